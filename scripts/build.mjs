@@ -1,0 +1,53 @@
+// Builds the application into one folder: back end, bridge scripts, page and dictionaries.
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { build as bundle } from 'esbuild';
+
+const LANGUAGES = ['vi', 'en', 'pt', 'th', 'id'];
+
+/** Joins the area files of a language into its flat dictionary. */
+export function dictionary(language, root = 'locales') {
+  const folder = join(root, language);
+  const areas = readdirSync(folder).sort();
+  return Object.assign({}, ...areas.map(area => JSON.parse(readFileSync(join(folder, area), 'utf8'))));
+}
+
+export async function build(out = 'dist') {
+  const common = { bundle: true, sourcemap: 'linked', logLevel: 'warning', target: 'es2023' };
+  const node = { ...common, platform: 'node', packages: 'external' };
+  const jobs = [
+    bundle({
+      ...node,
+      entryPoints: ['src/main/index.ts'],
+      outdir: join(out, 'main'),
+      format: 'esm',
+      splitting: true,
+    }),
+    bundle({
+      ...common,
+      entryPoints: ['src/bridge/socket.ts'],
+      outfile: join(out, 'bridge/socket.js'),
+      format: 'iife',
+    }),
+    bundle({
+      ...node,
+      entryPoints: ['src/bridge/preload.ts'],
+      outfile: join(out, 'bridge/preload.cjs'),
+      format: 'cjs',
+    }),
+    bundle({
+      ...common,
+      entryPoints: ['src/page/main.ts'],
+      outdir: join(out, 'page'),
+      format: 'esm',
+      loader: { '.svg': 'text' },
+      external: ['/assets/*'],
+    }),
+  ];
+  mkdirSync(join(out, 'page/locales'), { recursive: true });
+  for (const language of LANGUAGES)
+    writeFileSync(join(out, `page/locales/${language}.json`), JSON.stringify(dictionary(language)));
+  cpSync('src/page/index.html', join(out, 'page/index.html'));
+  if (existsSync('assets/page')) cpSync('assets/page', join(out, 'page/assets'), { recursive: true });
+  await Promise.all(jobs);
+}

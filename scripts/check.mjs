@@ -1,0 +1,60 @@
+// Types of each half, lint and format, and the same keys and placeholders in every language.
+import { spawn } from 'node:child_process';
+import { readdirSync, readFileSync } from 'node:fs';
+import { pathToFileURL } from 'node:url';
+
+const run = (name, command, args) =>
+  new Promise(done => {
+    const child = spawn(`node_modules/.bin/${command}`, args, { shell: process.platform === 'win32' });
+    const output = [];
+    for (const stream of [child.stdout, child.stderr]) stream.on('data', data => output.push(data));
+    child.on('close', code => done(code ? `${name}:\n${Buffer.concat(output)}` : null));
+  });
+
+const placeholders = text =>
+  [...text.matchAll(/\{\{(\w+)\}\}/g)]
+    .map(match => match[1])
+    .sort()
+    .join();
+
+/** Every area file holds the same keys in the same order in every language, and no key stands in two areas. */
+export function textFaults(root = 'locales') {
+  const faults = [];
+  const seen = new Map();
+  const read = (language, area) => JSON.parse(readFileSync(`${root}/${language}/${area}`, 'utf8'));
+  for (const area of readdirSync(`${root}/en`)) {
+    const english = read('en', area);
+    for (const key of Object.keys(english)) {
+      if (seen.has(key)) faults.push(`${key} stands in ${seen.get(key)} and ${area}`);
+      seen.set(key, area);
+    }
+    for (const language of readdirSync(root)) {
+      const texts = read(language, area);
+      const missing = Object.keys(english).filter(key => !(key in texts));
+      const extra = Object.keys(texts).filter(key => !(key in english));
+      if (missing.length) faults.push(`${language}/${area} lacks ${missing.join(', ')}`);
+      if (extra.length) faults.push(`${language}/${area} has unknown ${extra.join(', ')}`);
+      for (const [key, text] of Object.entries(texts))
+        if (key in english && placeholders(text) !== placeholders(english[key]))
+          faults.push(`${language}/${area} ${key}: other placeholders than in English`);
+    }
+  }
+  return faults;
+}
+
+export async function check() {
+  const halves = ['.', 'src/main', 'src/page', 'src/bridge', 'test'];
+  const found = await Promise.all([
+    ...halves.map(half => run(`types of ${half}`, 'tsc', ['-p', half])),
+    run('lint', 'biome', ['check', '--error-on-warnings']),
+  ]);
+  const texts = textFaults();
+  if (texts.length) found.push(`texts:\n${texts.join('\n')}`);
+  return found.filter(Boolean);
+}
+
+if (import.meta.url === pathToFileURL(process.argv[1]).href) {
+  const faults = await check();
+  for (const fault of faults) console.error(fault);
+  process.exitCode = faults.length ? 1 : 0;
+}

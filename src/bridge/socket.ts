@@ -1,0 +1,2 @@
+/** The page's half of the browser host. */
+export {};

@@ -1,0 +1,128 @@
+/** Everything the back end asks of the desktop. Each host implements it; only hosts import a shell. */
+export interface Platform {
+  readonly ready: Promise<void>;
+  readonly version: string;
+  /** An installed build: only then does self-update exist. */
+  readonly packaged: boolean;
+  /** The system's locale code, such as "vi-VN". */
+  readonly locale: string;
+  readonly folders: Record<
+    'userData' | 'home' | 'documents' | 'desktop' | 'downloads' | 'resources' | 'exe',
+    string
+  >;
+  /** Takes the lock of the plain instance; `again` runs whenever another one is started. */
+  lock(again: () => void): Promise<boolean>;
+  /** Runs once, before the process ends for any ordinary reason. */
+  onQuit(stop: () => void): void;
+  quit(): void;
+  /** Tells the user why the program cannot start, then ends it with code 1. */
+  fail(message: string): void;
+  /** Ends at once with code 0, without `onQuit`, and starts again with the same arguments. */
+  relaunch(): void;
+
+  /** Opens the window at once, the page follows; the handlers answer the page's calls by name. */
+  openWindow(options: WindowOptions, handlers: Handlers): AppWindow;
+  /** Throws where the desktop has no tray. */
+  createTray(icon: string, open: () => void): Tray;
+  notify(notice: Notice): void;
+  readonly theme: Theme;
+
+  pickFiles(options: {
+    multiple?: boolean;
+    filter?: { name: string; extensions: string[] };
+  }): Promise<string[]>;
+  pickFolder(): Promise<string | null>;
+  /** Every screen and window; the page captures the chosen one by its id. */
+  captureSources(): Promise<CaptureSource[]>;
+
+  /** False when another program holds the keys, or the desktop has no global shortcuts. */
+  registerShortcut(keys: string, pressed: () => void): boolean;
+  unregisterShortcut(keys: string): void;
+  /** The start-at-login entry made with exactly these arguments. */
+  loginItem(args: string[]): boolean;
+  setLoginItem(args: string[], on: boolean): void;
+
+  /** Rejects when the file could not be moved; never deletes it. */
+  trash(path: string): Promise<void>;
+  /** Answers an empty text, or the system's error. */
+  openPath(path: string): Promise<string>;
+  reveal(path: string): void;
+  openExternal(url: string): void;
+
+  /** Base64 text bound to the user's account, or null where the system offers no protection. */
+  protect(text: string): Promise<string | null>;
+  unprotect(base64: string): Promise<string | null>;
+  /** Trusts the certificate authorities of the operating system. */
+  readonly fetch: typeof globalThis.fetch;
+  /** None in an unpackaged build. */
+  readonly selfUpdate: SelfUpdate | null;
+}
+
+export type Handlers = Record<string, (...args: any[]) => unknown>;
+
+export interface WindowOptions {
+  title: string;
+  icon: string;
+  width: number;
+  height: number;
+  minWidth: number;
+  minHeight: number;
+  colors: WindowColors;
+  hidden: boolean;
+  /** The page's folder; `index.html` in it is the page. */
+  root: string;
+  /** The one answer that the page waits for while it loads. */
+  localeData: () => unknown;
+  /** The user's own file behind a message; the page names the message, never a path. */
+  media: (messageId: string, part: MediaPart) => MediaFile | null;
+}
+export type MediaPart = 'file' | 'thumb';
+export interface MediaFile {
+  path: string;
+  type: string;
+}
+export interface WindowColors {
+  overlay: string;
+  symbols: string;
+  background: string;
+}
+
+export interface AppWindow {
+  /** Visible and focused: notices are not needed then. */
+  readonly attended: boolean;
+  /** Shows and focuses; settles when the page can hear events. */
+  show(): Promise<void>;
+  flash(): void;
+  setZoom(factor: number): void;
+  setColors(colors: WindowColors): void;
+  /** Dropped when there is no page. */
+  send(stream: string, payload?: unknown): void;
+}
+
+export interface Tray {
+  setTexts(tooltip: string, items: ({ label: string; click: () => void } | null)[]): void;
+}
+export interface Notice {
+  title: string;
+  body: string;
+  icon: string;
+  silent: boolean;
+  click?: () => void;
+}
+export interface Theme {
+  readonly dark: boolean;
+  setSource(source: 'light' | 'dark' | 'system'): void;
+  onChange(changed: (dark: boolean) => void): void;
+}
+export interface CaptureSource {
+  id: string;
+  name: string;
+  thumb: string;
+}
+export interface SelfUpdate {
+  /** The newest published version, or null. */
+  check(): Promise<string | null>;
+  download(progress: (percent: number) => void): Promise<void>;
+  /** Quits, installs visibly and starts again. */
+  install(): void;
+}

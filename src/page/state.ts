@@ -1,0 +1,72 @@
+/** What every screen shares: the bridge, the conversations, the open one, and the own device. */
+
+import type { Talvero } from '../shared/bridge/index.ts';
+import type { MeInfo } from '../shared/bridge/shell.ts';
+import type { StoredMessage } from '../shared/messages/kinds.ts';
+import type { GroupMember } from '../shared/people.ts';
+import { createDemo } from './demo/bridge.ts';
+
+const bridge = (globalThis as { talvero?: Talvero }).talvero;
+
+/** True in an ordinary browser without the back end: sample data, and nothing is sent. */
+export const isDemo = !bridge;
+/** The back end, or the demo that answers the same operations on this page. */
+export const API: Talvero = bridge ?? createDemo();
+
+export type WindowMode = 'today' | 'chat' | 'tasks' | 'calendar' | 'notes' | 'files';
+
+/** One conversation as the page holds it. */
+export interface ChatRecord {
+  /** A device id, a group id, "announce", "ai:…" or "note:…". */
+  id: string;
+  name: string;
+  /** Index into the avatar gradients. */
+  color: number;
+  online: boolean;
+  ip?: string;
+  lastSeen?: number;
+  avatar?: string | null;
+  bday?: string;
+  unread: number;
+  /** An unread message mentions this device. */
+  mentionFlag?: boolean;
+  /** Null until the newest page is loaded; then ascending by time. */
+  messages: StoredMessage[] | null;
+  /** The newest message known without loading the chat. */
+  preview: StoredMessage | null;
+  hasMoreOlder?: boolean;
+  loadingOlder?: boolean;
+  group?: boolean;
+  members?: GroupMember[];
+  left?: boolean;
+  kicked?: boolean;
+  createdBy?: string;
+  admins?: string[];
+  announce?: boolean;
+  pinned?: boolean;
+  /** A chat of this device only; notes have both marks. */
+  saved?: boolean;
+  isNote?: boolean;
+  aiAssistant?: boolean;
+  aiUnnamed?: boolean;
+  createdAt?: number;
+  muted?: boolean;
+  typingUntil?: number;
+  typingName?: string | null;
+  keyChanged?: boolean;
+  /** A fixed status line, only in the demo. */
+  status?: string;
+}
+
+export const state = {
+  chats: [] as ChatRecord[],
+  activeId: null as string | null,
+  me: null as MeInfo | null,
+  railMode: 'chat' as WindowMode,
+  /** The chat list shows only assistant chats. */
+  listAiOnly: false,
+  chatFilterMode: 'all' as 'all' | 'group' | 'unread',
+};
+
+export const findChat = (id: unknown): ChatRecord | undefined => state.chats.find(chat => chat.id === id);
+export const activeChat = (): ChatRecord | undefined => findChat(state.activeId);

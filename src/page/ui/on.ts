@@ -1,0 +1,40 @@
+type Handler<E extends Event> = (element: HTMLElement, event: E) => unknown;
+
+/**
+ * Listens once on a root that outlives its redraws. The first selector that matches the target or an element around it
+ * wins, so inner ones come first.
+ */
+export function on<K extends keyof HTMLElementEventMap>(
+  root: HTMLElement | Document,
+  type: K,
+  handlers: Record<string, Handler<HTMLElementEventMap[K]>>,
+  options?: AddEventListenerOptions,
+) {
+  const list = Object.entries(handlers);
+  (root as HTMLElement).addEventListener(
+    type,
+    event => {
+      const target = event.target instanceof Element ? event.target : null;
+      for (const [selector, handle] of list) {
+        const element = target?.closest<HTMLElement>(selector);
+        if (!element || !root.contains(element)) continue;
+        handle(element, event);
+        return;
+      }
+    },
+    options,
+  );
+}
+
+/** Runs once in the next animation frame, however often it is asked for until then. */
+export function everyFrame(draw: () => void): () => void {
+  let asked = false;
+  return () => {
+    if (asked) return;
+    asked = true;
+    requestAnimationFrame(() => {
+      asked = false;
+      draw();
+    });
+  };
+}

@@ -1,0 +1,46 @@
+import type { Talvero } from '../../shared/bridge/index.ts';
+import { type Dicts, isLocale, LOCALES, type Locale, lookUp, type TextKey } from '../../shared/texts.ts';
+
+/** The language chosen in the browser demo. */
+const STORED = 'talvero-locale';
+
+function demoLocale(): Locale {
+  const stored = localStorage.getItem(STORED);
+  const wanted = stored ?? navigator.language.slice(0, 2).toLowerCase();
+  return isLocale(wanted) ? wanted : 'en';
+}
+
+/** The demo has no back end to ask, and the first screen needs its texts at once. */
+function demoDictionary(locale: Locale): Record<string, string> {
+  try {
+    const request = new XMLHttpRequest();
+    request.open('GET', `locales/${locale}.json`, false);
+    request.send();
+    return request.status === 0 || request.status === 200 ? JSON.parse(request.responseText) : {};
+  } catch {
+    return {};
+  }
+}
+
+const bridge = (globalThis as { talvero?: Talvero }).talvero;
+const data: { locale: string; dicts: Dicts } = bridge?.getLocaleData() ?? {
+  locale: demoLocale(),
+  dicts: Object.fromEntries(LOCALES.map(locale => [locale, demoDictionary(locale)])),
+};
+
+/** The interface language of this page load; a change loads the page again. */
+export const currentLocale = data.locale;
+
+/** The text of a key in the user's language. Values are not escaped: `html` does that. */
+export const t = (key: TextKey, values?: Record<string, unknown>): string =>
+  lookUp(data.dicts, currentLocale, key, values);
+
+/** For keys made at run time, such as an error code behind its family; falls back to the key. */
+export const textOf = (key: string, values?: Record<string, unknown>): string => t(key as TextKey, values);
+
+export async function setLocale(code: string) {
+  if (!isLocale(code)) return;
+  if (bridge) await bridge.setLocale(code);
+  else localStorage.setItem(STORED, code);
+  location.reload();
+}

@@ -1,0 +1,22 @@
+import { ai, assistantChats } from './assistant.ts';
+import type { Handlers, PageApi, Push } from './entry.ts';
+import { messages } from './messages.ts';
+import { shell } from './shell.ts';
+
+/** Everything the page can ask for and hear, in the shape it has there. */
+export const contract = { ...messages, ...shell, ...assistantChats, ai, ocr: {}, fm: {} };
+export type Contract = typeof contract;
+
+export interface LocaleData {
+  locale: string;
+  dicts: Record<string, Record<string, string>>;
+}
+
+/** The page's only way to the back end, there as the global `talvero`. */
+export type Talvero = PageApi<Contract> & {
+  /** Both are answered at once: the first waits for the back end, the second never leaves the page's side. */
+  getLocaleData(): LocaleData;
+  getPathForFile(file: object): string;
+};
+export type BackEnd = Handlers<Contract>;
+export type ToPage = Push<Contract>;

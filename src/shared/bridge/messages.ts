@@ -1,0 +1,169 @@
+import type { CallStatus, MessageKind, StoredFile, StoredMessage, TaskPriority } from '../messages/kinds.ts';
+import type {
+  ChatSummary,
+  DailyActivity,
+  EventView,
+  MessagePage,
+  NotebookView,
+  NoteSummary,
+  PersonalNote,
+  TaskView,
+} from '../messages/views.ts';
+import type { GroupInfo, PeerEntry } from '../people.ts';
+import { op, stream } from './entry.ts';
+
+export interface ReplyDraft {
+  id: string;
+  text: string;
+  senderName?: string;
+}
+
+export interface TaskDraft {
+  title: string;
+  assigneeId?: string;
+  deadline?: number;
+  description?: string;
+  priority?: TaskPriority;
+  checklist?: { id: string; text: string; done: boolean }[];
+}
+
+/** The page's changes to a task; null clears a field. */
+export interface TaskChange {
+  taskId: string;
+  status?: string;
+  title?: string;
+  description?: string | null;
+  checklist?: { id: string; text: string; done: boolean }[];
+  priority?: TaskPriority;
+  deadline?: number | null;
+  assignee?: string | null;
+}
+
+export type CallSignalType = 'CALL_OFFER' | 'CALL_ANSWER' | 'CALL_ICE' | 'CALL_END' | 'CALL_BUSY';
+export interface CallSignal {
+  type: CallSignalType;
+  callId: string;
+  sdp?: string;
+  candidate?: unknown;
+  reason?: string;
+  renego?: boolean;
+}
+
+export interface ScreenSource {
+  id: string;
+  name: string;
+  isScreen: boolean;
+  thumb: string;
+}
+
+export interface MessageStateChange {
+  id: string;
+  peerId: string;
+  state: StoredMessage['state'];
+  readTs?: number;
+}
+export interface FileChange {
+  id: string;
+  peerId: string;
+  file: StoredFile;
+}
+export interface PinChange {
+  chatId: string;
+  refId: string;
+  on: boolean;
+}
+
+/** Conversations, groups, files, shared items, notes and calls. */
+export const messages = {
+  getSummary: op<() => ChatSummary[]>(),
+  getMessages: op<(chatId: string, page?: { before?: number; limit?: number }) => MessagePage>(),
+  send: op<
+    (chatId: string, text: string, replyTo?: ReplyDraft | null, mentions?: string[]) => StoredMessage | null
+  >(),
+  recall: op<(messageId: string) => StoredMessage | undefined>(),
+  editMessage: op<(messageId: string, text: string) => StoredMessage | undefined>(),
+  forwardMessage: op<(messageId: string, toChatIds: string[]) => StoredMessage[]>(),
+  deleteForMe: op<(messageId: string) => boolean>(),
+  clearLocalHistory: op<(chatId: string) => boolean>(),
+  searchMessages: op<(query: string) => StoredMessage[]>(),
+  markRead: op<(chatId: string) => void>(),
+  sendTyping: op<(chatId: string) => void>(),
+  react: op<(chatId: string, refId: string, emoji: string, on: boolean) => StoredMessage | null>(),
+  pinMessage: op<(messageId: string, on: boolean) => StoredMessage | null>(),
+  getPins: op<(chatId: string) => StoredMessage[]>(),
+  setMute: op<(chatId: string, muted: boolean) => void>(),
+  getMutes: op<() => Record<string, true>>(),
+  setChatPinned: op<(chatId: string, pinned: boolean) => void>(),
+  getPinnedChats: op<() => Record<string, true>>(),
+
+  getPeers: op<() => PeerEntry[]>(),
+  getPeerFingerprint: op<(deviceId: string) => string | null>(),
+  addManualIp: op<(ip: string) => void>(),
+  sweepNetwork: op<() => number>(),
+
+  getGroups: op<() => GroupInfo[]>(),
+  createGroup: op<(name: string, memberIds: string[]) => GroupInfo>(),
+  leaveGroup: op<(groupId: string) => void>(),
+  addGroupMembers: op<(groupId: string, memberIds: string[]) => GroupInfo | null>(),
+  removeGroupMember: op<(groupId: string, memberId: string) => GroupInfo | null>(),
+  renameGroup: op<(groupId: string, name: string) => GroupInfo | null>(),
+  setGroupAdmin: op<(groupId: string, memberId: string, isAdmin: boolean) => GroupInfo | null>(),
+  setGroupAvatar: op<(groupId: string) => GroupInfo | null>(),
+
+  pickFiles: op<(chatId: string) => StoredMessage[]>(),
+  sendFiles: op<(chatId: string, paths: string[]) => StoredMessage[]>(),
+  pasteImage: op<(chatId: string, bytes: Uint8Array) => StoredMessage | null>(),
+  sendVoice: op<(chatId: string, bytes: Uint8Array, duration: number) => StoredMessage | null>(),
+  acceptFile: op<(messageId: string) => void>(),
+  openFile: op<(messageId: string) => void>(),
+  showInFolder: op<(messageId: string) => void>(),
+
+  getTasks: op<() => TaskView[]>(),
+  createTask: op<(chatId: string, task: TaskDraft) => StoredMessage | null>(),
+  updateTask: op<(chatId: string, update: TaskChange) => StoredMessage | null>(),
+  createPoll: op<(chatId: string, question: string, options: string[]) => StoredMessage | null>(),
+  votePoll: op<(chatId: string, pollId: string, choice: number[]) => StoredMessage | null>(),
+  createEvent:
+    op<(chatId: string, event: { title: string; at: number; place?: string }) => StoredMessage | null>(),
+  rsvpEvent: op<(chatId: string, eventId: string, status: string) => StoredMessage | null>(),
+  getEvents: op<() => EventView[]>(),
+  getDailyActivity: op<(start: number, end: number) => DailyActivity>(),
+  postAnnouncement: op<(text: string) => StoredMessage | null>(),
+  markAnnounceRead: op<() => void>(),
+  getNote: op<(chatId: string) => NotebookView>(),
+  lockNote: op<(chatId: string, on: boolean) => StoredMessage | null>(),
+  updateNote: op<(chatId: string, text: string) => StoredMessage | null>(),
+
+  listNotes: op<() => NoteSummary[]>(),
+  searchNotes: op<(query: string) => StoredMessage[]>(),
+  createNote: op<(name: string) => PersonalNote>(),
+  renameNote: op<(id: string, name: string) => NoteSummary[]>(),
+  deleteNote: op<(id: string) => NoteSummary[]>(),
+
+  sendCallSignal: op<(deviceId: string, signal: CallSignal) => boolean>(),
+  logCall:
+    op<
+      (
+        deviceId: string,
+        out: boolean,
+        log: { callId: string; status: CallStatus; duration?: number },
+      ) => StoredMessage | null
+    >(),
+  getScreenSources: op<() => ScreenSource[]>(),
+
+  onPeerUpdated: stream<PeerEntry>(),
+  onGroupUpdated: stream<GroupInfo>(),
+  onGroupKicked: stream<{ groupId: string; groupName: string }>(),
+  onMessageNew: stream<StoredMessage>(),
+  onMessageState: stream<MessageStateChange>(),
+  onTyping: stream<{ peerId: string; senderName?: string }>(),
+  onFileProgress: stream<{ id: string; peerId: string; received: number; size: number }>(),
+  onFileUpdate: stream<FileChange>(),
+  onMessageDeleted: stream<{ id: string; peerId: string }>(),
+  onMessageEdited: stream<{ id: string; peerId: string; text: string; editedTs: number }>(),
+  onPeerAvatar: stream<{ deviceId: string; avatar: string }>(),
+  onPinned: stream<PinChange>(),
+  onKeyChanged: stream<{ deviceId: string }>(),
+  onCallSignal: stream<CallSignal & { from: string }>(),
+};
+export type { MessageKind };

@@ -1,0 +1,112 @@
+import type { PublicIdentity } from '../people.ts';
+import { op, stream } from './entry.ts';
+
+/** The own device as the page sees it. */
+export interface MeInfo extends PublicIdentity {
+  ips: string[];
+  chatPort: number;
+  profile: string;
+  autostart: boolean;
+  quickCapture: boolean;
+  version: string;
+}
+
+export interface TrustedDevice {
+  deviceId: string;
+  fp: string;
+  name: string;
+}
+
+export interface NotifySettings {
+  enabled: boolean;
+  sound: boolean;
+  hideContent: boolean;
+  /** Quiet hours as "HH:MM-HH:MM", or empty. */
+  dnd: string;
+  briefing: boolean;
+}
+
+export type ThemeChoice = 'light' | 'dark' | 'system';
+export interface UiSettings {
+  zoom: number;
+  theme: ThemeChoice;
+  night: boolean;
+  downloadDir: string;
+}
+
+export interface Reminder {
+  id: string;
+  at: number;
+  text: string;
+  chatId?: string;
+  msgId?: string;
+}
+
+export interface DiagnosisItem {
+  label: string;
+  /** Null where the check cannot tell, or the row is advice. */
+  ok: boolean | null;
+  detail: string;
+}
+
+export interface UpdateInfo {
+  available: true;
+  version: string;
+  url: string;
+  notes?: unknown;
+  mandatory: boolean;
+  current: string;
+}
+
+export interface UpdateState {
+  status: 'unsupported' | 'idle' | 'checking' | 'downloading' | 'ready' | 'error';
+  version?: string;
+  percent?: number;
+  error?: string;
+}
+
+/** The own device, its settings, and what the desktop offers. */
+export const shell = {
+  getMe: op<() => MeInfo>(),
+  setName: op<(name: string) => PublicIdentity>(),
+  pickAvatarPreview: op<() => { dataUrl: string } | null>(),
+  confirmAvatar: op<(dataUrl: string) => PublicIdentity>(),
+  setBday: op<(bday: string | null) => PublicIdentity>(),
+  getMyFingerprint: op<() => string | null>(),
+  listTrustedDevices: op<() => TrustedDevice[]>(),
+  forgetFingerprint: op<(deviceId: string) => true>(),
+  diagnose: op<() => DiagnosisItem[]>(),
+
+  checkUpdate: op<() => UpdateInfo | null>(),
+  openUpdate: op<(url: string) => void>(),
+  downloadUpdate: op<(url: string) => UpdateState>(),
+  installUpdate: op<() => boolean>(),
+  getUpdateState: op<() => UpdateState>(),
+  skipUpdate: op<(version: string) => void>(),
+  getUpdateEnabled: op<() => boolean>(),
+  setUpdateEnabled: op<(on: boolean) => boolean>(),
+
+  setAutostart: op<(on: boolean) => boolean>(),
+  setQuickCapture: op<(on: boolean) => boolean>(),
+  factoryReset: op<() => void>(),
+  getNotifySettings: op<() => NotifySettings>(),
+  setNotifySettings: op<(patch: Partial<NotifySettings>) => NotifySettings>(),
+  setLocale: op<(locale: string) => string>(),
+  getUiSettings: op<() => UiSettings>(),
+  setTheme: op<(theme: ThemeChoice) => { theme: ThemeChoice; night: boolean } | null>(),
+  setZoom: op<(percent: number) => number>(),
+  pickDownloadDir: op<() => string>(),
+  setTitleBarTheme: op<(night: boolean) => void>(),
+  openExternal: op<(url: string) => void>(),
+  addReminder: op<(reminder: Omit<Reminder, 'id'>) => Reminder[]>(),
+  listReminders: op<() => Reminder[]>(),
+
+  onOpenChat: stream<string>(),
+  onOpenToday: stream(),
+  onOpenTasks: stream<string>(),
+  onQuickCapture: stream(),
+  onReminderFired: stream<Reminder>(),
+  onThemeNight: stream<boolean>(),
+  onUpdateAvailable: stream<UpdateInfo>(),
+  onUpdateProgress: stream<UpdateState>(),
+};

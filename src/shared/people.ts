@@ -1,0 +1,51 @@
+/** The devices and groups of the office network, as they travel and as both halves keep them. */
+
+export interface PeerInfo {
+  deviceId: string;
+  name: string;
+  ip: string;
+  chatPort: number;
+  filePort?: number;
+  avatarHash?: string;
+  /** "25-12" or "25-12-1990". */
+  bday?: string;
+  caps?: number;
+  online: boolean;
+  lastSeen: number;
+}
+
+/** A peer with its picture, as the page sees it. */
+export interface PeerEntry extends PeerInfo {
+  avatar?: string;
+}
+
+export interface GroupMember {
+  deviceId: string;
+  name: string;
+}
+
+export interface GroupInfo {
+  groupId: string;
+  name: string;
+  /** Always an administrator; can be neither removed nor demoted. */
+  createdBy: string;
+  createdTs: number;
+  members: GroupMember[];
+  admins?: string[];
+  avatar?: string;
+  /** Only this device knows the next two; they are never taken from a peer. */
+  left?: boolean;
+  pendingInfo?: boolean;
+}
+
+/** The own device, without its key and certificate. */
+export interface PublicIdentity {
+  deviceId: string;
+  name: string;
+  avatar?: string;
+  avatarHash?: string;
+  bday?: string;
+}
+
+export const isGroupAdmin = (group: Pick<GroupInfo, 'createdBy' | 'admins'>, deviceId: string): boolean =>
+  group.createdBy === deviceId || (group.admins ?? []).includes(deviceId);

@@ -1,0 +1,4 @@
+/** Files dropped anywhere on the window. */
+export function setUpFileDrop() {}
+/** The system's file dialog, for the open chat. */
+export async function attachFiles() {}

@@ -1,0 +1,3 @@
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+
+export async function openRemindModal(_message: StoredMessage) {}

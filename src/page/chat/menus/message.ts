@@ -1,0 +1,2 @@
+/** Right click and menu key on a message of the timeline `#messages`. */
+export function setUpMessageMenu() {}

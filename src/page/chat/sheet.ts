@@ -1,0 +1,2 @@
+/** Opens a received or own file. */
+export async function openFile(_messageId: string) {}

@@ -1,0 +1,136 @@
+import type { ToPage } from '../../shared/bridge/index.ts';
+import type { MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
+import type { PeerInfo } from '../../shared/people.ts';
+import type { Translate } from './localizer.ts';
+import type { Notices } from './notices.ts';
+import { type Flags, inDnd } from './notify-settings.ts';
+
+/** They change a card that was announced before, or only count. */
+const SILENT_KINDS: ReadonlySet<MessageKind> = new Set<MessageKind>([
+  'pin',
+  'task-update',
+  'poll-vote',
+  'note-update',
+  'note-lock',
+  'event-rsvp',
+  'reaction',
+  'announce-read',
+]);
+
+/** Decides which events of the network deserve a desktop notice, and words them. */
+export function createNotifications(deps: {
+  notices: Pick<Notices, 'raise' | 'settings'>;
+  flags: Flags;
+  t: Translate;
+  now: () => number;
+  selfId: () => string;
+  isMuted: (chatId: string) => boolean;
+  peerName: (deviceId: string) => string;
+  /** None for a chat that is no group. */
+  groupName: (chatId: string) => string | undefined;
+  /** The window is visible and has the focus. */
+  attended: () => boolean;
+  toPage: Pick<ToPage, 'onOpenChat'>;
+}) {
+  const { notices, flags, t } = deps;
+  const openChat = (chatId: string) => () => deps.toPage.onOpenChat(chatId);
+
+  function titleOf(message: StoredMessage, mentioned: boolean): string {
+    if (message.kind === 'announce')
+      return t('notify.announceTitle', {
+        sender: message.from ? deps.peerName(message.from) : t('peer.unknownDevice'),
+      });
+    const group = deps.groupName(message.peerId);
+    const title =
+      group === undefined
+        ? deps.peerName(message.peerId)
+        : t('notify.groupTitle', { sender: message.senderName || t('service.someone'), group });
+    return mentioned ? t('notify.mentionPrefix') + title : title;
+  }
+
+  function bodyOf(message: StoredMessage): string {
+    switch (message.kind) {
+      case 'image':
+        return t('notify.imageSent');
+      case 'file':
+        return t('notify.fileSent', { name: message.file?.name || t('notify.fileSentDefault') });
+      case 'voice':
+        return t('notify.voiceSent');
+      case 'task':
+        return t('notify.taskAssigned', { title: message.task?.title ?? '' });
+      case 'poll':
+        return t('notify.pollCreated', { question: message.poll?.question ?? '' });
+      case 'event':
+        return t('notify.eventCreated', { title: message.event?.title ?? '' });
+      default:
+        return message.text;
+    }
+  }
+
+  /** For every new incoming message that didn't come through history sync. */
+  function notify(message: StoredMessage) {
+    if (SILENT_KINDS.has(message.kind)) return;
+    const { enabled, dnd, hideContent } = notices.settings();
+    const mentioned = !!message.mentions?.includes(deps.selfId());
+    const announced = message.kind === 'announce';
+    if (!mentioned) {
+      if (!enabled) return;
+      if (!announced && deps.isMuted(message.peerId)) return;
+      if (inDnd(dnd, new Date(deps.now()))) return;
+    }
+    if (deps.attended()) return;
+    notices.raise({
+      title: titleOf(message, mentioned),
+      body: hideContent ? t('notify.hiddenBody') : bodyOf(message),
+      open: openChat(message.peerId),
+      flash: true,
+    });
+  }
+
+  /** For an incoming call that ended unanswered. */
+  function notifyMissedCall(deviceId: string) {
+    const { enabled, dnd, hideContent } = notices.settings();
+    if (!enabled || deps.isMuted(deviceId) || inDnd(dnd, new Date(deps.now())) || deps.attended()) return;
+    notices.raise({
+      title: t('notify.missedCallTitle'),
+      body: hideContent
+        ? t('notify.hiddenBody')
+        : t('notify.missedCallBody', { name: deps.peerName(deviceId) }),
+      open: openChat(deviceId),
+      flash: true,
+    });
+  }
+
+  /** For a peer that just came online: greets each birthday once a year, whatever the settings say. */
+  function checkBirthday(peer: Pick<PeerInfo, 'deviceId' | 'name' | 'bday'>) {
+    const born = /^(\d{1,2})-(\d{1,2})(?:-\d{4})?$/.exec(peer.bday ?? '');
+    const today = new Date(deps.now());
+    if (!born || Number(born[1]) !== today.getDate() || Number(born[2]) !== today.getMonth() + 1) return;
+    const greeted = `bday:${peer.deviceId}`;
+    const year = String(today.getFullYear());
+    if (flags.getFlag(greeted) === year) return;
+    flags.setFlag(greeted, year);
+    notices.raise({
+      title: t('notify.birthdayTitle', { name: peer.name }),
+      body: t('notify.birthdayBody'),
+      open: openChat(peer.deviceId),
+    });
+  }
+
+  /** A device showed another certificate than the remembered one. A click does nothing on purpose. */
+  const notifyKeyChanged = (deviceId: string) =>
+    notices.raise({
+      title: t('notify.securityTitle'),
+      body: t('notify.securityBody', { name: deps.peerName(deviceId) }),
+    });
+
+  const notifyKicked = (groupId: string, groupName: string) =>
+    notices.raise({
+      title: t('notify.kickedTitle'),
+      body: t('notify.kickedBody', { group: groupName }),
+      open: openChat(groupId),
+    });
+
+  return { notify, notifyMissedCall, checkBirthday, notifyKeyChanged, notifyKicked };
+}
+export type Notifications = ReturnType<typeof createNotifications>;

@@ -1,0 +1,98 @@
+/** Finds things among the loaded messages of a chat without walking through all of them. */
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import type { ChatRecord } from '../state.ts';
+
+interface Index {
+  byId: Map<string, StoredMessage>;
+  /** Messages that refer to something, under the id of the thing: votes, reactions, answers, updates, receipts. */
+  about: Map<string, StoredMessage[]>;
+  /** Task, poll and event messages under the id of their task, poll or event. */
+  subjects: Map<string, StoredMessage>;
+  albums: Map<string, StoredMessage[]>;
+  count: number;
+  first?: StoredMessage;
+  last?: StoredMessage;
+}
+
+const indexes = new WeakMap<readonly StoredMessage[], Index>();
+
+function indexOf(messages: readonly StoredMessage[]): Index {
+  let index = indexes.get(messages);
+  // The list may have been changed anywhere: only when its known part still has both ends, the rest is new.
+  if (!index || index.first !== messages[0] || index.last !== messages[index.count - 1]) {
+    index = { byId: new Map(), about: new Map(), subjects: new Map(), albums: new Map(), count: 0 };
+    indexes.set(messages, index);
+  }
+  for (; index.count < messages.length; index.count++) enter(index, messages[index.count]!);
+  index.first = messages[0];
+  index.last = messages.at(-1);
+  return index;
+}
+
+function enter(index: Index, message: StoredMessage) {
+  index.byId.set(message.id, message);
+  if (message.albumId && message.kind === 'image') list(index.albums, message.albumId).push(message);
+  const subject = subjectOf(message);
+  if (subject !== undefined) index.subjects.set(subject, message);
+  const ref = refOf(message);
+  if (ref !== undefined) list(index.about, ref).push(message);
+}
+
+function list(map: Map<string, StoredMessage[]>, key: string): StoredMessage[] {
+  let found = map.get(key);
+  if (!found) {
+    found = [];
+    map.set(key, found);
+  }
+  return found;
+}
+
+function subjectOf(message: StoredMessage): string | undefined {
+  if (message.kind === 'task') return message.task.taskId;
+  if (message.kind === 'event') return message.event.eventId;
+  return message.kind === 'poll' ? String(message.poll.pollId) : undefined;
+}
+
+function refOf(message: StoredMessage): string | undefined {
+  switch (message.kind) {
+    case 'poll-vote':
+      return message.pollVote.pollId;
+    case 'reaction':
+      return message.reaction.refId;
+    case 'event-rsvp':
+      return message.eventRsvp.eventId;
+    case 'task-update':
+      return message.taskUpdate.taskId;
+    case 'announce-read':
+      return message.announceRead.refId;
+  }
+  return undefined;
+}
+
+const none: readonly StoredMessage[] = [];
+
+/** A loaded message by its id; nothing when the chat is missing or not loaded. */
+export const messageById = (
+  chat: ChatRecord | null | undefined,
+  id: string | null | undefined,
+): StoredMessage | undefined => (chat?.messages ? indexOf(chat.messages).byId.get(String(id)) : undefined);
+
+/** The loaded messages that refer to a message, task, poll or event, in list order. */
+export const messagesAbout = (chat: ChatRecord | undefined, id: string): readonly StoredMessage[] =>
+  (chat?.messages && indexOf(chat.messages).about.get(id)) ?? none;
+
+/** The loaded message that brought a task, poll or event. */
+export const subjectMessage = (chat: ChatRecord | undefined, id: string): StoredMessage | undefined =>
+  chat?.messages ? indexOf(chat.messages).subjects.get(id) : undefined;
+
+/** The loaded pictures of an album that weren't recalled, in list order. */
+export const albumPhotos = (
+  chat: ChatRecord | undefined,
+  albumId: string | undefined,
+): readonly StoredMessage[] =>
+  (chat?.messages &&
+    albumId &&
+    indexOf(chat.messages)
+      .albums.get(albumId)
+      ?.filter(m => !m.deleted)) ||
+  none;

@@ -1,0 +1,194 @@
+/** How people, groups and channels are named, coloured and pictured, and how their records are made. */
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import type { AiChatInfo, PersonalNote } from '../../shared/messages/views.ts';
+import { type GroupInfo, isGroupAdmin as isAdminOf, type PeerEntry } from '../../shared/people.ts';
+import { type ChatRecord, findChat, state } from '../state.ts';
+import { type Html, html } from '../ui/html.ts';
+import { icon } from '../ui/icons.ts';
+import { t } from '../ui/texts.ts';
+import './people.css';
+
+const GRADIENTS = [
+  ['#ff885e', '#ff516a'],
+  ['#ffcd6a', '#ffa85c'],
+  ['#82b1ff', '#665fff'],
+  ['#a0de7e', '#54cb68'],
+  ['#53edd6', '#28c9b7'],
+  ['#2dd4bf', '#0d9488'],
+  ['#e0a2f3', '#d669ed'],
+] as const;
+
+/** The same for a person on every computer of the office. */
+export function colorOf(value: unknown): number {
+  const text = String(value);
+  let hash = 0;
+  for (let i = 0; i < text.length; i++) hash = (Math.imul(hash, 31) + text.charCodeAt(i)) >>> 0;
+  return hash % GRADIENTS.length;
+}
+
+const pair = (color: number) => GRADIENTS[color % GRADIENTS.length]!;
+export const grad = (color: number): string => `linear-gradient(135deg, ${pair(color).join(', ')})`;
+/** The plain colour of a sender's name. */
+export const nameColor = (color: number): string => pair(color)[1];
+
+/** The first letters of the first and the last word. */
+export function initials(name: string): string {
+  const words = name.trim().split(/\s+/);
+  const letters = words.length > 1 ? [words[0]!, words.at(-1)!] : words;
+  return letters
+    .map(word => [...word][0] ?? '')
+    .join('')
+    .toUpperCase();
+}
+
+type Pictured = Pick<ChatRecord, 'name' | 'color'> &
+  Partial<Pick<ChatRecord, 'avatar' | 'saved' | 'announce' | 'aiAssistant' | 'group' | 'online'>>;
+
+export function avatarInner(chat: Omit<Pictured, 'color'>): Html {
+  if (chat.saved) return icon('bookmark');
+  if (chat.announce) return icon('megaphone');
+  if (chat.aiAssistant) return icon('sparkles');
+  // A peer chooses its picture, so only image data is shown and no address is ever fetched.
+  if (chat.avatar?.startsWith('data:image/')) return html`<img src="${chat.avatar}" alt="">`;
+  return html`${initials(chat.name)}`;
+}
+
+/** The whole avatar: round for people, with a dot while they are online. Its size is the CSS variable `--avatar`. */
+export function avatar(chat: Pictured): Html {
+  const square = chat.group || chat.announce || chat.saved || chat.aiAssistant;
+  return html`<span class="avatar ${square ? 'square' : ''}" style="--tint: ${grad(chat.color)}">${avatarInner(
+    chat,
+  )}${chat.online && html`<i class="online-dot"></i>`}</span>`;
+}
+
+export const nameWithCake = (chat: Pick<ChatRecord, 'name' | 'group' | 'bday'>): Html =>
+  html`${chat.group && icon('users', 14)}${chat.name}${bdayToday(chat.bday) && ' 🎂'}`;
+
+export interface Birthday {
+  day: number;
+  month: number;
+  year: number | null;
+}
+
+/** From "25-12" or "25-12-1990". */
+export function parseBday(text: string | null | undefined): Birthday | null {
+  const match = /^(\d{1,2})-(\d{1,2})(?:-(\d{4}))?$/.exec(text ?? '');
+  return (
+    match && { day: Number(match[1]), month: Number(match[2]), year: match[3] ? Number(match[3]) : null }
+  );
+}
+
+export function bdayToday(text: string | null | undefined): boolean {
+  const bday = parseBday(text);
+  const today = new Date();
+  return !!bday && bday.day === today.getDate() && bday.month === today.getMonth() + 1;
+}
+
+export function bdayAge(text: string | null | undefined): number | null {
+  const bday = parseBday(text);
+  if (!bday?.year) return null;
+  const today = new Date();
+  const month = today.getMonth() + 1;
+  const ahead = month < bday.month || (month === bday.month && today.getDate() < bday.day);
+  return today.getFullYear() - bday.year - (ahead ? 1 : 0);
+}
+
+export function formatBdayDisplay(text: string | null | undefined): string {
+  const bday = parseBday(text);
+  if (!bday) return text ?? '';
+  const date = [bday.day, bday.month].map(n => String(n).padStart(2, '0')).join('/');
+  return bday.year ? `${date}/${bday.year}${t('bday.ageSuffix', { age: bdayAge(text) })}` : date;
+}
+
+export const isGroupOwner = (chat: ChatRecord): boolean =>
+  !!state.me && !!chat.group && chat.createdBy === state.me.deviceId;
+/** The owner is always an administrator. */
+export const isGroupAdmin = (chat: ChatRecord): boolean =>
+  !!state.me &&
+  !!chat.group &&
+  isAdminOf({ createdBy: chat.createdBy ?? '', admins: chat.admins }, state.me.deviceId);
+
+/** Members other than this device who are there now. */
+export const onlineMembersCount = (chat: ChatRecord): number =>
+  (chat.members ?? []).filter(
+    member => member.deviceId !== state.me?.deviceId && findChat(member.deviceId)?.online,
+  ).length;
+
+/** The sender's name as it came with the message; none in one-to-one chats. */
+export const senderOf = (message: StoredMessage): string | null => message.senderName ?? null;
+export const senderColor = (message: StoredMessage): number => colorOf(message.from ?? '');
+
+/** The newest message this page knows of. */
+export const lastOf = (chat: ChatRecord): StoredMessage | null => chat.messages?.at(-1) ?? chat.preview;
+
+const fresh = { online: false, unread: 0, messages: null, preview: null };
+
+export const peerToChat = (peer: PeerEntry): ChatRecord => ({
+  ...fresh,
+  id: peer.deviceId,
+  name: peer.name,
+  color: colorOf(peer.deviceId),
+  online: peer.online,
+  ip: peer.ip,
+  lastSeen: peer.lastSeen,
+  avatar: peer.avatar ?? null,
+  bday: peer.bday,
+});
+
+const groupFields = (group: GroupInfo) => ({
+  name: group.name,
+  members: group.members,
+  left: group.left,
+  createdBy: group.createdBy,
+  admins: group.admins ?? [],
+  avatar: group.avatar,
+});
+export const groupToChat = (group: GroupInfo): ChatRecord => ({
+  ...fresh,
+  ...groupFields(group),
+  id: group.groupId,
+  color: colorOf(group.groupId),
+  group: true,
+});
+/** Takes over what a group operation answered; nothing when it refused. */
+export function syncGroupFields(chat: ChatRecord | undefined, group: GroupInfo | null | undefined) {
+  if (chat && group) Object.assign(chat, groupFields(group));
+}
+
+/** A group whose first message came before its description. */
+export const unknownGroup = (id: string): ChatRecord => ({
+  ...fresh,
+  id,
+  name: t('group.tempName'),
+  color: colorOf(id),
+  group: true,
+  members: [],
+});
+
+export const announceChat = (): ChatRecord => ({
+  ...fresh,
+  id: 'announce',
+  name: t('announce.channelName'),
+  color: 2,
+  announce: true,
+  pinned: true,
+});
+
+export const aiChatOf = (chat: AiChatInfo): ChatRecord => ({
+  ...fresh,
+  id: chat.id,
+  name: chat.name || t(chat.id === 'ai:assistant' ? 'ai.assistantName' : 'ai.newChat'),
+  color: 6,
+  aiAssistant: true,
+  aiUnnamed: !chat.name,
+  createdAt: chat.ts,
+});
+
+export const noteToChat = (note: Pick<PersonalNote, 'id' | 'name'>): ChatRecord => ({
+  ...fresh,
+  id: `note:${note.id}`,
+  name: note.name,
+  color: 5,
+  saved: true,
+  isNote: true,
+});

@@ -1,0 +1,59 @@
+/** Times, sizes and durations as every screen writes them. */
+import { t } from './texts.ts';
+
+const two = (n: number) => String(n).padStart(2, '0');
+const dayMonth = (date: Date) => `${two(date.getDate())}/${two(date.getMonth() + 1)}`;
+const isSameDay = (a: Date, b: Date) => a.toDateString() === b.toDateString();
+const DAY_MS = 86_400_000;
+
+/** Sunday first, and the same in every language of the interface. */
+const WEEKDAYS = ['CN', 'T2', 'T3', 'T4', 'T5', 'T6', 'T7'];
+
+export function fmtTime(ts: number): string {
+  const date = new Date(ts);
+  return `${two(date.getHours())}:${two(date.getMinutes())}`;
+}
+
+/** The clock time today, the weekday within six days before or after now, else the date. */
+export function fmtShort(ts: number): string {
+  const date = new Date(ts);
+  if (isSameDay(date, new Date())) return fmtTime(ts);
+  return Math.abs(Date.now() - ts) < 6 * DAY_MS ? WEEKDAYS[date.getDay()]! : dayMonth(date);
+}
+
+/** The clock time, with the date when it isn't today's. */
+export function fmtReadAt(ts: number): string {
+  const date = new Date(ts);
+  return isSameDay(date, new Date()) ? fmtTime(ts) : `${fmtTime(ts)} ${dayMonth(date)}`;
+}
+
+export function relTime(ts: number): string {
+  const seconds = Math.floor((Date.now() - ts) / 1000);
+  if (seconds < 60) return t('time.justNow');
+  if (seconds < 3600) return t('time.minutesAgo', { n: Math.floor(seconds / 60) });
+  if (seconds < 86_400) return t('time.hoursAgo', { n: Math.floor(seconds / 3600) });
+  return t('time.daysAgo', { n: Math.floor(seconds / 86_400) });
+}
+
+/** The name of a day between the messages of a chat. */
+export function dayLabel(ts: number): string {
+  const date = new Date(ts);
+  if (isSameDay(date, new Date())) return t('day.today');
+  if (isSameDay(date, new Date(Date.now() - DAY_MS))) return t('day.yesterday');
+  return `${dayMonth(date)}/${date.getFullYear()}`;
+}
+
+export function fmtBytes(bytes: number): string {
+  if (bytes < 1024) return `${bytes} B`;
+  if (bytes < 1024 ** 2) return `${(bytes / 1024).toFixed(1)} KB`;
+  if (bytes < 1024 ** 3) return `${(bytes / 1024 ** 2).toFixed(1)} MB`;
+  return `${(bytes / 1024 ** 3).toFixed(2)} GB`;
+}
+
+/** m:ss, or h:mm:ss from an hour on. */
+export function fmtCallDur(seconds: number): string {
+  const hours = Math.floor(seconds / 3600);
+  const minutes = Math.floor((seconds % 3600) / 60);
+  const rest = two(seconds % 60);
+  return hours > 0 ? `${hours}:${two(minutes)}:${rest}` : `${minutes}:${rest}`;
+}

@@ -1,12 +1,19 @@
-/** UTF-16 units. */
-const LIMIT = 200;
+/** Lengths count UTF-16 units. */
+const FILE_LIMIT = 200;
 const EXTENSION_LIMIT = 16;
+const FOLDER_LIMIT = 80;
+
+// biome-ignore lint/suspicious/noControlCharactersInRegex: Windows refuses exactly these characters.
 const FORBIDDEN = /[\\/:*?"<>|\u0000-\u001f]/g;
 /** They show nothing, but can turn a name around so that an .exe reads like a .pdf. */
 const INVISIBLE = /[\u007f\u061c\u200b-\u200f\u202a-\u202e\u2066-\u2069\ufeff]/g;
-const DEVICE = /^(con|prn|aux|nul|com[0-9¹²³]|lpt[0-9¹²³]|conin\$|conout\$)$/i;
 /** Windows drops them, so the file would stand under another name than the one written down. */
 const TAIL = /[.\s]+$/;
+const HALF_CHARACTER = /[\ud800-\udbff]$/;
+const DEVICE = /^(con|prn|aux|nul|com[0-9¹²³]|lpt[0-9¹²³]|conin\$|conout\$)$/i;
+const DEVICE_FOLDER = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])$/i;
+
+const cut = (text: string, limit: number) => text.slice(0, limit).replace(HALF_CHARACTER, '');
 
 /** A name from outside as one plain file name that every system accepts. Never fails. */
 export function sanitizeFileName(name: unknown, fallback = 'file'): string {
@@ -17,10 +24,20 @@ export function sanitizeFileName(name: unknown, fallback = 'file'): string {
   const clean = segment.replace(FORBIDDEN, '_').replace(INVISIBLE, '').replace(TAIL, '').trimStart();
   if (!clean) return fallback;
   const safe = DEVICE.test(clean.split('.', 1)[0]!.trimEnd()) ? `_${clean}` : clean;
-  if (safe.length <= LIMIT) return safe;
-  const dot = safe.lastIndexOf('.');
-  const extension = dot > 0 && safe.length - dot <= EXTENSION_LIMIT ? safe.slice(dot) : '';
-  // Never half of a character.
-  const base = safe.slice(0, LIMIT - extension.length).replace(/[\ud800-\udbff]$/, '');
-  return (base + extension).replace(TAIL, '');
+  if (safe.length <= FILE_LIMIT) return safe;
+  const { base, extension } = splitExtension(safe);
+  const kept = extension.length <= EXTENSION_LIMIT ? extension : '';
+  return (cut(kept ? base : safe, FILE_LIMIT - kept.length) + kept).replace(TAIL, '');
+}
+
+/** The folder name for a chat's files. People and groups may be called anything. */
+export function sanitizeFolderName(name: string): string {
+  const clean = name.replace(FORBIDDEN, '_').trim().replace(TAIL, '') || 'Chat';
+  return cut(DEVICE_FOLDER.test(clean) ? `${clean}_` : clean, FOLDER_LIMIT).replace(TAIL, '');
+}
+
+/** The extension begins with the last dot; a name like ".profile" has none. */
+export function splitExtension(name: string): { base: string; extension: string } {
+  const dot = name.lastIndexOf('.');
+  return dot > 0 ? { base: name.slice(0, dot), extension: name.slice(dot) } : { base: name, extension: '' };
 }

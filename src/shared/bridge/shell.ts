@@ -1,5 +1,6 @@
+import type { JiraList } from '../jira.ts';
 import type { PublicIdentity } from '../people.ts';
-import { op, stream } from './entry.ts';
+import { op, type Result, stream } from './entry.ts';
 
 /** The own device as the page sees it. */
 export interface MeInfo extends PublicIdentity {
@@ -100,12 +101,14 @@ export const shell = {
   openExternal: op<(url: string) => void>(),
   addReminder: op<(reminder: Omit<Reminder, 'id'>) => Reminder[]>(),
   listReminders: op<() => Reminder[]>(),
+  jiraIssues: op<() => Result<JiraList>>(),
 
   onOpenChat: stream<string>(),
   onOpenToday: stream(),
   onOpenTasks: stream<string>(),
   onQuickCapture: stream(),
   onReminderFired: stream<Reminder>(),
+  onJiraUpdated: stream<JiraList>(),
   onThemeNight: stream<boolean>(),
   onUpdateAvailable: stream<UpdateInfo>(),
   onUpdateProgress: stream<UpdateState>(),

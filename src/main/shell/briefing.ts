@@ -1,0 +1,82 @@
+import type { ToPage } from '../../shared/bridge/index.ts';
+import type { JiraIssue } from '../../shared/jira.ts';
+import type { EventView, TaskView } from '../../shared/messages/views.ts';
+import type { Translate } from './localizer.ts';
+import type { Notices } from './notices.ts';
+import type { Flags } from './notify-settings.ts';
+
+const DAY_MS = 86_400_000;
+const FROM_MINUTE = 8 * 60 + 30;
+const UNTIL_MINUTE = 12 * 60;
+const SHOWN = 'notify.briefingDay';
+
+/** One notice each working morning: what today holds. */
+export function createBriefing(deps: {
+  events: () => readonly EventView[];
+  tasks: () => readonly TaskView[];
+  jiraIssues: () => readonly JiraIssue[];
+  selfId: () => string;
+  notices: Pick<Notices, 'raise' | 'settings' | 'welcome'>;
+  flags: Flags;
+  t: Translate;
+  now: () => number;
+  toPage: Pick<ToPage, 'onOpenToday'>;
+}) {
+  let timer: NodeJS.Timeout | undefined;
+
+  /** Waits for the next 08:30. */
+  function arm() {
+    clearTimeout(timer);
+    const now = deps.now();
+    const next = new Date(now);
+    next.setHours(8, 30, 0, 0);
+    if (next.getTime() <= now) next.setDate(next.getDate() + 1);
+    timer = setTimeout(() => {
+      fire();
+      arm();
+    }, next.getTime() - now);
+  }
+
+  /** Shows the briefing unless it isn't the time for it, was shown today, or has nothing to tell. */
+  function fire() {
+    const now = new Date(deps.now());
+    const minute = now.getHours() * 60 + now.getMinutes();
+    const weekend = now.getDay() === 0 || now.getDay() === 6;
+    if (weekend || minute < FROM_MINUTE || minute >= UNTIL_MINUTE) return;
+    if (deps.flags.getFlag(SHOWN) === dayKey(now)) return;
+    if (!deps.notices.settings().briefing || !deps.notices.welcome()) return;
+
+    const { events, tasks } = count(now);
+    if (!events && !tasks) return;
+    deps.flags.setFlag(SHOWN, dayKey(now));
+    deps.notices.raise({
+      title: deps.t('notify.briefingTitle'),
+      body: deps.t('notify.briefingBody', { events, tasks }),
+      open: () => deps.toPage.onOpenToday(),
+    });
+  }
+
+  function count(now: Date) {
+    const start = new Date(now).setHours(0, 0, 0, 0);
+    const end = start + DAY_MS;
+    const events = deps.events().filter(({ at }) => at >= start && at < end);
+    const tasks = deps
+      .tasks()
+      .filter(
+        ({ assignee, status, deadline }) =>
+          assignee === deps.selfId() &&
+          (status === 'open' || status === 'doing') &&
+          !!deadline &&
+          deadline < end,
+      );
+    const issues = deps
+      .jiraIssues()
+      .filter(({ statusCat, due }) => statusCat !== 'done' && !!due && due < end);
+    return { events: events.length, tasks: tasks.length + issues.length };
+  }
+
+  return { arm, fire, stop: () => clearTimeout(timer) };
+}
+
+/** The local date, as "2026-1-5". */
+const dayKey = (date: Date) => `${date.getFullYear()}-${date.getMonth() + 1}-${date.getDate()}`;

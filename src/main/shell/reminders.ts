@@ -1,0 +1,68 @@
+import { randomUUID } from 'node:crypto';
+import type { ToPage } from '../../shared/bridge/index.ts';
+import type { Reminder } from '../../shared/bridge/shell.ts';
+import type { Translate } from './localizer.ts';
+import type { Notices } from './notices.ts';
+
+/** Node runs a longer timer at once, so a far reminder is looked at again after this. */
+export const LONGEST_TIMER_MS = 2 ** 31 - 1;
+/** A timer may ring a little early. */
+const EARLY_MS = 500;
+
+/** Shows each reminder at its time, also one that passed while the program was closed. */
+export function createReminders(deps: {
+  store: {
+    /** Earliest first. */
+    getReminders: () => Reminder[];
+    addReminder: (reminder: Reminder) => void;
+    removeReminder: (id: string) => void;
+  };
+  notices: Pick<Notices, 'raise'>;
+  t: Translate;
+  now: () => number;
+  toPage: Pick<ToPage, 'onOpenChat' | 'onReminderFired'>;
+}) {
+  const { store, toPage } = deps;
+  let timer: NodeJS.Timeout | undefined;
+
+  function arm() {
+    clearTimeout(timer);
+    const [next] = store.getReminders();
+    if (!next) return;
+    const wait = Math.min(Math.max(next.at - deps.now(), 0), LONGEST_TIMER_MS);
+    timer = setTimeout(() => {
+      if (next.at - deps.now() <= EARLY_MS) fire(next);
+      arm();
+    }, wait);
+  }
+
+  function fire(reminder: Reminder) {
+    const { chatId } = reminder;
+    store.removeReminder(reminder.id);
+    deps.notices.raise({
+      title: deps.t('notify.reminderTitle'),
+      body: reminder.text,
+      open: () => chatId && toPage.onOpenChat(chatId),
+      flash: true,
+    });
+    toPage.onReminderFired(reminder);
+  }
+
+  /** Answers the whole list, unchanged when the reminder has no real time or no text. */
+  function add(draft: unknown): Reminder[] {
+    const { at, text, chatId, msgId } = (draft ?? {}) as Record<string, unknown>;
+    if (Number.isFinite(at) && typeof text === 'string') {
+      store.addReminder({
+        id: randomUUID(),
+        at: at as number,
+        text,
+        ...(typeof chatId === 'string' && { chatId }),
+        ...(typeof msgId === 'string' && { msgId }),
+      });
+      arm();
+    }
+    return store.getReminders();
+  }
+
+  return { arm, add, stop: () => clearTimeout(timer) };
+}

@@ -1,0 +1,33 @@
+import type { ToPage } from '../../shared/bridge/index.ts';
+import type { JiraIssue } from '../../shared/jira.ts';
+import type { TaskView } from '../../shared/messages/views.ts';
+import type { Translate } from '../shell/localizer.ts';
+import type { Notices } from '../shell/notices.ts';
+import type { Flags } from '../shell/notify-settings.ts';
+import { collectDue } from './due.ts';
+
+/** Announces work that is about to fall due or has just done so. Runs every minute. */
+export function checkDueTasks(deps: {
+  tasks: () => readonly TaskView[];
+  jiraIssues: () => readonly JiraIssue[];
+  selfId: () => string;
+  notices: Pick<Notices, 'raise' | 'settings' | 'welcome'>;
+  flags: Flags;
+  t: Translate;
+  now: () => number;
+  toPage: Pick<ToPage, 'onOpenChat' | 'onOpenTasks'>;
+}) {
+  const { notices, flags, t, toPage } = deps;
+  // Nothing is marked meanwhile, so what is still due when the quiet hours end is announced then.
+  if (!notices.welcome()) return;
+  const due = collectDue(deps.tasks(), deps.jiraIssues(), deps.selfId(), deps.now(), flags.getFlag);
+  for (const { flag, deadline, phase, title, quiet, chatId, jiraKey } of due) {
+    flags.setFlag(flag, String(deadline));
+    if (quiet) continue;
+    notices.raise({
+      title: t(phase === 'over' ? 'notify.taskOverdueTitle' : 'notify.taskSoonTitle'),
+      body: notices.settings().hideContent ? t('notify.hiddenBody') : title,
+      open: () => (chatId ? toPage.onOpenChat(chatId) : toPage.onOpenTasks(`jira:${jiraKey}`)),
+    });
+  }
+}

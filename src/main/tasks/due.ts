@@ -1,0 +1,50 @@
+import type { JiraIssue } from '../../shared/jira.ts';
+import type { TaskView } from '../../shared/messages/views.ts';
+
+export const TASK_SOON_MS = 30 * 60_000;
+/** Work overdue by more than this is old news: it is marked as announced without a notice. */
+export const STALE_OVERDUE_MS = 24 * 3_600_000;
+
+export type DuePhase = 'soon' | 'over';
+
+/** Work to announce now. Storing its deadline under its flag keeps it from being announced again. */
+export interface DueItem {
+  flag: string;
+  deadline: number;
+  phase: DuePhase;
+  title: string;
+  quiet: boolean;
+  /** Exactly one of these two tells where the work is. */
+  chatId?: string;
+  jiraKey?: string;
+}
+
+export function phaseOf(deadline: number, now: number): DuePhase | '' {
+  if (deadline <= now) return 'over';
+  return deadline - now <= TASK_SOON_MS ? 'soon' : '';
+}
+
+/** My open tasks and issues that just came due, and whose deadline wasn't announced in this phase yet. */
+export function collectDue(
+  tasks: readonly TaskView[],
+  jira: readonly JiraIssue[],
+  myId: string,
+  now: number,
+  getFlag: (key: string) => string | undefined,
+): DueItem[] {
+  const items: DueItem[] = [];
+  const add = (id: string, deadline: number, about: Pick<DueItem, 'title' | 'chatId' | 'jiraKey'>) => {
+    const phase = phaseOf(deadline, now);
+    if (!phase) return;
+    const flag = `taskdue.${phase}.${id}`;
+    if (getFlag(flag) === String(deadline)) return;
+    const quiet = phase === 'over' && now - deadline > STALE_OVERDUE_MS;
+    items.push({ flag, deadline, phase, quiet, ...about });
+  };
+  for (const { taskId, title, chatId, assignee, deadline, status } of tasks)
+    if (assignee === myId && deadline && (status === 'open' || status === 'doing'))
+      add(taskId, deadline, { title, chatId });
+  for (const { key, summary, due, statusCat } of jira)
+    if (due && statusCat !== 'done') add(`jira:${key}`, due, { title: `${key} · ${summary}`, jiraKey: key });
+  return items;
+}

@@ -1,0 +1,14 @@
+import { html } from './html.ts';
+import { render } from './render.ts';
+
+const SHOWN_MS = 3200;
+
+/** Says something in passing, above the bottom edge; a newer toast lies over an older one. */
+export function appToast(message: string) {
+  const toast = document.createElement('div');
+  toast.className = 'toast';
+  toast.setAttribute('role', 'status');
+  render(toast, html`${message}`);
+  document.getElementById('overlays')!.append(toast);
+  setTimeout(() => toast.remove(), SHOWN_MS);
+}

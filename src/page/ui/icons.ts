@@ -1,57 +1,131 @@
+import alarmClock from 'lucide-static/icons/alarm-clock.svg';
 import archive from 'lucide-static/icons/archive.svg';
 import arrowUp from 'lucide-static/icons/arrow-up.svg';
 import bell from 'lucide-static/icons/bell.svg';
 import bellOff from 'lucide-static/icons/bell-off.svg';
 import bookmark from 'lucide-static/icons/bookmark.svg';
 import calendarDays from 'lucide-static/icons/calendar-days.svg';
+import calendarPlus from 'lucide-static/icons/calendar-plus.svg';
+import captions from 'lucide-static/icons/captions.svg';
+import chartBarBig from 'lucide-static/icons/chart-bar-big.svg';
 import check from 'lucide-static/icons/check.svg';
 import checkCheck from 'lucide-static/icons/check-check.svg';
+import chevronDown from 'lucide-static/icons/chevron-down.svg';
+import chevronLeft from 'lucide-static/icons/chevron-left.svg';
+import chevronRight from 'lucide-static/icons/chevron-right.svg';
+import chevronUp from 'lucide-static/icons/chevron-up.svg';
 import clock from 'lucide-static/icons/clock.svg';
+import copy from 'lucide-static/icons/copy.svg';
+import download from 'lucide-static/icons/download.svg';
 import ellipsis from 'lucide-static/icons/ellipsis.svg';
+import externalLink from 'lucide-static/icons/external-link.svg';
 import file from 'lucide-static/icons/file.svg';
 import folderOpen from 'lucide-static/icons/folder-open.svg';
+import forward from 'lucide-static/icons/forward.svg';
 import image from 'lucide-static/icons/image.svg';
+import languages from 'lucide-static/icons/languages.svg';
 import listChecks from 'lucide-static/icons/list-checks.svg';
+import lock from 'lucide-static/icons/lock.svg';
+import logOut from 'lucide-static/icons/log-out.svg';
+import mapPin from 'lucide-static/icons/map-pin.svg';
 import megaphone from 'lucide-static/icons/megaphone.svg';
 import menu from 'lucide-static/icons/menu.svg';
+import messageSquare from 'lucide-static/icons/message-square.svg';
 import messageSquareText from 'lucide-static/icons/message-square-text.svg';
+import mic from 'lucide-static/icons/mic.svg';
 import moon from 'lucide-static/icons/moon.svg';
 import notebookPen from 'lucide-static/icons/notebook-pen.svg';
+import paperclip from 'lucide-static/icons/paperclip.svg';
+import pause from 'lucide-static/icons/pause.svg';
+import pencil from 'lucide-static/icons/pencil.svg';
 import pin from 'lucide-static/icons/pin.svg';
+import pinOff from 'lucide-static/icons/pin-off.svg';
+import play from 'lucide-static/icons/play.svg';
 import plus from 'lucide-static/icons/plus.svg';
+import reply from 'lucide-static/icons/reply.svg';
 import search from 'lucide-static/icons/search.svg';
+import sendHorizontal from 'lucide-static/icons/send-horizontal.svg';
+import settings from 'lucide-static/icons/settings.svg';
+import shield from 'lucide-static/icons/shield.svg';
+import shieldMinus from 'lucide-static/icons/shield-minus.svg';
+import smile from 'lucide-static/icons/smile.svg';
+import smilePlus from 'lucide-static/icons/smile-plus.svg';
 import sparkles from 'lucide-static/icons/sparkles.svg';
+import squareCheck from 'lucide-static/icons/square-check.svg';
 import sun from 'lucide-static/icons/sun.svg';
+import trash2 from 'lucide-static/icons/trash-2.svg';
+import undo2 from 'lucide-static/icons/undo-2.svg';
+import upload from 'lucide-static/icons/upload.svg';
+import user from 'lucide-static/icons/user.svg';
+import userMinus from 'lucide-static/icons/user-minus.svg';
+import userPlus from 'lucide-static/icons/user-plus.svg';
 import users from 'lucide-static/icons/users.svg';
 import x from 'lucide-static/icons/x.svg';
 import { Html } from './html.ts';
 
 /** The icons in use, under their names in the icon set; only these enter the page. */
 const ICONS = {
+  'alarm-clock': alarmClock,
   archive,
   'arrow-up': arrowUp,
   bell,
   'bell-off': bellOff,
   bookmark,
   'calendar-days': calendarDays,
+  'calendar-plus': calendarPlus,
+  captions,
+  'chart-bar-big': chartBarBig,
   check,
   'check-check': checkCheck,
+  'chevron-down': chevronDown,
+  'chevron-left': chevronLeft,
+  'chevron-right': chevronRight,
+  'chevron-up': chevronUp,
   clock,
+  copy,
+  download,
   ellipsis,
+  'external-link': externalLink,
   file,
   'folder-open': folderOpen,
+  forward,
   image,
+  languages,
   'list-checks': listChecks,
+  lock,
+  'log-out': logOut,
+  'map-pin': mapPin,
   megaphone,
   menu,
+  'message-square': messageSquare,
   'message-square-text': messageSquareText,
+  mic,
   moon,
   'notebook-pen': notebookPen,
+  paperclip,
+  pause,
+  pencil,
   pin,
+  'pin-off': pinOff,
+  play,
   plus,
+  reply,
   search,
+  'send-horizontal': sendHorizontal,
+  settings,
+  shield,
+  'shield-minus': shieldMinus,
+  smile,
+  'smile-plus': smilePlus,
   sparkles,
+  'square-check': squareCheck,
   sun,
+  'trash-2': trash2,
+  'undo-2': undo2,
+  upload,
+  user,
+  'user-minus': userMinus,
+  'user-plus': userPlus,
   users,
   x,
 };

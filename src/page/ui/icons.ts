@@ -38,11 +38,14 @@ import notebookPen from 'lucide-static/icons/notebook-pen.svg';
 import paperclip from 'lucide-static/icons/paperclip.svg';
 import pause from 'lucide-static/icons/pause.svg';
 import pencil from 'lucide-static/icons/pencil.svg';
+import phone from 'lucide-static/icons/phone.svg';
+import phoneMissed from 'lucide-static/icons/phone-missed.svg';
 import pin from 'lucide-static/icons/pin.svg';
 import pinOff from 'lucide-static/icons/pin-off.svg';
 import play from 'lucide-static/icons/play.svg';
 import plus from 'lucide-static/icons/plus.svg';
 import reply from 'lucide-static/icons/reply.svg';
+import rotateCw from 'lucide-static/icons/rotate-cw.svg';
 import search from 'lucide-static/icons/search.svg';
 import sendHorizontal from 'lucide-static/icons/send-horizontal.svg';
 import settings from 'lucide-static/icons/settings.svg';
@@ -52,8 +55,10 @@ import smile from 'lucide-static/icons/smile.svg';
 import smilePlus from 'lucide-static/icons/smile-plus.svg';
 import sparkles from 'lucide-static/icons/sparkles.svg';
 import squareCheck from 'lucide-static/icons/square-check.svg';
+import squareCheckBig from 'lucide-static/icons/square-check-big.svg';
 import sun from 'lucide-static/icons/sun.svg';
 import trash2 from 'lucide-static/icons/trash-2.svg';
+import triangleAlert from 'lucide-static/icons/triangle-alert.svg';
 import undo2 from 'lucide-static/icons/undo-2.svg';
 import upload from 'lucide-static/icons/upload.svg';
 import user from 'lucide-static/icons/user.svg';
@@ -127,6 +132,11 @@ const ICONS = {
   'user-minus': userMinus,
   'user-plus': userPlus,
   users,
+  'rotate-cw': rotateCw,
+  phone,
+  'phone-missed': phoneMissed,
+  'square-check-big': squareCheckBig,
+  'triangle-alert': triangleAlert,
   x,
 };
 export type IconName = keyof typeof ICONS;

@@ -1,3 +1,4 @@
+import { bdayToday } from '../../shared/birthday.ts';
 import type { ToPage } from '../../shared/bridge/index.ts';
 import type { MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
 import type { PeerInfo } from '../../shared/people.ts';
@@ -103,9 +104,8 @@ export function createNotifications(deps: {
 
   /** For a peer that just came online: greets each birthday once a year, whatever the settings say. */
   function checkBirthday(peer: Pick<PeerInfo, 'deviceId' | 'name' | 'bday'>) {
-    const born = /^(\d{1,2})-(\d{1,2})(?:-\d{4})?$/.exec(peer.bday ?? '');
     const today = new Date(deps.now());
-    if (!born || Number(born[1]) !== today.getDate() || Number(born[2]) !== today.getMonth() + 1) return;
+    if (!bdayToday(peer.bday, today)) return;
     const greeted = `bday:${peer.deviceId}`;
     const year = String(today.getFullYear());
     if (flags.getFlag(greeted) === year) return;

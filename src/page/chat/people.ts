@@ -1,4 +1,5 @@
 /** How people, groups and channels are named, coloured and pictured, and how their records are made. */
+import { bdayToday, parseBday } from '../../shared/birthday.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import type { AiChatInfo, PersonalNote } from '../../shared/messages/views.ts';
 import { type GroupInfo, isGroupAdmin as isAdminOf, type PeerEntry } from '../../shared/people.ts';
@@ -63,26 +64,6 @@ export function avatar(chat: Pictured): Html {
 
 export const nameWithCake = (chat: Pick<ChatRecord, 'name' | 'group' | 'bday'>): Html =>
   html`${chat.group && icon('users', 14)}${chat.name}${bdayToday(chat.bday) && ' 🎂'}`;
-
-export interface Birthday {
-  day: number;
-  month: number;
-  year: number | null;
-}
-
-/** From "25-12" or "25-12-1990". */
-export function parseBday(text: string | null | undefined): Birthday | null {
-  const match = /^(\d{1,2})-(\d{1,2})(?:-(\d{4}))?$/.exec(text ?? '');
-  return (
-    match && { day: Number(match[1]), month: Number(match[2]), year: match[3] ? Number(match[3]) : null }
-  );
-}
-
-export function bdayToday(text: string | null | undefined): boolean {
-  const bday = parseBday(text);
-  const today = new Date();
-  return !!bday && bday.day === today.getDate() && bday.month === today.getMonth() + 1;
-}
 
 export function bdayAge(text: string | null | undefined): number | null {
   const bday = parseBday(text);

@@ -1,0 +1,95 @@
+import { execFile } from 'node:child_process';
+import type { DiagnosisItem } from '../../shared/bridge/shell.ts';
+import type { Translate } from './localizer.ts';
+
+/** The output of a command: empty when it ended with a plain "no", null when it could not do its work. */
+export type Run = (file: string, args: string[], timeoutMs: number) => Promise<string | null>;
+
+const run: Run = (file, args, timeout) =>
+  new Promise(done => {
+    execFile(file, args, { timeout, windowsHide: true }, (error, output) => {
+      // ping without an answer and netsh without a match both end with 1.
+      if (error) done(error.code === 1 ? '' : null);
+      else done(output);
+    });
+  });
+
+interface Commands {
+  firewall: string[] | null;
+  gateway: string[];
+  gatewayIn: (output: string) => string | undefined;
+  ping: string[];
+}
+const WINDOWS: Commands = {
+  firewall: ['netsh', 'advfirewall', 'firewall', 'show', 'rule', 'name=Talvero'],
+  gateway: [
+    'powershell',
+    '-NoProfile',
+    '-Command',
+    "(Get-NetRoute -DestinationPrefix '0.0.0.0/0' -ErrorAction SilentlyContinue | Select-Object -First 1).NextHop",
+  ],
+  gatewayIn: output => output.trim(),
+  ping: ['ping', '-n', '1', '-w', '1000'],
+};
+const LINUX: Commands = {
+  firewall: null,
+  gateway: ['ip', '-4', 'route', 'show', 'default'],
+  gatewayIn: output => / via (\S+)/.exec(output)?.[1],
+  ping: ['ping', '-c', '1', '-W', '1'],
+};
+
+/** Why does no other device show up? Always seven rows; takes at most about 11 seconds. */
+export async function diagnose(deps: {
+  t: Translate;
+  localIPs: string[];
+  chatPort: number;
+  filePort: number;
+  devices: { online: number; total: number };
+  system?: NodeJS.Platform;
+  run?: Run;
+}): Promise<DiagnosisItem[]> {
+  const { t, localIPs, chatPort, filePort, devices, system = process.platform } = deps;
+  const commands = system === 'win32' ? WINDOWS : LINUX;
+  const ask = ([file, ...args]: string[], timeoutMs: number) => (deps.run ?? run)(file!, args, timeoutMs);
+
+  async function firewall(): Promise<DiagnosisItem> {
+    const rules = commands.firewall && (await ask(commands.firewall, 4_000));
+    const found = /talvero/i.test(rules ?? '') && !/no rules match|không có quy tắc/i.test(rules ?? '');
+    return {
+      label: t('diag.firewall.label'),
+      ok: found || null,
+      detail: t(found ? 'diag.firewall.detailOk' : 'diag.firewall.detailFail'),
+    };
+  }
+
+  async function gateway(): Promise<DiagnosisItem> {
+    const gw = commands.gatewayIn((await ask(commands.gateway, 4_000)) ?? '');
+    if (!gw || !/^\d+\.\d+\.\d+\.\d+$/.test(gw))
+      return { label: t('diag.gateway.label'), ok: null, detail: t('diag.gateway.detail') };
+    const label = t('diag.ping.label', { gw });
+    const reply = await ask([...commands.ping, gw], 3_000);
+    if (reply === null) return { label, ok: null, detail: t('diag.ping.detailUnknown') };
+    const answered = /ttl=/i.test(reply);
+    return { label, ok: answered, detail: t(answered ? 'diag.ping.detailOk' : 'diag.ping.detailFail') };
+  }
+
+  return [
+    {
+      label: t('diag.lan.label'),
+      ok: localIPs.length > 0,
+      detail: localIPs.length
+        ? t('diag.lan.detailOk', { ips: localIPs.join(', ') })
+        : t('diag.lan.detailFail'),
+    },
+    { label: t('diag.ports.label'), ok: true, detail: t('diag.ports.detail', { chatPort, filePort }) },
+    { label: t('diag.tls.label'), ok: true, detail: t('diag.tls.detail') },
+    {
+      label: t('diag.peers.label'),
+      ok: devices.online > 0 || null,
+      detail: devices.online ? t('diag.peers.detailOnline', devices) : t('diag.peers.detailNone'),
+    },
+    await firewall(),
+    await gateway(),
+    { label: t('diag.apIsolation.label'), ok: null, detail: t('diag.apIsolation.detail') },
+  ];
+}

@@ -1,0 +1,52 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Platform } from '../platform/types.ts';
+import type { Flags } from './notify-settings.ts';
+
+const LOGIN_ARGS = ['--hidden'];
+
+/** Start at login, by the user's choice or once by the IT department's. */
+export function createLoginItem(deps: {
+  platform: Pick<Platform, 'loginItem' | 'setLoginItem'>;
+  flags: Flags;
+  /** The machine's program-data folder. */
+  programData?: string;
+}) {
+  const { platform, flags } = deps;
+  // The system keeps one entry for each list of arguments: another list asks for another entry.
+  const loginItemOn = () => platform.loginItem(LOGIN_ARGS);
+  const turn = (on: boolean) => platform.setLoginItem(LOGIN_ARGS, on);
+
+  return {
+    loginItemOn,
+    set(on: boolean): boolean {
+      turn(on);
+      return loginItemOn();
+    },
+    /** An entry made without arguments opens the window at every login; it becomes one that stays in the tray. */
+    migrate() {
+      if (loginItemOn() || !platform.loginItem([])) return;
+      platform.setLoginItem([], false);
+      turn(true);
+    },
+    /** Once for each data folder, so that the user can switch it off for good. */
+    applyPolicy() {
+      const applied = 'policy.autostartApplied';
+      if (!readDeployPolicy(deps.programData).autostart || flags.getFlag(applied) === '1') return;
+      turn(true);
+      flags.setFlag(applied, '1');
+    },
+  };
+}
+
+/** The IT department's wishes; a missing or broken file has none. */
+export function readDeployPolicy(programData = process.env.ProgramData || 'C:\\ProgramData'): {
+  autostart?: boolean;
+} {
+  try {
+    const policy = JSON.parse(readFileSync(join(programData, 'Talvero', 'policy.json'), 'utf8'));
+    return typeof policy.autostart === 'boolean' ? { autostart: policy.autostart } : {};
+  } catch {
+    return {};
+  }
+}

@@ -1,0 +1,52 @@
+import type { ToPage } from '../../shared/bridge/index.ts';
+import type { AppWindow, Handlers, Platform, WindowColors, WindowOptions } from '../platform/types.ts';
+import type { Flags } from './notify-settings.ts';
+
+/** The header colours and the window background of the page's two looks. */
+const DAY: WindowColors = { overlay: '#ffffff', symbols: '#111827', background: '#eaf0ed' };
+const NIGHT: WindowColors = { overlay: '#101b1f', symbols: '#f3f6f5', background: '#0a1215' };
+
+export const zoomPercent = (getFlag: Flags['getFlag']) => Number(getFlag('ui.zoom')) || 100;
+
+/** The one window. It exists before it is opened, so that everything made earlier can refer to it. */
+export function createMainWindow(deps: {
+  platform: Pick<Platform, 'openWindow' | 'theme'>;
+  getFlag: Flags['getFlag'];
+}) {
+  let win: AppWindow | undefined;
+  const applyThemeOverlay = (night: boolean) => win?.setColors(night ? NIGHT : DAY);
+
+  return {
+    open(
+      options: Pick<WindowOptions, 'title' | 'icon' | 'hidden' | 'root' | 'localeData' | 'media'>,
+      handlers: Handlers,
+      toPage: Pick<ToPage, 'onThemeNight'>,
+    ) {
+      const { theme } = deps.platform;
+      const size = { width: 1120, height: 740, minWidth: 800, minHeight: 520 };
+      win = deps.platform.openWindow({ ...options, ...size, colors: DAY }, handlers);
+      win.setZoom(zoomPercent(deps.getFlag) / 100);
+      applyThemeOverlay(theme.dark);
+      theme.onChange(night => {
+        applyThemeOverlay(night);
+        toPage.onThemeNight(night);
+      });
+    },
+    /** Visible and focused. */
+    attended: () => win?.attended ?? false,
+    /** Shows and focuses; settles when the page can hear events. */
+    async raise() {
+      try {
+        await win?.show();
+      } catch (error) {
+        console.error('[window]', (error as Error).message);
+      }
+    },
+    flash: () => win?.flash(),
+    setZoom: (percent: number) => win?.setZoom(percent / 100),
+    applyThemeOverlay,
+    /** An event without a window is dropped; the page asks for what it missed. */
+    send: (stream: string, payload?: unknown) => win?.send(stream, payload),
+  };
+}
+export type MainWindow = ReturnType<typeof createMainWindow>;

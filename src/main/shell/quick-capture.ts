@@ -1,0 +1,32 @@
+import type { Platform } from '../platform/types.ts';
+import type { Flags } from './notify-settings.ts';
+
+const QUICK_KEY = 'CommandOrControl+Alt+Space';
+const SWITCH = 'ui.quickCapture';
+
+/** The system-wide keys that bring up the quick-capture box. */
+export function createQuickCapture(deps: {
+  platform: Pick<Platform, 'registerShortcut' | 'unregisterShortcut'>;
+  flags: Flags;
+  capture: () => void;
+}) {
+  const { platform, flags } = deps;
+  const isOn = () => flags.getFlag(SWITCH) !== '0';
+  const unregister = () => platform.unregisterShortcut(QUICK_KEY);
+
+  /** False when switched off, or when another program holds the keys; the next start tries again. */
+  function applyQuickCapture(): boolean {
+    unregister();
+    return isOn() && platform.registerShortcut(QUICK_KEY, deps.capture);
+  }
+
+  return {
+    isOn,
+    applyQuickCapture,
+    set(on: boolean): boolean {
+      flags.setFlag(SWITCH, on ? '1' : '0');
+      return applyQuickCapture();
+    },
+    stop: unregister,
+  };
+}

@@ -14,7 +14,9 @@ export interface ChatStore {
   setState(id: string, state: StoredMessage['state'], readTs?: number): StoredMessage | undefined;
   markReadUpTo(chatId: string, upToTs: number, readTs: number): string[];
   deleteEmbedding(id: string): void;
-  touch(message?: StoredMessage): void;
+  touch(message: StoredMessage): void;
+  /** Notes in the message's delivery map that this device has it; `setState` follows. */
+  acknowledge(message: StoredMessage, deviceId: string): void;
 
   /** The next five answer from indexes, since each runs for every peer that comes online. */
   getPending(chatId: string): StoredMessage[];

@@ -1,0 +1,30 @@
+import type { Message, StoredMessage } from './kinds.ts';
+import { authorOf } from './log.ts';
+import type { NotebookView } from './views.ts';
+
+/** A lock that its holder never released ends by itself. */
+export const NOTE_LOCK_TIMEOUT_MS = 600_000;
+
+/** The group notebook that a chat's messages add up to; an own change or lock is by "me", without a name. */
+export function notebookOf(chatId: string, log: Iterable<StoredMessage>, now: number): NotebookView {
+  let update: Message<'note-update'> | undefined;
+  let lock: Message<'note-lock'> | undefined;
+  for (const message of log) {
+    if (message.deleted) continue;
+    if (message.kind === 'note-update' && message.ts >= (update?.ts ?? 0)) update = message;
+    if (message.kind === 'note-lock' && message.ts >= (lock?.ts ?? 0)) lock = message;
+  }
+  const view: NotebookView = { chatId, text: update?.note.text ?? '', updatedTs: update?.ts ?? 0 };
+  if (update) {
+    view.updatedBy = authorOf(update);
+    view.updatedByName = nameOf(update);
+  }
+  if (lock?.noteLock.on && now - lock.ts <= NOTE_LOCK_TIMEOUT_MS) {
+    view.lockedBy = authorOf(lock);
+    view.lockedByName = nameOf(lock);
+    view.lockTs = lock.ts;
+  }
+  return view;
+}
+
+const nameOf = (message: StoredMessage) => (message.out ? undefined : message.senderName);

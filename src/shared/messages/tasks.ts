@@ -1,0 +1,94 @@
+/** Tasks and their changes, and what of a received one is kept. */
+
+export const TASK_PRIORITIES = ['low', 'normal', 'high', 'urgent'] as const;
+export type TaskPriority = (typeof TASK_PRIORITIES)[number];
+export const TASK_STATUSES = ['open', 'doing', 'done', 'cancelled'] as const;
+export type TaskStatus = (typeof TASK_STATUSES)[number];
+export const MAX_CHECKLIST = 30;
+const CHECKLIST_ID_RE = /^[A-Za-z0-9_-]{1,40}$/;
+
+export interface ChecklistItem {
+  id: string;
+  text: string;
+  done: boolean;
+}
+
+export interface TaskBody {
+  taskId: string;
+  title: string;
+  assignee?: string;
+  assigneeName?: string;
+  /** Milliseconds since the epoch, as every time in a message. */
+  deadline?: number;
+  description?: string;
+  priority?: TaskPriority;
+  checklist?: ChecklistItem[];
+}
+
+/** A field that is present changes the task, null clears it, an absent one leaves it. */
+export interface TaskUpdate {
+  taskId: string;
+  status: TaskStatus;
+  deadline?: number | null;
+  assignee?: string | null;
+  assigneeName?: string | null;
+  title?: string;
+  description?: string | null;
+  priority?: TaskPriority;
+  checklist?: ChecklistItem[];
+}
+
+type Fields = Record<string, unknown>;
+const isText = (value: unknown) => typeof value === 'string';
+const isTextOrNull = (value: unknown) => value === null || isText(value);
+const isDeadline = (value: unknown): value is number => Number.isFinite(value) && (value as number) >= 0;
+const isPriority = (value: unknown): value is TaskPriority => TASK_PRIORITIES.includes(value as TaskPriority);
+
+/** Keeps the known fields within their limits; wrong optional ones are dropped. */
+export function sanitizeTask(received: { taskId: string; title: string } & Fields): TaskBody {
+  const { taskId, title, assignee, assigneeName, deadline, description, priority } = received;
+  const task: TaskBody = { taskId: taskId.slice(0, 128), title: title.slice(0, 300) };
+  if (typeof assignee === 'string') task.assignee = assignee.slice(0, 128);
+  if (typeof assigneeName === 'string') task.assigneeName = assigneeName.slice(0, 200);
+  if (isDeadline(deadline)) task.deadline = deadline;
+  if (typeof description === 'string' && description) task.description = description.slice(0, 4000);
+  if (isPriority(priority)) task.priority = priority;
+  const checklist = sanitizeChecklist(received.checklist);
+  if (checklist.length) task.checklist = checklist;
+  return task;
+}
+
+export function sanitizeChecklist(received: unknown): ChecklistItem[] {
+  const items = new Map<string, ChecklistItem>();
+  for (const element of Array.isArray(received) ? received : []) {
+    const { id, text, done } = (element ?? {}) as Fields;
+    if (typeof id !== 'string' || typeof text !== 'string') continue;
+    if (!CHECKLIST_ID_RE.test(id) || items.has(id)) continue;
+    const line = text.replace(/\s+/g, ' ').trim().slice(0, 200);
+    if (line) items.set(id, { id, text: line, done: done === true });
+    if (items.size === MAX_CHECKLIST) break;
+  }
+  return [...items.values()];
+}
+
+/** Null rejects the update: a deadline or assignee that can't be understood must not pass as unchanged. */
+export function readTaskUpdate(received: Fields): TaskUpdate | null {
+  const { taskId, status, deadline, assignee, assigneeName, title, description, priority } = received;
+  if (typeof taskId !== 'string' || !TASK_STATUSES.includes(status as TaskStatus)) return null;
+  const update: TaskUpdate = { taskId: taskId.slice(0, 128), status: status as TaskStatus };
+  if (deadline !== undefined) {
+    if (deadline !== null && !isDeadline(deadline)) return null;
+    update.deadline = deadline;
+  }
+  if (assignee !== undefined) {
+    if (!isTextOrNull(assignee) || !(assigneeName === undefined || isTextOrNull(assigneeName))) return null;
+    update.assignee = assignee as string | null;
+    if (assigneeName !== undefined) update.assigneeName = assigneeName as string | null;
+  }
+  if (typeof title === 'string' && title.trim()) update.title = title.trim().slice(0, 300);
+  if (typeof description === 'string') update.description = description.slice(0, 4000);
+  else if (description === null) update.description = null;
+  if (isPriority(priority)) update.priority = priority;
+  if (Array.isArray(received.checklist)) update.checklist = sanitizeChecklist(received.checklist);
+  return update;
+}

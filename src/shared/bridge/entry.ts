@@ -16,6 +16,23 @@ export const op = <F extends Fn>() => new Op<F>();
 /** Events the back end pushes; `void` for one without a payload. */
 export const stream = <T = void>() => new Stream<T>();
 
+/** Every entry of a contract with its full name, such as "fm.convert.save". */
+export function* entriesOf(contract: object, group = ''): Generator<[string, Op<Fn> | Stream<unknown>]> {
+  for (const [key, member] of Object.entries(contract)) {
+    if (member instanceof Op || member instanceof Stream) yield [group + key, member];
+    else yield* entriesOf(member, `${group + key}.`);
+  }
+}
+
+/** Puts a member at its full name, making the groups on the way. */
+export function placeMember(root: Record<string, any>, name: string, member: unknown) {
+  const groups = name.split('.');
+  const key = groups.pop()!;
+  let target = root;
+  for (const group of groups) target = target[group] ??= {};
+  target[key] = member;
+}
+
 /** What the page sees as `talvero`. Only subscriptions inside `fm` can be ended. */
 export type PageApi<C, Unsubscribe = void> = {
   [K in keyof C]: C[K] extends Op<infer F>

@@ -1,0 +1,71 @@
+/** The files that the user drops or picks in a browser, and where they lie for the back end. */
+
+type Call = (name: string, args: unknown[]) => Promise<any>;
+interface PickRequest {
+  id: number;
+  multiple: boolean;
+  accept: string;
+}
+
+export function createFiles(call: Call, token: string) {
+  const paths = new WeakMap<File, string>();
+  // Only a debugger can tell a file's path, so the back end's one reads these.
+  const shown: Record<number, File[]> = {};
+  Object.assign(globalThis, { talveroFiles: shown });
+  let lastId = 0;
+
+  /** The real paths from the window's debugger, or those of uploaded copies in an ordinary browser. */
+  async function locate(files: File[]): Promise<string[]> {
+    const id = ++lastId;
+    shown[id] = files;
+    try {
+      return (await call('host.locate', [id, files.length])) ?? (await Promise.all(files.map(upload)));
+    } finally {
+      delete shown[id];
+    }
+  }
+  async function upload(file: File): Promise<string> {
+    try {
+      const response = await fetch(`/upload/${encodeURIComponent(file.name)}`, {
+        method: 'POST',
+        headers: { Authorization: token },
+        body: file,
+      });
+      return response.ok ? await response.json() : '';
+    } catch {
+      return ''; // a folder can't be read, and a file without a path is left out by the page
+    }
+  }
+
+  return {
+    pathOf: (file: File) => paths.get(file) ?? '',
+
+    pick({ id, multiple, accept }: PickRequest) {
+      const input = Object.assign(document.createElement('input'), { type: 'file', multiple, accept });
+      const answer = async () => call('host.picked', [id, await locate([...(input.files ?? [])])]);
+      input.onchange = answer;
+      input.oncancel = answer;
+      input.click();
+    },
+
+    /** Holds a drop back until the paths are known, then the page gets an equal one with the same files. */
+    holdDrop(event: DragEvent) {
+      const files = [...(event.dataTransfer?.files ?? [])];
+      const { target } = event;
+      if (!event.isTrusted || !files.length || !target) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      const dataTransfer = new DataTransfer();
+      for (const file of files) dataTransfer.items.add(file);
+      const { clientX, clientY, ctrlKey, shiftKey, altKey } = event;
+      const again = new DragEvent('drop', {
+        ...{ bubbles: true, cancelable: true, composed: true },
+        ...{ dataTransfer, clientX, clientY, ctrlKey, shiftKey, altKey },
+      });
+      void locate(files).then(found => {
+        files.forEach((file, i) => void paths.set(file, found[i] ?? ''));
+        target.dispatchEvent(again);
+      });
+    },
+  };
+}

@@ -1,0 +1,24 @@
+import { entriesOf, Op, placeMember } from '../shared/bridge/entry.ts';
+import { contract, type LocaleData, type Talvero } from '../shared/bridge/index.ts';
+
+/** How a host carries calls and events between the page and the back end. */
+export interface Transport {
+  call(name: string, args: unknown[]): Promise<unknown>;
+  /** Registers a listener; the answered function removes exactly this registration. */
+  listen(stream: string, listener: (payload: any) => void): () => void;
+  localeData(): LocaleData;
+  pathForFile(file: File): string;
+}
+
+/** The page's bridge object, the same on every host: plain functions, one for each entry of the contract. */
+export function bridgeObject({ call, listen, localeData, pathForFile }: Transport): Talvero {
+  const talvero = { ai: {}, ocr: {}, fm: {}, getLocaleData: localeData, getPathForFile: pathForFile };
+  for (const [name, entry] of entriesOf(contract)) {
+    const subscribe = (listener: (payload: unknown) => void) => {
+      const end = listen(name, listener);
+      return name.startsWith('fm.') ? end : undefined; // the others last for the life of the page
+    };
+    placeMember(talvero, name, entry instanceof Op ? (...args: unknown[]) => call(name, args) : subscribe);
+  }
+  return talvero as unknown as Talvero;
+}

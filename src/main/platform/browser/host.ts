@@ -1,0 +1,159 @@
+import { execFile, spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import type { Server } from 'node:net';
+import { dirname } from 'node:path';
+import type { Notice, Platform } from '../types.ts';
+import { findFolders } from './folders.ts';
+import { lockFolder } from './lock.ts';
+import { hasLoginEntry, setLoginEntry } from './login-entry.ts';
+import { protect, unprotect } from './secrets.ts';
+import { type BrowserWindow, openBrowserWindow } from './window.ts';
+
+/** After the last goodbye is given to the network, it needs a moment to leave. */
+const GOODBYE_MS = 200;
+
+/** The desktop of development, tests and Linux: an installed browser shows the window. */
+export function browserPlatform(options: {
+  version: string;
+  profile: string;
+  application: string;
+}): Platform {
+  const folders = findFolders(options.profile, options.application);
+  const notices = new Map<number, Notice>();
+  const themeListeners: ((dark: boolean) => void)[] = [];
+  let window: BrowserWindow | undefined;
+  let lock: Server | null = null;
+  let stop: (() => void) | undefined;
+  let ending = false;
+  let themeSource: 'light' | 'dark' | 'system' = 'system';
+  let lastNotice = 0;
+
+  function quit() {
+    if (ending) return;
+    ending = true;
+    stop?.();
+    window?.close();
+    lock?.close();
+    setTimeout(() => process.exit(0), GOODBYE_MS);
+  }
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quit);
+
+  const isDark = () => (themeSource === 'system' ? !!window?.dark : themeSource === 'dark');
+  let wasDark = false;
+  function tellTheme() {
+    const dark = isDark();
+    if (dark === wasDark) return;
+    wasDark = dark;
+    for (const listener of themeListeners) listener(dark);
+  }
+  function clickNotice(id: number) {
+    notices.get(id)?.click?.();
+    notices.delete(id);
+  }
+
+  return {
+    ready: Promise.resolve(),
+    version: options.version,
+    packaged: false,
+    locale: Intl.DateTimeFormat().resolvedOptions().locale,
+    folders,
+    async lock(again) {
+      lock = await lockFolder(folders.userData, again);
+      return !!lock;
+    },
+    onQuit(given) {
+      stop = given;
+    },
+    quit,
+    fail(message) {
+      console.error(message);
+      process.exit(1);
+    },
+    relaunch() {
+      lock?.close();
+      window?.close();
+      spawn(process.execPath, process.argv.slice(1), { detached: true, stdio: 'inherit' }).unref();
+      process.exit(0);
+    },
+
+    openWindow(windowOptions, handlers) {
+      window = openBrowserWindow(windowOptions, handlers, {
+        userData: folders.userData,
+        onThemeChange: tellTheme,
+        onNoticeClick: clickNotice,
+      });
+      return window;
+    },
+    createTray() {
+      throw new Error('this desktop has no tray');
+    },
+    notify(notice) {
+      const { title, body, silent } = notice;
+      if (window?.connected) {
+        notices.set(++lastNotice, notice);
+        window.send('host.notice', { id: lastNotice, title, body, silent });
+      } else if (process.platform === 'linux') {
+        const action = notice.click ? ['--action=default=Open'] : [];
+        const args = ['--app-name=Talvero', `--icon=${notice.icon}`, ...action, '--', title, body];
+        void run('notify-send', args).then(answer => answer === 'default' && notice.click?.());
+      }
+    },
+    theme: {
+      get dark() {
+        return isDark();
+      },
+      setSource(source) {
+        themeSource = source;
+        tellTheme();
+      },
+      onChange: listener => void themeListeners.push(listener),
+    },
+
+    pickFiles: async ({ multiple = false, filter }) =>
+      (await window?.pickFiles(multiple, filter?.extensions ?? [])) ?? [],
+    async pickFolder() {
+      const picked =
+        process.platform === 'linux' && (await run('zenity', ['--file-selection', '--directory']));
+      return picked || (await window?.askPath(folders.home)) || null;
+    },
+    // The browser's own choice follows.
+    captureSources: async () => [{ id: 'screen:browser', name: '', thumb: '' }],
+
+    registerShortcut: () => false,
+    unregisterShortcut() {},
+    loginItem: hasLoginEntry,
+    setLoginItem: setLoginEntry,
+
+    async trash(path) {
+      if (!existsSync(path)) throw new Error('no such file');
+      await (await import('trash')).default(path, { glob: false });
+    },
+    async openPath(path) {
+      if (!existsSync(path)) return 'no such file';
+      return open(path);
+    },
+    reveal: path => void open(dirname(path)),
+    openExternal: url => void open(url),
+
+    protect: async text => protect(text),
+    unprotect: async base64 => unprotect(base64),
+    fetch: globalThis.fetch,
+    selfUpdate: null,
+  };
+}
+
+async function open(target: string): Promise<string> {
+  try {
+    await (await import('open')).default(target);
+    return '';
+  } catch (error) {
+    return String(error);
+  }
+}
+
+/** What a program of the desktop answers; null when it is missing or the user cancelled. */
+function run(program: string, args: string[]): Promise<string | null> {
+  return new Promise(resolve => {
+    execFile(program, args, (error, output) => resolve(error ? null : output.trim()));
+  });
+}

@@ -1,0 +1,169 @@
+import { randomBytes, timingSafeEqual } from 'node:crypto';
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import { type WebSocket, WebSocketServer } from 'ws';
+import { createFrameReader, FRAME_MAX, toFrames } from '../../../bridge/wire.ts';
+import { answerCall } from '../answer.ts';
+import { type Answer, asset, readAsset, readMedia, refusal } from '../assets.ts';
+import type { Handlers, WindowOptions } from '../types.ts';
+
+export interface LinkOptions {
+  window: Pick<WindowOptions, 'root' | 'localeData' | 'media'>;
+  /** The page's half of the bridge. */
+  script: Buffer | string;
+  icon: Buffer | string;
+  handlers: Handlers;
+  /** Stores a file that an ordinary browser hands over and answers its path. */
+  upload: (name: string, body: Readable) => Promise<string>;
+  connected: () => void;
+  disconnected: () => void;
+  /** 0 for any free port. */
+  port: number;
+}
+
+/**
+ * Serves the page's files to anyone on this computer, and the bridge and the user's files only to whoever knows the
+ * token of this start.
+ */
+export async function openLink(options: LinkOptions) {
+  const { window, handlers } = options;
+  const token = randomBytes(32).toString('hex');
+  // An address can be copied out of the page, so media have a token that opens nothing else.
+  const mediaRoot = `/media/${randomBytes(32).toString('hex')}/`;
+
+  const server = createServer((request, response) => {
+    answer(request)
+      .catch(error => {
+        console.error('[window]', error);
+        return refusal(500);
+      })
+      .then(found => reply(request, response, found))
+      .catch(() => response.destroy()); // the page gave up before the end
+  });
+  const port = await listen(server, options.port);
+  const origin = `http://127.0.0.1:${port}`;
+  const hosts = [`127.0.0.1:${port}`, `localhost:${port}`];
+  const isOwnHost = (request: IncomingMessage) => hosts.includes(request.headers.host ?? '');
+  const isOwnPage = (request: IncomingMessage) =>
+    isOwnHost(request) && request.headers.origin === `http://${request.headers.host}`;
+
+  async function answer(request: IncomingMessage): Promise<Answer> {
+    // A foreign name that was made to point here would give a foreign page our origin.
+    if (!isOwnHost(request)) return refusal(421);
+    const path = request.url!.split('?')[0]!;
+    if (request.method === 'POST' && path.startsWith('/upload/')) {
+      if (!isOwnPage(request) || !isSame(request.headers.authorization, token)) return refusal(403);
+      return asset(
+        'path.json',
+        JSON.stringify(await options.upload(decodeURIComponent(path.slice(8)), request)),
+      );
+    }
+    if (request.method !== 'GET' && request.method !== 'HEAD') return refusal(405);
+    if (path.startsWith('/media/')) {
+      if (!isSame(path.slice(0, mediaRoot.length), mediaRoot)) return refusal(403);
+      return readMedia(window.media, path.slice(mediaRoot.length), request.headers.range);
+    }
+    if (path === '/blank') return asset('blank.html', '<!doctype html><title>Talvero</title>');
+    if (path === '/favicon.ico') return asset('icon.png', options.icon);
+    if (path === '/bridge.js')
+      return asset(
+        'bridge.js',
+        `const LOCALE_DATA=${JSON.stringify(window.localeData())};\n${options.script}`,
+      );
+    const found = await readAsset(window.root, path);
+    if (!found.headers['Content-Security-Policy']) return found;
+    return {
+      ...found,
+      body: found.body.toString().replace('<head>', '<head><script src="/bridge.js"></script>'),
+    };
+  }
+
+  const sockets = new Set<WebSocket>();
+  const bridge = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: FRAME_MAX });
+  server.on('upgrade', (request, socket, head) => {
+    const given = request.headers['sec-websocket-protocol'];
+    if (request.url !== '/bridge' || !isOwnPage(request) || !isSame(given, token))
+      return void socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n');
+    bridge.handleUpgrade(request, socket, head, accept);
+  });
+
+  function accept(socket: WebSocket) {
+    const write = (message: object) => {
+      for (const frame of toFrames(message)) socket.send(frame);
+    };
+    const call = async (message: unknown) => {
+      const found = await answerCall(handlers, message);
+      if (!found) return socket.close(1007, 'no call');
+      try {
+        write(found);
+      } catch (error) {
+        write({ id: (found as { id: number }).id, error: String(error) }); // the result is no plain data
+      }
+    };
+    const read = createFrameReader(message => void call(message));
+    sockets.add(socket);
+    socket.on('error', () => socket.terminate());
+    socket.on('close', () => {
+      sockets.delete(socket);
+      if (!sockets.size) options.disconnected();
+    });
+    socket.on('message', (data: Buffer, isBinary) => {
+      try {
+        read(isBinary ? data : data.toString());
+      } catch {
+        socket.close(1007, 'malformed');
+      }
+    });
+    write({ stream: 'host.media', payload: mediaRoot });
+    options.connected();
+  }
+
+  return {
+    port,
+    origin,
+    token,
+    get connected() {
+      return sockets.size > 0;
+    },
+    send(stream: string, payload?: unknown) {
+      if (!sockets.size) return;
+      const frames = toFrames({ stream, payload });
+      for (const socket of sockets) for (const frame of frames) socket.send(frame);
+    },
+    close() {
+      for (const socket of sockets) socket.terminate();
+      server.close();
+      server.closeAllConnections();
+    },
+  };
+}
+export type Link = Awaited<ReturnType<typeof openLink>>;
+
+function isSame(given: string | undefined, secret: string) {
+  const bytes = Buffer.from(given ?? '');
+  const known = Buffer.from(secret);
+  return bytes.length === known.length && timingSafeEqual(bytes, known);
+}
+
+async function reply(request: IncomingMessage, response: ServerResponse, { status, headers, body }: Answer) {
+  response.writeHead(status, headers);
+  if (!(body instanceof Readable)) return void response.end(request.method === 'HEAD' ? undefined : body);
+  if (request.method !== 'HEAD') return pipeline(body, response);
+  body.destroy();
+  response.end();
+}
+
+/** The wished port, or a free one where another program holds it. */
+function listen(server: Server, wished: number): Promise<number> {
+  return new Promise((resolve, reject) => {
+    server.once('error', (error: NodeJS.ErrnoException) => {
+      if (wished && error.code !== undefined) resolve(listen(server, 0));
+      else reject(error);
+    });
+    server.listen(wished, '127.0.0.1', () => {
+      server.removeAllListeners('error');
+      resolve((server.address() as { port: number }).port);
+    });
+  });
+}

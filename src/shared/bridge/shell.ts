@@ -66,18 +66,35 @@ export interface UpdateState {
   error?: string;
 }
 
-/** The own device, its settings, and what the desktop offers. */
-export const shell = {
+/** The own device, and the devices it remembers. */
+export const profile = {
   getMe: op<() => MeInfo>(),
   setName: op<(name: string) => PublicIdentity>(),
+  setBday: op<(bday: string | null) => PublicIdentity>(),
   pickAvatarPreview: op<() => { dataUrl: string } | null>(),
   confirmAvatar: op<(dataUrl: string) => PublicIdentity>(),
-  setBday: op<(bday: string | null) => PublicIdentity>(),
   getMyFingerprint: op<() => string | null>(),
   listTrustedDevices: op<() => TrustedDevice[]>(),
   forgetFingerprint: op<(deviceId: string) => true>(),
-  diagnose: op<() => DiagnosisItem[]>(),
+};
 
+export const settings = {
+  getNotifySettings: op<() => NotifySettings>(),
+  setNotifySettings: op<(patch: Partial<NotifySettings>) => NotifySettings>(),
+  getUiSettings: op<() => UiSettings>(),
+  setTheme: op<(theme: ThemeChoice) => { theme: ThemeChoice; night: boolean } | null>(),
+  setZoom: op<(percent: number) => number>(),
+  setLocale: op<(locale: string) => string>(),
+  setAutostart: op<(on: boolean) => boolean>(),
+  setQuickCapture: op<(on: boolean) => boolean>(),
+  setTitleBarTheme: op<(night: boolean) => void>(),
+  factoryReset: op<() => void>(),
+
+  onThemeNight: stream<boolean>(),
+  onQuickCapture: stream(),
+};
+
+export const updates = {
   checkUpdate: op<() => UpdateInfo | null>(),
   openUpdate: op<(url: string) => void>(),
   downloadUpdate: op<(url: string) => UpdateState>(),
@@ -87,29 +104,30 @@ export const shell = {
   getUpdateEnabled: op<() => boolean>(),
   setUpdateEnabled: op<(on: boolean) => boolean>(),
 
-  setAutostart: op<(on: boolean) => boolean>(),
-  setQuickCapture: op<(on: boolean) => boolean>(),
-  factoryReset: op<() => void>(),
-  getNotifySettings: op<() => NotifySettings>(),
-  setNotifySettings: op<(patch: Partial<NotifySettings>) => NotifySettings>(),
-  setLocale: op<(locale: string) => string>(),
-  getUiSettings: op<() => UiSettings>(),
-  setTheme: op<(theme: ThemeChoice) => { theme: ThemeChoice; night: boolean } | null>(),
-  setZoom: op<(percent: number) => number>(),
-  pickDownloadDir: op<() => string>(),
-  setTitleBarTheme: op<(night: boolean) => void>(),
-  openExternal: op<(url: string) => void>(),
+  onUpdateAvailable: stream<UpdateInfo>(),
+  onUpdateProgress: stream<UpdateState>(),
+};
+
+/** What reaches the user while the window is closed, and where a click on it leads. */
+export const notices = {
   addReminder: op<(reminder: Omit<Reminder, 'id'>) => Reminder[]>(),
   listReminders: op<() => Reminder[]>(),
   jiraIssues: op<() => Result<JiraList>>(),
 
-  onOpenChat: stream<string>(),
-  onOpenToday: stream(),
-  onOpenTasks: stream<string>(),
-  onQuickCapture: stream(),
   onReminderFired: stream<Reminder>(),
   onJiraUpdated: stream<JiraList>(),
-  onThemeNight: stream<boolean>(),
-  onUpdateAvailable: stream<UpdateInfo>(),
-  onUpdateProgress: stream<UpdateState>(),
+  onOpenChat: stream<string>(),
+  onOpenToday: stream(),
+  /** "jira:" and an issue key. */
+  onOpenTasks: stream<string>(),
+};
+
+export const shell = {
+  ...profile,
+  ...settings,
+  ...updates,
+  ...notices,
+  diagnose: op<() => DiagnosisItem[]>(),
+  pickDownloadDir: op<() => string>(),
+  openExternal: op<(url: string) => void>(),
 };

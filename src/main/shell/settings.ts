@@ -1,0 +1,64 @@
+import type { Handlers } from '../../shared/bridge/entry.ts';
+import type { settings, ThemeChoice } from '../../shared/bridge/shell.ts';
+import { isLocale } from '../../shared/texts.ts';
+import type { Platform } from '../platform/types.ts';
+import type { I18n } from './localizer.ts';
+import type { createLoginItem } from './login.ts';
+import { type MainWindow, zoomPercent } from './main-window.ts';
+import { changeNotifySettings, type Flags, notifySettings } from './notify-settings.ts';
+import type { createQuickCapture } from './quick-capture.ts';
+
+export const themeChoice = (getFlag: Flags['getFlag']): ThemeChoice => {
+  const theme = getFlag('ui.theme');
+  return theme === 'light' || theme === 'dark' ? theme : 'system';
+};
+
+/** What the settings screen reads and changes. A refused change stores nothing. */
+export function settingsOperations(deps: {
+  flags: Flags;
+  i18n: I18n;
+  theme: Platform['theme'];
+  window: Pick<MainWindow, 'setZoom' | 'applyThemeOverlay'>;
+  applyTrayTexts: () => void;
+  login: Pick<ReturnType<typeof createLoginItem>, 'set'>;
+  quickCapture: Pick<ReturnType<typeof createQuickCapture>, 'set'>;
+  downloadDir: () => string;
+  factoryReset: () => void;
+}): Handlers<typeof settings> {
+  const { flags, i18n, theme, window } = deps;
+  return {
+    getNotifySettings: () => notifySettings(flags),
+    setNotifySettings: patch => changeNotifySettings(flags, patch),
+    getUiSettings: () => ({
+      zoom: zoomPercent(flags.getFlag),
+      theme: themeChoice(flags.getFlag),
+      night: theme.dark,
+      downloadDir: deps.downloadDir(),
+    }),
+    setTheme(choice) {
+      if (choice !== 'light' && choice !== 'dark' && choice !== 'system') return null;
+      flags.setFlag('ui.theme', choice);
+      theme.setSource(choice);
+      return { theme: choice, night: theme.dark };
+    },
+    setZoom(percent) {
+      if (typeof percent !== 'number' || Number.isNaN(percent)) return zoomPercent(flags.getFlag);
+      const zoom = Math.min(Math.max(Math.round(percent / 10) * 10, 80), 150);
+      flags.setFlag('ui.zoom', String(zoom));
+      window.setZoom(zoom);
+      return zoom;
+    },
+    setLocale(locale) {
+      if (isLocale(locale)) {
+        i18n.setLocale(locale);
+        flags.setFlag('locale', locale);
+        deps.applyTrayTexts();
+      }
+      return i18n.locale;
+    },
+    setAutostart: on => deps.login.set(!!on),
+    setQuickCapture: on => deps.quickCapture.set(!!on),
+    setTitleBarTheme: night => window.applyThemeOverlay(!!night),
+    factoryReset: deps.factoryReset,
+  };
+}

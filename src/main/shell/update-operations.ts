@@ -1,0 +1,48 @@
+import type { Handlers } from '../../shared/bridge/entry.ts';
+import type { ToPage } from '../../shared/bridge/index.ts';
+import type { UpdateInfo, updates } from '../../shared/bridge/shell.ts';
+import type { createAppUpdater } from './app-updater.ts';
+import type { Updater } from './updater.ts';
+
+/** Tells the page of a new version each time it looks, until the user updates or skips it. */
+export async function runUpdateCheck(
+  updater: Pick<Updater, 'check'>,
+  toPage: Pick<ToPage, 'onUpdateAvailable'>,
+  force: boolean,
+): Promise<UpdateInfo | null> {
+  const offer = await updater.check(force);
+  if (offer) toPage.onUpdateAvailable(offer);
+  return offer;
+}
+
+export function updateOperations(deps: {
+  updater: Updater;
+  appUpdater: ReturnType<typeof createAppUpdater>;
+  openWeb: (url: unknown) => void;
+  toPage: Pick<ToPage, 'onUpdateAvailable'>;
+}): Handlers<typeof updates> {
+  const { updater, appUpdater, openWeb } = deps;
+  return {
+    checkUpdate: () => runUpdateCheck(updater, deps.toPage, true),
+    openUpdate: openWeb,
+    async downloadUpdate(url) {
+      const state = await appUpdater.download();
+      // The banner of a mandatory update can't be closed, so an update service that has nothing new is no help.
+      const missing = state.status === 'idle' && updater.evaluate()?.mandatory;
+      if (state.status === 'unsupported' || state.status === 'error' || missing) openWeb(url);
+      return state;
+    },
+    installUpdate() {
+      if (appUpdater.state().status !== 'ready') return false;
+      appUpdater.install();
+      return true;
+    },
+    getUpdateState: appUpdater.state,
+    skipUpdate: version => updater.skip(String(version)),
+    getUpdateEnabled: () => updater.isEnabled(),
+    setUpdateEnabled(on) {
+      updater.setEnabled(!!on);
+      return updater.isEnabled();
+    },
+  };
+}

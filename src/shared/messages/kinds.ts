@@ -1,47 +1,15 @@
 /**
- * Every kind of message with its payload, and the check that a received payload must pass.
+ * Every kind of message with its payload, and what of a received payload is kept.
  * What a check doesn't cover stays as the peer sent it, so it is typed `unknown` and its readers tolerate any value.
  */
+import { readTaskUpdate, sanitizeTask, type TaskBody, type TaskUpdate } from './tasks.ts';
 
-export const TASK_PRIORITIES = ['low', 'normal', 'high', 'urgent'] as const;
-export type TaskPriority = (typeof TASK_PRIORITIES)[number];
-export const TASK_STATUSES = ['open', 'doing', 'done', 'cancelled'] as const;
-export type TaskStatus = (typeof TASK_STATUSES)[number];
+export * from './tasks.ts';
+
 export const RSVP_STATUSES = ['going', 'maybe', 'no'] as const;
 export type RsvpStatus = (typeof RSVP_STATUSES)[number];
 export const CALL_STATUSES = ['ended', 'missed', 'rejected', 'busy'] as const;
 export type CallStatus = (typeof CALL_STATUSES)[number];
-
-export interface ChecklistItem {
-  id: string;
-  text: string;
-  done: boolean;
-}
-
-export interface TaskBody {
-  taskId: string;
-  title: string;
-  assignee?: string;
-  assigneeName?: string;
-  /** Milliseconds since the epoch, as every time in a message. */
-  deadline?: number;
-  description?: string;
-  priority?: TaskPriority;
-  checklist?: ChecklistItem[];
-}
-
-/** A field that is present changes the task, null clears it, an absent one leaves it. */
-export interface TaskUpdate {
-  taskId: string;
-  status: TaskStatus;
-  deadline?: number | null;
-  assignee?: string | null;
-  assigneeName?: string | null;
-  title?: string;
-  description?: string | null;
-  priority?: TaskPriority;
-  checklist?: ChecklistItem[];
-}
 
 export interface Pin {
   refId: string;
@@ -119,51 +87,90 @@ export interface StoredFile extends FileMeta {
 }
 
 type Fields = Record<string, unknown>;
-const fields = (value: unknown): Fields =>
-  typeof value === 'object' && value !== null ? (value as Fields) : {};
 const isText = (value: unknown) => typeof value === 'string';
 
 interface Kind<F extends string, P> {
-  /** The record's field that holds the payload; the check reads the same field of a received body. */
+  /** The field that holds the payload, in a record as in a body. */
   field: F;
-  accepts: (payload: unknown) => boolean;
-  /** Only carries the payload's type. */
-  payload?: P;
+  /** The payload of a received body as it is kept; null rejects the message. */
+  read: (payload: Fields) => P | null;
 }
-const kind = <F extends string, P>(field: F, accepts: (payload: Fields) => boolean): Kind<F, P> => ({
-  field,
-  accepts: payload => accepts(fields(payload)),
-});
-const file = () => kind<'file', StoredFile>('file', f => isText(f.fileId) && typeof f.size === 'number');
+const kind = <F extends string, P>(field: F, read: Kind<F, P>['read']): Kind<F, P> => ({ field, read });
+/** Keeps a payload as it was sent when it passes. */
+const asSent =
+  <P>(accepts: (payload: Fields) => boolean) =>
+  (payload: Fields) =>
+    accepts(payload) ? (payload as P) : null;
+const file = kind('file', readFile);
+
+/** Only what a sender may say of a file; where it lies and what is held of it are this device's own affair. */
+function readFile({ fileId, name, size, mime, sha256, thumb, duration }: Fields): StoredFile | null {
+  if (typeof fileId !== 'string' || typeof size !== 'number') return null;
+  return {
+    fileId: fileId.slice(0, 128),
+    name: typeof name === 'string' ? name.slice(0, 1024) : 'file',
+    size: Number.isFinite(size) && size >= 0 ? size : 0,
+    mime: typeof mime === 'string' ? mime.slice(0, 200) : 'application/octet-stream',
+    ...(typeof sha256 === 'string' && /^[0-9a-f]{64}$/i.test(sha256) && { sha256: sha256.toLowerCase() }),
+    ...(typeof thumb === 'string' && thumb.startsWith('data:image/') && { thumb }),
+    ...(typeof duration === 'number' && Number.isFinite(duration) && { duration }),
+    fstate: 'offered',
+    received: 0,
+  };
+}
 
 export const KINDS = {
-  text: { field: null, accepts: () => true },
-  file: file(),
-  image: file(),
-  voice: file(),
-  task: kind<'task', TaskBody>('task', t => isText(t.taskId) && isText(t.title)),
-  'task-update': kind<'taskUpdate', TaskUpdate>('taskUpdate', u => isText(u.taskId)),
-  pin: kind<'pin', Pin>('pin', p => isText(p.refId)),
-  poll: kind<'poll', Poll>('poll', p => isText(p.question) && Array.isArray(p.options)),
-  'poll-vote': kind<'pollVote', PollVote>('pollVote', v => isText(v.pollId) && Array.isArray(v.choice)),
-  'note-update': kind<'note', Note>('note', n => isText(n.text)),
-  'note-lock': kind<'noteLock', NoteLock>('noteLock', l => typeof l.on === 'boolean'),
-  event: kind<'event', CalendarEvent>(
+  text: { field: null },
+  file,
+  image: file,
+  voice: file,
+  task: kind('task', sanitizeTask),
+  'task-update': kind('taskUpdate', readTaskUpdate),
+  pin: kind(
+    'pin',
+    asSent<Pin>(p => isText(p.refId)),
+  ),
+  poll: kind(
+    'poll',
+    asSent<Poll>(p => isText(p.question) && Array.isArray(p.options)),
+  ),
+  'poll-vote': kind(
+    'pollVote',
+    asSent<PollVote>(v => isText(v.pollId) && Array.isArray(v.choice)),
+  ),
+  'note-update': kind(
+    'note',
+    asSent<Note>(n => isText(n.text)),
+  ),
+  'note-lock': kind(
+    'noteLock',
+    asSent<NoteLock>(l => typeof l.on === 'boolean'),
+  ),
+  event: kind(
     'event',
-    e => isText(e.eventId) && isText(e.title) && typeof e.at === 'number',
+    asSent<CalendarEvent>(e => isText(e.eventId) && isText(e.title) && typeof e.at === 'number'),
   ),
-  'event-rsvp': kind<'eventRsvp', EventRsvp>(
+  'event-rsvp': kind(
     'eventRsvp',
-    r => isText(r.eventId) && RSVP_STATUSES.includes(r.status as RsvpStatus),
+    asSent<EventRsvp>(r => isText(r.eventId) && RSVP_STATUSES.includes(r.status as RsvpStatus)),
   ),
-  reaction: kind<'reaction', Reaction>(
+  reaction: kind(
     'reaction',
-    r => isText(r.refId) && isText(r.emoji) && typeof r.on === 'boolean',
+    asSent<Reaction>(r => isText(r.refId) && isText(r.emoji) && typeof r.on === 'boolean'),
   ),
-  announce: kind<'announce', Announcement>('announce', a => isText(a.announceId) && isText(a.text)),
-  'announce-read': kind<'announceRead', AnnounceRead>('announceRead', r => isText(r.refId)),
+  announce: kind(
+    'announce',
+    asSent<Announcement>(a => isText(a.announceId) && isText(a.text)),
+  ),
+  'announce-read': kind(
+    'announceRead',
+    asSent<AnnounceRead>(r => isText(r.refId)),
+  ),
   /** Written by each side for itself, never sent. */
-  'call-log': kind<'callLog', CallLog>('callLog', () => false),
+  'call-log': kind(
+    'callLog',
+    asSent<CallLog>(() => false),
+  ),
 } as const;
 
 export type MessageKind = keyof typeof KINDS;

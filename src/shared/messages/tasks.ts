@@ -44,9 +44,10 @@ const isTextOrNull = (value: unknown) => value === null || isText(value);
 const isDeadline = (value: unknown): value is number => Number.isFinite(value) && (value as number) >= 0;
 const isPriority = (value: unknown): value is TaskPriority => TASK_PRIORITIES.includes(value as TaskPriority);
 
-/** Keeps the known fields within their limits; wrong optional ones are dropped. */
-export function sanitizeTask(received: { taskId: string; title: string } & Fields): TaskBody {
+/** Keeps the known fields within their limits and drops wrong optional ones; null without an id or a title. */
+export function sanitizeTask(received: Fields): TaskBody | null {
   const { taskId, title, assignee, assigneeName, deadline, description, priority } = received;
+  if (typeof taskId !== 'string' || typeof title !== 'string') return null;
   const task: TaskBody = { taskId: taskId.slice(0, 128), title: title.slice(0, 300) };
   if (typeof assignee === 'string') task.assignee = assignee.slice(0, 128);
   if (typeof assigneeName === 'string') task.assigneeName = assigneeName.slice(0, 200);

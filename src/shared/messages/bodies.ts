@@ -1,0 +1,92 @@
+/** A message's way from one device to another: what is written of it, and what of a received one is kept. */
+import {
+  type FileMeta,
+  isKind,
+  KINDS,
+  type MessageExtras,
+  type MessageKind,
+  type StoredMessage,
+} from './kinds.ts';
+
+export type MessageBody = { kind: MessageKind; text?: string } & Omit<MessageExtras, 'file' | 'callLog'> & {
+    file?: FileMeta;
+  };
+
+/**
+ * The record of a received message, or null when its body is unusable. Only known fields enter it, and only the
+ * payload of the message's own kind.
+ */
+export function messageFromBody(
+  id: string,
+  chatId: string,
+  from: string,
+  ts: number,
+  received: unknown,
+  senderName?: unknown,
+): StoredMessage | null {
+  const body = fields(received);
+  const kind = isKind(body.kind) && body.kind !== 'call-log' ? body.kind : 'text';
+  const rule = KINDS[kind];
+  const payload = rule.field === null ? null : rule.read(fields(body[rule.field]));
+  if (rule.field === null ? typeof body.text !== 'string' : !payload) return null;
+
+  const { replyTo, mentions, forwardedFrom, albumId } = body;
+  const quoted = fields(replyTo);
+  return {
+    id,
+    peerId: chatId,
+    out: false,
+    ts,
+    kind,
+    text: typeof body.text === 'string' ? body.text : '',
+    state: 'delivered',
+    ...(rule.field && { [rule.field]: payload }),
+    ...(typeof quoted.id === 'string' && {
+      replyTo: {
+        id: quoted.id,
+        text: typeof quoted.text === 'string' ? quoted.text : '',
+        senderName: quoted.senderName,
+      },
+    }),
+    ...(Array.isArray(mentions) && { mentions: mentions.filter(member => typeof member === 'string') }),
+    ...(typeof forwardedFrom === 'string' && { forwardedFrom }),
+    ...(typeof albumId === 'string' && { albumId }),
+    ...(from !== chatId && { from }),
+    ...(typeof senderName === 'string' && { senderName }),
+  } as StoredMessage;
+}
+
+/** What is sent of a message; a recalled one has neither text nor file left. */
+export function bodyOf(message: StoredMessage): MessageBody {
+  const { kind, text, replyTo, mentions, forwardedFrom, albumId } = message;
+  const { field } = KINDS[kind];
+  const payload = field && field !== 'callLog' && { [field]: (message as unknown as Fields)[field] };
+  const file = 'file' in message && message.file;
+  return {
+    kind,
+    text: text || undefined,
+    replyTo,
+    ...payload,
+    mentions,
+    forwardedFrom,
+    albumId,
+    ...(file && { file: fileMeta(file) }),
+  };
+}
+
+function fileMeta({ fileId, name, size, mime, sha256, duration, thumb }: FileMeta): FileMeta {
+  // Once the store has moved a thumbnail into a file, only this device can read it.
+  return {
+    fileId,
+    name,
+    size,
+    mime,
+    sha256,
+    duration,
+    thumb: thumb?.startsWith('data:') ? thumb : undefined,
+  };
+}
+
+type Fields = Record<string, unknown>;
+const fields = (value: unknown): Fields =>
+  typeof value === 'object' && value !== null ? (value as Fields) : {};

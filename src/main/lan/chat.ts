@@ -2,43 +2,12 @@ import type { EventEmitter } from 'node:events';
 import type { CallSignal, FileChange, MessageStateChange, PinChange } from '../../shared/bridge/messages.ts';
 import type { CallLog, MessageExtras, MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
 import type { GroupInfo, PeerInfo } from '../../shared/people.ts';
+import type { Store } from '../store/store.ts';
 import type { DeviceIdentity } from './identity.ts';
-
-/** What the chat channel asks of the store. */
-export interface ChatStore {
-  hasMessage(id: string): boolean;
-  getById(id: string): StoredMessage | undefined;
-  addMessage(message: StoredMessage): void;
-  /** The pin change of a message just added, if it is one. */
-  applyMessageEffects(message: StoredMessage): { pinChanged?: PinChange };
-  setState(id: string, state: StoredMessage['state'], readTs?: number): StoredMessage | undefined;
-  markReadUpTo(chatId: string, upToTs: number, readTs: number): string[];
-  deleteEmbedding(id: string): void;
-  touch(message: StoredMessage): void;
-  /** Notes in the message's delivery map that this device has it; `setState` follows. */
-  acknowledge(message: StoredMessage, deviceId: string): void;
-
-  /** The next five answer from indexes, since each runs for every peer that comes online. */
-  getPending(chatId: string): StoredMessage[];
-  getPendingGroupFor(groupId: string, memberId: string): StoredMessage[];
-  /** Own announcements that this device hasn't acknowledged. */
-  getPendingAnnouncesFor(deviceId: string): StoredMessage[];
-  /** The time of the newest received message of a chat, from this author where one is given; 0 without any. */
-  newestReceivedTs(chatId: string, from?: string): number;
-  /** Own messages of a chat that are newer than `sinceTs`, oldest first. */
-  getOwnSince(chatId: string, sinceTs: number): StoredMessage[];
-
-  getGroup(groupId: string): GroupInfo | undefined;
-  getGroups(): GroupInfo[];
-  upsertGroup(group: GroupInfo): void;
-  getPeers(): PeerInfo[];
-  getFingerprint(deviceId: string): string | undefined;
-  setFingerprint(deviceId: string, fingerprint: string): void;
-}
 
 export interface ChatDeps {
   getSelf: () => DeviceIdentity;
-  store: ChatStore;
+  store: Store;
   /** The live record of a device heard from since the start. */
   getPeer: (deviceId: string) => PeerInfo | undefined;
   tlsOpts: { key: string; cert: string };
@@ -66,8 +35,12 @@ export interface Chat extends EventEmitter<ChatEvents> {
   /** Answers the port it listens on. */
   start(): Promise<number>;
   stop(): Promise<void>;
-  /** Discovery lost the device: its connection is closed, so that the next send opens a new one. */
-  disconnect(deviceId: string): void;
+  /**
+   * To be called with every change that discovery reports. A peer that is online is caught up: with queued messages,
+   * groups, history, announcements and its picture. The connection to one that is gone is closed, since it may have
+   * lost its power, and what is sent into a dead connection is lost.
+   */
+  peerChanged(peer: PeerInfo): void;
 
   isKeyWarned(deviceId: string): boolean;
   warnKeyChanged(deviceId: string): void;
@@ -106,12 +79,6 @@ export interface Chat extends EventEmitter<ChatEvents> {
 
   sendAnnounce(title: string | undefined, text: string): Promise<StoredMessage>;
   sendAnnounceRead(announceId: string, announcerId: string): void;
-
-  /** The catch-up of a peer that came online, in this order. */
-  flushPending(peerId: string): Promise<void>;
-  syncGroupsTo(peerId: string): void;
-  requestSync(peerId: string): void;
-  flushAnnounceTo(peerId: string): void;
 }
 
 export function createChat(deps: ChatDeps): Chat {

@@ -1,5 +1,6 @@
 import { type Html, html } from './html.ts';
 import { type IconName, icon } from './icons.ts';
+import { topLevel } from './layers.ts';
 import { on } from './on.ts';
 import { render } from './render.ts';
 
@@ -42,6 +43,7 @@ export function openPopup(content: Html, at: Place, className = ''): Popup | nul
   const element = document.createElement('div');
   element.className = `menu ${className}`;
   element.tabIndex = -1;
+  element.style.zIndex = topLevel();
   render(element, content);
   document.getElementById('overlays')!.append(element);
   if (at instanceof HTMLElement) at.setAttribute('aria-expanded', 'true');

@@ -1,0 +1,115 @@
+import type { Html } from './html.ts';
+import { render } from './render.ts';
+
+/** What may lie over the window, from the lowest to the highest. */
+const LAYERS = [
+  'drawer',
+  'viewer',
+  'dialog',
+  'prompt',
+  'settings',
+  'settings-dialog',
+  'approval',
+  'incoming',
+] as const;
+export type LayerName = (typeof LAYERS)[number];
+
+export interface LayerOptions {
+  layer: LayerName;
+  id?: string;
+  /** Escape closes the layer, unless this is false. */
+  escape?: boolean;
+  /** A click beside the content closes the layer. */
+  clickOutside?: boolean;
+  /** Runs once, however the layer was closed. */
+  closed?: () => void;
+}
+
+export interface Layer {
+  /** Holds the content; listen here, it outlives redraws. */
+  element: HTMLElement;
+  close: () => void;
+}
+
+const open: { veil: HTMLElement; layer: LayerName }[] = [];
+
+/** Only the topmost layer is seen and reached; the one below comes back, as it was, when that closes. */
+function arrange() {
+  open.sort((a, b) => LAYERS.indexOf(a.layer) - LAYERS.indexOf(b.layer));
+  const top = open.at(-1);
+  for (const { veil } of open) veil.inert = veil !== top?.veil;
+  document.getElementById('app')!.inert = !!top;
+}
+
+/** For what must lie above everything that is open, such as a menu in a dialog. */
+export const topLevel = (): string => {
+  const top = open.at(-1);
+  return top ? `var(--z-${top.layer})` : '';
+};
+
+/** Lays content over the window, keeps the focus inside it and gives the focus back at the end. */
+export function openLayer(content: Html, options: LayerOptions): Layer {
+  const { layer } = options;
+  const before = document.activeElement;
+  const veil = document.createElement('div');
+  veil.className = `veil ${layer}-layer`;
+  if (options.id) veil.id = options.id;
+  veil.style.zIndex = `var(--z-${layer})`;
+  render(veil, content);
+
+  const own = { veil, layer };
+  function close() {
+    const at = open.indexOf(own);
+    if (at < 0) return;
+    open.splice(at, 1);
+    const hadFocus = document.activeElement === document.body || veil.contains(document.activeElement);
+    veil.remove();
+    arrange();
+    if (hadFocus && before instanceof HTMLElement && before.isConnected) before.focus();
+    options.closed?.();
+  }
+
+  veil.addEventListener('keydown', event => {
+    if (event.key === 'Tab') keepInside(veil, event);
+    if (event.key !== 'Escape' || event.isComposing) return;
+    event.stopPropagation();
+    if (options.escape !== false) close();
+  });
+  // The press must have begun outside too: selecting a text may end there.
+  if (options.clickOutside) veil.addEventListener('pointerdown', event => event.target === veil && close());
+
+  document.getElementById('overlays')!.append(veil);
+  open.push(own);
+  arrange();
+  if (!veil.inert) focusFirst(veil);
+  return { element: veil, close };
+}
+
+/** The field to fill in, else the main button, else the content itself. */
+function focusFirst(veil: HTMLElement) {
+  const wanted = [
+    '[autofocus]',
+    '.dialog-body :is(input:not([type="checkbox"]), textarea, select):not(:disabled)',
+    '.dialog-actions > :last-child',
+    '[tabindex="-1"]',
+  ];
+  for (const selector of wanted) {
+    const element = veil.querySelector<HTMLElement>(selector);
+    if (element) return element.focus();
+  }
+}
+
+function keepInside(veil: HTMLElement, event: KeyboardEvent) {
+  const reachable = [
+    ...veil.querySelectorAll<HTMLElement>(
+      'button, input, select, textarea, a[href], [tabindex]:not([tabindex="-1"])',
+    ),
+  ].filter(element => !element.matches(':disabled') && element.checkVisibility());
+  const [first, last] = [reachable[0], reachable.at(-1)];
+  const at = document.activeElement as HTMLElement;
+  const isBeforeFirst = at === first || !reachable.includes(at);
+  const next = event.shiftKey ? isBeforeFirst && last : at === last && first;
+  if (!next) return;
+  event.preventDefault();
+  next.focus();
+}

@@ -1,0 +1,111 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { shellParts } from '../../../test/kit/shell-parts.ts';
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { createNotifications } from './notifications.ts';
+
+const NOON = new Date(2026, 2, 5, 12, 0);
+const NIGHT = new Date(2026, 2, 5, 23, 30);
+
+function office(settings: Record<string, string> = {}, now = NOON, attended = false) {
+  const parts = shellParts({ flags: settings, now: now.getTime() });
+  const rules = createNotifications({
+    ...parts,
+    selfId: () => 'me',
+    isMuted: chatId => chatId.startsWith('muted'),
+    peerName: deviceId => `Name of ${deviceId}`,
+    groupName: chatId => (chatId.includes('group') ? 'Kế toán' : undefined),
+    attended: () => attended,
+  });
+  return { ...parts, ...rules };
+}
+const message = (fields: Partial<StoredMessage> = {}) =>
+  ({ kind: 'text', text: 'Xin chào', peerId: 'binh', ...fields }) as StoredMessage;
+const mention = { mentions: ['me'] };
+const announce = { kind: 'announce', peerId: 'muted-announce', from: 'binh' } as const;
+
+test('which messages raise a notice', () => {
+  const quiet = { 'notify.dnd': '22:00-07:00' };
+  for (const [why, fields, raised, settings, now, attended] of [
+    ['a plain message', {}, true],
+    ['a reaction, even with a mention', { kind: 'reaction', ...mention }, false],
+    ['notices off', {}, false, { 'notify.enabled': '0' }],
+    ['a mention with notices off', mention, true, { 'notify.enabled': '0' }],
+    ['a muted chat', { peerId: 'muted' }, false],
+    ['a mention in a muted chat', { peerId: 'muted', ...mention }, true],
+    ['an announcement in a muted bulletin', announce, true],
+    ['an announcement with notices off', announce, false, { 'notify.enabled': '0' }],
+    ['an announcement in quiet hours', announce, false, quiet, NIGHT],
+    ['quiet hours', {}, false, quiet, NIGHT],
+    ['a mention in quiet hours', mention, true, quiet, NIGHT],
+    ['a mention in the focused window', mention, false, {}, NOON, true],
+  ] as [string, Partial<StoredMessage>, boolean, Record<string, string>?, Date?, boolean?][]) {
+    const { notify, shown } = office(settings, now, attended);
+    notify(message(fields));
+    assert.equal(shown.length, raised ? 1 : 0, why);
+  }
+});
+
+test('what a notice says, and where a click leads', async () => {
+  const { notify, shown, flags, events, flashes } = office();
+  notify(message());
+  notify(
+    message({ peerId: 'group-1', senderName: 'An', kind: 'poll', poll: { question: 'Ăn gì?', options: [] } }),
+  );
+  notify(message({ peerId: 'group-1', ...mention }));
+  notify(message(announce));
+  notify(message({ ...announce, from: undefined }));
+  flags.setFlag('notify.hideContent', '1');
+  flags.setFlag('notify.sound', '0');
+  notify(message({ kind: 'file', file: { name: 'Lương.xlsx' } as never }));
+  assert.deepEqual(
+    shown.map(({ title, body, silent }) => [title, body, silent]),
+    [
+      ['Name of binh', 'Xin chào', false],
+      ['An — Kế toán', '📊 Poll: Ăn gì?', false],
+      ['@ Someone — Kế toán', 'Xin chào', false],
+      ['📢 Bulletin — Name of binh', 'Xin chào', false],
+      ['📢 Bulletin — Device on the network', 'Xin chào', false],
+      ['Name of binh', '🔒 New message', true],
+    ],
+  );
+  assert.equal(flashes(), 6);
+  await shown[1]?.click?.();
+  assert.deepEqual(events, [['raised'], ['onOpenChat', 'group-1']]);
+});
+
+test('a missed call is announced unless the user wants quiet or sits in front of it', () => {
+  for (const [caller, settings, now, attended, raised] of [
+    ['binh', {}, NOON, false, 1],
+    ['muted', {}, NOON, false, 0],
+    ['binh', { 'notify.enabled': '0' }, NOON, false, 0],
+    ['binh', { 'notify.dnd': '22:00-07:00' }, NIGHT, false, 0],
+    ['binh', {}, NOON, true, 0],
+  ] as [string, Record<string, string>, Date, boolean, number][]) {
+    const { notifyMissedCall, shown } = office(settings, now, attended);
+    notifyMissedCall(caller);
+    assert.equal(shown.length, raised, JSON.stringify([caller, settings, attended]));
+  }
+});
+
+test('each birthday is greeted once a year, whatever the settings say', () => {
+  const { checkBirthday, shown, clock } = office({ 'notify.enabled': '0' });
+  const greet = (bday: string) => checkBirthday({ deviceId: 'binh', name: 'Bình', bday });
+  for (const other of ['6-3', '5-4-1990', '5/3', '', '05-03-90']) greet(other);
+  assert.equal(shown.length, 0);
+  greet('05-03');
+  greet('5-3-1990');
+  assert.equal(shown.length, 1);
+  clock.now = new Date(2027, 2, 5, 8).getTime();
+  greet('5-3');
+  assert.equal(shown.length, 2);
+});
+
+test('a changed key warns without leading anywhere', () => {
+  const { notifyKeyChanged, notifyKicked, shown } = office({ 'notify.enabled': '0' });
+  notifyKeyChanged('binh');
+  notifyKicked('group-1', 'Kế toán');
+  assert.match(shown[0]!.body, /^Device "Name of binh" CHANGED/);
+  assert.equal(shown[0]!.click, undefined);
+  assert.match(shown[1]!.body, /"Kế toán"\.$/);
+});

@@ -1,0 +1,63 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { shellParts } from '../../../test/kit/shell-parts.ts';
+import type { Reminder } from '../../shared/bridge/shell.ts';
+import { createReminders } from './reminders.ts';
+
+const NOW = new Date(2026, 2, 5, 9).getTime();
+const DAY_MS = 86_400_000;
+
+function reminders(t: TestContext, stored: Reminder[] = []) {
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: NOW });
+  const parts = shellParts({ flags: { 'notify.enabled': '0', 'notify.dnd': '00:00-23:59' } });
+  let list = stored;
+  const component = createReminders({
+    ...parts,
+    now: Date.now,
+    store: {
+      getReminders: () => list.toSorted((a, b) => a.at - b.at),
+      addReminder: reminder => void list.push(reminder),
+      removeReminder: id => {
+        list = list.filter(reminder => reminder.id !== id);
+      },
+    },
+  });
+  return { ...parts, ...component, bodies: () => parts.shown.map(({ body }) => body) };
+}
+const reminder = (text: string, at: number): Reminder => ({ id: text, text, at });
+
+test('reminders missed while the program was closed fire at once, earliest first, whatever the settings', t => {
+  const missed = [reminder('b', NOW - 1), reminder('c', NOW), reminder('a', NOW - DAY_MS)];
+  const { arm, add, bodies } = reminders(t, missed);
+  arm();
+  for (const _ of missed) t.mock.timers.tick(1);
+  assert.deepEqual(bodies(), ['a', 'b', 'c']);
+  assert.deepEqual(add(null), []);
+});
+
+test('a far reminder fires at its time, and an earlier one added later comes first', t => {
+  const { add, bodies } = reminders(t);
+  add({ at: NOW + 40 * DAY_MS, text: 'far' });
+  add({ at: NOW + DAY_MS, text: 'near' });
+  t.mock.timers.tick(DAY_MS);
+  assert.deepEqual(bodies(), ['near']);
+  for (let day = 1; day < 39; day++) t.mock.timers.tick(DAY_MS);
+  assert.deepEqual(bodies(), ['near']);
+  t.mock.timers.tick(DAY_MS);
+  assert.deepEqual(bodies(), ['near', 'far']);
+});
+
+test('a reminder opens its chat, and one without a real time or text is refused', async t => {
+  const { add, shown, events } = reminders(t);
+  for (const draft of [
+    { at: Number.NaN, text: 'x' },
+    { at: '9', text: 'x' },
+    { at: 1, text: 5 },
+  ])
+    assert.deepEqual(add(draft), []);
+  const [kept] = add({ at: NOW + 1, text: 'Họp', chatId: 'binh', msgId: 'm1', extra: true });
+  assert.deepEqual(kept, { id: kept!.id, at: NOW + 1, text: 'Họp', chatId: 'binh', msgId: 'm1' });
+  t.mock.timers.tick(1);
+  await shown[0]?.click?.();
+  assert.deepEqual(events, [['onReminderFired', kept], ['raised'], ['onOpenChat', 'binh']]);
+});

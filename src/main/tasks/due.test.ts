@@ -1,0 +1,96 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { shellParts } from '../../../test/kit/shell-parts.ts';
+import type { JiraIssue } from '../../shared/jira.ts';
+import type { TaskView } from '../../shared/messages/views.ts';
+import { collectDue } from './due.ts';
+import { checkDueTasks } from './due-check.ts';
+
+const NOW = new Date(2026, 2, 5, 9).getTime();
+const MINUTE_MS = 60_000;
+const DAY_MS = 86_400_000;
+const task = (fields: Partial<TaskView> = {}) =>
+  ({
+    taskId: 't1',
+    chatId: 'binh',
+    title: 'Nộp báo cáo',
+    assignee: 'me',
+    status: 'open',
+    ...fields,
+  }) as TaskView;
+const issue = (fields: Partial<JiraIssue> = {}): JiraIssue => ({
+  key: 'KT-7',
+  summary: 'Sửa hoá đơn',
+  statusCat: 'indeterminate',
+  due: NOW,
+  ...fields,
+});
+
+test('which work is due, and in which phase', () => {
+  for (const [why, fields, phase, quiet] of [
+    ['in 30 minutes', { deadline: NOW + 30 * MINUTE_MS }, 'soon', false],
+    ['a moment later', { deadline: NOW + 30 * MINUTE_MS + 1 }],
+    ['now', { deadline: NOW, status: 'doing' }, 'over', false],
+    ['24 hours ago', { deadline: NOW - DAY_MS }, 'over', false],
+    ['longer ago', { deadline: NOW - DAY_MS - 1 }, 'over', true],
+    ['no deadline', {}],
+    ['done', { deadline: NOW, status: 'done' }],
+    ['of somebody else', { deadline: NOW, assignee: 'binh' }],
+  ] as [string, Partial<TaskView>, string?, boolean?][]) {
+    const found = collectDue([task(fields)], [], 'me', NOW, () => undefined);
+    assert.deepEqual(
+      found.map(item => [item.phase, item.quiet]),
+      phase ? [[phase, quiet]] : [],
+      why,
+    );
+  }
+  const issues = [issue(), issue({ statusCat: 'done' }), issue({ due: undefined })];
+  assert.deepEqual(
+    collectDue([], issues, 'me', NOW, () => undefined).map(item => [item.flag, item.title, item.jiraKey]),
+    [['taskdue.over.jira:KT-7', 'KT-7 · Sửa hoá đơn', 'KT-7']],
+  );
+});
+
+test('a deadline is announced as soon and as overdue, and again when it moves', async () => {
+  const parts = shellParts({ now: NOW });
+  let deadline = NOW + 20 * MINUTE_MS;
+  const check = (now: number) => {
+    parts.clock.now = now;
+    checkDueTasks({ ...parts, tasks: () => [task({ deadline })], jiraIssues: () => [], selfId: () => 'me' });
+  };
+  check(NOW);
+  check(NOW + MINUTE_MS);
+  check(deadline);
+  check(deadline + MINUTE_MS);
+  deadline += 60 * MINUTE_MS;
+  check(deadline - 40 * MINUTE_MS);
+  check(deadline - 30 * MINUTE_MS);
+  assert.deepEqual(
+    parts.shown.map(({ title }) => title),
+    ['⏳ Due soon', '⚠️ Task overdue', '⏳ Due soon'],
+  );
+  await parts.shown[0]?.click?.();
+  assert.deepEqual(parts.events.at(-1), ['onOpenChat', 'binh']);
+});
+
+test('quiet hours postpone, old work is only marked, hidden content stays hidden', async () => {
+  const parts = shellParts({ now: NOW, flags: { 'notify.dnd': '08:00-10:00', 'notify.hideContent': '1' } });
+  const check = () =>
+    checkDueTasks({
+      ...parts,
+      tasks: () => [task({ deadline: NOW - 2 * DAY_MS })],
+      jiraIssues: () => [issue()],
+      selfId: () => 'me',
+    });
+  check();
+  assert.equal(parts.settings.size, 2);
+  parts.clock.now += 60 * MINUTE_MS;
+  check();
+  assert.equal(parts.flags.getFlag('taskdue.over.t1'), String(NOW - 2 * DAY_MS));
+  assert.deepEqual(
+    parts.shown.map(({ body }) => body),
+    ['🔒 New message'],
+  );
+  await parts.shown[0]?.click?.();
+  assert.deepEqual(parts.events.at(-1), ['onOpenTasks', 'jira:KT-7']);
+});

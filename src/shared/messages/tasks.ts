@@ -93,3 +93,28 @@ export function readTaskUpdate(received: Fields): TaskUpdate | null {
   if (Array.isArray(received.checklist)) update.checklist = sanitizeChecklist(received.checklist);
   return update;
 }
+
+export interface TaskState extends TaskBody {
+  status: TaskStatus;
+}
+
+/** The task as it stands after its updates: the newest value of each field counts, at equal times the later one. */
+export function taskAfter(
+  task: TaskBody,
+  updates: readonly { ts: number; taskUpdate: TaskUpdate }[],
+): TaskState {
+  const now: TaskState = { ...task, status: 'open' };
+  for (const { taskUpdate: change } of [...updates].sort((a, b) => a.ts - b.ts)) {
+    if (change.status) now.status = change.status;
+    if (change.title) now.title = change.title;
+    if (change.priority) now.priority = change.priority;
+    if (change.deadline !== undefined) now.deadline = change.deadline ?? undefined;
+    if (change.description !== undefined) now.description = change.description || undefined;
+    if (change.assignee !== undefined) {
+      now.assignee = change.assignee || undefined;
+      now.assigneeName = change.assigneeName || undefined;
+    }
+    if (change.checklist) now.checklist = change.checklist.length ? change.checklist : undefined;
+  }
+  return now;
+}

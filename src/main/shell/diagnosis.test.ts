@@ -1,0 +1,57 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { shellParts } from '../../../test/kit/shell-parts.ts';
+import { diagnose, type Run } from './diagnosis.ts';
+
+const network = {
+  t: shellParts().t,
+  localIPs: ['192.168.1.10'],
+  chatPort: 45455,
+  filePort: 45456,
+  devices: { online: 2, total: 5 },
+};
+const answers =
+  (outputs: Record<string, string | null>): Run =>
+  async file =>
+    outputs[file] ?? null;
+
+test('the rows say what the system answered', async () => {
+  for (const [why, system, outputs, firewall, gateway, label] of [
+    [
+      'all well',
+      'win32',
+      { netsh: 'Rule Name: Talvero', powershell: '10.0.0.1\r\n', ping: 'TTL=64' },
+      true,
+      true,
+    ],
+    ['no rule', 'win32', { netsh: '', powershell: '10.0.0.1', ping: 'timed out' }, null, false],
+    [
+      'a Vietnamese system',
+      'win32',
+      { netsh: 'Không có quy tắc nào khớp với Talvero' },
+      null,
+      null,
+      'Gateway',
+    ],
+    ['an IPv6 gateway', 'win32', { powershell: 'fe80::1', ping: 'TTL=64' }, null, null, 'Gateway'],
+    ['no commands', 'win32', {}, null, null, 'Gateway'],
+    ['Linux', 'linux', { ip: 'default via 10.0.0.1 dev eth0 proto dhcp', ping: 'ttl=64' }, null, true],
+    ['Linux without ping', 'linux', { ip: 'default via 10.0.0.1 dev eth0' }, null, null],
+  ] as [string, NodeJS.Platform, Record<string, string>, boolean | null, boolean | null, string?][]) {
+    const rows = await diagnose({ ...network, system, run: answers(outputs) });
+    assert.deepEqual(
+      rows.map(row => row.ok),
+      [true, true, true, true, firewall, gateway, null],
+      why,
+    );
+    assert.equal(rows[5]!.label, label ?? 'Ping gateway (10.0.0.1)', why);
+  }
+});
+
+test('a machine without a network, asked by its real commands, still gets seven rows', async () => {
+  const rows = await diagnose({ ...network, localIPs: [], devices: { online: 0, total: 0 } });
+  assert.equal(rows.length, 7);
+  assert.equal(rows[0]!.ok, false);
+  assert.equal(rows[3]!.ok, null);
+  assert.ok(rows.every(row => row.label && row.detail && !/[{}]|^diag\./.test(row.label + row.detail)));
+});

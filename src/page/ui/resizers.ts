@@ -1,0 +1,136 @@
+/** The handles that set the widths of the columns, remembered on this computer. */
+
+export interface Column {
+  /** The element id of the handle. */
+  handle: string;
+  /** The style variable that holds the column's width. */
+  variable: string;
+  /** The key under which the width is remembered. */
+  storage: string;
+  usual: number;
+  min: number;
+  /** The widest: pixels, and a share of the window. */
+  max: number;
+  share: number;
+  /** Where the column lies: the one on the right grows to the left. */
+  side: 'left' | 'right';
+  /** The Home key resets it, as a double click does. */
+  home: boolean;
+}
+
+const COLUMNS: Column[] = [
+  {
+    handle: 'filesResizer',
+    variable: '--files-column',
+    storage: 'talvero-fm-w',
+    usual: 340,
+    min: 280,
+    max: 720,
+    share: 0.6,
+    side: 'left',
+    home: false,
+  },
+  {
+    handle: 'notesResizer',
+    variable: '--notes-column',
+    storage: 'talvero-notes-list-w',
+    usual: 340,
+    min: 260,
+    max: 520,
+    share: 0.48,
+    side: 'left',
+    home: true,
+  },
+  {
+    handle: 'panelResizer',
+    variable: '--right-panel',
+    storage: 'talvero-notes-info-w',
+    usual: 330,
+    min: 280,
+    max: 520,
+    share: 0.48,
+    side: 'right',
+    home: true,
+  },
+];
+
+const STEP = 24;
+
+/** Kept between its limits; in a window too narrow for both, the least width wins. */
+export const clampWidth = (
+  width: number,
+  column: Pick<Column, 'min' | 'max' | 'share'>,
+  windowWidth: number,
+): number =>
+  Math.max(column.min, Math.min(Math.round(width), column.max, Math.floor(windowWidth * column.share)));
+
+export function setUpResizers() {
+  for (const column of COLUMNS) setUp(column);
+}
+
+function setUp(column: Column) {
+  const handle = document.getElementById(column.handle)!;
+  let wanted = stored(column);
+  let width = wanted;
+
+  function show() {
+    width = clampWidth(wanted, column, innerWidth);
+    document.documentElement.style.setProperty(column.variable, `${width}px`);
+    handle.ariaValueNow = String(width);
+  }
+  function set(next: number) {
+    wanted = clampWidth(next, column, innerWidth);
+    show();
+  }
+  function settle(next: number) {
+    set(next);
+    store(column, width);
+  }
+
+  handle.addEventListener('pointerdown', event => {
+    if (event.button !== 0) return;
+    const start = { x: event.clientX, width };
+    const grows = column.side === 'left' ? 1 : -1;
+    const move = (now: PointerEvent) => set(start.width + grows * (now.clientX - start.x));
+    const end = () => {
+      handle.removeEventListener('pointermove', move);
+      document.documentElement.classList.remove('resizing');
+      handle.classList.remove('dragging');
+      store(column, width);
+    };
+    handle.setPointerCapture(event.pointerId);
+    handle.classList.add('dragging');
+    document.documentElement.classList.add('resizing');
+    handle.addEventListener('pointermove', move);
+    handle.addEventListener('lostpointercapture', end, { once: true });
+  });
+  handle.addEventListener('dblclick', () => settle(column.usual));
+  handle.addEventListener('keydown', event => {
+    const wider = column.side === 'left' ? 'ArrowRight' : 'ArrowLeft';
+    const narrower = column.side === 'left' ? 'ArrowLeft' : 'ArrowRight';
+    if (event.key === wider) settle(width + STEP);
+    else if (event.key === narrower) settle(width - STEP);
+    else if (event.key === 'Home' && column.home) settle(column.usual);
+    else return;
+    event.preventDefault();
+  });
+  // A small window narrows the column only for as long as it is small.
+  addEventListener('resize', show);
+  show();
+}
+
+function stored(column: Column): number {
+  try {
+    return Number(localStorage.getItem(column.storage)) || column.usual;
+  } catch {
+    return column.usual; // storage is switched off
+  }
+}
+
+function store(column: Column, width: number) {
+  try {
+    localStorage.setItem(column.storage, String(width));
+  } catch {
+    // The width holds until the page is closed.
+  }
+}

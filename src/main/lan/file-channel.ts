@@ -1,4 +1,6 @@
-import { open } from 'node:fs/promises';
+import type { Hash } from 'node:crypto';
+import type { WriteStream } from 'node:fs';
+import { type FileHandle, open } from 'node:fs/promises';
 import type { AddressInfo, Socket } from 'node:net';
 import { pipeline } from 'node:stream';
 import { connect, createServer, type Server, type TLSSocket } from 'node:tls';
@@ -10,6 +12,8 @@ const HEADER_TIMEOUT_MS = 5_000;
 const CONNECT_TIMEOUT_MS = 6_000;
 const IDLE_TIMEOUT_MS = 30_000;
 const PROGRESS_EVERY_MS = 200;
+/** Bytes read or written at once: larger blocks leave the event loop more time for TLS. */
+const BLOCK = 1_048_576;
 
 /** The share server's half of this channel: it answers every request that carries an `op`. */
 export interface OpHook {
@@ -33,6 +37,8 @@ export interface Download {
   resumeFrom?: number;
   /** The sender's remembered fingerprint; without one any certificate passes. */
   expectFp?: string;
+  /** Takes in every byte that arrives, so that the file needn't be read again to check it. */
+  hash?: Hash;
   onProgress?: (received: number) => void;
 }
 
@@ -68,18 +74,180 @@ export class FileTransfer {
     this.#hook = hook;
   }
 
+  /** Answers the port it listens on: another one when a second instance holds the usual one. */
   async start(): Promise<number> {
-    throw new Error('being built');
+    const server = createServer(
+      {
+        ...this.#tlsOpts,
+        // Devices prove themselves by their fingerprint, not by an authority.
+        requestCert: true,
+        rejectUnauthorized: false,
+        handshakeTimeout: HANDSHAKE_TIMEOUT_MS,
+      },
+      connection => this.#readRequest(connection),
+    );
+    server.on('connection', raw => {
+      if (this.#hook && !this.#hook.admit(raw)) raw.destroy();
+    });
+    server.on('tlsClientError', () => {}); // Node has closed the connection.
+    await listen(server, FILE_PORT).catch(error => {
+      if (error.code !== 'EADDRINUSE') throw error;
+      return listen(server, 0);
+    });
+    this.#server = server;
+    this.port = (server.address() as AddressInfo).port;
+    console.log(`[file] lắng nghe TCP :${this.port}`);
+    return this.port;
   }
 
-  stop(): void {}
+  stop(): void {
+    this.#server?.close();
+    this.#server = null;
+  }
+
+  #readRequest(connection: TLSSocket): void {
+    connection.on('error', () => {}); // A broken connection closes, and the other side asks again.
+    const deadline = setTimeout(
+      () => connection.destroy(),
+      this.#hook?.headerMs(connection) ?? HEADER_TIMEOUT_MS,
+    );
+    connection.once('close', () => clearTimeout(deadline));
+
+    let held = Buffer.alloc(0);
+    const read = (chunk: Buffer) => {
+      held = Buffer.concat([held, chunk]);
+      if (held.length < 4) return;
+      const length = held.readUInt32BE();
+      if (length > SHARE_REQ_MAX) return void connection.destroy();
+      if (held.length < 4 + length) return;
+      connection.off('data', read).pause();
+      clearTimeout(deadline);
+      const request = parseRequest(held.subarray(4, 4 + length));
+      if (!request) connection.destroy();
+      else if (!('op' in request)) {
+        this.#hook?.preAuthDone(connection);
+        void this.#serve(connection, request);
+      } else if (this.#hook) this.#hook.handle(connection, request);
+      else connection.destroy();
+    };
+    connection.on('data', read);
+  }
+
+  async #serve(connection: TLSSocket, request: Record<string, unknown>): Promise<void> {
+    // The random id from the chat message is the only credential.
+    const offer = typeof request.fileId === 'string' && this.#offers.get(request.fileId);
+    const file = offer && (await open(offer.path).catch(() => null));
+    if (!file || connection.destroyed) {
+      connection.destroy();
+      return void (await (file || undefined)?.close());
+    }
+    const { size } = offer;
+    const asked = Number.isFinite(request.resumeFrom) ? Math.floor(request.resumeFrom as number) : 0;
+    const start = Math.min(Math.max(asked, 0), size);
+    if (start === size) {
+      connection.end();
+      return void (await file.close());
+    }
+    connection.setTimeout(IDLE_TIMEOUT_MS, () => connection.destroy());
+    connection.resume(); // Nothing more is expected, but only a socket that reads notices the other end's close.
+    pipeline(file.createReadStream({ start, end: size - 1, highWaterMark: BLOCK }), connection, () => {
+      // Both ends are closed by now; the receiver notices what is missing.
+    });
+  }
 
   /** Fetches one file and answers the bytes then held. Rejects with a `DownloadError`; what came stays on disk. */
-  async download(_options: Download): Promise<number> {
-    throw new Error('being built');
+  download(options: Download): Promise<number> {
+    const { totalSize, resumeFrom = 0, expectFp, hash, onProgress } = options;
+    return new Promise((resolve, reject) => {
+      let received = resumeFrom;
+      let reportedAt = 0;
+      let target: WriteStream | null = null;
+      let settled = false;
+
+      /** The first outcome counts, and only after the file is closed, so that it can be hashed or resumed at once. */
+      const settle = (failure?: string) => {
+        if (settled) return;
+        settled = true;
+        if (failure) socket.destroy();
+        const finish = (diskError?: Error | null) => {
+          const message = failure ?? diskError?.message;
+          if (message) return reject(new DownloadError(message, received));
+          onProgress?.(received);
+          resolve(received);
+        };
+        if (!target || target.closed) return finish();
+        target.once('close', () => finish(target?.errored)).end();
+      };
+
+      const socket = connect({
+        ...this.#tlsOpts,
+        host: options.ip,
+        port: options.port,
+        rejectUnauthorized: false,
+      });
+      socket.setTimeout(CONNECT_TIMEOUT_MS, () => settle('timeout'));
+      socket.on('error', error => settle(error.message));
+      socket.on('close', () => settle('incomplete'));
+      socket.on('end', () => settle(target && received >= totalSize ? undefined : 'incomplete'));
+      socket.on('data', (chunk: Buffer) => {
+        if (settled) return;
+        if (!target) return settle('protocol');
+        if (received + chunk.length > totalSize) return settle('overflow');
+        received += chunk.length;
+        hash?.update(chunk);
+        if (!target.write(chunk)) {
+          socket.pause();
+          target.once('drain', () => socket.resume());
+        }
+        if (Date.now() - reportedAt <= PROGRESS_EVERY_MS) return;
+        reportedAt = Date.now();
+        onProgress?.(received);
+      });
+      socket.once('secureConnect', async () => {
+        // Checked before anything is asked or written, so a partial file stays as it was.
+        if (expectFp && fpOf(socket) !== expectFp) return settle('key-changed');
+        socket.setTimeout(IDLE_TIMEOUT_MS);
+        try {
+          const file = await openTarget(options.savePath, resumeFrom);
+          target = file.createWriteStream({ start: resumeFrom, highWaterMark: BLOCK });
+        } catch (error) {
+          return settle((error as Error).message);
+        }
+        target.on('error', error => settle(error.message));
+        if (settled) return void target.destroy();
+        socket.write(encodeRequest({ fileId: options.fileId, resumeFrom }));
+      });
+    });
   }
 }
-void [open, pipeline, connect, createServer, FILE_PORT, SHARE_REQ_MAX, fpOf];
-void [HANDSHAKE_TIMEOUT_MS, HEADER_TIMEOUT_MS, CONNECT_TIMEOUT_MS, IDLE_TIMEOUT_MS, PROGRESS_EVERY_MS];
 
-export type { AddressInfo };
+const listen = (server: Server, port: number) =>
+  new Promise<void>((resolve, reject) => {
+    server.once('error', reject);
+    server.listen(port, () => {
+      server.off('error', reject);
+      resolve();
+    });
+  });
+
+const encodeRequest = (request: object): Buffer => {
+  const body = Buffer.from(JSON.stringify(request));
+  const length = Buffer.alloc(4);
+  length.writeUInt32BE(body.length);
+  return Buffer.concat([length, body]);
+};
+
+function parseRequest(body: Buffer): Record<string, unknown> | null {
+  try {
+    const request = JSON.parse(body.toString());
+    return typeof request === 'object' && !Array.isArray(request) ? request : null;
+  } catch {
+    return null;
+  }
+}
+
+async function openTarget(path: string, keep: number): Promise<FileHandle> {
+  const file = await open(path, keep ? 'r+' : 'w');
+  if (keep) await file.truncate(keep);
+  return file;
+}

@@ -1,0 +1,109 @@
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import type { TestContext } from 'node:test';
+
+/** As root plain namespaces do; other users get some inside one of their own. */
+const isRoot = process.getuid?.() === 0;
+const OWN_USER = isRoot ? [] : ['-U', '--preserve-credentials'];
+
+/** Why tests can't have a network of their own here, for their `skip` option. CI must have one. */
+export const withoutNetwork: string | false = (() => {
+  if (process.platform !== 'linux') return 'needs the network namespaces of Linux';
+  try {
+    execFileSync('unshare', [...(isRoot ? [] : ['-r']), '-n', 'ip', 'link'], { stdio: 'ignore' });
+    return false;
+  } catch {
+    return !process.env.CI && 'this user may not make network namespaces';
+  }
+})();
+
+/** One machine of the network: it has its own address, and programs run on it. */
+export interface Computer {
+  readonly address: string;
+  /** The command line that runs a program on this computer. */
+  command(program: string, ...args: string[]): [program: string, args: string[]];
+  pullCable(): void;
+  plugCable(): void;
+  /** Like a new lease of the router. */
+  changeAddress(address: string): void;
+}
+
+/**
+ * An office network of its own, which nothing outside can see: a switch, and computers at 10.77.0.1 and up. The
+ * machine's processes end with the test's process, and the network with them.
+ */
+export async function openNetwork(t: TestContext) {
+  const machines: ChildProcess[] = [];
+  t.after(async () => {
+    for (const machine of machines) {
+      machine.kill('SIGKILL');
+      if (machine.exitCode === null && machine.signalCode === null) await once(machine, 'exit');
+    }
+  });
+  const within = (machine: ChildProcess): string[] => [
+    'nsenter',
+    '-t',
+    String(machine.pid),
+    ...OWN_USER,
+    '-n',
+  ];
+  const run = ([program, ...args]: string[]) =>
+    execFileSync(program!, args, { stdio: ['ignore', 'ignore', 'inherit'] });
+
+  async function start(): Promise<ChildProcess> {
+    const first = machines[0];
+    const inside = first && !isRoot ? ['nsenter', '-t', String(first.pid), ...OWN_USER] : [];
+    const command = [
+      ...inside,
+      'unshare',
+      ...(first || isRoot ? [] : ['-r']),
+      '-n',
+      'sh',
+      '-c',
+      'echo; exec cat',
+    ];
+    // It waits for input that never comes, and so for the end of this process.
+    const machine = spawn(command[0]!, command.slice(1), { stdio: ['pipe', 'pipe', 'inherit'] });
+    await once(machine.stdout!, 'data');
+    machines.push(machine);
+    run([...within(machine), 'ip', 'link', 'set', 'lo', 'up']);
+    return machine;
+  }
+
+  const hub = await start();
+  const onHub = (...args: string[]) => run([...within(hub), 'ip', ...args]);
+  onHub('link', 'add', 'switch', 'type', 'bridge');
+  onHub('link', 'set', 'switch', 'up');
+
+  return {
+    async addComputer(): Promise<Computer> {
+      const machine = await start();
+      const port = `port${machines.length}`;
+      const ip = (...args: string[]) => run([...within(machine), 'ip', ...args]);
+      let address = '';
+      onHub('link', 'add', port, 'type', 'veth', 'peer', 'name', 'eth0', 'netns', String(machine.pid));
+      onHub('link', 'set', port, 'master', 'switch', 'up');
+      const computer: Computer = {
+        get address() {
+          return address;
+        },
+        command(program, ...args) {
+          const [first, ...rest] = [...within(machine), program, ...args];
+          return [first!, rest];
+        },
+        pullCable: () => onHub('link', 'set', port, 'down'),
+        plugCable: () => onHub('link', 'set', port, 'up'),
+        changeAddress(next) {
+          if (address) ip('address', 'del', `${address}/24`, 'dev', 'eth0');
+          address = next;
+          ip('address', 'add', `${address}/24`, 'broadcast', '+', 'dev', 'eth0');
+          ip('link', 'set', 'eth0', 'up');
+          ip('route', 'replace', 'default', 'dev', 'eth0'); // broadcasts need one
+        },
+      };
+      computer.changeAddress(`10.77.0.${machines.length - 1}`);
+      return computer;
+    },
+  };
+}
+export type Network = Awaited<ReturnType<typeof openNetwork>>;

@@ -1,0 +1,130 @@
+import assert from 'node:assert/strict';
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { TestContext } from 'node:test';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { findBrowser } from '../../src/main/platform/browser/chrome.ts';
+import { type Computer, openNetwork, withoutNetwork } from './network.ts';
+
+/** Why there are no page tests here, for their `skip` option. CI must have a browser. */
+export const withoutBrowser: string | false =
+  !findBrowser() && !process.env.CI && 'no Chromium, Chrome or Edge is installed';
+
+export interface DeskOptions {
+  /** The display name; without one it is that of the system's user. */
+  name?: string;
+  /** A computer of a test's network; else the desk stands in a network of its own. */
+  computer?: Computer;
+  /** The system's language, such as "en_US". */
+  language?: string;
+  args?: string[];
+}
+
+/** A colleague's desk: a real back end with its own data, and its page in a browser. */
+export interface Desk {
+  page: Page;
+  /** The home folder; settings, documents and downloads lie in it. */
+  home: string;
+  /** What the back end has printed so far. */
+  log(): string;
+  /** Quits in order. */
+  quit(): Promise<void>;
+  /** Ends the back end as a power cut does. */
+  kill(): Promise<void>;
+  /** Starts the back end again with the same data, and loads its page. */
+  start(): Promise<void>;
+}
+
+/**
+ * Sits a colleague down. Whatever the page reports as an error fails the test, and so does a back end that doesn't
+ * end in order. Everything is stopped and deleted with the test.
+ */
+export async function openDesk(t: TestContext, options: DeskOptions = {}): Promise<Desk> {
+  // Other tests run at the same time; in one network all their back ends would find each other.
+  const computer = options.computer ?? (withoutNetwork ? null : await (await openNetwork(t)).addComputer());
+  const command = computer?.command ?? ((program, ...args) => [program, args]);
+  const home = mkdtempSync(join(tmpdir(), 'desk-'));
+  const errors: string[] = [];
+  let backEnd: ChildProcess | undefined;
+  let browser: Browser | undefined;
+  let printed = '';
+
+  async function start() {
+    const [program, args] = command(
+      process.execPath,
+      join(process.env.TALVERO_BUILD!, 'main/index.js'),
+      ...(options.args ?? []),
+    );
+    const env = environment(home, options.language ?? 'vi_VN');
+    const started = spawn(program, args, { env, stdio: ['ignore', 'pipe', 'pipe'] });
+    backEnd = started;
+    const since = printed.length;
+    const address = new Promise<string>((resolve, reject) => {
+      const read = (data: Buffer) => {
+        printed += data;
+        const found = /http:\/\/\S+#token=\w+/.exec(printed.slice(since));
+        if (found) resolve(found[0]);
+      };
+      started.stdout.on('data', read);
+      started.stderr.on('data', read);
+      started.once('exit', code => reject(new Error(`the back end ended with ${code}:\n${printed}`)));
+    });
+    const url = await address;
+    await desk.page.goto('about:blank'); // another token alone would not load the page again
+    await desk.page.goto(url);
+  }
+
+  async function end(signal: NodeJS.Signals) {
+    const ending = backEnd;
+    backEnd = undefined;
+    if (!ending || ending.exitCode !== null || ending.signalCode !== null) return;
+    ending.kill(signal);
+    const [code] = await once(ending, 'exit');
+    if (signal === 'SIGTERM') assert.equal(code, 0, `the back end did not quit in order:\n${printed}`);
+  }
+
+  t.after(async () => {
+    await browser?.close();
+    await end('SIGTERM').finally(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+    assert.deepEqual(errors, [], 'the page reported errors');
+  });
+
+  browser = await chromium.launch({
+    executablePath: launcher(home, command(findBrowser()!)),
+    args: ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream', '--disable-quic'],
+  });
+  const page = await browser.newPage({ locale: 'vi', viewport: { width: 1120, height: 740 } });
+  page.on('pageerror', error => errors.push(error.stack ?? error.message));
+  page.on('console', message => {
+    if (message.type() === 'error' && backEnd) errors.push(message.text()); // without a back end it complains rightly
+  });
+
+  const desk: Desk = {
+    page,
+    home,
+    log: () => printed,
+    quit: () => end('SIGTERM'),
+    kill: () => end('SIGKILL'),
+    start,
+  };
+  await start();
+  if (options.name) await page.evaluate(name => (globalThis as any).talvero.setName(name), options.name);
+  return desk;
+}
+
+/** The test's own environment without its display and its settings. */
+function environment(home: string, language: string) {
+  const { DISPLAY, WAYLAND_DISPLAY, XDG_CONFIG_HOME, XDG_DATA_HOME, ...env } = process.env;
+  return { ...env, HOME: home, LANG: `${language}.UTF-8`, LC_ALL: `${language}.UTF-8` };
+}
+
+/** The browser runs on the desk's computer, but can only be started by the name of one program. */
+function launcher(home: string, [program, args]: [string, string[]]): string {
+  const file = join(home, 'browser.sh');
+  writeFileSync(file, `#!/bin/sh\nexec ${[program, ...args].join(' ')} "$@"\n`);
+  chmodSync(file, 0o700);
+  return file;
+}

@@ -1,0 +1,22 @@
+import { join } from 'node:path';
+import type { Flags } from '../shell/notify-settings.ts';
+
+const FLAG = 'download.dir';
+
+/** The folder above all chat folders: the user's choice, else "Talvero" among the user's downloads. */
+export function createDownloadFolder(deps: {
+  flags: Flags;
+  downloads: string;
+  pickFolder: () => Promise<string | null>;
+}) {
+  const current = () => deps.flags.getFlag(FLAG) || join(deps.downloads, 'Talvero');
+  return {
+    current,
+    /** Folders that exist already stay where they are. */
+    async pickDownloadDir(): Promise<string> {
+      const chosen = await deps.pickFolder();
+      if (chosen) deps.flags.setFlag(FLAG, chosen);
+      return current();
+    },
+  };
+}

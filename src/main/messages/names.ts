@@ -1,0 +1,27 @@
+import { ANNOUNCE_CHAT_ID, isNoteChat, SELF_CHAT_ID } from '../../shared/messages/chats.ts';
+import type { PeerInfo } from '../../shared/people.ts';
+import type { Translate } from '../shell/localizer.ts';
+import type { Store } from '../store/store.ts';
+
+/** What people and chats are called in notices, tasks and folders. */
+export function createNames(deps: {
+  store: Pick<Store, 'getPeer' | 'getGroup' | 'getNotes'>;
+  /** The live record of a device heard from since the start; it knows a new name first. */
+  getPeer: (deviceId: string) => PeerInfo | undefined;
+  t: Translate;
+}) {
+  const { store, t } = deps;
+  const known = (deviceId: string) => (deps.getPeer(deviceId) ?? store.getPeer(deviceId))?.name;
+
+  return {
+    peerName: (deviceId: string): string => known(deviceId) ?? t('peer.unknownDevice'),
+
+    chatName(chatId: string): string {
+      if (chatId === SELF_CHAT_ID) return t('calendar.personal');
+      if (chatId === ANNOUNCE_CHAT_ID) return t('announce.channelName');
+      const note = isNoteChat(chatId) && store.getNotes().find(({ id }) => chatId === `note:${id}`);
+      return (note && note.name) || (store.getGroup(chatId)?.name ?? known(chatId) ?? chatId);
+    },
+  };
+}
+export type Names = ReturnType<typeof createNames>;

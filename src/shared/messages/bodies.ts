@@ -1,4 +1,5 @@
 /** A message's way from one device to another: what is written of it, and what of a received one is kept. */
+import { type Fields, fields } from '../fields.ts';
 import {
   type FileMeta,
   isKind,
@@ -86,7 +87,3 @@ function fileMeta({ fileId, name, size, mime, sha256, duration, thumb }: FileMet
     thumb: thumb?.startsWith('data:') ? thumb : undefined,
   };
 }
-
-type Fields = Record<string, unknown>;
-const fields = (value: unknown): Fields =>
-  typeof value === 'object' && value !== null ? (value as Fields) : {};

@@ -2,6 +2,7 @@
  * Every kind of message with its payload, and what of a received payload is kept.
  * What a check doesn't cover stays as the peer sent it, so it is typed `unknown` and its readers tolerate any value.
  */
+import type { Fields } from '../fields.ts';
 import { readTaskUpdate, sanitizeTask, type TaskBody, type TaskUpdate } from './tasks.ts';
 
 export * from './tasks.ts';
@@ -86,7 +87,6 @@ export interface StoredFile extends FileMeta {
   remoteDone?: boolean;
 }
 
-type Fields = Record<string, unknown>;
 const isText = (value: unknown) => typeof value === 'string';
 
 interface Kind<F extends string, P> {

@@ -1,4 +1,5 @@
 /** Tasks and their changes, and what of a received one is kept. */
+import { type Fields, fields } from '../fields.ts';
 
 export const TASK_PRIORITIES = ['low', 'normal', 'high', 'urgent'] as const;
 export type TaskPriority = (typeof TASK_PRIORITIES)[number];
@@ -38,7 +39,6 @@ export interface TaskUpdate {
   checklist?: ChecklistItem[];
 }
 
-type Fields = Record<string, unknown>;
 const isText = (value: unknown) => typeof value === 'string';
 const isTextOrNull = (value: unknown) => value === null || isText(value);
 const isDeadline = (value: unknown): value is number => Number.isFinite(value) && (value as number) >= 0;
@@ -62,7 +62,7 @@ export function sanitizeTask(received: Fields): TaskBody | null {
 export function sanitizeChecklist(received: unknown): ChecklistItem[] {
   const items = new Map<string, ChecklistItem>();
   for (const element of Array.isArray(received) ? received : []) {
-    const { id, text, done } = (element ?? {}) as Fields;
+    const { id, text, done } = fields(element);
     if (typeof id !== 'string' || typeof text !== 'string') continue;
     if (!CHECKLIST_ID_RE.test(id) || items.has(id)) continue;
     const line = text.replace(/\s+/g, ' ').trim().slice(0, 200);

@@ -7,30 +7,17 @@ import { type ChatRecord, findChat, state } from '../state.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { t } from '../ui/texts.ts';
-import './people.css';
 
-const GRADIENTS = [
-  ['#ff885e', '#ff516a'],
-  ['#ffcd6a', '#ffa85c'],
-  ['#82b1ff', '#665fff'],
-  ['#a0de7e', '#54cb68'],
-  ['#53edd6', '#28c9b7'],
-  ['#2dd4bf', '#0d9488'],
-  ['#e0a2f3', '#d669ed'],
-] as const;
+/** The avatar colours of `base.css`. */
+const COLORS = 7;
 
 /** The same for a person on every computer of the office. */
 export function colorOf(value: unknown): number {
   const text = String(value);
   let hash = 0;
   for (let i = 0; i < text.length; i++) hash = (Math.imul(hash, 31) + text.charCodeAt(i)) >>> 0;
-  return hash % GRADIENTS.length;
+  return hash % COLORS;
 }
-
-const pair = (color: number) => GRADIENTS[color % GRADIENTS.length]!;
-export const grad = (color: number): string => `linear-gradient(135deg, ${pair(color).join(', ')})`;
-/** The plain colour of a sender's name. */
-export const nameColor = (color: number): string => pair(color)[1];
 
 /** The first letters of the first and the last word. */
 export function initials(name: string): string {
@@ -54,12 +41,11 @@ export function avatarInner(chat: Omit<Pictured, 'color'>): Html {
   return html`${initials(chat.name)}`;
 }
 
-/** The whole avatar: round for people, with a dot while they are online. Its size is the CSS variable `--avatar`. */
+/** The whole avatar: round for people, with a dot while they are online. `--size` around it sets its size. */
 export function avatar(chat: Pictured): Html {
-  const square = chat.group || chat.announce || chat.saved || chat.aiAssistant;
-  return html`<span class="avatar ${square ? 'square' : ''}" style="--tint: ${grad(chat.color)}">${avatarInner(
-    chat,
-  )}${chat.online && html`<i class="online-dot"></i>`}</span>`;
+  const isPerson = !(chat.group || chat.announce || chat.saved || chat.aiAssistant);
+  const look = [!isPerson && 'square', chat.online && 'online'].filter(Boolean).join(' ');
+  return html`<span class="avatar ${look}" data-color="${chat.color}">${avatarInner(chat)}</span>`;
 }
 
 export const nameWithCake = (chat: Pick<ChatRecord, 'name' | 'group' | 'bday'>): Html =>

@@ -21,6 +21,13 @@ export function fmtShort(ts: number): string {
   return Math.abs(Date.now() - ts) < 6 * DAY_MS ? WEEKDAYS[date.getDay()]! : dayMonth(date);
 }
 
+/** When something is due: the day as short as it can be told, and the clock time. */
+export function fmtDateTime(ts: number): string {
+  const day = fmtShort(ts);
+  const time = fmtTime(ts);
+  return day === time ? time : `${day} ${time}`;
+}
+
 /** The clock time, with the date when it isn't today's. */
 export function fmtReadAt(ts: number): string {
   const date = new Date(ts);

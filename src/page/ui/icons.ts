@@ -20,6 +20,7 @@ import download from 'lucide-static/icons/download.svg';
 import ellipsis from 'lucide-static/icons/ellipsis.svg';
 import externalLink from 'lucide-static/icons/external-link.svg';
 import file from 'lucide-static/icons/file.svg';
+import folder from 'lucide-static/icons/folder.svg';
 import folderOpen from 'lucide-static/icons/folder-open.svg';
 import forward from 'lucide-static/icons/forward.svg';
 import image from 'lucide-static/icons/image.svg';
@@ -92,6 +93,7 @@ const ICONS = {
   ellipsis,
   'external-link': externalLink,
   file,
+  folder,
   'folder-open': folderOpen,
   forward,
   image,
@@ -154,3 +156,8 @@ export function icon(name: IconName, size: 14 | 16 | 18 | 20 = 20): Html {
     `<svg class="icon" width="${size}" height="${size}" viewBox="0 0 24 24" aria-hidden="true">${shape}</svg>`,
   );
 }
+
+/** The product's mark, in the colour of the text around it. */
+export const mark = new Html(
+  '<svg width="22" height="22" viewBox="0 0 24 24" fill="currentColor" aria-hidden="true"><path d="M5 3h14a3 3 0 0 1 3 3v1.5a3 3 0 0 1-3 3h-3.5v5a1.6 1.6 0 0 1-.65 1.3l-5.3 3.9a.66.66 0 0 1-1.05-.55V10.5H5a3 3 0 0 1-3-3V6a3 3 0 0 1 3-3z"/></svg>',
+);

@@ -1,8 +1,60 @@
-/** One row of the timeline. */
-import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+/** One row of the timeline, and the card of every kind of message in it. */
+import type { Message, MessageKind, StoredMessage } from '../../../shared/messages/kinds.ts';
 import { type Html, html } from '../../ui/html.ts';
+import { t } from '../../ui/texts.ts';
+import { renderText } from '../format.ts';
+import { announceCardHtml } from './announce.ts';
+import { eventCardHtml } from './event.ts';
+import { fileCardHtml, photoCardHtml } from './file.ts';
+import { introHtml, metaHtml, reactionChipsHtml } from './parts.ts';
+import { pollCardHtml } from './poll.ts';
+import { type ServiceMessage, serviceHtml } from './service.ts';
+import { taskCardHtml } from './task.ts';
+import { voiceCardHtml } from './voice.ts';
+
+interface Card<K extends MessageKind> {
+  /** The style of the bubble around it. */
+  look: 'plain' | 'files' | 'photos' | 'slip' | 'slip wide';
+  /** Places the time and delivery mark, which it gets as `meta`. */
+  draw: (message: Message<K>, meta: Html) => Html;
+}
+
+/** Null for kinds that draw nothing of their own, "service" for lines between the bubbles. */
+const CARDS: { [K in MessageKind]: Card<K> | 'service' | null } = {
+  text: {
+    look: 'plain',
+    draw: (message, meta) => html`<div class="msg-text selectable">${renderText(message)}${meta}</div>`,
+  },
+  file: { look: 'files', draw: fileCardHtml },
+  image: { look: 'photos', draw: photoCardHtml },
+  voice: { look: 'files', draw: voiceCardHtml },
+  task: { look: 'slip', draw: taskCardHtml },
+  poll: { look: 'slip', draw: pollCardHtml },
+  event: { look: 'slip', draw: eventCardHtml },
+  announce: { look: 'slip wide', draw: announceCardHtml },
+  pin: 'service',
+  'task-update': 'service',
+  'call-log': 'service',
+  'poll-vote': null,
+  'event-rsvp': null,
+  reaction: null,
+  'note-update': null,
+  'note-lock': null,
+  'announce-read': null,
+};
 
 /** The row of a message; nothing for a hidden kind. `isTail` marks the last of a run by one sender. */
-export function bubbleHtml(_message: StoredMessage, _isTail: boolean): Html {
-  return html``;
+export function bubbleHtml(message: StoredMessage, isTail: boolean): Html {
+  const card = CARDS[message.kind] as Card<MessageKind> | 'service' | null;
+  if (!card) return html``;
+  if (card === 'service' && !message.deleted) return serviceHtml(message as ServiceMessage);
+  const meta = metaHtml(message);
+  const isCard = card !== 'service' && !message.deleted;
+  const content = isCard
+    ? card.draw(message, meta)
+    : html`<div class="msg-text recalled">${t('preview.recalled')}${meta}</div>`;
+  const row = `msg-row ${message.out ? 'out' : ''} ${isTail ? 'tail' : ''}`;
+  return html`<div class="${row}" id="m:${message.id}" data-id="${message.id}" data-from="${message.from}"><div class="bubble ${
+    isCard ? card.look : 'plain'
+  }">${introHtml(message)}${content}${reactionChipsHtml(message)}</div></div>`;
 }

@@ -1,0 +1,24 @@
+import type { Message } from '../../../shared/messages/kinds.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { photoHtml } from './file.ts';
+import { metaHtml } from './parts.ts';
+
+/** Tiles of an album; the last one tells how many pictures it stands for. */
+export const ALBUM_GRID_CAP = 10;
+
+/** Pictures that were sent together, oldest first, as one row. */
+export function albumCardHtml(photos: readonly Message<'image'>[], isTail: boolean): Html {
+  const newest = photos.at(-1)!;
+  const tiles = photos.slice(0, ALBUM_GRID_CAP);
+  const more = photos.length - tiles.length;
+  const tile = (photo: Message<'image'>, i: number) => {
+    const isLast = i === tiles.length - 1;
+    const hidden = isLast && more > 0 && html`<span class="album-more">+${more}</span>`;
+    return html`<div class="album-tile" id="m:${photo.id}">${photoHtml(photo, hidden)}</div>`;
+  };
+  const look = `${newest.out ? 'out' : ''} ${isTail ? 'tail' : ''}`;
+  return html`<div class="msg-row ${look}" id="album:${newest.albumId}" data-album="${newest.albumId}" data-from="${newest.from}"><div class="bubble photos"><div class="album album-${Math.min(
+    tiles.length,
+    5,
+  )}">${tiles.map(tile)}</div>${metaHtml(newest)}</div></div>`;
+}

@@ -1,0 +1,36 @@
+import { type Message, RSVP_STATUSES } from '../../../shared/messages/kinds.ts';
+import { eventStateOf } from '../../../shared/messages/tallies.ts';
+import { findChat } from '../../state.ts';
+import { fmtDateTime } from '../../ui/format.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { icon } from '../../ui/icons.ts';
+import { currentLocale, t } from '../../ui/texts.ts';
+import { messagesAbout } from '../log.ts';
+import { slipFoot, slipHead } from './parts.ts';
+
+const ANSWERS = { going: 'event.rsvpGoing', maybe: 'event.rsvpMaybe', no: 'event.rsvpNo' } as const;
+
+/** A leaf of a tear-off calendar. */
+function leaf(ts: number): Html {
+  const date = new Date(ts);
+  const month =
+    currentLocale === 'vi'
+      ? `T${date.getMonth() + 1}`
+      : date.toLocaleDateString(currentLocale, { month: 'short' });
+  return html`<span class="event-leaf" aria-hidden="true"><i>${month}</i>${date.getDate()}</span>`;
+}
+
+export function eventCardHtml(message: Message<'event'>, meta: Html): Html {
+  const { eventId, title, at, place } = message.event;
+  const { counts, myStatus } = eventStateOf(messagesAbout(findChat(message.peerId), eventId), eventId);
+  const facts = html`<span>${icon('clock', 14)}${fmtDateTime(at)}</span>${
+    place && html`<span>${icon('map-pin', 14)}${place}</span>`
+  }`;
+  const answers = RSVP_STATUSES.map(status => {
+    const isMine = status === myStatus;
+    return html`<button class="button small ${isMine && 'soft'} event-rsvp-act" data-event="${eventId}" data-status="${status}" aria-pressed="${String(isMine)}">${
+      isMine && icon('check', 16)
+    }${t(ANSWERS[status])}${counts[status] > 0 && ` (${counts[status]})`}</button>`;
+  });
+  return html`${slipHead(leaf(at), title, facts)}${slipFoot(html`${answers}${meta}`)}`;
+}

@@ -1,0 +1,99 @@
+/** Files and pictures, on their way and complete. */
+import type { Message, StoredFile } from '../../../shared/messages/kinds.ts';
+import { fmtBytes } from '../../ui/format.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { type IconName, icon } from '../../ui/icons.ts';
+import { mediaUrl } from '../../ui/media.ts';
+import { t } from '../../ui/texts.ts';
+
+export const percentOf = (file: Pick<StoredFile, 'received' | 'size'>): number =>
+  file.size > 0 ? Math.min(100, Math.round((file.received / file.size) * 100)) : 0;
+
+export const downloadText = (file: Pick<StoredFile, 'received' | 'size'>): string =>
+  `${fmtBytes(file.received)} / ${fmtBytes(file.size)} · ${percentOf(file)}%`;
+
+interface Stage {
+  icon: IconName;
+  act?: 'open' | 'accept';
+  text: string;
+}
+
+/** What a file's card says and does. An own file can always be opened. */
+function stageOf(file: StoredFile, isOwn: boolean): Stage {
+  const size = fmtBytes(file.size);
+  if (isOwn)
+    return {
+      icon: 'file',
+      act: 'open',
+      text: file.remoteDone ? `${size} · ${t('file.receivedByPeer')}` : size,
+    };
+  switch (file.fstate) {
+    case 'offered':
+      return { icon: 'download', act: 'accept', text: `${size} · ${t('file.clickToDownload')}` };
+    case 'downloading':
+      return { icon: 'file', text: downloadText(file) };
+    case 'failed':
+      return { icon: 'rotate-cw', act: 'accept', text: `${size} · ${t('file.errorRetry')}` };
+    case 'done':
+      return { icon: 'file', act: 'open', text: `${size} · ${t('file.downloaded')}` };
+  }
+  return { icon: 'file', text: size };
+}
+
+export const captionHtml = (text: string, meta: Html): Html | false =>
+  text !== '' && html`<div class="msg-text selectable">${text}${meta}</div>`;
+
+export function fileCardHtml(message: Message<'file'>, meta: Html): Html {
+  const { file, out, text } = message;
+  if (!file) return html`<div class="msg-text">${t('file.defaultName')}${meta}</div>`;
+  const stage = stageOf(file, out);
+  const name = file.name || t('file.defaultName');
+  const facts = html`<span class="slip-icon">${icon(stage.icon)}</span><span class="file-facts"><b class="ellipsis" title="${name}">${name}</b><span class="file-sub">${stage.text}</span></span>`;
+  const folder = t('file.openFolderTitle');
+  return html`<div class="file-card">${
+    stage.act
+      ? html`<button class="file-main file-act" data-act="${stage.act}">${facts}</button>`
+      : html`<div class="file-main">${facts}</div>`
+  }${!text && meta}${
+    (out || file.fstate === 'done') &&
+    html`<button class="icon-button file-act" data-act="folder" title="${folder}" aria-label="${folder}">${icon('folder', 18)}</button>`
+  }</div>${
+    !out &&
+    file.fstate === 'downloading' &&
+    html`<progress class="progress" max="100" value="${percentOf(file)}"></progress>`
+  }${captionHtml(text, meta)}`;
+}
+
+/** The picture itself once it is here, else its small preview, else nothing. */
+function pictureUrl(message: Message<'image'>): string {
+  const { file, id } = message;
+  if (file?.fstate === 'done') return mediaUrl(id, 'file') || previewUrl(file);
+  return file?.thumb ? mediaUrl(id, 'thumb') || previewUrl(file) : '';
+}
+const previewUrl = (file: StoredFile) => (file.thumb?.startsWith('data:image/') ? file.thumb : '');
+
+/** A picture in its frame, with what can be done about one that isn't here yet. */
+export function photoHtml(message: Message<'image'>, extra?: Html | false): Html {
+  const { file, id, out } = message;
+  const url = pictureUrl(message);
+  const picture = url
+    ? html`<img src="${url}" alt="${file?.name}" decoding="async">`
+    : html`<span class="photo-empty">${icon('image')}</span>`;
+  return html`<div class="photo">${
+    file?.fstate === 'done'
+      ? html`<button class="photo-open" data-msg="${id}">${picture}</button>`
+      : html`${picture}${!out && file && waitingHtml(file)}`
+  }${extra}</div>`;
+}
+
+function waitingHtml(file: StoredFile): Html {
+  if (file.fstate === 'downloading') return html`<span class="photo-wait">${percentOf(file)}%</span>`;
+  const isNew = file.fstate === 'offered';
+  const label = isNew ? t('file.downloadImage', { size: fmtBytes(file.size) }) : t('file.retryDownload');
+  return html`<button class="photo-wait file-act" data-act="accept" title="${label}" aria-label="${label}">${icon(
+    isNew ? 'download' : 'rotate-cw',
+  )}</button>`;
+}
+
+export const photoCardHtml = (message: Message<'image'>, meta: Html): Html =>
+  html`${photoHtml(message, !message.text && meta)}${captionHtml(message.text, meta)}`;

@@ -1,0 +1,84 @@
+/** What the cards have in common. */
+
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { reactionsOf } from '../../../shared/messages/tallies.ts';
+import { findChat } from '../../state.ts';
+import { fmtReadAt, fmtTime } from '../../ui/format.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { icon } from '../../ui/icons.ts';
+import { t } from '../../ui/texts.ts';
+import { messagesAbout } from '../log.ts';
+import { senderColor, senderOf } from '../people.ts';
+
+/** How far an own message has come; nothing for one from somebody else. */
+export function stateIcon(message: StoredMessage): Html {
+  if (!message.out) return html``;
+  const [name, label] =
+    message.state === 'read'
+      ? ([
+          'check-check',
+          message.readTs ? t('msg.readAt', { time: fmtReadAt(message.readTs) }) : t('msg.read'),
+        ] as const)
+      : message.state === 'delivered'
+        ? (['check', t('msg.delivered')] as const)
+        : (['clock', t('msg.waiting')] as const);
+  const look = `tick ${message.state}`;
+  return message.delivery
+    ? html`<button class="${look}" data-seen-msg="${message.id}" title="${label}" aria-label="${label}">${icon(name, 14)}</button>`
+    : html`<span class="${look}" role="img" title="${label}" aria-label="${label}">${icon(name, 14)}</span>`;
+}
+
+const metaParts = (message: StoredMessage): Html =>
+  html`${message.edited && !message.deleted && `${t('msg.editedTag')} `}${fmtTime(message.ts)}${!message.deleted && stateIcon(message)}`;
+
+/** Time and delivery mark; each card places them on its last line. */
+export const metaHtml = (message: StoredMessage): Html =>
+  html`<span class="msg-meta">${metaParts(message)}</span>`;
+
+/** What stands above the content: who wrote it, where it came from, what it answers. */
+export function introHtml(message: StoredMessage): Html {
+  const sender = message.out ? null : senderOf(message);
+  const { replyTo } = message;
+  return html`${
+    sender &&
+    html`<div class="msg-sender person-name ellipsis" data-color="${senderColor(message)}">${sender}</div>`
+  }${
+    message.forwardedFrom &&
+    !message.deleted &&
+    html`<div class="msg-forwarded">${icon('forward', 14)}${t('forward.fromLabel', { name: message.forwardedFrom })}</div>`
+  }${
+    replyTo &&
+    !message.deleted &&
+    html`<button class="msg-quote" data-goto="${replyTo.id}"><b class="ellipsis">${replyTo.senderName || '...'}</b><span>${replyTo.text}</span></button>`
+  }`;
+}
+
+/** One chip per emoji, in the order in which they first came up. */
+export function reactionChipsHtml(message: StoredMessage): Html {
+  if (message.deleted) return html``;
+  const about = messagesAbout(findChat(message.peerId), message.id);
+  if (!about.length) return html``;
+  const { counts, mine } = reactionsOf(about, message.id);
+  if (!counts.size) return html``;
+  return html`<div class="reactions">${[...counts].map(
+    ([emoji, people]) =>
+      html`<button class="reaction ${emoji === mine && 'mine'}" data-react-msg="${message.id}" data-emoji="${emoji}" aria-pressed="${String(
+        emoji === mine,
+      )}">${emoji} ${people}</button>`,
+  )}</div>`;
+}
+
+/** The head of a slip: an icon tile, a title, facts below it, and what stands at the right. */
+export const slipHead = (
+  tile: Html,
+  title: unknown,
+  facts?: Html | null | false,
+  aside?: Html | false,
+): Html =>
+  html`<div class="slip-head">${tile}<div class="slip-facts"><div class="slip-title">${title}</div>${
+    facts && html`<div class="slip-meta">${facts}</div>`
+  }</div>${aside}</div>`;
+
+/** The foot of a slip, below its tear line. */
+export const slipFoot = (content: unknown): Html =>
+  html`<div class="tear"></div><div class="slip-foot">${content}</div>`;

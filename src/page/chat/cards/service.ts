@@ -1,0 +1,72 @@
+/** Lines in the middle of the timeline that tell what happened. */
+import type { CallLog, Message } from '../../../shared/messages/kinds.ts';
+import { findChat } from '../../state.ts';
+import { fmtCallDur, fmtTime } from '../../ui/format.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { type IconName, icon } from '../../ui/icons.ts';
+import { t } from '../../ui/texts.ts';
+import { subjectMessage } from '../log.ts';
+import { senderOf } from '../people.ts';
+import { taskUpdates } from './task.ts';
+
+export type ServiceMessage = Message<'pin'> | Message<'task-update'> | Message<'call-log'>;
+
+const CALLS = {
+  ended: ['call.logOutgoing', 'call.logIncoming'],
+  rejected: ['call.logRejectedOut', 'call.logRejectedIn'],
+  busy: ['call.logBusyOut', 'call.logBusyIn'],
+  missed: ['call.logNoAnswer', 'call.logMissed'],
+} as const;
+
+export const callLogLabel = ({ callLog, out }: Message<'call-log'>): string =>
+  t((CALLS[callLog.status] ?? CALLS.missed)[out ? 0 : 1], { duration: fmtCallDur(callLog.duration ?? 0) });
+
+const isMissed = ({ status }: CallLog) => status === 'missed' || status === 'busy';
+
+const VERBS = {
+  open: 'service.taskVerbOpen',
+  doing: 'service.taskVerbDoing',
+  done: 'service.taskVerbDone',
+  cancelled: 'service.taskVerbCancelled',
+} as const;
+
+function taskLabel(message: Message<'task-update'>, who: string): string {
+  const { taskId, status } = message.taskUpdate;
+  const before = taskUpdates(message.peerId, taskId)
+    .filter(update => update !== message && update.ts <= message.ts)
+    .reduce<Message<'task-update'> | null>(
+      (last, update) => (last && last.ts > update.ts ? last : update),
+      null,
+    );
+  const isSame = status === (before?.taskUpdate.status ?? 'open');
+  const verb = t(isSame ? 'service.taskVerbEdited' : (VERBS[status] ?? 'service.taskVerbDefault'));
+  const task = subjectMessage(findChat(message.peerId), taskId);
+  const title = task?.kind === 'task' ? `: “${task.task.title}”` : '';
+  return `${who} ${verb}${title}`;
+}
+
+function describe(message: ServiceMessage): { icon: IconName; text: string; missed?: boolean } {
+  if (message.kind === 'call-log') {
+    const missed = !message.out && isMissed(message.callLog);
+    const text = `${callLogLabel(message)} · ${fmtTime(message.ts)}`;
+    return { icon: missed ? 'phone-missed' : 'phone', text, missed };
+  }
+  const chat = findChat(message.peerId);
+  const who = message.out
+    ? t('service.you')
+    : (senderOf(message) ?? (chat && !chat.group ? chat.name : t('service.someone')));
+  if (message.kind === 'task-update') return { icon: 'square-check', text: taskLabel(message, who) };
+  const { on, refText } = message.pin;
+  return {
+    icon: 'pin',
+    text: on ? t('service.pinned', { who, text: refText ?? '' }) : t('service.unpinned', { who }),
+  };
+}
+
+export function serviceHtml(message: ServiceMessage): Html {
+  const line = describe(message);
+  return html`<div class="msg-row service" id="m:${message.id}" data-id="${message.id}"><span class="service-line ${line.missed && 'missed'}">${icon(
+    line.icon,
+    14,
+  )}<span>${line.text}</span></span></div>`;
+}

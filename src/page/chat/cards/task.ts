@@ -1,0 +1,52 @@
+import type { Message, StoredMessage } from '../../../shared/messages/kinds.ts';
+import { type TaskState, taskAfter } from '../../../shared/messages/tasks.ts';
+import { findChat } from '../../state.ts';
+import { fmtDateTime } from '../../ui/format.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { icon } from '../../ui/icons.ts';
+import { t } from '../../ui/texts.ts';
+import { messagesAbout } from '../log.ts';
+import { slipFoot, slipHead } from './parts.ts';
+
+type Update = Message<'task-update'>;
+
+/** The loaded changes of a task, in list order. */
+export const taskUpdates = (chatId: string, taskId: string): Update[] =>
+  messagesAbout(findChat(chatId), taskId).filter(
+    (m: StoredMessage): m is Update => m.kind === 'task-update' && !m.deleted,
+  );
+
+/** The task as its card shows it; an update from before the task changes nothing. */
+export const taskStateOf = (message: Message<'task'>): TaskState =>
+  taskAfter(
+    message.task,
+    taskUpdates(message.peerId, message.task.taskId).filter(update => update.ts >= message.ts),
+  );
+
+/** How a status is called, and the colour of its chip. */
+const STATUSES = {
+  open: ['task.status.open', ''],
+  doing: ['task.status.doing', 'ink'],
+  done: ['task.status.done', 'ok'],
+  cancelled: ['task.status.cancelled', ''],
+} as const;
+export const statusLabel = (status: string): string =>
+  t((Object.hasOwn(STATUSES, status) ? STATUSES[status as TaskState['status']] : STATUSES.cancelled)[0]);
+
+export function taskCardHtml(message: Message<'task'>, meta: Html): Html {
+  const task = taskStateOf(message);
+  const isOpen = task.status === 'open' || task.status === 'doing';
+  const isOverdue = isOpen && !!task.deadline && task.deadline < Date.now();
+  const act = (to: 'doing' | 'done', text: string, look: string) =>
+    html`<button class="button small ${look} task-act" data-task="${task.taskId}" data-act="${to}">${text}</button>`;
+  const tile = html`<span class="slip-icon">${icon(task.status === 'done' ? 'square-check-big' : 'square-check')}</span>`;
+  const facts = html`${task.assigneeName && html`<span>${icon('user', 14)}${task.assigneeName}</span>`}${
+    task.deadline &&
+    html`<span class="${isOverdue && 'overdue'}">${icon('clock', 14)}${fmtDateTime(task.deadline)}</span>`
+  }${!isOpen && meta}`;
+  const chip = html`<span class="chip ${STATUSES[task.status]?.[1]}">${statusLabel(task.status)}</span>`;
+  return html`${slipHead(tile, task.title, facts, chip)}${
+    task.status === 'open' &&
+    slipFoot(html`${act('doing', t('task.receive'), 'soft')}${act('done', t('task.doneNow'), '')}${meta}`)
+  }${task.status === 'doing' && slipFoot(html`${act('done', t('task.complete'), 'soft')}${meta}`)}`;
+}

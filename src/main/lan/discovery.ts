@@ -1,31 +1,78 @@
-import { EventEmitter } from 'node:events';
+import { createSocket, type RemoteInfo, type Socket } from 'node:dgram';
+import { EventEmitter, once } from 'node:events';
+import { networkInterfaces } from 'node:os';
+import { type Fields, fields } from '../../shared/fields.ts';
 import type { PeerInfo, PublicIdentity } from '../../shared/people.ts';
-import { DISCOVERY_PORT } from '../../shared/protocol.ts';
+import { DISCOVERY_PORT, PROTO_V } from '../../shared/protocol.ts';
+import { isForeignDevice } from './sender.ts';
+
+const HELLO_INTERVAL = 5_000;
+const OFFLINE_AFTER = 16_000;
+const OFFLINE_CHECK_MS = 4_000;
+/** A sweep never leaves as one burst that would congest the network. */
+const SWEEP_STEP_MS = 12;
+/** The goodbye has to leave before the socket closes. */
+const CLOSE_DELAY_MS = 150;
+/** Far more than an office has; whoever makes up devices can't fill the memory with them. */
+const MAX_PEERS = 10_000;
+const VISIBLE = ['name', 'ip', 'chatPort', 'filePort', 'avatarHash', 'bday', 'caps'] as const;
+
+type DatagramType = 'HELLO' | 'HELLO_ACK' | 'BYE';
 
 export interface DiscoveryDeps {
   getSelf: () => PublicIdentity;
+  /** Whether this is the id of a group held here: no device may use it. */
+  isGroup: (id: string) => boolean;
   chatPort: number;
   filePort: number;
   /** Capability bits, such as `CAP_SHARE`. */
   caps?: number;
   now?: () => number;
+  /** The port that every device binds and sends to. */
+  port?: number;
+  interfaces?: typeof networkInterfaces;
 }
 
 /** Finds the other devices of the network; `peer` tells of each visible change, with a copy of the record. */
 export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
   /** Every device heard from since the start. */
   readonly peers = new Map<string, PeerInfo>();
-  readonly #deps: DiscoveryDeps;
+  readonly #deps: Required<DiscoveryDeps>;
+  readonly #timers = new Set<NodeJS.Timeout>();
+  #socket: Socket | null = null;
 
   constructor(deps: DiscoveryDeps) {
     super();
-    this.#deps = deps;
+    this.#deps = { caps: 0, now: Date.now, port: DISCOVERY_PORT, interfaces: networkInterfaces, ...deps };
   }
 
-  start(): void {}
+  start(): void {
+    // Shared, so that a second profile on this computer can listen too.
+    const socket = createSocket({ type: 'udp4', reuseAddr: true });
+    this.#socket = socket;
+    socket.on('error', error => console.error('[discovery] lỗi socket:', error.message));
+    socket.on('message', (datagram, source) => this.onMessage(datagram, source));
+    socket.bind(this.#deps.port, () => {
+      socket.setBroadcast(true);
+      console.log(`[discovery] lắng nghe UDP :${socket.address().port}, chat TCP :${this.#deps.chatPort}`);
+      this.sendHello('HELLO');
+    });
+    this.#timers.add(setInterval(() => this.sendHello('HELLO'), HELLO_INTERVAL));
+    this.#timers.add(setInterval(() => this.checkOffline(), OFFLINE_CHECK_MS));
+  }
 
-  /** Says goodbye, then closes. */
-  stop(): void {}
+  /** Says goodbye; settles when the socket is closed. */
+  async stop(): Promise<void> {
+    for (const timer of this.#timers) clearTimeout(timer);
+    this.#timers.clear();
+    const socket = this.#socket;
+    if (!socket) return;
+    this.sendHello('BYE');
+    this.#socket = null;
+    const closed = once(socket, 'close');
+    setTimeout(() => socket.close(), CLOSE_DELAY_MS);
+    await closed;
+  }
 
   getPeer(deviceId: string): PeerInfo | undefined {
     return this.peers.get(deviceId);
@@ -33,11 +80,134 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
 
   /** Announces this device to one address, for networks that block broadcasts. */
   probe(ip: string): void {
-    void [ip, DISCOVERY_PORT, this.#deps];
+    this.sendHello('HELLO', ip);
   }
 
   /** Announces this device to every address around it; answers how many there are. */
   sweep(): number {
-    return 0;
+    if (!this.#socket) return 0;
+    const hello = this.packet('HELLO');
+    const targets = new Set<string>();
+    for (const { address, broadcast } of this.#addresses()) {
+      const range = address.slice(0, address.lastIndexOf('.'));
+      for (let host = 1; host < 255; host++) {
+        const target = `${range}.${host}`;
+        if (target !== address && target !== broadcast) targets.add(target);
+      }
+    }
+    for (const [i, target] of [...targets].entries()) {
+      const timer = setTimeout(() => {
+        this.#timers.delete(timer);
+        this.#send(hello, target);
+      }, i * SWEEP_STEP_MS);
+      this.#timers.add(timer);
+    }
+    return targets.size;
+  }
+
+  /** The datagram of this device, with its name, picture and birthday as they are now. */
+  packet(type: DatagramType): Buffer {
+    const { getSelf, chatPort, filePort, caps } = this.#deps;
+    const { deviceId, name, avatarHash, bday } = getSelf();
+    return Buffer.from(
+      JSON.stringify({
+        v: PROTO_V,
+        type,
+        deviceId,
+        name,
+        chatPort,
+        filePort,
+        avatarHash,
+        bday,
+        caps: caps || undefined,
+      }),
+    );
+  }
+
+  broadcastAddrs(): string[] {
+    return [...new Set(['255.255.255.255', ...this.#addresses().map(({ broadcast }) => broadcast)])];
+  }
+
+  /** Sends to one address, or to everyone who can hear it. */
+  sendHello(type: DatagramType, ip?: string, port?: number): void {
+    const datagram = this.packet(type);
+    for (const address of ip ? [ip] : this.broadcastAddrs()) this.#send(datagram, address, port);
+  }
+
+  onMessage(datagram: Buffer, source: Pick<RemoteInfo, 'address' | 'port'>): void {
+    const received = parse(datagram);
+    const { type, deviceId } = received;
+    const { getSelf, isGroup } = this.#deps;
+    if (!isForeignDevice(deviceId, { ownId: getSelf().deviceId, isGroup })) return;
+    const known = this.peers.get(deviceId);
+    if (type === 'BYE' && known) this.#markOffline(known);
+    if (type !== 'HELLO' && type !== 'HELLO_ACK') return;
+    const peer = this.#read(deviceId, received, source.address);
+    if (!peer || (!known && this.peers.size >= MAX_PEERS)) return;
+    this.peers.set(deviceId, peer);
+    if (!known?.online || VISIBLE.some(field => peer[field] !== known[field])) this.emit('peer', { ...peer });
+    // Both know each other now, without waiting for the next announcement.
+    if (type === 'HELLO') this.sendHello('HELLO_ACK', source.address, source.port);
+  }
+
+  checkOffline(): void {
+    const silentSince = this.#deps.now() - OFFLINE_AFTER;
+    for (const peer of this.peers.values()) if (peer.lastSeen < silentSince) this.#markOffline(peer);
+  }
+
+  #markOffline(peer: PeerInfo): void {
+    if (!peer.online) return;
+    peer.online = false;
+    this.emit('peer', { ...peer });
+  }
+
+  /** Absent fields are there as undefined, so that a birthday taken back also leaves the store. */
+  #read(deviceId: string, received: Fields, ip: string): PeerInfo | null {
+    const { name, chatPort, filePort, avatarHash, bday, caps } = received;
+    if (typeof chatPort !== 'number' || typeof name !== 'string') return null;
+    return {
+      deviceId,
+      name,
+      ip,
+      chatPort,
+      filePort: typeof filePort === 'number' ? filePort : undefined,
+      avatarHash: typeof avatarHash === 'string' ? avatarHash : undefined,
+      bday: typeof bday === 'string' ? bday : undefined,
+      caps:
+        Number.isInteger(caps) && (caps as number) >= 0 && (caps as number) <= 0xffff
+          ? (caps as number)
+          : undefined,
+      online: true,
+      lastSeen: this.#deps.now(),
+    };
+  }
+
+  /** The own IPv4 addresses on real networks, each with the address that reaches everyone there. */
+  #addresses(): { address: string; broadcast: string }[] {
+    return Object.values(this.#deps.interfaces())
+      .flatMap(addresses => addresses ?? [])
+      .filter(({ family, internal }) => family === 'IPv4' && !internal)
+      .map(({ address, netmask }) => {
+        const mask = netmask.split('.').map(Number);
+        const broadcast = address.split('.').map((octet, i) => Number(octet) | (~mask[i]! & 255));
+        return { address, broadcast: broadcast.join('.') };
+      });
+  }
+
+  #send(datagram: Buffer, address: string, port = this.#deps.port): void {
+    try {
+      // A network that is down or an address that leads nowhere: the next announcement tries again.
+      this.#socket?.send(datagram, port, address, () => {});
+    } catch {
+      // A forged datagram can name port 0 as its source. There is nobody to answer.
+    }
+  }
+}
+
+function parse(datagram: Buffer): Fields {
+  try {
+    return fields(JSON.parse(datagram.toString()));
+  } catch {
+    return {}; // Not one of ours.
   }
 }

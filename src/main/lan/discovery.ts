@@ -1,9 +1,10 @@
 import { createSocket, type RemoteInfo, type Socket } from 'node:dgram';
-import { EventEmitter, once } from 'node:events';
+import { EventEmitter } from 'node:events';
 import { networkInterfaces } from 'node:os';
 import { type Fields, fields } from '../../shared/fields.ts';
 import type { PeerInfo, PublicIdentity } from '../../shared/people.ts';
 import { DISCOVERY_PORT, PROTO_V } from '../../shared/protocol.ts';
+import { ownAddresses } from './addresses.ts';
 import { isForeignDevice } from './sender.ts';
 
 const HELLO_INTERVAL = 5_000;
@@ -69,9 +70,7 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
     if (!socket) return;
     this.sendHello('BYE');
     this.#socket = null;
-    const closed = once(socket, 'close');
-    setTimeout(() => socket.close(), CLOSE_DELAY_MS);
-    await closed;
+    await new Promise<void>(closed => setTimeout(() => socket.close(closed), CLOSE_DELAY_MS));
   }
 
   getPeer(deviceId: string): PeerInfo | undefined {
@@ -184,14 +183,11 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
 
   /** The own IPv4 addresses on real networks, each with the address that reaches everyone there. */
   #addresses(): { address: string; broadcast: string }[] {
-    return Object.values(this.#deps.interfaces())
-      .flatMap(addresses => addresses ?? [])
-      .filter(({ family, internal }) => family === 'IPv4' && !internal)
-      .map(({ address, netmask }) => {
-        const mask = netmask.split('.').map(Number);
-        const broadcast = address.split('.').map((octet, i) => Number(octet) | (~mask[i]! & 255));
-        return { address, broadcast: broadcast.join('.') };
-      });
+    return ownAddresses(this.#deps.interfaces).map(({ address, netmask }) => {
+      const mask = netmask.split('.').map(Number);
+      const broadcast = address.split('.').map((octet, i) => Number(octet) | (~mask[i]! & 255));
+      return { address, broadcast: broadcast.join('.') };
+    });
   }
 
   #send(datagram: Buffer, address: string, port = this.#deps.port): void {

@@ -1,4 +1,5 @@
 import type { NotifySettings } from '../../shared/bridge/shell.ts';
+import { fields } from '../../shared/fields.ts';
 
 /** The store's settings: text by key, kept across starts. */
 export interface Flags {
@@ -17,7 +18,7 @@ export const notifySettings = ({ getFlag }: Pick<Flags, 'getFlag'>): NotifySetti
 
 /** Applies the fields that have their type; anything else stays as it was. */
 export function changeNotifySettings(flags: Flags, patch: unknown): NotifySettings {
-  const changes = (patch ?? {}) as Record<string, unknown>;
+  const changes = fields(patch);
   for (const name of ['enabled', 'sound', 'hideContent', 'briefing'])
     if (typeof changes[name] === 'boolean') flags.setFlag(`notify.${name}`, changes[name] ? '1' : '0');
   if (typeof changes.dnd === 'string') flags.setFlag('notify.dnd', changes.dnd);

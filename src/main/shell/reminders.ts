@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ToPage } from '../../shared/bridge/index.ts';
 import type { Reminder } from '../../shared/bridge/shell.ts';
+import { fields } from '../../shared/fields.ts';
 import type { Translate } from './localizer.ts';
 import type { Notices } from './notices.ts';
 
@@ -50,7 +51,7 @@ export function createReminders(deps: {
 
   /** Answers the whole list, unchanged when the reminder has no real time or no text. */
   function add(draft: unknown): Reminder[] {
-    const { at, text, chatId, msgId } = (draft ?? {}) as Record<string, unknown>;
+    const { at, text, chatId, msgId } = fields(draft);
     if (Number.isFinite(at) && typeof text === 'string') {
       store.addReminder({
         id: randomUUID(),

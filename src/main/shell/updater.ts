@@ -1,4 +1,5 @@
 import type { UpdateInfo } from '../../shared/bridge/shell.ts';
+import { type Fields, fields } from '../../shared/fields.ts';
 import { PROTO_V } from '../../shared/protocol.ts';
 import type { Flags } from './notify-settings.ts';
 
@@ -104,9 +105,9 @@ export class Updater {
   }
 }
 
-function parsed(text = ''): Record<string, unknown> {
+function parsed(text = ''): Fields {
   try {
-    return Object(JSON.parse(text));
+    return fields(JSON.parse(text));
   } catch {
     return {};
   }

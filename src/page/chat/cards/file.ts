@@ -68,7 +68,7 @@ export function fileCardHtml(message: Message<'file'>, meta: Html): Html {
 function pictureUrl(message: Message<'image'>): string {
   const { file, id } = message;
   if (file?.fstate === 'done') return mediaUrl(id, 'file') || previewUrl(file);
-  return file?.thumb ? mediaUrl(id, 'thumb') || previewUrl(file) : '';
+  return file?.thumb ? previewUrl(file) || mediaUrl(id, 'thumb') : '';
 }
 const previewUrl = (file: StoredFile) => (file.thumb?.startsWith('data:image/') ? file.thumb : '');
 

@@ -1,5 +1,123 @@
-/** Every control of a message card; listens once on the timeline `#messages`. */
-export function setUpCardActions() {}
+/** The controls on message cards. Whatever can be pressed in the timeline stands in one table here. */
+import { eventStateOf } from '../../shared/messages/tallies.ts';
+import { setRail } from '../shell/modes.ts';
+import { API, activeChat, type ChatRecord, findChat } from '../state.ts';
+import { on } from '../ui/on.ts';
+import { t } from '../ui/texts.ts';
+import { type FileAction, runFileAction } from './files.ts';
+import { messageById, messagesAbout, subjectMessage } from './log.ts';
+import { showSeenList, showUnseenDialog } from './menus/seen.ts';
+import { openChat } from './open.ts';
+import { sendReaction } from './reactions.ts';
+import { answerOf, pushSentMessages } from './sent.ts';
+import {
+  jumpToMsg,
+  loadOlderMessages,
+  refreshBubble,
+  refreshEventBubble,
+  refreshPollBubble,
+  rowOf,
+} from './timeline.ts';
+import { openImageLightbox } from './viewer.ts';
+import { playVoice } from './voice.ts';
+
+type Press = (chat: ChatRecord, data: DOMStringMap, element: HTMLElement) => unknown;
+
+/** Inner controls stand before the ones around them. */
+const PRESSES: Record<string, Press> = {
+  '.poll-act': (chat, { poll, opt }) => vote(chat, poll!, Number(opt)),
+  '[data-announce]': (_, { announce }) => showUnseenDialog(announce!),
+  '[data-react-msg]': (chat, { reactMsg, emoji }, chip) =>
+    sendReaction(chat.id, reactMsg!, emoji!, !chip.classList.contains('mine')),
+  '.event-rsvp-act': (chat, { event, status }) => answerEvent(chat, event!, status!),
+  '.task-act': (chat, { task, act }) => setTaskStatus(chat, task!, act!),
+  '.file-act': (_, { act }, button) => runFileAction(act as FileAction, messageIdAt(button)),
+  '[data-voice-msg]': (_, { voiceMsg }) => playVoice(voiceMsg!),
+  '[data-seen-msg]': (chat, { seenMsg }, tick) => showSeenList(chat, seenMsg!, tick),
+  '[data-copy-id]': (_, { copyId }) => copyText(document.getElementById(copyId!)?.textContent ?? ''),
+  '[data-goto]': (_, { goto }) => jumpToMsg(goto!),
+  '[data-msg]': (chat, { msg }) => {
+    const message = messageById(chat, msg);
+    if (message) openImageLightbox(chat, message);
+  },
+};
+
+/** Listens once on the timeline `#messages`. */
+export function setUpCardActions() {
+  const timeline = document.getElementById('messages')!;
+  const presses = Object.entries(PRESSES).map(([selector, press]) => [
+    selector,
+    (element: HTMLElement) => {
+      const chat = activeChat();
+      if (chat) void press(chat, element.dataset, element);
+    },
+  ]);
+  on(timeline, 'click', {
+    'a[href]': (link, event) => {
+      event.preventDefault();
+      const address = link.getAttribute('href')!;
+      if (/^https?:\/\//i.test(address)) void API.openExternal(address);
+    },
+    ...Object.fromEntries(presses),
+  });
+}
+
+/** An album's tile names its own message, every other control belongs to the message of its row. */
+const messageIdAt = (control: HTMLElement): string =>
+  control.closest<HTMLElement>('[data-msg]')?.dataset.msg ??
+  control.closest<HTMLElement>('.msg-row')?.dataset.id ??
+  '';
+
+/** A clipboard that refuses leaves nothing lost: the text is still there to select. */
+export const copyText = (text: string) => navigator.clipboard.writeText(text).catch(() => {});
+
+async function vote(chat: ChatRecord, pollId: string, option: number) {
+  const cast = await answerOf(API.votePoll(chat.id, pollId, [option]));
+  if (cast) chat.messages?.push(cast);
+  refreshPollBubble(chat, pollId);
+}
+
+async function setTaskStatus(chat: ChatRecord, taskId: string, status: string) {
+  pushSentMessages([await answerOf(API.updateTask(chat.id, { taskId, status }))]);
+  const task = subjectMessage(chat, taskId);
+  if (task) refreshBubble(chat.id, task.id);
+}
+
+const REMIND_BEFORE_MS = 15 * 60_000;
+
+async function answerEvent(chat: ChatRecord, eventId: string, status: string) {
+  const wasGoing = eventStateOf(messagesAbout(chat, eventId), eventId).myStatus === 'going';
+  const answer = await answerOf(API.rsvpEvent(chat.id, eventId, status));
+  if (answer) chat.messages?.push(answer);
+  refreshEventBubble(chat, eventId);
+  if (answer && status === 'going' && !wasGoing) await remindOfEvent(chat, eventId);
+}
+
+/** Who says that they come is reminded, once per event. */
+async function remindOfEvent(chat: ChatRecord, eventId: string) {
+  const message = subjectMessage(chat, eventId);
+  if (message?.kind !== 'event') return;
+  const { at, title, place } = message.event;
+  const remindAt = at - REMIND_BEFORE_MS;
+  if (remindAt <= Date.now()) return;
+  const reminders = await answerOf(API.listReminders());
+  if (!reminders || reminders.some(reminder => reminder.msgId === message.id)) return;
+  const text = t('event.reminderText', { title: title.replace(/\n/g, ' ') }) + (place ? ` @ ${place}` : '');
+  await answerOf(API.addReminder({ at: remindAt, text, chatId: chat.id, msgId: message.id }));
+}
+
+/** Pages back that a jump goes before it gives up. */
+const MAX_JUMP_PAGES = 40;
 
 /** Opens a chat and loads older pages until the message is there, then goes to it. */
-export async function openChatAtMessage(_chatId: string, _messageId: string) {}
+export async function openChatAtMessage(chatId: string, messageId: string) {
+  const chat = findChat(chatId);
+  if (!chat || !(await setRail('chat'))) return;
+  await openChat(chatId);
+  for (let page = 0; page < MAX_JUMP_PAGES; page++) {
+    if (activeChat() !== chat) return;
+    if (rowOf(messageId) || !chat.hasMoreOlder) break;
+    await loadOlderMessages(chat);
+  }
+  jumpToMsg(messageId);
+}

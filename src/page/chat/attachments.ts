@@ -1,4 +1,102 @@
-/** Files dropped anywhere on the window. */
-export function setUpFileDrop() {}
+/** Files on their way into a chat: chosen, dropped anywhere on the window, or pasted. */
+import { ANNOUNCE_CHAT_ID, isAiPeer, SELF_CHAT_ID } from '../../shared/messages/chats.ts';
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { API, findChat, state } from '../state.ts';
+import { html } from '../ui/html.ts';
+import { icon } from '../ui/icons.ts';
+import { render } from '../ui/render.ts';
+import { t } from '../ui/texts.ts';
+import { appToast } from '../ui/toast.ts';
+import { answerOf, pushSentMessages } from './sent.ts';
+
+/** People, groups and notes; not the bulletin, the assistant or a group that was left. */
+export const takesFiles = (chatId: string | null): chatId is string =>
+  !!chatId &&
+  chatId !== SELF_CHAT_ID &&
+  chatId !== ANNOUNCE_CHAT_ID &&
+  !isAiPeer(chatId) &&
+  !findChat(chatId)?.left;
+
+/** Shows what was sent, and says so when something of it wasn't. */
+async function show(sending: Promise<StoredMessage[]>, expected = 0) {
+  const sent = await answerOf(sending);
+  if (sent) pushSentMessages(sent);
+  if (!sent || sent.length < expected) appToast(t('composer.filesFailed'));
+}
+
 /** The system's file dialog, for the open chat. */
-export async function attachFiles() {}
+export async function attachFiles() {
+  if (takesFiles(state.activeId)) await show(API.pickFiles(state.activeId));
+}
+
+/** An image in the clipboard is sent; everything else is pasted as text. */
+export async function pasteImage(event: ClipboardEvent) {
+  const chatId = state.activeId;
+  const image = [...(event.clipboardData?.items ?? [])].find(item => item.type.startsWith('image/'));
+  const file = takesFiles(chatId) && image?.getAsFile();
+  if (!file) return;
+  event.preventDefault();
+  const bytes = new Uint8Array(await file.arrayBuffer());
+  const sent = API.pasteImage(chatId, bytes).then(message => (message ? [message] : []));
+  await show(sent, 1);
+}
+
+const isFileDrag = (event: DragEvent) => !!event.dataTransfer?.types.includes('Files');
+
+/** Files dropped anywhere on the window go to the open chat. */
+export function setUpFileDrop() {
+  const overlay = document.createElement('div');
+  overlay.id = 'dropOverlay';
+  overlay.hidden = true;
+  document.getElementById('overlays')!.append(overlay);
+
+  // Entering an inner element comes before leaving the outer one, so the depth is counted.
+  let depth = 0;
+  // A picture dragged within the page also counts as a file for the browser.
+  let fromPage = false;
+  const hide = () => {
+    depth = 0;
+    overlay.hidden = true;
+  };
+  document.addEventListener('dragstart', () => {
+    fromPage = true;
+  });
+  document.addEventListener('dragend', () => {
+    fromPage = false;
+  });
+  document.addEventListener('dragenter', event => {
+    if (fromPage || !isFileDrag(event) || ++depth > 1) return;
+    const ready = takesFiles(state.activeId);
+    render(
+      overlay,
+      html`<div class="drop-here ${!ready && 'closed'}">${icon('upload')}${t(ready ? 'drop.hint' : 'drop.noChatHint')}</div>`,
+    );
+    overlay.hidden = false;
+  });
+  document.addEventListener('dragleave', event => {
+    if (!fromPage && isFileDrag(event) && --depth <= 0) hide();
+  });
+  // Otherwise a file dropped beside a chat would replace the page.
+  document.addEventListener('dragover', event => event.preventDefault());
+  document.addEventListener('drop', event => {
+    event.preventDefault();
+    hide();
+    if (!fromPage && takesFiles(state.activeId)) void sendDropped(state.activeId, event.dataTransfer);
+  });
+}
+
+async function sendDropped(chatId: string, dropped: DataTransfer | null) {
+  const paths = [...(dropped?.items ?? [])]
+    .filter(item => item.kind === 'file' && !item.webkitGetAsEntry()?.isDirectory)
+    .map(item => pathOf(item.getAsFile()))
+    .filter(path => path !== '');
+  if (paths.length) await show(API.sendFiles(chatId, paths), paths.length);
+}
+
+function pathOf(file: File | null): string {
+  try {
+    return file ? API.getPathForFile(file) : '';
+  } catch {
+    return ''; // not every dropped thing lies on the disk
+  }
+}

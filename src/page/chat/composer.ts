@@ -1,22 +1,256 @@
+/** The strip under the timeline: text, reply and edit bars, drafts, and the button that sends or records. */
+
+import type { ReplyDraft } from '../../shared/bridge/messages.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import type { ChatRecord } from '../state.ts';
+import { API, activeChat, type ChatRecord, state } from '../state.ts';
+import { html } from '../ui/html.ts';
+import { type IconName, icon } from '../ui/icons.ts';
+import { on } from '../ui/on.ts';
+import { render } from '../ui/render.ts';
+import { t } from '../ui/texts.ts';
+import { attachFiles, pasteImage, takesFiles } from './attachments.ts';
+import { openTaskModal } from './dialogs/task.ts';
+import { toggleEmojiPanel } from './emoji.ts';
+import { previewText } from './list.ts';
+import { chooseMention, hideMentionList, updateMentionList } from './mention-list.ts';
+import { sendMessage } from './send.ts';
+import { canRecordVoice, startVoiceRecording, stopVoiceRecording, takesVoice } from './voice.ts';
+import './composer.css';
+
+/** What the next message answers, or which own message is being changed; never both. */
+export const writing = {
+  reply: null as ReplyDraft | null,
+  edit: null as { id: string } | null,
+};
+const drafts = new Map<string, string>();
+
+const field = () => document.getElementById('msgInput') as HTMLTextAreaElement;
+export const composerText = (): string => field().value;
+
+/** Replaces the text as if it had been typed. */
+export function setComposerText(text: string) {
+  field().value = text;
+  textChanged();
+}
+export const focusComposer = () => field().focus({ preventScroll: true });
+
+const canWrite = (chat: ChatRecord | undefined) => !!chat && !chat.left && !chat.aiAssistant;
 
 /** Draws the composer into `#chatComposer` and listens to it. */
-export function setUpComposer() {}
+export function setUpComposer() {
+  const root = document.getElementById('chatComposer')!;
+  render(
+    root,
+    html`
+      <div id="composerBars"></div>
+      <div class="composer-row">
+        <div id="composerTools"></div>
+        <div class="composer-well"><textarea id="msgInput" rows="1"></textarea></div>
+        <div id="mentionPop" hidden></div>
+        <div id="composerSend"></div>
+        <div id="voiceRec" hidden></div>
+      </div>
+    `,
+  );
+  on(root, 'click', {
+    '#replyCancel': () => {
+      clearReply();
+      focusComposer();
+    },
+    '#editCancel': () => {
+      clearEdit();
+      focusComposer();
+    },
+    '#attachBtn': attachFiles,
+    '#emojiBtn': toggleEmojiPanel,
+    '#taskBtn': () => openTaskModal(),
+    '#sendBtn': () => {
+      if (composerText().trim() || writing.edit) void sendMessage();
+      else if (canRecordVoice()) void startVoiceRecording();
+    },
+    '[data-mention]': chooseMention,
+    '#voiceCancelBtn': () => stopVoiceRecording(true),
+    '#voiceSendBtn': () => stopVoiceRecording(false),
+  });
+  field().addEventListener('input', () => {
+    textChanged();
+    signalTyping();
+  });
+  field().addEventListener('keydown', event => {
+    if (!isSendKey(event)) return;
+    event.preventDefault();
+    void sendMessage();
+  });
+  field().addEventListener('paste', pasteImage);
+}
+
+/** Enter sends; in a note it breaks the line, and Ctrl or Command with it adds the text. */
+function isSendKey(event: KeyboardEvent): boolean {
+  // Enter also ends a word that an input method is still composing, as in Vietnamese and Thai.
+  if (event.key !== 'Enter' || event.isComposing) return false;
+  return activeChat()?.isNote ? event.ctrlKey || event.metaKey : !event.shiftKey;
+}
+
+function textChanged() {
+  drawSendButton();
+  updateMentionList();
+}
+
+const TYPING_EVERY_MS = 2500;
+let lastTypingSent = 0;
+
+function signalTyping() {
+  const chatId = state.activeId;
+  if (!chatId || !takesFiles(chatId) || Date.now() - lastTypingSent <= TYPING_EVERY_MS) return;
+  lastTypingSent = Date.now();
+  API.sendTyping(chatId).catch(() => {}); // only a passing sign; the next keystroke sends another
+}
 
 /** Before another chat opens: keeps the text as a draft, ends reply, edit, recording and mention list. */
-export function leaveComposer(_chatId: string) {}
+export function leaveComposer(chatId: string) {
+  if (!writing.edit) drafts.set(chatId, composerText());
+  writing.reply = null;
+  writing.edit = null;
+  stopVoiceRecording(true);
+  hideMentionList();
+}
+
 /** After a chat became the open one: its labels and its draft. */
-export function enterComposer(_chat: ChatRecord) {}
-export function focusComposer() {}
+export function enterComposer(chat: ChatRecord) {
+  updateComposerContext(chat);
+  restoreDraft();
+}
+const restoreDraft = () => setComposerText(drafts.get(state.activeId ?? '') ?? '');
 
-/** Placeholder and button titles for the open chat, a note, or an edit. */
-export function updateComposerContext(_chat: ChatRecord | undefined) {}
+/** Empties the composer for a text that is on its way. */
+export function takeText(): string {
+  const text = composerText();
+  drafts.delete(state.activeId ?? '');
+  setComposerText('');
+  return text;
+}
 
-export function setReply(_message: StoredMessage) {}
-export function clearReply() {}
-export function startEdit(_message: StoredMessage) {}
-export function clearEdit() {}
+/** Gives a text back that couldn't be sent, in front of what was written since; answers whether it is in sight. */
+export function giveBackText(chatId: string, text: string): boolean {
+  const join = (later = '') => (later ? `${text}\n${later}` : text);
+  const inSight = state.activeId === chatId && !writing.edit;
+  if (inSight) setComposerText(join(composerText()));
+  else drafts.set(chatId, join(drafts.get(chatId)));
+  return inSight;
+}
 
-export async function sendMessage() {}
-export async function postAnnounceMessage() {}
+export function setReply(message: StoredMessage) {
+  const chat = activeChat();
+  if (!chat || message.deleted) return;
+  clearEdit();
+  const senderName = message.out ? (state.me?.name ?? t('service.you')) : (message.senderName ?? chat.name);
+  writing.reply = { id: message.id, text: previewText(message), senderName };
+  updateComposerContext(chat);
+  focusComposer();
+}
+
+export function clearReply() {
+  writing.reply = null;
+  drawBars(activeChat());
+}
+
+export function startEdit(message: StoredMessage, text = message.text) {
+  if (!message.out || message.kind !== 'text' || message.deleted) return;
+  // What was being written comes back when the edit ends.
+  if (!writing.edit) drafts.set(message.peerId, composerText());
+  writing.reply = null;
+  writing.edit = { id: message.id };
+  updateComposerContext(activeChat());
+  setComposerText(text);
+  focusComposer();
+}
+
+export function clearEdit() {
+  if (!writing.edit) return;
+  writing.edit = null;
+  updateComposerContext(activeChat());
+  restoreDraft();
+}
+
+/** Placeholder, bars and buttons for the open chat, a note, or an edit. */
+export function updateComposerContext(chat: ChatRecord | undefined) {
+  const note = !!chat?.saved;
+  document.getElementById('chatComposer')!.classList.toggle('note-mode', note);
+  const closed = !!chat && !canWrite(chat);
+  const placeholder = t(
+    closed ? 'composer.closedPlaceholder' : note ? 'notes.composerPlaceholder' : 'composer.msgPlaceholder',
+  );
+  field().placeholder = placeholder;
+  field().ariaLabel = placeholder;
+  field().readOnly = closed;
+  drawBars(chat);
+  drawTools(chat);
+  drawSendButton();
+}
+
+function drawBars(chat: ChatRecord | undefined) {
+  const { reply, edit } = writing;
+  const bar = (
+    id: string,
+    sign: IconName,
+    title: string,
+    text: string,
+    cancel: string,
+    cancelText: string,
+  ) => html`
+    <div class="composer-bar" id="${id}">
+      ${icon(sign, 16)}<span class="ellipsis" title="${text}"><b>${title}</b> ${text}</span>
+      <button class="icon-button small" id="${cancel}" title="${cancelText}" aria-label="${cancelText}">${icon('x', 16)}</button>
+    </div>`;
+  render(
+    document.getElementById('composerBars')!,
+    html`
+      ${reply && bar('replyBar', 'reply', reply.senderName ?? '', reply.text, 'replyCancel', t('reply.cancelTitle'))}
+      ${edit && bar('editBar', 'pencil', t('edit.editingLabel'), '', 'editCancel', t('edit.cancelTitle'))}
+      ${
+        chat?.saved &&
+        html`<p class="meta" id="noteComposerHint">
+          <span class="ellipsis">${t(edit ? 'notes.composerEditTarget' : 'notes.composerTarget', { name: chat.name })}</span>
+          · ${icon('lock', 14)} ${t('notes.composerPrivate')}
+        </p>`
+      }
+    `,
+  );
+}
+
+const tool = (id: string, sign: IconName, text: string) =>
+  html`<button class="icon-button" id="${id}" title="${text}" aria-label="${text}">${icon(sign)}</button>`;
+
+function drawTools(chat: ChatRecord | undefined) {
+  const note = !!chat?.saved;
+  const withFiles = canWrite(chat) && takesFiles(chat!.id);
+  render(
+    document.getElementById('composerTools')!,
+    html`
+      ${withFiles && tool('attachBtn', 'paperclip', t(note ? 'notes.attachTitle' : 'composer.attachTitle'))}
+      ${canWrite(chat) && tool('emojiBtn', 'smile', t('composer.emojiTitle'))}
+      ${withFiles && tool('taskBtn', 'square-check', t('task.modalTitle'))}
+      ${note && html`<span class="meta keys">${t(writing.edit ? 'notes.composerEditKeyboard' : 'notes.composerKeyboard')}</span>`}
+    `,
+  );
+}
+
+function sendButtonTitle(chat: ChatRecord | undefined, records: boolean): string {
+  if (!chat?.saved) return t(records ? 'voice.recordTitle' : 'composer.sendTitle');
+  if (records) return t('notes.voiceTitle');
+  return t(writing.edit ? 'notes.saveEdit' : 'notes.addContent');
+}
+
+/** Sends the text; without any it records, where that is possible. */
+export function drawSendButton() {
+  const chat = activeChat();
+  const hasText = composerText().trim() !== '';
+  const records = !hasText && !writing.edit && takesVoice(chat);
+  const title = sendButtonTitle(chat, records);
+  const works = records ? canRecordVoice() : hasText && canWrite(chat);
+  render(
+    document.getElementById('composerSend')!,
+    html`<button class="icon-button ${hasText ? 'solid' : 'soft'}" id="sendBtn" title="${title}" aria-label="${title}"
+      aria-disabled="${String(!works)}">${icon(records ? 'mic' : 'send-horizontal')}</button>`,
+  );
+}

@@ -1,14 +1,61 @@
+/** Choosing chats, and sending copies of a message to them. */
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import type { ChatRecord } from '../state.ts';
+import { API, type ChatRecord, state } from '../state.ts';
+import { openDialog } from '../ui/dialogs.ts';
+import { html } from '../ui/html.ts';
+import { t } from '../ui/texts.ts';
+import { appToast } from '../ui/toast.ts';
+import { avatar } from './people.ts';
+import { answerOf, pushSentMessages } from './sent.ts';
+import './forward.css';
 
-export async function openForwardModal(_message: StoredMessage) {}
+/** Notes take copies too, and so does the chat that the message is from. */
+const takesCopies = (chat: ChatRecord) => !chat.announce && !chat.aiAssistant && !chat.left;
+
+export async function openForwardModal(message: StoredMessage) {
+  const chatIds = await pickChats({
+    title: t('forward.modalTitle'),
+    hint: t('forward.selectChats'),
+    action: t('forward.send'),
+    chats: state.chats.filter(takesCopies),
+  });
+  if (!chatIds?.length) return;
+  const copies = await answerOf(API.forwardMessage(message.id, chatIds));
+  pushSentMessages(copies ?? []);
+  if ((copies?.length ?? 0) < chatIds.length) appToast(t('forward.failed'));
+}
 
 /** Lets the user choose chats. Always settles: with the chosen ids, or with null when cancelled. */
-export async function pickChats(_options: {
+export const pickChats = (options: {
   title: string;
   hint: string;
   action: string;
   chats: readonly ChatRecord[];
-}): Promise<string[] | null> {
-  return null;
-}
+}): Promise<string[] | null> =>
+  new Promise(settle => {
+    let chosen: string[] | null = null;
+    const dialog = openDialog({
+      title: options.title,
+      body: options.chats.length
+        ? html`<p class="dialog-text">${options.hint}</p><div>${options.chats.map(chatRow)}</div>`
+        : html`<p class="dialog-text">${t('forward.noChats')}</p>`,
+      actions: [
+        { text: t('forward.cancel') },
+        {
+          text: options.action,
+          look: 'solid',
+          press: () => {
+            const boxes = dialog.body.querySelectorAll<HTMLInputElement>('input:checked');
+            chosen = [...boxes].map(box => box.value);
+          },
+        },
+      ],
+      closed: () => settle(chosen),
+    });
+  });
+
+const chatRow = (chat: ChatRecord) => html`
+  <label class="row chat-choice">
+    <input type="checkbox" class="check" value="${chat.id}">${avatar(chat)}
+    <span class="ellipsis" title="${chat.name}">${chat.name}</span>
+  </label>`;

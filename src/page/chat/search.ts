@@ -1,10 +1,83 @@
-/** Search in the open chat (bar `#msgSearch`) and across chats (results in `#msgResults` under the list). */
+/** Search in the messages of every chat, with its results under the chat list in `#msgResults`. */
+import { isNoteChat } from '../../shared/messages/chats.ts';
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { API, type ChatRecord, findChat, state } from '../state.ts';
+import { fmtTime } from '../ui/format.ts';
+import { type Html, html } from '../ui/html.ts';
+import { on } from '../ui/on.ts';
+import { render } from '../ui/render.ts';
+import { t } from '../ui/texts.ts';
+import { previewText } from './list.ts';
+import { openChat } from './open.ts';
+import { avatar, noteToChat } from './people.ts';
+import { answerOf } from './sent.ts';
+import { jumpToMsg } from './timeline.ts';
 
-export function setUpSearch() {}
-export function toggleMsgSearch() {}
-export function closeMsgSearch() {}
+const WAIT_MS = 200;
+const MAX_HITS = 30;
+
+let timer: ReturnType<typeof setTimeout> | undefined;
+/** Answers come back in any order; only that of the latest search is shown. */
+let latest = 0;
+
+const area = () => document.getElementById('msgResults')!;
+const isListShown = () => state.railMode === 'chat' || state.railMode === 'today';
+
+export function setUpSearch() {
+  area().hidden = true;
+  on(area(), 'click', {
+    '[data-chat]': async row => {
+      const { chat, hit } = row.dataset;
+      await openChat(chat!);
+      if (state.activeId === chat) jumpToMsg(hit!);
+    },
+  });
+}
 
 /** On every input of the sidebar's search field, outside the notes mode. */
-export function updateGlobalSearch(_query: string) {}
+export function updateGlobalSearch(text: string) {
+  clearTimeout(timer);
+  const search = ++latest;
+  const query = text.trim();
+  if (!query || !isListShown()) return show([]);
+  timer = setTimeout(async () => {
+    const found = (await answerOf(API.searchMessages(query))) ?? [];
+    await knowNotes(found);
+    if (search === latest && isListShown()) show(found);
+  }, WAIT_MS);
+}
+
 /** For modes that don't show the chat list. */
-export function hideGlobalSearch() {}
+export const hideGlobalSearch = () => updateGlobalSearch('');
+
+/** Notes get their records when they are first shown; a hit may come before that. */
+async function knowNotes(found: StoredMessage[]) {
+  if (!found.some(hit => isNoteChat(hit.peerId) && !findChat(hit.peerId))) return;
+  for (const note of (await answerOf(API.listNotes())) ?? []) {
+    const chat = noteToChat(note);
+    if (!findChat(chat.id)) state.chats.push(chat);
+  }
+}
+
+function show(found: StoredMessage[]) {
+  const rows: Html[] = [];
+  for (const hit of found) {
+    // What has no chat to open, such as the personal calendar, is found on its own screen.
+    const chat = findChat(hit.peerId);
+    if (chat && rows.push(hitRow(chat, hit)) === MAX_HITS) break;
+  }
+  area().hidden = !rows.length;
+  render(
+    area(),
+    html`${rows.length > 0 && html`<h3 class="section-label">${t('search.messagesHeading')}</h3>${rows}`}`,
+  );
+}
+
+const hitRow = (chat: ChatRecord, hit: StoredMessage) => html`
+  <button class="row chat-item" data-key="${hit.id}" data-chat="${chat.id}" data-hit="${hit.id}">
+    ${avatar(chat)}
+    <span class="chat-facts">
+      <span class="chat-line"><span class="chat-name ellipsis">${chat.name}</span><time class="meta">${fmtTime(hit.ts)}</time></span>
+      <span class="chat-line"><span class="chat-preview ellipsis">${previewText(hit)}</span></span>
+    </span>
+  </button>`;

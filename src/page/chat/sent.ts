@@ -1,7 +1,47 @@
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { activeChat, findChat } from '../state.ts';
+import { t } from '../ui/texts.ts';
+import { appToast } from '../ui/toast.ts';
+import { renderChatList } from './list.ts';
+import { messageById } from './log.ts';
+import { appendMessage, renderMessages } from './timeline.ts';
+
+/** Asks the back end; a call that fails counts like one that was refused. */
+export const answerOf = <T>(asked: Promise<T>): Promise<T | null> =>
+  asked.catch(error => {
+    console.error('[chat]', error);
+    return null;
+  });
 
 /**
  * Takes messages that this device has just made into their chats: loaded list, preview, timeline, chat list.
  * A chat that was never opened stays unloaded, so that its history still comes with the first opening.
  */
-export function pushSentMessages(_messages: readonly (StoredMessage | null | undefined)[]) {}
+export function pushSentMessages(messages: readonly (StoredMessage | null | undefined)[]) {
+  const open = activeChat();
+  const toDraw: StoredMessage[] = [];
+  for (const message of messages) {
+    const chat = message && findChat(message.peerId);
+    if (!chat) continue;
+    chat.preview = message;
+    // The newest page may have been asked for while the message was on its way, and holds it then.
+    if (!chat.messages || messageById(chat, message.id)) continue;
+    chat.messages.push(message);
+    if (chat === open) toDraw.push(message);
+  }
+  if (!messages.some(message => message)) return;
+  if (open && toDraw.some(message => message.albumId)) renderMessages(open);
+  else if (open) for (const message of toDraw) appendMessage(open, message);
+  renderChatList();
+}
+
+/**
+ * For dialogs that make something: shows it, or says that nothing was made. The answer false keeps the dialog open,
+ * with everything that was typed.
+ */
+export async function showCreated(asked: Promise<StoredMessage | null>): Promise<boolean> {
+  const created = await answerOf(asked);
+  if (created) pushSentMessages([created]);
+  else appToast(t('composer.createFailed'));
+  return !!created;
+}

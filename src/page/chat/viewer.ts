@@ -1,9 +1,114 @@
+/** Shows pictures in full: one, an album, or every picture of a chat. */
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import type { ChatRecord } from '../state.ts';
+import { type ChatRecord, findChat } from '../state.ts';
+import { html } from '../ui/html.ts';
+import { type IconName, icon } from '../ui/icons.ts';
+import { type Layer, openLayer } from '../ui/layers.ts';
+import { mediaUrl } from '../ui/media.ts';
+import { on } from '../ui/on.ts';
+import { render } from '../ui/render.ts';
+import { t } from '../ui/texts.ts';
+import { runFileAction } from './files.ts';
+import { albumPhotos, messageById } from './log.ts';
+import { jumpToMsg } from './timeline.ts';
+import './viewer.css';
 
-export function setUpViewer() {}
+let shown: { chatId: string; ids: string[]; index: number; layer: Layer } | null = null;
+
+const isDownloaded = (message: StoredMessage) =>
+  message.kind === 'image' && !message.deleted && message.file?.fstate === 'done';
+
 /** The picture, or the whole album it belongs to. */
-export function openImageLightbox(_chat: ChatRecord, _message: StoredMessage) {}
+export function openImageLightbox(chat: ChatRecord, message: StoredMessage) {
+  if (!isDownloaded(message)) return;
+  const album = albumPhotos(chat, message.albumId).filter(isDownloaded);
+  const pictures = album.length ? album.toSorted((a, b) => a.ts - b.ts) : [message];
+  showLightbox(
+    chat.id,
+    pictures.map(picture => picture.id),
+    message.id,
+  );
+}
+
 /** Every downloaded picture of the loaded messages, newest first. */
-export function openMediaGalleryLightbox(_chat: ChatRecord, _startId: string) {}
-export function closeLightbox() {}
+export function openMediaGalleryLightbox(chat: ChatRecord, startId: string) {
+  const pictures = (chat.messages ?? []).filter(isDownloaded).reverse();
+  showLightbox(
+    chat.id,
+    pictures.map(picture => picture.id),
+    startId,
+  );
+}
+
+export function showLightbox(chatId: string, ids: string[], startId: string) {
+  if (!ids.length) return;
+  closeLightbox();
+  const layer = openLayer(
+    html`<div class="lightbox" role="dialog" aria-modal="true" aria-label="${t('lightbox.label')}" tabindex="-1"></div>`,
+    {
+      layer: 'viewer',
+      id: 'lightbox',
+      closed: () => {
+        shown = null;
+      },
+    },
+  );
+  shown = { chatId, ids, index: Math.max(0, ids.indexOf(startId)), layer };
+  on(layer.element, 'click', {
+    '#lightboxPrev': () => lightboxStep(-1),
+    '#lightboxNext': () => lightboxStep(1),
+    '#lightboxJump': () => {
+      const id = currentId();
+      closeLightbox();
+      if (id) jumpToMsg(id);
+    },
+    '#lightboxOpenExternal': () => runFileAction('open', currentId()!),
+    img: () => {},
+    '*': closeLightbox,
+  });
+  layer.element.addEventListener('keydown', event => {
+    if (event.key === 'ArrowLeft') lightboxStep(-1);
+    if (event.key === 'ArrowRight') lightboxStep(1);
+  });
+  draw();
+}
+
+export const closeLightbox = () => shown?.layer.close();
+
+const currentId = () => shown?.ids[shown.index];
+
+/** Goes round at both ends. */
+function lightboxStep(delta: number) {
+  if (!shown) return;
+  const count = shown.ids.length;
+  shown.index = (shown.index + delta + count) % count;
+  draw();
+}
+
+const button = (id: string, sign: IconName, text: string) =>
+  html`<button class="icon-button" id="${id}" title="${text}" aria-label="${text}">${icon(sign)}</button>`;
+
+function draw() {
+  if (!shown) return;
+  const { chatId, ids, index, layer } = shown;
+  const message = messageById(findChat(chatId), ids[index]);
+  const address = message && isDownloaded(message) ? mediaUrl(message.id, 'file') : '';
+  // Recalled or deleted while it was looked at.
+  if (!address) return closeLightbox();
+  const several = ids.length > 1;
+  const name = message?.kind === 'image' ? message.file?.name : '';
+  render(
+    layer.element.firstElementChild!,
+    html`
+      <header>
+        <span class="count">${several && `${index + 1}/${ids.length}`}</span>
+        ${button('lightboxJump', 'message-square', t('lightbox.jumpTitle'))}
+        ${button('lightboxOpenExternal', 'external-link', t('lightbox.openExternalTitle'))}
+        ${button('lightboxClose', 'x', t('lightbox.closeTitle'))}
+      </header>
+      ${several && button('lightboxPrev', 'chevron-left', t('lightbox.prevTitle'))}
+      <img data-key="${message?.id}" src="${address}" alt="${name}">
+      ${several && button('lightboxNext', 'chevron-right', t('lightbox.nextTitle'))}
+    `,
+  );
+}

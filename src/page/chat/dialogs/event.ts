@@ -1,3 +1,13 @@
+import { SELF_CHAT_ID } from '../../../shared/messages/chats.ts';
+import { API, activeChat, state } from '../../state.ts';
+import { openDialog } from '../../ui/dialogs.ts';
+import { html } from '../../ui/html.ts';
+import { on } from '../../ui/on.ts';
+import { t } from '../../ui/texts.ts';
+import { showCreated } from '../sent.ts';
+import { missing } from './fields.ts';
+import { addDays, atTime, momentOf, momentText, nextFullHour } from './moment.ts';
+
 export interface EventPrefill {
   title?: string;
   at?: number;
@@ -5,4 +15,77 @@ export interface EventPrefill {
   /** Let the user choose where the event goes; else the open chat. */
   pickChat?: boolean;
 }
-export async function openEventModal(_prefill: EventPrefill = {}) {}
+
+const TIMES = ['09:00', '13:30', '15:00'];
+
+/** Every chat that can have an event, the personal calendar first. */
+const destinations = () => [
+  { id: SELF_CHAT_ID, name: t('calendar.personal') },
+  ...state.chats
+    .filter(chat => !chat.saved && !chat.announce && !chat.aiAssistant && !chat.left)
+    .map(chat => ({ id: chat.id, name: chat.group ? `👥 ${chat.name}` : chat.name })),
+];
+
+export function openEventModal(prefill: EventPrefill = {}) {
+  const open = activeChat();
+  const preset = (kind: 'days' | 'time', value: string, text: string) =>
+    html`<button type="button" class="filter-chip" data-${kind}="${value}">${text}</button>`;
+
+  const { body, element } = openDialog({
+    title: t('event.createLabel'),
+    body: html`
+      <p class="dialog-text">${t('event.modalHint')}</p>
+      <label class="field">${t('event.nameLabel')}
+        <input class="input" name="name" value="${prefill.title}" placeholder="${t('event.namePlaceholder')}"></label>
+      <label class="field">${t('event.timeLabel')}
+        <input class="input" name="at" type="datetime-local" value="${momentText(prefill.at) || nextFullHour(Date.now())}"></label>
+      <div class="presets">
+        ${preset('days', '0', t('event.quickToday'))}${preset('days', '1', t('event.quickTomorrow'))}
+        <span class="meta">${t('event.quickTimes')}</span>${TIMES.map(time => preset('time', time, time))}
+      </div>
+      <label class="field">${t('event.placeLabel')}
+        <input class="input" name="place" value="${prefill.place}" placeholder="${t('event.placePlaceholder')}"></label>
+      ${
+        prefill.pickChat
+          ? html`<label class="field">${t('event.chatLabel')}<select class="input" name="chat">${destinations().map(
+              chat => html`<option value="${chat.id}">${chat.name}</option>`,
+            )}</select></label>`
+          : open && html`<p class="field">${t('event.chatLabel')} <b>${open.name}</b></p>`
+      }
+      <p class="error" role="alert" hidden>${t('event.validation')}</p>
+    `,
+    actions: [{ text: t('event.cancel') }, { text: t('event.create'), look: 'solid', press: create }],
+  });
+  const field = (name: string) => body.querySelector<HTMLInputElement>(`[name="${name}"]`)!;
+  const error = body.querySelector<HTMLElement>('.error')!;
+  const setMoment = (text: string) => {
+    field('at').value = text;
+    error.hidden = true;
+  };
+  on(body, 'input', {
+    '[name="name"], [name="at"]': () => {
+      error.hidden = true;
+    },
+  });
+  on(body, 'click', {
+    '[data-days]': ({ dataset }) => setMoment(addDays(field('at').value, Number(dataset.days), Date.now())),
+    '[data-time]': ({ dataset }) => setMoment(atTime(field('at').value, dataset.time!, Date.now())),
+  });
+  field('name').addEventListener('keydown', event => {
+    if (event.key === 'Enter' && !event.isComposing)
+      element.querySelector<HTMLElement>('.dialog-actions > :last-child')!.click();
+  });
+
+  function create() {
+    const title = field('name').value.trim();
+    const at = momentOf(field('at').value);
+    const chatId = prefill.pickChat ? field('chat').value : open?.id;
+    if (!title || !at || !chatId) {
+      error.hidden = false;
+      return missing(field(!title ? 'name' : 'at'));
+    }
+    return showCreated(
+      API.createEvent(chatId, { title, at, place: field('place').value.trim() || undefined }),
+    );
+  }
+}

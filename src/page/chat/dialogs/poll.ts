@@ -1,1 +1,38 @@
-export async function openPollModal() {}
+import { API, activeChat } from '../../state.ts';
+import { openDialog } from '../../ui/dialogs.ts';
+import { html } from '../../ui/html.ts';
+import { t } from '../../ui/texts.ts';
+import { showCreated } from '../sent.ts';
+import { missing } from './fields.ts';
+
+/** A poll for the open chat: one option on each line, empty lines don't count. */
+export function openPollModal() {
+  const chat = activeChat();
+  if (!chat) return;
+  const hint = t('poll.questionPlaceholder');
+  const { body } = openDialog({
+    title: t('poll.createLabel'),
+    body: html`
+      <input class="input" id="pollQuestion" placeholder="${hint}" aria-label="${hint}">
+      <label class="field">${t('poll.optionsLabel')}<textarea class="input" id="pollOptions" rows="5"></textarea></label>
+    `,
+    actions: [
+      { text: t('poll.cancel') },
+      {
+        text: t('poll.create'),
+        look: 'solid',
+        press: () => {
+          const question = body.querySelector('input')!;
+          const list = body.querySelector('textarea')!;
+          const options = list.value
+            .split('\n')
+            .map(line => line.trim())
+            .filter(line => line !== '');
+          if (!question.value.trim()) return missing(question);
+          if (options.length < 2) return missing(list);
+          return showCreated(API.createPoll(chat.id, question.value.trim(), options));
+        },
+      },
+    ],
+  });
+}

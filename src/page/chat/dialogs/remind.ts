@@ -1,3 +1,58 @@
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { API, activeChat } from '../../state.ts';
+import { openDialog } from '../../ui/dialogs.ts';
+import { fmtShort, fmtTime } from '../../ui/format.ts';
+import { html } from '../../ui/html.ts';
+import { on } from '../../ui/on.ts';
+import { t } from '../../ui/texts.ts';
+import { showHeaderNotice } from '../header.ts';
+import { previewText } from '../list.ts';
+import { answerOf } from '../sent.ts';
+import { momentOf } from './moment.ts';
+import './fields.css';
 
-export async function openRemindModal(_message: StoredMessage) {}
+const MINUTES = [30, 60, 180] as const;
+
+/** Chooses when the desktop reminds of a message. */
+export function openRemindModal(message: StoredMessage) {
+  const { body, close } = openDialog({
+    title: t('remind.modalTitle'),
+    body: html`
+      <p class="dialog-text">${previewText(message)}</p>
+      <div class="presets">
+        ${MINUTES.map(minutes => html`<button class="filter-chip" data-minutes="${minutes}">${t(`remind.min${minutes}`)}</button>`)}
+        <button class="filter-chip" data-tomorrow>${t('remind.tomorrow')}</button>
+      </div>
+      <label class="field">${t('remind.orPick')}<input class="input" type="datetime-local"></label>
+    `,
+    actions: [
+      { text: t('remind.cancel') },
+      {
+        text: t('remind.ok'),
+        look: 'solid',
+        press: () => setReminder(message, momentOf(body.querySelector('input')!.value)),
+      },
+    ],
+  });
+  const choose = (at: number) => {
+    close();
+    void setReminder(message, at);
+  };
+  on(body, 'click', {
+    '[data-minutes]': ({ dataset }) => choose(Date.now() + Number(dataset.minutes) * 60_000),
+    '[data-tomorrow]': () => {
+      const morning = new Date();
+      morning.setDate(morning.getDate() + 1);
+      choose(morning.setHours(8, 0, 0, 0));
+    },
+  });
+}
+
+/** An empty or past time sets nothing. */
+async function setReminder(message: StoredMessage, at: number | undefined) {
+  if (!at || at < Date.now()) return;
+  const chat = activeChat();
+  const text = `${chat ? `${chat.name}: ` : ''}${previewText(message)}`;
+  const reminders = await answerOf(API.addReminder({ at, text, chatId: chat?.id, msgId: message.id }));
+  if (reminders) showHeaderNotice(t('remind.setAt', { date: fmtShort(at), time: fmtTime(at) }));
+}

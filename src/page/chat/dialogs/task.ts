@@ -1,7 +1,98 @@
+import { TASK_PRIORITIES, type TaskPriority } from '../../../shared/messages/kinds.ts';
+import { API, type ChatRecord, findChat, state } from '../../state.ts';
+import { openDialog } from '../../ui/dialogs.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { render } from '../../ui/render.ts';
+import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
+import { showCreated } from '../sent.ts';
+import { missing } from './fields.ts';
+import { momentOf, momentText } from './moment.ts';
+
 export interface TaskPrefill {
   title?: string;
   at?: number;
+  /** Chooses the first person whose name contains it. */
   assignee?: string;
 }
-/** Without a chat id for the open chat; with null the user chooses the chat. */
-export async function openTaskModal(_prefill: TaskPrefill = {}, _chatId?: string | null) {}
+
+const MAX_DESCRIPTION = 4000;
+
+const option = (value: string, text: string, chosen = false): Html =>
+  html`<option value="${value}" ${chosen && html`selected`}>${text}</option>`;
+
+/** Who can be given a task of a chat: first the user, then the others in it. */
+function assigneesOf(chat: ChatRecord | undefined): { id: string; name: string }[] {
+  const { me } = state;
+  const self = me
+    ? { id: me.deviceId, name: t('task.meOption', { name: me.name }) }
+    : { id: 'me', name: t('task.meDefault') };
+  if (chat?.group) {
+    const others = (chat.members ?? []).filter(member => member.deviceId !== me?.deviceId);
+    return [self, ...others.map(member => ({ id: member.deviceId, name: member.name }))];
+  }
+  const isPeer = chat && !chat.saved && !chat.announce && !chat.aiAssistant;
+  return isPeer ? [self, { id: chat.id, name: chat.name }] : [self];
+}
+
+/** Makes a task for the open chat, or for the given one; with null the user chooses the chat. */
+export function openTaskModal(prefill: TaskPrefill = {}, chatId: string | null | undefined = state.activeId) {
+  const choices = state.chats.filter(chat => !chat.saved && !chat.announce && !chat.aiAssistant);
+  if (!chatId && !choices.length) return appToast(t('taskhub.noChatToCreate'));
+  const sorted = choices.toSorted((a, b) => a.name.localeCompare(b.name, 'vi'));
+  const title = t('task.titlePlaceholder');
+  const description = t('task.descPlaceholder');
+
+  const { body } = openDialog({
+    title: t('task.modalTitle'),
+    body: html`
+      <input class="input" name="title" value="${prefill.title}" placeholder="${title}" aria-label="${title}">
+      ${
+        !chatId &&
+        html`<label class="field">${t('task.projectChat')}
+          <select class="input" name="chat">${sorted.map(chat => option(chat.id, chat.name))}</select></label>`
+      }
+      <textarea class="input" name="description" rows="3" maxlength="${MAX_DESCRIPTION}" placeholder="${description}" aria-label="${description}"></textarea>
+      <div class="field-pair">
+        <label class="field">${t('task.assignTo')}<select class="input" name="assignee"></select></label>
+        <label class="field">${t('task.priorityLabel')}
+          <select class="input" name="priority">${TASK_PRIORITIES.map(one =>
+            option(one, t(`taskhub.prio.${one}`), one === 'normal'),
+          )}</select></label>
+      </div>
+      <label class="field">${t('task.deadlineOptional')}
+        <input class="input" name="deadline" type="datetime-local" value="${momentText(prefill.at)}"></label>
+    `,
+    actions: [{ text: t('task.cancel') }, { text: t('task.create'), look: 'solid', press: create }],
+  });
+  const field = <E extends HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement = HTMLInputElement>(
+    name: string,
+  ) => body.querySelector<E>(`[name="${name}"]`)!;
+  const target = () => chatId ?? field<HTMLSelectElement>('chat').value;
+
+  const wanted = prefill.assignee?.trim().toLowerCase();
+  const drawAssignees = () => {
+    const people = assigneesOf(findChat(target()));
+    const chosen = wanted ? people.find(person => person.name.toLowerCase().includes(wanted)) : undefined;
+    render(
+      field('assignee'),
+      html`${people.map(person => option(person.id, person.name, person === chosen))}`,
+    );
+  };
+  drawAssignees();
+  if (!chatId) field('chat').addEventListener('change', drawAssignees);
+
+  function create() {
+    const taskTitle = field('title').value.trim();
+    if (!taskTitle) return missing(field('title'));
+    return showCreated(
+      API.createTask(target(), {
+        title: taskTitle,
+        assigneeId: field('assignee').value,
+        deadline: momentOf(field('deadline').value),
+        description: field('description').value.trim() || undefined,
+        priority: field('priority').value as TaskPriority,
+      }),
+    );
+  }
+}

@@ -1,2 +1,99 @@
-/** Right click and menu key on a message of the timeline `#messages`. */
-export function setUpMessageMenu() {}
+/** The menu of a message in the timeline. */
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { API, activeChat, type ChatRecord } from '../../state.ts';
+import { type MenuItem, openMenu } from '../../ui/menu.ts';
+import { on } from '../../ui/on.ts';
+import { currentLocale, t, textOf } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
+import { copyText } from '../actions.ts';
+import { setReply, startEdit } from '../composer.ts';
+import { openRemindModal } from '../dialogs/remind.ts';
+import { openForwardModal } from '../forward.ts';
+import { renderChatList } from '../list.ts';
+import { messageById } from '../log.ts';
+import { doPin } from '../pins.ts';
+import { openReactionPicker } from '../reactions.ts';
+import { refreshBubble } from '../timeline.ts';
+import { aiNeeded } from './ai.ts';
+import { MESSAGE_MENU, type MessageEntry, shownEntries } from './rules.ts';
+
+/** Right click and menu key on a message of the timeline `#messages`. Albums have no menu: their rows name no message. */
+export function setUpMessageMenu() {
+  on(document.getElementById('messages')!, 'contextmenu', {
+    '.msg-row[data-id]': (row, event) => {
+      const chat = activeChat();
+      if (!chat || !row.dataset.id) return;
+      event.preventDefault();
+      const message = messageById(chat, row.dataset.id);
+      if (message && !message.deleted) openMessageMenu(chat, message, { x: event.clientX, y: event.clientY });
+    },
+  });
+}
+
+function openMessageMenu(chat: ChatRecord, message: StoredMessage, at: { x: number; y: number }) {
+  const items: Record<MessageEntry, MenuItem> = {
+    reply: { icon: 'reply', text: t('ctx.reply'), run: () => setReply(message) },
+    react: {
+      icon: 'smile-plus',
+      text: t('ctx.react'),
+      run: () => openReactionPicker(chat.id, message.id, at),
+    },
+    pin: message.pinned
+      ? { icon: 'pin-off', text: t('ctx.unpin'), run: () => doPin(message, false) }
+      : { icon: 'pin', text: t('ctx.pin'), run: () => doPin(message, true) },
+    remind: { icon: 'bell', text: t('ctx.remind'), run: () => openRemindModal(message) },
+    copy: { icon: 'copy', text: t('ctx.copy'), run: () => copyText(message.text) },
+    translate: {
+      icon: 'languages',
+      text: t('ctx.translate', { lang: textOf(`lang.${currentLocale}`) }),
+      disabled: aiNeeded(),
+      run: () => {},
+    },
+    transcribe: {
+      icon: 'captions',
+      text: t('ctx.transcribe'),
+      disabled: t('ai.err.transcribeUnsupported'),
+      run: () => {},
+    },
+    forward: { icon: 'forward', text: t('ctx.forward'), run: () => openForwardModal(message) },
+    edit: { icon: 'pencil', text: t('ctx.edit'), run: () => startEdit(message) },
+    recall: { icon: 'undo-2', text: t('ctx.recall'), danger: true, run: () => recall(chat, message) },
+    deleteForMe: {
+      icon: 'trash-2',
+      text: t('ctx.deleteForMe'),
+      danger: true,
+      run: () => deleteForMe(chat, message),
+    },
+  };
+  openMenu(
+    shownEntries(MESSAGE_MENU, { message, chat }).map(entry => items[entry]),
+    at,
+  );
+}
+
+/** Takes an own message back from everyone who has it. */
+async function recall(chat: ChatRecord, message: StoredMessage) {
+  if (!(await isDone(API.recall(message.id)))) return appToast(t('ctx.recallFailed'));
+  const recalled = { deleted: true, text: '', file: undefined };
+  Object.assign(message, recalled);
+  if (chat.preview?.id === message.id) Object.assign(chat.preview, recalled);
+  refreshBubble(chat.id, message.id);
+  renderChatList();
+}
+
+/** Removes a message from this device alone. */
+async function deleteForMe(chat: ChatRecord, message: StoredMessage) {
+  if (!(await isDone(API.deleteForMe(message.id)))) return appToast(t('ctx.deleteFailed'));
+  const at = chat.messages?.indexOf(message) ?? -1;
+  if (at >= 0) chat.messages!.splice(at, 1);
+  // The list must not go on showing what was deleted.
+  if (chat.preview?.id === message.id) chat.preview = chat.messages?.at(-1) ?? null;
+  refreshBubble(chat.id, message.id);
+  renderChatList();
+}
+
+const isDone = (asked: Promise<unknown>) =>
+  asked.then(
+    () => true,
+    () => false,
+  );

@@ -1,0 +1,28 @@
+/** The values of date-and-time fields: local time as "YYYY-MM-DDTHH:mm". */
+
+const two = (n: number) => String(n).padStart(2, '0');
+
+const dateOf = (moment: Date) =>
+  [moment.getFullYear(), two(moment.getMonth() + 1), two(moment.getDate())].join('-');
+
+export function momentText(ms: number | undefined): string {
+  const moment = new Date(ms ?? Number.NaN);
+  if (Number.isNaN(moment.getTime())) return '';
+  return `${dateOf(moment)}T${two(moment.getHours())}:${two(moment.getMinutes())}`;
+}
+
+/** Milliseconds, or nothing for an empty field. */
+export const momentOf = (text: string): number | undefined => new Date(text).getTime() || undefined;
+
+export const nextFullHour = (now: number): string =>
+  momentText(new Date(now).setHours(new Date(now).getHours() + 1, 0, 0, 0));
+
+/** Counts on from the date in the field, and keeps its time. */
+export function addDays(text: string, days: number, now: number): string {
+  const moment = new Date(momentOf(text) ?? now);
+  moment.setDate(moment.getDate() + days);
+  return `${dateOf(moment)}T${text.slice(11) || '09:00'}`;
+}
+
+export const atTime = (text: string, time: string, now: number): string =>
+  `${text.slice(0, 10) || dateOf(new Date(now))}T${time}`;

@@ -1,0 +1,38 @@
+/** The list above the composer that completes a trailing "@" word of a group's text. */
+import { activeChat, state } from '../state.ts';
+import { html } from '../ui/html.ts';
+import { render } from '../ui/render.ts';
+import { t } from '../ui/texts.ts';
+import { composerText, focusComposer, setComposerText } from './composer.ts';
+import { completeMention, mentionChoices } from './mentions.ts';
+import { avatar, colorOf } from './people.ts';
+
+const list = () => document.getElementById('mentionPop')!;
+
+export function hideMentionList() {
+  list().hidden = true;
+}
+
+export function updateMentionList() {
+  const chat = activeChat();
+  const others = (chat?.members ?? []).filter(member => member.deviceId !== state.me?.deviceId);
+  const everyone = t('mention.allLabel');
+  const choices = chat?.group ? mentionChoices(composerText(), others, everyone) : null;
+  list().hidden = !choices;
+  if (!choices) return;
+  const entry = (name: string, picture: unknown) =>
+    html`<button class="menu-item" data-mention="${name}">${picture}<span class="ellipsis">${name}</span></button>`;
+  render(
+    list(),
+    html`
+      ${choices.everyone && entry(everyone, html`<span class="avatar everyone">@</span>`)}
+      ${choices.members.map(({ deviceId, name }) => entry(name, avatar({ name, color: colorOf(deviceId) })))}
+    `,
+  );
+}
+
+export function chooseMention(entry: HTMLElement) {
+  setComposerText(completeMention(composerText(), entry.dataset.mention!));
+  hideMentionList();
+  focusComposer();
+}

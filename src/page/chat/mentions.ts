@@ -1,0 +1,43 @@
+/** Finds the people that a text of a group names with "@". */
+import type { GroupMember } from '../../shared/people.ts';
+
+/** What was typed after a trailing "@", in lower case; null when the text doesn't end in a mention. */
+export const mentionQuery = (text: string): string | null =>
+  /@([^\s@]*)$/.exec(text)?.[1]?.toLowerCase() ?? null;
+
+export interface MentionChoices {
+  everyone: boolean;
+  members: GroupMember[];
+}
+
+/** What the list offers for a text; null when it stays hidden. `others` are the members without this device. */
+export function mentionChoices(
+  text: string,
+  others: readonly GroupMember[],
+  everyone: string,
+): MentionChoices | null {
+  const query = mentionQuery(text);
+  if (query === null) return null;
+  const choices = {
+    everyone: others.length > 1 && everyone.toLowerCase().includes(query),
+    members: others.filter(member => member.name.toLowerCase().includes(query)),
+  };
+  return choices.everyone || choices.members.length ? choices : null;
+}
+
+/** The text with its trailing "@" word completed to a whole name. */
+export const completeMention = (text: string, name: string): string =>
+  text.replace(/@[^\s@]*$/, () => `@${name} `);
+
+/** The device ids that a text mentions, `me` being this device; nothing when there are none. */
+export function collectMentions(
+  text: string,
+  members: readonly GroupMember[],
+  me: string | undefined,
+  everyone: string,
+): string[] | undefined {
+  const named = text.includes(`@${everyone}`)
+    ? members.filter(member => member.deviceId !== me)
+    : members.filter(member => member.name && text.includes(`@${member.name}`));
+  return named.length ? named.map(member => member.deviceId) : undefined;
+}

@@ -1,0 +1,78 @@
+/** Which entries the chat screen's menus show, in their order. */
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { type GroupInfo, isGroupAdmin } from '../../../shared/people.ts';
+import type { ChatRecord } from '../../state.ts';
+
+type Rules<Subject, Entry extends string> = Readonly<Record<Entry, (subject: Subject) => boolean>>;
+
+/** The entries that hold for the subject, in the order of the table. */
+export const shownEntries = <Subject, Entry extends string>(
+  rules: Rules<Subject, Entry>,
+  subject: Subject,
+): Entry[] => (Object.keys(rules) as Entry[]).filter(entry => rules[entry](subject));
+
+interface MessageInChat {
+  message: StoredMessage;
+  chat: ChatRecord;
+}
+const always = () => true;
+const hasContent = ({ message }: MessageInChat) =>
+  message.kind !== 'pin' && message.kind !== 'task-update' && message.kind !== 'call-log';
+const isComplete = ({ message }: MessageInChat) => 'file' in message && message.file?.fstate === 'done';
+
+export const MESSAGE_MENU = {
+  reply: ({ chat }) => !chat.aiAssistant,
+  react: hasContent,
+  pin: hasContent,
+  remind: always,
+  copy: ({ message }) => message.kind === 'text',
+  translate: ({ message }) => message.kind === 'text' && message.text !== '',
+  transcribe: about => about.message.kind === 'voice' && isComplete(about),
+  forward: about =>
+    !about.chat.aiAssistant &&
+    (about.message.kind === 'text' ||
+      ((about.message.kind === 'file' || about.message.kind === 'image') && isComplete(about))),
+  edit: ({ message }) => message.out && message.kind === 'text',
+  recall: ({ message }) => message.out && message.kind !== 'call-log',
+  deleteForMe: always,
+} satisfies Rules<MessageInChat, string>;
+export type MessageEntry = keyof typeof MESSAGE_MENU;
+
+interface Role {
+  chat: ChatRecord;
+  /** The own device id. */
+  me: string;
+}
+const roles = (chat: ChatRecord): Pick<GroupInfo, 'createdBy' | 'admins'> => ({
+  createdBy: chat.createdBy ?? '',
+  admins: chat.admins,
+});
+const isMember = ({ chat }: Role) => !!chat.group && !chat.left;
+const manages = (role: Role) => isMember(role) && isGroupAdmin(roles(role.chat), role.me);
+
+/** The header's "more" menu. */
+export const CHAT_MENU = {
+  summary: always,
+  poll: always,
+  event: always,
+  addMembers: manages,
+  settings: manages,
+  leave: isMember,
+} satisfies Rules<Role, string>;
+export type ChatEntry = keyof typeof CHAT_MENU;
+export const hasChatMenu = (chat: ChatRecord | undefined): chat is ChatRecord =>
+  !!chat && !chat.saved && !chat.announce && !chat.aiAssistant;
+
+interface MemberOf extends Role {
+  memberId: string;
+}
+const isCreator = ({ chat, memberId }: MemberOf) => chat.createdBy === memberId;
+const isAdmin = ({ chat, memberId }: MemberOf) => isGroupAdmin(roles(chat), memberId);
+const owns = ({ chat, me }: MemberOf) => !!chat.group && chat.createdBy === me;
+
+export const MEMBER_MENU = {
+  promote: member => owns(member) && !isAdmin(member),
+  demote: member => owns(member) && isAdmin(member) && !isCreator(member),
+  remove: member => isGroupAdmin(roles(member.chat), member.me) && !isCreator(member),
+} satisfies Rules<MemberOf, string>;
+export type MemberEntry = keyof typeof MEMBER_MENU;

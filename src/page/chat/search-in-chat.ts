@@ -1,0 +1,87 @@
+/** Search in the open chat, in the bar `#msgSearch`. */
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { activeChat } from '../state.ts';
+import { html } from '../ui/html.ts';
+import { type IconName, icon } from '../ui/icons.ts';
+import { on } from '../ui/on.ts';
+import { render } from '../ui/render.ts';
+import { t } from '../ui/texts.ts';
+import { focusComposer } from './composer.ts';
+import { jumpToMsg } from './timeline.ts';
+import './search-in-chat.css';
+
+/** Oldest first, like the messages; the newest is shown first. */
+let hits: StoredMessage[] = [];
+let current = -1;
+
+const bar = () => document.getElementById('msgSearch')!;
+const field = () => document.getElementById('msgSearchInput') as HTMLInputElement;
+
+export function setUpMsgSearch() {
+  const button = (id: string, sign: IconName, text: string) =>
+    html`<button class="icon-button small" id="${id}" title="${text}" aria-label="${text}">${icon(sign, 18)}</button>`;
+  const hint = t('search.inChatPlaceholder');
+  bar().hidden = true;
+  render(
+    bar(),
+    html`
+      <label class="search-well">${icon('search', 16)}<input id="msgSearchInput" placeholder="${hint}" aria-label="${hint}"></label>
+      <output class="meta" id="msgSearchCount"></output>
+      ${button('msgSearchPrev', 'chevron-up', t('search.prevTitle'))}
+      ${button('msgSearchNext', 'chevron-down', t('search.nextTitle'))}
+      ${button('msgSearchClose', 'x', t('search.closeTitle'))}
+    `,
+  );
+  on(bar(), 'click', {
+    '#msgSearchPrev': () => step(-1),
+    '#msgSearchNext': () => step(1),
+    '#msgSearchClose': leave,
+  });
+  field().addEventListener('input', runMsgSearch);
+  bar().addEventListener('keydown', event => {
+    if (event.isComposing) return;
+    if (event.key === 'Enter' && event.target === field()) step(-1);
+    if (event.key === 'Escape') leave();
+  });
+}
+
+/** The header's search button. */
+export function toggleMsgSearch() {
+  if (!bar().hidden) return leave();
+  bar().hidden = false;
+  field().select();
+  field().focus();
+  runMsgSearch();
+}
+
+export function closeMsgSearch() {
+  bar().hidden = true;
+}
+
+function leave() {
+  closeMsgSearch();
+  focusComposer();
+}
+
+/** Only the messages that are loaded are searched. */
+function runMsgSearch() {
+  const query = field().value.trim().toLowerCase();
+  const messages = query ? (activeChat()?.messages ?? []) : [];
+  hits = messages.filter(message => !message.deleted && message.text.toLowerCase().includes(query));
+  current = hits.length - 1;
+  showHit();
+}
+
+/** Goes round at both ends. */
+function step(delta: number) {
+  if (!hits.length) return;
+  current = (current + delta + hits.length) % hits.length;
+  showHit();
+}
+
+function showHit() {
+  const hit = hits[current];
+  const nothing = field().value.trim() ? t('search.noResults') : '';
+  document.getElementById('msgSearchCount')!.textContent = hit ? `${current + 1}/${hits.length}` : nothing;
+  if (hit) jumpToMsg(hit.id);
+}

@@ -1,0 +1,80 @@
+/** What happens to the composer's text when it is sent. A text that couldn't be sent comes back. */
+import { API, activeChat, type ChatRecord, state } from '../state.ts';
+import { confirmModal } from '../ui/dialogs.ts';
+import { t } from '../ui/texts.ts';
+import { appToast } from '../ui/toast.ts';
+import {
+  clearEdit,
+  clearReply,
+  composerText,
+  giveBackText,
+  startEdit,
+  takeText,
+  writing,
+} from './composer.ts';
+import { renderChatList } from './list.ts';
+import { messageById } from './log.ts';
+import { collectMentions } from './mentions.ts';
+import { answerOf, pushSentMessages } from './sent.ts';
+import { refreshBubble } from './timeline.ts';
+
+/** Sends the composer's text: as a message, as the new text of an edited one, or as an announcement. */
+export async function sendMessage() {
+  const chat = activeChat();
+  const text = composerText().trim();
+  if (!text || !chat || chat.left) return;
+  if (chat.announce) return postAnnounceMessage();
+  if (writing.edit) return saveEdit(chat, writing.edit.id, text);
+  if (chat.aiAssistant) return; // questions come with the assistant
+
+  const { reply } = writing;
+  const everyone = t('mention.allLabel');
+  const mentions = chat.group
+    ? collectMentions(text, chat.members ?? [], state.me?.deviceId, everyone)
+    : undefined;
+  const written = takeText();
+  clearReply();
+  const sent = await answerOf(API.send(chat.id, text, reply, mentions));
+  if (sent) return pushSentMessages([sent]);
+  if (giveBackText(chat.id, written) && !writing.reply) writing.reply = reply;
+  tellNotSent(chat);
+}
+
+async function saveEdit(chat: ChatRecord, id: string, text: string) {
+  clearEdit();
+  const saved = await answerOf(API.editMessage(id, text));
+  const message = messageById(chat, id);
+  if (!saved) {
+    // Only an edit can bring it back in place; a text begun meanwhile isn't disturbed.
+    if (message && activeChat() === chat && !writing.edit && !composerText()) startEdit(message, text);
+    else giveBackText(chat.id, text);
+    return appToast(t('edit.failed'));
+  }
+  const change = { text: saved.text, edited: true, editedTs: saved.editedTs };
+  if (message) Object.assign(message, change);
+  if (chat.preview?.id === id) Object.assign(chat.preview, change);
+  refreshBubble(chat.id, id);
+  renderChatList();
+}
+
+/** Sends the text to every known device, once the user agreed. */
+export async function postAnnounceMessage() {
+  const chat = activeChat();
+  const text = composerText().trim();
+  if (!text || !chat) return;
+  const colleagues = state.chats.filter(one => !one.group && !one.saved && !one.announce && !one.aiAssistant);
+  const agreed = await confirmModal({
+    title: t('announce.confirmTitle'),
+    desc: t('announce.confirmDesc', { n: colleagues.length }),
+  });
+  // The answer counts for the text that it was asked about.
+  if (!agreed || activeChat() !== chat || composerText().trim() !== text) return;
+  const written = takeText();
+  const sent = await answerOf(API.postAnnouncement(text));
+  if (sent) return pushSentMessages([sent]);
+  giveBackText(chat.id, written);
+  tellNotSent(chat);
+}
+
+const tellNotSent = (chat: ChatRecord) =>
+  appToast(activeChat() === chat ? t('composer.sendFailed') : t('composer.draftKept', { name: chat.name }));

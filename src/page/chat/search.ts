@@ -7,9 +7,9 @@ import { type Html, html } from '../ui/html.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
-import { previewText } from './list.ts';
 import { openChat } from './open.ts';
 import { avatar, noteToChat } from './people.ts';
+import { previewText } from './preview.ts';
 import { answerOf } from './sent.ts';
 import { jumpToMsg } from './timeline.ts';
 

@@ -6,7 +6,7 @@ import { html } from '../../ui/html.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { showHeaderNotice } from '../header.ts';
-import { previewText } from '../list.ts';
+import { previewText } from '../preview.ts';
 import { answerOf } from '../sent.ts';
 import { momentOf } from './moment.ts';
 import './fields.css';

@@ -42,3 +42,4 @@ export function createAppUpdater(deps: {
     },
   };
 }
+export type AppUpdater = ReturnType<typeof createAppUpdater>;

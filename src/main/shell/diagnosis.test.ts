@@ -1,14 +1,17 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { shellParts } from '../../../test/kit/shell-parts.ts';
+import type { PeerInfo } from '../../shared/people.ts';
 import { diagnose, type Run } from './diagnosis.ts';
 
+const peer = (deviceId: string, online = false) => ({ deviceId, online }) as PeerInfo;
 const network = {
   t: shellParts().t,
   localIPs: ['192.168.1.10'],
   chatPort: 45455,
   filePort: 45456,
-  devices: { online: 2, total: 5 },
+  store: { getPeers: () => [peer('an'), peer('binh')] },
+  discovery: { peers: new Map([peer('binh', true), peer('chi')].map(each => [each.deviceId, each])) },
 };
 const answers =
   (outputs: Record<string, string | null>): Run =>
@@ -45,11 +48,12 @@ test('the rows say what the system answered', async () => {
       why,
     );
     assert.equal(rows[5]!.label, label ?? 'Ping gateway (10.0.0.1)', why);
+    assert.equal(rows[3]!.detail, '1 device(s) online (seen 3 in total)');
   }
 });
 
 test('a machine without a network, asked by its real commands, still gets seven rows', async () => {
-  const rows = await diagnose({ ...network, localIPs: [], devices: { online: 0, total: 0 } });
+  const rows = await diagnose({ ...network, localIPs: [], discovery: { peers: new Map() } });
   assert.equal(rows.length, 7);
   assert.equal(rows[0]!.ok, false);
   assert.equal(rows[3]!.ok, null);

@@ -1,5 +1,8 @@
 import { execFile } from 'node:child_process';
 import type { DiagnosisItem } from '../../shared/bridge/shell.ts';
+import { ownAddresses } from '../lan/addresses.ts';
+import type { Discovery } from '../lan/discovery.ts';
+import type { Store } from '../store/store.ts';
 import type { Translate } from './localizer.ts';
 
 /** The output of a command: empty when it ended with a plain "no", null when it could not do its work. */
@@ -41,14 +44,18 @@ const LINUX: Commands = {
 /** Why does no other device show up? Always seven rows; takes at most about 11 seconds. */
 export async function diagnose(deps: {
   t: Translate;
-  localIPs: string[];
   chatPort: number;
   filePort: number;
-  devices: { online: number; total: number };
+  store: Pick<Store, 'getPeers'>;
+  discovery: Pick<Discovery, 'peers'>;
+  localIPs?: string[];
   system?: NodeJS.Platform;
   run?: Run;
 }): Promise<DiagnosisItem[]> {
-  const { t, localIPs, chatPort, filePort, devices, system = process.platform } = deps;
+  const { t, chatPort, filePort, store, discovery, system = process.platform } = deps;
+  const localIPs = deps.localIPs ?? ownAddresses().map(({ address }) => address);
+  const online = [...discovery.peers.values()].filter(peer => peer.online).length;
+  const total = new Set([...store.getPeers().map(peer => peer.deviceId), ...discovery.peers.keys()]).size;
   const commands = system === 'win32' ? WINDOWS : LINUX;
   const ask = ([file, ...args]: string[], timeoutMs: number) => (deps.run ?? run)(file!, args, timeoutMs);
 
@@ -85,8 +92,8 @@ export async function diagnose(deps: {
     { label: t('diag.tls.label'), ok: true, detail: t('diag.tls.detail') },
     {
       label: t('diag.peers.label'),
-      ok: devices.online > 0 || null,
-      detail: devices.online ? t('diag.peers.detailOnline', devices) : t('diag.peers.detailNone'),
+      ok: online > 0 || null,
+      detail: online ? t('diag.peers.detailOnline', { online, total }) : t('diag.peers.detailNone'),
     },
     await firewall(),
     await gateway(),

@@ -39,6 +39,8 @@ export function createLoginItem(deps: {
   };
 }
 
+export type LoginItem = ReturnType<typeof createLoginItem>;
+
 /** The IT department's wishes; a missing or broken file has none. */
 export function readDeployPolicy(programData = process.env.ProgramData || 'C:\\ProgramData'): {
   autostart?: boolean;

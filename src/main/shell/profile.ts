@@ -1,26 +1,41 @@
 import { isBday } from '../../shared/birthday.ts';
 import type { Handlers } from '../../shared/bridge/entry.ts';
-import type { MeInfo, profile } from '../../shared/bridge/shell.ts';
+import type { profile } from '../../shared/bridge/shell.ts';
+import { ownAddresses } from '../lan/addresses.ts';
+import type { Chat } from '../lan/chat.ts';
 import { fpOfPem } from '../lan/fingerprint.ts';
 import { type IdentityStore, publicIdentity } from '../lan/identity.ts';
+import type { Store } from '../store/store.ts';
+import type { LoginItem } from './login.ts';
+import type { QuickCapture } from './quick-capture.ts';
 
 /** The own device and the remembered ones. A refused change answers the state as it was. */
 export function profileOperations(deps: {
-  self: Pick<IdentityStore, 'identity' | 'setName' | 'setBday' | 'setAvatar'>;
-  /** What `getMe` adds to the identity. */
-  device: () => Omit<MeInfo, 'deviceId' | 'name'>;
+  self: IdentityStore;
+  store: Pick<Store, 'getFingerprints' | 'deleteFingerprint'>;
+  chat: Pick<Chat, 'resetKeyWarning'>;
+  login: Pick<LoginItem, 'loginItemOn'>;
+  quickCapture: Pick<QuickCapture, 'isOn'>;
+  peerName: (deviceId: string) => string;
   /** Lets the user choose a picture and answers it as a small square, or null. */
   pickAvatar: () => Promise<string | null>;
-  fingerprints: () => Iterable<[deviceId: string, fingerprint: string]>;
-  /** The next contact with the device is a first one again. */
-  forget: (deviceId: string) => void;
-  peerName: (deviceId: string) => string;
   now: () => number;
+  chatPort: number;
+  profile: string;
+  version: string;
 }): Handlers<typeof profile> {
-  const { self } = deps;
+  const { self, store } = deps;
   const shown = () => publicIdentity(self.identity);
   return {
-    getMe: () => ({ ...shown(), ...deps.device() }),
+    getMe: () => ({
+      ...shown(),
+      ips: ownAddresses().map(({ address }) => address),
+      chatPort: deps.chatPort,
+      profile: deps.profile,
+      autostart: deps.login.loginItemOn(),
+      quickCapture: deps.quickCapture.isOn(),
+      version: deps.version,
+    }),
     setName(name) {
       if (typeof name === 'string') self.setName(name);
       return shown();
@@ -40,9 +55,13 @@ export function profileOperations(deps: {
     },
     getMyFingerprint: () => fpOfPem(self.identity.tlsCert),
     listTrustedDevices: () =>
-      [...deps.fingerprints()].map(([deviceId, fp]) => ({ deviceId, fp, name: deps.peerName(deviceId) })),
+      [...store.getFingerprints()].map(([deviceId, fp]) => ({ deviceId, fp, name: deps.peerName(deviceId) })),
     forgetFingerprint(deviceId) {
-      if (typeof deviceId === 'string') deps.forget(deviceId);
+      if (typeof deviceId === 'string') {
+        // In this order the next contact is a first one, which learns the device's certificate anew.
+        store.deleteFingerprint(deviceId);
+        deps.chat.resetKeyWarning(deviceId);
+      }
       return true;
     },
   };

@@ -30,3 +30,4 @@ export function createQuickCapture(deps: {
     stop: unregister,
   };
 }
+export type QuickCapture = ReturnType<typeof createQuickCapture>;

@@ -45,7 +45,7 @@ function settings() {
       },
       applyThemeOverlay() {},
     },
-    applyTrayTexts: () => desktop.trayTexts++,
+    tray: { applyTrayTexts: () => void desktop.trayTexts++ },
     login: { set: on => on },
     quickCapture,
     downloadDir: () => '/home/an/Talvero',
@@ -133,12 +133,16 @@ test('profile changes answer what others may know, and a refused one changes not
   const known = new Map([['binh', 'ab'.repeat(32)]]);
   const profile = profileOperations({
     self,
-    device: () => ({ ips: [], chatPort: 1, profile: '', autostart: false, quickCapture: true, version: '1' }),
-    pickAvatar: async () => null,
-    fingerprints: () => known,
-    forget: id => void known.delete(id),
+    store: { getFingerprints: () => known, deleteFingerprint: id => void known.delete(id) },
+    chat: { resetKeyWarning: id => assert.ok(!known.has(id)) },
+    login: { loginItemOn: () => false },
+    quickCapture: { isOn: () => true },
     peerName: () => 'Bình',
+    pickAvatar: async () => null,
     now: Date.now,
+    chatPort: 45455,
+    profile: '',
+    version: '1.0',
   });
   assert.deepEqual(profile.setName('  '), { deviceId, name });
   assert.deepEqual(profile.setName(5), { deviceId, name });

@@ -3,10 +3,11 @@ import type { settings, ThemeChoice } from '../../shared/bridge/shell.ts';
 import { isLocale } from '../../shared/texts.ts';
 import type { Platform } from '../platform/types.ts';
 import type { I18n } from './localizer.ts';
-import type { createLoginItem } from './login.ts';
+import type { LoginItem } from './login.ts';
 import { type MainWindow, zoomPercent } from './main-window.ts';
 import { changeNotifySettings, type Flags, notifySettings } from './notify-settings.ts';
-import type { createQuickCapture } from './quick-capture.ts';
+import type { QuickCapture } from './quick-capture.ts';
+import type { TrayIcon } from './tray.ts';
 
 export const themeChoice = (getFlag: Flags['getFlag']): ThemeChoice => {
   const theme = getFlag('ui.theme');
@@ -19,9 +20,9 @@ export function settingsOperations(deps: {
   i18n: I18n;
   theme: Platform['theme'];
   window: Pick<MainWindow, 'setZoom' | 'applyThemeOverlay'>;
-  applyTrayTexts: () => void;
-  login: Pick<ReturnType<typeof createLoginItem>, 'set'>;
-  quickCapture: Pick<ReturnType<typeof createQuickCapture>, 'set'>;
+  tray: Pick<TrayIcon, 'applyTrayTexts'>;
+  login: Pick<LoginItem, 'set'>;
+  quickCapture: Pick<QuickCapture, 'set'>;
   downloadDir: () => string;
   factoryReset: () => void;
 }): Handlers<typeof settings> {
@@ -52,7 +53,7 @@ export function settingsOperations(deps: {
       if (isLocale(locale)) {
         i18n.setLocale(locale);
         flags.setFlag('locale', locale);
-        deps.applyTrayTexts();
+        deps.tray.applyTrayTexts();
       }
       return i18n.locale;
     },

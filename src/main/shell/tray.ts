@@ -34,3 +34,4 @@ export function createTrayIcon(deps: {
     },
   };
 }
+export type TrayIcon = ReturnType<typeof createTrayIcon>;

@@ -1,7 +1,7 @@
 import type { Handlers } from '../../shared/bridge/entry.ts';
 import type { ToPage } from '../../shared/bridge/index.ts';
 import type { UpdateInfo, updates } from '../../shared/bridge/shell.ts';
-import type { createAppUpdater } from './app-updater.ts';
+import type { AppUpdater } from './app-updater.ts';
 import type { Updater } from './updater.ts';
 
 /** Tells the page of a new version each time it looks, until the user updates or skips it. */
@@ -17,7 +17,7 @@ export async function runUpdateCheck(
 
 export function updateOperations(deps: {
   updater: Updater;
-  appUpdater: ReturnType<typeof createAppUpdater>;
+  appUpdater: AppUpdater;
   openWeb: (url: unknown) => void;
   toPage: Pick<ToPage, 'onUpdateAvailable'>;
 }): Handlers<typeof updates> {

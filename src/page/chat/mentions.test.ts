@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { collectMentions, completeMention, mentionChoices } from './mentions.ts';
+
+const ALL = 'Tất cả';
+const an = { deviceId: 'a', name: 'An' };
+const anh = { deviceId: 'b', name: 'Anh Thư' };
+const me = { deviceId: 'me', name: 'Minh Châu' };
+
+for (const [text, offered] of [
+  ['Chào @', `${ALL}, An, Anh Thư`],
+  ['Chào @ANH', 'Anh Thư'],
+  ['Chào @tất', ALL],
+  ['Chào @An ', null],
+  ['Chào @@th', 'Anh Thư'],
+  ['Chào @x', null],
+  ['Chào An', null],
+] as const)
+  test(`"${text}" offers ${offered ?? 'nobody'}`, () => {
+    const choices = mentionChoices(text, [an, anh], ALL);
+    const names = choices && [...(choices.everyone ? [ALL] : []), ...choices.members.map(one => one.name)];
+    assert.equal(names?.join(', ') ?? null, offered);
+  });
+
+test('one other member alone is not everyone', () => {
+  assert.deepEqual(mentionChoices('@', [an], ALL), { everyone: false, members: [an] });
+});
+
+test('a chosen name replaces the word as it is written', () => {
+  assert.equal(completeMention('Hỏi @an rồi @th', 'Đoàn $& Thư'), 'Hỏi @an rồi @Đoàn $& Thư ');
+});
+
+for (const [text, ids] of [
+  ['Không ai', undefined],
+  ['@Tất cả đọc nhé', ['a', 'b']],
+  ['Hỏi @An', ['a']],
+  // The longer name begins with the shorter one.
+  ['Hỏi @Anh Thư', ['a', 'b']],
+] as const)
+  test(`"${text}" mentions ${ids?.length ?? 0}`, () => {
+    assert.deepEqual(collectMentions(text, [me, an, anh], 'me', ALL), ids);
+  });

@@ -1,0 +1,63 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import type { ChatRecord } from '../../state.ts';
+import { CHAT_MENU, hasChatMenu, MEMBER_MENU, MESSAGE_MENU, shownEntries } from './rules.ts';
+
+const peer = { id: 'binh', name: 'Bình' } as ChatRecord;
+const assistant = { id: 'ai:chat:1', aiAssistant: true } as ChatRecord;
+const common = 'reply react pin remind';
+
+for (const [what, message, entries, chat = peer] of [
+  ['a received text', { kind: 'text', text: 'Chào' }, `${common} copy translate forward deleteForMe`],
+  [
+    'an own text',
+    { kind: 'text', text: 'Chào', out: true },
+    `${common} copy translate forward edit recall deleteForMe`,
+  ],
+  [
+    'a text of an assistant chat',
+    { kind: 'text', text: 'Chào' },
+    'react pin remind copy translate deleteForMe',
+    assistant,
+  ],
+  ['a file on its way', { kind: 'file', file: { fstate: 'downloading' } }, `${common} deleteForMe`],
+  ['a complete picture', { kind: 'image', file: { fstate: 'done' } }, `${common} forward deleteForMe`],
+  [
+    'a complete voice message',
+    { kind: 'voice', file: { fstate: 'done' } },
+    `${common} transcribe deleteForMe`,
+  ],
+  ['an own pin', { kind: 'pin', out: true }, 'reply remind recall deleteForMe'],
+  ['an own call', { kind: 'call-log', out: true }, 'reply remind deleteForMe'],
+] as [string, object, string, ChatRecord?][])
+  test(`the menu of ${what}`, () => {
+    const subject = { message: { out: false, ...message } as StoredMessage, chat };
+    assert.equal(shownEntries(MESSAGE_MENU, subject).join(' '), entries);
+  });
+
+const group = { id: 'g', group: true, createdBy: 'an', admins: ['binh'] } as ChatRecord;
+
+test('only the creator appoints administrators, and nobody removes the creator', () => {
+  const entries = (me: string, memberId: string) =>
+    shownEntries(MEMBER_MENU, { chat: group, me, memberId }).join(' ');
+  assert.deepEqual(
+    [
+      entries('an', 'chi'),
+      entries('an', 'binh'),
+      entries('binh', 'chi'),
+      entries('binh', 'an'),
+      entries('chi', 'binh'),
+    ],
+    ['promote remove', 'demote remove', 'remove', '', ''],
+  );
+});
+
+test('the menu of a chat offers what the user may do there', () => {
+  const entries = (chat: ChatRecord, me = 'chi') => shownEntries(CHAT_MENU, { chat, me }).join(' ');
+  assert.equal(entries(peer), 'summary poll event');
+  assert.equal(entries(group), 'summary poll event leave');
+  assert.equal(entries(group, 'binh'), 'summary poll event addMembers settings leave');
+  assert.equal(entries({ ...group, left: true }, 'an'), 'summary poll event');
+  assert.ok(!hasChatMenu(assistant));
+});

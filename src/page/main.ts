@@ -1,6 +1,35 @@
 import './ui/base.css';
+import { setUpCardActions } from './chat/actions.ts';
+import { setUpFileDrop } from './chat/attachments.ts';
+import { setUpComposer } from './chat/composer.ts';
+import { setUpMessageMenu } from './chat/menus/message.ts';
+import { setUpChatScreen } from './chat/screen.ts';
+import { setUpSearch } from './chat/search.ts';
+import { setUpEmptyChat } from './shell/empty-chat.ts';
 import { drawFrame } from './shell/frame.ts';
+import { setUpRail } from './shell/rail.ts';
+import { loadAiReadiness } from './shell/readiness.ts';
+import { setUpSidebar } from './shell/sidebar.ts';
+import { initReal } from './shell/start.ts';
+import { setUpTheme } from './shell/theme.ts';
+import { setUpUpdateBanner } from './shell/update-banner.ts';
+import { setUpResizers } from './ui/resizers.ts';
 import { currentLocale } from './ui/texts.ts';
 
 document.documentElement.lang = currentLocale;
+setUpTheme();
 drawFrame();
+setUpResizers();
+setUpRail();
+setUpSidebar();
+setUpEmptyChat();
+setUpUpdateBanner();
+setUpChatScreen();
+setUpComposer();
+setUpFileDrop();
+setUpCardActions();
+setUpMessageMenu();
+setUpSearch();
+
+void loadAiReadiness();
+void initReal();

@@ -1,5 +1,94 @@
-/** Checks the network and shows what it found; `sweep` also greets every address of the own range. */
-export async function openDiagnosis(_options: { sweep?: boolean } = {}) {}
+/** The network check, and the sweep that greets every address of the own range. */
+import type { DiagnosisItem } from '../../shared/bridge/shell.ts';
+import { API, isDemo } from '../state.ts';
+import { type Dialog, openDialog } from '../ui/dialogs.ts';
+import { html } from '../ui/html.ts';
+import { icon } from '../ui/icons.ts';
+import { render } from '../ui/render.ts';
+import { t } from '../ui/texts.ts';
+import './diagnosis.css';
 
-/** Counts a device that was heard while a sweep runs. */
-export function countSweptPeer(_deviceId: string) {}
+/** Devices still answer for a while after the last greeting went out. */
+const SWEEP_MS = 10_000;
+
+let dialog: Dialog | null = null;
+let rows: DiagnosisItem[] | null = null;
+let status = '';
+/** The devices heard since a sweep began; null while none runs. */
+let swept: Set<string> | null = null;
+
+/** Checks the network and shows what it found; with `sweep` it also greets every address of the own range. */
+export async function openDiagnosis(options: { sweep?: boolean } = {}) {
+  rows = null;
+  status = '';
+  dialog = openDialog({
+    id: 'diagOverlay',
+    width: 480,
+    title: t('diag.modalTitle'),
+    actions: [
+      {
+        text: t('diag.sweepBtn'),
+        press: async () => {
+          await sweep();
+          return false;
+        },
+      },
+      { text: t('diag.close'), look: 'solid' },
+    ],
+    closed: () => {
+      dialog = null;
+    },
+  });
+  draw();
+  if (options.sweep) void sweep();
+  rows = await API.diagnose();
+  draw();
+}
+
+async function sweep() {
+  if (isDemo) return say(t('diag.demoDetail'));
+  const found = new Set<string>();
+  swept = found;
+  say(t('diag.sweeping', { n: 0 }));
+  await API.sweepNetwork();
+  setTimeout(() => {
+    if (swept === found) swept = null;
+  }, SWEEP_MS);
+}
+
+/** Counts a device that is heard while a sweep runs, also one that was known before. */
+export function countSweptPeer(deviceId: string) {
+  if (!swept) return;
+  swept.add(deviceId);
+  say(t('diag.sweeping', { n: swept.size }));
+}
+
+function say(text: string) {
+  status = text;
+  draw();
+}
+
+function draw() {
+  if (!dialog) return;
+  render(
+    dialog.body,
+    html`
+      ${rows ? html`<ul class="diag-rows">${rows.map(diagnosisRow)}</ul>` : html`<p class="dialog-text">${t('diag.checking')}</p>`}
+      ${status && html`<p class="meta" id="diagStatus" role="status">${status}</p>`}
+    `,
+  );
+}
+
+function diagnosisRow({ label, ok, detail }: DiagnosisItem) {
+  const [look, name] =
+    ok === true
+      ? (['passed', 'circle-check'] as const)
+      : ok === false
+        ? (['failed', 'circle-x'] as const)
+        : (['neutral', 'info'] as const);
+  return html`
+    <li class="diag-row ${look}">
+      ${icon(name, 18)}
+      <div><b>${label}</b><p class="meta selectable">${detail}</p></div>
+    </li>`;
+}

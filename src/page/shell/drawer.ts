@@ -1,4 +1,79 @@
-export function openDrawer() {}
-export function closeDrawer() {}
-/** Shows the own device in the drawer's head and on the rail. */
-export function applyMe() {}
+/** The menu that comes in from the left: the own device, and what isn't needed every day. */
+import { avatar, colorOf } from '../chat/people.ts';
+import { state } from '../state.ts';
+import { html } from '../ui/html.ts';
+import { type IconName, icon } from '../ui/icons.ts';
+import { type Layer, openLayer } from '../ui/layers.ts';
+import { on } from '../ui/on.ts';
+import { render } from '../ui/render.ts';
+import { t } from '../ui/texts.ts';
+import { openDiagnosis } from './diagnosis.ts';
+import { updateRailBadges } from './rail.ts';
+import { isNight, toggleNight } from './theme.ts';
+import './drawer.css';
+
+interface Entry {
+  icon: IconName;
+  title: 'menu.newGroup' | 'menu.settings' | 'menu.diag';
+  run: () => unknown;
+}
+/** The drawer closes before one of them opens. */
+const ENTRIES: Entry[] = [{ icon: 'network', title: 'menu.diag', run: () => openDiagnosis() }];
+
+let drawer: Layer | null = null;
+
+export function openDrawer() {
+  drawer = openLayer(
+    html`<div id="drawer" role="dialog" aria-label="${t('rail.menuTitle')}" tabindex="-1"></div>`,
+    {
+      layer: 'drawer',
+      clickOutside: true,
+      closed: () => {
+        drawer = null;
+      },
+    },
+  );
+  draw();
+  on(drawer.element, 'click', {
+    '#nightToggle': async () => {
+      await toggleNight();
+      draw();
+    },
+    '[data-entry]': button => {
+      closeDrawer();
+      ENTRIES[Number(button.dataset.entry)]?.run();
+    },
+  });
+}
+
+export const closeDrawer = () => drawer?.close();
+
+/** The own device has changed: shows it on the rail and in the drawer's head. */
+export function applyMe() {
+  updateRailBadges();
+  draw();
+}
+
+function draw() {
+  const { me } = state;
+  if (!drawer || !me) return;
+  render(
+    drawer.element.firstElementChild!,
+    html`
+      <div class="drawer-head">
+        ${avatar({ ...me, color: colorOf(me.deviceId) })}
+        <div class="drawer-me">
+          <h2 class="ellipsis" title="${me.name}">${me.name}</h2>
+          <p class="meta selectable">${me.ips.join(' · ') || t('me.noNetwork')}</p>
+        </div>
+      </div>
+      ${ENTRIES.map(
+        ({ icon: name, title }, i) => html`
+          <button class="drawer-entry" data-entry="${i}">${icon(name, 18)}<span>${t(title)}</span></button>`,
+      )}
+      <button class="drawer-entry" id="nightToggle" role="switch" aria-checked="${isNight() ? 'true' : 'false'}">
+        ${icon('moon', 18)}<span>${t('menu.night')}</span><i class="switch"></i>
+      </button>
+    `,
+  );
+}

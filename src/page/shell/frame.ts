@@ -1,5 +1,12 @@
 import { html } from '../ui/html.ts';
+import { mark } from '../ui/icons.ts';
 import { render } from '../ui/render.ts';
+import { t } from '../ui/texts.ts';
+import './frame.css';
+
+const resizer = (id: string) => html`
+  <div class="resizer" id="${id}" role="separator" tabindex="0" aria-orientation="vertical"
+    title="${t('fm.resize.hint')}" aria-label="${t('fm.resize.hint')}"></div>`;
 
 /**
  * The window's regions. Each screen draws into its own one and owns what is inside; the window mode, as `data-mode` on
@@ -9,26 +16,33 @@ export function drawFrame() {
   render(
     document.body,
     html`
-      <header id="titleStrip"></header>
-      <div id="updateBanner" hidden></div>
+      <header id="titleStrip">
+        <div class="strip-mark">${mark}</div>
+        <span>${t('app.windowTitle')}</span>
+        <span id="appVersion"></span>
+      </header>
       <div id="app" data-mode="chat">
         <nav id="rail"></nav>
+        <div id="updateBanner" role="status" hidden></div>
         <aside id="sidebar">
           <div id="sidebarHead"></div>
-          <div id="chatColumn"></div>
-          <div id="notesColumn"></div>
-          <div id="tasksColumn"></div>
-          <div id="filesColumn"></div>
+          <div class="region" id="chatColumn"></div>
+          <div class="region" id="notesColumn"></div>
+          <div class="region" id="tasksColumn"></div>
+          <div class="region" id="filesColumn"></div>
         </aside>
+        ${resizer('notesResizer')}${resizer('filesResizer')}
         <main id="main">
-          <section id="todayView"></section>
-          <section id="chatView" hidden></section>
-          <section id="emptyState"></section>
-          <section id="tasksView"></section>
-          <section id="calendarView"></section>
-          <section id="filesView"></section>
+          <section class="region" id="todayView"></section>
+          <section class="region" id="chatView" hidden></section>
+          <section class="region" id="emptyState"></section>
+          <section class="region" id="tasksView"></section>
+          <section class="region" id="calendarView"></section>
+          <section class="region" id="filesView"></section>
+          <section class="region" id="absentView"></section>
         </main>
         <aside id="rightPanel" hidden></aside>
+        ${resizer('panelResizer')}
       </div>
       <div id="overlays"></div>
     `,

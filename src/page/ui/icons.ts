@@ -14,7 +14,10 @@ import chevronDown from 'lucide-static/icons/chevron-down.svg';
 import chevronLeft from 'lucide-static/icons/chevron-left.svg';
 import chevronRight from 'lucide-static/icons/chevron-right.svg';
 import chevronUp from 'lucide-static/icons/chevron-up.svg';
+import circleCheck from 'lucide-static/icons/circle-check.svg';
+import circleX from 'lucide-static/icons/circle-x.svg';
 import clock from 'lucide-static/icons/clock.svg';
+import cloud from 'lucide-static/icons/cloud.svg';
 import copy from 'lucide-static/icons/copy.svg';
 import download from 'lucide-static/icons/download.svg';
 import ellipsis from 'lucide-static/icons/ellipsis.svg';
@@ -24,6 +27,7 @@ import folder from 'lucide-static/icons/folder.svg';
 import folderOpen from 'lucide-static/icons/folder-open.svg';
 import forward from 'lucide-static/icons/forward.svg';
 import image from 'lucide-static/icons/image.svg';
+import info from 'lucide-static/icons/info.svg';
 import languages from 'lucide-static/icons/languages.svg';
 import listChecks from 'lucide-static/icons/list-checks.svg';
 import lock from 'lucide-static/icons/lock.svg';
@@ -35,6 +39,7 @@ import messageSquare from 'lucide-static/icons/message-square.svg';
 import messageSquareText from 'lucide-static/icons/message-square-text.svg';
 import mic from 'lucide-static/icons/mic.svg';
 import moon from 'lucide-static/icons/moon.svg';
+import network from 'lucide-static/icons/network.svg';
 import notebookPen from 'lucide-static/icons/notebook-pen.svg';
 import paperclip from 'lucide-static/icons/paperclip.svg';
 import pause from 'lucide-static/icons/pause.svg';
@@ -45,6 +50,7 @@ import pin from 'lucide-static/icons/pin.svg';
 import pinOff from 'lucide-static/icons/pin-off.svg';
 import play from 'lucide-static/icons/play.svg';
 import plus from 'lucide-static/icons/plus.svg';
+import radar from 'lucide-static/icons/radar.svg';
 import reply from 'lucide-static/icons/reply.svg';
 import rotateCw from 'lucide-static/icons/rotate-cw.svg';
 import search from 'lucide-static/icons/search.svg';
@@ -140,6 +146,12 @@ const ICONS = {
   'square-check-big': squareCheckBig,
   'triangle-alert': triangleAlert,
   x,
+  network,
+  radar,
+  'circle-check': circleCheck,
+  'circle-x': circleX,
+  info,
+  cloud,
 };
 export type IconName = keyof typeof ICONS;
 

@@ -1,4 +1,5 @@
 /** The handles that set the widths of the columns, remembered on this computer. */
+import { recall, remember } from './storage.ts';
 
 export interface Column {
   /** The element id of the handle. */
@@ -70,7 +71,7 @@ export function setUpResizers() {
 
 function setUp(column: Column) {
   const handle = document.getElementById(column.handle)!;
-  let wanted = stored(column);
+  let wanted = Number(recall(column.storage)) || column.usual;
   let width = wanted;
 
   function show() {
@@ -84,7 +85,7 @@ function setUp(column: Column) {
   }
   function settle(next: number) {
     set(next);
-    store(column, width);
+    remember(column.storage, String(width));
   }
 
   handle.addEventListener('pointerdown', event => {
@@ -96,7 +97,7 @@ function setUp(column: Column) {
       handle.removeEventListener('pointermove', move);
       document.documentElement.classList.remove('resizing');
       handle.classList.remove('dragging');
-      store(column, width);
+      remember(column.storage, String(width));
     };
     handle.setPointerCapture(event.pointerId);
     handle.classList.add('dragging');
@@ -117,20 +118,4 @@ function setUp(column: Column) {
   // A small window narrows the column only for as long as it is small.
   addEventListener('resize', show);
   show();
-}
-
-function stored(column: Column): number {
-  try {
-    return Number(localStorage.getItem(column.storage)) || column.usual;
-  } catch {
-    return column.usual; // storage is switched off
-  }
-}
-
-function store(column: Column, width: number) {
-  try {
-    localStorage.setItem(column.storage, String(width));
-  } catch {
-    // The width holds until the page is closed.
-  }
 }

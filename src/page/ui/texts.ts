@@ -1,11 +1,12 @@
 import type { Talvero } from '../../shared/bridge/index.ts';
 import { type Dicts, isLocale, LOCALES, type Locale, lookUp, type TextKey } from '../../shared/texts.ts';
+import { recall, remember } from './storage.ts';
 
 /** The language chosen in the browser demo. */
 const STORED = 'talvero-locale';
 
 function demoLocale(): Locale {
-  const stored = localStorage.getItem(STORED);
+  const stored = recall(STORED);
   const wanted = stored ?? navigator.language.slice(0, 2).toLowerCase();
   return isLocale(wanted) ? wanted : 'en';
 }
@@ -41,6 +42,6 @@ export const textOf = (key: string, values?: Record<string, unknown>): string =>
 export async function setLocale(code: string) {
   if (!isLocale(code)) return;
   if (bridge) await bridge.setLocale(code);
-  else localStorage.setItem(STORED, code);
+  else remember(STORED, code);
   location.reload();
 }

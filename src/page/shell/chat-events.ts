@@ -1,0 +1,79 @@
+/** Small changes of known conversations; peers, new messages and downloads are followed in chat/live.ts. */
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import type { GroupInfo } from '../../shared/people.ts';
+import { updateHeaderStatus } from '../chat/header.ts';
+import { renderChatList } from '../chat/list.ts';
+import { messageById } from '../chat/log.ts';
+import { groupToChat, syncGroupFields } from '../chat/people.ts';
+import { updatePinBar } from '../chat/pins.ts';
+import { refreshBubble, updateMessageDom } from '../chat/timeline.ts';
+import { API, type ChatRecord, findChat, state } from '../state.ts';
+import { listen } from './events.ts';
+
+export function followChats() {
+  listen(API.onGroupUpdated, groupUpdated);
+  listen(API.onGroupKicked, ({ groupId }) => changeChat(groupId, { left: true, kicked: true }));
+  listen(API.onPeerAvatar, ({ deviceId, avatar }) => changeChat(deviceId, { avatar }));
+  listen(API.onKeyChanged, ({ deviceId }) => changeChat(deviceId, { keyChanged: true }));
+  listen(API.onTyping, ({ peerId, senderName }) => showTyping(peerId, senderName));
+  listen(API.onPinned, ({ chatId, refId, on }) => {
+    const chat = findChat(chatId);
+    const message = messageById(chat, refId);
+    if (message) message.pinned = on;
+    if (chat && chat.id === state.activeId) void updatePinBar(chat);
+  });
+  listen(API.onMessageState, ({ peerId, id, ...delivery }) => {
+    const message = changeMessage(peerId, id, delivery);
+    if (message && peerId === state.activeId) updateMessageDom(message);
+  });
+  listen(API.onFileUpdate, ({ peerId, id, file }) => {
+    changeMessage(peerId, id, { file });
+    refreshBubble(peerId, id);
+  });
+  listen(API.onMessageDeleted, ({ peerId, id }) => {
+    changeMessage(peerId, id, { deleted: true, text: '', file: undefined });
+    refreshBubble(peerId, id);
+  });
+  listen(API.onMessageEdited, ({ peerId, id, text, editedTs }) => {
+    changeMessage(peerId, id, { text, editedTs, edited: true });
+    refreshBubble(peerId, id);
+  });
+}
+
+function groupUpdated(group: GroupInfo) {
+  const chat = findChat(group.groupId);
+  if (chat) syncGroupFields(chat, group);
+  else state.chats.push(groupToChat(group));
+  changeChat(group.groupId, {});
+}
+
+/** Changes a conversation's record and redraws what shows it; nothing for one that the page doesn't know. */
+function changeChat(id: string, change: Partial<ChatRecord>) {
+  const chat = findChat(id);
+  if (!chat) return;
+  Object.assign(chat, change);
+  renderChatList();
+  updateHeaderStatus(chat);
+}
+
+/** Changes a message where it is loaded, and the list's preview of it. */
+function changeMessage(chatId: string, id: string, change: object): StoredMessage | undefined {
+  const chat = findChat(chatId);
+  const message = messageById(chat, id);
+  if (message) Object.assign(message, change);
+  if (chat?.preview?.id === id) Object.assign(chat.preview, change);
+  renderChatList();
+  return message;
+}
+
+const TYPING_MS = 3000;
+
+function showTyping(chatId: string, name?: string) {
+  const chat = findChat(chatId);
+  if (!chat) return;
+  chat.typingUntil = Date.now() + TYPING_MS;
+  chat.typingName = name ?? null;
+  updateHeaderStatus(chat);
+  // A little later than the end, when the next signal would have come; the newest signal's time decides.
+  setTimeout(() => Date.now() >= (chat.typingUntil ?? 0) && updateHeaderStatus(chat), TYPING_MS + 200);
+}

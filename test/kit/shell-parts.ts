@@ -17,12 +17,11 @@ export function shellParts({ flags: stored = {} as Record<string, string>, now =
     setFlag: (key: string, value: string) => void settings.set(key, value),
   };
   const notices = createNotices({
-    getFlag: flags.getFlag,
+    platform: { notify: notice => void shown.push(notice) },
+    window: { raise: async () => void events.push(['raised']), flash: () => void flashed++ },
+    flags,
     now: () => clock.now,
     icon: 'icon.png',
-    show: notice => shown.push(notice),
-    raiseWindow: async () => void events.push(['raised']),
-    flashWindow: () => flashed++,
   });
   const toPage = new Proxy({} as ToPage, {
     get:
@@ -36,6 +35,7 @@ export function shellParts({ flags: stored = {} as Record<string, string>, now =
     settings,
     clock,
     now: () => clock.now,
+    getSelf: () => ({ deviceId: 'me', name: 'An' }),
     notices,
     shown,
     events,

@@ -20,3 +20,4 @@ export function createDownloadFolder(deps: {
     },
   };
 }
+export type DownloadFolder = ReturnType<typeof createDownloadFolder>;

@@ -1,19 +1,18 @@
+import type { ToPage } from '../../shared/bridge/index.ts';
 import type { UpdateState } from '../../shared/bridge/shell.ts';
-import type { SelfUpdate } from '../platform/types.ts';
+import type { Platform } from '../platform/types.ts';
 import { cmpVer } from './updater.ts';
 
 /** Downloads a new version only when the user asks, and installs it only when the user restarts. */
 export function createAppUpdater(deps: {
-  /** None in an unpackaged build. */
-  service: SelfUpdate | null;
-  version: string;
-  publish: (state: UpdateState) => void;
+  platform: Pick<Platform, 'selfUpdate' | 'version'>;
+  toPage: Pick<ToPage, 'onUpdateProgress'>;
 }) {
-  const { service } = deps;
+  const { selfUpdate: service, version: current } = deps.platform;
   let state: UpdateState = { status: service ? 'idle' : 'unsupported' };
   function become(next: UpdateState): UpdateState {
     state = next;
-    deps.publish(state);
+    deps.toPage.onUpdateProgress(state);
     return state;
   }
 
@@ -27,7 +26,7 @@ export function createAppUpdater(deps: {
       try {
         become({ status: 'checking' });
         const version = await service.check();
-        if (!version || cmpVer(version, deps.version) <= 0) return become({ status: 'idle' });
+        if (!version || cmpVer(version, current) <= 0) return become({ status: 'idle' });
         become({ status: 'downloading', version, percent: 0 });
         await service.download(percent =>
           become({ status: 'downloading', version, percent: Math.round(percent) }),

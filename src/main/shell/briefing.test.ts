@@ -31,10 +31,8 @@ function briefing(now = MONDAY, flags: Record<string, string> = {}, day = busy) 
   const parts = shellParts({ now: now.getTime(), flags });
   const component = createBriefing({
     ...parts,
-    events: () => day.events,
-    tasks: () => day.tasks,
-    jiraIssues: () => day.issues,
-    selfId: () => 'me',
+    store: { getEvents: () => day.events, getTasks: () => day.tasks },
+    jira: { issues: () => day.issues },
   });
   return { ...parts, ...component };
 }

@@ -1,6 +1,8 @@
 import type { ToPage } from '../../shared/bridge/index.ts';
-import type { JiraIssue } from '../../shared/jira.ts';
-import type { EventView, TaskView } from '../../shared/messages/views.ts';
+import type { PublicIdentity } from '../../shared/people.ts';
+import type { Store } from '../store/store.ts';
+import { isOpenFor } from '../tasks/due.ts';
+import type { JiraRefresh } from '../tasks/jira-refresh.ts';
 import type { Translate } from './localizer.ts';
 import type { Notices } from './notices.ts';
 import type { Flags } from './notify-settings.ts';
@@ -12,10 +14,9 @@ const SHOWN = 'notify.briefingDay';
 
 /** One notice each working morning: what today holds. */
 export function createBriefing(deps: {
-  events: () => readonly EventView[];
-  tasks: () => readonly TaskView[];
-  jiraIssues: () => readonly JiraIssue[];
-  selfId: () => string;
+  store: Pick<Store, 'getEvents' | 'getTasks'>;
+  jira: Pick<JiraRefresh, 'issues'>;
+  getSelf: () => PublicIdentity;
   notices: Pick<Notices, 'raise' | 'settings' | 'welcome'>;
   flags: Flags;
   t: Translate;
@@ -59,19 +60,15 @@ export function createBriefing(deps: {
   function count(now: Date) {
     const start = new Date(now).setHours(0, 0, 0, 0);
     const end = start + DAY_MS;
-    const events = deps.events().filter(({ at }) => at >= start && at < end);
-    const tasks = deps
-      .tasks()
-      .filter(
-        ({ assignee, status, deadline }) =>
-          assignee === deps.selfId() &&
-          (status === 'open' || status === 'doing') &&
-          !!deadline &&
-          deadline < end,
-      );
-    const issues = deps
-      .jiraIssues()
-      .filter(({ statusCat, due }) => statusCat !== 'done' && !!due && due < end);
+    const { store, jira, getSelf } = deps;
+    const me = getSelf().deviceId;
+    const events = store.getEvents().filter(({ at }) => at >= start && at < end);
+    const tasks = store
+      .getTasks()
+      .filter(task => isOpenFor(me, task) && !!task.deadline && task.deadline < end);
+    const issues = jira
+      .issues()
+      .filter(issue => issue.statusCat !== 'done' && !!issue.due && issue.due < end);
     return { events: events.length, tasks: tasks.length + issues.length };
   }
 

@@ -1,12 +1,14 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Platform } from '../platform/types.ts';
+import type { Store } from '../store/store.ts';
 
 const FORGOTTEN = ['data.json', 'identity.json', 'embeddings.json'];
 
 /** Forgets this device and its messages, then starts again as a new one. Downloads, models and shares stay. */
 export const createFactoryReset =
-  (deps: { folder: string; flush: () => void; relaunch: () => void }) => () => {
-    deps.flush(); // or its timer would write the file again
+  (deps: { folder: string; store: Pick<Store, 'flush'>; platform: Pick<Platform, 'relaunch'> }) => () => {
+    deps.store.flush(); // or its timer would write the file again
     for (const name of FORGOTTEN) {
       try {
         rmSync(join(deps.folder, name), { force: true });
@@ -14,5 +16,5 @@ export const createFactoryReset =
         console.error('[reset]', (error as Error).message);
       }
     }
-    deps.relaunch();
+    deps.platform.relaunch();
   };

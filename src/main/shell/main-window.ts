@@ -6,13 +6,10 @@ import type { Flags } from './notify-settings.ts';
 const DAY: WindowColors = { overlay: '#ffffff', symbols: '#111827', background: '#eaf0ed' };
 const NIGHT: WindowColors = { overlay: '#101b1f', symbols: '#f3f6f5', background: '#0a1215' };
 
-export const zoomPercent = (getFlag: Flags['getFlag']) => Number(getFlag('ui.zoom')) || 100;
+export const zoomPercent = (flags: Flags) => Number(flags.getFlag('ui.zoom')) || 100;
 
 /** The one window. It exists before it is opened, so that everything made earlier can refer to it. */
-export function createMainWindow(deps: {
-  platform: Pick<Platform, 'openWindow' | 'theme'>;
-  getFlag: Flags['getFlag'];
-}) {
+export function createMainWindow(deps: { platform: Pick<Platform, 'openWindow' | 'theme'>; flags: Flags }) {
   let win: AppWindow | undefined;
   const applyThemeOverlay = (night: boolean) => win?.setColors(night ? NIGHT : DAY);
 
@@ -25,7 +22,7 @@ export function createMainWindow(deps: {
       const { theme } = deps.platform;
       const size = { width: 1120, height: 740, minWidth: 800, minHeight: 520 };
       win = deps.platform.openWindow({ ...options, ...size, colors: DAY }, handlers);
-      win.setZoom(zoomPercent(deps.getFlag) / 100);
+      win.setZoom(zoomPercent(deps.flags) / 100);
       applyThemeOverlay(theme.dark);
       theme.onChange(night => {
         applyThemeOverlay(night);

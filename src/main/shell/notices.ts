@@ -1,4 +1,5 @@
-import type { Notice } from '../platform/types.ts';
+import type { Platform } from '../platform/types.ts';
+import type { MainWindow } from './main-window.ts';
 import { type Flags, inDnd, notifySettings } from './notify-settings.ts';
 
 export interface NoticeDraft {
@@ -12,14 +13,13 @@ export interface NoticeDraft {
 
 /** What every notice of the program has in common. */
 export function createNotices(deps: {
-  getFlag: Flags['getFlag'];
-  now: () => number;
+  platform: Pick<Platform, 'notify'>;
+  window: Pick<MainWindow, 'raise' | 'flash'>;
+  flags: Flags;
   icon: string;
-  show: (notice: Notice) => void;
-  raiseWindow: () => Promise<void>;
-  flashWindow: () => void;
+  now: () => number;
 }) {
-  const settings = () => notifySettings(deps);
+  const settings = () => notifySettings(deps.flags);
   return {
     settings,
     /** Notices are switched on and it isn't a quiet hour. */
@@ -28,9 +28,9 @@ export function createNotices(deps: {
       return enabled && !inDnd(dnd, new Date(deps.now()));
     },
     raise({ title, body, open, flash }: NoticeDraft) {
-      const click = open && (() => void deps.raiseWindow().then(open));
-      deps.show({ title, body, icon: deps.icon, silent: !settings().sound, click });
-      if (flash) deps.flashWindow();
+      const click = open && (() => void deps.window.raise().then(open));
+      deps.platform.notify({ title, body, icon: deps.icon, silent: !settings().sound, click });
+      if (flash) deps.window.flash();
     },
   };
 }

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { shellParts } from '../../../test/kit/shell-parts.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import type { GroupInfo } from '../../shared/people.ts';
 import { createNotifications } from './notifications.ts';
 
 const NOON = new Date(2026, 2, 5, 12, 0);
@@ -11,11 +12,12 @@ function office(settings: Record<string, string> = {}, now = NOON, attended = fa
   const parts = shellParts({ flags: settings, now: now.getTime() });
   const rules = createNotifications({
     ...parts,
-    selfId: () => 'me',
-    isMuted: chatId => chatId.startsWith('muted'),
-    peerName: deviceId => `Name of ${deviceId}`,
-    groupName: chatId => (chatId.includes('group') ? 'Kế toán' : undefined),
-    attended: () => attended,
+    store: {
+      isMuted: chatId => chatId.startsWith('muted'),
+      getGroup: chatId => (chatId.includes('group') ? ({ name: 'Kế toán' } as GroupInfo) : undefined),
+    },
+    names: { peerName: deviceId => `Name of ${deviceId}` },
+    window: { attended: () => attended },
   });
   return { ...parts, ...rules };
 }

@@ -1,8 +1,11 @@
 import { bdayToday } from '../../shared/birthday.ts';
 import type { ToPage } from '../../shared/bridge/index.ts';
 import type { MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
-import type { PeerInfo } from '../../shared/people.ts';
+import type { PeerInfo, PublicIdentity } from '../../shared/people.ts';
+import type { Names } from '../messages/names.ts';
+import type { Store } from '../store/store.ts';
 import type { Translate } from './localizer.ts';
+import type { MainWindow } from './main-window.ts';
 import type { Notices } from './notices.ts';
 import { type Flags, inDnd } from './notify-settings.ts';
 
@@ -20,32 +23,28 @@ const SILENT_KINDS: ReadonlySet<MessageKind> = new Set<MessageKind>([
 
 /** Decides which events of the network deserve a desktop notice, and words them. */
 export function createNotifications(deps: {
+  store: Pick<Store, 'isMuted' | 'getGroup'>;
+  names: Pick<Names, 'peerName'>;
+  getSelf: () => PublicIdentity;
   notices: Pick<Notices, 'raise' | 'settings'>;
+  window: Pick<MainWindow, 'attended'>;
   flags: Flags;
   t: Translate;
   now: () => number;
-  selfId: () => string;
-  isMuted: (chatId: string) => boolean;
-  peerName: (deviceId: string) => string;
-  /** None for a chat that is no group. */
-  groupName: (chatId: string) => string | undefined;
-  /** The window is visible and has the focus. */
-  attended: () => boolean;
   toPage: Pick<ToPage, 'onOpenChat'>;
 }) {
-  const { notices, flags, t } = deps;
+  const { store, names, notices, window, flags, t } = deps;
   const openChat = (chatId: string) => () => deps.toPage.onOpenChat(chatId);
 
   function titleOf(message: StoredMessage, mentioned: boolean): string {
     if (message.kind === 'announce')
       return t('notify.announceTitle', {
-        sender: message.from ? deps.peerName(message.from) : t('peer.unknownDevice'),
+        sender: message.from ? names.peerName(message.from) : t('peer.unknownDevice'),
       });
-    const group = deps.groupName(message.peerId);
+    const group = store.getGroup(message.peerId)?.name;
+    const sender = message.senderName || t('service.someone');
     const title =
-      group === undefined
-        ? deps.peerName(message.peerId)
-        : t('notify.groupTitle', { sender: message.senderName || t('service.someone'), group });
+      group === undefined ? names.peerName(message.peerId) : t('notify.groupTitle', { sender, group });
     return mentioned ? t('notify.mentionPrefix') + title : title;
   }
 
@@ -72,14 +71,14 @@ export function createNotifications(deps: {
   function notify(message: StoredMessage) {
     if (SILENT_KINDS.has(message.kind)) return;
     const { enabled, dnd, hideContent } = notices.settings();
-    const mentioned = !!message.mentions?.includes(deps.selfId());
+    const mentioned = !!message.mentions?.includes(deps.getSelf().deviceId);
     const announced = message.kind === 'announce';
     if (!mentioned) {
       if (!enabled) return;
-      if (!announced && deps.isMuted(message.peerId)) return;
+      if (!announced && store.isMuted(message.peerId)) return;
       if (inDnd(dnd, new Date(deps.now()))) return;
     }
-    if (deps.attended()) return;
+    if (window.attended()) return;
     notices.raise({
       title: titleOf(message, mentioned),
       body: hideContent ? t('notify.hiddenBody') : bodyOf(message),
@@ -91,12 +90,12 @@ export function createNotifications(deps: {
   /** For an incoming call that ended unanswered. */
   function notifyMissedCall(deviceId: string) {
     const { enabled, dnd, hideContent } = notices.settings();
-    if (!enabled || deps.isMuted(deviceId) || inDnd(dnd, new Date(deps.now())) || deps.attended()) return;
+    if (!enabled || store.isMuted(deviceId) || inDnd(dnd, new Date(deps.now())) || window.attended()) return;
     notices.raise({
       title: t('notify.missedCallTitle'),
       body: hideContent
         ? t('notify.hiddenBody')
-        : t('notify.missedCallBody', { name: deps.peerName(deviceId) }),
+        : t('notify.missedCallBody', { name: names.peerName(deviceId) }),
       open: openChat(deviceId),
       flash: true,
     });
@@ -121,7 +120,7 @@ export function createNotifications(deps: {
   const notifyKeyChanged = (deviceId: string) =>
     notices.raise({
       title: t('notify.securityTitle'),
-      body: t('notify.securityBody', { name: deps.peerName(deviceId) }),
+      body: t('notify.securityBody', { name: names.peerName(deviceId) }),
     });
 
   const notifyKicked = (groupId: string, groupName: string) =>

@@ -3,17 +3,17 @@ import { fields } from '../../shared/fields.ts';
 
 /** The store's settings: text by key, kept across starts. */
 export interface Flags {
-  getFlag: (key: string) => string | undefined;
-  setFlag: (key: string, value: string) => void;
+  getFlag(key: string): string | undefined;
+  setFlag(key: string, value: string): void;
 }
 
 /** Read anew for every decision, so a change counts at once. */
-export const notifySettings = ({ getFlag }: Pick<Flags, 'getFlag'>): NotifySettings => ({
-  enabled: getFlag('notify.enabled') !== '0',
-  sound: getFlag('notify.sound') !== '0',
-  hideContent: getFlag('notify.hideContent') === '1',
-  dnd: getFlag('notify.dnd') ?? '',
-  briefing: getFlag('notify.briefing') !== '0',
+export const notifySettings = (flags: Flags): NotifySettings => ({
+  enabled: flags.getFlag('notify.enabled') !== '0',
+  sound: flags.getFlag('notify.sound') !== '0',
+  hideContent: flags.getFlag('notify.hideContent') === '1',
+  dnd: flags.getFlag('notify.dnd') ?? '',
+  briefing: flags.getFlag('notify.briefing') !== '0',
 });
 
 /** Applies the fields that have their type; anything else stays as it was. */

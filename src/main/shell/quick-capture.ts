@@ -1,4 +1,6 @@
+import type { ToPage } from '../../shared/bridge/index.ts';
 import type { Platform } from '../platform/types.ts';
+import type { MainWindow } from './main-window.ts';
 import type { Flags } from './notify-settings.ts';
 
 const QUICK_KEY = 'CommandOrControl+Alt+Space';
@@ -7,17 +9,19 @@ const SWITCH = 'ui.quickCapture';
 /** The system-wide keys that bring up the quick-capture box. */
 export function createQuickCapture(deps: {
   platform: Pick<Platform, 'registerShortcut' | 'unregisterShortcut'>;
+  window: Pick<MainWindow, 'raise'>;
   flags: Flags;
-  capture: () => void;
+  toPage: Pick<ToPage, 'onQuickCapture'>;
 }) {
   const { platform, flags } = deps;
   const isOn = () => flags.getFlag(SWITCH) !== '0';
+  const capture = () => void deps.window.raise().then(deps.toPage.onQuickCapture);
   const unregister = () => platform.unregisterShortcut(QUICK_KEY);
 
   /** False when switched off, or when another program holds the keys; the next start tries again. */
   function applyQuickCapture(): boolean {
     unregister();
-    return isOn() && platform.registerShortcut(QUICK_KEY, deps.capture);
+    return isOn() && platform.registerShortcut(QUICK_KEY, capture);
   }
 
   return {

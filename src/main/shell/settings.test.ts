@@ -16,8 +16,8 @@ function settings() {
   const parts = shellParts();
   const desktop = { source: '' as ThemeChoice, zoom: 0, trayTexts: 0, keys: false, free: true };
   const quickCapture = createQuickCapture({
-    flags: parts.flags,
-    capture() {},
+    ...parts,
+    window: { raise: async () => {} },
     platform: {
       registerShortcut: () => {
         desktop.keys = desktop.free;
@@ -30,14 +30,16 @@ function settings() {
   });
   const operations = settingsOperations({
     ...parts,
-    theme: {
-      get dark() {
-        return desktop.source === 'dark';
+    platform: {
+      theme: {
+        get dark() {
+          return desktop.source === 'dark';
+        },
+        setSource: source => {
+          desktop.source = source;
+        },
+        onChange() {},
       },
-      setSource: source => {
-        desktop.source = source;
-      },
-      onChange() {},
     },
     window: {
       setZoom: zoom => {
@@ -48,7 +50,7 @@ function settings() {
     tray: { applyTrayTexts: () => void desktop.trayTexts++ },
     login: { set: on => on },
     quickCapture,
-    downloadDir: () => '/home/an/Talvero',
+    downloads: { current: () => '/home/an/Talvero' },
     factoryReset() {},
   });
   return { ...parts, desktop, operations };

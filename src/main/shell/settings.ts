@@ -1,6 +1,7 @@
 import type { Handlers } from '../../shared/bridge/entry.ts';
 import type { settings, ThemeChoice } from '../../shared/bridge/shell.ts';
 import { isLocale } from '../../shared/texts.ts';
+import type { DownloadFolder } from '../messages/download-folder.ts';
 import type { Platform } from '../platform/types.ts';
 import type { I18n } from './localizer.ts';
 import type { LoginItem } from './login.ts';
@@ -9,8 +10,8 @@ import { changeNotifySettings, type Flags, notifySettings } from './notify-setti
 import type { QuickCapture } from './quick-capture.ts';
 import type { TrayIcon } from './tray.ts';
 
-export const themeChoice = (getFlag: Flags['getFlag']): ThemeChoice => {
-  const theme = getFlag('ui.theme');
+export const themeChoice = (flags: Flags): ThemeChoice => {
+  const theme = flags.getFlag('ui.theme');
   return theme === 'light' || theme === 'dark' ? theme : 'system';
 };
 
@@ -18,23 +19,24 @@ export const themeChoice = (getFlag: Flags['getFlag']): ThemeChoice => {
 export function settingsOperations(deps: {
   flags: Flags;
   i18n: I18n;
-  theme: Platform['theme'];
+  platform: Pick<Platform, 'theme'>;
   window: Pick<MainWindow, 'setZoom' | 'applyThemeOverlay'>;
   tray: Pick<TrayIcon, 'applyTrayTexts'>;
   login: Pick<LoginItem, 'set'>;
   quickCapture: Pick<QuickCapture, 'set'>;
-  downloadDir: () => string;
+  downloads: Pick<DownloadFolder, 'current'>;
   factoryReset: () => void;
 }): Handlers<typeof settings> {
-  const { flags, i18n, theme, window } = deps;
+  const { flags, i18n, window } = deps;
+  const { theme } = deps.platform;
   return {
     getNotifySettings: () => notifySettings(flags),
     setNotifySettings: patch => changeNotifySettings(flags, patch),
     getUiSettings: () => ({
-      zoom: zoomPercent(flags.getFlag),
-      theme: themeChoice(flags.getFlag),
+      zoom: zoomPercent(flags),
+      theme: themeChoice(flags),
       night: theme.dark,
-      downloadDir: deps.downloadDir(),
+      downloadDir: deps.downloads.current(),
     }),
     setTheme(choice) {
       if (choice !== 'light' && choice !== 'dark' && choice !== 'system') return null;
@@ -43,7 +45,7 @@ export function settingsOperations(deps: {
       return { theme: choice, night: theme.dark };
     },
     setZoom(percent) {
-      if (typeof percent !== 'number' || Number.isNaN(percent)) return zoomPercent(flags.getFlag);
+      if (typeof percent !== 'number' || Number.isNaN(percent)) return zoomPercent(flags);
       const zoom = Math.min(Math.max(Math.round(percent / 10) * 10, 80), 150);
       flags.setFlag('ui.zoom', String(zoom));
       window.setZoom(zoom);

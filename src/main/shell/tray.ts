@@ -1,23 +1,24 @@
 import type { Platform, Tray } from '../platform/types.ts';
 import type { Translate } from './localizer.ts';
+import type { MainWindow } from './main-window.ts';
 
 /** The icon that keeps a closed window within reach. */
 export function createTrayIcon(deps: {
-  platform: Pick<Platform, 'createTray'>;
+  platform: Pick<Platform, 'createTray' | 'quit'>;
+  window: Pick<MainWindow, 'raise'>;
   icon: string;
   t: Translate;
-  openWindow: () => void;
-  quit: () => void;
 }) {
+  const { platform, t } = deps;
+  const openWindow = () => void deps.window.raise();
   let tray: Tray | undefined;
 
   /** Also after every change of language. */
   function applyTrayTexts() {
-    const { t, openWindow, quit } = deps;
     tray?.setTexts(t('tray.tooltip'), [
       { label: t('tray.open'), click: openWindow },
       null,
-      { label: t('tray.quit'), click: quit },
+      { label: t('tray.quit'), click: () => platform.quit() },
     ]);
   }
 
@@ -26,7 +27,7 @@ export function createTrayIcon(deps: {
     /** Without a tray the program runs on; a second start brings its window back. */
     show() {
       try {
-        tray = deps.platform.createTray(deps.icon, deps.openWindow);
+        tray = platform.createTray(deps.icon, openWindow);
         applyTrayTexts();
       } catch (error) {
         console.error('[tray]', (error as Error).message);

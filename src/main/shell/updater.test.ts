@@ -25,7 +25,7 @@ async function published(t: TestContext, answer: RequestListener, flags: Record<
   });
   const parts = shellParts({ flags });
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/update/version.json`;
-  const updater = new Updater({ version: () => '1.2.0', flags: parts.flags, now: parts.now, url });
+  const updater = new Updater({ version: '1.2.0', flags: parts.flags, now: parts.now, url });
   return { ...parts, updater, requests: () => requests };
 }
 
@@ -59,7 +59,7 @@ test('which manifest is offered', () => {
     ['not an object', 7],
   ] as [string, unknown, string?, string?][]) {
     const { flags } = shellParts({ flags: { 'update.manifest': JSON.stringify(manifest) } });
-    const updater = new Updater({ version: () => '1.2.0', flags });
+    const updater = new Updater({ version: '1.2.0', flags });
     if (skipped) updater.skip(skipped);
     assert.equal(updater.evaluate()?.version, offered, why);
   }
@@ -112,12 +112,14 @@ test('a new version is downloaded when asked for, then installed when asked for'
   const states: UpdateState[] = [];
   let installed = 0;
   const updater = createAppUpdater({
-    version: '1.2.0',
-    publish: state => states.push(state),
-    service: {
-      check: async () => '1.3.0',
-      download: async progress => progress(41.6),
-      install: () => installed++,
+    toPage: { onUpdateProgress: state => void states.push(state) },
+    platform: {
+      version: '1.2.0',
+      selfUpdate: {
+        check: async () => '1.3.0',
+        download: async progress => progress(41.6),
+        install: () => void installed++,
+      },
     },
   });
   updater.install();
@@ -147,12 +149,16 @@ test('the download page opens when the program cannot update itself', async () =
     const parts = shellParts({ flags: { 'update.manifest': JSON.stringify({ ...newer, mandatory }) } });
     const pages: unknown[] = [];
     const operations = updateOperations({
-      updater: new Updater({ version: () => '1.2.0', flags: parts.flags }),
+      updater: new Updater({ version: '1.2.0', flags: parts.flags }),
       appUpdater: createAppUpdater({
-        version: '1.2.0',
-        publish: () => {},
-        service:
-          found === undefined ? null : { check: () => check(found), download: async () => {}, install() {} },
+        toPage: parts.toPage,
+        platform: {
+          version: '1.2.0',
+          selfUpdate:
+            found === undefined
+              ? null
+              : { check: () => check(found), download: async () => {}, install() {} },
+        },
       }),
       openWeb: url => pages.push(url),
       toPage: parts.toPage,

@@ -25,9 +25,9 @@ export function cmpVer(a: unknown, b: unknown): 1 | -1 | 0 {
 
 /** Looks at most once a day whether a newer version is published, and what to tell the user of it. */
 export class Updater {
-  readonly #deps: { version: () => string; flags: Flags; now: () => number; url: string };
+  readonly #deps: { version: string; flags: Flags; now: () => number; url: string };
 
-  constructor(deps: { version: () => string; flags: Flags; now?: () => number; url?: string }) {
+  constructor(deps: { version: string; flags: Flags; now?: () => number; url?: string }) {
     const { now = Date.now, url = process.env.TALVERO_UPDATE_URL || MANIFEST_URL } = deps;
     this.#deps = { ...deps, now, url };
   }
@@ -95,7 +95,7 @@ export class Updater {
     const manifest = parsed(flags.getFlag('update.manifest'));
     const version = manifest.recommended || manifest.latest;
     if (!version || !manifest.url) return null;
-    const current = this.#deps.version();
+    const current = this.#deps.version;
     const breaksProtocol = typeof manifest.minProtocol === 'number' && manifest.minProtocol > PROTO_V;
     if (cmpVer(version, current) <= 0 && !breaksProtocol) return null;
     const mandatory = !!manifest.mandatory || breaksProtocol;

@@ -1,26 +1,28 @@
 import type { ToPage } from '../../shared/bridge/index.ts';
-import type { JiraIssue } from '../../shared/jira.ts';
-import type { TaskView } from '../../shared/messages/views.ts';
+import type { PublicIdentity } from '../../shared/people.ts';
 import type { Translate } from '../shell/localizer.ts';
 import type { Notices } from '../shell/notices.ts';
 import type { Flags } from '../shell/notify-settings.ts';
+import type { Store } from '../store/store.ts';
 import { collectDue } from './due.ts';
+import type { JiraRefresh } from './jira-refresh.ts';
 
 /** Announces work that is about to fall due or has just done so. Runs every minute. */
 export function checkDueTasks(deps: {
-  tasks: () => readonly TaskView[];
-  jiraIssues: () => readonly JiraIssue[];
-  selfId: () => string;
+  store: Pick<Store, 'getTasks'>;
+  jira: Pick<JiraRefresh, 'issues'>;
+  getSelf: () => PublicIdentity;
   notices: Pick<Notices, 'raise' | 'settings' | 'welcome'>;
   flags: Flags;
   t: Translate;
   now: () => number;
   toPage: Pick<ToPage, 'onOpenChat' | 'onOpenTasks'>;
 }) {
-  const { notices, flags, t, toPage } = deps;
+  const { store, jira, notices, flags, t, toPage } = deps;
   // Nothing is marked meanwhile, so what is still due when the quiet hours end is announced then.
   if (!notices.welcome()) return;
-  const due = collectDue(deps.tasks(), deps.jiraIssues(), deps.selfId(), deps.now(), flags.getFlag);
+  const me = deps.getSelf().deviceId;
+  const due = collectDue(store.getTasks(), jira.issues(), me, deps.now(), key => flags.getFlag(key));
   for (const { flag, deadline, phase, title, quiet, chatId, jiraKey } of due) {
     flags.setFlag(flag, String(deadline));
     if (quiet) continue;

@@ -56,7 +56,7 @@ test('a deadline is announced as soon and as overdue, and again when it moves', 
   let deadline = NOW + 20 * MINUTE_MS;
   const check = (now: number) => {
     parts.clock.now = now;
-    checkDueTasks({ ...parts, tasks: () => [task({ deadline })], jiraIssues: () => [], selfId: () => 'me' });
+    checkDueTasks({ ...parts, store: { getTasks: () => [task({ deadline })] }, jira: { issues: () => [] } });
   };
   check(NOW);
   check(NOW + MINUTE_MS);
@@ -78,9 +78,8 @@ test('quiet hours postpone, old work is only marked, hidden content stays hidden
   const check = () =>
     checkDueTasks({
       ...parts,
-      tasks: () => [task({ deadline: NOW - 2 * DAY_MS })],
-      jiraIssues: () => [issue()],
-      selfId: () => 'me',
+      store: { getTasks: () => [task({ deadline: NOW - 2 * DAY_MS })] },
+      jira: { issues: () => [issue()] },
     });
   check();
   assert.equal(parts.settings.size, 2);

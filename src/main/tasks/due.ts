@@ -24,6 +24,9 @@ export function phaseOf(deadline: number, now: number): DuePhase | '' {
   return deadline - now <= TASK_SOON_MS ? 'soon' : '';
 }
 
+export const isOpenFor = (deviceId: string, { assignee, status }: TaskView): boolean =>
+  assignee === deviceId && (status === 'open' || status === 'doing');
+
 /** My open tasks and issues that just came due, and whose deadline wasn't announced in this phase yet. */
 export function collectDue(
   tasks: readonly TaskView[],
@@ -41,9 +44,10 @@ export function collectDue(
     const quiet = phase === 'over' && now - deadline > STALE_OVERDUE_MS;
     items.push({ flag, deadline, phase, quiet, ...about });
   };
-  for (const { taskId, title, chatId, assignee, deadline, status } of tasks)
-    if (assignee === myId && deadline && (status === 'open' || status === 'doing'))
-      add(taskId, deadline, { title, chatId });
+  for (const task of tasks) {
+    const { taskId, title, chatId, deadline } = task;
+    if (deadline && isOpenFor(myId, task)) add(taskId, deadline, { title, chatId });
+  }
   for (const { key, summary, due, statusCat } of jira)
     if (due && statusCat !== 'done') add(`jira:${key}`, due, { title: `${key} · ${summary}`, jiraKey: key });
   return items;

@@ -56,3 +56,4 @@ export function createJiraRefresh(deps: {
 
   return { refresh, forget, issues: () => issues };
 }
+export type JiraRefresh = ReturnType<typeof createJiraRefresh>;

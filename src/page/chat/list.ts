@@ -1,16 +1,144 @@
 /** The conversation list in the second column. */
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import type { ChatRecord } from '../state.ts';
+import { updateRailBadges } from '../shell/rail.ts';
+import { type ChatRecord, findChat, isDemo, state } from '../state.ts';
+import { fmtTime } from '../ui/format.ts';
+import { type Html, html } from '../ui/html.ts';
+import { icon } from '../ui/icons.ts';
+import { everyFrame, on } from '../ui/on.ts';
+import { render } from '../ui/render.ts';
+import { t } from '../ui/texts.ts';
+import { openChatItemMenu } from './menus/chat.ts';
+import { openChat } from './open.ts';
+import { avatar, lastOf, nameWithCake, senderOf } from './people.ts';
+import { previewText } from './preview.ts';
+import './list.css';
 
-/** One line for a message, in lists and quotes. */
-export function previewText(_message: StoredMessage | null | undefined): string {
-  return '';
-}
+// Vietnamese names are most, and a list that changes its order with the interface's language confuses.
+const byName = new Intl.Collator('vi');
 
-/** Every conversation in the order of the list. */
+/** Every conversation in the order of the list: pinned first, then the latest activity, of whatever kind. */
 export function sortedChats(): ChatRecord[] {
-  return [];
+  if (isDemo) return [...state.chats];
+  const active = new Map(state.chats.map(chat => [chat, lastOf(chat)?.ts ?? chat.createdAt ?? 0]));
+  return [...state.chats].sort(
+    (a, b) =>
+      Number(!!b.pinned) - Number(!!a.pinned) ||
+      active.get(b)! - active.get(a)! ||
+      Number(b.online) - Number(a.online) ||
+      byName.compare(a.name, b.name),
+  );
 }
 
-/** Redraws the list in the next frame; with a text, it also becomes the filter for names. */
-export function renderChatList(_filter?: string) {}
+const FILTERS = {
+  all: () => true,
+  group: chat => !!chat.group,
+  unread: chat => chat.unread > 0,
+} satisfies Record<typeof state.chatFilterMode, (chat: ChatRecord) => boolean>;
+
+/** What the list shows for a search text, within its tab. */
+export function shownChats(text: string): ChatRecord[] {
+  const wanted = text.toLowerCase();
+  return sortedChats().filter(
+    chat =>
+      !!chat.aiAssistant === state.listAiOnly &&
+      !chat.isNote &&
+      chat.name.toLowerCase().includes(wanted) &&
+      FILTERS[state.chatFilterMode](chat),
+  );
+}
+
+function lastLine(chat: ChatRecord): Html {
+  const last = lastOf(chat);
+  if (!last) return html`<i>${t('preview.noMessages')}</i>`;
+  const sender = senderOf(last);
+  const who = last.out ? `${t('preview.you')} ` : sender ? `${sender}: ` : '';
+  return html`${who}${previewText(last)}`;
+}
+
+function mark(chat: ChatRecord): Html | false {
+  if (chat.unread > 0)
+    return chat.mentionFlag
+      ? html`<span class="badge seal">@ ${chat.unread}</span>`
+      : html`<span class="badge">${chat.unread}</span>`;
+  return !!chat.pinned && html`<span class="chat-pin">${icon('pin', 14)}</span>`;
+}
+
+export function chatRow(chat: ChatRecord): Html {
+  const last = lastOf(chat);
+  const isOpen = chat.id === state.activeId;
+  return html`<button class="row chat-item ${chat.unread > 0 && 'unread'}" data-key="${chat.id}" data-chat="${chat.id}" aria-current="${String(
+    isOpen,
+  )}" tabindex="${isOpen ? 0 : -1}">${avatar(chat)}<span class="chat-facts"><span class="chat-line"><span class="chat-name ellipsis" title="${chat.name}">${nameWithCake(
+    chat,
+  )}</span>${
+    last &&
+    html`<time class="meta">${last.out && last.state === 'read' && icon('check-check', 14)}${fmtTime(last.ts)}</time>`
+  }</span><span class="chat-line"><span class="chat-preview ellipsis">${lastLine(chat)}</span>${mark(chat)}</span></span></button>`;
+}
+
+let filter = '';
+const redraw = everyFrame(() => {
+  const list = document.getElementById('chatList')!;
+  render(list, html`${shownChats(filter).map(chatRow)}`);
+  // One row takes the Tab key; the arrow keys go on from there.
+  if (!list.querySelector('[tabindex="0"]')) list.firstElementChild?.setAttribute('tabindex', '0');
+});
+
+/** Redraws the list in the next frame, however often it is asked for until then. A text becomes the filter for names. */
+export function renderChatList(text = filter) {
+  filter = text;
+  redraw();
+  updateRailBadges();
+}
+
+const STEPS: Record<string, (row: Element, list: Element) => Element | null> = {
+  ArrowDown: row => row.nextElementSibling,
+  ArrowUp: row => row.previousElementSibling,
+  Home: (_, list) => list.firstElementChild,
+  End: (_, list) => list.lastElementChild,
+};
+
+export function setUpChatList() {
+  const list = document.getElementById('chatList')!;
+  on(list, 'click', { '[data-chat]': row => openChat(row.dataset.chat!) });
+  on(list, 'contextmenu', {
+    '[data-chat]': (row, event) => {
+      const chat = findChat(row.dataset.chat);
+      if (!chat) return;
+      event.preventDefault();
+      openChatItemMenu(chat, event);
+    },
+  });
+  on(list, 'keydown', {
+    '[data-chat]': (row, event) => {
+      const next = STEPS[event.key]?.(row, list) as HTMLElement | null | undefined;
+      if (!next) return;
+      event.preventDefault();
+      next.focus();
+    },
+  });
+  const tabs = document.getElementById('chatFilterTabs')!;
+  on(tabs, 'click', {
+    '[data-filter]': tab => {
+      state.chatFilterMode = tab.dataset.filter as typeof state.chatFilterMode;
+      drawTabs();
+      renderChatList();
+    },
+  });
+  drawTabs();
+}
+
+const TABS = [
+  ['all', 'filter.all'],
+  ['group', 'filter.group'],
+  ['unread', 'filter.unread'],
+] as const;
+
+const drawTabs = () =>
+  render(
+    document.getElementById('chatFilterTabs')!,
+    html`${TABS.map(
+      ([filter, text]) =>
+        html`<button role="tab" data-filter="${filter}" aria-selected="${String(filter === state.chatFilterMode)}">${t(text)}</button>`,
+    )}`,
+  );

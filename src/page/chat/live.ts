@@ -1,7 +1,101 @@
-/** Keeps the chats current while the page runs. */
+/** Keeps people, messages and downloads current while the page runs. */
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import type { PeerEntry } from '../../shared/people.ts';
+import { countSweptPeer } from '../shell/diagnosis.ts';
+import { drawEmptyChat } from '../shell/empty-chat.ts';
+import { listen } from '../shell/events.ts';
+import { refreshTasks } from '../shell/rail.ts';
+import { API, activeChat, type ChatRecord, findChat, state } from '../state.ts';
+import { everyFrame } from '../ui/on.ts';
+import { downloadText, percentOf } from './cards/file.ts';
+import { updateHeaderStatus } from './header.ts';
+import { renderChatList } from './list.ts';
+import { messageById } from './log.ts';
+import { markSeen } from './open.ts';
+import { peerToChat, unknownChat } from './people.ts';
+import { appendMessage, refreshBubble, refreshTaskBubble, rowOf } from './timeline.ts';
 
-/**
- * Listens to the back end's events about peers, groups, messages and files. Called once, before the lists are read:
- * `listen` of shell/events.ts holds what arrives until they stand.
- */
-export function startLiveUpdates() {}
+/** Called once, before the page reads its lists. */
+export function startLiveUpdates() {
+  listen(API.onPeerUpdated, peerUpdated);
+  listen(API.onMessageNew, messageArrived);
+  listen(API.onFileProgress, showProgress);
+}
+
+/** A whole office may come online within a second. */
+const drawPeople = everyFrame(() => {
+  drawEmptyChat();
+  const open = activeChat();
+  if (open) updateHeaderStatus(open);
+});
+
+function peerUpdated(peer: PeerEntry) {
+  countSweptPeer(peer.deviceId);
+  const fresh = peerToChat(peer);
+  const chat = findChat(peer.deviceId);
+  if (!chat) state.chats.push(fresh);
+  else {
+    const { name, online, ip, lastSeen, bday, avatar } = fresh;
+    // An update without a picture says nothing about the known one. A record made from a message was taken for a guess.
+    Object.assign(chat, { name, online, ip, lastSeen, bday, avatar: avatar ?? chat.avatar });
+  }
+  renderChatList();
+  drawPeople();
+}
+
+function messageArrived(message: StoredMessage) {
+  let chat = findChat(message.peerId);
+  if (!chat) {
+    chat = unknownChat(message);
+    state.chats.push(chat);
+  }
+  if (messageById(chat, message.id)) return;
+  chat.messages?.push(message);
+  chat.preview = message;
+  chat.typingUntil = 0;
+  if (chat === activeChat()) show(chat, message);
+  else countUnread(chat, message);
+  if (isFetchedAtOnce(message)) API.acceptFile(message.id).catch(() => {}); // the card still offers the download
+  if (message.kind === 'task' || message.kind === 'task-update') void refreshTasks();
+  renderChatList();
+}
+
+function show(chat: ChatRecord, message: StoredMessage) {
+  appendMessage(chat, message);
+  if (message.kind === 'task-update') refreshTaskBubble(chat, message.taskUpdate.taskId);
+  updateHeaderStatus(chat);
+  markSeen(chat);
+}
+
+function countUnread(chat: ChatRecord, message: StoredMessage) {
+  if (message.out || message.kind === 'announce-read') return;
+  chat.unread++;
+  if (state.me && message.mentions?.includes(state.me.deviceId)) chat.mentionFlag = true;
+}
+
+/** Bytes up to which pictures are fetched without a click; voice messages always are. */
+const FETCHED_PICTURE = 5 * 1024 * 1024;
+
+const isFetchedAtOnce = (message: StoredMessage): boolean =>
+  (message.kind === 'voice' || (message.kind === 'image' && (message.file?.size ?? 0) <= FETCHED_PICTURE)) &&
+  message.file?.fstate === 'offered';
+
+/** Moves the bar and the numbers of a drawn file; everything else of its card stays as it is. */
+function showProgress(progress: { id: string; peerId: string; received: number; size: number }) {
+  const chat = findChat(progress.peerId);
+  const message = messageById(chat, progress.id);
+  const file = message && 'file' in message ? message.file : undefined;
+  if (!chat || !file) return;
+  const hasBegun = file.fstate === 'downloading';
+  Object.assign(file, { received: progress.received, fstate: 'downloading' });
+  if (!hasBegun) return refreshBubble(chat.id, progress.id);
+  const row = chat === activeChat() ? rowOf(progress.id) : null;
+  if (!row) return;
+  const percent = percentOf(progress);
+  const bar = row.querySelector('progress');
+  const text = row.querySelector('.file-sub');
+  const wait = row.querySelector('.photo-wait, .voice-play');
+  if (bar) bar.value = percent;
+  if (text) text.textContent = downloadText(progress);
+  if (wait) wait.textContent = `${percent}%`;
+}

@@ -1,6 +1,88 @@
 /** Opening a conversation. */
+import { isNoteChat } from '../../shared/messages/chats.ts';
+import { setRailNow } from '../shell/modes.ts';
+import { updateAssistantRailState } from '../shell/rail.ts';
+import { API, activeChat, type ChatRecord, findChat, state } from '../state.ts';
+import { enterComposer, focusComposer, leaveComposer } from './composer.ts';
+import { updateHeaderStatus } from './header.ts';
+import { renderChatList } from './list.ts';
+import { noteToChat } from './people.ts';
+import { updatePinBar } from './pins.ts';
+import { closeMsgSearch } from './search-in-chat.ts';
+import { answerOf } from './sent.ts';
+import { fillTimeline, renderMessages } from './timeline.ts';
+import { stopVoicePlayback } from './voice.ts';
 
-/** Opens a conversation; settles when its newest messages are drawn. An unknown id changes nothing. */
-export async function openChat(_chatId: string): Promise<void> {}
+/** Opens a conversation; settles when its newest messages are drawn. An id without a conversation changes nothing. */
+export async function openChat(chatId: string): Promise<void> {
+  const chat = findChat(chatId) ?? (await noteChat(chatId));
+  if (!chat) return;
+  const isOther = chat.id !== state.activeId;
+  if (isOther) {
+    leaveChat();
+    state.activeId = chat.id;
+  }
+  chat.unread = 0;
+  if (state.railMode === 'today') setRailNow('chat');
+  updateAssistantRailState();
+  showView(true);
+  updateHeaderStatus(chat);
+  if (isOther) enterComposer(chat);
+  if (chat.messages || isOther) renderMessages(chat);
+
+  if (!(await loadNewest(chat)) || chat !== activeChat()) return;
+  renderMessages(chat);
+  void updatePinBar(chat);
+  chat.mentionFlag = false;
+  renderChatList();
+  markSeen(chat);
+  focusComposer();
+  await fillTimeline(chat);
+}
+
 /** Closes the open conversation, when it no longer exists. */
-export function closeChat() {}
+export function closeChat() {
+  leaveChat();
+  state.activeId = null;
+  showView(false);
+  renderChatList();
+}
+
+function leaveChat() {
+  if (state.activeId) leaveComposer(state.activeId);
+  stopVoicePlayback();
+  closeMsgSearch();
+}
+
+function showView(isOpen: boolean) {
+  document.getElementById('chatView')!.hidden = !isOpen;
+  document.getElementById('emptyState')!.hidden = isOpen;
+}
+
+/** A note gets its record when it is first opened. */
+async function noteChat(chatId: string): Promise<ChatRecord | undefined> {
+  if (!isNoteChat(chatId)) return undefined;
+  const note = (await answerOf(API.listNotes()))?.find(({ id }) => `note:${id}` === chatId);
+  // Another click may have made it meanwhile.
+  const known = findChat(chatId);
+  if (known || !note) return known;
+  const chat = noteToChat(note);
+  state.chats.push(chat);
+  return chat;
+}
+
+async function loadNewest(chat: ChatRecord): Promise<boolean> {
+  if (chat.messages) return true;
+  const page = await answerOf(API.getMessages(chat.id));
+  if (!page) return false;
+  // Another opening of the same chat may have been faster.
+  chat.messages ??= page.items;
+  chat.hasMoreOlder = page.hasMore;
+  return true;
+}
+
+/** Tells the others that what is shown was read; groups don't tell. */
+export function markSeen(chat: ChatRecord) {
+  if (chat.announce) void answerOf(API.markAnnounceRead());
+  else if (!chat.saved && !chat.group) void answerOf(API.markRead(chat.id));
+}

@@ -122,14 +122,15 @@ export function syncGroupFields(chat: ChatRecord | undefined, group: GroupInfo |
   if (chat && group) Object.assign(chat, groupFields(group));
 }
 
-/** A group whose first message came before its description. */
-export const unknownGroup = (id: string): ChatRecord => ({
+/**
+ * The record of a chat whose first message came before its people. Only messages of groups name their sender; the next
+ * update of the peer or group fills in the rest.
+ */
+export const unknownChat = ({ peerId, from }: StoredMessage): ChatRecord => ({
   ...fresh,
-  id,
-  name: t('group.tempName'),
-  color: colorOf(id),
-  group: true,
-  members: [],
+  id: peerId,
+  color: colorOf(peerId),
+  ...(from ? { name: t('group.tempName'), group: true, members: [] } : { name: t('peer.unknownDevice') }),
 });
 
 export const announceChat = (): ChatRecord => ({

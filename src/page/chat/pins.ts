@@ -1,8 +1,50 @@
 /** Pinned messages and the bar above the timeline. */
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import type { ChatRecord } from '../state.ts';
+import { API, activeChat, type ChatRecord } from '../state.ts';
+import { html } from '../ui/html.ts';
+import { icon } from '../ui/icons.ts';
+import { on } from '../ui/on.ts';
+import { render } from '../ui/render.ts';
+import { t } from '../ui/texts.ts';
+import { messageById } from './log.ts';
+import { previewText } from './preview.ts';
+import { answerOf, pushSentMessages } from './sent.ts';
+import { jumpToMsg } from './timeline.ts';
+
+const bar = () => document.getElementById('pinBar')!;
+
+export function setUpPinBar() {
+  on(bar(), 'click', {
+    '[data-unpin]': button => {
+      // The back end knows older pins too, but only a loaded message can be unpinned here.
+      const message = messageById(activeChat(), button.dataset.unpin);
+      if (message) void doPin(message, false);
+    },
+    '[data-goto]': row => jumpToMsg(row.dataset.goto!),
+  });
+}
 
 /** Shows the newest pinned message of the open chat, or hides the bar. */
-export async function updatePinBar(_chat: ChatRecord | undefined) {}
-/** Pins or unpins a message of the open chat. */
-export async function doPin(_message: StoredMessage, _on: boolean) {}
+export async function updatePinBar(chat: ChatRecord | undefined) {
+  const pins = chat ? await answerOf(API.getPins(chat.id)) : [];
+  if (chat !== activeChat()) return;
+  const newest = pins?.at(-1);
+  bar().hidden = !newest;
+  if (!newest) return;
+  const unpin = t('pin.unpinTitle');
+  const text = previewText(newest);
+  render(
+    bar(),
+    html`<button class="pin-goto" data-goto="${newest.id}" title="${text}">${icon('pin', 16)}<b>${t('pin.pinnedLabel')}</b><span class="ellipsis">${text}</span></button>
+      <button class="icon-button small" data-unpin="${newest.id}" title="${unpin}" aria-label="${unpin}">${icon('x', 18)}</button>`,
+  );
+}
+
+/** Pins or unpins a message of the open chat, for everyone in it. */
+export async function doPin(message: StoredMessage, on: boolean) {
+  const chat = activeChat();
+  if (!chat) return;
+  pushSentMessages([await answerOf(API.pinMessage(message.id, on))]);
+  message.pinned = on;
+  await updatePinBar(chat);
+}

@@ -1,4 +1,36 @@
 /** The fixed parts of the chat screen; each feature draws into its own region. */
+import { html } from '../ui/html.ts';
+import { render } from '../ui/render.ts';
+import { t } from '../ui/texts.ts';
+import { setUpChatHeader } from './header.ts';
+import { setUpChatList } from './list.ts';
+import { setUpPinBar } from './pins.ts';
+import { setUpTimeline } from './timeline.ts';
+import './screen.css';
 
-/** Draws the regions of `#chatColumn` and `#chatView` and listens to them. */
-export function setUpChatScreen() {}
+export function setUpChatScreen() {
+  render(
+    document.getElementById('chatColumn')!,
+    html`
+      <div class="tabs" id="chatFilterTabs" role="tablist"></div>
+      <div class="chat-scroll">
+        <nav id="chatList" aria-label="${t('chat.listLabel')}"></nav>
+        <div id="msgResults" hidden></div>
+      </div>
+    `,
+  );
+  render(
+    document.getElementById('chatView')!,
+    html`
+      <header id="chatHead"></header>
+      <div id="pinBar" hidden></div>
+      <div id="msgSearch" hidden></div>
+      <div id="messages" role="log" aria-label="${t('chat.timelineLabel')}" tabindex="0"></div>
+      <div id="chatComposer"></div>
+    `,
+  );
+  setUpChatList();
+  setUpChatHeader();
+  setUpPinBar();
+  setUpTimeline();
+}

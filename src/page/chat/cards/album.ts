@@ -14,10 +14,10 @@ export function albumCardHtml(photos: readonly Message<'image'>[], isTail: boole
   const tile = (photo: Message<'image'>, i: number) => {
     const isLast = i === tiles.length - 1;
     const hidden = isLast && more > 0 && html`<span class="album-more">+${more}</span>`;
-    return html`<div class="album-tile" id="m:${photo.id}">${photoHtml(photo, hidden)}</div>`;
+    return html`<div class="album-tile" id="m:${photo.id}" data-msg="${photo.id}">${photoHtml(photo, hidden)}</div>`;
   };
   const look = `${newest.out ? 'out' : ''} ${isTail ? 'tail' : ''}`;
-  return html`<div class="msg-row ${look}" id="album:${newest.albumId}" data-album="${newest.albumId}" data-from="${newest.from}"><div class="bubble photos"><div class="album album-${Math.min(
+  return html`<div class="msg-row ${look}" tabindex="-1" id="album:${newest.albumId}" data-album="${newest.albumId}" data-from="${newest.from}"><div class="bubble photos"><div class="album album-${Math.min(
     tiles.length,
     5,
   )}">${tiles.map(tile)}</div>${metaHtml(newest)}</div></div>`;

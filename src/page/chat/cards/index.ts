@@ -11,6 +11,7 @@ import { pollCardHtml } from './poll.ts';
 import { type ServiceMessage, serviceHtml } from './service.ts';
 import { taskCardHtml } from './task.ts';
 import { voiceCardHtml } from './voice.ts';
+import './cards.css';
 
 interface Card<K extends MessageKind> {
   /** The style of the bubble around it. */
@@ -54,7 +55,7 @@ export function bubbleHtml(message: StoredMessage, isTail: boolean): Html {
     ? card.draw(message, meta)
     : html`<div class="msg-text recalled">${t('preview.recalled')}${meta}</div>`;
   const row = `msg-row ${message.out ? 'out' : ''} ${isTail ? 'tail' : ''}`;
-  return html`<div class="${row}" id="m:${message.id}" data-id="${message.id}" data-from="${message.from}"><div class="bubble ${
+  return html`<div class="${row}" tabindex="-1" id="m:${message.id}" data-id="${message.id}" data-from="${message.from}"><div class="bubble ${
     isCard ? card.look : 'plain'
   }">${introHtml(message)}${content}${reactionChipsHtml(message)}</div></div>`;
 }

@@ -65,7 +65,7 @@ function describe(message: ServiceMessage): { icon: IconName; text: string; miss
 
 export function serviceHtml(message: ServiceMessage): Html {
   const line = describe(message);
-  return html`<div class="msg-row service" id="m:${message.id}" data-id="${message.id}"><span class="service-line ${line.missed && 'missed'}">${icon(
+  return html`<div class="msg-row service" tabindex="-1" id="m:${message.id}" data-id="${message.id}"><span class="service-line ${line.missed && 'missed'}">${icon(
     line.icon,
     14,
   )}<span>${line.text}</span></span></div>`;

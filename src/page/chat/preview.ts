@@ -1,0 +1,35 @@
+import type { Message, MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
+import { fmtCallDur } from '../ui/format.ts';
+import { t } from '../ui/texts.ts';
+
+const oneLine = (text: unknown) => String(text ?? '').replace(/\r\n|[\r\n]/g, ' ');
+const ownText = (message: StoredMessage) => oneLine(message.text);
+
+const PREVIEWS: { [K in MessageKind]: (message: Message<K>) => string } = {
+  text: ownText,
+  announce: ownText,
+  'announce-read': ownText,
+  image: () => t('preview.image'),
+  file: ({ file }) => t('preview.file', { name: file?.name || t('preview.fileDefault') }),
+  voice: ({ file }) =>
+    [t('preview.voice'), file?.duration && fmtCallDur(Math.round(file.duration))].filter(Boolean).join(' '),
+  task: ({ task }) => t('preview.task', { title: oneLine(task.title) || t('preview.taskDefault') }),
+  'task-update': () => t('preview.taskUpdate'),
+  pin: ({ pin }) => t(pin.on ? 'preview.pinnedOn' : 'preview.pinnedOff'),
+  poll: ({ poll }) => t('preview.poll', { question: oneLine(poll.question) || t('preview.pollDefault') }),
+  'poll-vote': () => t('preview.pollVote'),
+  event: ({ event }) => t('preview.event', { title: oneLine(event.title) || t('preview.eventDefault') }),
+  'event-rsvp': () => t('preview.eventRsvp'),
+  'note-update': () => t('preview.noteUpdate'),
+  'note-lock': () => t('preview.noteLock'),
+  reaction: () => t('preview.reaction'),
+  'call-log': ({ out, callLog: { status } }) =>
+    t(!out && (status === 'missed' || status === 'busy') ? 'preview.callMissed' : 'preview.call'),
+};
+
+/** One line for a message, in lists and quotes; empty for none. */
+export function previewText(message: StoredMessage | null | undefined): string {
+  if (!message) return '';
+  if (message.deleted) return t('preview.recalled');
+  return (PREVIEWS[message.kind] as (message: StoredMessage) => string)(message);
+}

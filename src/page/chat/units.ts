@@ -1,0 +1,70 @@
+/** What stands in the timeline: messages, albums and the days between them. */
+import { HIDDEN_KINDS, type Message, type StoredMessage } from '../../shared/messages/kinds.ts';
+import type { ChatRecord } from '../state.ts';
+import { dayLabel } from '../ui/format.ts';
+import { type Html, html } from '../ui/html.ts';
+import { albumCardHtml } from './cards/album.ts';
+import { bubbleHtml } from './cards/index.ts';
+import { albumPhotos } from './log.ts';
+import { senderOf } from './people.ts';
+
+type Album = readonly Message<'image'>[];
+/** A message, or the pictures of an album, oldest first. */
+export type Unit = StoredMessage | Album;
+export const isAlbum = (unit: Unit): unit is Album => Array.isArray(unit);
+
+/** The pictures of a message's album; nothing for one that has become its only picture. */
+export function albumOf(chat: ChatRecord, message: StoredMessage): Album | null {
+  if (!message.albumId || message.deleted || message.kind !== 'image') return null;
+  const photos = albumPhotos(chat, message.albumId) as Album;
+  return photos.length > 1 ? [...photos].sort((a, b) => a.ts - b.ts) : null;
+}
+
+/** The units of some of a chat's messages; an album stands where its first picture does. */
+export function buildRenderUnits(chat: ChatRecord, messages: readonly StoredMessage[]): Unit[] {
+  const units: Unit[] = [];
+  const albums = new Set<string>();
+  for (const message of messages) {
+    if (HIDDEN_KINDS.has(message.kind)) continue;
+    const album = albumOf(chat, message);
+    if (!album) units.push(message);
+    else if (!albums.has(message.albumId!)) {
+      albums.add(message.albumId!);
+      units.push(album);
+    }
+  }
+  return units;
+}
+
+/** The first message from a place on that can be seen. */
+export const firstShown = (messages: readonly StoredMessage[], from: number): StoredMessage | undefined => {
+  while (from < messages.length && HIDDEN_KINDS.has(messages[from]!.kind)) from++;
+  return messages[from];
+};
+
+/** The message that speaks for a unit. */
+const speaker = (unit: Unit): StoredMessage => (isAlbum(unit) ? unit.at(-1)! : unit);
+
+/** The last of a run by one sender. */
+const isTail = (unit: Unit, next: Unit | undefined): boolean => {
+  if (!next) return true;
+  const [one, other] = [speaker(unit), speaker(next)];
+  return one.out !== other.out || senderOf(one) !== senderOf(other);
+};
+
+export const dayHtml = (label: string): Html =>
+  html`<div class="day" data-day="${label}"><span>${label}</span></div>`;
+
+export const unitHtml = (unit: Unit, tail: boolean): Html =>
+  isAlbum(unit) ? albumCardHtml(unit, tail) : bubbleHtml(unit, tail);
+
+/** Rows with a line wherever a day begins. `next` is the unit that already stands below them. */
+export function unitsHtml(units: readonly Unit[], next?: Unit): Html {
+  let day = '';
+  return html`${units.map((unit, i) => {
+    const label = dayLabel(speaker(unit).ts);
+    const isNewDay = label !== day;
+    day = label;
+    return html`${isNewDay && dayHtml(label)}${unitHtml(unit, isTail(unit, units[i + 1] ?? next))}`;
+  })}`;
+}

@@ -5,6 +5,7 @@ import { ownAddresses } from '../lan/addresses.ts';
 import type { Chat } from '../lan/chat.ts';
 import { fpOfPem } from '../lan/fingerprint.ts';
 import { type IdentityStore, publicIdentity } from '../lan/identity.ts';
+import type { Names } from '../messages/names.ts';
 import type { Store } from '../store/store.ts';
 import type { LoginItem } from './login.ts';
 import type { QuickCapture } from './quick-capture.ts';
@@ -16,7 +17,7 @@ export function profileOperations(deps: {
   chat: Pick<Chat, 'resetKeyWarning'>;
   login: Pick<LoginItem, 'loginItemOn'>;
   quickCapture: Pick<QuickCapture, 'isOn'>;
-  peerName: (deviceId: string) => string;
+  names: Pick<Names, 'peerName'>;
   /** Lets the user choose a picture and answers it as a small square, or null. */
   pickAvatar: () => Promise<string | null>;
   now: () => number;
@@ -55,7 +56,11 @@ export function profileOperations(deps: {
     },
     getMyFingerprint: () => fpOfPem(self.identity.tlsCert),
     listTrustedDevices: () =>
-      [...store.getFingerprints()].map(([deviceId, fp]) => ({ deviceId, fp, name: deps.peerName(deviceId) })),
+      [...store.getFingerprints()].map(([deviceId, fp]) => ({
+        deviceId,
+        fp,
+        name: deps.names.peerName(deviceId),
+      })),
     forgetFingerprint(deviceId) {
       if (typeof deviceId === 'string') {
         // In this order the next contact is a first one, which learns the device's certificate anew.

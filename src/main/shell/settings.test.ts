@@ -139,7 +139,7 @@ test('profile changes answer what others may know, and a refused one changes not
     chat: { resetKeyWarning: id => assert.ok(!known.has(id)) },
     login: { loginItemOn: () => false },
     quickCapture: { isOn: () => true },
-    peerName: () => 'Bình',
+    names: { peerName: () => 'Bình' },
     pickAvatar: async () => null,
     now: Date.now,
     chatPort: 45455,

@@ -1,7 +1,9 @@
 import type { Handlers } from '../../shared/bridge/entry.ts';
 import type { ToPage } from '../../shared/bridge/index.ts';
 import type { UpdateInfo, updates } from '../../shared/bridge/shell.ts';
+import type { Platform } from '../platform/types.ts';
 import type { AppUpdater } from './app-updater.ts';
+import { openWeb } from './open-web.ts';
 import type { Updater } from './updater.ts';
 
 /** Tells the page of a new version each time it looks, until the user updates or skips it. */
@@ -18,18 +20,19 @@ export async function runUpdateCheck(
 export function updateOperations(deps: {
   updater: Updater;
   appUpdater: AppUpdater;
-  openWeb: (url: unknown) => void;
+  platform: Pick<Platform, 'openExternal'>;
   toPage: Pick<ToPage, 'onUpdateAvailable'>;
 }): Handlers<typeof updates> {
-  const { updater, appUpdater, openWeb } = deps;
+  const { updater, appUpdater } = deps;
+  const open = openWeb(deps.platform);
   return {
     checkUpdate: () => runUpdateCheck(updater, deps.toPage, true),
-    openUpdate: openWeb,
+    openUpdate: open,
     async downloadUpdate(url) {
       const state = await appUpdater.download();
       // The banner of a mandatory update can't be closed, so an update service that has nothing new is no help.
       const missing = state.status === 'idle' && updater.evaluate()?.mandatory;
-      if (state.status === 'unsupported' || state.status === 'error' || missing) openWeb(url);
+      if (state.status === 'unsupported' || state.status === 'error' || missing) open(url);
       return state;
     },
     installUpdate() {

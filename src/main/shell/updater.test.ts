@@ -160,7 +160,7 @@ test('the download page opens when the program cannot update itself', async () =
               : { check: () => check(found), download: async () => {}, install() {} },
         },
       }),
-      openWeb: url => pages.push(url),
+      platform: { openExternal: url => void pages.push(url) },
       toPage: parts.toPage,
     });
     assert.equal((await operations.downloadUpdate(newer.url)).status, status, why);

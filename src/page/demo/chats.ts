@@ -1,0 +1,289 @@
+/** The demo's conversations: what the user sends is kept on the page, and a colleague answers now and then. */
+import { isNoteChat, SELF_CHAT_ID } from '../../shared/messages/chats.ts';
+import {
+  type AnyPayload,
+  fileOf,
+  HIDDEN_KINDS,
+  type Message,
+  type MessageKind,
+  type StoredMessage,
+} from '../../shared/messages/kinds.ts';
+import { notebookOf } from '../../shared/messages/notebook.ts';
+import { taskAfter } from '../../shared/messages/tasks.ts';
+import type { EventView, NoteSummary, PersonalNote, TaskView } from '../../shared/messages/views.ts';
+import type { GroupInfo } from '../../shared/people.ts';
+import type { Answers, Emit } from './bridge.ts';
+import { GROUPS, ME, NOTE, PEERS, PINNED, REPLIES, SAMPLE_LOG, UNREAD } from './sample.ts';
+
+const READ_MS = 700;
+const TYPING_MS = 1300;
+const TYPING_MORE_MS = 1400;
+const PAGE = 50;
+
+export function chatAnswers(emit: Emit): Answers {
+  const log = [...SAMPLE_LOG];
+  const groups = new Map(GROUPS.map(group => [group.groupId, group]));
+  const notes = new Map<string, PersonalNote>([
+    [NOTE, { id: NOTE, name: 'Ghi chú cá nhân', ts: Date.now() }],
+  ]);
+  const pinned = new Set(PINNED);
+  const muted = new Set<string>();
+  let nextId = 1000;
+  let replyTimer: ReturnType<typeof setTimeout> | undefined;
+
+  const of = (chatId: string) => log.filter(message => message.peerId === chatId);
+  const ofKind = <K extends MessageKind>(kind: K) =>
+    log.filter((message): message is Message<K> & StoredMessage => message.kind === kind);
+  const find = (id: string) => log.find(message => message.id === id);
+
+  function add(peerId: string, kind: MessageKind, text: string, more: object = {}): StoredMessage {
+    const message = {
+      id: `mock-${nextId++}`,
+      peerId,
+      out: true,
+      ts: Date.now(),
+      kind,
+      text,
+      state: isNoteChat(peerId) || peerId === SELF_CHAT_ID ? 'read' : 'delivered',
+      ...more,
+    } as StoredMessage;
+    log.push(message);
+    return message;
+  }
+
+  /** One answer is on its way at most, whoever was written to last. */
+  function answerLater(chatId: string) {
+    const group = groups.get(chatId);
+    const writer = group?.members.find(({ deviceId }) => deviceId !== ME);
+    clearTimeout(replyTimer);
+    replyTimer = setTimeout(() => {
+      for (const message of of(chatId)) {
+        if (!message.out || message.state === 'read') continue;
+        message.state = 'read';
+        emit.onMessageState({ id: message.id, peerId: chatId, state: 'read' });
+      }
+      emit.onTyping({ peerId: chatId, senderName: writer?.name });
+      replyTimer = setTimeout(
+        () => {
+          const text = REPLIES[Math.floor(Math.random() * REPLIES.length)]!;
+          const from = writer && { from: writer.deviceId, senderName: writer.name };
+          emit.onMessageNew({ ...add(chatId, 'text', text, { out: false, state: 'read', ...from }) });
+        },
+        TYPING_MS + Math.random() * TYPING_MORE_MS,
+      );
+    }, READ_MS);
+  }
+
+  /** What came in last is told while the page starts, as the network would. */
+  setTimeout(() => {
+    for (const [chatId, count] of UNREAD)
+      for (const message of of(chatId).slice(-count)) emit.onMessageNew(message);
+    emit.onOpenChat('2');
+  });
+
+  const tasks = (): TaskView[] =>
+    ofKind('task').map(message => ({
+      ...taskAfter(
+        message.task,
+        ofKind('task-update').filter(update => update.taskUpdate.taskId === message.task.taskId),
+      ),
+      chatId: message.peerId,
+      msgId: message.id,
+      createdBy: message.out ? 'me' : (message.from ?? message.peerId),
+      creatorName: message.senderName,
+      ts: message.ts,
+      updatedTs: message.ts,
+    }));
+
+  const events = (): EventView[] =>
+    ofKind('event').map(({ event, peerId, id, out, from, senderName, ts }) => ({
+      ...event,
+      chatId: peerId,
+      msgId: id,
+      createdBy: out ? 'me' : (from ?? peerId),
+      creatorName: senderName,
+      ts,
+    }));
+
+  const listNotes = (): NoteSummary[] =>
+    [...notes.values()].map(note => {
+      const content = of(`note:${note.id}`).filter(message => !message.deleted);
+      const count = (kind: MessageKind) => content.filter(message => message.kind === kind).length;
+      return {
+        ...note,
+        count: content.length,
+        updatedTs: Math.max(note.ts, ...content.map(message => message.editedTs ?? message.ts)),
+        mediaCount: count('image'),
+        fileCount: count('file'),
+        taskCount: count('task'),
+        eventCount: count('event'),
+        linkCount: content.filter(message => /https?:/.test(message.text)).length,
+      };
+    });
+
+  const search = (query: string, isWanted: (message: StoredMessage) => boolean) =>
+    log
+      .filter(message => isWanted(message) && message.text.toLowerCase().includes(query.toLowerCase()))
+      .sort((a, b) => b.ts - a.ts);
+
+  function changeGroup(groupId: string, change: (group: GroupInfo) => Partial<GroupInfo>): GroupInfo | null {
+    const group = groups.get(groupId);
+    return group ? Object.assign(group, change(group)) : null;
+  }
+  const member = (deviceId: string) => ({
+    deviceId,
+    name: PEERS.find(peer => peer.deviceId === deviceId)?.name ?? deviceId,
+  });
+
+  const mark = (set: Set<string>) => (chatId: string, on: boolean) =>
+    void (on ? set.add(chatId) : set.delete(chatId));
+  const marks = (set: Set<string>) => () =>
+    Object.fromEntries([...set].map((id): [string, true] => [id, true]));
+
+  function remove(isGone: (message: StoredMessage) => boolean) {
+    const kept = log.filter(message => !isGone(message));
+    log.splice(0, log.length, ...kept);
+    return true;
+  }
+
+  return {
+    getPeers: () => PEERS,
+    getPeerFingerprint: () => null,
+    getGroups: () => [...groups.values()],
+    getSummary: () =>
+      ['announce', ...PEERS.map(peer => peer.deviceId), ...groups.keys()].map(peerId => ({
+        peerId,
+        last: of(peerId).at(-1) ?? null,
+      })),
+    getMessages: (chatId, { before = Number.POSITIVE_INFINITY, limit = 300 } = {}) => {
+      const older = of(chatId).filter(message => message.ts < before);
+      return { items: older.slice(-limit), hasMore: older.length > limit };
+    },
+
+    send: (chatId, text, replyTo, mentions) => {
+      const message = add(chatId, 'text', text, { replyTo: replyTo ?? undefined, mentions });
+      if (!isNoteChat(chatId)) answerLater(chatId);
+      return message;
+    },
+    recall: id => {
+      const message = find(id);
+      return message && Object.assign(message, { deleted: true, text: '', file: undefined });
+    },
+    editMessage: (id, text) => {
+      const message = find(id);
+      return message && Object.assign(message, { text, edited: true, editedTs: Date.now() });
+    },
+    forwardMessage: (id, chatIds) => {
+      const message = find(id);
+      if (!message) return [];
+      const forwardedFrom =
+        message.senderName ?? (message.out ? member(ME).name : member(message.peerId).name);
+      const { id: _id, peerId: _peerId, senderName: _name, from: _from, ...content } = message;
+      return chatIds.map(chatId =>
+        add(chatId, message.kind, message.text, {
+          ...content,
+          forwardedFrom,
+          out: true,
+          ts: Date.now(),
+          state: 'delivered',
+        }),
+      );
+    },
+    deleteForMe: id => remove(message => message.id === id),
+    clearLocalHistory: chatId => remove(message => message.peerId === chatId),
+    searchMessages: query => search(query, message => !message.deleted && !isNoteChat(message.peerId)),
+    markRead: () => undefined,
+    sendTyping: () => undefined,
+    react: (chatId, refId, emoji, on) => add(chatId, 'reaction', '', { reaction: { refId, emoji, on } }),
+    pinMessage: (refId, on) => {
+      const message = find(refId);
+      if (!message) return null;
+      message.pinned = on;
+      return add(message.peerId, 'pin', '', { pin: { refId, on, refText: message.text } });
+    },
+    getPins: chatId => of(chatId).filter(message => message.pinned),
+    setMute: mark(muted),
+    getMutes: marks(muted),
+    setChatPinned: mark(pinned),
+    getPinnedChats: marks(pinned),
+
+    createGroup: (name, memberIds) => {
+      const groupId = crypto.randomUUID();
+      const members = [{ deviceId: ME, name: 'Tôi' }, ...memberIds.map(member)];
+      const group: GroupInfo = { groupId, name, members, createdBy: ME, createdTs: Date.now(), admins: [] };
+      groups.set(groupId, group);
+      return group;
+    },
+    leaveGroup: groupId => void changeGroup(groupId, () => ({ left: true })),
+    addGroupMembers: (groupId, ids) =>
+      changeGroup(groupId, group => ({ members: [...group.members, ...ids.map(member)] })),
+    removeGroupMember: (groupId, id) =>
+      changeGroup(groupId, group => ({ members: group.members.filter(({ deviceId }) => deviceId !== id) })),
+    renameGroup: (groupId, name) => changeGroup(groupId, () => ({ name })),
+    setGroupAdmin: (groupId, id, on) =>
+      changeGroup(groupId, ({ admins = [] }) => ({
+        admins: on ? [...admins, id] : admins.filter(admin => admin !== id),
+      })),
+    setGroupAvatar: () => null,
+
+    // There are no files behind the page.
+    pickFiles: () => [],
+    sendFiles: () => [],
+    pasteImage: () => null,
+    sendVoice: () => null,
+    acceptFile: () => undefined,
+    openFile: () => undefined,
+    showInFolder: () => undefined,
+
+    getTasks: tasks,
+    createTask: (chatId, { assigneeId, ...task }) =>
+      add(chatId, 'task', task.title, {
+        task: {
+          ...task,
+          taskId: crypto.randomUUID(),
+          assignee: assigneeId,
+          assigneeName: assigneeId && member(assigneeId).name,
+        },
+      }),
+    updateTask: (chatId, change) => {
+      const status = change.status ?? tasks().find(task => task.taskId === change.taskId)?.status ?? 'open';
+      return add(chatId, 'task-update', '', { taskUpdate: { ...change, status } });
+    },
+    createPoll: (chatId, question, options) =>
+      add(chatId, 'poll', question, { poll: { pollId: crypto.randomUUID(), question, options } }),
+    votePoll: (chatId, pollId, choice) => add(chatId, 'poll-vote', '', { pollVote: { pollId, choice } }),
+    createEvent: (chatId, event) =>
+      add(chatId, 'event', event.title, { event: { ...event, eventId: crypto.randomUUID() } }),
+    rsvpEvent: (chatId, eventId, status) => add(chatId, 'event-rsvp', '', { eventRsvp: { eventId, status } }),
+    getEvents: events,
+    getDailyActivity: () => ({ chats: 0, messages: 0, calls: 0 }),
+    postAnnouncement: text =>
+      add('announce', 'announce', text, { announce: { announceId: crypto.randomUUID(), text } }),
+    markAnnounceRead: () => undefined,
+    getNote: chatId => notebookOf(chatId, of(chatId), Date.now()),
+    lockNote: (chatId, on) => add(chatId, 'note-lock', '', { noteLock: { on } }),
+    updateNote: (chatId, text) => add(chatId, 'note-update', '', { note: { text } }),
+
+    listNotes,
+    searchNotes: query => search(query, message => !message.deleted && isNoteChat(message.peerId)),
+    createNote: name => {
+      const note = { id: `demo-note-${Date.now()}`, name, ts: Date.now() };
+      notes.set(note.id, note);
+      return note;
+    },
+    renameNote: (id, name) => {
+      const note = notes.get(id);
+      if (note) note.name = name;
+      return listNotes();
+    },
+    deleteNote: id => {
+      notes.delete(id);
+      remove(message => message.peerId === `note:${id}`);
+      return listNotes();
+    },
+
+    sendCallSignal: () => false,
+    logCall: (chatId, out, callLog) => add(chatId, 'call-log', '', { out, callLog, state: 'read' }),
+    getScreenSources: () => [],
+  };
+}

@@ -1,0 +1,87 @@
+/** The demo's own device and its settings; they last as long as the page, the theme longer. */
+import type { MeInfo, NotifySettings, Reminder, ThemeChoice } from '../../shared/bridge/shell.ts';
+import { recall, remember } from '../ui/storage.ts';
+import { currentLocale, t } from '../ui/texts.ts';
+import type { Answers, Emit } from './bridge.ts';
+import { ME } from './sample.ts';
+
+const THEME = 'talvero-theme';
+
+export function deviceAnswers(emit: Emit): Answers {
+  const me: MeInfo = {
+    deviceId: ME,
+    name: t('me.selfLabel'),
+    ips: ['192.168.1.24 (demo)'],
+    chatPort: 0,
+    profile: '',
+    autostart: false,
+    quickCapture: false,
+    version: '',
+  };
+  const notify: NotifySettings = {
+    enabled: true,
+    sound: true,
+    hideContent: false,
+    dnd: '',
+    briefing: true,
+  };
+  const reminders: Reminder[] = [];
+
+  const systemNight = matchMedia('(prefers-color-scheme: dark)');
+  const isTheme = (text: string | null): text is ThemeChoice =>
+    text === 'light' || text === 'dark' || text === 'system';
+  const stored = recall(THEME);
+  let theme: ThemeChoice = isTheme(stored) ? stored : recall('talvero-night') === '1' ? 'dark' : 'system';
+  const isNight = () => theme === 'dark' || (theme === 'system' && systemNight.matches);
+  systemNight.addEventListener('change', () => theme === 'system' && emit.onThemeNight(isNight()));
+
+  return {
+    getMe: () => ({ ...me }),
+    setName: name => Object.assign(me, { name: name.trim() || me.name }),
+    setBday: bday => Object.assign(me, { bday: bday ?? undefined }),
+    pickAvatarPreview: () => null,
+    getMyFingerprint: () => null,
+    listTrustedDevices: () => [],
+    forgetFingerprint: () => true,
+    setAutostart: () => false,
+    setQuickCapture: () => false,
+    factoryReset: () => undefined,
+
+    getNotifySettings: () => ({ ...notify }),
+    setNotifySettings: patch => ({ ...Object.assign(notify, patch) }),
+    getUiSettings: () => ({ zoom: 100, theme, night: isNight(), downloadDir: '' }),
+    setTheme: choice => {
+      theme = choice;
+      remember(THEME, choice);
+      return { theme, night: isNight() };
+    },
+    setZoom: () => 100,
+    setLocale: () => currentLocale,
+    setTitleBarTheme: () => undefined,
+    pickDownloadDir: () => '',
+    openExternal: url => void open(url, '_blank', 'noopener'),
+
+    diagnose: () => [{ label: t('diag.demoLabel'), ok: null, detail: t('diag.demoDetail') }],
+    sweepNetwork: () => 0,
+    addManualIp: () => undefined,
+    getUpdateEnabled: () => false,
+
+    addReminder: reminder => {
+      reminders.push({ ...reminder, id: crypto.randomUUID() });
+      return [...reminders].sort((a, b) => a.at - b.at);
+    },
+    listReminders: () => [...reminders],
+
+    listAiChats: () => [],
+    ai: {
+      getConfig: () => ({
+        mode: 'off',
+        builtinGenReady: false,
+        builtinEmbReady: false,
+        localUrl: '',
+        cloudUrl: '',
+        cloudKeySet: false,
+      }),
+    },
+  };
+}

@@ -49,3 +49,7 @@ export interface PublicIdentity {
 
 export const isGroupAdmin = (group: Pick<GroupInfo, 'createdBy' | 'admins'>, deviceId: string): boolean =>
   group.createdBy === deviceId || (group.admins ?? []).includes(deviceId);
+
+/** The ids of a group's members without this device, in their order. */
+export const othersIn = (group: Pick<GroupInfo, 'members'>, ownId: string): string[] =>
+  group.members.map(member => member.deviceId).filter(id => id !== ownId);

@@ -1,9 +1,22 @@
-import type { EventEmitter } from 'node:events';
+import { EventEmitter } from 'node:events';
 import type { CallSignal, FileChange, MessageStateChange, PinChange } from '../../shared/bridge/messages.ts';
-import type { CallLog, MessageExtras, MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
+import { fields } from '../../shared/fields.ts';
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import type { GroupInfo, PeerInfo } from '../../shared/people.ts';
+import { PROTO_V } from '../../shared/protocol.ts';
 import type { Store } from '../store/store.ts';
+import { createAnnouncements } from './announcements.ts';
+import { createCatchUp } from './catch-up.ts';
+import { createConnections } from './connections.ts';
+import { createEdits } from './edits.ts';
+import { encode } from './frames.ts';
+import { createGroups } from './groups.ts';
 import type { DeviceIdentity } from './identity.ts';
+import { createMessages } from './messages.ts';
+import type { Channel, PacketType, Receiver } from './packets.ts';
+import { isForeignDevice } from './sender.ts';
+import { createSync } from './sync.ts';
+import { createTrust } from './trust.ts';
 
 export interface ChatDeps {
   getSelf: () => DeviceIdentity;
@@ -12,6 +25,8 @@ export interface ChatDeps {
   getPeer: (deviceId: string) => PeerInfo | undefined;
   tlsOpts: { key: string; cert: string };
   now?: () => number;
+  /** The port to listen on; a free one is taken when it is in use. */
+  port?: number;
 }
 
 export interface ChatEvents {
@@ -31,56 +46,84 @@ export interface ChatEvents {
 }
 
 /** The TLS chat channel: messages, groups, announcements and call signals between the devices of the network. */
-export interface Chat extends EventEmitter<ChatEvents> {
-  /** Answers the port it listens on. */
-  start(): Promise<number>;
-  stop(): Promise<void>;
-  /**
-   * To be called with every change that discovery reports. A peer that is online is caught up: with queued messages,
-   * groups, history, announcements and its picture. The connection to one that is gone is closed, since it may have
-   * lost its power, and what is sent into a dead connection is lost.
-   */
-  peerChanged(peer: PeerInfo): void;
+export type Chat = ReturnType<typeof createChat>;
 
-  isKeyWarned(deviceId: string): boolean;
-  warnKeyChanged(deviceId: string): void;
-  /** After the device's fingerprint was deleted: the next contact learns the new one. */
-  resetKeyWarning(deviceId: string): void;
+export function createChat({ getSelf, store, getPeer, tlsOpts, now = Date.now, port }: ChatDeps) {
+  const events = new EventEmitter<ChatEvents>();
+  const ownId = getSelf().deviceId;
+  const isGroup = (id: string) => !!store.getGroup(id);
+  const trust = createTrust(store, deviceId => events.emit('key-changed', { deviceId }));
+  const connections = createConnections({
+    tlsOpts,
+    getPeer,
+    port,
+    verifyPeer: trust.verifyPeer,
+    onPacket(packet, answer, socket) {
+      const received = fields(packet);
+      const { type, from } = received;
+      if (!isForeignDevice(from, { ownId, isGroup }) || !trust.verifyPeer(from, socket)) return;
+      receivers.get(type)?.(received, from, answer);
+    },
+    onLost: deviceId => catchUp.later(deviceId),
+  });
 
-  /** Stores a new one-to-one message and settles after the first attempt to deliver it. */
-  sendRich(peerId: string, kind: MessageKind, text: string, extras?: MessageExtras): Promise<StoredMessage>;
-  sendRead(peerId: string): void;
-  sendTyping(peerId: string): void;
-  sendFileDone(peerId: string, messageId: string): void;
-  requestAvatar(peerId: string): void;
-  /** False when the peer can't be reached. */
-  sendCallSignal(peerId: string, signal: CallSignal): Promise<boolean>;
-  logCall(peerId: string, out: boolean, log: CallLog): StoredMessage;
+  const channel: Channel = {
+    store,
+    events,
+    getSelf,
+    getPeer,
+    now,
+    pack: (type, packet) => encode({ v: PROTO_V, type, from: ownId, ...packet }),
+    send: connections.send,
+    post(peerIds, frame) {
+      for (const peerId of peerIds) void connections.send(peerId, frame);
+    },
+  };
+  const messages = createMessages(channel);
+  const groups = createGroups(channel, messages);
+  const edits = createEdits(channel);
+  const announcements = createAnnouncements(channel);
+  const sync = createSync(channel, messages, groups.sharedWith);
+  const all = { ...messages.receivers, ...groups.receivers, ...edits.receivers, ...sync.receivers };
+  const receivers = new Map<unknown, Receiver>(Object.entries(all satisfies Record<PacketType, Receiver>));
 
-  /** Both answer the changed record, the unchanged one when they refuse, nothing for an unknown id. */
-  recall(messageId: string): StoredMessage | undefined;
-  editMessage(messageId: string, text: string): StoredMessage | undefined;
+  const resends = [messages.flushPending, groups.flushGroupsTo, announcements.flushAnnounceTo];
+  const catchUp = createCatchUp({
+    getPeer,
+    hangUp: connections.hangUp,
+    steps: [
+      messages.flushPending,
+      groups.inviteAgain,
+      groups.flushGroupsTo,
+      sync.requestSync,
+      announcements.flushAnnounceTo,
+      peerId => {
+        const { avatarHash } = getPeer(peerId) ?? {};
+        if (avatarHash && avatarHash !== store.getPeerAvatar(peerId)?.hash)
+          messages.operations.requestAvatar(peerId);
+      },
+    ],
+    resends,
+  });
 
-  /** The group operations don't check the user's rights; their callers do. */
-  createGroup(name: string, memberIds: string[]): GroupInfo;
-  sendGroupRich(
-    groupId: string,
-    kind: MessageKind,
-    text: string,
-    extras?: MessageExtras,
-  ): Promise<StoredMessage>;
-  sendGroupTyping(groupId: string): void;
-  leaveGroup(groupId: string): void;
-  addMembers(groupId: string, memberIds: string[]): GroupInfo | null;
-  removeMember(groupId: string, memberId: string): GroupInfo | null;
-  renameGroup(groupId: string, name: string): GroupInfo | null;
-  setGroupAvatar(groupId: string, avatar?: string): GroupInfo | null;
-  setGroupAdmin(groupId: string, memberId: string, isAdmin: boolean): GroupInfo | null;
-
-  sendAnnounce(title: string | undefined, text: string): Promise<StoredMessage>;
-  sendAnnounceRead(announceId: string, announcerId: string): void;
-}
-
-export function createChat(deps: ChatDeps): Chat {
-  throw new Error(`The chat channel of ${deps.getSelf().deviceId} is being built`);
+  return Object.assign(events, {
+    start: connections.start,
+    async stop(): Promise<void> {
+      catchUp.stop();
+      await connections.stop();
+    },
+    /**
+     * To be called with every change that discovery reports. A peer that is online is caught up: with queued messages,
+     * groups, history, announcements and its picture. The connection to one that is gone is closed.
+     */
+    peerChanged: catchUp.peerChanged,
+    warnKeyChanged: trust.warnKeyChanged,
+    isKeyWarned: trust.isKeyWarned,
+    /** After the device's fingerprint was deleted: the next contact learns the new one. */
+    resetKeyWarning: trust.resetKeyWarning,
+    ...messages.operations,
+    ...groups.operations,
+    ...edits.operations,
+    ...announcements.operations,
+  });
 }

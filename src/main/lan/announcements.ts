@@ -1,0 +1,55 @@
+/** The company's announcements: one post reaches every device ever seen, and each reader tells its author. */
+import { randomUUID } from 'node:crypto';
+import { bodyOf } from '../../shared/messages/bodies.ts';
+import { ANNOUNCE_CHAT_ID } from '../../shared/messages/chats.ts';
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import type { Channel, Outcome } from './packets.ts';
+
+export function createAnnouncements({ store, now, pack, send }: Channel) {
+  const deliver = (message: StoredMessage, peerId: string): Promise<Outcome> =>
+    send(peerId, pack('MSG', { id: message.id, to: peerId, ts: message.ts, body: bodyOf(message) }), true);
+
+  /** Settles after the first attempt to reach everybody. */
+  async function sendAnnounce(title: string | undefined, text: string): Promise<StoredMessage> {
+    const id = randomUUID();
+    const recipients = store.getPeers().map(({ deviceId }) => deviceId);
+    const post: StoredMessage = {
+      id,
+      peerId: ANNOUNCE_CHAT_ID,
+      out: true,
+      ts: now(),
+      kind: 'announce',
+      text,
+      state: 'sending',
+      delivery: Object.assign(Object.create(null), Object.fromEntries(recipients.map(peer => [peer, false]))),
+      announce: { announceId: id, ...(title && { title }), text },
+    };
+    store.addMessage(post);
+    await Promise.all(recipients.map(peer => deliver(post, peer)));
+    return post;
+  }
+
+  /** A device that joined later gets the earlier posts too. */
+  async function flushAnnounceTo(peerId: string): Promise<void> {
+    for (const post of store.getPendingAnnouncesFor(peerId))
+      if ((await deliver(post, peerId)) === 'unreachable') return;
+  }
+
+  /** One receipt for one post; it is sent once. */
+  function sendAnnounceRead(announceId: string, announcerId: string): void {
+    const receipt: StoredMessage = {
+      id: randomUUID(),
+      peerId: ANNOUNCE_CHAT_ID,
+      out: true,
+      ts: now(),
+      kind: 'announce-read',
+      text: '',
+      state: 'delivered',
+      announceRead: { refId: announceId },
+    };
+    store.addMessage(receipt);
+    void deliver(receipt, announcerId);
+  }
+
+  return { operations: { sendAnnounce, sendAnnounceRead }, flushAnnounceTo };
+}

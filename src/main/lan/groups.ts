@@ -1,0 +1,239 @@
+/**
+ * Groups without a server: every member keeps its own copy of the record, a message goes from its author to each other
+ * member, and a change travels as the whole new record.
+ */
+import { randomUUID } from 'node:crypto';
+import { fields } from '../../shared/fields.ts';
+import { bodyOf, messageFromBody } from '../../shared/messages/bodies.ts';
+import { ANNOUNCE_CHAT_ID, isLocalChat } from '../../shared/messages/chats.ts';
+import type { MessageExtras, MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
+import { type GroupInfo, type GroupMember, isGroupAdmin, othersIn } from '../../shared/people.ts';
+import { MAX_AVATAR, type Messages } from './messages.ts';
+import { type Channel, isTime, type Receiver } from './packets.ts';
+
+const NEW_GROUP = 'Nhóm mới';
+/** Until the record of a group arrives that is first met through a message. */
+const PLACEHOLDER = 'Nhóm';
+const UNKNOWN_MEMBER = 'Không rõ';
+
+const lists = (group: Pick<GroupInfo, 'members'>, deviceId: string) =>
+  group.members.some(member => member.deviceId === deviceId);
+
+export function createGroups(channel: Channel, { write, take }: Messages) {
+  const { store, events, getSelf, getPeer, now, pack, send, post } = channel;
+  const others = (group: GroupInfo) => othersIn(group, getSelf().deviceId);
+  const asMember = (deviceId: string): GroupMember => ({
+    deviceId,
+    name: getPeer(deviceId)?.name ?? UNKNOWN_MEMBER,
+  });
+
+  /** Stores the record and tells of it. */
+  function save(group: GroupInfo): GroupInfo {
+    store.upsertGroup(group);
+    const saved = store.getGroup(group.groupId)!;
+    events.emit('group', saved);
+    return saved;
+  }
+
+  /** What this device alone knows stays here. */
+  const invite = ({ left, pendingInfo, ...group }: GroupInfo) => pack('GROUP_INVITE', { group });
+
+  /** Whoever was a member before or is one now learns of the change: a removed member by not being listed any more. */
+  function change(groupId: string, edit: (group: GroupInfo) => Partial<GroupInfo> | null): GroupInfo | null {
+    const group = store.getGroup(groupId);
+    if (!group) return null;
+    const changes = edit(group);
+    if (!changes) return group;
+    const before = others(group);
+    const changed = save({ ...group, ...changes });
+    post([...new Set([...before, ...others(changed)])], invite(changed));
+    return changed;
+  }
+
+  const messageFrame = (message: StoredMessage) =>
+    pack('GROUP_MSG', {
+      id: message.id,
+      groupId: message.peerId,
+      fromName: getSelf().name,
+      ts: message.ts,
+      body: bodyOf(message),
+    });
+
+  const operations = {
+    createGroup(name: string, memberIds: string[]): GroupInfo {
+      const { deviceId, name: ownName } = getSelf();
+      const group = {
+        groupId: randomUUID(),
+        name: name.trim() || NEW_GROUP,
+        createdBy: deviceId,
+        createdTs: now(),
+        members: [{ deviceId, name: ownName }, ...memberIds.map(asMember)],
+      };
+      store.upsertGroup(group);
+      post(memberIds, invite(group));
+      return group;
+    },
+
+    /** Settles after the first attempt to reach every other member. */
+    async sendGroupRich(groupId: string, kind: MessageKind, text: string, extras?: MessageExtras) {
+      const message = write(groupId, kind, text, { delivery: Object.create(null), ...extras });
+      const group = store.getGroup(groupId);
+      const frame = messageFrame(message);
+      // Whoever misses it gets it when next seen: the delivery map has no entry for them.
+      if (group) await Promise.all(others(group).map(member => send(member, frame, true)));
+      return message;
+    },
+
+    leaveGroup(groupId: string): void {
+      const group = store.getGroup(groupId);
+      if (!group) return;
+      post(others(group), pack('GROUP_LEAVE', { groupId }));
+      save({ ...group, left: true });
+    },
+
+    addMembers: (groupId: string, memberIds: string[]) =>
+      change(groupId, group => {
+        const added = [...new Set(memberIds)].filter(id => !lists(group, id));
+        return { members: [...group.members, ...added.map(asMember)] };
+      }),
+
+    removeMember: (groupId: string, memberId: string) =>
+      change(groupId, ({ createdBy, members, admins }) => {
+        if (memberId === createdBy || !lists({ members }, memberId)) return null;
+        return {
+          members: members.filter(({ deviceId }) => deviceId !== memberId),
+          admins: admins?.filter(id => id !== memberId),
+        };
+      }),
+
+    renameGroup: (groupId: string, name: string) =>
+      change(groupId, group => ({ name: name.trim() || group.name })),
+
+    setGroupAvatar: (groupId: string, avatar?: string) =>
+      change(groupId, () => ({ avatar: avatar || undefined })),
+
+    /** An emptied list still travels, or the others would keep theirs. */
+    setGroupAdmin: (groupId: string, memberId: string, isAdmin: boolean) =>
+      change(groupId, ({ createdBy, admins = [] }) => {
+        if (memberId === createdBy) return null;
+        const rest = admins.filter(id => id !== memberId);
+        if (!isAdmin) return { admins: rest };
+        return { admins: admins.includes(memberId) ? admins : [...admins, memberId] };
+      }),
+
+    sendGroupTyping(groupId: string): void {
+      const group = store.getGroup(groupId);
+      if (group && !group.left)
+        post(others(group), pack('GROUP_TYPING', { groupId, fromName: getSelf().name }));
+    },
+  };
+
+  /** The groups in which this device takes part together with a peer. */
+  const sharedWith = (peerId: string): GroupInfo[] =>
+    store.getGroups().filter(group => !group.left && !group.pendingInfo && lists(group, peerId));
+
+  /** Administrators hand a member that came back the record it may have missed. */
+  function inviteAgain(peerId: string): void {
+    for (const group of sharedWith(peerId))
+      if (isGroupAdmin(group, getSelf().deviceId)) post([peerId], invite(group));
+  }
+
+  /** The author of each message sends it, also to members who joined later. */
+  async function flushGroupsTo(peerId: string): Promise<void> {
+    for (const { groupId } of sharedWith(peerId))
+      for (const message of store.getPendingGroupFor(groupId, peerId))
+        if ((await send(peerId, messageFrame(message), true)) === 'unreachable') return;
+  }
+
+  /** Chats of every sort share one space of ids, and a group must not take the place of another chat. */
+  const isGroupId = (id: unknown): id is string =>
+    typeof id === 'string' &&
+    id !== '' &&
+    id !== ANNOUNCE_CHAT_ID &&
+    id !== getSelf().deviceId &&
+    !isLocalChat(id) &&
+    !getPeer(id) &&
+    !store.getPeer(id) &&
+    !store.getFingerprint(id);
+
+  const receivers = {
+    GROUP_INVITE({ group }, from) {
+      const received = readGroup(group);
+      if (!received || !isGroupId(received.groupId)) return;
+      const held = store.getGroup(received.groupId);
+      const isKnown = held && !held.pendingInfo;
+      if (isKnown && !isGroupAdmin(held, from)) return;
+      const ownId = getSelf().deviceId;
+      const isRemoved = !!held && !held.left && lists(held, ownId) && !lists(received, ownId);
+      const saved = save({
+        name: PLACEHOLDER,
+        createdBy: from,
+        createdTs: now(),
+        ...held,
+        ...received,
+        // An administrator may change everything but who the creator is.
+        ...(isKnown && { createdBy: held.createdBy }),
+        left: isRemoved || held?.left,
+        pendingInfo: false,
+      });
+      if (isRemoved) events.emit('kicked', { groupId: saved.groupId, groupName: saved.name });
+    },
+
+    GROUP_MSG({ id, groupId, fromName, ts, body }, from, answer) {
+      if (typeof id !== 'string' || !body || !isGroupId(groupId)) return;
+      answer(pack('ACK', { id }));
+      if (store.hasMessage(id)) return;
+      const sentAt = isTime(ts) ? ts : now();
+      if (!store.getGroup(groupId)) {
+        save({
+          groupId,
+          name: PLACEHOLDER,
+          createdBy: from,
+          createdTs: sentAt,
+          members: [],
+          pendingInfo: true,
+        });
+        answer(pack('GROUP_INFO_REQ', { groupId }));
+      }
+      take(messageFromBody(id, groupId, from, sentAt, body, fromName));
+    },
+
+    GROUP_INFO_REQ({ groupId }, _from, answer) {
+      const group = typeof groupId === 'string' && store.getGroup(groupId);
+      if (group && !group.left && !group.pendingInfo) answer(invite(group));
+    },
+
+    GROUP_LEAVE({ groupId }, from) {
+      const group = typeof groupId === 'string' && store.getGroup(groupId);
+      if (group) save({ ...group, members: group.members.filter(({ deviceId }) => deviceId !== from) });
+    },
+
+    GROUP_TYPING({ groupId, fromName }) {
+      if (typeof groupId !== 'string') return;
+      events.emit('typing', {
+        peerId: groupId,
+        senderName: typeof fromName === 'string' ? fromName : undefined,
+      });
+    },
+  } satisfies Record<string, Receiver>;
+
+  return { receivers, operations, sharedWith, inviteAgain, flushGroupsTo };
+}
+
+/** The usable part of a received record. A field that is missing here keeps the value held for it. */
+function readGroup(received: unknown): (Partial<GroupInfo> & Pick<GroupInfo, 'groupId' | 'members'>) | null {
+  const { groupId, name, createdBy, createdTs, members, admins, avatar } = fields(received);
+  if (typeof groupId !== 'string' || !Array.isArray(members)) return null;
+  return {
+    groupId,
+    members: members.map(fields).flatMap(({ deviceId, name: known }) => {
+      const memberName = typeof known === 'string' ? known : UNKNOWN_MEMBER;
+      return typeof deviceId === 'string' ? [{ deviceId, name: memberName }] : [];
+    }),
+    ...(typeof name === 'string' && { name }),
+    ...(typeof createdBy === 'string' && { createdBy }),
+    ...(isTime(createdTs) && { createdTs }),
+    ...(Array.isArray(admins) && { admins: admins.filter(id => typeof id === 'string') }),
+    ...(typeof avatar === 'string' && avatar.length < MAX_AVATAR && { avatar }),
+  };
+}

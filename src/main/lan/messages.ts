@@ -1,0 +1,194 @@
+/** Messages between two devices, and the small packets that go with them. */
+import { randomUUID } from 'node:crypto';
+import type { CallSignal, CallSignalType } from '../../shared/bridge/messages.ts';
+import { fields } from '../../shared/fields.ts';
+import { bodyOf, messageFromBody } from '../../shared/messages/bodies.ts';
+import { ANNOUNCE_CHAT_ID } from '../../shared/messages/chats.ts';
+import type {
+  CallLog,
+  DeliveryState,
+  MessageExtras,
+  MessageKind,
+  StoredMessage,
+} from '../../shared/messages/kinds.ts';
+import { othersIn } from '../../shared/people.ts';
+import { type Channel, isTime, type Receiver } from './packets.ts';
+
+/** Code units: a picture that arrives as a data URL must be shorter. */
+export const MAX_AVATAR = 300_000;
+
+export function createMessages(channel: Channel) {
+  const { store, events, getSelf, getPeer, now, pack, send, post } = channel;
+
+  /** Stores a new message of this device's user. */
+  function write(
+    peerId: string,
+    kind: MessageKind,
+    text: string,
+    extras?: MessageExtras & Partial<Pick<StoredMessage, 'delivery' | 'state'>>,
+  ): StoredMessage {
+    const common = { id: randomUUID(), peerId, out: true, ts: now(), kind, text, state: 'sending' };
+    const message = { ...common, ...extras } as StoredMessage;
+    store.addMessage(message);
+    applyEffects(message);
+    return message;
+  }
+
+  /** Stores a message of another device. Ids are unique over all chats, so a copy is dropped wherever the first is. */
+  function take(message: StoredMessage | null, meta?: { synced: true }): void {
+    if (!message || store.hasMessage(message.id)) return;
+    store.addMessage(message);
+    applyEffects(message);
+    events.emit('message', message, meta);
+  }
+
+  function applyEffects(message: StoredMessage): void {
+    const { pinChanged } = store.applyMessageEffects(message);
+    if (pinChanged) events.emit('pinned', pinChanged);
+  }
+
+  function setState({ id, peerId }: StoredMessage, state: DeliveryState, readTs?: number): void {
+    if (store.setState(id, state, readTs)) events.emit('state', { id, peerId, state, readTs });
+  }
+
+  async function sendRich(peerId: string, kind: MessageKind, text: string, extras?: MessageExtras) {
+    const message = write(peerId, kind, text, extras);
+    // What an earlier attempt left behind goes first, so that the peer reads everything in order.
+    const isBehind =
+      getPeer(peerId)?.online && store.getPending(peerId).some(({ state }) => state === 'queued');
+    await (isBehind ? flushPending(peerId) : deliver(message));
+    return message;
+  }
+
+  /** One attempt; false when the peer can't be reached. Only its acknowledgement confirms the rest. */
+  async function deliver(message: StoredMessage): Promise<boolean> {
+    const { id, peerId, ts } = message;
+    const outcome = await send(peerId, pack('MSG', { id, to: peerId, ts, body: bodyOf(message) }), true);
+    // An earlier copy may have arrived meanwhile.
+    const isOpen = message.state === 'sending' || message.state === 'queued';
+    if (outcome !== 'sent' && isOpen) setState(message, 'queued');
+    return outcome !== 'unreachable';
+  }
+
+  /** Sends again what the peer hasn't acknowledged, one after the other, for as long as it can be reached. */
+  async function flushPending(peerId: string): Promise<void> {
+    for (const message of store.getPending(peerId)) if (!(await deliver(message))) return;
+  }
+
+  /** False when the peer can't be reached, so that the page ends the call. */
+  async function sendCallSignal(peerId: string, signal: CallSignal): Promise<boolean> {
+    const { type, callId, sdp, candidate, reason, renego } = signal;
+    if (!Object.hasOwn(signals, type) || typeof callId !== 'string' || !callId) return false;
+    const outcome = await send(peerId, pack(type, { callId, sdp, candidate, reason, renego }));
+    return outcome === 'sent';
+  }
+
+  /** Each side of a call keeps its own log. */
+  function logCall(peerId: string, out: boolean, callLog: CallLog): StoredMessage {
+    const message = { id: randomUUID(), peerId, out, ts: now(), text: '', state: 'read' } as const;
+    const log: StoredMessage = { ...message, kind: 'call-log', callLog };
+    store.addMessage(log);
+    return log;
+  }
+
+  const ownMessage = (id: unknown): StoredMessage | undefined => {
+    const message = typeof id === 'string' ? store.getById(id) : undefined;
+    return message?.out ? message : undefined;
+  };
+
+  /** The back end only passes signals on: the page runs the call. */
+  const signal =
+    (type: CallSignalType): Receiver =>
+    ({ callId, sdp, candidate, reason, renego }, from) => {
+      if (typeof callId !== 'string' || !callId) return;
+      events.emit('call-signal', {
+        type,
+        callId,
+        from,
+        sdp: typeof sdp === 'string' ? sdp : undefined,
+        candidate,
+        reason: typeof reason === 'string' ? reason : undefined,
+        renego: renego === true,
+      });
+    };
+  const signals = {
+    CALL_OFFER: signal('CALL_OFFER'),
+    CALL_ANSWER: signal('CALL_ANSWER'),
+    CALL_ICE: signal('CALL_ICE'),
+    CALL_END: signal('CALL_END'),
+    CALL_BUSY: signal('CALL_BUSY'),
+  };
+
+  const receivers = {
+    ...signals,
+
+    MSG({ id, ts, body }, from, answer) {
+      if (typeof id !== 'string' || !body) return;
+      const { kind } = fields(body);
+      const chatId = kind === 'announce' || kind === 'announce-read' ? ANNOUNCE_CHAT_ID : from;
+      take(messageFromBody(id, chatId, from, isTime(ts) ? ts : now(), body));
+      // Also for a copy and for what can't be used: else it would be sent for ever.
+      answer(pack('ACK', { id }));
+    },
+
+    ACK({ id }, from) {
+      const message = ownMessage(id);
+      if (!message) return;
+      if (!message.delivery) {
+        if (message.peerId === from && message.state !== 'read') setState(message, 'delivered');
+        return;
+      }
+      store.acknowledge(message, from);
+      const group = store.getGroup(message.peerId);
+      const others = group ? othersIn(group, getSelf().deviceId) : [];
+      const isEverywhere = others.length > 0 && others.every(member => message.delivery![member] === true);
+      if (isEverywhere) setState(message, 'read', now());
+      else setState(message, 'delivered');
+    },
+
+    FILE_DONE({ id }, from) {
+      const message = ownMessage(id);
+      if (!message || (!message.delivery && message.peerId !== from)) return;
+      const changed = store.updateFile(message.id, { remoteDone: true });
+      if (changed && 'file' in changed && changed.file)
+        events.emit('file-update', { id: changed.id, peerId: changed.peerId, file: changed.file });
+    },
+
+    READ({ upToTs }, from) {
+      if (typeof upToTs !== 'number') return;
+      const readTs = now();
+      for (const id of store.markReadUpTo(from, upToTs, readTs))
+        events.emit('state', { id, peerId: from, state: 'read', readTs });
+    },
+
+    TYPING: (_, from) => void events.emit('typing', { peerId: from }),
+
+    AVATAR_REQ(_, _from, answer) {
+      const { avatar, avatarHash } = getSelf();
+      if (avatar && avatarHash) answer(pack('AVATAR', { hash: avatarHash, data: avatar }));
+    },
+
+    AVATAR({ hash, data }, from) {
+      if (typeof hash !== 'string' || typeof data !== 'string' || data.length >= MAX_AVATAR) return;
+      events.emit('avatar', { deviceId: from, hash, data });
+    },
+  } satisfies Record<string, Receiver>;
+
+  return {
+    receivers,
+    write,
+    take,
+    flushPending,
+    operations: {
+      sendRich,
+      sendCallSignal,
+      logCall,
+      sendRead: (peerId: string) => post([peerId], pack('READ', { upToTs: now() })),
+      sendTyping: (peerId: string) => post([peerId], pack('TYPING', {})),
+      sendFileDone: (peerId: string, messageId: string) =>
+        post([peerId], pack('FILE_DONE', { id: messageId })),
+      requestAvatar: (peerId: string) => post([peerId], pack('AVATAR_REQ', {})),
+    },
+  };
+}
+export type Messages = ReturnType<typeof createMessages>;

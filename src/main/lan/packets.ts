@@ -1,0 +1,74 @@
+/** What the devices say to each other on the chat channel. */
+import type { EventEmitter } from 'node:events';
+import type { CallSignal, CallSignalType } from '../../shared/bridge/messages.ts';
+import type { Fields } from '../../shared/fields.ts';
+import type { MessageBody } from '../../shared/messages/bodies.ts';
+import type { GroupInfo, PeerInfo } from '../../shared/people.ts';
+import type { Store } from '../store/store.ts';
+import type { ChatEvents } from './chat.ts';
+import type { DeviceIdentity } from './identity.ts';
+
+/** One message of its author, as history sync hands it over. */
+export interface SyncItem {
+  id: string;
+  from: string;
+  ts: number;
+  body: MessageBody;
+  /** For a group. */
+  fromName?: string;
+}
+
+/**
+ * Every packet with its fields; `v`, `type` and `from` come with each. ACK, AVATAR, SYNC_RES, and the answers to and
+ * from GROUP_INFO_REQ go back on the connection that brought the question, all others on the sender's own one.
+ */
+export type Packets = {
+  MSG: { id: string; to: string; ts: number; body: MessageBody };
+  ACK: { id: string };
+  /** The file of this message is downloaded and sound. */
+  FILE_DONE: { id: string };
+  DELETE: { id: string };
+  EDIT: { id: string; text: string; ts: number };
+  AVATAR_REQ: object;
+  AVATAR: { hash: string; data: string };
+  /** On the reader's clock. */
+  READ: { upToTs: number };
+  TYPING: object;
+  GROUP_INVITE: { group: GroupInfo };
+  GROUP_MSG: { id: string; groupId: string; fromName: string; ts: number; body: MessageBody };
+  GROUP_INFO_REQ: { groupId: string };
+  GROUP_LEAVE: { groupId: string };
+  GROUP_TYPING: { groupId: string; fromName: string };
+  /** A group's id, or the asking device's for the one-to-one chat. */
+  SYNC_REQ: { peerScope: string; sinceTs: number };
+  SYNC_RES: { peerScope: string; messages: SyncItem[] };
+} & { [T in CallSignalType]: Omit<CallSignal, 'type'> };
+export type PacketType = keyof Packets;
+
+/** Takes one type of packet from a device whose certificate was checked; its fields are as they came. */
+export type Receiver = (packet: Fields, from: string, answer: (frame: Buffer) => void) => void;
+
+/** What is too large for every reader doesn't keep back what waits behind it. */
+export type Outcome = 'sent' | 'unreachable' | 'too large';
+
+/** What all areas of the chat channel work with. */
+export interface Channel {
+  readonly store: Store;
+  readonly events: EventEmitter<ChatEvents>;
+  getSelf(): DeviceIdentity;
+  getPeer(deviceId: string): PeerInfo | undefined;
+  now(): number;
+  /** The frame of a packet from this device. */
+  pack<T extends PacketType>(type: T, packet: Packets[T]): Buffer;
+  /**
+   * Settles when the frame is on its way, or can't be. Where every device answers such a packet, silence ends the
+   * connection.
+   */
+  send(peerId: string, frame: Buffer, isAnswered?: boolean): Promise<Outcome>;
+  /** Sends to each of them once; who isn't there does without it. */
+  post(peerIds: string[], frame: Buffer): void;
+}
+
+/** A time that can be shown: what can't be is replaced by the time of receipt, or breaks every list it is in. */
+export const isTime = (value: unknown): value is number =>
+  typeof value === 'number' && !Number.isNaN(new Date(value).getTime());

@@ -1,0 +1,78 @@
+/**
+ * History sync: a device asks each peer for what that peer has written since the newest message held here. Everyone
+ * answers only for messages of their own.
+ */
+import { fields } from '../../shared/fields.ts';
+import { bodyOf, messageFromBody } from '../../shared/messages/bodies.ts';
+import { MAX_FRAME } from './frames.ts';
+import type { Messages } from './messages.ts';
+import { type Channel, isTime, type Receiver, type SyncItem } from './packets.ts';
+
+const SYNC_LIMIT = 200;
+
+export function createSync(
+  { store, getSelf, pack, send, post }: Channel,
+  { take }: Messages,
+  sharedWith: (peerId: string) => { groupId: string }[],
+) {
+  function requestSync(peerId: string): void {
+    const request = (peerScope: string, sinceTs: number) => pack('SYNC_REQ', { peerScope, sinceTs });
+    void send(peerId, request(getSelf().deviceId, store.newestReceivedTs(peerId)), true);
+    for (const { groupId } of sharedWith(peerId))
+      post([peerId], request(groupId, store.newestReceivedTs(groupId, peerId)));
+  }
+
+  /** The oldest come first, so that the next sync goes on after the newest of them. */
+  function syncItemsFor(chatId: string, sinceTs: number, fromName?: string): SyncItem[] {
+    const from = getSelf().deviceId;
+    return store.getOwnSince(chatId, sinceTs, SYNC_LIMIT).map(message => {
+      const body = bodyOf(message);
+      if (body.file) delete body.file.thumb;
+      return { id: message.id, from, ts: message.ts, body, fromName };
+    });
+  }
+
+  const receivers = {
+    SYNC_REQ({ peerScope, sinceTs }, from, answer) {
+      if (typeof peerScope !== 'string' || typeof sinceTs !== 'number') return;
+      const group = store.getGroup(peerScope);
+      if (!group && peerScope !== from) return;
+      const isShared = !group || sharedWith(from).some(({ groupId }) => groupId === peerScope);
+      const items = isShared ? syncItemsFor(peerScope, sinceTs, group && getSelf().name) : [];
+      const envelope = pack('SYNC_RES', { peerScope, messages: [] }).length;
+      answer(pack('SYNC_RES', { peerScope, messages: fitting(items, MAX_FRAME - envelope) }));
+    },
+
+    SYNC_RES({ peerScope, messages }, from) {
+      if (!Array.isArray(messages)) return;
+      const isGroup = typeof peerScope === 'string' && !!store.getGroup(peerScope);
+      const chatId = isGroup ? peerScope : from;
+      for (const item of messages.slice(0, SYNC_LIMIT)) {
+        const { id, from: author, ts, body, fromName } = fields(item);
+        // The certificate speaks for the sender, not for what it says of others.
+        if (typeof id !== 'string' || !isTime(ts) || author !== from || !body) continue;
+        take(messageFromBody(id, chatId, from, ts, body, fromName), { synced: true });
+      }
+    },
+  } satisfies Record<string, Receiver>;
+
+  return { receivers, requestSync };
+}
+
+/** As many items as one frame can carry. */
+function fitting(items: SyncItem[], room: number): SyncItem[] {
+  const chosen: SyncItem[] = [];
+  let used = 0;
+  for (const item of items) {
+    const size = Buffer.byteLength(JSON.stringify(item)) + 1;
+    if (size > room) continue; // It will never fit, and must not keep back the later ones.
+    used += size;
+    if (used > room) {
+      // The next sync asks for newer ones only, so messages of one time stay together where they can.
+      const complete = chosen.filter(({ ts }) => ts < item.ts);
+      return complete.length ? complete : chosen;
+    }
+    chosen.push(item);
+  }
+  return chosen;
+}

@@ -31,6 +31,7 @@ export function createMainWindow(deps: { platform: Pick<Platform, 'openWindow' |
     },
     /** Visible and focused. */
     attended: () => win?.attended ?? false,
+    visible: () => win?.visible ?? false,
     /** Shows and focuses; settles when the page can hear events. */
     async raise() {
       try {

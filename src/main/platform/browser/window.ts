@@ -165,6 +165,9 @@ export function openBrowserWindow(
     get attended() {
       return state.attended;
     },
+    get visible() {
+      return !!served?.connected;
+    },
     get connected() {
       return !!served?.connected;
     },

@@ -1,15 +1,64 @@
 import { closeSync, fsyncSync, openSync, renameSync, writeFileSync } from 'node:fs';
+import { open, rename, rm } from 'node:fs/promises';
 
 /** Writes a file whole or not at all: a crash or a full disk leaves the old one. Throws when it can't. */
-export function replaceFileSync(path: string, content: string | Uint8Array, mode = 0o666): void {
-  const temporary = `${path}.tmp`;
+export function replaceFileSync(
+  path: string,
+  content: string | Uint8Array | Iterable<Buffer>,
+  mode = 0o666,
+  temporary = `${path}.tmp`,
+): void {
   const file = openSync(temporary, 'w', mode);
   try {
-    writeFileSync(file, content);
+    const isWhole = typeof content === 'string' || content instanceof Uint8Array;
+    for (const piece of isWhole ? [content] : content) writeFileSync(file, piece);
     // Without this a power cut may keep the rename and lose the content.
     fsyncSync(file);
   } finally {
     closeSync(file);
   }
   renameSync(temporary, path);
+}
+
+/**
+ * The same in the background. Pieces that are still to be made are asked for in slices, between which the event loop
+ * goes on. As long as the file isn't replaced, removing the temporary one calls the write off.
+ */
+export async function replaceFile(
+  path: string,
+  pieces: Iterable<Buffer>,
+  temporary = `${path}.tmp`,
+): Promise<void> {
+  const file = await open(temporary, 'w');
+  try {
+    for (const slice of slices(pieces)) {
+      const { bytesWritten } = await file.writev(slice);
+      if (bytesWritten < slice.reduce((sum, piece) => sum + piece.length, 0))
+        throw new Error('The disk took only a part');
+    }
+    await file.sync();
+  } catch (error) {
+    await file.close();
+    await rm(temporary, { force: true });
+    throw error;
+  }
+  await file.close();
+  await rename(temporary, path);
+}
+
+const SLICE_MS = 4;
+/** The system takes no more buffers in one call. */
+const SLICE_PIECES = 1000;
+
+function* slices(pieces: Iterable<Buffer>): Generator<Buffer[]> {
+  let slice: Buffer[] = [];
+  let start = performance.now();
+  for (const piece of pieces) {
+    slice.push(piece);
+    if (slice.length < SLICE_PIECES && performance.now() - start < SLICE_MS) continue;
+    yield slice;
+    slice = [];
+    start = performance.now();
+  }
+  if (slice.length) yield slice;
 }

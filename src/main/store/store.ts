@@ -1,5 +1,7 @@
+import { join } from 'node:path';
 import type { PinChange } from '../../shared/bridge/messages.ts';
 import type { Reminder } from '../../shared/bridge/shell.ts';
+import { AI_ASSISTANT_PEER, ANNOUNCE_CHAT_ID, isNoteChat } from '../../shared/messages/chats.ts';
 import type {
   DeliveryState,
   Message,
@@ -7,6 +9,7 @@ import type {
   StoredFile,
   StoredMessage,
 } from '../../shared/messages/kinds.ts';
+import { notebookOf } from '../../shared/messages/notebook.ts';
 import type {
   AiChatInfo,
   ChatSummary,
@@ -19,293 +22,409 @@ import type {
   TaskView,
 } from '../../shared/messages/views.ts';
 import type { GroupInfo, PeerInfo } from '../../shared/people.ts';
+import { type Data, openData, type PeerAvatar, pieces } from './data.ts';
+import { Embeddings, type ScoredMessage } from './embeddings.ts';
+import { moveSavedTexts, noteChatId, summarizeNotes } from './notes.ts';
+import { SavedFile } from './saved-file.ts';
+import { containing, newestOf } from './search.ts';
+import type { Table } from './sections.ts';
+import { Thumbs } from './thumbs.ts';
+import { activityOf, eventsOf, recentTexts, tasksOf } from './views.ts';
 
-export interface PeerAvatar {
-  hash: string;
-  data: string;
-}
-/** A message found by meaning, its cosine score, its z-score, and how many messages were scored. */
-export interface ScoredMessage {
-  m: StoredMessage;
-  s: number;
-  z: number;
-  n: number;
-}
 export type FileMessage = StoredMessage & { file: StoredFile };
 
-const soon = (): never => {
-  throw new Error('This part of the store is being built');
-};
+const AI_CHAT_PREFIX = 'ai:chat:';
 
 /**
- * The one persistent store: every message, the peers and groups, and every setting, held in memory and saved as one
- * file. Records are handed out live. Whoever changes a message in place calls `touch` with it.
+ * The one persistent store: every message, the peers and groups, and every setting. All of it is held in memory and
+ * saved as one file shortly after a change. Records are handed out live: whoever changes a message in place calls
+ * `touch` with it.
  */
 export class Store {
+  readonly #data: Data;
+  readonly #file: SavedFile;
+  readonly #thumbs: Thumbs;
+  readonly #embeddings: Embeddings;
+  readonly #now: () => number;
+  #tasks: TaskView[] | undefined;
+
   constructor(folder: string, options: { now?: () => number } = {}) {
-    void [folder, options];
+    const path = join(folder, 'data.json');
+    const opened = openData(path);
+    this.#now = options.now ?? Date.now;
+    this.#data = opened.data;
+    this.#thumbs = new Thumbs(join(folder, 'thumbs'), message => this.#messages.changed(message));
+    this.#embeddings = new Embeddings(join(folder, 'embeddings.json'), this.#messages);
+    this.#file = new SavedFile({
+      path,
+      delayMs: 300,
+      pieces: () => pieces(opened),
+      prepare: () => this.#thumbs.moveOut(),
+      onError: error => console.error('[store] lỗi ghi file:', error),
+    });
+    this.#thumbs.addKnown(this.#messages.ofKind('image'));
+    this.#failCutDownloads();
+    if (moveSavedTexts(this.#data, this.#now())) this.#save();
   }
 
-  /** Saves a message that was changed in place, and brings the indexes up to date. */
+  /** Saves a message that was changed in place. */
   touch(message: StoredMessage): void {
-    void message;
-    soon();
+    this.#messages.changed(message);
+    this.#save();
   }
   /** Writes every change before it returns, and stops the timers. */
   flush(): void {
-    soon();
+    this.#thumbs.moveOutNow();
+    this.#file.flush();
+    this.#embeddings.flush();
   }
 
-  // People and settings
+  get #messages() {
+    return this.#data.messages;
+  }
+  #save(): void {
+    this.#tasks = undefined;
+    this.#file.changed();
+  }
+  #put<V>(table: Table<V>, id: string, value: V | undefined): void {
+    if (value === undefined) table.delete(id);
+    else table.set(id, value);
+    this.#save();
+  }
+  /** A download that was under way when the program ended can be asked for again, and goes on from where it was. */
+  #failCutDownloads(): void {
+    for (const message of this.getFileMessages()) {
+      if (message.out || message.file.fstate !== 'downloading') continue;
+      message.file.fstate = 'failed';
+      this.#messages.changed(message);
+    }
+  }
+
+  // People
 
   /** Merges the record over the stored one; a field given as undefined is removed. */
   upsertPeer(peer: PeerInfo): void {
-    void peer;
-    soon();
+    this.#put(this.#data.peers, peer.deviceId, merged(this.getPeer(peer.deviceId), peer));
   }
   getPeer(deviceId: string): PeerInfo | undefined {
-    return soon() ?? deviceId;
+    return this.#data.peers.get(deviceId);
   }
   getPeers(): PeerInfo[] {
-    return soon();
+    return this.#data.peers.values();
   }
   getGroup(groupId: string): GroupInfo | undefined {
-    return soon() ?? groupId;
+    return this.#data.groups.get(groupId);
   }
   getGroups(): GroupInfo[] {
-    return soon();
+    return this.#data.groups.values();
   }
   /** Merges like `upsertPeer`. */
   upsertGroup(group: GroupInfo): void {
-    void group;
-    soon();
-  }
-  getFingerprint(deviceId: string): string | undefined {
-    return soon() ?? deviceId;
-  }
-  setFingerprint(deviceId: string, fingerprint: string): void {
-    void [deviceId, fingerprint];
-    soon();
-  }
-  getFingerprints(): Map<string, string> {
-    return soon();
-  }
-  deleteFingerprint(deviceId: string): void {
-    void deviceId;
-    soon();
-  }
-  getFlag(key: string): string | undefined {
-    return soon() ?? key;
-  }
-  setFlag(key: string, value: string): void {
-    void [key, value];
-    soon();
-  }
-  getFileFolder(chatId: string): string | undefined {
-    return soon() ?? chatId;
-  }
-  setFileFolder(chatId: string, name: string): void {
-    void [chatId, name];
-    soon();
-  }
-  isMuted(chatId: string): boolean {
-    return soon() ?? chatId;
-  }
-  setMuted(chatId: string, muted: boolean): void {
-    void [chatId, muted];
-    soon();
-  }
-  getMutes(): Record<string, true> {
-    return soon();
-  }
-  setChatPinned(chatId: string, pinned: boolean): void {
-    void [chatId, pinned];
-    soon();
-  }
-  getPinnedChats(): Record<string, true> {
-    return soon();
+    this.#put(this.#data.groups, group.groupId, merged(this.getGroup(group.groupId), group));
   }
   setPeerAvatar(deviceId: string, hash: string, data: string): void {
-    void [deviceId, hash, data];
-    soon();
+    this.#put(this.#data.avatars, deviceId, { hash, data });
   }
   getPeerAvatar(deviceId: string): PeerAvatar | undefined {
-    return soon() ?? deviceId;
+    return this.#data.avatars.get(deviceId);
+  }
+  getFingerprint(deviceId: string): string | undefined {
+    return this.#data.fingerprints.get(deviceId);
+  }
+  getFingerprints(): Map<string, string> {
+    return new Map(this.#data.fingerprints.entries());
+  }
+  setFingerprint(deviceId: string, fingerprint: string): void {
+    this.#put(this.#data.fingerprints, deviceId, fingerprint);
+  }
+  /** The next contact with the device counts as the first. */
+  deleteFingerprint(deviceId: string): void {
+    this.#put(this.#data.fingerprints, deviceId, undefined);
+  }
+
+  // Settings
+
+  getFlag(key: string): string | undefined {
+    return this.#data.flags.get(key);
+  }
+  setFlag(key: string, value: string): void {
+    this.#put(this.#data.flags, key, value);
+  }
+  getFileFolder(chatId: string): string | undefined {
+    return this.#data.fileFolders.get(chatId);
+  }
+  setFileFolder(chatId: string, name: string): void {
+    this.#put(this.#data.fileFolders, chatId, name);
+  }
+  isMuted(chatId: string): boolean {
+    return this.#data.mutes.get(chatId) === true;
+  }
+  setMuted(chatId: string, muted: boolean): void {
+    this.#put(this.#data.mutes, chatId, muted || undefined);
+  }
+  getMutes(): Record<string, true> {
+    return Object.fromEntries(this.#data.mutes.entries());
+  }
+  setChatPinned(chatId: string, pinned: boolean): void {
+    this.#put(this.#data.pinnedChats, chatId, pinned || undefined);
+  }
+  getPinnedChats(): Record<string, true> {
+    return Object.fromEntries(this.#data.pinnedChats.entries());
   }
   /** Earliest first. */
   getReminders(): Reminder[] {
-    return soon();
+    return [...this.#data.reminders.items].sort((a, b) => a.at - b.at);
   }
   addReminder(reminder: Reminder): void {
-    void reminder;
-    soon();
+    this.#data.reminders.items.push(reminder);
+    this.#save();
   }
   removeReminder(id: string): void {
-    void id;
-    soon();
+    const { reminders } = this.#data;
+    reminders.items = reminders.items.filter(reminder => reminder.id !== id);
+    this.#save();
   }
 
   // Messages
 
   hasMessage(id: string): boolean {
-    return soon() ?? id;
+    return this.#messages.get(id) !== undefined;
   }
   getById(id: string): StoredMessage | undefined {
-    return soon() ?? id;
+    return this.#messages.get(id);
   }
   /** The caller has made sure that the id is new. */
   addMessage(message: StoredMessage): void {
-    void message;
-    soon();
+    this.#messages.add(message);
+    this.#thumbs.add(message);
+    this.#embeddings.added(message);
+    this.#save();
+  }
+  /** What a message just added does to others: a pin marks its target, which must stand in the same chat. */
+  applyMessageEffects(message: StoredMessage): { pinChanged?: PinChange } {
+    if (message.kind !== 'pin' || message.deleted) return {};
+    const { refId } = message.pin;
+    const on = message.pin.on === true;
+    const target = this.getById(refId);
+    if (target?.peerId === message.peerId) {
+      target.pinned = on;
+      this.touch(target);
+    }
+    return { pinChanged: { chatId: message.peerId, refId, on } };
   }
   /** A whole chat in the order of adding; the operations below answer faster what is asked often. */
   getMessages(chatId: string): StoredMessage[] {
-    return soon() ?? chatId;
+    return this.#messages.chat(chatId).all();
   }
   /** The messages of one kind in a chat, in the order of adding. */
-  getOfKind<K extends MessageKind>(chatId: string, kind: K): readonly Message<K>[] {
-    return soon() ?? [chatId, kind];
+  getOfKind<K extends MessageKind>(chatId: string, kind: K): Message<K>[] {
+    return this.#messages.chat(chatId).ofKind(kind);
   }
-  /** The newest messages before a time, in the order of adding. */
-  getMessagesPage(chatId: string, page?: { before?: number; limit?: number }): MessagePage {
-    return soon() ?? [chatId, page];
+  /** The newest messages before a time, in the order of adding. A page may exceed its limit by equal times. */
+  getMessagesPage(
+    chatId: string,
+    { before, limit = 300 }: { before?: number; limit?: number } = {},
+  ): MessagePage {
+    return this.#messages.chat(chatId).page(before, limit);
   }
+  deleteLocalMessage(id: string): boolean {
+    if (!this.#messages.remove(id)) return false;
+    this.#embeddings.delete(id);
+    this.#save();
+    return true;
+  }
+  clearLocal(chatId: string): void {
+    for (const { id } of this.#messages.removeChat(chatId)) this.#embeddings.delete(id);
+    this.#save();
+  }
+
+  // Delivery
+
   setState(id: string, state: DeliveryState, readTs?: number): StoredMessage | undefined {
-    return soon() ?? [id, state, readTs];
+    const message = this.getById(id);
+    if (!message) return;
+    message.state = state;
+    if (state === 'read' && readTs) message.readTs = readTs;
+    this.touch(message);
+    return message;
   }
-  /** Marks own delivered messages as read and answers their ids; what hasn't arrived yet stays to be sent. */
+  /** Own messages that arrived become read, and their ids are answered; the others are still to be sent. */
   markReadUpTo(chatId: string, upToTs: number, readTs: number): string[] {
-    return soon() ?? [chatId, upToTs, readTs];
+    const read = this.#messages
+      .chat(chatId)
+      .marked('unread')
+      .filter(message => message.ts <= upToTs);
+    for (const message of read) this.touch(Object.assign(message, { state: 'read', readTs }));
+    return read.map(message => message.id);
   }
   /** Notes in the message's delivery map that this device has it. */
   acknowledge(message: StoredMessage, deviceId: string): void {
-    void [message, deviceId];
-    soon();
+    this.#messages.acknowledge(message, deviceId);
+    this.#save();
   }
   /** Own messages of a one-to-one chat that the peer hasn't acknowledged. */
   getPending(chatId: string): StoredMessage[] {
-    return soon() ?? chatId;
+    return this.#messages.chat(chatId).marked('pending');
   }
   /** Own messages of a group that this member hasn't acknowledged, also those written before it joined. */
   getPendingGroupFor(groupId: string, memberId: string): StoredMessage[] {
-    return soon() ?? [groupId, memberId];
+    return this.#messages.chat(groupId).pendingFor(memberId);
   }
   /** Own announcements that this device hasn't acknowledged. */
   getPendingAnnouncesFor(deviceId: string): StoredMessage[] {
-    return soon() ?? deviceId;
+    return this.getPendingGroupFor(ANNOUNCE_CHAT_ID, deviceId);
   }
-  /** The time of the newest received message of a chat, from this author where one is given; 0 without any. */
-  newestReceivedTs(chatId: string, from?: string): number {
-    return soon() ?? [chatId, from];
+  /** The time of the newest message received in a chat: from its peer, or in a group from the given member. */
+  newestReceivedTs(chatId: string, from = chatId): number {
+    return this.#messages.chat(chatId).newestFrom(from);
   }
-  /** What history sync hands over: own messages newer than `sinceTs`, oldest first, never cut between equal times. */
-  getOwnSince(chatId: string, sinceTs: number, limit?: number): StoredMessage[] {
-    return soon() ?? [chatId, sinceTs, limit];
+  /** What history sync hands over: own messages newer than `sinceTs`, oldest first. */
+  getOwnSince(chatId: string, sinceTs: number, limit = 200): StoredMessage[] {
+    return this.#messages.chat(chatId).ownSince(sinceTs, limit);
   }
+
+  // Files
+
   /** Merges the patch over the message's file part; a field given as undefined is removed. */
   updateFile(id: string, patch: Partial<StoredFile>): StoredMessage | undefined {
-    return soon() ?? [id, patch];
-  }
-  /** Every own file still known on this computer, to be offered again after a start. */
-  getSentFiles(): { fileId: string; path: string; size: number }[] {
-    return soon();
+    const message = this.getById(id);
+    if (message && 'file' in message && message.file) {
+      message.file = merged(message.file, patch);
+      this.touch(message);
+    }
+    return message;
   }
   /** Every message with a file part, over all chats. */
   getFileMessages(): FileMessage[] {
-    return soon();
+    return [...this.#messages.ofKind('file', 'image', 'voice')].filter(
+      (message): message is typeof message & FileMessage => !!message.file,
+    );
   }
-  /** What a message just added does to others: a pin marks its target. */
-  applyMessageEffects(message: StoredMessage): { pinChanged?: PinChange } {
-    return soon() ?? message;
-  }
-  deleteLocalMessage(id: string): boolean {
-    return soon() ?? id;
-  }
-  clearLocal(chatId: string): void {
-    void chatId;
-    soon();
+  /** Own files with a place on this computer, to be offered again after a start. */
+  getSentFiles(): { fileId: string; path: string; size: number }[] {
+    return this.getFileMessages().flatMap(({ out, file: { fileId, path, size } }) =>
+      out && path ? [{ fileId, path, size }] : [],
+    );
   }
 
   // Views
 
   /** One list until the next change; callers only read it. */
   getTasks(): TaskView[] {
-    return soon();
+    this.#tasks ??= tasksOf(this.#messages);
+    return this.#tasks;
   }
   getEvents(): EventView[] {
-    return soon();
+    return eventsOf(this.#messages);
   }
   getDailyActivity(start: number, end: number): DailyActivity {
-    return soon() ?? [start, end];
+    return activityOf(this.#messages, start, end);
   }
   getPinned(chatId: string): StoredMessage[] {
-    return soon() ?? chatId;
+    return this.#messages.chat(chatId).marked('pinned');
   }
   getNote(chatId: string): NotebookView {
-    return soon() ?? chatId;
+    const changes = [...this.getOfKind(chatId, 'note-update'), ...this.getOfKind(chatId, 'note-lock')];
+    return notebookOf(chatId, changes, this.#now());
   }
   getSummary(): ChatSummary[] {
-    return soon();
+    const { messages, peers, groups } = this.#data;
+    const chatIds = new Set([...messages.chats.keys(), ...peers.ids(), ...groups.ids()]);
+    return [...chatIds].map(peerId => ({ peerId, last: messages.chat(peerId).last() ?? null }));
   }
-  recentTexts(matches: (message: StoredMessage) => boolean, limit: number): StoredMessage[] {
-    return soon() ?? [matches, limit];
+  recentTexts(takes: (message: StoredMessage) => boolean, limit: number): StoredMessage[] {
+    return recentTexts(this.#messages, takes, limit);
   }
+
+  // Personal notes
+
   getNotes(): NoteSummary[] {
-    return soon();
-  }
-  searchNotes(query: string, limit?: number): StoredMessage[] {
-    return soon() ?? [query, limit];
+    return summarizeNotes(this.#data);
   }
   createNote(name: string, id: string, ts: number): PersonalNote {
-    return soon() ?? [name, id, ts];
+    const note = { id, name: name.trim() || 'Ghi chú', ts };
+    this.#data.notes.items.push(note);
+    this.#save();
+    return note;
   }
   renameNote(id: string, name: string): void {
-    void [id, name];
-    soon();
+    const note = this.#data.notes.items.find(item => item.id === id);
+    if (!note || !name.trim()) return;
+    note.name = name.trim();
+    this.#save();
   }
   deleteNote(id: string): void {
-    void id;
-    soon();
+    const { notes } = this.#data;
+    notes.items = notes.items.filter(note => note.id !== id);
+    this.clearLocal(noteChatId(id));
   }
+
+  // Assistant chats
+
+  /** In the order of creation, the single chat of older versions last. */
   getAiChats(): AiChatInfo[] {
-    return soon();
+    const chats = this.#data.aiChats.items.map(chat => ({ ...chat, id: AI_CHAT_PREFIX + chat.id }));
+    const [first] = this.getMessages(AI_ASSISTANT_PEER);
+    return first ? [...chats, { id: AI_ASSISTANT_PEER, name: '', ts: first.ts }] : chats;
   }
   createAiChat(id: string, ts: number): AiChatInfo {
-    return soon() ?? [id, ts];
+    const chat = { id, name: '', ts };
+    this.#data.aiChats.items.push(chat);
+    this.#save();
+    return { ...chat, id: AI_CHAT_PREFIX + id };
   }
   renameAiChat(chatId: string, name: string): void {
-    void [chatId, name];
-    soon();
+    const chat = this.#aiChat(chatId);
+    const wanted = name.trim().slice(0, 80);
+    if (!chat || !wanted) return;
+    chat.name = wanted;
+    this.#save();
   }
   aiChatHasName(chatId: string): boolean {
-    return soon() ?? chatId;
+    return this.#aiChat(chatId)?.name !== '';
   }
   deleteAiChat(chatId: string): void {
-    void chatId;
-    soon();
+    const { aiChats } = this.#data;
+    aiChats.items = aiChats.items.filter(chat => AI_CHAT_PREFIX + chat.id !== chatId);
+    this.clearLocal(chatId);
+  }
+  #aiChat(chatId: string): AiChatInfo | undefined {
+    return this.#data.aiChats.items.find(chat => AI_CHAT_PREFIX + chat.id === chatId);
   }
 
   // Search
 
-  searchMessages(query: string, limit?: number): StoredMessage[] {
-    return soon() ?? [query, limit];
+  /** Newest first. */
+  searchMessages(query: string, limit = 200): StoredMessage[] {
+    const matches = containing(query);
+    return matches ? newestOf(this.#messages.chats.values(), limit, matches) : [];
   }
+  searchNotes(query: string, limit = 200): StoredMessage[] {
+    const matches = containing(query);
+    const notes = [...this.#messages.chats.values()].filter(chat => isNoteChat(chat.id));
+    return matches ? newestOf(notes, limit, matches) : [];
+  }
+  /** A vector for a text that was changed since it was handed out is ignored. */
   setEmbedding(id: string, vector: number[]): void {
-    void [id, vector];
-    soon();
+    this.#embeddings.set(id, vector);
   }
+  /** An edited text waits for a new vector. */
   deleteEmbedding(id: string): void {
-    void id;
-    soon();
+    this.#embeddings.delete(id);
   }
   /** The next texts without a vector; they are handed out again until `setEmbedding` answers them. */
-  pendingEmbeddings(recentLimit?: number, batch?: number): { id: string; text: string }[] {
-    return soon() ?? [recentLimit, batch];
+  pendingEmbeddings(recentLimit = 10_000, batch = 32): { id: string; text: string }[] {
+    return this.#embeddings.pending(recentLimit, batch);
   }
+  /** The messages nearest in meaning, best first. */
   semanticSearch(query: number[], limit?: number, minScore?: number): StoredMessage[] {
-    return soon() ?? [query, limit, minScore];
+    return this.semanticSearchScored(query, limit, minScore).map(({ m }) => m);
   }
-  semanticSearchScored(query: number[], limit?: number, minScore?: number): ScoredMessage[] {
-    return soon() ?? [query, limit, minScore];
+  semanticSearchScored(query: number[], limit = 20, minScore = 0.2): ScoredMessage[] {
+    return this.#embeddings.search(query, limit, minScore);
   }
 }
+
+/** Keeps every field as a plain one, whatever its name. */
+const merged = <T extends object>(old: T | undefined, patch: Partial<T>): T =>
+  Object.fromEntries(Object.entries({ ...old, ...patch }).filter(([, value]) => value !== undefined)) as T;

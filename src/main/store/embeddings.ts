@@ -1,0 +1,185 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { setImmediate as breath } from 'node:timers/promises';
+import { isAiPeer } from '../../shared/messages/chats.ts';
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { JsonReader } from './json-reader.ts';
+import type { MessageLog } from './message-log.ts';
+import { SavedFile } from './saved-file.ts';
+import { newestOf } from './search.ts';
+
+const SLICE_MS = 4;
+
+interface Vector {
+  values: number[];
+  /** Its Euclidean length, computed once. */
+  norm: number;
+}
+
+/** A message found by meaning, its cosine score, its z-score, and how many messages were scored. */
+export interface ScoredMessage {
+  m: StoredMessage;
+  s: number;
+  z: number;
+  n: number;
+}
+
+/** The assistant must not find its own earlier questions and answers. */
+const isEmbedded = (message: StoredMessage | undefined): message is StoredMessage =>
+  message?.kind === 'text' && !message.deleted && !!message.text && !isAiPeer(message.peerId);
+
+/** A vector for the meaning of each text message, in a file of its own, and the texts that still need one. */
+export class Embeddings {
+  readonly #log: MessageLog;
+  readonly #path: string;
+  readonly #file: SavedFile;
+  readonly #vectors = new Map<string, Vector>();
+  /** Waiting texts in the order in which they are handed out; made at the first request. */
+  #queue: Set<string> | undefined;
+  /** The texts that are being worked on. */
+  readonly #handedOut = new Map<string, string>();
+
+  /** The file may hold hundreds of megabytes, so it is read while the program already runs. */
+  #reading: Generator<void> | undefined;
+  #isRead: boolean;
+  /** What the file says of these ids is out of date. */
+  readonly #changedMeanwhile = new Set<string>();
+
+  constructor(path: string, log: MessageLog) {
+    this.#path = path;
+    this.#log = log;
+    this.#isRead = !existsSync(path);
+    const read = this.#readInBackground();
+    this.#file = new SavedFile({
+      path,
+      delayMs: 10_000,
+      share: 0.02,
+      pieces: () => this.#pieces(),
+      prepare: () => read,
+      onError: error => console.error('[store] lỗi ghi embeddings:', error),
+    });
+  }
+
+  flush(): void {
+    if (!this.#isRead && this.#changedMeanwhile.size) {
+      this.#reading ??= this.#read(() => readFileSync(this.#path));
+      while (!this.#reading.next().done);
+    }
+    this.#file.flush();
+  }
+
+  /** A vector for a text that was changed since it was handed out is ignored; the new text is still waiting. */
+  set(id: string, values: number[]): void {
+    const text = this.#handedOut.get(id);
+    this.#handedOut.delete(id);
+    if (text !== undefined && text !== this.#log.get(id)?.text) return;
+    this.#vectors.set(id, { values, norm: normOf(values) });
+    this.#changed(id);
+  }
+
+  delete(id: string): void {
+    if (this.#vectors.delete(id) || !this.#isRead) this.#changed(id);
+    if (isEmbedded(this.#log.get(id))) this.#queue?.add(id);
+  }
+
+  /** A new message waits behind the texts that are there already. */
+  added(message: StoredMessage): void {
+    if (isEmbedded(message)) this.#queue?.add(message.id);
+  }
+
+  pending(recentLimit: number, batch: number): { id: string; text: string }[] {
+    if (!this.#isRead) return [];
+    this.#queue ??= new Set(newestOf(this.#log.chats.values(), recentLimit, isEmbedded).map(({ id }) => id));
+    const texts: { id: string; text: string }[] = [];
+    for (const id of this.#queue) {
+      const message = this.#log.get(id);
+      if (this.#vectors.has(id) || !isEmbedded(message)) {
+        this.#queue.delete(id);
+        continue;
+      }
+      texts.push({ id, text: message.text });
+      this.#handedOut.set(id, message.text);
+      if (texts.length === batch) break;
+    }
+    return texts;
+  }
+
+  /**
+   * The messages nearest in meaning, best first. The z-score tells whether one stands out from the crowd, which the
+   * score alone doesn't: unrelated texts score 0.15 with one model and 0.45 with another.
+   */
+  search(query: number[], limit: number, minScore: number): ScoredMessage[] {
+    const norm = normOf(query);
+    if (!norm) return [];
+    const scored: { m: StoredMessage; s: number }[] = [];
+    let sum = 0;
+    let squares = 0;
+    for (const [id, vector] of this.#vectors) {
+      // Another length comes from another model.
+      if (vector.values.length !== query.length || !vector.norm) continue;
+      const m = this.#log.get(id);
+      if (!m || m.deleted || !m.text) continue;
+      const s = dot(query, vector.values) / (norm * vector.norm);
+      scored.push({ m, s });
+      sum += s;
+      squares += s * s;
+    }
+    const n = scored.length;
+    const mean = sum / n;
+    const deviation = Math.sqrt(Math.max(0, squares / n - mean * mean)) || 1e-9;
+    return scored
+      .filter(({ s }) => s >= minScore)
+      .sort((a, b) => b.s - a.s)
+      .slice(0, limit)
+      .map(({ m, s }) => ({ m, s, z: (s - mean) / deviation, n }));
+  }
+
+  #changed(id: string): void {
+    if (!this.#isRead) this.#changedMeanwhile.add(id);
+    this.#file.changed();
+  }
+
+  *#pieces(): Generator<Buffer> {
+    let before = '{';
+    for (const [id, { values }] of [...this.#vectors]) {
+      yield Buffer.from(`${before}${JSON.stringify(id)}:${JSON.stringify(values)}`);
+      before = ',';
+    }
+    yield Buffer.from(before === '{' ? '{}' : '}');
+  }
+
+  async #readInBackground(): Promise<void> {
+    if (this.#isRead) return;
+    const bytes = await readFile(this.#path).catch(() => Buffer.from('{}'));
+    this.#reading ??= this.#read(() => bytes);
+    let start = performance.now();
+    while (!this.#reading.next().done) {
+      if (performance.now() - start < SLICE_MS) continue;
+      await breath();
+      start = performance.now();
+    }
+  }
+
+  *#read(bytes: () => Buffer): Generator<void> {
+    try {
+      const file = new JsonReader(bytes());
+      for (const id of file.members()) {
+        const values = file.value();
+        if (Array.isArray(values) && !this.#changedMeanwhile.has(id))
+          this.#vectors.set(id, { values, norm: normOf(values) });
+        yield;
+      }
+    } catch {
+      // What a damaged file has lost is computed again.
+    }
+    this.#isRead = true;
+    this.#changedMeanwhile.clear();
+  }
+}
+
+function dot(a: number[], b: number[]): number {
+  let sum = 0;
+  for (let i = 0; i < a.length; i++) sum += a[i]! * b[i]!;
+  return sum;
+}
+const normOf = (vector: number[]) => Math.sqrt(dot(vector, vector));

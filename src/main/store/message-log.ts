@@ -1,0 +1,98 @@
+import type { MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
+import { BLOCK_BYTES, BLOCK_MESSAGES, ChatLog, type Entry } from './chat-log.ts';
+import type { JsonReader } from './json-reader.ts';
+
+const COMMA = Buffer.from(',');
+
+/** Every message of every chat: the chats in the order of their first message, and each message by its id. */
+export class MessageLog {
+  readonly chats = new Map<string, ChatLog>();
+  readonly #byId = new Map<string, Entry>();
+
+  /** Takes the chats from the file, and with them the bytes that are written again until something changes. */
+  read(file: JsonReader): void {
+    for (const chatId of file.members()) {
+      const chat = this.#open(chatId);
+      for (const json of file.runs(BLOCK_MESSAGES, BLOCK_BYTES))
+        for (const entry of chat.load(json)) this.#byId.set(entry.message.id, entry);
+    }
+  }
+
+  /** The chats as one JSON object. Which blocks there are is fixed at the start, their content when its turn comes. */
+  *pieces(): Generator<Buffer> {
+    const chats = [...this.chats.values()].map(({ id, blocks }) => ({ id, blocks: [...blocks] }));
+    let before = '{';
+    for (const { id, blocks } of chats) {
+      yield Buffer.from(`${before}${JSON.stringify(id)}:[`);
+      before = '],';
+      let isFirst = true;
+      for (const block of blocks) {
+        // Its last message may have been deleted meanwhile.
+        if (!block.messages.length) continue;
+        if (!isFirst) yield COMMA;
+        isFirst = false;
+        yield block.serialize();
+      }
+    }
+    yield Buffer.from(chats.length ? ']}' : '{}');
+  }
+
+  has(id: string): boolean {
+    return this.#byId.has(id);
+  }
+
+  get(id: string): StoredMessage | undefined {
+    return this.#byId.get(id)?.message;
+  }
+
+  add(message: StoredMessage): void {
+    this.#byId.set(message.id, this.#open(message.peerId).add(message));
+  }
+
+  /** After a message was changed in place. */
+  changed(message: StoredMessage): void {
+    const entry = this.#byId.get(message.id);
+    entry?.chat.changed(entry);
+  }
+
+  acknowledge(message: StoredMessage, deviceId: string): void {
+    const entry = this.#byId.get(message.id);
+    entry?.chat.acknowledge(entry, deviceId);
+  }
+
+  /** The chat stays, also without messages. */
+  remove(id: string): boolean {
+    const entry = this.#byId.get(id);
+    if (!entry) return false;
+    entry.chat.remove(entry);
+    return this.#byId.delete(id);
+  }
+
+  /** Removes a chat and answers the messages it held. */
+  removeChat(chatId: string): StoredMessage[] {
+    const messages = this.chats.get(chatId)?.all() ?? [];
+    for (const { id } of messages) this.#byId.delete(id);
+    this.chats.delete(chatId);
+    return messages;
+  }
+
+  /** A chat to ask; an empty one when there is none. */
+  chat(chatId: string): ChatLog {
+    return this.chats.get(chatId) ?? new ChatLog(chatId);
+  }
+
+  /** The messages of some kinds in every chat, recalled ones left out. */
+  *ofKind<K extends MessageKind>(...kinds: K[]) {
+    for (const chat of this.chats.values())
+      for (const kind of kinds) for (const message of chat.ofKind(kind)) if (!message.deleted) yield message;
+  }
+
+  #open(chatId: string): ChatLog {
+    let chat = this.chats.get(chatId);
+    if (!chat) {
+      chat = new ChatLog(chatId);
+      this.chats.set(chatId, chat);
+    }
+    return chat;
+  }
+}

@@ -1,0 +1,92 @@
+import { rmSync } from 'node:fs';
+import { replaceFile, replaceFileSync } from '../replace-file.ts';
+
+export interface SavedFileOptions {
+  path: string;
+  /** From the first unsaved change to its write. */
+  delayMs: number;
+  /** The part of its time that the program may spend on writing; a large file is then written less often. */
+  share?: number;
+  /**
+   * The whole content, asked for piece by piece while the event loop goes on. What changes after its piece was given
+   * out is saved by the next write.
+   */
+  pieces: () => Iterable<Buffer>;
+  /** Runs before each write in the background. */
+  prepare?: () => Promise<void>;
+  onError: (error: unknown) => void;
+}
+
+/** Keeps a file up to date with what is in memory: one write at a time, in the background, each of the whole file. */
+export class SavedFile {
+  readonly #options: SavedFileOptions;
+  #timer: NodeJS.Timeout | undefined;
+  #isChanged = false;
+  #isWriting = false;
+  #lastWrite = Promise.resolve();
+  #tookMs = 0;
+
+  constructor(options: SavedFileOptions) {
+    this.#options = options;
+  }
+
+  /** The first unsaved change sets the time of the write; later ones join it. */
+  changed(): void {
+    const { delayMs, share = 1 } = this.#options;
+    this.#isChanged = true;
+    this.#timer ??= setTimeout(
+      () => {
+        this.#timer = undefined;
+        this.#lastWrite = this.#lastWrite.then(() => this.#write());
+      },
+      Math.max(delayMs, this.#tookMs * (1 / share - 1)),
+    );
+  }
+
+  async #write(): Promise<void> {
+    const { path, prepare, onError } = this.#options;
+    if (!this.#isChanged) return;
+    const start = performance.now();
+    this.#isWriting = true;
+    try {
+      await prepare?.();
+      if (!this.#isWriting) return;
+      this.#isChanged = false;
+      await replaceFile(path, this.#content());
+    } catch (error) {
+      // After a flush the file is up to date, and this write was called off.
+      if (!this.#isWriting) return;
+      this.#isChanged = true;
+      onError(error);
+    } finally {
+      this.#isWriting = false;
+      this.#tookMs = performance.now() - start;
+    }
+  }
+
+  *#content(): Generator<Buffer> {
+    for (const piece of this.#options.pieces()) {
+      if (!this.#isWriting) throw new Error('Called off');
+      yield piece;
+    }
+  }
+
+  /** Writes what isn't on disk yet before it returns, and stops the timer. */
+  flush(): void {
+    const { path, pieces, onError } = this.#options;
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    if (!this.#isChanged && !this.#isWriting) return;
+    try {
+      // The write in the background would bring older content back. Its temporary file may still be open, so this
+      // one takes another name.
+      if (this.#isWriting) rmSync(`${path}.tmp`, { force: true, maxRetries: 3 });
+      replaceFileSync(path, pieces(), undefined, `${path}.last`);
+      this.#isChanged = false;
+      this.#isWriting = false;
+    } catch (error) {
+      this.#isChanged = true;
+      onError(error);
+    }
+  }
+}

@@ -1,0 +1,33 @@
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import type { ChatLog } from './chat-log.ts';
+
+type Test = (message: StoredMessage) => boolean;
+
+/** The newest messages that a test takes, newest first; equal times stay in the order of the chats. */
+export function newestOf(chats: Iterable<ChatLog>, limit: number, takes: Test): StoredMessage[] {
+  let found: StoredMessage[] = [];
+  /** Nothing older can be among the answers. */
+  let oldest = Number.NEGATIVE_INFINITY;
+  const best = () => found.sort((a, b) => b.ts - a.ts).slice(0, limit);
+  for (const chat of chats) {
+    const here: StoredMessage[] = [];
+    for (const message of chat.backwards()) {
+      if (message.ts < oldest || (here.length >= limit && message.ts < here.at(-1)!.ts)) break;
+      if (takes(message)) here.push(message);
+    }
+    found = found.concat(here.reverse());
+    if (found.length < 2 * limit) continue;
+    found = best();
+    oldest = found.at(-1)?.ts ?? oldest;
+  }
+  return best();
+}
+
+/** Whether a message's text contains the words, in any case; null when there are none. */
+export function containing(query: string): Test | null {
+  const words = query.trim();
+  if (!words) return null;
+  // A pattern looks without making a lower-case copy of every text.
+  const pattern = new RegExp(words.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&'), 'iu');
+  return message => !message.deleted && pattern.test(message.text);
+}

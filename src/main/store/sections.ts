@@ -1,0 +1,72 @@
+import { fields } from '../../shared/fields.ts';
+import type { JsonReader } from './json-reader.ts';
+
+/** The value of one top-level key of the store's file. */
+export interface Section {
+  read(file: JsonReader): void;
+  pieces(): Iterable<Buffer>;
+}
+
+/** Records by ids that come from outside; each keeps its JSON until it is replaced. */
+export class Table<V> implements Section {
+  readonly #rows = new Map<string, { value: V; json?: Buffer }>();
+
+  read(file: JsonReader): void {
+    for (const [id, value] of Object.entries(fields(file.value()))) this.set(id, value as V);
+  }
+
+  *pieces(): Generator<Buffer> {
+    let before = '{';
+    for (const [id, row] of [...this.#rows]) {
+      yield Buffer.from(`${before}${JSON.stringify(id)}:`);
+      row.json ??= Buffer.from(JSON.stringify(row.value));
+      yield row.json;
+      before = ',';
+    }
+    yield Buffer.from(before === '{' ? '{}' : '}');
+  }
+
+  get(id: string): V | undefined {
+    return this.#rows.get(id)?.value;
+  }
+  set(id: string, value: V): void {
+    this.#rows.set(id, { value });
+  }
+  delete(id: string): void {
+    this.#rows.delete(id);
+  }
+  ids(): string[] {
+    return [...this.#rows.keys()];
+  }
+  values(): V[] {
+    return [...this.#rows.values()].map(row => row.value);
+  }
+  entries(): [string, V][] {
+    return [...this.#rows].map(([id, row]) => [id, row.value]);
+  }
+}
+
+/** A short list, serialized anew each time. */
+export class List<T> implements Section {
+  items: T[] = [];
+
+  read(file: JsonReader): void {
+    const value = file.value();
+    if (Array.isArray(value)) this.items = value;
+  }
+  pieces(): Buffer[] {
+    return [Buffer.from(JSON.stringify(this.items))];
+  }
+}
+
+/** What another version has written and this one doesn't know. */
+export class Unknown implements Section {
+  #bytes: Buffer = Buffer.from('null');
+
+  read(file: JsonReader): void {
+    this.#bytes = file.bytes();
+  }
+  pieces(): Buffer[] {
+    return [this.#bytes];
+  }
+}

@@ -1,0 +1,88 @@
+import { existsSync, mkdirSync, readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { replaceFile, replaceFileSync } from '../replace-file.ts';
+
+/** The form of the ids that every sender makes; no other may become a file name. */
+const FILE_ID_RE = /^[A-Za-z0-9-]{1,128}$/;
+const DATA_URL_RE = /^data:image\/[A-Za-z0-9_+.-]+;base64,/;
+
+/** Thumbnails arrive inside their messages and move into files of their own, which keeps the store's file small. */
+export class Thumbs {
+  readonly #folder: string;
+  readonly #moved: (message: StoredMessage) => void;
+  #inline: StoredMessage[] = [];
+
+  /** `moved` hears of each record that now names a file. */
+  constructor(folder: string, moved: (message: StoredMessage) => void) {
+    this.#folder = folder;
+    this.#moved = moved;
+    try {
+      mkdirSync(folder, { recursive: true });
+    } catch {
+      // The thumbnails stay inside their messages.
+    }
+  }
+
+  /** The next save moves an inline thumbnail out; until then the message is sent with it. */
+  add(message: StoredMessage): void {
+    if (message.kind === 'image' && message.file?.thumb?.startsWith('data:')) this.#inline.push(message);
+  }
+
+  /** The pictures known at the start: some lack a thumbnail that another copy has brought. */
+  addKnown(pictures: Iterable<StoredMessage>): void {
+    let files: Set<string> | undefined;
+    for (const message of pictures) {
+      const { file } = message as { file?: { fileId: string; thumb?: string } };
+      if (!file || file.thumb) {
+        this.add(message);
+        continue;
+      }
+      files ??= new Set(existsSync(this.#folder) ? readdirSync(this.#folder) : []);
+      const name = `${file.fileId}.jpg`;
+      if (!FILE_ID_RE.test(file.fileId) || !files.has(name)) continue;
+      file.thumb = pathToFileURL(join(this.#folder, name)).href;
+      this.#moved(message);
+    }
+  }
+
+  async moveOut(): Promise<void> {
+    for (const { path, bytes, done } of this.#moves()) {
+      try {
+        if (!existsSync(path)) await replaceFile(path, [bytes]);
+        done();
+      } catch {
+        // The thumbnail stays inline and is saved so; the next start tries again.
+      }
+    }
+  }
+  moveOutNow(): void {
+    for (const { path, bytes, done } of this.#moves()) {
+      try {
+        if (!existsSync(path)) replaceFileSync(path, bytes);
+        done();
+      } catch {
+        // As above.
+      }
+    }
+  }
+
+  *#moves(): Generator<{ path: string; bytes: Buffer; done: () => void }> {
+    const messages = this.#inline;
+    this.#inline = [];
+    for (const message of messages) {
+      // Recalled meanwhile, or another form of address: it stays as it is.
+      const { fileId = '', thumb = '' } = ('file' in message && message.file) || {};
+      const [prefix] = DATA_URL_RE.exec(thumb) ?? [];
+      if (!prefix || !FILE_ID_RE.test(fileId)) continue;
+      const path = join(this.#folder, `${fileId}.jpg`);
+      const done = () => {
+        if (!('file' in message) || message.file?.thumb !== thumb) return;
+        message.file = { ...message.file, thumb: pathToFileURL(path).href };
+        this.#moved(message);
+      };
+      yield { path, bytes: Buffer.from(thumb.slice(prefix.length), 'base64'), done };
+    }
+  }
+}

@@ -1,0 +1,94 @@
+/** Views over the whole log: the items that users share are nowhere else than in its messages. */
+import { ANNOUNCE_CHAT_ID, isAiPeer, isLocalChat } from '../../shared/messages/chats.ts';
+import type { Message, MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
+import { authorOf } from '../../shared/messages/log.ts';
+import { taskAfter } from '../../shared/messages/tasks.ts';
+import type { DailyActivity, EventView, TaskView } from '../../shared/messages/views.ts';
+import type { MessageLog } from './message-log.ts';
+
+const originOf = (message: StoredMessage) => ({
+  chatId: message.peerId,
+  msgId: message.id,
+  createdBy: authorOf(message),
+  creatorName: message.out ? undefined : message.senderName,
+  ts: message.ts,
+});
+
+/** By deadline, those without one last; then the newest first. An update counts in whatever chat it stands. */
+export function tasksOf(log: MessageLog): TaskView[] {
+  const updates = new Map<string, Message<'task-update'>[]>();
+  for (const update of log.ofKind('task-update')) {
+    const { taskId } = update.taskUpdate;
+    const known = updates.get(taskId);
+    if (known) known.push(update);
+    else updates.set(taskId, [update]);
+  }
+  const tasks = new Map<string, TaskView>();
+  for (const message of log.ofKind('task')) {
+    const { taskId } = message.task;
+    const changes = updates.get(taskId) ?? [];
+    tasks.set(taskId, {
+      ...taskAfter(message.task, changes),
+      ...originOf(message),
+      updatedTs: changes.reduce((newest, { ts }) => Math.max(newest, ts), message.ts),
+    });
+  }
+  const due = (task: TaskView) => task.deadline || Number.POSITIVE_INFINITY;
+  return [...tasks.values()].sort((a, b) => (due(a) === due(b) ? b.ts - a.ts : due(a) - due(b)));
+}
+
+/** Earliest first. */
+export const eventsOf = (log: MessageLog): EventView[] =>
+  [...log.ofKind('event')]
+    .map(message => ({ ...message.event, ...originOf(message) }))
+    .sort((a, b) => a.at - b.at);
+
+const COUNTED: ReadonlySet<MessageKind> = new Set<MessageKind>([
+  'text',
+  'file',
+  'image',
+  'voice',
+  'task',
+  'poll',
+  'event',
+  'announce',
+  'call-log',
+]);
+
+/** What went on between colleagues from `start` to before `end`. */
+export function activityOf(log: MessageLog, start: number, end: number): DailyActivity {
+  const activity: DailyActivity = { chats: 0, messages: 0, calls: 0 };
+  for (const chat of log.chats.values()) {
+    if (isLocalChat(chat.id) || chat.id === ANNOUNCE_CHAT_ID) continue;
+    const before = activity.messages;
+    for (const message of chat.since(start)) {
+      if (message.ts >= end) break;
+      if (message.deleted || !COUNTED.has(message.kind)) continue;
+      activity.messages++;
+      if (message.kind === 'call-log') activity.calls++;
+    }
+    if (activity.messages > before) activity.chats++;
+  }
+  return activity;
+}
+
+/**
+ * The newest texts that a test takes. Collecting ends with four times the limit, so a busy first chat can fill the
+ * answer.
+ */
+export function recentTexts(
+  log: MessageLog,
+  takes: (message: StoredMessage) => boolean,
+  limit: number,
+): StoredMessage[] {
+  const found: StoredMessage[] = [];
+  for (const chat of log.chats.values()) {
+    if (found.length >= limit * 4) break;
+    if (isAiPeer(chat.id) || chat.id === ANNOUNCE_CHAT_ID) continue;
+    for (const message of chat.all().reverse()) {
+      if (found.length >= limit * 4) break;
+      if (message.kind === 'text' && !message.deleted && message.text && takes(message)) found.push(message);
+    }
+  }
+  return found.sort((a, b) => b.ts - a.ts).slice(0, limit);
+}

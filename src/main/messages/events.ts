@@ -1,22 +1,94 @@
 import type { ToPage } from '../../shared/bridge/index.ts';
 import type { Chat } from '../lan/chat.ts';
 import type { Discovery } from '../lan/discovery.ts';
+import type { MainWindow } from '../shell/main-window.ts';
 import type { Notifications } from '../shell/notifications.ts';
 import type { Store } from '../store/store.ts';
 
+/** A caller who hangs up and tries again doesn't bring the window up each time. */
+const CALL_WINDOW_GAP_MS = 5_000;
+const MAX_CALLERS = 256;
+const FORGET_CALLER_MS = 60_000;
+
 /** Passes what the network reports to the page, and lets the rest of the back end act on it. */
-export function wireEvents(_deps: {
+export function wireEvents(deps: {
   chat: Chat;
-  discovery: Discovery;
-  store: Store;
+  discovery: Pick<Discovery, 'on'>;
+  store: Pick<Store, 'upsertPeer' | 'getPeerAvatar' | 'setPeerAvatar'>;
   toPage: ToPage;
   notifications: Notifications;
-  window: { raise: () => Promise<void>; flash: () => void };
+  window: Pick<MainWindow, 'visible' | 'raise' | 'flash'>;
   now: () => number;
   /** A new text waits for its embedding. */
   onText?: () => void;
   /** Rights may have changed, of one device or of all. */
   revokeShares?: (deviceId?: string) => void;
 }): void {
-  throw new Error('The events are being wired');
+  const { chat, store, toPage, notifications, window } = deps;
+
+  deps.discovery.on('peer', peer => {
+    store.upsertPeer(peer);
+    toPage.onPeerUpdated({ ...peer, avatar: store.getPeerAvatar(peer.deviceId)?.data });
+    chat.peerChanged(peer);
+    if (peer.online) attempt(() => notifications.checkBirthday(peer));
+  });
+
+  chat.on('message', (message, meta) => {
+    toPage.onMessageNew(message);
+    if (!meta?.synced) attempt(() => notifications.notify(message));
+    if (message.kind === 'text' && message.text) deps.onText?.();
+  });
+  chat.on('state', toPage.onMessageState);
+  chat.on('typing', toPage.onTyping);
+  chat.on('file-update', toPage.onFileUpdate);
+  chat.on('deleted', toPage.onMessageDeleted);
+  chat.on('edited', toPage.onMessageEdited);
+  chat.on('pinned', toPage.onPinned);
+  chat.on('avatar', ({ deviceId, hash, data }) => {
+    store.setPeerAvatar(deviceId, hash, data);
+    toPage.onPeerAvatar({ deviceId, avatar: data });
+  });
+  chat.on('group', group => {
+    toPage.onGroupUpdated(group);
+    deps.revokeShares?.(); // membership opens shares
+  });
+  chat.on('kicked', ({ groupId, groupName }) => {
+    toPage.onGroupKicked({ groupId, groupName });
+    attempt(() => notifications.notifyKicked(groupId, groupName));
+  });
+  chat.on('key-changed', ({ deviceId }) => {
+    toPage.onKeyChanged({ deviceId });
+    deps.revokeShares?.(deviceId);
+    attempt(() => notifications.notifyKeyChanged(deviceId));
+  });
+
+  const shownAt = new Map<string, number>();
+  /** Whether this call may bring the window up. */
+  function mayShow(caller: string): boolean {
+    const now = deps.now();
+    if (now - (shownAt.get(caller) ?? -Infinity) < CALL_WINDOW_GAP_MS) return false;
+    shownAt.set(caller, now);
+    if (shownAt.size > MAX_CALLERS)
+      for (const [known, at] of shownAt) if (now - at > FORGET_CALLER_MS) shownAt.delete(known);
+    return true;
+  }
+
+  /** A closed window needs its page first, and the signals behind an offer must not overtake it. */
+  let pageReady = Promise.resolve();
+  chat.on('call-signal', signal => {
+    if (signal.type === 'CALL_OFFER' && mayShow(signal.from)) {
+      if (!window.visible()) pageReady = pageReady.then(window.raise);
+      window.flash();
+    }
+    void pageReady.then(() => toPage.onCallSignal(signal));
+  });
+}
+
+/** A notice that the desktop can't show must not cost the message or the peer that it tells of. */
+function attempt(notice: () => void): void {
+  try {
+    notice();
+  } catch (error) {
+    console.error('[notify]', (error as Error).message);
+  }
 }

@@ -1,42 +1,76 @@
+import { existsSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import type { ToPage } from '../../shared/bridge/index.ts';
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { fileOf } from '../../shared/messages/kinds.ts';
 import type { PeerInfo } from '../../shared/people.ts';
 import type { Chat } from '../lan/chat.ts';
 import type { FileTransfer } from '../lan/file-channel.ts';
 import type { MediaFile, MediaPart } from '../platform/types.ts';
 import type { Translate } from '../shell/localizer.ts';
 import type { Store } from '../store/store.ts';
+import { createChatFolders } from './chat-folders.ts';
+import { createDownloads } from './downloads.ts';
+import { isPicture, mimeOf } from './file-types.ts';
 import type { Names } from './names.ts';
+import type { SendStructured } from './send.ts';
+import { createFileSender } from './send-files.ts';
 
 export interface FilesDeps {
   store: Store;
-  chat: Chat;
+  chat: Pick<Chat, 'sendFileDone' | 'warnKeyChanged'>;
   transfer: FileTransfer;
+  send: SendStructured;
   getPeer: (deviceId: string) => PeerInfo | undefined;
   names: Names;
   downloadDir: () => string;
+  /** Where the store keeps the thumbnails of pictures. */
+  thumbsDir: string;
   t: Translate;
   toPage: Pick<ToPage, 'onFileUpdate' | 'onFileProgress'>;
   /** A file was sent or has arrived; the document library shows where its files came from. */
   onOrigins?: () => void;
 }
 
-/** Files, pictures and voice clips of the chats: each chat has its folder, which bears the chat's name. */
-export interface Files {
-  /** At start-up: offers every sent file again, and lets interrupted downloads be taken up. */
-  restore(): void;
-  /** Null for what can't be sent: an empty or unreadable file, or a folder. */
-  sendFile(chatId: string, path: string, albumId?: string): Promise<StoredMessage | null>;
-  sendPicture(chatId: string, png: Uint8Array): Promise<StoredMessage | null>;
-  sendVoice(chatId: string, recording: Uint8Array, seconds: number): Promise<StoredMessage | null>;
-  /** Settles when the file is complete and checked; rejects with a text for the user. */
-  acceptFile(messageId: string): Promise<void>;
-  /** The path of a message's file, when it still lies there. */
-  pathOf(messageId: string): string | null;
-  /** For `openWindow`: own and completely downloaded files, and the thumbnails that this device made or keeps. */
-  media(messageId: string, part: MediaPart): MediaFile | null;
-}
+/** Files, pictures and voice clips of the chats. */
+export function createFiles(deps: FilesDeps) {
+  const { store, transfer } = deps;
+  const folders = createChatFolders({ ...deps, chatName: deps.names.chatName });
 
-export function createFiles(_deps: FilesDeps): Files {
-  throw new Error('The files of the chats are being built');
+  return {
+    ...createFileSender(deps, folders),
+    ...createDownloads(deps, folders),
+
+    /** At start-up: offers every sent file again, and lets interrupted downloads be taken up. */
+    restore(): void {
+      for (const { fileId, path, size } of store.getSentFiles()) transfer.register(fileId, path, size);
+      for (const { id, out, file } of store.getFileMessages())
+        if (!out && file.fstate === 'downloading') store.updateFile(id, { fstate: 'failed' });
+    },
+
+    /** The path of a message's file, when one still lies there. */
+    pathOf(messageId: string): string | null {
+      const path = fileOf(store.getById(messageId))?.path;
+      return path && existsSync(path) ? path : null;
+    },
+
+    /**
+     * For `openWindow`: what a picture, a voice clip or a thumbnail is drawn from. The type never comes from a peer,
+     * who could otherwise have a page served to ours.
+     */
+    media(messageId: string, part: MediaPart): MediaFile | null {
+      const message = store.getById(messageId);
+      const file = fileOf(message);
+      if (!message || !file) return null;
+      if (part === 'thumb') {
+        if (!file.thumb?.startsWith('file:')) return null;
+        const path = fileURLToPath(file.thumb);
+        return dirname(path) === deps.thumbsDir ? { path, type: 'image/jpeg' } : null;
+      }
+      if (!file.path || file.fstate !== 'done') return null;
+      if (message.kind === 'voice') return { path: file.path, type: 'audio/webm' };
+      return isPicture(file.path) ? { path: file.path, type: mimeOf(file.path) } : null;
+    },
+  };
 }
+export type Files = ReturnType<typeof createFiles>;

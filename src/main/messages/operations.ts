@@ -1,35 +1,165 @@
+import { randomUUID } from 'node:crypto';
 import type { Handlers } from '../../shared/bridge/entry.ts';
 import type { ToPage } from '../../shared/bridge/index.ts';
 import type { messages } from '../../shared/bridge/messages.ts';
+import { asText, asTexts, fields } from '../../shared/fields.ts';
+import { isLocalChat } from '../../shared/messages/chats.ts';
+import type { Reply, StoredMessage } from '../../shared/messages/kinds.ts';
+import type { PeerEntry } from '../../shared/people.ts';
 import type { Chat } from '../lan/chat.ts';
 import type { Discovery } from '../lan/discovery.ts';
 import type { FileTransfer } from '../lan/file-channel.ts';
-import type { DeviceIdentity } from '../lan/identity.ts';
 import type { Platform } from '../platform/types.ts';
 import type { Translate } from '../shell/localizer.ts';
 import type { Notifications } from '../shell/notifications.ts';
 import type { Store } from '../store/store.ts';
+import { callOperations } from './call-operations.ts';
 import type { Files } from './files.ts';
+import { createForwarding } from './forward.ts';
+import { groupOperations } from './group-operations.ts';
 import type { Names } from './names.ts';
+import type { SendStructured } from './send.ts';
+import { sharedItemOperations } from './shared-items.ts';
 
 export interface MessageDeps {
   store: Store;
   chat: Chat;
-  discovery: Discovery;
-  transfer: FileTransfer;
+  discovery: Pick<Discovery, 'peers' | 'probe' | 'sweep'>;
+  transfer: Pick<FileTransfer, 'register'>;
   files: Files;
+  send: SendStructured;
   names: Names;
-  getSelf: () => DeviceIdentity;
+  getSelf: () => { deviceId: string; name: string };
   platform: Pick<Platform, 'pickFiles' | 'openPath' | 'reveal' | 'captureSources'>;
   /** Lets the user choose a picture and answers it as a small square, or null. */
   pickAvatar: () => Promise<string | null>;
   notifications: Pick<Notifications, 'notifyMissedCall'>;
   t: Translate;
-  toPage: ToPage;
+  toPage: Pick<ToPage, 'onMessageState'>;
   now: () => number;
 }
 
 /** Everything that the page asks of chats, groups, files, shared items, notes and calls. */
-export function messageOperations(_deps: MessageDeps): Handlers<typeof messages> {
-  throw new Error('The operations are being built');
+export function messageOperations(deps: MessageDeps): Handlers<typeof messages> {
+  return {
+    ...conversationOperations(deps),
+    ...peerOperations(deps),
+    ...groupOperations(deps),
+    ...fileOperations(deps),
+    ...sharedItemOperations(deps),
+    ...noteOperations(deps),
+    ...callOperations(deps),
+  };
+}
+
+function conversationOperations(deps: MessageDeps) {
+  const { store, chat } = deps;
+  return {
+    getSummary: () => store.getSummary(),
+    getMessages(chatId, page) {
+      const { before, limit } = fields(page);
+      return store.getMessagesPage(asText(chatId), {
+        before: typeof before === 'number' ? before : undefined,
+        limit: typeof limit === 'number' ? limit : undefined,
+      });
+    },
+    send: (chatId, text, reply, mentions) =>
+      deps.send(asText(chatId), 'text', asText(text), {
+        ...(reply ? { replyTo: reply as Reply } : {}),
+        ...(Array.isArray(mentions) && mentions.length ? { mentions: asTexts(mentions) } : {}),
+      }),
+    forwardMessage: createForwarding(deps),
+    recall: messageId => chat.recall(asText(messageId)),
+    editMessage: (messageId, text) => chat.editMessage(asText(messageId), asText(text)),
+    deleteForMe: messageId => store.deleteLocalMessage(asText(messageId)),
+    clearLocalHistory(chatId) {
+      store.clearLocal(asText(chatId));
+      return true;
+    },
+    searchMessages: query => store.searchMessages(asText(query)),
+    markRead(chatId) {
+      if (!isLocalChat(chatId) && !store.getGroup(asText(chatId))) chat.sendRead(asText(chatId));
+    },
+    sendTyping(id) {
+      const chatId = asText(id);
+      if (isLocalChat(chatId)) return;
+      if (store.getGroup(chatId)) chat.sendGroupTyping(chatId);
+      else chat.sendTyping(chatId);
+    },
+    setMute: (chatId, muted) => store.setMuted(asText(chatId), !!muted),
+    getMutes: () => store.getMutes(),
+    setChatPinned: (chatId, pinned) => store.setChatPinned(asText(chatId), !!pinned),
+    getPinnedChats: () => store.getPinnedChats(),
+    getPins: chatId => store.getPinned(asText(chatId)),
+    getTasks: () => store.getTasks(),
+    getEvents: () => store.getEvents(),
+    getDailyActivity: (start, end) => store.getDailyActivity(Number(start), Number(end)),
+    getNote: chatId => store.getNote(asText(chatId)),
+  } satisfies Partial<Handlers<typeof messages>>;
+}
+
+function peerOperations({ store, discovery }: MessageDeps) {
+  return {
+    getPeers() {
+      // The stored order, and everyone who isn't heard from counts as away.
+      const peers = new Map<string, PeerEntry>();
+      for (const peer of store.getPeers()) peers.set(peer.deviceId, { ...peer, online: false });
+      for (const peer of discovery.peers.values()) peers.set(peer.deviceId, { ...peer });
+      for (const [deviceId, peer] of peers) peer.avatar = store.getPeerAvatar(deviceId)?.data;
+      return [...peers.values()];
+    },
+    getPeerFingerprint: deviceId => store.getFingerprint(asText(deviceId)) ?? null,
+    addManualIp: address => discovery.probe(asText(address).trim()),
+    sweepNetwork: () => discovery.sweep(),
+  } satisfies Partial<Handlers<typeof messages>>;
+}
+
+function fileOperations({ files, platform }: MessageDeps) {
+  /** One after the other, in the order given. What can't be sent is left out. */
+  async function sendAll(chatId: string, paths: string[]): Promise<StoredMessage[]> {
+    const albumId = paths.length > 1 ? randomUUID() : undefined;
+    const sent: StoredMessage[] = [];
+    for (const path of paths) {
+      const message = await files.sendFile(chatId, path, albumId);
+      if (message) sent.push(message);
+    }
+    return sent;
+  }
+  const onPath = async (messageId: unknown, open: (path: string) => unknown) => {
+    const path = files.pathOf(asText(messageId));
+    if (path) await open(path);
+  };
+
+  return {
+    pickFiles: async chatId => sendAll(asText(chatId), await platform.pickFiles({ multiple: true })),
+    sendFiles: (chatId, paths) => sendAll(asText(chatId), asTexts(paths)),
+    pasteImage: (chatId, png) => (isFilled(png) ? files.sendPicture(asText(chatId), png) : null),
+    async sendVoice(chatId, recording, seconds) {
+      if (typeof chatId !== 'string' || !isFilled(recording)) return null;
+      return files.sendVoice(chatId, recording, Number(seconds) || 0).catch(error => {
+        console.error('[file]', error.message);
+        return null;
+      });
+    },
+    acceptFile: messageId => files.acceptFile(asText(messageId)),
+    openFile: messageId => onPath(messageId, path => platform.openPath(path)),
+    showInFolder: messageId => onPath(messageId, path => platform.reveal(path)),
+  } satisfies Partial<Handlers<typeof messages>>;
+}
+const isFilled = (bytes: unknown): bytes is Uint8Array => bytes instanceof Uint8Array && bytes.length > 0;
+
+function noteOperations({ store, now }: MessageDeps) {
+  return {
+    listNotes: () => store.getNotes(),
+    searchNotes: query => store.searchNotes(asText(query)),
+    createNote: name => store.createNote(asText(name), randomUUID(), now()),
+    renameNote(id, name) {
+      store.renameNote(asText(id), asText(name));
+      return store.getNotes();
+    },
+    deleteNote(id) {
+      store.deleteNote(asText(id));
+      return store.getNotes();
+    },
+  } satisfies Partial<Handlers<typeof messages>>;
 }

@@ -1,14 +1,62 @@
+import { readFile, stat } from 'node:fs/promises';
+import type { Image } from '@napi-rs/canvas';
 import type { Platform } from '../platform/types.ts';
 import type { Translate } from '../shell/localizer.ts';
+import { pictureSize } from './picture-size.ts';
 
-/** The small JPEG that travels with a picture, as a data URL; null when the file can't be drawn. */
-export async function makeThumbnail(_path: string): Promise<string | null> {
-  return null;
+/** A decoded pixel takes four bytes: a file of 100 kB can claim a gigabyte. */
+const MAX_PIXELS = 64_000_000;
+const MAX_BYTES = 100_000_000;
+
+const THUMB_WIDTH = 320;
+/** A long screenshot is taller than a message can carry. */
+const MAX_THUMB_HEIGHT = 10_000;
+const AVATAR_SIDE = 128;
+
+/** The small picture that travels with the message, as a data URL; null when the file can't be drawn. */
+export const makeThumbnail = (path: string): Promise<string | null> =>
+  draw(path, 70, ({ width, height }) => ({
+    width: THUMB_WIDTH,
+    height: Math.max(1, Math.round((THUMB_WIDTH * height) / width)),
+    from: [0, 0, width, height],
+  }));
+
+/** The centre square of a picture, 128 pixels wide, as a data URL; null when the file can't be drawn. */
+export const cropToAvatarDataUrl = (path: string): Promise<string | null> =>
+  draw(path, 80, ({ width, height }) => {
+    const side = Math.min(width, height);
+    const left = Math.floor((width - side) / 2);
+    const top = Math.floor((height - side) / 2);
+    return { width: AVATAR_SIDE, height: AVATAR_SIDE, from: [left, top, side, side] };
+  });
+
+interface Plan {
+  width: number;
+  height: number;
+  from: [left: number, top: number, width: number, height: number];
 }
 
-/** The centre square of a picture, 128 pixels wide, as a JPEG data URL; null when the file can't be drawn. */
-export async function cropToAvatarDataUrl(_path: string): Promise<string | null> {
-  return null;
+async function draw(path: string, quality: number, plan: (image: Image) => Plan): Promise<string | null> {
+  try {
+    if ((await stat(path)).size > MAX_BYTES) return null;
+    const bytes = await readFile(path);
+    const claimed = pictureSize(bytes);
+    if (!claimed || claimed.width * claimed.height > MAX_PIXELS) return null;
+    const { createCanvas, loadImage } = await import('@napi-rs/canvas');
+    const image = await loadImage(bytes);
+    const { width, height, from } = plan(image);
+    if (!image.width || !image.height || height > MAX_THUMB_HEIGHT) return null;
+    const canvas = createCanvas(width, height);
+    const context = canvas.getContext('2d');
+    // JPEG knows no transparency, and what is transparent would turn black.
+    context.fillStyle = '#fff';
+    context.fillRect(0, 0, width, height);
+    context.imageSmoothingQuality = 'high';
+    context.drawImage(image, ...from, 0, 0, width, height);
+    return `data:image/jpeg;base64,${(await canvas.encode('jpeg', quality)).toString('base64')}`;
+  } catch {
+    return null; // Damaged or gone: whoever asked goes on without a picture.
+  }
 }
 
 /** Lets the user choose a picture for a person or a group; null when there is none in the end. */

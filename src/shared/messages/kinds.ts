@@ -236,6 +236,9 @@ export type Message<K extends MessageKind> = MessageBase & { kind: K } & Payload
 /** One entry of a chat's log, and the unit of everything users share. */
 export type StoredMessage = { [K in MessageKind]: Message<K> }[MessageKind];
 
+export const fileOf = (message: StoredMessage | undefined): StoredFile | undefined =>
+  message && 'file' in message ? message.file : undefined;
+
 /** The fields that the payloads of all kinds may fill, for code that handles a message of any kind. */
 export type AnyPayload = {
   file?: StoredFile;

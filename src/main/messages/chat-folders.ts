@@ -1,0 +1,94 @@
+import { existsSync, renameSync } from 'node:fs';
+import { mkdir, open } from 'node:fs/promises';
+import { join, sep } from 'node:path';
+import { sanitizeFileName, sanitizeFolderName, splitExtension } from '../../shared/file-name.ts';
+import type { FileTransfer } from '../lan/file-channel.ts';
+import type { Store } from '../store/store.ts';
+import type { Names } from './names.ts';
+
+/** One folder for each chat inside the download folder. It bears the chat's name and follows it. */
+export function createChatFolders(deps: {
+  store: Pick<Store, 'getFileFolder' | 'setFileFolder' | 'getFileMessages' | 'updateFile'>;
+  transfer: Pick<FileTransfer, 'register'>;
+  chatName: Names['chatName'];
+  downloadDir: () => string;
+}) {
+  const { store } = deps;
+  /** Folders that files are being written to, with how many. Chats of one name share a folder. */
+  const inUse = new Map<string, number>();
+
+  /** A folder that is in use or locked keeps its old name until the next time. */
+  function resolveChatFolder(chatId: string): string {
+    const wanted = sanitizeFolderName(deps.chatName(chatId));
+    const previous = store.getFileFolder(chatId) ?? wanted;
+    const from = join(deps.downloadDir(), previous);
+    const to = join(deps.downloadDir(), wanted);
+    if (inUse.has(from)) return from;
+    if (from !== to && existsSync(from)) {
+      try {
+        renameSync(from, to);
+      } catch {
+        return from; // Open in another program, or the new name is taken.
+      }
+      followMove(from, to);
+    }
+    if (store.getFileFolder(chatId) !== wanted) store.setFileFolder(chatId, wanted);
+    return to;
+  }
+
+  /** Files of other chats may lie in the folder too, and forwarded copies point into it from anywhere. */
+  function followMove(from: string, to: string): void {
+    for (const { id, out, file } of store.getFileMessages()) {
+      if (!file.path?.startsWith(from + sep)) continue;
+      const path = to + file.path.slice(from.length);
+      store.updateFile(id, { path });
+      if (out) deps.transfer.register(file.fileId, path, file.size);
+    }
+  }
+
+  /** Keeps a folder from being renamed while something is written into it. */
+  async function hold<T>(folder: string, work: () => Promise<T>): Promise<T> {
+    inUse.set(folder, (inUse.get(folder) ?? 0) + 1);
+    try {
+      return await work();
+    } finally {
+      const others = inUse.get(folder)! - 1;
+      if (others) inUse.set(folder, others);
+      else inUse.delete(folder);
+    }
+  }
+
+  return {
+    hold,
+    /** Runs the work with the chat's folder, which exists and keeps its name until the work is done. */
+    use<T>(chatId: string, work: (folder: string) => Promise<T>): Promise<T> {
+      const folder = resolveChatFolder(chatId);
+      return hold(folder, async () => {
+        await mkdir(folder, { recursive: true }).catch(() => {}); // What is written next tells why it can't be.
+        return work(folder);
+      });
+    },
+  };
+}
+export type ChatFolders = ReturnType<typeof createChatFolders>;
+
+/**
+ * Takes the first free name, "report (1).pdf" after "report.pdf". The empty file holds the name, so that nothing else
+ * gets it before the content is there.
+ */
+export async function createFreeFile(folder: string, rawName: string): Promise<string> {
+  const name = sanitizeFileName(rawName);
+  const { base, extension } = splitExtension(name);
+  for (let number = 0; ; number++) {
+    const path = join(folder, number ? `${base} (${number})${extension}` : name);
+    try {
+      await (await open(path, 'wx')).close();
+      return path;
+    } catch (error) {
+      const { code } = error as NodeJS.ErrnoException;
+      // Linux counts bytes: a name of Thai letters can be three times as long there.
+      if (code === 'ENAMETOOLONG') return createFreeFile(folder, base.slice(0, base.length / 2) + extension);
+      if (code !== 'EEXIST') throw error;
+    }
+  }
+}

@@ -1,0 +1,36 @@
+import { existsSync } from 'node:fs';
+import { asText, asTexts } from '../../shared/fields.ts';
+import { isAiPeer } from '../../shared/messages/chats.ts';
+import { fileOf, type StoredFile, type StoredMessage } from '../../shared/messages/kinds.ts';
+import type { MessageDeps } from './operations.ts';
+
+/** Tasks, polls and the like belong to the chat they were made in, and a voice message to whoever heard it. */
+const FORWARDED = new Set(['text', 'file', 'image']);
+
+export function createForwarding(
+  deps: Pick<MessageDeps, 'store' | 'transfer' | 'send' | 'names' | 'getSelf'>,
+) {
+  const authorOf = ({ out, senderName, from, peerId }: StoredMessage): string =>
+    out ? deps.getSelf().name : senderName || deps.names.peerName(from ?? peerId);
+
+  /** The copy is served under the same id; null when the file isn't here. */
+  function offerAgain({ remoteDone, ...file }: StoredFile): StoredFile | null {
+    if (file.fstate !== 'done' || !file.path || !existsSync(file.path)) return null;
+    deps.transfer.register(file.fileId, file.path, file.size);
+    return file;
+  }
+
+  return async function forwardMessage(messageId: unknown, toChatIds: unknown): Promise<StoredMessage[]> {
+    const source = deps.store.getById(asText(messageId));
+    if (!source || source.deleted || isAiPeer(source.peerId) || !FORWARDED.has(source.kind)) return [];
+    const original = fileOf(source);
+    const file = original && offerAgain(original);
+    if (original && !file) return [];
+    const extras = { forwardedFrom: authorOf(source), ...(file && { file }) };
+    return Promise.all(
+      asTexts(toChatIds)
+        .filter(chatId => !isAiPeer(chatId))
+        .map(chatId => deps.send(chatId, source.kind, source.text, structuredClone(extras))),
+    );
+  };
+}

@@ -1,0 +1,80 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { rm, stat, writeFile } from 'node:fs/promises';
+import { basename, dirname } from 'node:path';
+import type { StoredFile, StoredMessage } from '../../shared/messages/kinds.ts';
+import { type ChatFolders, createFreeFile } from './chat-folders.ts';
+import { isPicture, mimeOf } from './file-types.ts';
+import type { FilesDeps } from './files.ts';
+import { checksum, copyWithChecksum } from './hash.ts';
+import { makeThumbnail } from './pictures.ts';
+
+/** Turns files into messages. Only the offer travels; the bytes wait here until the others ask for them. */
+export function createFileSender(
+  deps: Pick<FilesDeps, 'transfer' | 'send' | 'onOrigins'>,
+  folders: Pick<ChatFolders, 'hold' | 'use'>,
+) {
+  function offer(path: string, size: number, more: Partial<StoredFile>): StoredFile {
+    const fileId = randomUUID();
+    deps.transfer.register(fileId, path, size);
+    const name = basename(path);
+    return { fileId, name, size, mime: mimeOf(path), fstate: 'done', path, received: size, ...more };
+  }
+
+  /** The chat's own copy, so that the offer outlives the original; where none can be made, the original has to do. */
+  async function keep(original: string, size: number, folder: string) {
+    if (dirname(original) !== folder) {
+      let copy: string | undefined;
+      try {
+        copy = await createFreeFile(folder, basename(original));
+        return { path: copy, sha256: await copyWithChecksum(original, copy, size) };
+      } catch (error) {
+        console.warn('[file] not copied:', (error as NodeJS.ErrnoException).code);
+        if (copy) await rm(copy, { force: true });
+      }
+    }
+    return { path: original, sha256: await checksum(original, size).catch(() => undefined) };
+  }
+
+  /** Null for what can't be sent: an empty or unreadable file, or a folder. */
+  async function sendFile(chatId: string, original: string, albumId?: string): Promise<StoredMessage | null> {
+    const found = await stat(original).catch(() => null);
+    if (!found?.isFile() || !found.size) return null;
+    const share = async (folder: string) => {
+      const { path, sha256 } = await keep(original, found.size, folder);
+      // It may have grown while it was copied.
+      const { size } = await stat(path).catch(() => found);
+      if (!isPicture(path)) return deps.send(chatId, 'file', '', { file: offer(path, size, { sha256 }) });
+      const thumb = (await makeThumbnail(path)) ?? undefined;
+      return deps.send(chatId, 'image', '', { file: offer(path, size, { sha256, thumb }), albumId });
+    };
+    // The original may lie in the chat's folder, which would otherwise be renamed under it.
+    const message = await folders.hold(dirname(original), () => folders.use(chatId, share));
+    deps.onOrigins?.();
+    return message;
+  }
+
+  return {
+    sendFile,
+
+    /** A picture from the clipboard. Rejects when it can't be saved. */
+    sendPicture: (chatId: string, png: Uint8Array): Promise<StoredMessage | null> =>
+      folders.use(chatId, async folder => {
+        const path = await createFreeFile(folder, `clip-${Date.now()}.png`);
+        await writeFile(path, png);
+        return sendFile(chatId, path);
+      }),
+
+    /** Rejects when the recording can't be saved. */
+    sendVoice: (chatId: string, recording: Uint8Array, seconds: number): Promise<StoredMessage> =>
+      folders.use(chatId, async folder => {
+        const path = await createFreeFile(folder, `voice-${randomUUID()}.webm`);
+        await writeFile(path, recording);
+        const file = offer(path, recording.length, {
+          mime: 'audio/webm',
+          sha256: createHash('sha256').update(recording).digest('hex'),
+          duration: Math.max(0, Math.round(seconds)),
+        });
+        return deps.send(chatId, 'voice', '', { file });
+      }),
+  };
+}

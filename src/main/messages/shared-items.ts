@@ -1,0 +1,179 @@
+import { randomUUID } from 'node:crypto';
+import type { Handlers } from '../../shared/bridge/entry.ts';
+import type { messages } from '../../shared/bridge/messages.ts';
+import { asText, fields } from '../../shared/fields.ts';
+import { ANNOUNCE_CHAT_ID } from '../../shared/messages/chats.ts';
+import {
+  KINDS,
+  type MessageKind,
+  type StoredMessage,
+  sanitizeChecklist,
+  TASK_PRIORITIES,
+  TASK_STATUSES,
+  type TaskBody,
+  type TaskPriority,
+  type TaskStatus,
+  type TaskUpdate,
+} from '../../shared/messages/kinds.ts';
+import type { MessageDeps } from './operations.ts';
+
+const MAX_TITLE = 300;
+const MAX_DESCRIPTION = 4000;
+const MAX_NOTEBOOK = 50_000;
+const MAX_OPTIONS = 10;
+
+type SharedItems = Pick<
+  Handlers<typeof messages>,
+  | 'createTask'
+  | 'updateTask'
+  | 'pinMessage'
+  | 'react'
+  | 'createPoll'
+  | 'votePoll'
+  | 'createEvent'
+  | 'rsvpEvent'
+  | 'lockNote'
+  | 'updateNote'
+  | 'postAnnouncement'
+  | 'markAnnounceRead'
+>;
+
+/** Tasks, polls, events, pins, reactions and notebooks: each is a message whose payload says what it changes. */
+export function sharedItemOperations(
+  deps: Pick<MessageDeps, 'store' | 'chat' | 'send' | 'names' | 'getSelf' | 't' | 'toPage' | 'now'>,
+): SharedItems {
+  const { store, chat, t } = deps;
+
+  /** Others drop a payload that doesn't pass their check, so the own log doesn't get it either. */
+  const share = async (chatId: unknown, kind: MessageKind, text: string, payload: object) => {
+    const rule = KINDS[kind];
+    if (rule.field === null || !rule.read(fields(payload))) throw new TypeError(`no valid ${kind}`);
+    return deps.send(asText(chatId), kind, text, { [rule.field]: payload });
+  };
+
+  const isMember = (chatId: string, deviceId: string) =>
+    store.getGroup(chatId)?.members.find(member => member.deviceId === deviceId);
+
+  function assigneeName(chatId: string, deviceId: string): string {
+    const self = deps.getSelf();
+    return (
+      isMember(chatId, deviceId)?.name ??
+      (deviceId === self.deviceId ? self.name : deps.names.peerName(deviceId))
+    );
+  }
+
+  function previewOf(message: StoredMessage): string {
+    switch (message.kind) {
+      case 'image':
+        return t('preview.image');
+      case 'file':
+        return t('preview.file', { name: message.file?.name || t('preview.fileDefault') });
+      case 'voice':
+        return t('preview.voice');
+      case 'task':
+        return t('preview.task', { title: message.task.title });
+      default:
+        return message.text;
+    }
+  }
+
+  return {
+    createTask(chatId, draft) {
+      const { title, assigneeId, deadline, description, priority, checklist } = fields(draft);
+      const items = sanitizeChecklist(checklist);
+      const task: TaskBody = { taskId: randomUUID(), title: asText(title) };
+      if (assigneeId) {
+        task.assignee = asText(assigneeId);
+        task.assigneeName = assigneeName(asText(chatId), task.assignee);
+      }
+      if (typeof deadline === 'number') task.deadline = deadline;
+      if (typeof description === 'string' && description.trim())
+        task.description = description.slice(0, MAX_DESCRIPTION);
+      if (isPriority(priority)) task.priority = priority;
+      if (items.length) task.checklist = items;
+      return share(chatId, 'task', task.title, task);
+    },
+
+    updateTask(chatId, change) {
+      const { taskId, status, title, description, checklist, priority, deadline, assignee } = fields(change);
+      const task = store.getTasks().find(known => known.taskId === taskId && known.chatId === chatId);
+      if (!task || (status !== undefined && !isStatus(status))) return null;
+      const update: TaskUpdate = { taskId: task.taskId, status: status ?? task.status };
+      if (typeof title === 'string') {
+        if (!title.trim()) return null;
+        update.title = title.trim().slice(0, MAX_TITLE);
+      }
+      if (description === null) update.description = null;
+      else if (typeof description === 'string') update.description = description.slice(0, MAX_DESCRIPTION);
+      if (Array.isArray(checklist)) update.checklist = sanitizeChecklist(checklist);
+      if (priority !== undefined) {
+        if (!isPriority(priority)) return null;
+        update.priority = priority;
+      }
+      if (deadline !== undefined) {
+        if (deadline !== null && !(Number.isFinite(deadline) && (deadline as number) >= 0)) return null;
+        update.deadline = deadline as number | null;
+      }
+      if (assignee !== undefined) {
+        const next = assignee ? asText(assignee) : null;
+        const allowed = !next || next === deps.getSelf().deviceId || next === chatId;
+        if (!allowed && !isMember(task.chatId, next)) return null;
+        update.assignee = next;
+        update.assigneeName = next && assigneeName(task.chatId, next);
+      }
+      return share(chatId, 'task-update', '', update);
+    },
+
+    pinMessage(messageId, on) {
+      const message = store.getById(asText(messageId));
+      return message
+        ? share(message.peerId, 'pin', '', { refId: message.id, on, refText: previewOf(message) })
+        : null;
+    },
+
+    react: (chatId, refId, emoji, on) => share(chatId, 'reaction', '', { refId, emoji, on }),
+
+    createPoll(chatId, asked, offered) {
+      const question = asText(asked).trim();
+      const options = (Array.isArray(offered) ? offered : [])
+        .map(option => String(option).trim())
+        .filter(Boolean)
+        .slice(0, MAX_OPTIONS);
+      if (!question || options.length < 2) return null;
+      return share(chatId, 'poll', question, { pollId: randomUUID(), question, options });
+    },
+    votePoll: (chatId, pollId, choice) => share(chatId, 'poll-vote', '', { pollId, choice }),
+
+    createEvent(chatId, draft) {
+      const { title, at, place } = fields(draft);
+      const name = String(title ?? '').trim();
+      if (!name || typeof at !== 'number') return null;
+      const where = place ? asText(place).trim() : '';
+      const event = { eventId: randomUUID(), title: name, at, ...(where && { place: where }) };
+      return share(chatId, 'event', name, event);
+    },
+    rsvpEvent: (chatId, eventId, status) => share(chatId, 'event-rsvp', '', { eventId, status }),
+
+    lockNote: (chatId, on) => share(chatId, 'note-lock', '', { on }),
+    updateNote: (chatId, text) =>
+      share(chatId, 'note-update', '', { text: String(text ?? '').slice(0, MAX_NOTEBOOK) }),
+
+    postAnnouncement(written) {
+      const text = String(written ?? '').trim();
+      return text ? chat.sendAnnounce(undefined, text) : null;
+    },
+
+    markAnnounceRead() {
+      const readTs = deps.now();
+      for (const { id, out, state, from } of store.getOfKind(ANNOUNCE_CHAT_ID, 'announce')) {
+        if (out || state === 'read' || !from) continue;
+        chat.sendAnnounceRead(id, from);
+        store.setState(id, 'read', readTs);
+        deps.toPage.onMessageState({ id, peerId: ANNOUNCE_CHAT_ID, state: 'read', readTs });
+      }
+    },
+  };
+}
+
+const isPriority = (value: unknown): value is TaskPriority => TASK_PRIORITIES.includes(value as TaskPriority);
+const isStatus = (value: unknown): value is TaskStatus => TASK_STATUSES.includes(value as TaskStatus);

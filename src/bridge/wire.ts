@@ -65,7 +65,7 @@ export function createFrameReader(deliver: (message: any) => void) {
       if (!place) throw new Error('a block too many');
       const [kind, ...at] = place;
       // Samples need a buffer of their own, because they may lie at any byte of the received one.
-      putBlock(message, at, kind === 'samples' ? new Float32Array(frame.slice().buffer) : frame);
+      putBlock(message, at, kind === 'samples' ? new Float32Array(new Uint8Array(frame).buffer) : frame);
     }
     if (!places.length) deliver(message);
   };

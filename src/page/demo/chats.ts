@@ -1,13 +1,6 @@
 /** The demo's conversations: what the user sends is kept on the page, and a colleague answers now and then. */
 import { isNoteChat, SELF_CHAT_ID } from '../../shared/messages/chats.ts';
-import {
-  type AnyPayload,
-  fileOf,
-  HIDDEN_KINDS,
-  type Message,
-  type MessageKind,
-  type StoredMessage,
-} from '../../shared/messages/kinds.ts';
+import type { Message, MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
 import { notebookOf } from '../../shared/messages/notebook.ts';
 import { taskAfter } from '../../shared/messages/tasks.ts';
 import type { EventView, NoteSummary, PersonalNote, TaskView } from '../../shared/messages/views.ts';
@@ -18,7 +11,6 @@ import { GROUPS, ME, NOTE, PEERS, PINNED, REPLIES, SAMPLE_LOG, UNREAD } from './
 const READ_MS = 700;
 const TYPING_MS = 1300;
 const TYPING_MORE_MS = 1400;
-const PAGE = 50;
 
 export function chatAnswers(emit: Emit): Answers {
   const log = [...SAMPLE_LOG];

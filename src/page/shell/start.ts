@@ -5,7 +5,7 @@ import { renderChatList } from '../chat/list.ts';
 import { startLiveUpdates } from '../chat/live.ts';
 import { closeChat, openChat } from '../chat/open.ts';
 import { aiChatOf, announceChat, groupToChat, peerToChat } from '../chat/people.ts';
-import { API, activeChat, type ChatRecord, findChat, state } from '../state.ts';
+import { API, activeChat, findChat, state } from '../state.ts';
 import { followChats } from './chat-events.ts';
 import { applyMe } from './drawer.ts';
 import { drawEmptyChat } from './empty-chat.ts';

@@ -141,7 +141,7 @@ function moveInMenu(menu: HTMLElement, event: KeyboardEvent) {
   const items = [...menu.querySelectorAll<HTMLElement>('.menu-item')];
   const at = items.indexOf(document.activeElement as HTMLElement);
   const letter = event.key.length === 1 && !event.ctrlKey && event.key !== ' ' ? event.key.toLowerCase() : '';
-  const startsWith = (item: HTMLElement) => item.innerText.trim().toLowerCase().startsWith(letter);
+  const startsWith = (item: HTMLElement) => item.textContent.trim().toLowerCase().startsWith(letter);
   const next =
     {
       ArrowDown: items[(at + 1) % items.length],

@@ -21,7 +21,7 @@ export function createAnnouncements({ store, now, pack, send }: Channel) {
       kind: 'announce',
       text,
       state: 'sending',
-      delivery: Object.assign(Object.create(null), Object.fromEntries(recipients.map(peer => [peer, false]))),
+      delivery: Object.fromEntries(recipients.map(peer => [peer, false])),
       announce: { announceId: id, ...(title && { title }), text },
     };
     store.addMessage(post);

@@ -76,7 +76,7 @@ export function createGroups(channel: Channel, { write, take }: Messages) {
 
     /** Settles after the first attempt to reach every other member. */
     async sendGroupRich(groupId: string, kind: MessageKind, text: string, extras?: MessageExtras) {
-      const message = write(groupId, kind, text, { delivery: Object.create(null), ...extras });
+      const message = write(groupId, kind, text, { delivery: {}, ...extras });
       const group = store.getGroup(groupId);
       const frame = messageFrame(message);
       // Whoever misses it gets it when next seen: the delivery map has no entry for them.

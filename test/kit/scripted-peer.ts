@@ -1,0 +1,102 @@
+import { once } from 'node:events';
+import type { AddressInfo } from 'node:net';
+import type { TestContext } from 'node:test';
+import { connect, createServer, type TLSSocket } from 'node:tls';
+import { generateTlsMaterial } from '../../src/main/lan/certificate.ts';
+import type { Colleague } from './peers.ts';
+
+type Packet = Record<string, any>;
+
+const frame = (body: string | Buffer): Buffer => {
+  const length = Buffer.alloc(4);
+  length.writeUInt32BE(Buffer.byteLength(body));
+  return Buffer.concat([length, Buffer.from(body)]);
+};
+
+/**
+ * A device on the chat channel that says exactly what a test tells it to, and keeps what it hears. It follows the wire
+ * format by itself, so that a fault of the program's own encoder and reader can't hide.
+ */
+export async function scriptedPeer(t: TestContext, colleague: Colleague, id = 'scripted') {
+  const { tlsKey: key, tlsCert: cert } = generateTlsMaterial();
+  const heard: Packet[] = [];
+  const waiting = new Set<() => void>();
+  const sockets = new Set<TLSSocket>();
+
+  function listen(socket: TLSSocket): void {
+    sockets.add(socket);
+    socket.on('error', () => {});
+    socket.on('close', () => sockets.delete(socket));
+    let held = Buffer.alloc(0);
+    socket.on('data', chunk => {
+      held = Buffer.concat([held, chunk]);
+      for (let end = 0; held.length >= 4; held = held.subarray(end)) {
+        end = 4 + held.readUInt32BE();
+        if (held.length < end) break;
+        heard.push(JSON.parse(held.toString('utf8', 4, end)));
+      }
+      for (const look of waiting) look();
+    });
+  }
+
+  /** Where the colleague connects to. */
+  const server = createServer({ key, cert, requestCert: true, rejectUnauthorized: false }, listen);
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  let own: TLSSocket | undefined;
+  t.after(() => {
+    for (const socket of sockets) socket.destroy();
+    server.close();
+  });
+
+  const peer = {
+    id,
+    heard,
+    sockets,
+    /** Its own connection to the colleague. */
+    async open(): Promise<TLSSocket> {
+      if (own && !own.destroyed) return own;
+      const target = { host: '127.0.0.1', port: colleague.port, key, cert, rejectUnauthorized: false };
+      const socket = connect(target);
+      own = socket;
+      listen(socket);
+      await once(socket, 'secureConnect');
+      return socket;
+    },
+    /** Sends packets as they are given here; text and bytes become the frame's body. */
+    async say(...packets: (Packet | string | Buffer)[]): Promise<void> {
+      const socket = await peer.open();
+      for (const packet of packets) {
+        const isBody = typeof packet === 'string' || Buffer.isBuffer(packet);
+        socket.write(frame(isBody ? packet : JSON.stringify({ v: 1, from: id, ...packet })));
+      }
+    },
+    /** The next packet of a type that hasn't been taken yet. */
+    async next(type: string): Promise<Packet> {
+      for (;;) {
+        const at = heard.findIndex(packet => packet.type === type);
+        if (at >= 0) return heard.splice(at, 1)[0]!;
+        await new Promise<void>(look => waiting.add(look));
+        waiting.clear();
+      }
+    },
+    /** Everything said before has been handled when the colleague answers this. */
+    async settled(): Promise<void> {
+      const mark = `mark-${Math.random()}`;
+      await peer.say({ type: 'MSG', id: mark, body: { kind: 'pin' } });
+      while ((await peer.next('ACK')).id !== mark);
+    },
+    announce: (changes: object = {}) =>
+      colleague.hear({
+        deviceId: id,
+        name: 'Scripted',
+        ip: '127.0.0.1',
+        chatPort: port,
+        online: true,
+        lastSeen: 0,
+        ...changes,
+      }),
+  };
+  return peer;
+}

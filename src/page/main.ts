@@ -5,6 +5,7 @@ import { setUpComposer } from './chat/composer.ts';
 import { setUpMessageMenu } from './chat/menus/message.ts';
 import { setUpChatScreen } from './chat/screen.ts';
 import { setUpSearch } from './chat/search.ts';
+import { setUpMsgSearch } from './chat/search-in-chat.ts';
 import { setUpEmptyChat } from './shell/empty-chat.ts';
 import { drawFrame } from './shell/frame.ts';
 import { setUpRail } from './shell/rail.ts';
@@ -30,6 +31,7 @@ setUpFileDrop();
 setUpCardActions();
 setUpMessageMenu();
 setUpSearch();
+setUpMsgSearch();
 
 void loadAiReadiness();
 void initReal();

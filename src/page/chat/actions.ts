@@ -114,10 +114,7 @@ export async function openChatAtMessage(chatId: string, messageId: string) {
   const chat = findChat(chatId);
   if (!chat || !(await setRail('chat'))) return;
   await openChat(chatId);
-  for (let page = 0; page < MAX_JUMP_PAGES; page++) {
-    if (activeChat() !== chat) return;
-    if (rowOf(messageId) || !chat.hasMoreOlder) break;
-    await loadOlderMessages(chat);
-  }
-  jumpToMsg(messageId);
+  for (let page = 0; page < MAX_JUMP_PAGES && !rowOf(messageId); page++)
+    if (!(await loadOlderMessages(chat))) break;
+  if (activeChat() === chat) jumpToMsg(messageId);
 }

@@ -11,7 +11,7 @@ import { t } from '../ui/texts.ts';
 import { attachFiles, pasteImage, takesFiles } from './attachments.ts';
 import { openTaskModal } from './dialogs/task.ts';
 import { toggleEmojiPanel } from './emoji.ts';
-import { chooseMention, hideMentionList, updateMentionList } from './mention-list.ts';
+import { chooseMention, hideMentionList, updateMentions } from './mention-list.ts';
 import { previewText } from './preview.ts';
 import { sendMessage } from './send.ts';
 import { canRecordVoice, startVoiceRecording, stopVoiceRecording, takesVoice } from './voice.ts';
@@ -45,7 +45,9 @@ export function setUpComposer() {
       <div id="composerBars"></div>
       <div class="composer-row">
         <div id="composerTools"></div>
-        <div class="composer-well"><textarea id="msgInput" rows="1"></textarea></div>
+        <div class="composer-well">
+          <textarea id="msgInput" rows="1"></textarea><div id="mentionMarks" aria-hidden="true"></div>
+        </div>
         <div id="mentionPop" hidden></div>
         <div id="composerSend"></div>
         <div id="voiceRec" hidden></div>
@@ -82,6 +84,17 @@ export function setUpComposer() {
     void sendMessage();
   });
   field().addEventListener('paste', pasteImage);
+  markKeyboardFocus(field());
+  field().addEventListener('scroll', () => {
+    document.getElementById('mentionMarks')!.scrollTop = field().scrollTop;
+  });
+}
+
+/** The field has the focus nearly always; only who came to it with the Tab key needs to see that. */
+function markKeyboardFocus(input: HTMLElement) {
+  const mark = (on: boolean) => input.parentElement!.classList.toggle('reached', on);
+  input.addEventListener('keyup', event => event.key === 'Tab' && mark(true));
+  for (const end of ['input', 'blur']) input.addEventListener(end, () => mark(false));
 }
 
 /** Enter sends; in a note it breaks the line, and Ctrl or Command with it adds the text. */
@@ -93,7 +106,7 @@ function isSendKey(event: KeyboardEvent): boolean {
 
 function textChanged() {
   drawSendButton();
-  updateMentionList();
+  updateMentions();
 }
 
 const TYPING_EVERY_MS = 2500;

@@ -54,8 +54,8 @@ export const pickChats = (options: {
     });
   });
 
-const chatRow = (chat: ChatRecord) => html`
+const chatRow = (chat: ChatRecord, i: number) => html`
   <label class="row chat-choice">
-    <input type="checkbox" class="check" value="${chat.id}">${avatar(chat)}
+    <input type="checkbox" class="check" value="${chat.id}" ${!i && html`autofocus`}>${avatar(chat)}
     <span class="ellipsis" title="${chat.name}">${chat.name}</span>
   </label>`;

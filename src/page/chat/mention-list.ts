@@ -1,10 +1,11 @@
-/** The list above the composer that completes a trailing "@" word of a group's text. */
+/** Mentions while they are written: the list that completes a trailing "@" word, and the colour of whole names. */
 import { activeChat, state } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { composerText, focusComposer, setComposerText } from './composer.ts';
-import { completeMention, mentionChoices } from './mentions.ts';
+import { mentionsOf } from './format.ts';
+import { completeMention, mentionChoices, splitMentions } from './mentions.ts';
 import { avatar, colorOf } from './people.ts';
 
 const list = () => document.getElementById('mentionPop')!;
@@ -13,7 +14,8 @@ export function hideMentionList() {
   list().hidden = true;
 }
 
-export function updateMentionList() {
+export function updateMentions() {
+  drawMarks();
   const chat = activeChat();
   const others = (chat?.members ?? []).filter(member => member.deviceId !== state.me?.deviceId);
   const everyone = t('mention.allLabel');
@@ -25,7 +27,7 @@ export function updateMentionList() {
   render(
     list(),
     html`
-      ${choices.everyone && entry(everyone, html`<span class="avatar everyone">@</span>`)}
+      ${choices.everyone && entry(everyone, html`<span class="avatar">@</span>`)}
       ${choices.members.map(({ deviceId, name }) => entry(name, avatar({ name, color: colorOf(deviceId) })))}
     `,
   );
@@ -35,4 +37,15 @@ export function chooseMention(entry: HTMLElement) {
   setComposerText(completeMention(composerText(), entry.dataset.mention!));
   hideMentionList();
   focusComposer();
+}
+
+/** A text field has one colour, so the names lie over it, each exactly on its own letters. */
+function drawMarks() {
+  const tags = mentionsOf(activeChat()).map(mention => mention.tag);
+  const parts = splitMentions(composerText(), tags);
+  const marks = document.getElementById('mentionMarks')!;
+  render(
+    marks,
+    html`${parts.length > 1 && parts.map((part, i) => (i % 2 ? html`<mark>${part}</mark>` : part))}`,
+  );
 }

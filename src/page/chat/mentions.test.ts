@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { collectMentions, completeMention, mentionChoices } from './mentions.ts';
+import { collectMentions, completeMention, mentionChoices, splitMentions } from './mentions.ts';
 
 const ALL = 'Tất cả';
 const an = { deviceId: 'a', name: 'An' };
@@ -40,3 +40,16 @@ for (const [text, ids] of [
   test(`"${text}" mentions ${ids?.length ?? 0}`, () => {
     assert.deepEqual(collectMentions(text, [me, an, anh], 'me', ALL), ids);
   });
+
+test('whole names are told apart from the text around them', () => {
+  assert.deepEqual(splitMentions('a@b @An Thư, @Anh@An', ['@An', '@An Thư']), [
+    'a@b ',
+    '@An Thư',
+    ', ',
+    '@An',
+    'h',
+    '@An',
+    '',
+  ]);
+  assert.deepEqual(splitMentions('Chào', []), ['Chào']);
+});

@@ -20,7 +20,7 @@ export function openRemindModal(message: StoredMessage) {
     body: html`
       <p class="dialog-text">${previewText(message)}</p>
       <div class="presets">
-        ${MINUTES.map(minutes => html`<button class="filter-chip" data-minutes="${minutes}">${t(`remind.min${minutes}`)}</button>`)}
+        ${MINUTES.map((minutes, i) => html`<button class="filter-chip" data-minutes="${minutes}" ${!i && html`autofocus`}>${t(`remind.min${minutes}`)}</button>`)}
         <button class="filter-chip" data-tomorrow>${t('remind.tomorrow')}</button>
       </div>
       <label class="field">${t('remind.orPick')}<input class="input" type="datetime-local"></label>

@@ -2,19 +2,20 @@
 
 import type { ReplyDraft } from '../../shared/bridge/messages.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import { API, activeChat, type ChatRecord, state } from '../state.ts';
+import { API, activeChat, type ChatRecord, isDemo, state } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { type IconName, icon } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
+import { appToast } from '../ui/toast.ts';
 import { attachFiles, pasteImage, takesFiles } from './attachments.ts';
 import { openTaskModal } from './dialogs/task.ts';
 import { toggleEmojiPanel } from './emoji.ts';
 import { chooseMention, hideMentionList, updateMentions } from './mention-list.ts';
 import { previewText } from './preview.ts';
 import { sendMessage } from './send.ts';
-import { canRecordVoice, startVoiceRecording, stopVoiceRecording, takesVoice } from './voice.ts';
+import { canRecordVoice, startVoiceRecording, stopVoiceRecording } from './voice.ts';
 import './composer.css';
 
 /** What the next message answers, or which own message is being changed; never both. */
@@ -63,12 +64,12 @@ export function setUpComposer() {
       clearEdit();
       focusComposer();
     },
-    '#attachBtn': attachFiles,
+    '#attachBtn': () => (isDemo ? tellDemo() : attachFiles()),
     '#emojiBtn': toggleEmojiPanel,
     '#taskBtn': () => openTaskModal(),
     '#sendBtn': () => {
       if (composerText().trim() || writing.edit) void sendMessage();
-      else if (canRecordVoice()) void startVoiceRecording();
+      else if (canRecordVoice()) void (isDemo ? tellDemo() : startVoiceRecording());
     },
     '[data-mention]': chooseMention,
     '#voiceCancelBtn': () => stopVoiceRecording(true),
@@ -89,6 +90,8 @@ export function setUpComposer() {
     document.getElementById('mentionMarks')!.scrollTop = field().scrollTop;
   });
 }
+
+const tellDemo = () => appToast(t('composer.notInDemo'));
 
 /** The field has the focus nearly always; only who came to it with the Tab key needs to see that. */
 function markKeyboardFocus(input: HTMLElement) {
@@ -255,15 +258,14 @@ function sendButtonTitle(chat: ChatRecord | undefined, records: boolean): string
 }
 
 /** Sends the text; without any it records, where that is possible. */
-export function drawSendButton() {
+function drawSendButton() {
   const chat = activeChat();
   const hasText = composerText().trim() !== '';
-  const records = !hasText && !writing.edit && takesVoice(chat);
+  const records = !hasText && !writing.edit && canRecordVoice();
   const title = sendButtonTitle(chat, records);
-  const works = records ? canRecordVoice() : hasText && canWrite(chat);
   render(
     document.getElementById('composerSend')!,
     html`<button class="icon-button ${hasText ? 'solid' : 'soft'}" id="sendBtn" title="${title}" aria-label="${title}"
-      aria-disabled="${String(!works)}">${icon(records ? 'mic' : 'send-horizontal')}</button>`,
+      aria-disabled="${String(!records && !(hasText && canWrite(chat)))}">${icon(records ? 'mic' : 'send-horizontal')}</button>`,
   );
 }

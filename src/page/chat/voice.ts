@@ -1,5 +1,5 @@
 /** The one player and the one recorder of the page. */
-import { API, activeChat, type ChatRecord, isDemo, state } from '../state.ts';
+import { API, activeChat, state } from '../state.ts';
 import { confirmModal } from '../ui/dialogs.ts';
 import { fmtCallDur } from '../ui/format.ts';
 import { html } from '../ui/html.ts';
@@ -88,9 +88,7 @@ interface Recording {
 }
 let recording: Recording | null = null;
 
-/** Whether voice messages exist in a chat at all. */
-export const takesVoice = (chat: ChatRecord | undefined): boolean => !!chat && takesFiles(chat.id);
-export const canRecordVoice = (): boolean => !isDemo && takesVoice(activeChat());
+export const canRecordVoice = (): boolean => !!activeChat() && takesFiles(state.activeId);
 
 const CLOCK_EVERY_MS = 500;
 

@@ -16,7 +16,7 @@ import './rail.css';
 export const MODES = [
   { id: 'railToday', shows: 'today', icon: 'sun', title: 'rail.todayTitle' },
   { id: 'railChat', shows: 'chat', icon: 'message-square-text', title: 'rail.chatTitle' },
-  { id: 'railTasks', shows: 'tasks', icon: 'list-checks', title: 'rail.tasksTitle' },
+  { id: 'railTasks', shows: 'tasks', icon: 'list-todo', title: 'rail.tasksTitle' },
   { id: 'railCalendar', shows: 'calendar', icon: 'calendar-days', title: 'rail.calendarTitle' },
   { id: 'railSaved', shows: 'notes', icon: 'notebook-pen', title: 'rail.notesTitle' },
   { id: 'railAssistant', shows: 'assistant', icon: 'sparkles', title: 'rail.assistantTitle' },

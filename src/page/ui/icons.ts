@@ -30,6 +30,7 @@ import image from 'lucide-static/icons/image.svg';
 import info from 'lucide-static/icons/info.svg';
 import languages from 'lucide-static/icons/languages.svg';
 import listChecks from 'lucide-static/icons/list-checks.svg';
+import listTodo from 'lucide-static/icons/list-todo.svg';
 import lock from 'lucide-static/icons/lock.svg';
 import logOut from 'lucide-static/icons/log-out.svg';
 import mapPin from 'lucide-static/icons/map-pin.svg';
@@ -105,6 +106,7 @@ const ICONS = {
   image,
   languages,
   'list-checks': listChecks,
+  'list-todo': listTodo,
   lock,
   'log-out': logOut,
   'map-pin': mapPin,

@@ -1,13 +1,16 @@
 import { createHash } from 'node:crypto';
 import { rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { fileOf, type StoredFile } from '../../shared/messages/kinds.ts';
-import { type Download, DownloadError } from '../lan/file-channel.ts';
+import { fileOf, type StoredFile, type StoredMessage } from '../../shared/messages/kinds.ts';
+import { DownloadError } from '../lan/file-channel.ts';
 import { type ChatFolders, createFreeFile } from './chat-folders.ts';
 import type { FilesDeps } from './files.ts';
 import { hashFile } from './hash.ts';
 
-/** Fetches offered files into the chat's folder. What was interrupted goes on from where it was. */
+/**
+ * Fetches offered files into the chat's folder. What was interrupted goes on from where it was. `acceptFile` settles
+ * when the file is complete and checked; it rejects with a text for the user.
+ */
 export function createDownloads(
   deps: Pick<FilesDeps, 'store' | 'chat' | 'transfer' | 'getPeer' | 'names' | 't' | 'toPage' | 'onOrigins'>,
   folders: Pick<ChatFolders, 'hold' | 'use'>,
@@ -15,68 +18,72 @@ export function createDownloads(
   const { store, chat, t } = deps;
   const running = new Map<string, Promise<void>>();
 
-  function update(id: string, patch: Partial<StoredFile>): void {
-    const message = store.updateFile(id, patch);
-    const file = fileOf(message);
-    // Without one the message was recalled or deleted meanwhile.
-    if (message && file) deps.toPage.onFileUpdate({ id, peerId: message.peerId, file });
+  function acceptFile(messageId: string): Promise<void> {
+    // Asked for twice, by the page and by the user, a file still comes once.
+    const download = running.get(messageId) ?? accept(messageId).finally(() => running.delete(messageId));
+    running.set(messageId, download);
+    return download;
   }
 
-  /** How much of an earlier attempt is good: a crash may have lost the file's end or the newest count. */
-  async function heldOf(id: string, { path, received }: StoredFile): Promise<number> {
-    // Where the user deleted the partial file, another one may have got its name.
-    if (!path || store.getFileMessages().some(other => other.id !== id && other.file.path === path)) return 0;
-    return Math.min(
-      received,
-      await stat(path)
-        .then(({ size }) => size)
-        .catch(() => 0),
-    );
-  }
-
-  async function fetch(id: string): Promise<void> {
-    const message = store.getById(id);
+  async function accept(messageId: string): Promise<void> {
+    const message = store.getById(messageId);
     if (!message || message.out || !fileOf(message)) throw new Error(t('file.notFound'));
-    const sender = message.from ?? message.peerId;
-    const peer = deps.getPeer(sender);
-    if (!peer?.online) throw new Error(t('file.senderOffline'));
-    if (!peer.filePort) throw new Error(t('file.senderOldVersion'));
-    const source = { ip: peer.ip, port: peer.filePort, expectFp: store.getFingerprint(sender) };
-    if (!source.expectFp) console.warn('[file] the identity of the sender is not verified:', sender);
+    const sender = deps.getPeer(message.from ?? message.peerId);
+    if (!sender?.online) throw new Error(t('file.senderOffline'));
+    const { deviceId, ip, filePort: port } = sender;
+    if (!port) throw new Error(t('file.senderOldVersion'));
 
     await folders.use(message.peerId, async folder => {
-      const file = fileOf(message)!; // only now, since its folder may just have been renamed
-      const resumeFrom = await heldOf(id, file);
-      const path = resumeFrom ? file.path! : await createFreeFile(folder, file.name);
-      await folders.hold(dirname(path), () => save(id, sender, file, path, { ...source, resumeFrom }));
+      const file = fileOf(message)!; // read only now, since its folder may just have been renamed
+      const target = (await begun(message.id, file)) ?? {
+        savePath: await createFreeFile(folder, file.name),
+        resumeFrom: 0,
+      };
+      await folders.hold(dirname(target.savePath), () =>
+        fetch(message, file, { deviceId, ip, port, ...target }),
+      );
     });
-    chat.sendFileDone(sender, id);
+    chat.sendFileDone(deviceId, message.id);
     deps.onOrigins?.();
   }
 
-  async function save(
-    id: string,
-    sender: string,
+  /** The partial file of an earlier attempt, and how much of it is good. */
+  async function begun(id: string, { path, received }: StoredFile) {
+    const partial = path && (await stat(path).catch(() => null));
+    // Where the user deleted the partial file, another message's may have got its name.
+    if (!partial || store.getFileMessages().some(other => other.id !== id && other.file.path === path))
+      return null;
+    // A crash may have lost the file's end, or its newest count.
+    return { savePath: path, resumeFrom: Math.min(received, partial.size) };
+  }
+
+  async function fetch(
+    { id, peerId }: StoredMessage,
     { fileId, size, sha256 }: StoredFile,
-    savePath: string,
-    source: Pick<Download, 'ip' | 'port' | 'expectFp'> & { resumeFrom: number },
+    source: { deviceId: string; ip: string; port: number; savePath: string; resumeFrom: number },
   ): Promise<void> {
-    const { peerId } = store.getById(id)!;
-    update(id, { fstate: 'downloading', path: savePath });
-    const fail = async (received: number, reason: string) => {
-      if (!received) await rm(savePath, { force: true }).catch(() => {}); // an empty file at worst
-      update(id, { fstate: 'failed', received, path: received ? savePath : undefined });
+    const { deviceId, savePath, resumeFrom } = source;
+    const update = (patch: Partial<StoredFile>) => {
+      const file = fileOf(store.updateFile(id, patch));
+      if (file) deps.toPage.onFileUpdate({ id, peerId, file }); // else it was recalled or deleted meanwhile
+    };
+    const fail = async (reason: string, received: number) => {
+      if (!received) await rm(savePath, { force: true }).catch(() => {}); // an unused file at worst
+      update({ fstate: 'failed', received, path: received ? savePath : undefined });
       throw new Error(reason);
     };
 
+    update({ fstate: 'downloading', path: savePath });
+    const expectFp = store.getFingerprint(deviceId);
+    if (!expectFp) console.warn('[file] the identity of the sender is not verified:', deviceId);
     const hash = sha256 ? createHash('sha256') : undefined;
     try {
-      if (hash) await hashFile(hash, savePath, source.resumeFrom);
+      if (hash) await hashFile(hash, savePath, resumeFrom);
       await deps.transfer.download({
         ...source,
         fileId,
-        savePath,
         totalSize: size,
+        expectFp,
         hash,
         onProgress(received) {
           store.updateFile(id, { received });
@@ -85,23 +92,14 @@ export function createDownloads(
       });
     } catch (error) {
       const { message } = error as Error;
-      const received = error instanceof DownloadError ? error.received : source.resumeFrom;
-      if (message !== 'key-changed') return fail(received, message);
-      chat.warnKeyChanged(sender);
-      return fail(received, t('notify.securityBody', { name: deps.names.peerName(sender) }));
+      const received = error instanceof DownloadError ? error.received : resumeFrom;
+      if (message !== 'key-changed') return fail(message, received);
+      chat.warnKeyChanged(deviceId);
+      return fail(t('notify.securityBody', { name: deps.names.peerName(deviceId) }), received);
     }
-    if (hash && hash.digest('hex') !== sha256) return fail(0, t('file.checksumError'));
-    update(id, { fstate: 'done', received: size });
+    if (hash && hash.digest('hex') !== sha256) return fail(t('file.checksumError'), 0);
+    update({ fstate: 'done', received: size });
   }
 
-  return {
-    /** Settles when the file is complete and checked; rejects with a text for the user. */
-    acceptFile(messageId: string): Promise<void> {
-      const known = running.get(messageId);
-      if (known) return known;
-      const download = fetch(messageId).finally(() => running.delete(messageId));
-      running.set(messageId, download);
-      return download;
-    },
-  };
+  return acceptFile;
 }

@@ -1,6 +1,7 @@
+import type { EventEmitter } from 'node:events';
 import type { ToPage } from '../../shared/bridge/index.ts';
+import type { PeerInfo } from '../../shared/people.ts';
 import type { Chat } from '../lan/chat.ts';
-import type { Discovery } from '../lan/discovery.ts';
 import type { MainWindow } from '../shell/main-window.ts';
 import type { Notifications } from '../shell/notifications.ts';
 import type { Store } from '../store/store.ts';
@@ -13,7 +14,7 @@ const FORGET_CALLER_MS = 60_000;
 /** Passes what the network reports to the page, and lets the rest of the back end act on it. */
 export function wireEvents(deps: {
   chat: Chat;
-  discovery: Pick<Discovery, 'on'>;
+  discovery: Pick<EventEmitter<{ peer: [peer: PeerInfo] }>, 'on'>;
   store: Pick<Store, 'upsertPeer' | 'getPeerAvatar' | 'setPeerAvatar'>;
   toPage: ToPage;
   notifications: Notifications;

@@ -24,8 +24,6 @@ export interface FilesDeps {
   getPeer: (deviceId: string) => PeerInfo | undefined;
   names: Names;
   downloadDir: () => string;
-  /** Where the store keeps the thumbnails of pictures. */
-  thumbsDir: string;
   t: Translate;
   toPage: Pick<ToPage, 'onFileUpdate' | 'onFileProgress'>;
   /** A file was sent or has arrived; the document library shows where its files came from. */
@@ -39,13 +37,11 @@ export function createFiles(deps: FilesDeps) {
 
   return {
     ...createFileSender(deps, folders),
-    ...createDownloads(deps, folders),
+    acceptFile: createDownloads(deps, folders),
 
-    /** At start-up: offers every sent file again, and lets interrupted downloads be taken up. */
-    restore(): void {
+    /** At start-up: everything sent earlier can be fetched again. */
+    offerAgain(): void {
       for (const { fileId, path, size } of store.getSentFiles()) transfer.register(fileId, path, size);
-      for (const { id, out, file } of store.getFileMessages())
-        if (!out && file.fstate === 'downloading') store.updateFile(id, { fstate: 'failed' });
     },
 
     /** The path of a message's file, when one still lies there. */
@@ -65,7 +61,7 @@ export function createFiles(deps: FilesDeps) {
       if (part === 'thumb') {
         if (!file.thumb?.startsWith('file:')) return null;
         const path = fileURLToPath(file.thumb);
-        return dirname(path) === deps.thumbsDir ? { path, type: 'image/jpeg' } : null;
+        return dirname(path) === store.thumbsDir ? { path, type: 'image/jpeg' } : null;
       }
       if (!file.path || file.fstate !== 'done') return null;
       if (message.kind === 'voice') return { path: file.path, type: 'audio/webm' };

@@ -19,8 +19,10 @@ export function createNames(deps: {
     chatName(chatId: string): string {
       if (chatId === SELF_CHAT_ID) return t('calendar.personal');
       if (chatId === ANNOUNCE_CHAT_ID) return t('announce.channelName');
-      const note = isNoteChat(chatId) && store.getNotes().find(({ id }) => chatId === `note:${id}`);
-      return (note && note.name) || (store.getGroup(chatId)?.name ?? known(chatId) ?? chatId);
+      const note = isNoteChat(chatId)
+        ? store.getNotes().find(({ id }) => chatId === `note:${id}`)
+        : undefined;
+      return note?.name ?? store.getGroup(chatId)?.name ?? known(chatId) ?? chatId;
     },
   };
 }

@@ -41,6 +41,8 @@ const AI_CHAT_PREFIX = 'ai:chat:';
  * `touch` with it.
  */
 export class Store {
+  /** The thumbnails of pictures stand here as files of their own. */
+  readonly thumbsDir: string;
   readonly #data: Data;
   readonly #file: SavedFile;
   readonly #thumbs: Thumbs;
@@ -53,7 +55,8 @@ export class Store {
     const opened = openData(path);
     this.#now = options.now ?? Date.now;
     this.#data = opened.data;
-    this.#thumbs = new Thumbs(join(folder, 'thumbs'), message => this.#messages.changed(message));
+    this.thumbsDir = join(folder, 'thumbs');
+    this.#thumbs = new Thumbs(this.thumbsDir, message => this.#messages.changed(message));
     this.#embeddings = new Embeddings(join(folder, 'embeddings.json'), this.#messages);
     this.#file = new SavedFile({
       path,

@@ -1,0 +1,232 @@
+import assert from 'node:assert/strict';
+import { randomBytes } from 'node:crypto';
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { test } from 'node:test';
+import { createCanvas } from '@napi-rs/canvas';
+import { type ChatDesk, openChatDesks } from '../../../test/kit/chat-desks.ts';
+import { until } from '../../../test/kit/peers.ts';
+import { fileOf, type StoredMessage } from '../../shared/messages/kinds.ts';
+
+/** The file part as a desk's store has it now. */
+const held = (desk: ChatDesk, { id }: StoredMessage) => fileOf(desk.store.getById(id))!;
+const contentOf = (desk: ChatDesk, message: StoredMessage) => readFileSync(held(desk, message).path!);
+
+test('a file reaches the colleague, and both see that it did', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const content = randomBytes(300_000);
+  const sent = (await an.files.sendFile(binh.id, an.file('Báo giá.pdf', content)))!;
+  assert.equal(sent.kind, 'file');
+  assert.equal(held(an, sent).path, join(an.downloads.dir, 'binh', 'Báo giá.pdf'));
+
+  const offered = await binh.nextMessage();
+  assert.equal(held(binh, offered).fstate, 'offered');
+  await Promise.all([binh.operations.acceptFile(offered.id), binh.operations.acceptFile(offered.id)]);
+  assert.deepEqual(contentOf(binh, offered), content);
+  assert.deepEqual(readdirSync(join(binh.downloads.dir, 'an')), ['Báo giá.pdf']);
+  const states = binh.events.filter(([name]) => name === 'onFileUpdate').length;
+  assert.equal(states, 2, 'downloading and done, once each');
+  assert.deepEqual(binh.events.findLast(([name]) => name === 'onFileProgress')?.[1], {
+    id: offered.id,
+    peerId: an.id,
+    received: content.length,
+    size: content.length,
+  });
+  await until(() => held(an, sent).remoteDone);
+
+  const again = (await an.files.sendFile(binh.id, an.file('Báo giá.pdf', 'new')))!;
+  assert.equal(held(an, again).name, 'Báo giá (1).pdf');
+  await binh.operations.openFile(offered.id);
+  assert.deepEqual(binh.desktop.opened, [held(binh, offered).path]);
+});
+
+test('pictures carry a preview, and only they an album', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const png = createCanvas(640, 480).toBuffer('image/png');
+  const [photo, list] = (await an.operations.sendFiles(binh.id, [
+    an.file('a.PNG', png),
+    an.file('list.txt', 'x'),
+    an.file('empty.txt', ''),
+    dirname(an.file('b', 'x')),
+    '/no/such/file',
+  ])) as StoredMessage[];
+  assert.equal(photo!.kind, 'image');
+  assert(photo!.albumId);
+  assert.match(held(an, photo!).thumb!, /^data:image\/jpeg;base64,/);
+  assert.equal(list!.kind, 'file');
+  assert.equal(list!.albumId, undefined);
+
+  const pasted = await an.operations.pasteImage(binh.id, new Uint8Array(png));
+  assert.match(held(an, pasted!).name, /^clip-\d+\.png$/);
+  assert.equal(readdirSync(join(an.downloads.dir, 'binh')).length, 3, 'a pasted picture is not copied');
+});
+
+test('a voice clip travels with its length', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const { operations } = an;
+  for (const [seconds, kept] of [
+    [2.5, 3],
+    [-1, 0],
+    ['x', 0],
+  ])
+    assert.equal(
+      held(an, (await operations.sendVoice(binh.id, new Uint8Array([1, 2]), seconds))!).duration,
+      kept,
+    );
+  assert.equal(await operations.sendVoice(binh.id, new Uint8Array(), 1), null);
+  assert.equal(await operations.sendVoice(binh.id, 'sound', 1), null);
+
+  const clip = await binh.nextMessage();
+  assert.equal(clip.kind, 'voice');
+  await binh.files.acceptFile(clip.id);
+  assert.deepEqual(contentOf(binh, clip), Buffer.from([1, 2]));
+  assert.deepEqual(binh.files.media(clip.id, 'file'), { path: held(binh, clip).path, type: 'audio/webm' });
+});
+
+test('pictures of one name that arrive together keep their own files', async t => {
+  const { an, binh, chi } = await openChatDesks(t, 'an', 'binh', 'chi');
+  const group = binh.chat.createGroup('Ảnh', [an.id, chi.id]);
+  await until(() => an.store.getGroup(group.groupId) && chi.store.getGroup(group.groupId));
+  await an.files.sendFile(group.groupId, an.file('IMG_1.png', randomBytes(50_000)));
+  await chi.files.sendFile(group.groupId, chi.file('IMG_1.png', randomBytes(60_000)));
+  const offers = [await binh.nextMessage(), await binh.nextMessage()];
+  await Promise.all(offers.map(({ id }) => binh.files.acceptFile(id)));
+  assert.deepEqual(readdirSync(join(binh.downloads.dir, 'Ảnh')).sort(), ['IMG_1 (1).png', 'IMG_1.png']);
+  for (const offer of offers) assert.equal(contentOf(binh, offer).length, held(binh, offer).size);
+});
+
+test('an interrupted download goes on from what is really there', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const content = randomBytes(200_000);
+  await an.files.sendFile(binh.id, an.file('plan.zip', content));
+  const offer = await binh.nextMessage();
+  await binh.files.acceptFile(offer.id);
+  const path = held(binh, offer).path!;
+
+  for (const [why, damage] of [
+    ['counted more than was written', () => truncateSync(path, 70_000)],
+    ['wrote more than was counted', () => appendFileSync(path, 'surplus')],
+    ['lost the file', () => rmSync(path)],
+  ] as const) {
+    writeFileSync(path, content.subarray(0, 100_000));
+    binh.store.updateFile(offer.id, { fstate: 'failed', received: 100_000, path });
+    damage();
+    await binh.files.acceptFile(offer.id);
+    assert.deepEqual(contentOf(binh, offer), content, why);
+    assert.equal(held(binh, offer).path, path, why);
+  }
+
+  // The partial file was deleted, and another message's file got its name.
+  await an.files.sendFile(binh.id, an.file('other', 'other'));
+  const other = await binh.nextMessage();
+  await binh.files.acceptFile(other.id);
+  binh.store.updateFile(offer.id, { fstate: 'failed', received: 3, path: held(binh, other).path });
+  await binh.files.acceptFile(offer.id);
+  assert.equal(contentOf(binh, other).toString(), 'other');
+  assert.deepEqual(contentOf(binh, offer), content);
+});
+
+test('a download that fails tells why and can be tried again', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const sent = (await an.files.sendFile(binh.id, an.file('a.txt', 'first')))!;
+  const offer = await binh.nextMessage();
+  const folder = join(binh.downloads.dir, 'an');
+  const fails = (reason: string) => assert.rejects(binh.files.acceptFile(offer.id), { message: reason });
+
+  writeFileSync(held(an, sent).path!, 'other');
+  await fails('The downloaded file is corrupted (checksum mismatch) — please try again');
+  assert.equal(held(binh, offer).fstate, 'failed');
+  assert.equal(held(binh, offer).path, undefined);
+  rmSync(held(an, sent).path!);
+  await fails('incomplete');
+  assert.deepEqual(readdirSync(folder), [], 'no empty file stays behind');
+  writeFileSync(held(an, sent).path!, 'first');
+
+  const fingerprint = binh.store.getFingerprint(an.id)!;
+  binh.store.setFingerprint(an.id, '0'.repeat(64));
+  await assert.rejects(binh.files.acceptFile(offer.id), /"an" CHANGED its security key/);
+  assert(binh.chat.isKeyWarned(an.id));
+  binh.store.setFingerprint(an.id, fingerprint);
+
+  await binh.files.acceptFile(offer.id);
+  assert.equal(contentOf(binh, offer).toString(), 'first');
+  await an.stop();
+  await fails("Sender is offline — try again once they're online");
+  await assert.rejects(an.files.acceptFile(sent.id), { message: 'File not found' });
+});
+
+test('a received name cannot leave the chat folder', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  an.transfer.register('f1', an.file('x', 'text'), 4);
+  const file = {
+    fileId: 'f1',
+    name: '..\\../../.bashrc',
+    size: 4,
+    mime: 'text/html',
+    fstate: 'done',
+    received: 4,
+  };
+  await an.chat.sendRich(binh.id, 'image', '', { file: file as never });
+  const offer = await binh.nextMessage();
+  await binh.files.acceptFile(offer.id);
+  assert.equal(held(binh, offer).path, join(binh.downloads.dir, 'an', '.bashrc'));
+  assert.equal(binh.files.media(offer.id, 'file'), null, 'what is no picture is not served as one');
+});
+
+test('a folder follows the name of its chat, with every file in it', async t => {
+  const { an, binh, chi } = await openChatDesks(t, 'an', 'binh', 'chi');
+  const sent = (await an.files.sendFile(binh.id, an.file('a.txt', 'text')))!;
+  const offer = await binh.nextMessage();
+  const [forwarded] = (await an.operations.forwardMessage(sent.id, [chi.id])) as StoredMessage[];
+  const rename = (name: string) => an.store.upsertPeer({ ...an.store.getPeer(binh.id)!, name });
+
+  rename('Bình / Kế toán');
+  const again = (await an.files.sendFile(binh.id, held(an, sent).path!))!;
+  assert.equal(
+    held(an, again).path,
+    join(an.downloads.dir, 'binh/a.txt'),
+    'a file being sent stays in place',
+  );
+  await an.files.sendFile(binh.id, an.file('b.txt', 'text'));
+  const path = join(an.downloads.dir, 'Bình _ Kế toán', 'a.txt');
+  for (const message of [sent, forwarded!, again]) assert.equal(held(an, message).path, path);
+  assert(!existsSync(join(an.downloads.dir, 'binh')));
+  await binh.files.acceptFile(offer.id); // offered before, fetched after
+  await chi.files.acceptFile((await chi.nextMessage()).id);
+
+  // A name that another folder has already: the files stay where they are.
+  mkdirSync(join(an.downloads.dir, 'Taken/full'), { recursive: true });
+  rename('Taken');
+  const kept = (await an.files.sendFile(binh.id, an.file('c.txt', 'text')))!;
+  assert.equal(basename(dirname(held(an, kept).path!)), 'Bình _ Kế toán');
+});
+
+test('the page is served nothing but pictures, clips and previews', async t => {
+  const { an } = await openChatDesks(t, 'an');
+  const png = createCanvas(8, 8).toBuffer('image/png');
+  const [photo, text] = [
+    (await an.files.sendFile('self', an.file('a.png', png)))!,
+    (await an.files.sendFile('self', an.file('a.txt', 'text')))!,
+  ];
+  assert.deepEqual(an.files.media(photo.id, 'file'), { path: held(an, photo).path, type: 'image/png' });
+  assert.equal(an.files.media(text.id, 'file'), null);
+  assert.equal(an.files.media(photo.id, 'thumb'), null, 'still inside the record');
+  an.store.flush();
+  assert(existsSync(an.files.media(photo.id, 'thumb')!.path));
+  for (const thumb of ['file:///etc/passwd', 'https://x/y']) {
+    an.store.updateFile(photo.id, { thumb });
+    assert.equal(an.files.media(photo.id, 'thumb'), null, thumb);
+  }
+  an.store.updateFile(photo.id, { fstate: 'failed' });
+  assert.equal(an.files.media(photo.id, 'file'), null);
+  assert.equal(an.files.media('unknown', 'file'), null);
+});

@@ -1,11 +1,13 @@
+import { randomUUID } from 'node:crypto';
 import { EventEmitter, on } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
+import { generateTlsMaterial, type TlsMaterial } from '../../src/main/lan/certificate.ts';
 import { type Chat, type ChatEvents, createChat } from '../../src/main/lan/chat.ts';
-import { type DeviceIdentity, IdentityStore } from '../../src/main/lan/identity.ts';
+import type { DeviceIdentity } from '../../src/main/lan/identity.ts';
 import { Store } from '../../src/main/store/store.ts';
 import type { StoredMessage } from '../../src/shared/messages/kinds.ts';
 import type { PeerInfo } from '../../src/shared/people.ts';
@@ -13,6 +15,14 @@ import type { PeerInfo } from '../../src/shared/people.ts';
 /** Waits until something holds, however many steps on the way there take. A test's own time limit ends it. */
 export async function until(holds: () => unknown): Promise<void> {
   while (!holds()) await pause(1);
+}
+
+/** Making a key takes long, so each test gets those of earlier ones. */
+const spareKeys: TlsMaterial[] = [];
+export function lendKey(t: TestContext): TlsMaterial {
+  const key = spareKeys.pop() ?? generateTlsMaterial();
+  t.after(() => void spareKeys.push(key));
+  return key;
 }
 
 /** A colleague's back end without the desktop: identity, store and chat channel, with a folder of their own. */
@@ -23,8 +33,8 @@ export interface Colleague {
   readonly chat: Chat;
   readonly store: Store;
   readonly port: number;
-  /** Milliseconds that this colleague's clock runs ahead. */
-  clock: number;
+  /** Set, it stops this colleague's clock at that time. */
+  time?: number;
   send(to: string, text: string): Promise<StoredMessage>;
   /** The next message that arrives, in the order of arrival. */
   nextMessage(): Promise<StoredMessage>;
@@ -57,9 +67,8 @@ export async function openOffice<N extends string>(
 
   async function open(name: string): Promise<Colleague> {
     const folder = mkdtempSync(join(tmpdir(), 'talvero-peer-'));
-    const { identity } = new IdentityStore(folder);
-    identity.name = name;
-    const ownId = identity.deviceId;
+    const ownId = randomUUID();
+    const identity: DeviceIdentity = { deviceId: ownId, name, ...lendKey(t) };
     let chat: Chat;
     let store: Store;
     let messages: AsyncIterator<ChatEvents['message']>;
@@ -73,7 +82,6 @@ export async function openOffice<N extends string>(
     const colleague: Colleague = {
       id: ownId,
       identity,
-      clock: 0,
       get chat() {
         return chat;
       },
@@ -87,7 +95,7 @@ export async function openOffice<N extends string>(
       nextMessage: async () => (await messages.next()).value[0],
       hear: tell,
       async start() {
-        const now = () => Date.now() + colleague.clock;
+        const now = () => colleague.time ?? Date.now();
         store = new Store(folder, { now });
         chat = createChat({
           getSelf: () => identity,

@@ -2,8 +2,8 @@ import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
 import type { TestContext } from 'node:test';
 import { connect, createServer, type TLSSocket } from 'node:tls';
-import { generateTlsMaterial } from '../../src/main/lan/certificate.ts';
-import type { Colleague } from './peers.ts';
+import type { StoredMessage } from '../../src/shared/messages/kinds.ts';
+import { type Colleague, lendKey, openOffice } from './peers.ts';
 
 type Packet = Record<string, any>;
 
@@ -18,7 +18,7 @@ const frame = (body: string | Buffer): Buffer => {
  * format by itself, so that a fault of the program's own encoder and reader can't hide.
  */
 export async function scriptedPeer(t: TestContext, colleague: Colleague, id = 'scripted') {
-  const { tlsKey: key, tlsCert: cert } = generateTlsMaterial();
+  const { tlsKey: key, tlsCert: cert } = lendKey(t);
   const heard: Packet[] = [];
   const waiting = new Set<() => void>();
   const sockets = new Set<TLSSocket>();
@@ -99,4 +99,29 @@ export async function scriptedPeer(t: TestContext, colleague: Colleague, id = 's
       }),
   };
   return peer;
+}
+
+const EVENTS = [
+  ...['message', 'state', 'typing', 'group', 'file-update', 'deleted', 'edited', 'pinned', 'avatar'],
+  ...['key-changed', 'kicked', 'call-signal'],
+];
+export const NOW = 1_700_000_000_000;
+
+/** An, whose clock stands at `NOW`, a device that follows the test's script, and what An's page hears of it. */
+export async function meetScriptedPeer(t: TestContext) {
+  const { an } = await openOffice(t, 'an');
+  an.time = NOW;
+  const peer = await scriptedPeer(t, an);
+  const events: unknown[] = [];
+  for (const name of EVENTS)
+    (an.chat as NodeJS.EventEmitter).on(name, payload =>
+      events.push([name, JSON.parse(JSON.stringify(payload))]),
+    );
+  /** Puts a received text of this peer into An's store, with these changes. */
+  const add = (message: { id: string; [field: string]: unknown }): StoredMessage => {
+    const common = { peerId: peer.id, out: false, ts: 1, kind: 'text', text: 'Chào', state: 'delivered' };
+    an.store.addMessage({ ...common, ...message } as StoredMessage);
+    return an.store.getById(message.id)!;
+  };
+  return { an, peer, events, add };
 }

@@ -1,24 +1,10 @@
 import assert from 'node:assert/strict';
-import { type TestContext, test } from 'node:test';
-import { openOffice, until } from '../../../test/kit/peers.ts';
-import { scriptedPeer } from '../../../test/kit/scripted-peer.ts';
-import type { ChatEvents } from './chat.ts';
-
-/** An, and a device whose packets are written out here. */
-async function meet(t: TestContext) {
-  const { an } = await openOffice(t, 'an');
-  const peer = await scriptedPeer(t, an);
-  const events: [name: string, payload: unknown][] = [];
-  for (const name of ['message', 'state', 'typing', 'group', 'file-update', 'deleted', 'edited'] as const)
-    an.chat.on(name, (payload: ChatEvents[typeof name][0]) => void events.push([name, payload]));
-  for (const name of ['pinned', 'avatar', 'key-changed', 'kicked', 'call-signal'] as const)
-    an.chat.on(name, (payload: ChatEvents[typeof name][0]) => void events.push([name, payload]));
-  const texts = (chatId: string) => an.store.getMessages(chatId).map(message => message.text);
-  return { an, peer, events, texts };
-}
+import { test } from 'node:test';
+import { until } from '../../../test/kit/peers.ts';
+import { meetScriptedPeer, NOW } from '../../../test/kit/scripted-peer.ts';
 
 test('a returning peer is caught up in these packets', async t => {
-  const { an, peer } = await meet(t);
+  const { an, peer } = await meetScriptedPeer(t);
   const message = await an.send(peer.id, 'Chào 👋');
   assert.equal(message.state, 'queued');
   peer.announce({ avatarHash: '0123456789abcdef' });
@@ -28,24 +14,24 @@ test('a returning peer is caught up in these packets', async t => {
     from: an.id,
     id: message.id,
     to: peer.id,
-    ts: message.ts,
+    ts: NOW,
     body: { kind: 'text', text: 'Chào 👋' },
   });
+  const packet = { v: 1, from: an.id };
   assert.deepEqual(await peer.next('SYNC_REQ'), {
-    v: 1,
+    ...packet,
     type: 'SYNC_REQ',
-    from: an.id,
     peerScope: an.id,
     sinceTs: 0,
   });
-  assert.deepEqual(await peer.next('AVATAR_REQ'), { v: 1, type: 'AVATAR_REQ', from: an.id });
+  assert.deepEqual(await peer.next('AVATAR_REQ'), { ...packet, type: 'AVATAR_REQ' });
   assert.equal(peer.sockets.size, 1, 'all on one connection');
   await peer.say({ type: 'ACK', id: message.id });
   await until(() => message.state === 'delivered');
 });
 
 test('a message is stored once and every copy is acknowledged', async t => {
-  const { an, peer, events } = await meet(t);
+  const { an, peer, events } = await meetScriptedPeer(t);
   await peer.say(
     `{"v":1,"type":"MSG","id":"m1","from":"scripted","to":"${an.id}","ts":7,"body":{"kind":"text","text":"Chào 👋"}}`,
     { type: 'MSG', id: 'm1', ts: 7, body: { text: 'again' } },
@@ -53,7 +39,129 @@ test('a message is stored once and every copy is acknowledged', async t => {
   );
   for (const id of ['m1', 'm1', 'm2'])
     assert.deepEqual(await peer.next('ACK'), { v: 1, type: 'ACK', from: an.id, id });
-  const stored = { id: 'm1', peerId: 'scripted', out: false, ts: 7, kind: 'text', text: 'Chào 👋' };
-  assert.deepEqual(an.store.getMessages('scripted'), [{ ...stored, state: 'delivered' }]);
+  const stored = { id: 'm1', peerId: peer.id, out: false, ts: 7, kind: 'text', text: 'Chào 👋' };
+  assert.deepEqual(an.store.getMessages(peer.id), [{ ...stored, state: 'delivered' }]);
   assert.deepEqual(events, [['message', { ...stored, state: 'delivered' }]]);
+});
+
+const own = { out: true, state: 'sending' };
+const avatar = (length: number) => ({ type: 'AVATAR', hash: 'h', data: 'x'.repeat(length) });
+const call = { type: 'CALL_ANSWER', callId: 'c1' };
+/** What An holds, what the peer says, and what An's page hears of it. */
+for (const [why, held, packet, heard] of [
+  [
+    'an acknowledgement',
+    [{ id: 'm1', ...own }],
+    { type: 'ACK', id: 'm1' },
+    [['state', { id: 'm1', peerId: 'scripted', state: 'delivered' }]],
+  ],
+  ["somebody else's acknowledgement", [{ id: 'm1', peerId: 'binh', ...own }], { type: 'ACK', id: 'm1' }, []],
+  [
+    'an acknowledgement after the report that it was read',
+    [{ id: 'm1', out: true, state: 'read' }],
+    { type: 'ACK', id: 'm1' },
+    [],
+  ],
+  [
+    'a read report, which leaves what came later and what never arrived',
+    [
+      { id: 'm1', out: true, ts: 5 },
+      { id: 'm2', ...own, ts: 5 },
+      { id: 'm3', out: true, ts: 6 },
+    ],
+    { type: 'READ', upToTs: 5 },
+    [['state', { id: 'm1', peerId: 'scripted', state: 'read', readTs: NOW }]],
+  ],
+  ['a read report without a time', [{ id: 'm1', out: true }], { type: 'READ' }, []],
+  ['a recall', [{ id: 'm1' }], { type: 'DELETE', id: 'm1' }, [['deleted', { id: 'm1', peerId: 'scripted' }]]],
+  ['a recall of an own message', [{ id: 'm1', out: true }], { type: 'DELETE', id: 'm1' }, []],
+  [
+    "a recall of somebody else's message",
+    [{ id: 'm1', peerId: 'g', from: 'binh' }],
+    { type: 'DELETE', id: 'm1' },
+    [],
+  ],
+  [
+    'an edit',
+    [{ id: 'm1' }],
+    { type: 'EDIT', id: 'm1', text: '', ts: 9 },
+    [['edited', { id: 'm1', peerId: 'scripted', text: '', editedTs: 9 }]],
+  ],
+  ['an edit of a picture', [{ id: 'm1', kind: 'image' }], { type: 'EDIT', id: 'm1', text: 'x', ts: 9 }, []],
+  [
+    "an edit of somebody else's message",
+    [{ id: 'm1', peerId: 'binh' }],
+    { type: 'EDIT', id: 'm1', text: 'x', ts: 9 },
+    [],
+  ],
+  ['typing', [], { type: 'TYPING' }, [['typing', { peerId: 'scripted' }]]],
+  [
+    'typing in a group',
+    [],
+    { type: 'GROUP_TYPING', groupId: 'g', fromName: 'Bình' },
+    [['typing', { peerId: 'g', senderName: 'Bình' }]],
+  ],
+  [
+    'an avatar',
+    [],
+    avatar(299_999),
+    [['avatar', { deviceId: 'scripted', hash: 'h', data: 'x'.repeat(299_999) }]],
+  ],
+  ['an avatar that is too long', [], avatar(300_000), []],
+  [
+    'a call signal',
+    [],
+    { ...call, sdp: 5, candidate: { a: 1 }, renego: 'yes' },
+    [['call-signal', { ...call, from: 'scripted', candidate: { a: 1 }, renego: false }]],
+  ],
+  ['a call signal without a call', [], { ...call, callId: '' }, []],
+  ['a type that nobody knows', [], { type: 'constructor' }, []],
+] as const)
+  test(`hears ${why}`, async t => {
+    const { peer, events, add } = await meetScriptedPeer(t);
+    for (const message of held) add(message);
+    await peer.say(packet);
+    await peer.settled();
+    assert.deepEqual(events, heard);
+  });
+
+test('a recalled message keeps its place alone, and a recalled pin lets go of its target', async t => {
+  const { an, peer, events, add } = await meetScriptedPeer(t);
+  const target = add({ id: 'm1' });
+  await peer.say({ type: 'MSG', id: 'p1', ts: 2, body: { kind: 'pin', pin: { refId: 'm1', on: true } } });
+  await until(() => target.pinned);
+  const picture = add({
+    id: 'm2',
+    kind: 'image',
+    text: 'x',
+    file: { fileId: 'f', thumb: 'data:image/png,x' },
+  });
+  events.length = 0;
+  await peer.say({ type: 'DELETE', id: 'p1' }, { type: 'DELETE', id: 'm2' });
+  await peer.settled();
+  assert.equal(target.pinned, false);
+  assert.deepEqual(events, [
+    ['pinned', { chatId: peer.id, refId: 'm1', on: false }],
+    ['deleted', { id: 'p1', peerId: peer.id }],
+    ['deleted', { id: 'm2', peerId: peer.id }],
+  ]);
+  const { kind, text, deleted } = picture;
+  assert.deepEqual([kind, text, deleted, 'file' in picture], ['image', '', true, false]);
+  assert.equal(an.store.getMessages(peer.id).length, 3);
+});
+
+test('an announcement goes to the channel, its receipt to the author', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  peer.announce();
+  const post = {
+    type: 'MSG',
+    id: 'a1',
+    ts: 5,
+    body: { kind: 'announce', announce: { announceId: 'a1', text: 'Họp' } },
+  };
+  await peer.say(post);
+  await until(() => an.store.hasMessage('a1'));
+  assert.deepEqual([an.store.getById('a1')!.peerId, an.store.getById('a1')!.from], ['announce', peer.id]);
+  an.chat.sendAnnounceRead('a1', peer.id);
+  assert.deepEqual((await peer.next('MSG')).body, { kind: 'announce-read', announceRead: { refId: 'a1' } });
 });

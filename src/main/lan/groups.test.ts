@@ -1,0 +1,145 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openOffice, until } from '../../../test/kit/peers.ts';
+import { meetScriptedPeer, NOW } from '../../../test/kit/scripted-peer.ts';
+
+test('a group message reaches every member and counts who has it', async t => {
+  const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
+  const group = an.chat.createGroup('  ', [binh.id, chi.id]);
+  assert.deepEqual([group.name, group.members.map(({ name }) => name)], ['Nhóm mới', ['an', 'binh', 'chi']]);
+  await until(() => binh.store.getGroup(group.groupId) && chi.store.getGroup(group.groupId));
+
+  await chi.stop();
+  const message = await an.chat.sendGroupRich(group.groupId, 'text', 'Họp lúc 3 giờ');
+  const received = await binh.nextMessage();
+  assert.deepEqual(
+    [received.peerId, received.from, received.senderName, received.text],
+    [group.groupId, an.id, 'an', 'Họp lúc 3 giờ'],
+  );
+  await until(() => message.state === 'delivered');
+  await chi.start();
+  assert.equal((await chi.nextMessage()).id, message.id);
+  await until(() => message.state === 'read');
+  assert.ok(message.readTs);
+});
+
+test('a member that joins later gets the earlier messages of each author', async t => {
+  const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
+  const { groupId } = an.chat.createGroup('Kế toán', [binh.id]);
+  await until(() => binh.store.getGroup(groupId));
+  await an.chat.sendGroupRich(groupId, 'text', 'của An');
+  await binh.chat.sendGroupRich(groupId, 'text', 'của Bình');
+  an.chat.addMembers(groupId, [chi.id, binh.id]);
+  await until(() => [binh, chi].every(({ store }) => store.getGroup(groupId)?.members.length === 3));
+  await chi.stop();
+  await chi.start();
+  const texts = [(await chi.nextMessage()).text, (await chi.nextMessage()).text];
+  assert.deepEqual(texts.sort(), ['của An', 'của Bình']);
+});
+
+test('a removed member learns it, a left group stays left', async t => {
+  const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
+  const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);
+  await until(() => binh.store.getGroup(groupId) && chi.store.getGroup(groupId));
+  an.chat.setGroupAdmin(groupId, binh.id, true);
+  await until(() => binh.store.getGroup(groupId)?.admins?.length);
+  const kicked: unknown[] = [];
+  binh.chat.on('kicked', group => void kicked.push(group));
+  chi.chat.on('kicked', group => void kicked.push(group));
+
+  chi.chat.leaveGroup(groupId);
+  await until(() => an.store.getGroup(groupId)?.members.length === 2);
+  an.chat.removeMember(groupId, binh.id);
+  await until(() => binh.store.getGroup(groupId)?.left);
+  assert.deepEqual(kicked, [{ groupId, groupName: 'Kế toán' }]);
+  assert.deepEqual(an.store.getGroup(groupId)?.admins, []);
+  assert.equal(an.chat.removeMember(groupId, an.id)?.members.length, 1, 'the creator stays');
+
+  an.chat.addMembers(groupId, [binh.id, chi.id]);
+  await until(() => [binh, chi].every(({ store }) => store.getGroup(groupId)?.members.length === 3));
+  assert.ok(binh.store.getGroup(groupId)?.left && chi.store.getGroup(groupId)?.left);
+});
+
+test('a group first met through a message is asked for', async t => {
+  const { an, peer, events } = await meetScriptedPeer(t);
+  const body = { kind: 'text', text: 'Chào nhóm' };
+  await peer.say({ type: 'GROUP_MSG', id: 'm1', groupId: 'g1', fromName: 'Bình', ts: 'soon', body });
+  assert.equal((await peer.next('ACK')).id, 'm1');
+  const packet = { v: 1, from: an.id };
+  assert.deepEqual(await peer.next('GROUP_INFO_REQ'), { ...packet, type: 'GROUP_INFO_REQ', groupId: 'g1' });
+  const placeholder = { groupId: 'g1', name: 'Nhóm', createdBy: peer.id, createdTs: NOW, members: [] };
+  assert.deepEqual(events, [
+    ['group', { ...placeholder, pendingInfo: true }],
+    [
+      'message',
+      {
+        id: 'm1',
+        peerId: 'g1',
+        out: false,
+        ts: NOW,
+        ...body,
+        state: 'delivered',
+        from: peer.id,
+        senderName: 'Bình',
+      },
+    ],
+  ]);
+
+  const member = { deviceId: an.id, name: 'An' };
+  await peer.say({
+    type: 'GROUP_INVITE',
+    group: {
+      groupId: 'g1',
+      name: 'Kế toán',
+      createdBy: 'chi',
+      createdTs: 3,
+      members: [null, member, { deviceId: 5 }, { deviceId: 'chi', name: {} }],
+      admins: [null, 'binh'],
+      left: true,
+      avatar: 'x'.repeat(300_000),
+    },
+  });
+  await peer.settled();
+  assert.deepEqual(an.store.getGroup('g1'), {
+    groupId: 'g1',
+    name: 'Kế toán',
+    createdBy: 'chi',
+    createdTs: 3,
+    members: [member, { deviceId: 'chi', name: 'Không rõ' }],
+    admins: ['binh'],
+    pendingInfo: false,
+  });
+  await peer.say({ type: 'GROUP_INFO_REQ', groupId: 'g1' });
+  const { group } = await peer.next('GROUP_INVITE');
+  assert.deepEqual([group.name, group.admins, 'pendingInfo' in group], ['Kế toán', ['binh'], false]);
+});
+
+test('only administrators change a group, and nobody its creator', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  const members = [an.id, 'chi', peer.id].map(deviceId => ({ deviceId, name: deviceId }));
+  const group = { groupId: 'g1', name: 'Kế toán', createdBy: 'chi', createdTs: 3, members, avatar: 'old' };
+  an.store.upsertGroup(group);
+  const renamed = { ...group, name: 'Của tôi', createdBy: peer.id, avatar: 'x'.repeat(300_000) };
+  await peer.say({ type: 'GROUP_INVITE', group: renamed });
+  await peer.settled();
+  assert.deepEqual(an.store.getGroup('g1'), group);
+
+  an.store.upsertGroup({ ...group, admins: [peer.id] });
+  await peer.say({ type: 'GROUP_INVITE', group: { ...renamed, admins: [] } });
+  await peer.settled();
+  assert.deepEqual(an.store.getGroup('g1'), { ...group, name: 'Của tôi', admins: [], pendingInfo: false });
+});
+
+test('a group cannot take the place of another chat', async t => {
+  const { an, peer, events } = await meetScriptedPeer(t);
+  an.store.setFingerprint('binh', 'known');
+  an.store.upsertPeer({ deviceId: 'chi', name: 'Chi', ip: '', chatPort: 1, online: false, lastSeen: 1 });
+  const ids = ['', 5, null, 'self', 'announce', 'note:1', 'ai:assistant', an.id, peer.id, 'binh', 'chi'];
+  for (const groupId of ids)
+    await peer.say(
+      { type: 'GROUP_INVITE', group: { groupId, name: 'x', members: [] } },
+      { type: 'GROUP_MSG', id: `m-${groupId}`, groupId, ts: 1, body: { kind: 'text', text: 'x' } },
+    );
+  await peer.settled();
+  assert.deepEqual([events, an.store.getGroups()], [[], []]);
+});

@@ -1,34 +1,202 @@
-import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { LOCALES } from '../shared/texts.ts';
-import { application, choosePlatform, profileOf } from './platform/index.ts';
-import type { AppWindow } from './platform/types.ts';
+/** Starts every component in its order, hands each what it needs of the others, and stops them again. */
 
-const platform = await choosePlatform(profileOf(process.argv));
-let window: AppWindow | undefined;
-if (!(await platform.lock(() => void window?.show()))) {
-  console.log('Talvero is already running.');
-  process.exit(0);
-}
-await platform.ready;
-const dictionary = (locale: string) =>
-  JSON.parse(readFileSync(join(application, `page/locales/${locale}.json`), 'utf8'));
-window = platform.openWindow(
-  {
-    title: 'Talvero',
-    icon: join(application, 'build/icon.png'),
-    width: 1120,
-    height: 740,
-    minWidth: 800,
-    minHeight: 520,
-    colors: { overlay: '#ffffff', symbols: '#111827', background: '#eaf0ed' },
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import type { AiConfig } from '../shared/bridge/assistant.ts';
+import type { BackEnd } from '../shared/bridge/index.ts';
+import { isLocale } from '../shared/texts.ts';
+import { createChat } from './lan/chat.ts';
+import { Discovery } from './lan/discovery.ts';
+import { FileTransfer } from './lan/file-channel.ts';
+import { IdentityStore } from './lan/identity.ts';
+import { createDownloadFolder } from './messages/download-folder.ts';
+import { wireEvents } from './messages/events.ts';
+import { createFiles } from './messages/files.ts';
+import { createNames } from './messages/names.ts';
+import { messageOperations } from './messages/operations.ts';
+import { createAvatarPicker } from './messages/pictures.ts';
+import { createSender } from './messages/send.ts';
+import { createToPage, handlersOf } from './platform/bridge.ts';
+import { application, choosePlatform, profileOf } from './platform/index.ts';
+import { createAppUpdater } from './shell/app-updater.ts';
+import { createBriefing } from './shell/briefing.ts';
+import { diagnose } from './shell/diagnosis.ts';
+import { createFactoryReset } from './shell/factory-reset.ts';
+import { I18n, readDictionaries, systemLocale } from './shell/localizer.ts';
+import { createLoginItem } from './shell/login.ts';
+import { createMainWindow } from './shell/main-window.ts';
+import { createNotices } from './shell/notices.ts';
+import { createNotifications } from './shell/notifications.ts';
+import type { Flags } from './shell/notify-settings.ts';
+import { openWeb } from './shell/open-web.ts';
+import { profileOperations } from './shell/profile.ts';
+import { createQuickCapture } from './shell/quick-capture.ts';
+import { createReminders } from './shell/reminders.ts';
+import { createSchedule } from './shell/schedule.ts';
+import { settingsOperations, themeChoice } from './shell/settings.ts';
+import { createTrayIcon } from './shell/tray.ts';
+import { runUpdateCheck, updateOperations } from './shell/update-operations.ts';
+import { Updater } from './shell/updater.ts';
+import { Store } from './store/store.ts';
+import { checkDueTasks } from './tasks/due-check.ts';
+import { createJiraRefresh } from './tasks/jira-refresh.ts';
+
+const SECOND = 1_000;
+const MINUTE = 60 * SECOND;
+const HOUR = 60 * MINUTE;
+
+const page = join(application, 'page');
+const icon = join(application, 'build/icon.png');
+const dictionaries = readDictionaries(join(page, 'locales'));
+const profile = profileOf(process.argv);
+const platform = await choosePlatform(profile);
+let raiseWindow = async () => {};
+/** Without engines the assistant is off, and the page hides what needs it. */
+const NO_AI: AiConfig = {
+  mode: 'off',
+  builtinGenReady: false,
+  builtinEmbReady: false,
+  localUrl: '',
+  cloudUrl: '',
+  cloudKeySet: false,
+};
+
+// Not awaited: Electron gets ready only when this module has come to its end.
+start().catch(error => {
+  console.error('[start]', error);
+  const { t } = new I18n(systemLocale(platform.locale), dictionaries);
+  platform.fail(t('start.failed', { reason: error.message }));
+});
+
+async function start() {
+  // A data folder has one back end. Starting it again brings its window up, also where there is no tray.
+  if (!(await platform.lock(() => void raiseWindow()))) return platform.quit();
+  await platform.ready;
+
+  // What everything else stands on
+  const folder = platform.folders.userData;
+  mkdirSync(folder, { recursive: true });
+  const self = new IdentityStore(folder);
+  const getSelf = () => self.identity;
+  const store = new Store(folder);
+  const flags: Flags = store;
+  const { version } = platform;
+  const updater = new Updater({ version, flags });
+  const locale = flags.getFlag('locale');
+  const i18n = new I18n(isLocale(locale) ? locale : systemLocale(platform.locale), dictionaries);
+  const { t } = i18n;
+  platform.theme.setSource(themeChoice(flags));
+
+  // How the rest reaches the user; the window itself opens further down.
+  const now = Date.now;
+  const window = createMainWindow({ platform, flags });
+  raiseWindow = window.raise;
+  const toPage = createToPage(window.send);
+  const notices = createNotices({ platform, window, flags, icon, now });
+
+  // The network. Its two waits are the only ones, so all that follows is there before the first event comes in.
+  const tlsOpts = { key: self.identity.tlsKey, cert: self.identity.tlsCert };
+  const isGroup = (id: string) => !!store.getGroup(id);
+  const getPeer = (deviceId: string) => discovery?.getPeer(deviceId);
+  let discovery: Discovery | undefined;
+  const transfer = new FileTransfer(tlsOpts);
+  const chat = createChat({ getSelf, store, getPeer, tlsOpts });
+  const names = createNames({ store, getPeer, t });
+  const send = createSender({ store, chat, toPage, now });
+  const { pickFolder, pickFiles, folders } = platform;
+  const downloads = createDownloadFolder({ flags, downloads: folders.downloads, pickFolder });
+  const places = { downloadDir: downloads.current, thumbsDir: store.thumbsDir };
+  const files = createFiles({ store, chat, transfer, send, getPeer, names, ...places, t, toPage });
+  const filePort = await transfer.start();
+  files.offerAgain();
+  const chatPort = await chat.start();
+  discovery = new Discovery({ getSelf, isGroup, chatPort, filePort });
+
+  // The clocks
+  const reminders = createReminders({ store, notices, t, now, toPage });
+  const jira = createJiraRefresh({ myIssues: () => null, notices, t, toPage });
+  const work = { store, jira, getSelf, notices, flags, t, now, toPage };
+  const briefing = createBriefing(work);
+  const schedule = createSchedule();
+  reminders.arm();
+  briefing.arm();
+  schedule.once(20 * SECOND, briefing.fire);
+  schedule.every(25 * SECOND, MINUTE, () => checkDueTasks(work));
+  schedule.every(8 * SECOND, 5 * MINUTE, jira.refresh);
+
+  // What the network reports
+  const notifications = createNotifications({
+    store,
+    names,
+    getSelf,
+    notices,
+    window,
+    flags,
+    t,
+    now,
+    toPage,
+  });
+  wireEvents({ chat, discovery, store, toPage, notifications, window, now });
+
+  // What the page asks for
+  const pickAvatar = createAvatarPicker({ pickFiles, t });
+  const login = createLoginItem({ platform, flags });
+  const quickCapture = createQuickCapture({ platform, window, flags, toPage });
+  const tray = createTrayIcon({ platform, window, icon, t });
+  const appUpdater = createAppUpdater({ platform, toPage });
+  const factoryReset = createFactoryReset({ folder, store, platform });
+  const device = {
+    self,
+    store,
+    chat,
+    names,
+    login,
+    quickCapture,
+    pickAvatar,
+    now,
+    chatPort,
+    profile,
+    version,
+  };
+  const desk = { platform, window, tray, login, quickCapture, flags, i18n, downloads, factoryReset };
+  const mail = { store, chat, discovery, transfer, files, send, names, getSelf, platform };
+  const backEnd: BackEnd = {
+    ...messageOperations({ ...mail, pickAvatar, notifications, t, toPage, now }),
+    ...profileOperations(device),
+    ...settingsOperations(desk),
+    ...updateOperations({ updater, appUpdater, platform, toPage }),
+    addReminder: reminders.add,
+    listReminders: () => store.getReminders(),
+    jiraIssues: async () => (await jira.refresh()) ?? { ok: false, error: 'notConfigured' },
+    diagnose: () => diagnose({ t, chatPort, filePort, store, discovery }),
+    pickDownloadDir: downloads.pickDownloadDir,
+    openExternal: openWeb(platform),
+    listAiChats: () => store.getAiChats(),
+    ai: { getConfig: () => NO_AI },
+    ocr: {},
+    fm: {},
+  };
+  quickCapture.applyQuickCapture();
+  schedule.every(3 * SECOND, 6 * HOUR, () => runUpdateCheck(updater, toPage, false));
+
+  const windowOptions = {
+    title: t('app.windowTitle'),
+    icon,
+    root: page,
     hidden: process.argv.includes('--hidden'),
-    root: join(application, 'page'),
-    localeData: () => ({
-      locale: 'vi',
-      dicts: Object.fromEntries(LOCALES.map(locale => [locale, dictionary(locale)])),
-    }),
-    media: () => null,
-  },
-  {},
-);
+    localeData: () => ({ locale: i18n.locale, dicts: i18n.getDicts() }),
+    media: files.media,
+  };
+  window.open(windowOptions, handlersOf(backEnd), toPage);
+  tray.show();
+  discovery.start();
+  login.migrate();
+  login.applyPolicy();
+
+  platform.onQuit(() => {
+    quickCapture.stop();
+    discovery.stop();
+    chat.stop();
+    store.flush();
+  });
+}

@@ -1,0 +1,90 @@
+import assert from 'node:assert/strict';
+import { EventEmitter } from 'node:events';
+import { type TestContext, test } from 'node:test';
+import { setImmediate as pause } from 'node:timers/promises';
+import { shellParts } from '../../../test/kit/shell-parts.ts';
+import type { PeerInfo } from '../../shared/people.ts';
+import type { Chat, ChatEvents } from '../lan/chat.ts';
+import type { Notifications } from '../shell/notifications.ts';
+import { wireEvents } from './events.ts';
+
+/** The wiring between a network that does what the test says, and others that note in which order they are called. */
+function wired(t: TestContext) {
+  t.mock.method(console, 'error', () => {});
+  const { events: steps, toPage, clock, now } = shellParts();
+  const noted = (name: string) => (value: unknown) => void steps.push([name, value]);
+  const notifications = new Proxy({} as Notifications, {
+    get: (_, name: string) => (value: unknown) => {
+      steps.push([name, value]);
+      throw new Error('the desktop shows no notices');
+    },
+  });
+  const chat = new EventEmitter<ChatEvents>();
+  const discovery = new EventEmitter<{ peer: [PeerInfo] }>();
+  const window = {
+    isVisible: true,
+    visible: () => window.isVisible,
+    async raise() {
+      steps.push(['raised']);
+      await pause();
+      window.isVisible = true;
+    },
+    flash: () => void steps.push(['flashed']),
+  };
+  wireEvents({
+    chat: Object.assign(chat, { peerChanged: noted('caught up') }) as unknown as Chat,
+    discovery,
+    store: { upsertPeer: noted('stored'), getPeerAvatar: () => undefined, setPeerAvatar: noted('stored') },
+    toPage,
+    notifications,
+    window,
+    now,
+    onText: () => void steps.push(['embedded']),
+    revokeShares: noted('revoked'),
+  });
+  const takeSteps = () => steps.splice(0).map(([name]) => name);
+  return { chat, discovery, window, clock, takeSteps };
+}
+
+test('each report of the network has its effects in order, and a failing notice stops none', t => {
+  const { chat, discovery, takeSteps } = wired(t);
+  const peer = { deviceId: 'binh', name: 'Bình', online: true } as PeerInfo;
+  discovery.emit('peer', peer);
+  assert.deepEqual(takeSteps(), ['stored', 'onPeerUpdated', 'caught up', 'checkBirthday']);
+  discovery.emit('peer', { ...peer, online: false });
+  assert.deepEqual(takeSteps(), ['stored', 'onPeerUpdated', 'caught up']);
+
+  const text = { id: 'm', kind: 'text', text: 'Xin chào' } as ChatEvents['message'][0];
+  chat.emit('message', text);
+  assert.deepEqual(takeSteps(), ['onMessageNew', 'notify', 'embedded']);
+  chat.emit('message', text, { synced: true });
+  assert.deepEqual(takeSteps(), ['onMessageNew', 'embedded']);
+  chat.emit('key-changed', { deviceId: 'binh' });
+  assert.deepEqual(takeSteps(), ['onKeyChanged', 'revoked', 'notifyKeyChanged']);
+  chat.emit('avatar', { deviceId: 'binh', hash: 'h', data: 'data:' });
+  assert.deepEqual(takeSteps(), ['stored', 'onPeerAvatar']);
+});
+
+test('a call brings a closed window up first, but not at each try', async t => {
+  const { chat, window, clock, takeSteps } = wired(t);
+  const signal = (type: 'CALL_OFFER' | 'CALL_ICE', from = 'binh') =>
+    chat.emit('call-signal', { type, callId: 'c', from });
+  const settled = async () => {
+    await pause();
+    await pause();
+    return takeSteps();
+  };
+  window.isVisible = false;
+  signal('CALL_OFFER');
+  signal('CALL_ICE');
+  assert.deepEqual(await settled(), ['flashed', 'raised', 'onCallSignal', 'onCallSignal']);
+
+  clock.now += 4_999;
+  signal('CALL_OFFER');
+  assert.deepEqual(await settled(), ['onCallSignal']);
+  signal('CALL_OFFER', 'chi');
+  assert.deepEqual(await settled(), ['flashed', 'onCallSignal']);
+  clock.now += 1;
+  signal('CALL_OFFER');
+  assert.deepEqual(await settled(), ['flashed', 'onCallSignal']);
+});

@@ -1,0 +1,221 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { type ChatDesk, openChatDesks } from '../../../test/kit/chat-desks.ts';
+import { until } from '../../../test/kit/peers.ts';
+import type { AnyPayload, StoredMessage } from '../../shared/messages/kinds.ts';
+
+type Any = StoredMessage & AnyPayload;
+const DEADLINE = Date.UTC(2030, 0, 2);
+
+async function group(desk: ChatDesk, name: string, ...members: ChatDesk[]): Promise<string> {
+  const { groupId } = await desk.operations.createGroup(
+    name,
+    members.map(member => member.id),
+  );
+  await until(() => members.every(member => member.store.getGroup(groupId)));
+  return groupId;
+}
+
+test('a task travels with its fields, and each change carries the status', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const created = (await an.operations.createTask(binh.id, {
+    title: 'Báo cáo',
+    assigneeId: binh.id,
+    deadline: DEADLINE,
+    description: ' '.repeat(3),
+    priority: 'someday',
+    checklist: [{ id: 'a', text: ' một  hai ', done: 'yes' }],
+  })) as Any;
+  const { taskId } = created.task!;
+  assert.deepEqual(created.task, {
+    taskId,
+    title: 'Báo cáo',
+    assignee: binh.id,
+    assigneeName: 'binh',
+    deadline: DEADLINE,
+    checklist: [{ id: 'a', text: 'một hai', done: false }],
+  });
+  assert.deepEqual(((await binh.nextMessage()) as Any).task, created.task);
+
+  const update = async (change: object) =>
+    ((await binh.operations.updateTask(an.id, { taskId, ...change })) as Any | null)?.taskUpdate ?? null;
+  assert.deepEqual(await update({ status: 'doing' }), { taskId, status: 'doing' });
+  assert.deepEqual(await update({ title: ' Báo cáo quý ', deadline: null, assignee: '', checklist: [] }), {
+    taskId,
+    status: 'doing',
+    title: 'Báo cáo quý',
+    deadline: null,
+    assignee: null,
+    assigneeName: null,
+    checklist: [],
+  });
+  for (const refused of [
+    { status: 'blocked' },
+    { title: ' ' },
+    { priority: 'someday' },
+    { deadline: 'tomorrow' },
+    { deadline: -1 },
+    { assignee: 'a stranger' },
+    { taskId: 'unknown' },
+  ])
+    assert.equal(await update(refused), null, JSON.stringify(refused));
+  await assert.rejects(async () => an.operations.createTask(binh.id, null), TypeError);
+});
+
+test('a task of a group names its assignee as the group does', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const chatId = await group(an, 'Kế toán', binh);
+  an.store.upsertPeer({ ...an.store.getPeer(binh.id)!, name: 'Bình mới' });
+  const { task } = (await an.operations.createTask(chatId, { title: 'x', assigneeId: binh.id })) as Any;
+  assert.equal(task!.assigneeName, 'binh');
+});
+
+test('polls, events, reactions and notebooks arrive as they were made', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const { operations } = an;
+  const twelve = Array.from({ length: 12 }, (_, i) => ` ${i} `);
+  const sent = [
+    await operations.createPoll(binh.id, ' Ăn gì? ', ['', ...twelve]),
+    await operations.createEvent(binh.id, { title: ' Họp ', at: DEADLINE, place: ' ' }),
+    await operations.react(binh.id, 'some id', '👍', true),
+    await operations.updateNote(binh.id, 'x'.repeat(50_001)),
+    await operations.lockNote(binh.id, true),
+  ] as Any[];
+  assert.deepEqual(
+    sent[0]!.poll!.options,
+    twelve.slice(0, 10).map(option => option.trim()),
+  );
+  assert.deepEqual(
+    sent.map(message => message.text),
+    ['Ăn gì?', 'Họp', '', '', ''],
+  );
+  assert.deepEqual(Object.keys(sent[1]!.event!), ['eventId', 'title', 'at']);
+  assert.equal(sent[3]!.note!.text.length, 50_000);
+  for (const { id, kind } of sent) {
+    const arrived = await binh.nextMessage();
+    assert.deepEqual([arrived.id, arrived.kind], [id, kind]);
+  }
+
+  assert.equal(await operations.createPoll(binh.id, 'Ăn gì?', ['a', ' ', '']), null);
+  assert.equal(await operations.createPoll(binh.id, ' ', ['a', 'b']), null);
+  assert.equal(await operations.createEvent(binh.id, { title: 'Họp', at: '9:00' }), null);
+  // Nobody would take them, so they aren't stored here either.
+  const count = an.store.getMessages(binh.id).length;
+  await assert.rejects(async () => operations.react(binh.id, 'some id', null, true), TypeError);
+  await assert.rejects(async () => operations.rsvpEvent(binh.id, 'some id', 'perhaps'), TypeError);
+  assert.equal(an.store.getMessages(binh.id).length, count);
+});
+
+test('a pin goes to the chat of its message and says what it is', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const note = await an.operations.createNote('Ý tưởng');
+  const text = (await an.operations.send(`note:${note.id}`, 'Mua mực in')) as Any;
+  assert.equal(text.state, 'read');
+  const pin = (await an.operations.pinMessage(text.id, true)) as Any;
+  assert.deepEqual(pin.pin, { refId: text.id, on: true, refText: 'Mua mực in' });
+  assert.deepEqual(an.events.at(-1), ['onPinned', { chatId: `note:${note.id}`, refId: text.id, on: true }]);
+  const file = (await an.files.sendFile(binh.id, an.file('a.txt', 'x')))!;
+  assert.equal(((await an.operations.pinMessage(file.id, true)) as Any).pin!.refText, '📎 a.txt');
+  assert.equal(await an.operations.pinMessage('unknown', true), null);
+});
+
+test('forwarding takes what is here, and leaves the rest in its chat', async t => {
+  const { an, binh, chi } = await openChatDesks(t, 'an', 'binh', 'chi');
+  const forward = (id: string, ...to: unknown[]) => an.operations.forwardMessage(id, to) as Promise<Any[]>;
+  await binh.files.sendFile(an.id, binh.file('a.txt', 'text'));
+  const offer = await an.nextMessage();
+  assert.deepEqual(await forward(offer.id, chi.id, 'self'), [], 'not downloaded yet');
+  await an.files.acceptFile(offer.id);
+  const [copy, kept] = await forward(offer.id, chi.id, 'ai:assistant', 'self');
+  assert.equal(copy!.forwardedFrom, 'binh');
+  assert.equal(copy!.file!.fileId, (offer as Any).file!.fileId);
+  assert.equal(kept!.peerId, 'self');
+  await chi.files.acceptFile((await chi.nextMessage()).id);
+  await until(() => (an.store.getById(copy!.id) as Any).file!.remoteDone);
+  const [again] = await forward(copy!.id, 'self');
+  assert.equal(again!.file!.remoteDone, undefined);
+  assert.equal(again!.forwardedFrom, 'an');
+
+  const poll = (await an.operations.createPoll(binh.id, '?', ['a', 'b']))!;
+  assert.deepEqual(await forward(poll.id, chi.id), []);
+  assert.deepEqual(await forward('unknown', chi.id), []);
+});
+
+test('only administrators change a group, and only the creator names them', async t => {
+  const { an, binh, chi } = await openChatDesks(t, 'an', 'binh', 'chi');
+  const id = await group(an, 'Nhóm', binh);
+  an.desktop.avatar = binh.desktop.avatar = 'data:image/jpeg;base64,AAAA';
+  const tries = ({ operations }: ChatDesk) =>
+    [
+      operations.addGroupMembers(id, [chi.id]),
+      operations.renameGroup(id, 'Tên mới'),
+      operations.removeGroupMember(id, chi.id),
+      operations.removeGroupMember(id, an.id),
+      operations.setGroupAdmin(id, binh.id, true),
+      operations.setGroupAdmin(id, an.id, false),
+    ].map(answer => answer !== null);
+  assert.deepEqual(tries(binh), [false, false, false, false, false, false]);
+  assert.equal((await binh.operations.setGroupAvatar(id))!.avatar, undefined);
+  assert.deepEqual(tries(an), [true, true, true, false, true, false]);
+  await until(() => binh.store.getGroup(id)!.admins?.length);
+  assert.deepEqual(tries(binh), [true, true, true, false, false, false]);
+  assert.equal((await an.operations.setGroupAvatar(id))!.avatar, an.desktop.avatar);
+  assert.equal(await an.operations.setGroupAvatar('unknown'), null);
+});
+
+test('reading an announcement tells its author once', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  assert.equal(await an.operations.postAnnouncement(' '), null);
+  const post = (await an.operations.postAnnouncement(' Thứ Sáu nghỉ '))!;
+  assert.equal(post.text, 'Thứ Sáu nghỉ');
+  await binh.nextMessage();
+  binh.operations.markAnnounceRead();
+  binh.operations.markAnnounceRead();
+  const receipt = (await an.nextMessage()) as Any;
+  assert.deepEqual(receipt.announceRead, { refId: post.id });
+  assert.equal(binh.store.getMessages('announce').length, 2);
+  const change = binh.events.findLast(([name]) => name === 'onMessageState')![1];
+  assert.deepEqual(change, {
+    id: post.id,
+    peerId: 'announce',
+    state: 'read',
+    readTs: binh.store.getById(post.id)!.readTs,
+  });
+});
+
+test('a call is logged, and its signals reach the other page', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const log = (out: boolean, entry: object) => binh.operations.logCall(an.id, out, entry) as Any | null;
+  assert.deepEqual(log(true, { callId: 'c', status: 'declined', duration: 61.6 })!.callLog, {
+    callId: 'c',
+    status: 'ended',
+    duration: 62,
+  });
+  assert.equal(log(true, { status: 'ended' }), null);
+  log(true, { callId: 'c', status: 'missed' });
+  assert.equal(binh.notices.length, 0);
+  log(false, { callId: 'c', status: 'busy' });
+  assert.match(binh.notices[0]!.body, /an/);
+
+  const offer = { type: 'CALL_OFFER', callId: 'c', sdp: 'v=0' };
+  assert.equal(await an.operations.sendCallSignal(binh.id, offer), true);
+  await until(() => binh.events.some(([name]) => name === 'onCallSignal'));
+  const heard = binh.events.find(([name]) => name === 'onCallSignal')![1];
+  assert.deepEqual(JSON.parse(JSON.stringify(heard)), { ...offer, from: an.id, renego: false });
+  assert.equal(await an.operations.sendCallSignal('nobody', offer), false);
+  assert.equal(await an.operations.sendCallSignal(binh.id, { type: 'MSG', callId: 'c' }), false);
+  assert.deepEqual(await an.operations.getScreenSources(), [
+    { id: 'screen:1', name: 'Screen', isScreen: true, thumb: '' },
+  ]);
+});
+
+test('the people list shows everyone ever met, and who is here now', async t => {
+  const { an, binh, chi } = await openChatDesks(t, 'an', 'binh', 'chi');
+  an.discovery.peers.set(chi.id, { ...an.store.getPeer(chi.id)!, name: 'Chi mới' });
+  an.store.setPeerAvatar(binh.id, 'hash', 'data:image/jpeg;base64,AAAA');
+  const peers = await an.operations.getPeers();
+  assert.deepEqual(peers.map(({ name, online, avatar }) => [name, online, avatar]).sort(), [
+    ['Chi mới', true, undefined],
+    ['binh', false, 'data:image/jpeg;base64,AAAA'],
+  ]);
+});

@@ -1,0 +1,109 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { crc32, deflateSync } from 'node:zlib';
+import { createCanvas, loadImage } from '@napi-rs/canvas';
+import { pictureSize } from './picture-size.ts';
+import { cropToAvatarDataUrl, makeThumbnail } from './pictures.ts';
+
+/** Red on the left, blue on the right, and a transparent strip on top. */
+function picture(width: number, height: number) {
+  const canvas = createCanvas(width, height);
+  const context = canvas.getContext('2d');
+  context.fillStyle = '#f00';
+  context.fillRect(0, height / 4, width / 2, height);
+  context.fillStyle = '#00f';
+  context.fillRect(width / 2, height / 4, width / 2, height);
+  return canvas;
+}
+const onDisk = (t: TestContext, bytes: Uint8Array) => {
+  const folder = mkdtempSync(join(tmpdir(), 'pictures-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  writeFileSync(join(folder, 'picture'), bytes);
+  return join(folder, 'picture');
+};
+/** A square of one bit per pixel. */
+function blackPng(side: number): Buffer {
+  const chunk = (type: string, content: Buffer) => {
+    const body = Buffer.concat([Buffer.from(type), content]);
+    const numbers = Buffer.alloc(8);
+    numbers.writeUInt32BE(content.length);
+    numbers.writeUInt32BE(crc32(body), 4);
+    return Buffer.concat([numbers.subarray(0, 4), body, numbers.subarray(4)]);
+  };
+  const header = Buffer.alloc(13);
+  header.writeUInt32BE(side);
+  header.writeUInt32BE(side, 4);
+  header[8] = 1;
+  const rows = deflateSync(Buffer.alloc(side * (Math.ceil(side / 8) + 1)));
+  const signature = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1');
+  return Buffer.concat([
+    signature,
+    chunk('IHDR', header),
+    chunk('IDAT', rows),
+    chunk('IEND', Buffer.alloc(0)),
+  ]);
+}
+/** What was made of a picture: its size, and the colours at the given places. */
+async function drawn(dataUrl: string | null, ...places: [number, number][]) {
+  const image = await loadImage(dataUrl!);
+  const canvas = createCanvas(image.width, image.height);
+  const context = canvas.getContext('2d');
+  context.drawImage(image, 0, 0);
+  const colour = ([x, y]: [number, number]) =>
+    [...context.getImageData(x, y, 1, 1).data.subarray(0, 3)].map(part => (part > 127 ? 1 : 0)).join('');
+  return [image.width, image.height, ...places.map(colour)];
+}
+
+test('every format tells its size before it is decoded', async () => {
+  const canvas = picture(300, 200);
+  const gif = Buffer.from('4749463839612c01c80000', 'hex');
+  const bmp = Buffer.from('424d000000000000000000000000280000002c01000038ffffff', 'hex');
+  const lossless = Buffer.from(
+    '52494646000000005745425056503 84c000000002f2bc1310000'.replace(' ', ''),
+    'hex',
+  );
+  const extended = Buffer.from('5249464600000000574542505650385800000000000000002b0100c70000', 'hex');
+  for (const [format, bytes] of Object.entries({
+    png: canvas.toBuffer('image/png'),
+    jpeg: canvas.toBuffer('image/jpeg'),
+    webp: await canvas.encode('webp', 80),
+    gif,
+    bmp,
+    lossless,
+    extended,
+  }))
+    assert.deepEqual(pictureSize(bytes), { width: 300, height: 200 }, format);
+  for (const bytes of ['', '\x89PNG', '\xff\xd8\xff\xe0', '\xff\xd8\xff\xff\xff\xff', '<svg/>'])
+    assert.equal(pictureSize(Buffer.from(bytes, 'latin1')), null, bytes);
+});
+
+test('a preview is 320 wide, an avatar the centre square; what is transparent turns white', async t => {
+  const path = onDisk(t, picture(800, 400).toBuffer('image/png'));
+  assert.deepEqual(await drawn(await makeThumbnail(path), [10, 100], [310, 100], [10, 10]), [
+    320,
+    160,
+    '100',
+    '001',
+    '111',
+  ]);
+  assert.deepEqual(await drawn(await cropToAvatarDataUrl(path), [2, 100], [126, 100]), [
+    128,
+    128,
+    '100',
+    '001',
+  ]);
+});
+
+test('a picture that claims too much is not decoded', async t => {
+  for (const [why, bytes] of [
+    ['81 million pixels in 12 kB', blackPng(9000)],
+    ['a preview of 320 times 320,000', picture(1, 1000).toBuffer('image/png')],
+    ['no picture', Buffer.from('text')],
+  ] as const)
+    assert.equal(await makeThumbnail(onDisk(t, bytes)), null, why);
+  assert.equal(await makeThumbnail('/no/such/file'), null);
+  assert(await makeThumbnail(onDisk(t, blackPng(1000))));
+});

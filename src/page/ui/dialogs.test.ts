@@ -1,0 +1,116 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openDemo } from '../../../test/kit/demo.ts';
+import { withoutBrowser } from '../../../test/kit/page.ts';
+
+declare const ui: typeof import('./dialogs.ts') & typeof import('./menu.ts');
+declare const answers: Promise<unknown>;
+
+test('dialogs and menus', { skip: withoutBrowser }, async t => {
+  const page = await openDemo(t, ['ui/dialogs.ts', 'ui/menu.ts']);
+  const focused = () =>
+    page.evaluate(() => document.activeElement?.textContent || document.activeElement?.id);
+  /** Asks on the page and leaves the answer there, to be read after it was given. */
+  const ask = (what: 'askModal' | 'confirmModal', question: object) =>
+    page.evaluate(
+      ([what, question]) => {
+        Object.assign(globalThis, { answers: ui[what](question) });
+      },
+      [what, question as { title: string }] as const,
+    );
+  const answer = () => page.evaluate(() => answers);
+
+  await t.test('a prompt answers its trimmed text, or null', async () => {
+    for (const [typed, key, wanted] of [
+      ['  Kế toán ', 'Enter', 'Kế toán'],
+      ['   ', 'Enter', null],
+      ['Kế toán', 'Escape', null],
+    ] as const) {
+      await page.focus('#searchInput');
+      await ask('askModal', { title: 'Tên nhóm', value: 'cũ' });
+      await page.keyboard.type(typed); // takes the place of the old value
+      await page.keyboard.press(key);
+      assert.equal(await answer(), wanted);
+      assert.equal(await focused(), 'searchInput', 'the focus goes back to where it was');
+    }
+  });
+
+  await t.test('a confirmation is answered by its buttons alone', async () => {
+    await ask('confirmModal', { title: 'Xoá?' });
+    for (const key of ['Enter', 'Escape']) await page.keyboard.press(key);
+    assert.equal(await focused(), 'Đồng ý');
+    await page.keyboard.press('Space');
+    assert.equal(await answer(), true);
+    await ask('confirmModal', { title: 'Xoá?' });
+    await page.click('text=Huỷ');
+    assert.equal(await answer(), false);
+  });
+
+  await t.test('two questions at once are asked one after the other, and both answered', async () => {
+    await page.evaluate(() => {
+      const asked = [ui.askModal({ title: 'Một' }), ui.confirmModal({ title: 'Hai' })];
+      Object.assign(globalThis, { answers: Promise.all(asked) });
+    });
+    assert.equal(await page.locator('.dialog').count(), 1);
+    await page.fill('#modalInput', 'một');
+    await page.click('text=Đồng ý');
+    await page.click('.dialog:has-text("Hai") >> text=Đồng ý');
+    assert.deepEqual(await answer(), ['một', true]);
+  });
+
+  await t.test('the focus stays inside, and the dialog below comes back', async () => {
+    await page.evaluate(() => {
+      const actions = [{ text: 'Bỏ' }, { text: 'Lưu', press: () => false }];
+      ui.openDialog({ title: 'Dưới', actions });
+      ui.openDialog({ title: 'Trên', actions: [{ text: 'Xong' }], cross: true });
+    });
+    const order = [];
+    for (let i = 0; i < 3; i++) {
+      order.push(await page.evaluate(() => document.activeElement?.matches('[data-leave]')));
+      await page.keyboard.press('Tab');
+    }
+    assert.deepEqual(order, [false, true, false]);
+    assert.equal(await page.isVisible('text=Dưới'), false);
+    await page.keyboard.press('Escape');
+    assert.equal(await focused(), 'Lưu');
+    await page.keyboard.press('Space');
+    assert.equal(await page.isVisible('text=Dưới'), true, 'an action that answers false keeps it open');
+    await page.keyboard.press('Escape');
+    assert.equal(await page.locator('.veil').count(), 0);
+  });
+
+  await t.test('a menu stays in the window and closes on any click', async () => {
+    const open = (at: { x: number; y: number } | string) =>
+      page.evaluate(at => {
+        const run = () => Object.assign(globalThis, { answers: 'run' });
+        const items = [
+          { text: 'Thu hồi', danger: true, run },
+          { text: 'Dịch', disabled: 'Bật AI trước', run },
+          { text: 'Trả lời', run },
+          false as const,
+        ];
+        ui.openMenu(items, typeof at === 'string' ? document.querySelector<HTMLElement>(at)! : at);
+      }, at);
+    await open({ x: 1279, y: 799 });
+    const box = (await page.locator('.menu').boundingBox())!;
+    assert.deepEqual([Math.round(box.x + box.width), Math.round(box.y + box.height)], [1272, 792]);
+    assert.deepEqual(await page.locator('.menu-item').allInnerTexts(), ['Dịch', 'Trả lời', 'Thu hồi']);
+
+    await page.click('text=Dịch', { force: true });
+    assert.equal(await page.isVisible('.menu'), true, 'a dimmed item does nothing');
+    await page.keyboard.press('ArrowDown');
+    await page.keyboard.press('t');
+    await page.keyboard.press('Enter');
+    assert.equal(await answer(), 'run');
+    assert.equal(await page.isVisible('.menu'), false);
+
+    for (const close of [() => page.click('#titleStrip'), () => page.keyboard.press('Escape')]) {
+      await open('#newChatBtn');
+      await close();
+      assert.equal(await page.isVisible('.menu'), false);
+    }
+    await open('#newChatBtn');
+    await open('#newChatBtn');
+    assert.equal(await page.isVisible('.menu'), false, 'its own button closes it too');
+  });
+});

@@ -1,0 +1,56 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import type { TestContext } from 'node:test';
+import { build } from 'esbuild';
+import { type BrowserContextOptions, chromium, type Page } from 'playwright-core';
+import { readAsset } from '../../src/main/platform/assets.ts';
+import { findBrowser } from '../../src/main/platform/browser/chrome.ts';
+
+/**
+ * The page without a back end, in a browser. The given page modules are there too, with all they export as the global
+ * `ui`; what they show lies in the same window. Whatever the page reports as an error fails the test.
+ */
+export async function openDemo(
+  t: TestContext,
+  modules: string[] = [],
+  options: BrowserContextOptions = {},
+): Promise<Page> {
+  const browser = await chromium.launch({ executablePath: findBrowser()!, args: ['--disable-quic'] });
+  const errors: string[] = [];
+  t.after(async () => {
+    await browser.close();
+    assert.deepEqual(errors, [], 'the page reported errors');
+  });
+  const page = await browser.newPage({
+    locale: 'vi',
+    viewport: { width: 1280, height: 800 },
+    reducedMotion: 'reduce',
+    ...options,
+  });
+  page.on('pageerror', error => errors.push(error.stack ?? error.message));
+  page.on('console', message => void (message.type() === 'error' && errors.push(message.text())));
+  const root = join(process.env.TALVERO_BUILD!, 'page');
+  await page.route('**', async route => {
+    const { status, headers, body } = await readAsset(root, new URL(route.request().url()).pathname);
+    await route.fulfill({ status, headers, body });
+  });
+  await page.goto('http://talvero.test/');
+  if (modules.length) {
+    const body = await bundled(modules);
+    await page.route('**/ui.js', route => route.fulfill({ contentType: 'text/javascript', body }));
+    await page.addScriptTag({ url: '/ui.js' });
+  }
+  return page;
+}
+
+async function bundled(modules: string[]): Promise<string> {
+  const { outputFiles } = await build({
+    stdin: { contents: modules.map(file => `export * from './src/page/${file}';`).join(''), resolveDir: '.' },
+    bundle: true,
+    write: false,
+    format: 'iife',
+    globalName: 'ui',
+    loader: { '.svg': 'text', '.css': 'empty' },
+  });
+  return outputFiles[0]!.text;
+}

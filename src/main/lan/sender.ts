@@ -1,4 +1,5 @@
 import { ANNOUNCE_CHAT_ID, isLocalChat } from '../../shared/messages/chats.ts';
+import { ME } from '../../shared/messages/log.ts';
 
 /**
  * Whether another device may call itself so. Device ids, group ids and the names of this device's own chats share one
@@ -11,6 +12,7 @@ export const isForeignDevice = (
   typeof id === 'string' &&
   id !== '' &&
   id !== ownId &&
+  id !== ME &&
   id !== ANNOUNCE_CHAT_ID &&
   !isLocalChat(id) &&
   !isGroup(id);

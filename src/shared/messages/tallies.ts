@@ -1,19 +1,16 @@
 /** What the votes, reactions, answers and receipts in a list of messages add up to: one voice per person. */
 import type { Message, MessageKind, RsvpStatus, StoredMessage } from './kinds.ts';
-import { latestByAuthor } from './log.ts';
+import { latestByAuthor, ME } from './log.ts';
 
-const ME = 'me';
-
-/** The newest message of each author that a test takes. */
+/** Each author's newest message of a kind that is about the given thing. */
 function voices<K extends MessageKind>(
   log: Iterable<StoredMessage>,
   kind: K,
-  counts: (message: Message<K>) => boolean,
+  isAbout: (message: Message<K>) => boolean,
 ): Map<string, Message<K>> {
-  const taken: Message<K>[] = [];
-  for (const message of log)
-    if (message.kind === kind && counts(message as Message<K>)) taken.push(message as Message<K>);
-  return latestByAuthor(taken as StoredMessage[], ME) as Map<string, Message<K>>;
+  const isMeant = (message: StoredMessage): message is StoredMessage & Message<K> =>
+    message.kind === kind && isAbout(message as Message<K>);
+  return latestByAuthor<Message<K>>([...log].filter(isMeant));
 }
 
 export interface PollState {

@@ -1,0 +1,136 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { message, openStore } from '../../../test/kit/store.ts';
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
+
+const ids = (messages: { id: string }[]) => messages.map(({ id }) => id).join(' ');
+
+test('pages go back through the whole history, also past messages that arrived late', t => {
+  const { store, add } = openStore(t);
+  const inTime = Array.from({ length: 1000 }, (_, i) => ({ id: `${i}`, ts: i * 10 }));
+  add(...inTime);
+  const first = store.getMessagesPage('binh');
+  assert.deepEqual([first.items[0]?.id, first.items.at(-1)?.id, first.hasMore], ['700', '999', true]);
+  const second = store.getMessagesPage('binh', { before: first.items[0]!.ts });
+  assert.deepEqual([second.items[0]?.id, second.items.at(-1)?.id, second.hasMore], ['400', '699', true]);
+
+  // Late arrivals, and more messages of one moment than a page holds.
+  add({ id: 'late', ts: 15 }, ...Array.from({ length: 7 }, (_, i) => ({ id: `tied${i}`, ts: 5000 })));
+  const seen = new Set<string>();
+  let before: number | undefined;
+  for (let hasMore = true; hasMore; ) {
+    const page = store.getMessagesPage('binh', { before, limit: 5 });
+    for (const { id } of page.items) seen.add(id);
+    before = Math.min(...page.items.map(({ ts }) => ts));
+    hasMore = page.hasMore;
+  }
+  assert.equal(seen.size, 1008);
+  assert.deepEqual(store.getMessagesPage('nobody'), { items: [], hasMore: false });
+});
+
+test('only what has arrived becomes read; the rest is still to be sent', t => {
+  const { store, add } = openStore(t);
+  const [queued, sending, delivered] = (['queued', 'sending', 'delivered'] as const).map(
+    state => add({ out: true, state })[0]!,
+  );
+  const [later] = add({ out: true, state: 'delivered' });
+  assert.deepEqual(store.markReadUpTo('binh', later!.ts - 1, 77), [delivered!.id]);
+  assert.deepEqual([delivered!.state, delivered!.readTs, later!.state], ['read', 77, 'delivered']);
+  assert.equal(ids(store.getPending('binh')), ids([queued!, sending!]));
+  store.setState(sending!.id, 'delivered');
+  assert.equal(ids(store.getPending('binh')), queued!.id);
+});
+
+test('history sync hands over own messages, and never tears equal times apart', t => {
+  const { store, add } = openStore(t);
+  const out = true;
+  add({ id: 'held', out, ts: 1 }, { id: 'a', out, ts: 2 }, { id: 'b', out, ts: 4 }, { id: 'c', out, ts: 4 });
+  add({ id: 'received', ts: 3 }, { id: 'gone', out, ts: 3, deleted: true });
+  add({ id: 'call', out, ts: 3, kind: 'call-log', callLog: { callId: 'x', status: 'ended' } });
+  assert.equal(ids(store.getOwnSince('binh', 1)), 'a b c');
+  assert.equal(ids(store.getOwnSince('binh', 1, 2)), 'a');
+  assert.equal(ids(store.getOwnSince('binh', 2, 1)), 'b', 'a group that fills the page is cut');
+  assert.equal(store.newestReceivedTs('binh'), 3);
+});
+
+test('a pin marks its target in the same chat only', t => {
+  const { store, add } = openStore(t);
+  const [target, foreign] = add({}, { peerId: 'chi' });
+  for (const on of [true, false]) {
+    for (const { id } of [target!, foreign!]) {
+      const [pin] = add({ kind: 'pin', pin: { refId: id, on } });
+      assert.deepEqual(store.applyMessageEffects(pin!).pinChanged, { chatId: 'binh', refId: id, on });
+    }
+    assert.equal(ids(store.getPinned('binh')), on ? target!.id : '');
+    assert.equal(ids(store.getPinned('chi')), '');
+  }
+});
+
+test('the indexes answer like a walk through the whole log, after any change and any restart', t => {
+  const desk = openStore(t);
+  const members = ['an', 'binh', 'chi', 'dung'];
+  let seed = 1;
+  const random = (below: number) => {
+    seed = (seed * 48_271) % 2_147_483_647;
+    return seed % below;
+  };
+  const pick = <T>(list: readonly T[]): T => list[random(list.length)]!;
+  const log: StoredMessage[] = [];
+
+  const changes = {
+    add() {
+      const out = random(2) === 0;
+      const kind = random(9) ? 'text' : 'call-log';
+      const fields = out ? { state: 'sending' as const, delivery: {} } : { from: pick(members) };
+      const added = message({ peerId: 'group', ts: random(500), out, kind, ...fields });
+      desk.store.addMessage(added);
+      log.push(added);
+    },
+    acknowledge: (one: StoredMessage) => one.out && desk.store.acknowledge(one, pick(members)),
+    setState: (one: StoredMessage) =>
+      one.out && desk.store.setState(one.id, pick(['queued', 'sending', 'delivered', 'read'] as const)),
+    pin(one: StoredMessage) {
+      one.pinned = !one.pinned;
+      desk.store.touch(one);
+    },
+    remove(one: StoredMessage) {
+      assert.ok(desk.store.deleteLocalMessage(one.id) && !desk.store.deleteLocalMessage(one.id));
+      log.splice(log.indexOf(one), 1);
+    },
+    restart() {
+      const store = desk.restart();
+      for (const [i, { id }] of log.entries()) log[i] = store.getById(id)!;
+    },
+  };
+
+  for (let step = 0; step < 1500; step++) {
+    if (step % 200 === 199) changes.restart();
+    else if (log.length < 5 || random(3) === 0) changes.add();
+    else
+      pick([changes.acknowledge, changes.acknowledge, changes.setState, changes.pin, changes.remove])(
+        pick(log),
+      );
+    if (step % 20) continue;
+
+    const { store } = desk;
+    const matching = (test: (one: StoredMessage) => unknown) => ids(log.filter(test));
+    assert.equal(ids(store.getMessages('group')), ids(log));
+    assert.equal(store.getSummary()[0]?.last?.id, log.at(-1)?.id);
+    assert.equal(
+      ids(store.getPending('group')),
+      matching(m => m.out && (m.state === 'queued' || m.state === 'sending')),
+    );
+    assert.equal(
+      ids(store.getPinned('group')),
+      matching(m => m.pinned),
+    );
+    for (const member of members) {
+      assert.equal(
+        ids(store.getPendingGroupFor('group', member)),
+        matching(m => m.out && !m.delivery?.[member]),
+      );
+      const received = log.filter(m => !m.out && m.from === member && m.kind !== 'call-log');
+      assert.equal(store.newestReceivedTs('group', member), Math.max(0, ...received.map(m => m.ts)));
+    }
+  }
+});

@@ -1,0 +1,105 @@
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { until } from '../../../test/kit/peers.ts';
+import { openStore } from '../../../test/kit/store.ts';
+
+const ids = (messages: { id: string }[]) => messages.map(({ id }) => id).join(' ');
+
+test('words are found in any case, with their diacritics and signs, newest first', t => {
+  const { store, add } = openStore(t);
+  add({ id: 'a', ts: 3, text: 'Họp (SÁNG) mai' }, { id: 'b', ts: 5, peerId: 'note:n', text: 'họp (sáng)' });
+  add(
+    { id: 'c', ts: 5, text: 'họp (sáng).' },
+    { id: 'd', text: 'họp (sáng)', deleted: true },
+    { text: 'hop sang' },
+  );
+  assert.equal(ids(store.searchMessages('  HỌP (Sáng) ')), 'c b a');
+  assert.equal(ids(store.searchMessages('.')), 'c');
+  assert.deepEqual(store.searchMessages('  '), []);
+  add(...Array.from({ length: 450 }, (_, i) => ({ peerId: `p${i % 3}`, text: 'chung' })));
+  const found = store.searchMessages('chung');
+  assert.equal(found.length, 200);
+  assert.ok(found.every((m, i) => i === 0 || found[i - 1]!.ts > m.ts));
+});
+
+test('texts wait for their vectors, the newest first and new ones last', t => {
+  const { store, add } = openStore(t);
+  add(...Array.from({ length: 50 }, (_, i) => ({ id: `t${i}`, text: `${i}` })), {
+    peerId: 'ai:x',
+    text: 'hỏi',
+  });
+  const batch = store.pendingEmbeddings();
+  assert.deepEqual([batch.length, batch[0]], [32, { id: 't49', text: '49' }]);
+  assert.deepEqual(store.pendingEmbeddings(), batch, 'a batch that failed comes again');
+  const [added] = add({ text: 'sau' });
+  for (const { id } of batch) store.setEmbedding(id, [1, 0]);
+  const rest = store.pendingEmbeddings();
+  assert.deepEqual([rest.length, rest.at(-1)?.id], [19, added!.id]);
+});
+
+test('an edited text needs a new vector, also when the old one is still being computed', t => {
+  const { store, add } = openStore(t);
+  const [one] = add({ text: 'cũ' });
+  const edit = (text: string) => {
+    one!.text = text;
+    store.touch(one!);
+    store.deleteEmbedding(one!.id);
+  };
+  store.pendingEmbeddings();
+  edit('mới');
+  store.setEmbedding(one!.id, [1, 0]);
+  assert.deepEqual(store.semanticSearch([1, 0]), []);
+  assert.deepEqual(store.pendingEmbeddings(), [{ id: one!.id, text: 'mới' }]);
+  store.setEmbedding(one!.id, [1, 0]);
+  assert.deepEqual(store.semanticSearch([1, 0]), [one]);
+  edit('khác');
+  assert.equal(store.pendingEmbeddings().length, 1);
+});
+
+test('a search by meaning ranks by angle and tells what stands out', t => {
+  const { store, add } = openStore(t);
+  const vectors = {
+    near: [3, 4],
+    far: [-4, 3],
+    edge: [0.2, Math.sqrt(0.96)],
+    other: [1, 0, 0],
+    zero: [0, 0],
+  };
+  for (const [id, vector] of Object.entries(vectors)) {
+    add({ id, text: id });
+    store.setEmbedding(id, vector);
+  }
+  assert.equal(ids(store.semanticSearch([1, 0])), 'near edge');
+  const [best] = store.semanticSearchScored([1, 0], 1);
+  assert.deepEqual([best!.m.id, best!.s, best!.n], ['near', 0.6, 3]);
+  assert.equal(best!.z.toFixed(3), '1.019');
+  assert.deepEqual(
+    store.semanticSearchScored([1, 0, 0]).map(({ z, n }) => [z, n]),
+    [[0, 1]],
+  );
+  assert.deepEqual([store.semanticSearch([0, 0]), store.semanticSearch([1])], [[], []]);
+});
+
+test('vectors outlive a restart, also those that change while the file is still being read', async t => {
+  const desk = openStore(t);
+  const texts = ['__proto__', 'edited', 'kept'].map(id => ({ id, text: id }));
+  desk.add(...texts);
+  for (const { id } of texts) desk.store.setEmbedding(id, [1, 0]);
+  desk.restart();
+  desk.store.setEmbedding('edited', [0, 1]);
+  desk.store.deleteEmbedding('__proto__');
+  const store = desk.restart();
+  await until(() => store.semanticSearch([1, 0]).length);
+  assert.equal(ids(store.semanticSearch([1, 0])), 'kept');
+  const file = readFileSync(join(desk.folder, 'embeddings.json'), 'utf8');
+  assert.deepEqual(JSON.parse(file), { edited: [0, 1], kept: [1, 0] });
+});
+
+test('of a damaged file of vectors, what can be read is kept', async t => {
+  const { store, add } = openStore(t, { 'embeddings.json': '{"a":[1,0],"b":null,"c":[1,' });
+  add({ id: 'a', text: 'a' }, { id: 'b', text: 'b' }, { id: 'c', text: 'c' });
+  await until(() => store.pendingEmbeddings().length);
+  assert.equal(ids(store.pendingEmbeddings()), 'c b');
+});

@@ -1,0 +1,138 @@
+import assert from 'node:assert/strict';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { pathToFileURL } from 'node:url';
+import { until } from '../../../test/kit/peers.ts';
+import { message, openStore } from '../../../test/kit/store.ts';
+import type { StoredFile } from '../../shared/messages/kinds.ts';
+
+const KEYS =
+  'peers messages groups mutes pinnedChats avatars reminders flags fingerprints notes aiChats fileFolders';
+const ids = (messages: { id: string }[]) => messages.map(({ id }) => id).join(' ');
+const saved = (folder: string) => JSON.parse(readFileSync(join(folder, 'data.json'), 'utf8'));
+
+test('the file is one object with its keys in order, written some time after the first change', async t => {
+  const { folder, store } = openStore(t);
+  assert.ok(!existsSync(join(folder, 'data.json')));
+  store.setFlag('ui.zoom', '1');
+  store.setFlag('ui.zoom', '2');
+  await until(() => existsSync(join(folder, 'data.json')));
+  assert.equal(Object.keys(saved(folder)).join(' '), KEYS);
+  assert.deepEqual(saved(folder).flags, { 'ui.zoom': '2' });
+  assert.deepEqual(readdirSync(folder), ['data.json', 'thumbs']);
+});
+
+test('everything is there again after a restart, whatever its id', t => {
+  const desk = openStore(t);
+  const { store } = desk;
+  const peer = { name: 'An', ip: '10.0.0.2', chatPort: 1, online: true, lastSeen: 1 };
+  const messages = ['__proto__', 'constructor', 'an'].map(peerId => {
+    store.upsertPeer({ ...peer, deviceId: peerId, bday: '25-12' });
+    store.upsertPeer({ ...peer, deviceId: peerId, bday: undefined, online: false });
+    store.upsertGroup({ groupId: peerId, name: peerId, createdBy: 'an', createdTs: 1, members: [] });
+    store.setFingerprint(peerId, 'ab'.repeat(32));
+    store.setPeerAvatar(peerId, 'hash', 'data:image/png;base64,AA==');
+    store.setMuted(peerId, true);
+    store.setChatPinned(peerId, true);
+    store.setFileFolder(peerId, 'Ăn trưa');
+    const post = message({ peerId, out: true, text: 'Chào 👋\n"', delivery: {} });
+    store.addMessage(post);
+    store.acknowledge(post, '__proto__');
+    return post;
+  });
+  store.setMuted('an', false);
+  const after = desk.restart();
+  for (const post of messages) {
+    const id = post.peerId;
+    assert.deepEqual(after.getPeer(id), { ...peer, deviceId: id, online: false });
+    assert.equal(after.getGroup(id)?.name, id);
+    assert.equal(after.getFingerprint(id)?.length, 64);
+    assert.equal(after.getPeerAvatar(id)?.hash, 'hash');
+    assert.equal(after.isMuted(id), id !== 'an');
+    assert.equal(after.getFileFolder(id), 'Ăn trưa');
+    assert.deepEqual(after.getMessages(id), [post]);
+    assert.equal(ids(after.getPendingGroupFor(id, '__proto__')), '');
+    assert.equal(ids(after.getPendingGroupFor(id, 'toString')), post.id);
+  }
+  assert.equal(after.getPeer('toString'), undefined);
+  assert.equal(after.getPinnedChats().an, true);
+});
+
+test('a file of another version keeps its order and what this one does not know', t => {
+  const { folder, store } = openStore(t, {
+    'data.json': '{ "future": {"a": [1, "]"]}, "flags": {"locale": "vi"},\n "messages": {} }',
+  });
+  store.setFlag('locale', 'en');
+  store.flush();
+  const rest = KEYS.split(' ').filter(key => key !== 'flags' && key !== 'messages');
+  assert.deepEqual(Object.keys(saved(folder)), ['future', 'flags', 'messages', ...rest]);
+  assert.deepEqual(saved(folder).future, { a: [1, ']'] });
+});
+
+for (const [what, content] of [
+  ['cut off', '{"peers":{},"messages":{"an":[{"id":"1","te'],
+  ['empty', ''],
+  ['no object', '[1]'],
+  ['followed by rubbish', '{"flags":{}}}'],
+])
+  test(`a data file that is ${what} is set aside before an empty store begins`, t => {
+    t.mock.method(console, 'error', () => {});
+    const { folder, store } = openStore(t, { 'data.json': content });
+    assert.deepEqual(store.getSummary(), []);
+    store.setFlag('locale', 'vi');
+    store.flush();
+    const aside = readdirSync(folder).find(name => name.startsWith('data.json.damaged-'));
+    assert.equal(readFileSync(join(folder, aside!), 'utf8'), content);
+  });
+
+const picture = (fileId: string, thumb: string): { kind: 'image'; file: StoredFile } => ({
+  kind: 'image',
+  file: { fileId, thumb, name: 'a.png', size: 1, mime: 'image/png', fstate: 'offered', received: 0 },
+});
+const fileOf = (post: object) => ('file' in post ? (post.file as StoredFile) : undefined);
+
+test('thumbnails move into files of their own at the first save', t => {
+  const desk = openStore(t);
+  const data = 'data:image/jpeg;base64,SGVsbG8=';
+  const odd = 'data:image/svg+xml,%3Csvg/%3E';
+  const posts = desk.add(picture('id-1', data), picture('../id-2', data), picture('id-3', odd));
+  assert.equal(fileOf(posts[0]!)?.thumb, data);
+  const store = desk.restart();
+  const path = join(desk.folder, 'thumbs/id-1.jpg');
+  assert.equal(readFileSync(path, 'utf8'), 'Hello');
+  assert.deepEqual(readdirSync(join(desk.folder, 'thumbs')), ['id-1.jpg']);
+  assert.deepEqual(
+    posts.map(({ id }) => fileOf(store.getById(id)!)?.thumb),
+    [pathToFileURL(path).href, data, odd],
+  );
+  const [copy] = desk.add({ ...picture('id-1', ''), id: 'copy' });
+  assert.equal(fileOf(desk.restart().getById(copy!.id)!)?.thumb, pathToFileURL(path).href);
+});
+
+test('a download that was cut off by the end of the program can be asked for again', t => {
+  const desk = openStore(t);
+  const [received, own] = desk.add(picture('a', ''), { ...picture('b', ''), out: true });
+  for (const { id } of [received!, own!])
+    desk.store.updateFile(id, { fstate: 'downloading', received: 7, path: '/tmp/a', thumb: undefined });
+  const store = desk.restart();
+  const { fstate, received: count, path } = fileOf(store.getById(received!.id)!)!;
+  assert.deepEqual([fstate, count, path], ['failed', 7, '/tmp/a']);
+  assert.equal(fileOf(store.getById(own!.id)!)?.fstate, 'downloading');
+  assert.deepEqual(store.getSentFiles(), [{ fileId: 'b', path: '/tmp/a', size: 1 }]);
+});
+
+test('texts saved by an old version move into a note, once', t => {
+  const old = [
+    message({ id: 'b', peerId: 'self', ts: 9, text: 'Mua sữa' }),
+    message({ id: 'task', peerId: 'self', kind: 'task', task: { taskId: 't', title: 'Báo cáo' } }),
+    message({ id: 'a', peerId: 'self', ts: 5, text: 'Wifi' }),
+  ];
+  const desk = openStore(t, { 'data.json': { messages: { self: old } } });
+  for (const store of [desk.store, desk.restart()]) {
+    assert.equal(ids(store.getMessages('self')), 'task');
+    assert.equal(ids(store.getMessages('note:migrated-saved-messages')), 'a b');
+    const [note, ...others] = store.getNotes();
+    assert.deepEqual([note?.name, note?.ts, others.length], ['Ghi chú cũ', 9, 0]);
+  }
+});

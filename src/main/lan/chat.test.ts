@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { Socket } from 'node:net';
 import { test } from 'node:test';
-import { openOffice, twoPeers, until } from '../../../test/kit/peers.ts';
+import { twoPeers, until } from '../../../test/kit/peers.ts';
+import { meetScriptedPeer, scriptedPeer } from '../../../test/kit/scripted-peer.ts';
 
 test('a message waits for a peer that is away', async t => {
   const { an, binh } = await twoPeers(t);
@@ -10,4 +13,91 @@ test('a message waits for a peer that is away', async t => {
   await binh.start();
   assert.equal((await binh.nextMessage()).text, 'Xin chào');
   await until(() => message.state === 'delivered');
+  binh.chat.sendRead(an.id);
+  await until(() => message.state === 'read');
+});
+
+test('two messages at once share one connection and keep their order', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  peer.announce();
+  await Promise.all([an.send(peer.id, 'một'), an.send(peer.id, 'hai')]);
+  const texts = [await peer.next('MSG'), await peer.next('MSG')].map(({ body }) => body.text);
+  assert.deepEqual([texts, peer.sockets.size], [['một', 'hai'], 1]);
+});
+
+test('what a failed attempt left behind goes first', async t => {
+  const { an, peer, add } = await meetScriptedPeer(t);
+  peer.announce();
+  await peer.next('SYNC_REQ');
+  add({ id: 'm1', out: true, state: 'queued', text: 'một' });
+  await an.send(peer.id, 'hai');
+  const texts = [await peer.next('MSG'), await peer.next('MSG')].map(({ body }) => body.text);
+  assert.deepEqual(texts, ['một', 'hai']);
+});
+
+test('a message that no reader would accept stays here and holds nothing up', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  peer.announce();
+  const large = await an.send(peer.id, 'x'.repeat(4_194_304));
+  assert.equal(large.state, 'queued');
+  await an.send(peer.id, 'nhỏ');
+  assert.equal((await peer.next('MSG')).body.text, 'nhỏ');
+});
+
+test('a peer seen all the while gets what a broken connection lost', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  peer.announce();
+  await peer.next('SYNC_REQ');
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const message = await an.send(peer.id, 'Xin chào');
+  await peer.next('MSG');
+  for (const socket of peer.sockets) socket.destroy();
+  while (!peer.heard.some(({ id }) => id === message.id)) {
+    await new Promise(setImmediate);
+    t.mock.timers.tick(5_000);
+  }
+});
+
+test('a connection is given up when its peer leaves, and when nothing answers', async t => {
+  const { setTimeout } = Socket.prototype;
+  t.mock.method(Socket.prototype, 'setTimeout', function (this: Socket, ms: number) {
+    return setTimeout.call(this, ms / 100);
+  });
+  const { an, peer } = await meetScriptedPeer(t);
+  peer.announce();
+  await peer.next('SYNC_REQ');
+  const [first] = peer.sockets;
+  peer.announce({ online: false });
+  await once(first!, 'close');
+
+  peer.announce();
+  await peer.next('SYNC_REQ');
+  const [second] = peer.sockets;
+  await an.send(peer.id, 'Còn đó không?');
+  await once(second!, 'close');
+});
+
+test('a device is known by its first certificate', async t => {
+  const { an, peer, events } = await meetScriptedPeer(t);
+  const text = (id: string) => ({ type: 'MSG', id, ts: 1, body: { kind: 'text', text: id } });
+  await peer.say(text('first'));
+  await peer.next('ACK');
+  const impostor = await scriptedPeer(t, an, peer.id);
+  events.length = 0;
+  await impostor.say(text('second'));
+  await until(() => events.length);
+  impostor.announce();
+  const message = await an.send(peer.id, 'Bí mật');
+  assert.deepEqual([events[0], message.state], [['key-changed', { deviceId: peer.id }], 'queued']);
+  assert.deepEqual([impostor.heard, an.chat.isKeyWarned(peer.id)], [[], true]);
+  assert.equal(an.store.hasMessage('second'), false);
+
+  // The user removes the device from the remembered ones.
+  an.store.deleteFingerprint(peer.id);
+  an.chat.resetKeyWarning(peer.id);
+  await impostor.say(text('third'));
+  assert.equal((await impostor.next('ACK')).id, 'third');
+  await an.send(peer.id, 'Chào lại');
+  assert.equal((await impostor.next('MSG')).body.text, 'Bí mật');
+  assert.equal(events.filter(([name]: any) => name === 'key-changed').length, 1);
 });

@@ -13,7 +13,7 @@ const SETUP_TIMEOUT_MS = 4_000;
 const ANSWER_TIMEOUT_MS = 15_000;
 /** Notices a peer that vanished while its connection rests. */
 const KEEP_ALIVE_MS = 15_000;
-/** Bytes: a peer that asks on and on without reading the answers gets no more of them. */
+/** Bytes: a peer that asks on and on without reading the answers isn't heard any more. */
 const MAX_UNREAD = 16 * MAX_FRAME;
 
 export interface ConnectionDeps {
@@ -49,10 +49,10 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
   function listenTo(socket: TLSSocket): void {
     socket.on('error', () => {}); // 'close' follows.
     socket.setKeepAlive(true, KEEP_ALIVE_MS);
-    const answer = (frame: Buffer) => {
-      if (socket.writableLength < MAX_UNREAD) socket.write(frame);
-    };
-    attachParser(socket, packet => deps.onPacket(packet, answer, socket));
+    const answer = (frame: Buffer) => void socket.write(frame);
+    attachParser(socket, packet => {
+      if (socket.writableLength < MAX_UNREAD) deps.onPacket(packet, answer, socket);
+    });
   }
 
   async function start(): Promise<number> {

@@ -52,7 +52,14 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
     const socket = createSocket({ type: 'udp4', reuseAddr: true });
     this.#socket = socket;
     socket.on('error', error => console.error('[discovery] lỗi socket:', error.message));
-    socket.on('message', (datagram, source) => this.onMessage(datagram, source));
+    socket.on('message', (datagram, source) => {
+      try {
+        this.onMessage(datagram, source);
+      } catch (error) {
+        // Costs one report; the device announces itself again.
+        console.error('[discovery] lỗi xử lý gói tin:', error);
+      }
+    });
     socket.bind(this.#deps.port, () => {
       socket.setBroadcast(true);
       console.log(`[discovery] lắng nghe UDP :${socket.address().port}, chat TCP :${this.#deps.chatPort}`);

@@ -1,0 +1,169 @@
+import assert from 'node:assert/strict';
+import { createSocket, Socket } from 'node:dgram';
+import { once } from 'node:events';
+import { type TestContext, test } from 'node:test';
+import type { PeerInfo } from '../../shared/people.ts';
+import { Discovery } from './discovery.ts';
+
+const SOURCE = { address: '10.0.0.2', port: 45454 };
+const HELLO = {
+  v: 1,
+  type: 'HELLO',
+  deviceId: 'binh',
+  name: 'Bình',
+  chatPort: 45455,
+  filePort: 45456,
+  avatarHash: '0123456789abcdef',
+  bday: '25-12',
+  caps: 1,
+};
+const BINH = {
+  deviceId: 'binh',
+  name: 'Bình',
+  ip: '10.0.0.2',
+  chatPort: 45455,
+  filePort: 45456,
+  avatarHash: '0123456789abcdef',
+  bday: '25-12',
+  caps: 1,
+  online: true,
+  lastSeen: 0,
+};
+const address = (ip: string, netmask: string, internal = false) =>
+  ({ address: ip, netmask, internal, family: 'IPv4' }) as const;
+
+/** An's discovery before its start, with what it reports. */
+function listen(t: TestContext, options: object = {}) {
+  t.mock.method(console, 'log', () => {});
+  const clock = { now: 0 };
+  const discovery = new Discovery({
+    getSelf: () => ({ deviceId: 'an', name: 'An' }),
+    isGroup: id => id === 'g1',
+    chatPort: 1,
+    filePort: 2,
+    now: () => clock.now,
+    ...options,
+  });
+  const events: PeerInfo[] = [];
+  discovery.on('peer', peer => events.push(peer));
+  const hear = (datagram: unknown, source = SOURCE) => {
+    discovery.onMessage(Buffer.from(JSON.stringify(datagram)), source);
+    return events.splice(0);
+  };
+  return { discovery, clock, events, hear };
+}
+
+async function freePort(): Promise<number> {
+  const socket = createSocket('udp4').bind(0);
+  await once(socket, 'listening');
+  const { port } = socket.address();
+  await new Promise<void>(closed => socket.close(closed));
+  return port;
+}
+
+test('a device is reported when it comes, changes and goes', t => {
+  const { discovery, clock, events, hear } = listen(t);
+  assert.deepEqual(hear(HELLO), [BINH]);
+  clock.now = 5000;
+  assert.deepEqual(hear(HELLO), []);
+  assert.equal(discovery.getPeer('binh')?.lastSeen, 5000);
+  assert.equal(hear(HELLO, { ...SOURCE, address: '10.0.0.3' })[0]?.ip, '10.0.0.3');
+  const { bday: _, ...withoutBirthday } = HELLO;
+  const [changed] = hear(withoutBirthday, { ...SOURCE, address: '10.0.0.3' });
+  assert.ok(changed && 'bday' in changed && changed.bday === undefined, 'so that the store forgets it');
+
+  clock.now = 21_000;
+  discovery.checkOffline();
+  assert.deepEqual(events, []);
+  clock.now = 21_001;
+  discovery.checkOffline();
+  discovery.checkOffline();
+  assert.deepEqual(
+    events.splice(0).map(({ online }) => online),
+    [false],
+  );
+  assert.equal(hear(HELLO)[0]?.online, true);
+  assert.equal(hear({ ...HELLO, type: 'BYE' })[0]?.online, false);
+  assert.deepEqual(hear({ ...HELLO, type: 'BYE' }), []);
+});
+
+for (const [why, changes] of [
+  ['the own device', { deviceId: 'an' }],
+  ['a device named like a group', { deviceId: 'g1' }],
+  ['a device named like an own chat', { deviceId: 'note:1' }],
+  ['a device without an id', { deviceId: 5 }],
+  ['a port given as text', { chatPort: '45455' }],
+  ['a name that is no text', { name: {} }],
+  ['an unknown type', { type: 'HI' }],
+  ['a goodbye of nobody', { type: 'BYE' }],
+] as const)
+  test(`ignores ${why}`, t => assert.deepEqual(listen(t).hear({ ...HELLO, ...changes }), []));
+
+test('capabilities count only as a number of 16 bits', t => {
+  const { hear } = listen(t);
+  for (const caps of [65536, -1, 1.5, '1'])
+    assert.equal(hear({ ...HELLO, caps })[0]?.caps, undefined, `${caps}`);
+  assert.equal(hear(HELLO)[0]?.caps, 1);
+});
+
+test('noise is dropped', t => {
+  const { discovery, events } = listen(t);
+  for (const noise of ['', '{', 'null', '[]', '5', '\u0000'.repeat(60_000), '['.repeat(60_000)])
+    discovery.onMessage(Buffer.from(noise), SOURCE);
+  assert.deepEqual(events, []);
+});
+
+test('made-up devices fill a bounded list', t => {
+  const { discovery, hear } = listen(t);
+  for (let i = 0; i < 10_100; i++) hear({ ...HELLO, deviceId: `d${i}` });
+  assert.equal(discovery.peers.size, 10_000);
+});
+
+test('announcements are answered where they came from, and a goodbye ends them', async t => {
+  const other = createSocket('udp4');
+  other.bind(0, '127.0.0.1');
+  await once(other, 'listening');
+  t.after(() => other.close());
+  const port = await freePort();
+  const { discovery, events } = listen(t, { port, caps: 1, interfaces: () => ({}) });
+  discovery.start();
+  other.send(JSON.stringify(HELLO), port, '127.0.0.1');
+  const [answer] = await once(other, 'message');
+  assert.equal(
+    String(answer),
+    '{"v":1,"type":"HELLO_ACK","deviceId":"an","name":"An","chatPort":1,"filePort":2,"caps":1}',
+  );
+  assert.equal(events[0]?.ip, '127.0.0.1');
+  // A forged source port: there is nobody to answer.
+  discovery.onMessage(Buffer.from(JSON.stringify(HELLO)), { address: '127.0.0.1', port: 0 });
+  await discovery.stop();
+  assert.equal(discovery.sweep(), 0);
+});
+
+test('broadcasts and sweeps cover the networks of each interface', async t => {
+  const interfaces = () => ({
+    lo: [address('127.0.0.1', '255.0.0.0', true)],
+    lan: [address('192.168.1.10', '255.255.255.0')],
+    wifi: [address('10.1.2.3', '255.255.0.0'), address('10.1.2.3', '255.255.0.0')],
+  });
+  const { discovery } = listen(t, { port: await freePort(), interfaces });
+  assert.deepEqual(discovery.broadcastAddrs(), ['255.255.255.255', '192.168.1.255', '10.1.255.255']);
+  assert.equal(discovery.sweep(), 0, 'not before the start');
+
+  const sent: string[] = [];
+  t.mock.method(Socket.prototype, 'send', (...[, , to]: string[]) => void sent.push(to!));
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
+  discovery.start();
+  assert.equal(discovery.sweep(), 2 * 253);
+  t.mock.timers.tick(252 * 12);
+  assert.deepEqual(
+    [sent.length, sent[0], sent[9], sent.at(-1)],
+    [253, '192.168.1.1', '192.168.1.11', '192.168.1.254'],
+  );
+  t.mock.timers.tick(12);
+  assert.equal(sent.at(-1), '10.1.2.1');
+  const stopped = discovery.stop();
+  t.mock.timers.tick(10_000);
+  assert.deepEqual(sent.slice(254), discovery.broadcastAddrs(), 'only the goodbye');
+  await stopped;
+});

@@ -1,0 +1,47 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openOffice, twoPeers, until } from '../../../test/kit/peers.ts';
+
+test('an edit and a recall reach the peer', async t => {
+  const { an, binh } = await twoPeers(t);
+  const sent = await an.send(binh.id, 'Họp lúc 3 gờ');
+  const received = await binh.nextMessage();
+  an.chat.editMessage(sent.id, ' Họp lúc 3 giờ ');
+  await until(() => received.text === 'Họp lúc 3 giờ' && received.edited);
+  assert.equal(received.editedTs, sent.editedTs);
+  an.chat.recall(sent.id);
+  await until(() => received.deleted && received.text === '');
+  assert.deepEqual([sent.deleted, sent.text], [true, '']);
+});
+
+test('a recall in a group reaches every member', async t => {
+  const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
+  const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);
+  const { id } = await an.chat.sendGroupRich(groupId, 'text', 'Nhầm nhóm');
+  await Promise.all([binh.nextMessage(), chi.nextMessage()]);
+  an.chat.recall(id);
+  await until(() => binh.store.getById(id)?.deleted && chi.store.getById(id)?.deleted);
+});
+
+test('only own texts are edited, and nothing is recalled twice', async t => {
+  const { an, binh } = await twoPeers(t);
+  const events: unknown[] = [];
+  an.chat.on('edited', edit => void events.push(edit));
+  an.chat.on('deleted', message => void events.push(message));
+  await binh.send(an.id, 'của Bình');
+  const received = await an.nextMessage();
+  const text = await an.send(binh.id, 'của An');
+  const poll = await an.chat.sendRich(binh.id, 'poll', '?', { poll: { question: '?', options: ['a', 'b'] } });
+  for (const [message, change] of [
+    [received, 'khác'],
+    [poll, 'khác'],
+    [text, '   '],
+  ] as const)
+    assert.equal(an.chat.editMessage(message.id, change), message);
+  assert.equal(an.chat.recall(received.id), received);
+  assert.equal(an.chat.recall('unknown'), undefined);
+  assert.deepEqual([events, received.text, poll.text, text.text], [[], 'của Bình', '?', 'của An']);
+  an.chat.recall(text.id);
+  an.chat.recall(text.id);
+  assert.deepEqual(events, [{ id: text.id, peerId: binh.id }]);
+});

@@ -1,0 +1,105 @@
+/** Anything may arrive: it must neither end the back end, nor fill its memory, nor reach what isn't the sender's. */
+import assert from 'node:assert/strict';
+import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import { connect, type Socket } from 'node:net';
+import { test } from 'node:test';
+import { connect as connectSecurely } from 'node:tls';
+import { until } from '../../../test/kit/peers.ts';
+import { meetScriptedPeer } from '../../../test/kit/scripted-peer.ts';
+
+test('noise and strangers without a certificate change nothing', async t => {
+  const { an, peer, events } = await meetScriptedPeer(t);
+  const target = { host: '127.0.0.1', port: an.port };
+  const closed = (socket: Socket) => new Promise(resolve => socket.resume().on('close', resolve));
+  for (const noise of [
+    randomBytes(100_000),
+    Buffer.from('GET / HTTP/1.1\r\n\r\n'),
+    Buffer.from([22, 3, 1]),
+  ]) {
+    const socket = connect(target).on('error', () => {});
+    socket.end(noise);
+    await closed(socket);
+  }
+  const stranger = connectSecurely({ ...target, rejectUnauthorized: false });
+  await once(stranger, 'secureConnect');
+  const body = Buffer.from('{"type":"MSG","from":"x","id":"m1","ts":1,"body":{"text":"x"}}');
+  stranger.end(Buffer.concat([Buffer.from([0, 0, 0, body.length]), body]));
+  await closed(stranger);
+  await peer.say(randomBytes(5000), '', '[]', 'null', '5', '{"from":{}}', '['.repeat(1e6));
+  await peer.settled();
+  assert.deepEqual([events, an.store.getMessages('x')], [[], []]);
+});
+
+test('plausible packets with wrong fields leave other chats alone, and everything can be saved', async t => {
+  t.mock.method(console, 'error', () => {});
+  const { an, peer, add } = await meetScriptedPeer(t);
+  peer.announce();
+  const members = [an.id, peer.id, 'binh'].map(deviceId => ({ deviceId, name: deviceId }));
+  const group = { groupId: 'g1', name: 'Kế toán', createdBy: an.id, createdTs: 3, members };
+  an.store.upsertGroup(group);
+  add({ id: 'mine', out: true, state: 'sending' });
+  add({ id: 'to-binh', peerId: 'binh', out: true, state: 'sending' });
+  add({ id: 'from-binh', peerId: 'binh' });
+  const others = JSON.stringify([an.store.getMessages('binh'), an.store.getGroup('g1')]);
+
+  const odd = [
+    'null',
+    '5',
+    '-1',
+    '1e999',
+    '""',
+    '"__proto__"',
+    '"to-binh"',
+    '"from-binh"',
+    '"x"',
+    '[]',
+    '{}',
+  ];
+  odd.push('[null]', '{"id":5}', '['.repeat(5000) + ']'.repeat(5000));
+  const text = { kind: 'text', text: 'x' };
+  const good = [
+    { type: 'MSG', id: 'm', ts: 1, body: text },
+    { type: 'GROUP_MSG', id: 'm', groupId: 'g9', fromName: 'x', ts: 1, body: text },
+    { type: 'GROUP_INVITE', group },
+    { type: 'GROUP_INVITE', group: { ...group, groupId: 'g8' } },
+    { type: 'SYNC_REQ', peerScope: peer.id, sinceTs: 0 },
+    { type: 'SYNC_RES', peerScope: 'g1', messages: [{ id: 'm', from: peer.id, ts: 1, body: text }] },
+    { type: 'CALL_OFFER', callId: 'c', sdp: 'x', candidate: {} },
+    { type: 'AVATAR', hash: 'h', data: 'd' },
+    ...['ACK', 'FILE_DONE', 'DELETE', 'GROUP_INFO_REQ', 'AVATAR_REQ'].map(type => ({ type, id: 'm' })),
+    { type: 'EDIT', id: 'm', text: 'x', ts: 1 },
+    { type: 'READ', upToTs: 1 },
+    { type: 'GROUP_TYPING', groupId: 'g1', fromName: 'x' },
+  ];
+  for (const packet of good)
+    for (const field of Object.keys(packet))
+      for (const [i, value] of odd.entries()) {
+        const id = 'id' in packet && { id: `${packet.type}-${field}-${i}` };
+        const wrong = JSON.stringify({ v: 1, from: peer.id, ...packet, ...id, [field]: '?' });
+        await peer.say(wrong.replace('"?"', value));
+      }
+  await peer.settled();
+  assert.equal(JSON.stringify([an.store.getMessages('binh'), an.store.getGroup('g1')]), others);
+
+  const count = an.store.getMessages(peer.id).length;
+  await an.stop();
+  await an.start();
+  assert.equal(an.store.getMessages(peer.id).length, count);
+  peer.heard.length = 0;
+  peer.announce();
+  assert.equal((await peer.next('MSG')).id, 'mine');
+  await peer.next('SYNC_REQ');
+});
+
+test('who asks without reading the answers does not fill the memory', async t => {
+  const { an, peer, add } = await meetScriptedPeer(t);
+  for (let i = 0; i < 20; i++) add({ id: `m${i}`, out: true, ts: 1 + i, text: 'x'.repeat(200_000) });
+  (await peer.open()).pause();
+  const answered = t.mock.method(an.store, 'getOwnSince').mock;
+  const before = process.memoryUsage().arrayBuffers;
+  // 4 MB each.
+  await peer.say(...Array(100).fill({ type: 'SYNC_REQ', peerScope: peer.id, sinceTs: 0 }));
+  await until(() => answered.callCount());
+  assert.ok(process.memoryUsage().arrayBuffers - before < 100_000_000);
+});

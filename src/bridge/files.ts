@@ -14,12 +14,16 @@ export function createFiles(call: Call, token: string) {
   Object.assign(globalThis, { talveroFiles: shown });
   let lastId = 0;
 
-  /** The real paths from the window's debugger, or those of uploaded copies in an ordinary browser. */
+  /**
+   * The real paths from the window's debugger. An ordinary browser has none, and a picture dragged out of another page
+   * lies nowhere on the disk: of these the back end gets a copy.
+   */
   async function locate(files: File[]): Promise<string[]> {
     const id = ++lastId;
     shown[id] = files;
     try {
-      return (await call('host.locate', [id, files.length])) ?? (await Promise.all(files.map(upload)));
+      const paths: string[] = await call('host.locate', [id, files.length]);
+      return await Promise.all(files.map((file, i) => paths[i] || upload(file)));
     } finally {
       delete shown[id];
     }

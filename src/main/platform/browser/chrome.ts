@@ -109,4 +109,9 @@ export class Chrome extends EventEmitter<Record<string, [params: any]>> {
       this.#input.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
     });
   }
+
+  async end() {
+    await this.send('Browser.close').catch(() => {}); // it may be ending already
+    await this.exited;
+  }
 }

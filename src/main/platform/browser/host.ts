@@ -78,6 +78,7 @@ export function browserPlatform(options: {
 
     openWindow(windowOptions, handlers) {
       window = openBrowserWindow(windowOptions, handlers, {
+        application: options.application,
         userData: folders.userData,
         onThemeChange: tellTheme,
         onNoticeClick: clickNotice,

@@ -30,7 +30,12 @@ export interface BrowserWindow extends AppWindow {
 export function openBrowserWindow(
   options: WindowOptions,
   handlers: Handlers,
-  host: { userData: string; onThemeChange: () => void; onNoticeClick: (id: number) => void },
+  host: {
+    application: string;
+    userData: string;
+    onThemeChange: () => void;
+    onNoticeClick: (id: number) => void;
+  },
 ): BrowserWindow {
   const hasDisplay = process.platform !== 'linux' || !!process.env.DISPLAY || !!process.env.WAYLAND_DISPLAY;
   const browser = hasDisplay ? findBrowser() : null;
@@ -62,15 +67,11 @@ export function openBrowserWindow(
       picks.get(id)?.(paths);
       picks.delete(id);
     },
-    /** Null where no debugger is there to tell. */
-    async 'host.locate'(id: number, count: number) {
-      if (!chrome) return null;
-      const path = async (i: number) => {
-        const { objectId } = await evaluate(`talveroFiles[${Number(id)}][${i}]`);
-        return (await command('DOM.getFileInfo', { objectId })).path;
-      };
-      return Promise.all(Array.from({ length: Number(count) }, (_, i) => path(i))).catch(() => null);
-    },
+    /** Empty where no debugger is there to tell. */
+    'host.locate': (id: number, count: number) =>
+      Promise.all(
+        Array.from({ length: Number(count) }, (_, i) => locate(`talveroFiles[${Number(id)}][${i}]`)),
+      ),
   };
 
   const command = async (method: string, params: object = {}) => {
@@ -80,6 +81,15 @@ export function openBrowserWindow(
   const evaluate = async (expression: string) =>
     (await command('Runtime.evaluate', { expression, awaitPromise: true, userGesture: true })).result;
 
+  async function locate(file: string): Promise<string> {
+    try {
+      const { objectId } = await evaluate(file);
+      return (await command('DOM.getFileInfo', { objectId })).path;
+    } catch {
+      return ''; // an ordinary browser shows the page
+    }
+  }
+
   const serving = serve();
   async function serve(): Promise<Link> {
     // Another port would be another origin, and the page's local storage would be empty.
@@ -87,7 +97,7 @@ export function openBrowserWindow(
     const link = await openLink({
       window: options,
       handlers: { ...handlers, ...own },
-      script: readFileSync(join(import.meta.dirname, '../bridge/socket.js')),
+      script: readFileSync(join(host.application, 'bridge/socket.js')),
       icon: existsSync(options.icon) ? readFileSync(options.icon) : '',
       upload: uploads.store,
       connected: () => link.send('host.zoom', zoom),
@@ -106,7 +116,7 @@ export function openBrowserWindow(
   let served: Link | null = null;
 
   async function launch({ origin, token }: Link) {
-    await chrome?.exited; // a closing browser still holds its profile
+    await chrome?.end(); // it still holds the profile
     const started = new Chrome(browser!, join(host.userData, 'browser'), [
       `--app=${origin}/blank`,
       `--window-size=${options.width},${options.height}`,
@@ -206,7 +216,7 @@ export function openBrowserWindow(
     close() {
       uploads.remove();
       served?.close();
-      void chrome?.send('Browser.close').catch(() => {});
+      void chrome?.end();
     },
   };
 }

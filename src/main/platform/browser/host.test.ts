@@ -1,0 +1,149 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, mock, test } from 'node:test';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { until } from '../../../../test/kit/peers.ts';
+import type { AppWindow, Platform } from '../types.ts';
+import { findBrowser } from './chrome.ts';
+
+const home = mkdtempSync(join(tmpdir(), 'desktop-'));
+const userData = join(home, '.config/Talvero');
+const installed = findBrowser();
+const skip = !installed && !process.env.CI && 'no Chromium, Chrome or Edge is installed';
+const clicks: string[] = [];
+let platform: Platform;
+let window: AppWindow;
+let page: Page;
+let debug: Browser;
+
+/** The host's own browser without a display, and with a second debugger for this test. */
+function installBrowser() {
+  const folder = join(home, 'bin');
+  mkdirSync(folder);
+  writeFileSync(
+    join(folder, 'chromium'),
+    `#!/bin/sh\nexec '${installed}' --headless=new --remote-debugging-port=0 "$@"\n`,
+  );
+  chmodSync(join(folder, 'chromium'), 0o755);
+  Object.assign(process.env, { HOME: home, PATH: `${folder}:${process.env.PATH}`, DISPLAY: ':none' });
+}
+
+before(async () => {
+  if (skip) return;
+  installBrowser();
+  const root = join(home, 'page');
+  mkdirSync(root);
+  writeFileSync(
+    join(root, 'index.html'),
+    '<html><head></head><body><script src="/page.js"></script></body></html>',
+  );
+  writeFileSync(
+    join(root, 'page.js'),
+    `globalThis.chats = []; talvero?.onOpenChat(id => chats.push(id));
+     addEventListener('dragover', event => event.preventDefault());
+     addEventListener('drop', event => { globalThis.dropped = [...event.dataTransfer.files].map(talvero.getPathForFile); });`,
+  );
+  const { browserPlatform } = await import('./host.ts');
+  platform = browserPlatform({ version: '1.0.0', profile: '', application: process.env.TALVERO_BUILD! });
+  window = platform.openWindow(
+    {
+      ...{ title: 'Talvero', icon: '', width: 900, height: 600, minWidth: 1, minHeight: 1, root },
+      colors: { overlay: '', symbols: '', background: '' },
+      hidden: true,
+      localeData: () => ({ locale: 'vi', dicts: {} }),
+      media: () => null,
+    },
+    { getMe: () => ({ name: 'An' }) },
+  );
+  await window.show();
+  await attach();
+});
+after(async () => {
+  if (skip) return;
+  const exit = new Promise(resolve => mock.method(process, 'exit', resolve));
+  let stops = 0;
+  platform.onQuit(() => void stops++);
+  platform.quit();
+  platform.quit();
+  assert.equal(await exit, 0);
+  assert.equal(stops, 1);
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+});
+
+async function attach() {
+  const port = join(userData, 'browser/DevToolsActivePort');
+  await until(() => existsSync(port) && readFileSync(port, 'utf8').includes('\n'));
+  debug = await chromium.connectOverCDP(`http://127.0.0.1:${readFileSync(port, 'utf8').split('\n')[0]}`);
+  page = debug.contexts()[0]!.pages()[0]!;
+}
+
+test('the page hears what follows the opening', { skip }, async () => {
+  window.send('onOpenChat', 'an');
+  assert.deepEqual(await page.evaluate('talvero.getMe().then(me => [me.name, chats])'), ['An', ['an']]);
+});
+
+test('dropped and picked files keep their own paths', { skip }, async () => {
+  const files = ['Báo cáo.txt', 'Ảnh'].map(name => join(home, name));
+  writeFileSync(files[0]!, 'x');
+  mkdirSync(files[1]!);
+  const hand = await page.context().newCDPSession(page);
+  for (const type of ['dragEnter', 'dragOver', 'drop'])
+    await hand.send('Input.dispatchDragEvent', {
+      type: type as 'drop',
+      ...{ x: 100, y: 100, data: { items: [], files, dragOperationsMask: 1 } },
+    });
+  await page.waitForFunction('globalThis.dropped');
+  assert.deepEqual(await page.evaluate('dropped'), files);
+
+  await hand.send('Page.enable');
+  await hand.send('Page.setInterceptFileChooserDialog', { enabled: true });
+  hand.on('Page.fileChooserOpened', ({ backendNodeId }) => {
+    void hand.send('DOM.setFileInputFiles', { backendNodeId: backendNodeId!, files: [files[0]!] });
+  });
+  const picked = platform.pickFiles({ multiple: true, filter: { name: '', extensions: ['txt'] } });
+  assert.deepEqual(await picked, [files[0]]);
+});
+
+test('zoom, theme and notices work in the page', { skip }, async () => {
+  window.setZoom(1.25);
+  await page.waitForFunction('document.documentElement.style.zoom === "1.25"');
+
+  const themes: boolean[] = [];
+  platform.theme.onChange(dark => themes.push(dark));
+  await page.emulateMedia({ colorScheme: 'dark' });
+  await until(() => platform.theme.dark);
+  platform.theme.setSource('light');
+  platform.theme.setSource('system');
+  assert.deepEqual(themes, [true, false, true]);
+
+  // There is no desktop here that would show it.
+  await page.evaluate(`globalThis.Notification = class {
+    static requestPermission = async () => 'granted';
+    constructor(title) { setTimeout(() => this.onclick()); }
+    close() {}
+  }`);
+  await new Promise<void>(click =>
+    platform.notify({ title: 'An', body: 'Chào', icon: '', silent: false, click }),
+  );
+});
+
+test('a crashed page comes back', { skip }, async () => {
+  const crashed = page.waitForEvent('crash');
+  page.goto('chrome://crash').catch(() => {});
+  await crashed;
+  await until(() => !window.visible);
+  await until(() => window.visible);
+});
+
+test('a closed window opens again', { skip }, async () => {
+  await page.close();
+  await until(() => !window.visible);
+  await window.show();
+  await debug.close();
+  await attach();
+  window.send('onOpenChat', 'binh');
+  assert.deepEqual(await page.evaluate('chats'), ['binh']);
+});

@@ -195,8 +195,9 @@ async function start() {
 
   platform.onQuit(() => {
     quickCapture.stop();
-    discovery.stop();
-    chat.stop();
+    for (const clock of [reminders, briefing, schedule]) clock.stop();
+    void discovery.stop();
+    void chat.stop(); // or it would still take in messages that nobody saves
     store.flush();
   });
 }

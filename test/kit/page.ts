@@ -116,7 +116,7 @@ export async function openDesk(t: TestContext, options: DeskOptions = {}): Promi
 }
 
 /** The test's own environment without its display and its settings. */
-function environment(home: string, language: string) {
+export function environment(home: string, language: string) {
   const { DISPLAY, WAYLAND_DISPLAY, XDG_CONFIG_HOME, XDG_DATA_HOME, ...env } = process.env;
   return { ...env, HOME: home, LANG: `${language}.UTF-8`, LC_ALL: `${language}.UTF-8` };
 }

@@ -113,7 +113,7 @@ test('the interface language follows the system', () => {
 
 test('a text falls back to English, then to its key', () => {
   const { i18n } = shellParts();
-  i18n.getDicts().vi!['tray.open'] = undefined as never;
+  Object.assign(i18n.getDicts().vi!, { 'tray.open': undefined });
   i18n.setLocale('vi');
   assert.equal(i18n.t('tray.open'), 'Open Talvero');
   assert.equal(i18n.t('tray.close' as never), 'tray.close');

@@ -1,0 +1,79 @@
+import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import type { Page } from 'playwright-core';
+import { type Computer, openNetwork, withoutNetwork } from './kit/network.ts';
+import { environment, openDesk, withoutBrowser } from './kit/page.ts';
+
+declare const talvero: import('../src/shared/bridge/index.ts').Talvero;
+
+const program = () => join(process.env.TALVERO_BUILD!, 'main/index.js');
+const dataOf = (home: string, profile = '') =>
+  join(home, '.config/Talvero', profile && `profiles/${profile}`);
+
+/** Starts the program once more, and waits for its end. */
+function startAgain(home: string, computer?: Computer, ...args: string[]) {
+  const node = [program(), ...args];
+  const [file, rest] = computer?.command(process.execPath, ...node) ?? [process.execPath, node];
+  return spawnSync(file, rest, { env: environment(home, 'en_US'), encoding: 'utf8', timeout: 20_000 });
+}
+
+/** Until this colleague is seen online, or gone. */
+const colleague = (page: Page, name: string, online: boolean) =>
+  page.evaluate(
+    async wanted => {
+      for (;;) {
+        const peer = (await talvero.getPeers()).find(each => each.name === wanted.name);
+        if (peer?.online === wanted.online) return peer.deviceId;
+        await new Promise(next => setTimeout(next, 20));
+      }
+    },
+    { name, online },
+  );
+
+test('two colleagues meet, write, and part', { skip: withoutBrowser || withoutNetwork }, async t => {
+  const network = await openNetwork(t);
+  const sit = async (name: string, ...args: string[]) => {
+    const computer = await network.addComputer();
+    return { ...(await openDesk(t, { name, computer, args })), computer, args };
+  };
+  const an = await sit('An');
+  const binh = await sit('Bình', '--profile=b');
+  const binhId = await colleague(an.page, 'Bình', true);
+  const anId = await colleague(binh.page, 'An', true);
+  const received = binh.page.evaluate(
+    () => new Promise<string>(done => talvero.onMessageNew(message => done(message.text))),
+  );
+  await an.page.evaluate(chatId => talvero.send(chatId, 'Xin chào'), binhId);
+  assert.equal(await received, 'Xin chào');
+
+  // A second start finds the first one and leaves it alone.
+  for (const { home, computer, args } of [an, binh]) {
+    const again = startAgain(home, computer, ...args);
+    assert.equal(again.status, 0, again.stderr);
+    assert.doesNotMatch(again.stdout, /lắng nghe/);
+  }
+
+  // What was said in the last moment is on the disk, and the others see at once that he left.
+  await binh.page.evaluate(chatId => talvero.send(chatId, 'Về đây'), anId);
+  const left = colleague(an.page, 'Bình', false);
+  await binh.quit();
+  const stored = JSON.parse(readFileSync(join(dataOf(binh.home, 'b'), 'data.json'), 'utf8'));
+  assert.deepEqual(
+    stored.messages[anId].map((message: { text: string }) => message.text),
+    ['Xin chào', 'Về đây'],
+  );
+  await left;
+});
+
+test('a start that fails says why, in the language of the system', t => {
+  const home = mkdtempSync(join(tmpdir(), 'start-'));
+  t.after(() => rmSync(home, { recursive: true }));
+  mkdirSync(join(dataOf(home), 'identity.json'), { recursive: true }); // can't be read as a file
+  const { status, stderr } = startAgain(home);
+  assert.equal(status, 1);
+  assert.match(stderr, /Talvero could not start: EISDIR/);
+});

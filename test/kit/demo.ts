@@ -5,6 +5,7 @@ import { build } from 'esbuild';
 import { type BrowserContextOptions, chromium, type Page } from 'playwright-core';
 import { readAsset } from '../../src/main/platform/assets.ts';
 import { findBrowser } from '../../src/main/platform/browser/chrome.ts';
+import type { ToPage } from '../../src/shared/bridge/index.ts';
 
 /**
  * The page without a back end, in a browser. The given page modules are there too, with all they export as the global
@@ -15,6 +16,35 @@ export async function openDemo(
   modules: string[] = [],
   options: BrowserContextOptions = {},
 ): Promise<Page> {
+  const page = await newPage(t, options);
+  await page.goto(ADDRESS);
+  if (modules.length) {
+    const body = await bundled(modules.map(file => `export * from './src/page/${file}';`).join(''));
+    await page.route('**/ui.js', route => route.fulfill({ contentType: 'text/javascript', body }));
+    await page.addScriptTag({ url: '/ui.js' });
+  }
+  return page;
+}
+
+/**
+ * The page with a back end that does what the test says, in English: `prepare` runs on the page before its own scripts
+ * and may change what `talvero` answers, `tell` sends an event.
+ */
+export async function openScripted(t: TestContext, prepare: () => void = () => {}) {
+  const page = await newPage(t);
+  await page.addInitScript({ content: await bundled("import './test/kit/scripted-bridge.ts'") });
+  await page.addInitScript(prepare);
+  await page.goto(ADDRESS);
+  const tell = <S extends keyof ToPage>(
+    stream: S,
+    ...payload: ToPage[S] extends (...payload: infer P) => void ? P : never
+  ) => page.evaluate(([stream, payload]) => (globalThis as any).tell(stream, payload), [stream, payload[0]]);
+  return { page, tell };
+}
+
+const ADDRESS = 'http://talvero.test/';
+
+async function newPage(t: TestContext, options: BrowserContextOptions = {}): Promise<Page> {
   const browser = await chromium.launch({ executablePath: findBrowser()!, args: ['--disable-quic'] });
   const errors: string[] = [];
   t.after(async () => {
@@ -32,20 +62,14 @@ export async function openDemo(
   const root = join(process.env.TALVERO_BUILD!, 'page');
   await page.route('**', async route => {
     const { status, headers, body } = await readAsset(root, new URL(route.request().url()).pathname);
-    await route.fulfill({ status, headers, body });
+    await route.fulfill({ status, headers, body: body as Buffer });
   });
-  await page.goto('http://talvero.test/');
-  if (modules.length) {
-    const body = await bundled(modules);
-    await page.route('**/ui.js', route => route.fulfill({ contentType: 'text/javascript', body }));
-    await page.addScriptTag({ url: '/ui.js' });
-  }
   return page;
 }
 
-async function bundled(modules: string[]): Promise<string> {
+async function bundled(contents: string): Promise<string> {
   const { outputFiles } = await build({
-    stdin: { contents: modules.map(file => `export * from './src/page/${file}';`).join(''), resolveDir: '.' },
+    stdin: { contents, resolveDir: '.' },
     bundle: true,
     write: false,
     format: 'iife',

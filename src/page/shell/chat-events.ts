@@ -8,6 +8,7 @@ import { groupToChat, syncGroupFields } from '../chat/people.ts';
 import { updatePinBar } from '../chat/pins.ts';
 import { refreshBubble, updateMessageDom } from '../chat/timeline.ts';
 import { API, type ChatRecord, findChat, state } from '../state.ts';
+import { drawEmptyChat } from './empty-chat.ts';
 import { listen } from './events.ts';
 
 export function followChats() {
@@ -45,6 +46,7 @@ function groupUpdated(group: GroupInfo) {
   if (chat) syncGroupFields(chat, group);
   else state.chats.push(groupToChat(group));
   changeChat(group.groupId, {});
+  drawEmptyChat();
 }
 
 /** Changes a conversation's record and redraws what shows it; nothing for one that the page doesn't know. */

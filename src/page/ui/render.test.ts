@@ -64,36 +64,69 @@ test('a redraw takes nothing from the user', { skip: withoutBrowser }, async t =
     );
   });
 
-  await t.test('rows with a key move instead of being written anew', async () => {
+  await t.test('rows with a key move with their focus instead of being written anew', async () => {
     await clean(page);
-    const order = await page.evaluate(() => {
+    const [order, focused] = await page.evaluate(() => {
       const { html, render } = ui;
       const root = document.querySelector('#overlays section')!;
       const draw = (...keys: string[]) => {
-        render(root, html`${keys.map(key => html`<p data-key="${key}">${key}</p>`)}`);
+        render(root, html`${keys.map(key => html`<p data-key="${key}" tabindex="0">${key}</p>`)}`);
         return [...root.children];
       };
-      const [a, b, c] = draw('a', 'b', 'c');
+      const rows = draw('a', 'b', 'c');
+      (rows[2] as HTMLElement).focus();
       const after = draw('c', 'x', 'a', 'b');
-      return after.map(element => [a, b, c].indexOf(element as HTMLElement));
+      return [after.map(element => rows.indexOf(element)), document.activeElement?.textContent];
     });
     assert.deepEqual(order, [2, -1, 0, 1]);
+    assert.equal(focused, 'c');
   });
 
-  await t.test('rows added by hand are known to the next drawing', async () => {
+  await t.test('a tick that the markup says nothing new of', async () => {
+    await clean(page);
+    const ticks = await page.evaluate(() => {
+      const { html, render } = ui;
+      const root = document.querySelector('#overlays section')!;
+      const draw = (title: string, checked: string) => {
+        render(root, html`<input type="checkbox" title="${title}" ${checked}>`);
+        return root.querySelector('input')!.checked;
+      };
+      draw('1', '');
+      root.querySelector('input')!.click();
+      return [draw('2', ''), draw('3', 'checked'), draw('4', '')];
+    });
+    assert.deepEqual(ticks, [true, true, false]);
+  });
+
+  await t.test('what was drawn into an element that is empty here', async () => {
+    await clean(page);
+    const text = await page.evaluate(() => {
+      const { append, html, render } = ui;
+      const root = document.querySelector('#overlays section')!;
+      const draw = (title: string) => render(root, html`<h1>${title}</h1><ul></ul>`);
+      draw('a');
+      append(root.querySelector('ul')!, html`<li>own</li>`);
+      draw('b');
+      return root.textContent;
+    });
+    assert.equal(text, 'bown');
+  });
+
+  await t.test('a drawing knows what was changed by hand since the last one', async () => {
     await clean(page);
     const text = await page.evaluate(() => {
       const { append, html, render, replace } = ui;
       const root = document.querySelector('#overlays section')!;
-      render(root, html`<p>1</p>`);
+      const draw = () => render(root, html`<div><p>1</p></div>`);
+      draw();
       append(root, html`<p>2</p>`);
       append(root, html`<p>0</p>`, 'start');
-      replace(root.children[1]!, html`<p class="own">one</p>`);
+      replace(root.querySelector('div > p')!, html`<p class="own">one</p>`);
       const before = root.textContent;
-      render(root, html`<p>1</p>`);
+      draw();
       return [before, root.innerHTML];
     });
-    assert.deepEqual(text, ['0one2', '<p>1</p>']);
+    assert.deepEqual(text, ['0one2', '<div><p>1</p></div>']);
   });
 });
 

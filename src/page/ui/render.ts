@@ -1,6 +1,9 @@
 import type { Html } from './html.ts';
 
+/** The markup that an element's content was last made equal to. */
 const drawn = new WeakMap<Element, string>();
+/** Elements that are drawn by themselves; the markup around them holds them empty. */
+const regions = new WeakSet<Element>();
 
 const parse = (content: Html): DocumentFragment => {
   const template = document.createElement('template');
@@ -10,10 +13,12 @@ const parse = (content: Html): DocumentFragment => {
 
 /**
  * Makes the content of `root` equal to the markup by changing only what differs. What the user is doing in it stays:
- * the focused field with its text and caret, a selection, a scroll position, a playing sound.
+ * the focused field with its text and caret, a selection, a scroll position, a playing sound. So does what another
+ * `render` has drawn into an element that is empty here.
  * Rows that move or come and go carry an `id` or `data-key`, so that they are recognised.
  */
 export function render(root: Element, content: Html) {
+  regions.add(root);
   if (drawn.get(root) === content.text) return;
   patchChildren(root, parse(content));
   drawn.set(root, content.text);
@@ -21,7 +26,8 @@ export function render(root: Element, content: Html) {
 
 /** Adds rows at the end, or at the start, and leaves everything else alone. */
 export function append(root: Element, content: Html, where: 'end' | 'start' = 'end') {
-  drawn.delete(root);
+  regions.add(root);
+  forget(root);
   const rows = parse(content);
   if (where === 'end') root.append(rows);
   else root.prepend(rows);
@@ -30,7 +36,7 @@ export function append(root: Element, content: Html, where: 'end' | 'start' = 'e
 /** Redraws one element in place; the markup holds exactly its new form. */
 export function replace(element: Element, content: Html): Element {
   const next = parse(content).firstElementChild;
-  if (element.parentElement) drawn.delete(element.parentElement);
+  forget(element);
   if (!next) {
     element.remove();
     return element;
@@ -43,13 +49,18 @@ export function replace(element: Element, content: Html): Element {
   return element;
 }
 
+/** What was drawn around a changed element says no longer what is there. */
+function forget(changed: Element) {
+  for (let element: Element | null = changed; element; element = element.parentElement) drawn.delete(element);
+}
+
 const keyOf = (node: Node) =>
   node instanceof Element ? (node.getAttribute('data-key') ?? node.id) || null : null;
 const fits = (old: Node, next: Node) => old.nodeName === next.nodeName && keyOf(old) === keyOf(next);
 
 function patchChildren(root: Element, next: ParentNode) {
-  const keyed = new Map<string, Node>();
-  for (const child of root.childNodes) {
+  const keyed = new Map<string, Element>();
+  for (const child of root.children) {
     const key = keyOf(child);
     if (key) keyed.set(key, child);
   }
@@ -61,8 +72,9 @@ function patchChildren(root: Element, next: ParentNode) {
       root.insertBefore(wanted, at);
       continue;
     }
+    // Unlike an insertion, a move leaves focus, scroll position and playing sounds as they are.
     if (known === at) at = at.nextSibling;
-    else root.insertBefore(known, at);
+    else root.moveBefore(known, at);
     patch(known, wanted);
   }
   while (at) {
@@ -77,16 +89,32 @@ function patch(old: Node, next: Node) {
     if (old.nodeValue !== next.nodeValue) old.nodeValue = next.nodeValue;
     return;
   }
-  drawn.delete(old);
   if (old.isEqualNode(next)) return;
-  for (const { name } of [...old.attributes]) if (!next.hasAttribute(name)) old.removeAttribute(name);
+  if (old instanceof HTMLTextAreaElement) patchText(old, next as HTMLTextAreaElement);
+  patchAttributes(old, next);
+  if (old instanceof HTMLTextAreaElement || (regions.has(old) && !next.hasChildNodes())) return;
+  drawn.delete(old);
+  patchChildren(old, next);
+}
+
+/** The drawn text and tick are only a field's first ones: they change what is shown when they change themselves. */
+function patchAttributes(old: Element, next: Element) {
+  for (const { name } of [...old.attributes]) {
+    if (next.hasAttribute(name)) continue;
+    old.removeAttribute(name);
+    if (name === 'checked') (old as HTMLInputElement).checked = false;
+  }
   for (const { name, value } of next.attributes) {
     if (old.getAttribute(name) === value) continue;
+    if (name === 'value' && old === document.activeElement) continue; // being typed in
     old.setAttribute(name, value);
-    // The attribute is only a field's first value; the field being typed in keeps what the user wrote.
-    if (name === 'value' && old instanceof HTMLInputElement && old !== document.activeElement)
-      old.value = value;
+    if (name === 'checked') (old as HTMLInputElement).checked = true;
+    if (name === 'value' && old instanceof HTMLInputElement) old.value = value;
   }
-  if (old instanceof HTMLInputElement && next instanceof HTMLInputElement) old.checked = next.checked;
-  if (!(old instanceof HTMLTextAreaElement)) patchChildren(old, next);
+}
+
+function patchText(old: HTMLTextAreaElement, next: HTMLTextAreaElement) {
+  if (old === document.activeElement || old.defaultValue === next.defaultValue) return;
+  old.defaultValue = next.defaultValue;
+  old.value = next.defaultValue;
 }

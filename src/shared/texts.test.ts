@@ -1,0 +1,19 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { lookUp } from './texts.ts';
+
+test('a text is found and filled', () => {
+  const dicts = {
+    vi: { hello: 'Chào {{name}}', empty: '' },
+    en: { hello: 'Hello {{name}}', empty: 'x', only: '{{n}} of {{n}} {{m}}' },
+  };
+  for (const [locale, key, values, wanted] of [
+    ['vi', 'hello', { name: 'Bình' }, 'Chào Bình'],
+    ['vi', 'empty', {}, ''], // an empty text is a text
+    ['vi', 'only', { n: 3 }, '3 of 3 {{m}}'], // only in English; what has no value stays as written
+    ['vi', 'no.such', {}, 'no.such'],
+    ['de', 'hello', { name: null }, 'Hello null'],
+    ['en', 'hello', { name: "$& $1 $'" }, "Hello $& $1 $'"], // a name is no pattern
+  ] as const)
+    assert.equal(lookUp(dicts, locale, key, values), wanted);
+});

@@ -1,0 +1,26 @@
+/**
+ * Stands in for the back end in a page test: the demo's answers, and events that the test sends with `tell`. The test
+ * may put its own answers on `talvero` before the page starts.
+ */
+import { createDemo } from '../../src/page/demo/bridge.ts';
+import { entriesOf, Stream } from '../../src/shared/bridge/entry.ts';
+import { contract } from '../../src/shared/bridge/index.ts';
+
+const talvero = createDemo() as any;
+const listeners = new Map<string, ((payload: unknown) => void)[]>();
+for (const [name, entry] of entriesOf(contract))
+  if (entry instanceof Stream && !name.includes('.'))
+    talvero[name] = (listener: (payload: unknown) => void) =>
+      void listeners.set(name, [...(listeners.get(name) ?? []), listener]);
+
+const dictionary = new XMLHttpRequest();
+dictionary.open('GET', '/locales/en.json', false);
+dictionary.send();
+talvero.getLocaleData = () => ({ locale: 'en', dicts: { en: JSON.parse(dictionary.responseText) } });
+
+Object.assign(globalThis, {
+  talvero,
+  tell: (name: string, payload: unknown) => {
+    for (const listener of listeners.get(name) ?? []) listener(payload);
+  },
+});

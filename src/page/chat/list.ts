@@ -6,6 +6,7 @@ import { type Html, html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { everyFrame, on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
+import { renderRows } from '../ui/rows.ts';
 import { t } from '../ui/texts.ts';
 import { openChatItemMenu } from './menus/chat.ts';
 import { openChat } from './open.ts';
@@ -50,9 +51,12 @@ export function shownChats(text: string): ChatRecord[] {
 function lastLine(chat: ChatRecord): Html {
   const last = lastOf(chat);
   if (!last) return html`<i>${t('preview.noMessages')}</i>`;
+  const text = previewText(last);
+  // After a start only the newest message is known, and in the bulletin that may be a receipt.
+  if (!text && chat.announce) return html`${t('announce.headerDesc')}`;
   const sender = senderOf(last);
   const who = last.out ? `${t('preview.you')} ` : sender ? `${sender}: ` : '';
-  return html`${who}${previewText(last)}`;
+  return html`${text && who}${text}`;
 }
 
 function mark(chat: ChatRecord): Html | false {
@@ -79,7 +83,7 @@ export function chatRow(chat: ChatRecord): Html {
 let filter = '';
 const redraw = everyFrame(() => {
   const list = document.getElementById('chatList')!;
-  render(list, html`${shownChats(filter).map(chatRow)}`);
+  renderRows(list, new Map(shownChats(filter).map(chat => [chat.id, chatRow(chat)])));
   // One row takes the Tab key; the arrow keys go on from there.
   if (!list.querySelector('[tabindex="0"]')) list.firstElementChild?.setAttribute('tabindex', '0');
 });

@@ -51,7 +51,8 @@ function messageArrived(message: StoredMessage) {
   }
   if (messageById(chat, message.id)) return;
   chat.messages?.push(message);
-  chat.preview = message;
+  // Receipts have nothing to tell in the list, and there is one from every colleague.
+  if (message.kind !== 'announce-read') chat.preview = message;
   chat.typingUntil = 0;
   if (chat === activeChat()) show(chat, message);
   else countUnread(chat, message);

@@ -85,8 +85,9 @@ export const onlineMembersCount = (chat: ChatRecord): number =>
 export const senderOf = (message: StoredMessage): string | null => message.senderName ?? null;
 export const senderColor = (message: StoredMessage): number => colorOf(message.from ?? '');
 
-/** The newest message this page knows of. */
-export const lastOf = (chat: ChatRecord): StoredMessage | null => chat.messages?.at(-1) ?? chat.preview;
+/** The newest message this page knows of; receipts of an announcement have nothing to tell. */
+export const lastOf = (chat: ChatRecord): StoredMessage | null =>
+  chat.messages?.findLast(message => message.kind !== 'announce-read') ?? chat.preview;
 
 const fresh = { online: false, unread: 0, messages: null, preview: null };
 

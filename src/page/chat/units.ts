@@ -20,27 +20,19 @@ export function albumOf(chat: ChatRecord, message: StoredMessage): Album | null 
   return photos.length > 1 ? [...photos].sort((a, b) => a.ts - b.ts) : null;
 }
 
+export const isShown = (message: StoredMessage): boolean => !HIDDEN_KINDS.has(message.kind);
+
 /** The units of some of a chat's messages; an album stands where its first picture does. */
 export function buildRenderUnits(chat: ChatRecord, messages: readonly StoredMessage[]): Unit[] {
   const units: Unit[] = [];
-  const albums = new Set<string>();
   for (const message of messages) {
-    if (HIDDEN_KINDS.has(message.kind)) continue;
+    if (!isShown(message)) continue;
     const album = albumOf(chat, message);
     if (!album) units.push(message);
-    else if (!albums.has(message.albumId!)) {
-      albums.add(message.albumId!);
-      units.push(album);
-    }
+    else if (albumPhotos(chat, message.albumId)[0] === message) units.push(album);
   }
   return units;
 }
-
-/** The first message from a place on that can be seen. */
-export const firstShown = (messages: readonly StoredMessage[], from: number): StoredMessage | undefined => {
-  while (from < messages.length && HIDDEN_KINDS.has(messages[from]!.kind)) from++;
-  return messages[from];
-};
 
 /** The message that speaks for a unit. */
 const speaker = (unit: Unit): StoredMessage => (isAlbum(unit) ? unit.at(-1)! : unit);
@@ -58,13 +50,13 @@ export const dayHtml = (label: string): Html =>
 export const unitHtml = (unit: Unit, tail: boolean): Html =>
   isAlbum(unit) ? albumCardHtml(unit, tail) : bubbleHtml(unit, tail);
 
-/** Rows with a line wherever a day begins. `next` is the unit that already stands below them. */
-export function unitsHtml(units: readonly Unit[], next?: Unit): Html {
-  let day = '';
+/** Rows with a line wherever a day begins. Above them stands the day `above`, below them the unit `below`. */
+export function unitsHtml(units: readonly Unit[], above = '', below?: Unit): Html {
+  let day = above;
   return html`${units.map((unit, i) => {
     const label = dayLabel(speaker(unit).ts);
     const isNewDay = label !== day;
     day = label;
-    return html`${isNewDay && dayHtml(label)}${unitHtml(unit, isTail(unit, units[i + 1] ?? next))}`;
+    return html`${isNewDay && dayHtml(label)}${unitHtml(unit, isTail(unit, units[i + 1] ?? below))}`;
   })}`;
 }

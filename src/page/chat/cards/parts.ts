@@ -68,16 +68,16 @@ export function reactionChipsHtml(message: StoredMessage): Html {
   )}</div>`;
 }
 
-/** The head of a slip: an icon tile, a title, facts below it, and what stands at the right. */
+/** The head of a slip: an icon tile, a title with what stands at its right, and facts below. */
 export const slipHead = (
   tile: Html,
   title: unknown,
   facts?: Html | null | false,
   aside?: Html | false,
 ): Html =>
-  html`<div class="slip-head">${tile}<div class="slip-facts"><div class="slip-title">${title}</div>${
+  html`<div class="slip-head">${tile}<div class="slip-facts"><div class="slip-line"><div class="slip-title">${title}</div>${aside}</div>${
     facts && html`<div class="slip-meta">${facts}</div>`
-  }</div>${aside}</div>`;
+  }</div></div>`;
 
 /** The foot of a slip, below its tear line. */
 export const slipFoot = (content: unknown): Html =>

@@ -13,6 +13,9 @@ export function profileOf(args: string[]): string {
 
 /** Await this before anything else: the desktop must be told some things before it is ready. */
 export async function choosePlatform(profile: string): Promise<Platform> {
-  const options = { version: about.version, profile, application };
-  return (await import('./browser/host.ts')).browserPlatform(options);
+  // Outside of its own program the package would try to download it.
+  if (process.versions.electron)
+    return (await import('./electron.ts')).electronPlatform({ profile, application });
+  const { browserPlatform } = await import('./browser/host.ts');
+  return browserPlatform({ version: about.version, profile, application });
 }

@@ -1,5 +1,4 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -13,7 +12,6 @@ const home = mkdtempSync(join(tmpdir(), 'desktop-'));
 const userData = join(home, '.config/Talvero');
 const installed = findBrowser();
 const skip = !installed && !process.env.CI && 'no Chromium, Chrome or Edge is installed';
-const clicks: string[] = [];
 let platform: Platform;
 let window: AppWindow;
 let page: Page;

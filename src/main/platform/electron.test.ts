@@ -1,0 +1,193 @@
+import assert from 'node:assert/strict';
+import { EventEmitter } from 'node:events';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, mock, test } from 'node:test';
+import type { AppWindow, Platform } from './types.ts';
+
+/** The desktop's modules as far as the host uses them; `done` notes what it asked for. */
+const done: string[] = [];
+const note = (what: string) => void done.push(what);
+const took = () => done.splice(0);
+
+class Contents extends EventEmitter {
+  setWindowOpenHandler() {}
+  isDestroyed = () => false;
+  setZoomFactor = (factor: number) => note(`zoom ${factor}`);
+  send = (_channel: string, message: unknown) => note(`send ${JSON.stringify(message)}`);
+}
+class Window extends EventEmitter {
+  static last: Window;
+  webContents = new Contents();
+  constructor(readonly options: any) {
+    super();
+    Window.last = this;
+  }
+  async loadURL(url: string) {
+    note(`load ${url}`);
+  }
+  isDestroyed = () => false;
+  isMinimized = () => true;
+  flashFrame = () => {};
+  hide = () => note('hide');
+  show = () => note('show');
+  restore = () => note('restore');
+  focus = () => note('focus');
+  reload = () => note('reload');
+  /** What the user's click on the close button leads to. */
+  close() {
+    let closes = true;
+    this.emit('close', {
+      preventDefault: () => {
+        closes = false;
+      },
+    });
+    if (closes) note('closed');
+  }
+}
+const paths: Record<string, string> = { appData: '/settings', exe: '/program/talvero' };
+const app = Object.assign(new EventEmitter(), {
+  isPackaged: true,
+  getVersion: () => '1.0.0',
+  getLocale: () => 'vi-VN',
+  getPath: (name: string) => paths[name] ?? `/${name}`,
+  setPath: (name: string, path: string) => {
+    paths[name] = path;
+  },
+  setAppUserModelId() {},
+  whenReady: async () => {},
+  quit() {
+    app.emit('before-quit');
+    Window.last.close();
+  },
+});
+const ipcMain = new EventEmitter();
+let serve: (request: Request) => Promise<Response>;
+const protocol = {
+  registerSchemesAsPrivileged() {},
+  handle: (_scheme: string, handler: typeof serve) => {
+    serve = handler;
+  },
+};
+const session = { defaultSession: { setPermissionRequestHandler() {} } };
+const unused = Object.fromEntries(
+  ['desktopCapturer', 'dialog', 'globalShortcut', 'Menu', 'Notification', 'nativeImage'].map(name => [
+    name,
+    {},
+  ]),
+);
+const more = { nativeTheme: {}, net: {}, Tray: {}, safeStorage: {}, shell: {} };
+mock.module('electron', {
+  namedExports: { ...unused, ...more, app, BrowserWindow: Window, ipcMain, protocol, session },
+});
+const autoUpdater = Object.assign(new EventEmitter(), { quitAndInstall: () => app.quit() });
+mock.module('electron-updater', { defaultExport: { autoUpdater } });
+
+const root = mkdtempSync(join(tmpdir(), 'electron-'));
+writeFileSync(join(root, 'clip.webm'), '0123456789');
+after(() => rmSync(root, { recursive: true }));
+
+async function open(): Promise<{ platform: Platform; window: AppWindow; shown: Window }> {
+  for (const emitter of [app, ipcMain]) emitter.removeAllListeners();
+  const { electronPlatform } = await import('./electron.ts');
+  const platform = electronPlatform({ profile: 'an', application: '/app' });
+  const window = platform.openWindow(
+    {
+      ...{ title: '', icon: '', width: 1, height: 1, minWidth: 1, minHeight: 1, hidden: true, root },
+      colors: { overlay: '', symbols: '', background: '' },
+      localeData: () => 'texts',
+      media: id => (id === 'm1' ? { path: join(root, 'clip.webm'), type: 'audio/webm' } : null),
+    },
+    {
+      getMe() {
+        window.send('onOpenToday');
+        return 'An';
+      },
+    },
+  );
+  assert.deepEqual(took(), ['load app://page/']);
+  return { platform, window, shown: Window.last };
+}
+
+test('closing hides the window, and only quitting ends it, in order and once', async () => {
+  for (const [why, end] of [
+    ['the user quits', (platform: Platform) => platform.quit()],
+    ['an update is installed', (platform: Platform) => platform.selfUpdate!.install()],
+    ['Windows shuts down', (_: Platform, shown: Window) => shown.emit('session-end') && app.quit()],
+  ] as const) {
+    const { platform, shown } = await open();
+    platform.onQuit(() => note('stop'));
+    shown.close();
+    assert.deepEqual(took(), ['hide']);
+    end(platform, shown);
+    assert.deepEqual(took(), ['stop', 'closed'], why);
+  }
+});
+
+test('each profile has its own data', async () => {
+  const { platform } = await open();
+  assert.equal(platform.folders.userData, '/settings/Talvero/profiles/an');
+});
+
+test('answers and events reach the page in their order, and a frame gets none', async () => {
+  const { window } = await open();
+  const page = { senderFrame: { parent: null } };
+  const frame = { senderFrame: { parent: {} } };
+  const ask = async (sender: object, name: string) => {
+    ipcMain.emit('call', sender, { id: 1, name, args: [] });
+    await new Promise(setImmediate);
+    return took();
+  };
+  assert.deepEqual(await ask(page, 'getMe'), [
+    'send {"stream":"onOpenToday"}',
+    'send {"id":1,"result":"An"}',
+  ]);
+  assert.deepEqual(await ask(frame, 'getMe'), []);
+
+  const texts: { returnValue?: unknown } = {};
+  ipcMain.emit('locale-data', Object.assign(texts, frame));
+  assert.equal(texts.returnValue, null);
+  ipcMain.emit('locale-data', Object.assign(texts, page));
+  assert.equal(texts.returnValue, 'texts');
+
+  let listens = false;
+  const shown = window.show().then(() => {
+    listens = true;
+  });
+  await ask(page, 'getMe');
+  assert.equal(listens, false);
+  await ask(page, 'host.listening');
+  await shown;
+});
+
+test('the page stays where it is, and comes back after a crash', async () => {
+  const { shown } = await open();
+  for (const [url, stays] of [
+    ['app://page/', false],
+    ['https://example.com/', true],
+  ] as const) {
+    let refused = false;
+    shown.webContents.emit('will-navigate', {
+      url,
+      preventDefault: () => {
+        refused = true;
+      },
+    });
+    assert.equal(refused, stays, url);
+  }
+  mock.method(console, 'error', () => {});
+  shown.webContents.emit('render-process-gone', {}, { reason: 'crashed' });
+  assert.deepEqual(took(), ['reload']);
+});
+
+test('media are served by message, with ranges', async () => {
+  await open();
+  const ask = async (path: string) => {
+    const response = await serve(new Request(`app://page${path}`, { headers: { range: 'bytes=2-4' } }));
+    return [response.status, await response.text()];
+  };
+  assert.deepEqual(await ask('/media/file/m1'), [206, '234']);
+  assert.deepEqual(await ask('/media/file/m2'), [404, '']);
+  assert.deepEqual(await ask('/clip.webm'), [200, '0123456789']);
+});

@@ -1,0 +1,292 @@
+import { dirname, join } from 'node:path';
+import { Readable } from 'node:stream';
+import {
+  app,
+  BrowserWindow,
+  desktopCapturer,
+  dialog,
+  globalShortcut,
+  type IpcMainEvent,
+  ipcMain,
+  Menu,
+  Notification,
+  nativeImage,
+  nativeTheme,
+  net,
+  protocol,
+  Tray as SystemTray,
+  safeStorage,
+  session,
+  shell,
+} from 'electron';
+import { answerCall } from './answer.ts';
+import { type Answer, readAsset, readMedia } from './assets.ts';
+import { createSelfUpdate } from './self-update.ts';
+import type { AppWindow, Handlers, Platform, WindowColors, WindowOptions } from './types.ts';
+
+const PAGE = 'app://page/';
+const TITLE_BAR_HEIGHT = 36;
+const PERMISSIONS = ['media', 'display-capture', 'clipboard-read', 'clipboard-sanitized-write', 'fullscreen'];
+
+const overlay = ({ overlay: color, symbols: symbolColor }: WindowColors) => ({
+  color,
+  symbolColor,
+  height: TITLE_BAR_HEIGHT,
+});
+
+/** The desktop of installed builds. It must exist before the application is ready. */
+export function electronPlatform({
+  profile,
+  application,
+}: {
+  profile: string;
+  application: string;
+}): Platform {
+  // Both hosts keep the data in the same place.
+  app.setPath('userData', join(app.getPath('appData'), 'Talvero', ...(profile ? ['profiles', profile] : [])));
+  app.setAppUserModelId('app.talvero'); // without it Windows shows no notices
+  protocol.registerSchemesAsPrivileged([
+    { scheme: 'app', privileges: { standard: true, secure: true, supportFetchAPI: true, stream: true } },
+  ]);
+
+  let window: BrowserWindow | undefined;
+  let quitting = false;
+  let stop: (() => void) | undefined;
+  /** A notice that nothing holds is collected, and its click lost. */
+  const notices = new Set<Notification>();
+
+  function beforeQuit() {
+    quitting = true;
+    stop?.();
+    stop = undefined;
+  }
+  app.on('before-quit', beforeQuit);
+  app.on('window-all-closed', () => quitting && app.quit());
+
+  return {
+    ready: app.whenReady(),
+    version: app.getVersion(),
+    packaged: app.isPackaged,
+    get locale() {
+      return app.getLocale(); // known once the application is ready
+    },
+    folders: {
+      userData: app.getPath('userData'),
+      home: app.getPath('home'),
+      documents: app.getPath('documents'),
+      desktop: app.getPath('desktop'),
+      downloads: app.getPath('downloads'),
+      resources: app.isPackaged ? process.resourcesPath : join(application, 'assets'),
+      exe: dirname(app.getPath('exe')),
+    },
+    async lock(again) {
+      app.on('second-instance', again);
+      return app.requestSingleInstanceLock();
+    },
+    onQuit(given) {
+      stop = given;
+    },
+    quit: () => app.quit(),
+    fail(message) {
+      dialog.showErrorBox('Talvero', message);
+      app.exit(1);
+    },
+    relaunch() {
+      app.relaunch();
+      app.exit(0);
+    },
+
+    openWindow(options, handlers) {
+      serve(options);
+      const opened = new BrowserWindow({
+        width: options.width,
+        height: options.height,
+        minWidth: options.minWidth,
+        minHeight: options.minHeight,
+        title: options.title,
+        icon: options.icon,
+        show: !options.hidden,
+        autoHideMenuBar: true,
+        backgroundColor: options.colors.background,
+        titleBarStyle: 'hidden',
+        titleBarOverlay: overlay(options.colors),
+        webPreferences: {
+          preload: join(application, 'bridge/preload.cjs'),
+          contextIsolation: true,
+          sandbox: true,
+          nodeIntegration: false,
+          backgroundThrottling: false, // a hidden window still gets its calls in time
+        },
+      });
+      window = opened;
+      opened.on('close', event => {
+        if (quitting) return;
+        event.preventDefault();
+        opened.hide();
+      });
+      opened.on('closed', () => {
+        window = undefined;
+      });
+      opened.on('focus', () => opened.flashFrame(false));
+      opened.on('session-end', beforeQuit); // Windows shuts down without the usual notice
+      opened.webContents.setWindowOpenHandler(() => ({ action: 'deny' }));
+      opened.webContents.on('will-navigate', event => {
+        if (event.url !== PAGE) event.preventDefault(); // only a reload stays
+      });
+      opened.webContents.on('render-process-gone', (_event, { reason }) => {
+        console.error('[window] the page ended and is loaded again:', reason);
+        if (!quitting && !opened.isDestroyed()) opened.reload();
+      });
+      const appWindow = connect(opened, handlers, options);
+      void opened.loadURL(PAGE);
+      return appWindow;
+    },
+    createTray(icon, open) {
+      const tray = new SystemTray(nativeImage.createFromPath(icon).resize({ width: 16, height: 16 }));
+      tray.on('double-click', open);
+      return {
+        setTexts(tooltip, items) {
+          tray.setToolTip(tooltip);
+          tray.setContextMenu(Menu.buildFromTemplate(items.map(item => item ?? { type: 'separator' })));
+        },
+      };
+    },
+    notify({ click, ...texts }) {
+      const notice = new Notification(texts);
+      const forget = () => void notices.delete(notice);
+      notices.add(notice);
+      notice.on('click', () => {
+        forget();
+        click?.();
+      });
+      notice.on('close', forget);
+      notice.on('failed', forget);
+      notice.show();
+    },
+    theme: {
+      get dark() {
+        return nativeTheme.shouldUseDarkColors;
+      },
+      setSource(source) {
+        nativeTheme.themeSource = source;
+      },
+      onChange: changed => void nativeTheme.on('updated', () => changed(nativeTheme.shouldUseDarkColors)),
+    },
+
+    async pickFiles({ multiple, filter }) {
+      if (!window) return [];
+      const { canceled, filePaths } = await dialog.showOpenDialog(window, {
+        properties: multiple ? ['openFile', 'multiSelections'] : ['openFile'],
+        filters: filter ? [filter] : [],
+      });
+      return canceled ? [] : filePaths;
+    },
+    async pickFolder() {
+      if (!window) return null;
+      const { filePaths } = await dialog.showOpenDialog(window, {
+        properties: ['openDirectory', 'createDirectory'],
+      });
+      return filePaths[0] ?? null;
+    },
+    async captureSources() {
+      const thumbnailSize = { width: 320, height: 180 };
+      const sources = await desktopCapturer.getSources({ types: ['screen', 'window'], thumbnailSize });
+      return sources.map(({ id, name, thumbnail }) => ({
+        id,
+        name,
+        thumb: thumbnail.isEmpty() ? '' : thumbnail.toDataURL(),
+      }));
+    },
+
+    registerShortcut: (keys, pressed) => globalShortcut.register(keys, pressed),
+    unregisterShortcut: keys => globalShortcut.unregister(keys),
+    loginItem: args => app.getLoginItemSettings({ args }).openAtLogin,
+    setLoginItem: (args, on) => app.setLoginItemSettings({ openAtLogin: on, args }),
+
+    trash: path => shell.trashItem(path),
+    openPath: path => shell.openPath(path),
+    reveal: path => shell.showItemInFolder(path),
+    openExternal: url =>
+      void shell.openExternal(url).catch(error => console.error('[window]', error.message)),
+
+    async protect(text) {
+      if (!(await safeStorage.isAsyncEncryptionAvailable())) return null;
+      return (await safeStorage.encryptStringAsync(text)).toString('base64');
+    },
+    async unprotect(base64) {
+      try {
+        return (await safeStorage.decryptStringAsync(Buffer.from(base64, 'base64'))).result;
+      } catch {
+        return null; // protected by another account
+      }
+    },
+    fetch: (input, init) => net.fetch(input instanceof URL ? input.href : input, init),
+    selfUpdate: app.isPackaged ? createSelfUpdate(beforeQuit) : null,
+  };
+}
+
+/** The page's own address: its files, and the user's media by message. */
+function serve({ root, media }: WindowOptions) {
+  protocol.handle('app', async request => {
+    const path = new URL(request.url).pathname;
+    const { status, headers, body }: Answer = path.startsWith('/media/')
+      ? await readMedia(media, path.slice('/media/'.length), request.headers.get('range'))
+      : await readAsset(root, path);
+    const content = body instanceof Readable ? Readable.toWeb(body) : new Uint8Array(Buffer.from(body));
+    return new Response(content as ReadableStream, { status, headers });
+  });
+  session.defaultSession.setPermissionRequestHandler((_contents, permission, grant) =>
+    grant(PERMISSIONS.includes(permission)),
+  );
+}
+
+/** Answers and events take the same way, so they arrive in their order. */
+function connect(window: BrowserWindow, handlers: Handlers, options: WindowOptions): AppWindow {
+  const contents = window.webContents;
+  const post = (message: object) => {
+    if (!contents.isDestroyed()) contents.send('answer', message);
+  };
+  // A document shown in a frame gets no answer.
+  const isPage = ({ senderFrame }: IpcMainEvent) => senderFrame?.parent === null;
+
+  let heard = () => {};
+  let listening: Promise<void>;
+  const expectPage = () => {
+    listening = new Promise(resolve => {
+      heard = resolve;
+    });
+  };
+  expectPage();
+  contents.on('did-start-loading', expectPage);
+
+  const all: Handlers = { ...handlers, 'host.listening': () => heard() };
+  ipcMain.on('call', async (event, message) => {
+    const answer = isPage(event) && (await answerCall(all, message));
+    if (answer) post(answer);
+  });
+  ipcMain.on('locale-data', event => {
+    event.returnValue = isPage(event) ? options.localeData() : null;
+  });
+
+  return {
+    get attended() {
+      return !window.isDestroyed() && window.isVisible() && window.isFocused();
+    },
+    get visible() {
+      return !window.isDestroyed() && window.isVisible();
+    },
+    async show() {
+      window.show();
+      if (window.isMinimized()) window.restore();
+      window.focus();
+      await listening;
+    },
+    flash: () => window.flashFrame(true),
+    setZoom: factor => contents.setZoomFactor(factor),
+    setColors(colors) {
+      window.setBackgroundColor(colors.background);
+      window.setTitleBarOverlay(overlay(colors));
+    },
+    send: (stream, payload) => post({ stream, payload }),
+  };
+}

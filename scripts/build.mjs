@@ -2,6 +2,7 @@
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build as bundle } from 'esbuild';
+import { drawIcons } from './icon.mjs';
 
 const LANGUAGES = ['vi', 'en', 'pt', 'th', 'id'];
 
@@ -44,6 +45,7 @@ export async function build(out = 'dist') {
       external: ['/assets/*'],
     }),
   ];
+  drawIcons(join(out, 'build'));
   mkdirSync(join(out, 'page/locales'), { recursive: true });
   for (const language of LANGUAGES)
     writeFileSync(join(out, `page/locales/${language}.json`), JSON.stringify(dictionary(language)));

@@ -18,6 +18,13 @@ mkdirSync(out, { recursive: true });
 process.on('exit', () => rmSync(out, { recursive: true, force: true, maxRetries: 5 }));
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => process.exit(1));
 
+/** Page modules draw icons; Node can't load them from their package. */
+const icons = {
+  name: 'icons',
+  setup: ({ onResolve }) =>
+    onResolve({ filter: /\.svg$/ }, ({ path }) => ({ path: join(process.cwd(), 'node_modules', path) })),
+};
+
 const checked = words.length ? [] : check();
 await build(join(out, 'app'));
 await bundle({
@@ -31,6 +38,7 @@ await bundle({
   packages: 'external',
   sourcemap: true,
   loader: { '.css': 'empty', '.svg': 'text' },
+  plugins: [icons],
   outExtension: { '.js': '.mjs' },
   logLevel: 'warning',
 });

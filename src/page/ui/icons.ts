@@ -74,6 +74,7 @@ import userMinus from 'lucide-static/icons/user-minus.svg';
 import userPlus from 'lucide-static/icons/user-plus.svg';
 import users from 'lucide-static/icons/users.svg';
 import x from 'lucide-static/icons/x.svg';
+import markShape from '../../../assets/mark.svg';
 import { Html } from './html.ts';
 
 /** The icons in use, under their names in the icon set; only these enter the page. */
@@ -172,6 +173,4 @@ export function icon(name: IconName, size: 14 | 16 | 18 | 20 = 20): Html {
 }
 
 /** The product's mark, in the colour of the text around it. */
-export const mark = new Html(
-  '<svg width="22" height="22" viewBox="0 0 24 24" fill="currentColor" aria-hidden="true"><path d="M5 3h14a3 3 0 0 1 3 3v1.5a3 3 0 0 1-3 3h-3.5v5a1.6 1.6 0 0 1-.65 1.3l-5.3 3.9a.66.66 0 0 1-1.05-.55V10.5H5a3 3 0 0 1-3-3V6a3 3 0 0 1 3-3z"/></svg>',
-);
+export const mark = new Html(markShape);

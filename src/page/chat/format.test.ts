@@ -1,0 +1,59 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import '../../../test/kit/page-texts.ts';
+
+const { mdFormat, mentionsOf } = await import('./format.ts');
+const { setKnownIssues } = await import('./issue-keys.ts');
+
+const members = ['An', 'Anh Thư', 'Tí <b>'].map(name => ({ deviceId: name, name }));
+const mentions = mentionsOf({ group: true, members });
+const link = (url: string) => `<a href="${url}" data-ext rel="noreferrer">${url}</a>`;
+const at = (name: string) => `<span class="mention ">@${name}</span>`;
+
+for (const [text, markup] of [
+  ['<img src=x onerror=alert(1)> & "co"', '&lt;img src=x onerror=alert(1)&gt; &amp; &quot;co&quot;'],
+  ['**đậm** *nghiêng* ~~bỏ~~ `a*b*`', '<b>đậm</b> <i>nghiêng</i> <s>bỏ</s> <code>a*b*</code>'],
+  ['**a *b* ~~c~~**', '<b>a <i>b</i> <s>c</s></b>'],
+  ['****', '****'],
+  ['một * sao', 'một * sao'],
+  ['2 * 3 * 4', '2 <i> 3 </i> 4'],
+  [
+    '> trích\n>liền\n>\nxong > hết',
+    '<span class="quoted">trích</span><span class="quoted">liền</span><span class="quoted"></span>xong &gt; hết',
+  ],
+  ['(xem https://a.vn/x?b=1&c=2).', `(xem ${link('https://a.vn/x?b=1&amp;c=2')}).`],
+  ['"http://a.vn/&" http://a.vn/<', `&quot;${link('http://a.vn/&amp;')}&quot; ${link('http://a.vn/&lt;')}`],
+  ['javascript:alert(1)', 'javascript:alert(1)'],
+  ['@Anh Thư ơi @Everyone', `${at('An')}h Thư ơi <span class="mention mention-all">@Everyone</span>`],
+  ['@Tí <b>', at('Tí &lt;b&gt;')],
+  ['mở ``` *x*', 'mở ``` <i>x</i>'],
+  ['UTF-8', 'UTF-8'],
+] as const)
+  test(`formats ${JSON.stringify(text)}`, () => assert.equal(mdFormat(text, mentions).text, markup));
+
+test('a fenced piece is code, named by its first line', () => {
+  const parts = (text: string) =>
+    /code-head">([^<]*)<.*<code id="[^"]*">(.*)<\/code><\/pre><\/div>(.*)/s
+      .exec(mdFormat(text, mentions).text)!
+      .slice(1);
+  assert.deepEqual(parts('```js\n**a** @An\n\n```\n*rồi*'), ['js', '**a** @An\n', '<i>rồi</i>']);
+  assert.deepEqual(parts('```<i>```'), ['', '&lt;i&gt;', '']);
+});
+
+test('names are plain text in a chat between two', () => {
+  assert.equal(mdFormat('@An', mentionsOf({ members })).text, '@An');
+});
+
+test('only keys of known projects become chips', () => {
+  setKnownIssues([{ key: 'KHO-1', project: 'KHO', status: 'Mở', summary: 'Dọn "kho"' }]);
+  const chips = (text: string) =>
+    [...mdFormat(text, []).text.matchAll(/data-jira-key="([^"]+)" title="([^"]+)"/g)].map(
+      m => `${m[1]}: ${m[2]}`,
+    );
+  assert.deepEqual(chips('**KHO-1** (KHO-22), AKHO-1 KHO-1a UTF-8 KHO-1234567890 KHO'), [
+    'KHO-1: Mở · Dọn &quot;kho&quot;',
+    'KHO-22: Open in Jira',
+  ]);
+  setKnownIssues([]);
+  assert.deepEqual(chips('KHO-1'), []);
+});

@@ -1,0 +1,35 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import '../../../test/kit/page-texts.ts';
+import type { ChatRecord } from '../state.ts';
+
+const { statusOf } = await import('./header.ts');
+const { state } = await import('../state.ts');
+
+const NOW = 1e12;
+const people = ['me', 'an', 'binh'].map(deviceId => ({ deviceId, name: deviceId }));
+
+for (const [status, chat] of [
+  ['online · 10.0.0.7', { online: true, ip: '10.0.0.7' }],
+  ['last seen 5 min ago · 10.0.0.7', { lastSeen: NOW - 300_000, ip: '10.0.0.7' }],
+  ['offline', {}],
+  ['typing...', { online: true, typingUntil: NOW + 1 }],
+  ['An typing...', { group: true, typingUntil: NOW + 1, typingName: 'An' }],
+  ['online', { online: true, typingUntil: NOW }],
+  ['3 members, 1 active', { group: true, members: people }],
+  ['1 members', { group: true, members: people.slice(0, 1) }],
+  ['you left the group', { group: true, left: true, members: people }],
+  ['you were removed from the group', { group: true, left: true, kicked: true }],
+  ['your notes', { saved: true, isNote: true }],
+] as [string, Partial<ChatRecord>][])
+  test(`the status line says "${status}"`, t => {
+    t.mock.timers.enable({ apis: ['Date'], now: NOW });
+    state.chats = [{ id: 'an', online: true } as ChatRecord];
+    assert.equal(statusOf(chat as ChatRecord).text, status);
+  });
+
+test('a changed key is told before everything else', () => {
+  const { text, look } = statusOf({ keyChanged: true, online: true, typingUntil: Infinity } as ChatRecord);
+  assert.match(text, /changed its security key/);
+  assert.equal(look, 'warning');
+});

@@ -1,0 +1,82 @@
+import assert from 'node:assert/strict';
+import { afterEach, test } from 'node:test';
+import '../../../test/kit/page-texts.ts';
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import type { ChatRecord } from '../state.ts';
+
+const { chatRow, shownChats, sortedChats } = await import('./list.ts');
+const { previewText } = await import('./preview.ts');
+const { state } = await import('../state.ts');
+
+const chat = (name: string, more: Partial<ChatRecord> = {}): ChatRecord => ({
+  id: name,
+  name,
+  color: 0,
+  online: false,
+  unread: 0,
+  messages: null,
+  preview: null,
+  ...more,
+});
+const message = (more: object) =>
+  ({ id: 'm', peerId: 'p', ts: 1, out: false, text: '', ...more }) as StoredMessage;
+const names = (chats: ChatRecord[]) => chats.map(one => one.name).join(' ');
+
+afterEach(() => Object.assign(state, { chats: [], listAiOnly: false, chatFilterMode: 'all' }));
+
+test('pinned chats come first, then the latest activity, then who is online, then the name', () => {
+  const spoke = (ts: number, kind = 'text') => ({ preview: message({ ts, kind }) });
+  state.chats = [
+    chat('Đạt'),
+    chat('Dũng'),
+    chat('Ánh'),
+    chat('Zung', { online: true }),
+    chat('old', { ...spoke(5), messages: [message({ ts: 9, kind: 'reaction' })] }),
+    chat('new', spoke(8)),
+    chat('assistant', { createdAt: 7 }),
+    chat('pinned', { pinned: true }),
+  ];
+  assert.equal(names(sortedChats()), 'pinned old new assistant Zung Ánh Dũng Đạt');
+});
+
+test('the list holds what its tab and the search text ask for', () => {
+  state.chats = [
+    chat('Kế toán', { group: true, unread: 2 }),
+    chat('Kế bên'),
+    chat('Trợ lý', { aiAssistant: true }),
+    chat('Kế hoạch', { isNote: true }),
+  ];
+  assert.equal(names(shownChats('KẾ')), 'Kế bên Kế toán');
+  state.chatFilterMode = 'unread';
+  assert.equal(names(shownChats('')), 'Kế toán');
+  Object.assign(state, { chatFilterMode: 'all', listAiOnly: true });
+  assert.equal(names(shownChats('')), 'Trợ lý');
+});
+
+for (const [preview, fields] of [
+  ['một hai', { kind: 'text', text: 'một\nhai' }],
+  ['This message was recalled', { kind: 'image', deleted: true }],
+  ['📎 File', { kind: 'file' }],
+  ['🎤 Voice message 1:05', { kind: 'voice', file: { duration: 65 } }],
+  ['🎤 Voice message', { kind: 'voice', file: {} }],
+  ['✅ a b', { kind: 'task', task: { title: 'a\nb' } }],
+  ['📌 Unpinned a message', { kind: 'pin', pin: { refId: 'x' } }],
+  ['📊 $& {{question}}', { kind: 'poll', poll: { question: '$& {{question}}', options: [] } }],
+  ['📞 Missed call', { kind: 'call-log', callLog: { status: 'busy' } }],
+  ['📞 Voice call', { kind: 'call-log', callLog: { status: 'busy' }, out: true }],
+] as const)
+  test(`previews ${preview}`, () => assert.equal(previewText(message(fields)), preview));
+
+test('a row shows what a peer wrote as text', () => {
+  const { text } = chatRow(
+    chat('<img src=x>', {
+      unread: 3,
+      mentionFlag: true,
+      preview: message({ kind: 'text', text: '<script>', senderName: '"An"' }),
+    }),
+  );
+  assert.match(text, /&lt;img src=x&gt;<\/span>/);
+  assert.match(text, /&quot;An&quot;: &lt;script&gt;/);
+  assert.match(text, /badge seal">@ 3</);
+  assert.doesNotMatch(text, /<(img|script)/);
+});

@@ -1,0 +1,56 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import '../../../test/kit/page-texts.ts';
+
+const {
+  avatar,
+  bdayAge,
+  colorOf,
+  formatBdayDisplay,
+  initials,
+  isGroupAdmin,
+  nameWithCake,
+  onlineMembersCount,
+  unknownChat,
+} = await import('./people.ts');
+const { state } = await import('../state.ts');
+
+test('colours and initials are those that colleagues see', () => {
+  assert.deepEqual(['abc', '', 3, '3'].map(colorOf), [96_354 % 7, 0, 2, 2]);
+  assert.deepEqual(['  Trần  Quốc Đạt ', 'thảo', 'สมชาย วงศ์สกุล', '🦊 cáo', ' '].map(initials), [
+    'TĐ',
+    'T',
+    'สว',
+    '🦊C',
+    '',
+  ]);
+});
+
+test('a picture is only ever image data, and a name only text', () => {
+  const look = (picture: string) => avatar({ name: '<b> "x"', color: 0, avatar: picture }).text;
+  assert.match(look('data:image/png;base64,"x'), /<img src="data:image\/png;base64,&quot;x" alt="">/);
+  assert.match(look('http://192.168.1.9/seen.png'), />&lt;&quot;</);
+  assert.equal(nameWithCake({ name: '<i>' }).text, '&lt;i&gt;');
+});
+
+test('ages count whether the birthday has passed', t => {
+  t.mock.timers.enable({ apis: ['Date'], now: new Date(2025, 2, 4) });
+  assert.deepEqual([bdayAge('05-03-2000'), bdayAge('4-3-2000'), bdayAge('05-03')], [24, 25, null]);
+  assert.deepEqual(['5-3', '05-03-2000', '05-03-98'].map(formatBdayDisplay), [
+    '05/03',
+    '05/03/2000 (24 y/o)',
+    '05-03-98',
+  ]);
+  assert.match(nameWithCake({ name: 'An', bday: '04-03' }).text, /An 🎂/);
+});
+
+test('nobody manages a group before the own device is known', t => {
+  const group = { ...unknownChat({ peerId: 'g', from: 'an' } as never), createdBy: 'me', admins: ['an'] };
+  assert.equal(isGroupAdmin(group), false);
+  t.after(() => Object.assign(state, { me: null, chats: [] }));
+  state.me = { deviceId: 'an' } as never;
+  state.chats = ['an', 'binh'].map(id => ({ ...unknownChat({ peerId: id } as never), online: true }));
+  assert.equal(isGroupAdmin(group), true);
+  const members = ['an', 'binh', 'chi'].map(deviceId => ({ deviceId, name: deviceId }));
+  assert.equal(onlineMembersCount({ ...group, members }), 1);
+});

@@ -10,4 +10,5 @@ const texts = Object.assign(
 );
 Object.assign(globalThis, {
   talvero: { getLocaleData: () => ({ locale: 'en', dicts: { en: texts } }) },
+  document: { documentElement: { dataset: {} } }, // where the page looks for the user's pictures
 });

@@ -50,7 +50,8 @@ function list(map: Map<string, StoredMessage[]>, key: string): StoredMessage[] {
 function subjectOf(message: StoredMessage): string | undefined {
   if (message.kind === 'task') return message.task.taskId;
   if (message.kind === 'event') return message.event.eventId;
-  return message.kind === 'poll' ? String(message.poll.pollId) : undefined;
+  const pollId = message.kind === 'poll' && message.poll.pollId;
+  return typeof pollId === 'string' ? pollId : undefined;
 }
 
 function refOf(message: StoredMessage): string | undefined {

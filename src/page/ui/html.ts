@@ -16,9 +16,9 @@ const ENTITIES: Record<string, string> = {
   "'": '&#39;',
 };
 
-/** Text for element content and quoted attributes alike. */
+/** Text for element content and quoted attributes alike. Where a peer sent an object instead, nothing is shown. */
 export const esc = (value: unknown): string =>
-  String(value ?? '').replace(/[&<>"']/g, sign => ENTITIES[sign]!);
+  (typeof value === 'object' ? '' : String(value ?? '')).replace(/[&<>"']/g, sign => ENTITIES[sign]!);
 
 function markup(part: Part): string {
   if (part instanceof Html) return part.text;

@@ -24,7 +24,7 @@ export function eventCardHtml(message: Message<'event'>, meta: Html): Html {
   const { eventId, title, at, place } = message.event;
   const { counts, myStatus } = eventStateOf(messagesAbout(findChat(message.peerId), eventId), eventId);
   const facts = html`<span>${icon('clock', 14)}${fmtDateTime(at)}</span>${
-    place && html`<span>${icon('map-pin', 14)}${place}</span>`
+    typeof place === 'string' && place && html`<span>${icon('map-pin', 14)}${place}</span>`
   }`;
   const answers = RSVP_STATUSES.map(status => {
     const isMine = status === myStatus;

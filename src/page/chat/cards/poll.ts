@@ -9,7 +9,8 @@ import { slipFoot, slipHead } from './parts.ts';
 
 export function pollCardHtml(message: Message<'poll'>, meta: Html): Html {
   const { question, options } = message.poll;
-  const pollId = String(message.poll.pollId);
+  // Without a proper id nobody can vote.
+  const pollId = typeof message.poll.pollId === 'string' ? message.poll.pollId : '';
   const { counts, total, myChoice } = pollStateOf(messagesAbout(findChat(message.peerId), pollId), pollId);
   const row = (option: unknown, index: number) => {
     const voters = counts.get(index) ?? 0;

@@ -59,7 +59,9 @@ function describe(message: ServiceMessage): { icon: IconName; text: string; miss
   const { on, refText } = message.pin;
   return {
     icon: 'pin',
-    text: on ? t('service.pinned', { who, text: refText ?? '' }) : t('service.unpinned', { who }),
+    text: on
+      ? t('service.pinned', { who, text: typeof refText === 'string' ? refText : '' })
+      : t('service.unpinned', { who }),
   };
 }
 

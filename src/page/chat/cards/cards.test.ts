@@ -1,0 +1,170 @@
+import assert from 'node:assert/strict';
+import { afterEach, test } from 'node:test';
+import '../../../../test/kit/page-texts.ts';
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import type { ChatRecord } from '../../state.ts';
+
+const { bubbleHtml } = await import('./index.ts');
+const { stateIcon } = await import('./parts.ts');
+const { taskStateOf } = await import('./task.ts');
+const { unitsHtml, buildRenderUnits } = await import('../units.ts');
+const { state } = await import('../../state.ts');
+
+let count = 0;
+const message = (more: object) =>
+  ({
+    id: `m${++count}`,
+    peerId: 'g',
+    from: 'an',
+    out: false,
+    ts: 10,
+    kind: 'text',
+    text: '',
+    state: 'read',
+    ...more,
+  }) as StoredMessage;
+
+/** Opens a group whose loaded messages are these, and answers one of them as drawn. */
+function drawn(messages: StoredMessage[], which = messages[0]!): string {
+  const group = { id: 'g', name: 'Nhóm', group: true, messages } as ChatRecord;
+  state.chats = [group, { ...group, id: 'announce', group: false }];
+  return bubbleHtml(which, true).text;
+}
+const plain = (markup: string) => markup.replace(/(<[^>]*>\s*)+/g, '|');
+afterEach(() => Object.assign(state, { chats: [] }));
+
+const EVIL = '"><img src=x onerror=alert(1)>';
+const file = {
+  fileId: EVIL,
+  name: EVIL,
+  size: 2048,
+  mime: EVIL,
+  thumb: EVIL,
+  fstate: 'offered',
+  received: 0,
+};
+for (const [kind, payload] of Object.entries({
+  text: {},
+  file: { file },
+  image: { file },
+  voice: { file },
+  task: { task: { taskId: EVIL, title: EVIL, assigneeName: EVIL } },
+  poll: { poll: { pollId: EVIL, question: EVIL, options: [EVIL, { toString: 1 }, null] } },
+  event: { event: { eventId: EVIL, title: EVIL, at: 1, place: { toString: null } } },
+  announce: { announce: { announceId: EVIL, text: EVIL } },
+  pin: { pin: { refId: EVIL, on: 1, refText: { toString: 1 } } },
+}))
+  test(`whatever a peer writes into a ${kind} stays text`, () => {
+    const evil = message({
+      id: EVIL,
+      kind,
+      from: EVIL,
+      senderName: EVIL,
+      text: EVIL,
+      forwardedFrom: EVIL,
+      replyTo: { id: EVIL, text: EVIL, senderName: EVIL },
+      ...payload,
+    });
+    const reaction = message({ kind: 'reaction', reaction: { refId: EVIL, emoji: EVIL, on: true } });
+    assert.doesNotMatch(drawn([evil, reaction]), /<img src=x|alert\(1\)>/);
+  });
+
+test('a task shows the newest value of each field', () => {
+  const update = (ts: number, change: object) =>
+    message({ ts, kind: 'task-update', taskUpdate: { taskId: 't', status: 'open', ...change } });
+  const task = message({
+    kind: 'task',
+    task: { taskId: 't', title: 'Gửi báo giá', deadline: 5, description: 'x' },
+  });
+  const log = [
+    task,
+    update(30, { status: 'doing', title: '' }),
+    update(20, { status: 'done', deadline: null, title: 'Gửi lại báo giá' }),
+    update(20, { description: '' }),
+    update(9, { title: 'Trước cả việc' }),
+    message({ ts: 99, deleted: true, kind: 'task-update', taskUpdate: { taskId: 't', status: 'cancelled' } }),
+  ];
+  assert.match(plain(drawn(log)), /Gửi lại báo giá\|in progress\|Complete ✓/);
+  const { status, deadline, description } = taskStateOf(task as never);
+  assert.deepEqual(
+    { status, deadline, description },
+    { status: 'doing', deadline: undefined, description: undefined },
+  );
+});
+
+test('a poll tells voters and shares, and marks the own choice', () => {
+  const vote = (from: string, ...choice: number[]) =>
+    message({ from, out: from === 'me', kind: 'poll-vote', pollVote: { pollId: 'p', choice } });
+  const poll = message({ kind: 'poll', poll: { pollId: 'p', question: 'Ăn gì?', options: ['Phở', 'Bún'] } });
+  const markup = drawn([poll, vote('an', 0), vote('binh', 1), vote('me', 0, 1)]);
+  assert.match(plain(markup), /Phở\|2 · 67%\|Bún\|2 · 67%\|3 people voted/);
+  assert.equal(markup.match(/aria-pressed="true"/g)?.length, 2);
+});
+
+test('service lines tell who did what', () => {
+  const update = (ts: number, status: string, more = {}) =>
+    message({ ts, senderName: 'An', kind: 'task-update', taskUpdate: { taskId: 't', status }, ...more });
+  const log = [
+    message({ kind: 'task', task: { taskId: 't', title: 'Dọn kho' } }),
+    update(11, 'doing'),
+    update(12, 'doing', { out: true }),
+    update(13, 'open'),
+    message({ kind: 'pin', pin: { refId: 'x', on: true, refText: 'Đọc nhé' } }),
+    message({ kind: 'call-log', callLog: { status: 'ended', duration: 3725 }, out: true }),
+    message({ kind: 'pin', deleted: true, pin: { refId: 'x' } }),
+  ];
+  assert.deepEqual(
+    log.slice(1).map(one => plain(drawn(log, one)).replace(/^\||( · \d\d:\d\d)?\|$/g, '')),
+    [
+      'An took the task: “Dọn kho”',
+      'You updated the task: “Dọn kho”',
+      'An reopened the task: “Dọn kho”',
+      'Someone pinned: “Đọc nhé”',
+      'Outgoing call · 1:02:05',
+      `This message was recalled|${plain(drawn(log, log[6])).match(/\d\d:\d\d/)}`,
+    ],
+  );
+});
+
+test('only own messages say how far they came', () => {
+  const mark = (more: object) =>
+    stateIcon(message({ out: true, ...more })).text.match(/(?<=title=")[^"]*/)?.[0];
+  assert.deepEqual(
+    [{ state: 'queued' }, { state: 'delivered' }, { state: 'read' }, { out: false }].map(mark),
+    ['Waiting to be delivered', 'Delivered', 'Read', undefined],
+  );
+  assert.match(stateIcon(message({ out: true, delivery: {} })).text, /^<button [^>]*data-seen-msg/);
+});
+
+test('an announcement counts its readers', () => {
+  const read = (from: string) => message({ from, kind: 'announce-read', announceRead: { refId: 'a' } });
+  const own = (delivery?: object) =>
+    message({ out: true, kind: 'announce', text: 'Họp', announce: { announceId: 'a', text: '' }, delivery });
+  const everyone = { an: true, binh: true, chi: false };
+  assert.match(plain(drawn([own(everyone), read('an'), read('an'), read('binh')])), /Seen 2\/3\|See who/);
+  assert.match(plain(drawn([own()])), /Seen 0\/0\|\d/);
+});
+
+test('pictures sent together stand where the first one does', () => {
+  const photo = (ts: number, albumId = 'al', more = {}) =>
+    message({ ts, albumId, kind: 'image', file: { ...file, fstate: 'done', thumb: '' }, ...more });
+  const many = Array.from({ length: 12 }, (_, i) => photo(100 - i));
+  const messages = [
+    ...many.slice(0, 1),
+    message({ text: 'giữa' }),
+    ...many.slice(1),
+    photo(5, 'gone', { deleted: true }),
+    photo(5, 'gone'),
+    message({ kind: 'reaction', ts: 0, reaction: { refId: 'x', emoji: '👍', on: true } }),
+  ];
+  const chat = { id: 'g', messages } as ChatRecord;
+  const units = buildRenderUnits(chat, messages);
+  assert.deepEqual(
+    units.map(unit => (Array.isArray(unit) ? unit.length : 1)),
+    [12, 1, 1, 1],
+  );
+  const markup = unitsHtml(units).text;
+  assert.equal(markup.match(/class="album-tile"/g)?.length, 10);
+  assert.match(markup, /album-more">\+2</);
+  assert.equal(markup.match(/class="day"/g)?.length, 1);
+});

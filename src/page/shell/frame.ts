@@ -45,6 +45,7 @@ export function drawFrame() {
         ${resizer('panelResizer')}
       </div>
       <div id="overlays"></div>
+      <div id="toasts" role="status"></div>
     `,
   );
 }

@@ -40,6 +40,8 @@ test('a clicked notice shows its chat, and only a known one', { skip: withoutBro
   await tell('onOpenChat', '3');
   await page.locator('#chatView >> text=Dời văn phòng').first().waitFor();
   assert.equal(await page.getAttribute('#railChat', 'aria-current'), 'true');
+  await tell('onOpenChat', 'note:demo-note');
+  await page.locator('#chatView >> text=Ghi chú cá nhân').first().waitFor();
 });
 
 test('a message changes where it is shown', { skip: withoutBrowser }, async t => {

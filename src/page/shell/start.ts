@@ -1,4 +1,5 @@
 /** The page's start: listens first, then reads what there is, then applies what has happened meanwhile. */
+import { isNoteChat } from '../../shared/messages/chats.ts';
 import type { AiChatInfo } from '../../shared/messages/views.ts';
 import { updateHeaderStatus } from '../chat/header.ts';
 import { renderChatList } from '../chat/list.ts';
@@ -48,8 +49,8 @@ export async function initReal() {
 /** What a clicked notice or the quick-capture key asks of the window. */
 function followRequests() {
   listen(API.onOpenChat, async id => {
-    // The chat would open behind the other screen, and count as read.
-    if (findChat(id) && (await setRail('chat'))) await openChat(id);
+    // Behind another screen the chat would count as read unseen. A note has no record before it is opened.
+    if ((findChat(id) || isNoteChat(id)) && (await setRail('chat'))) await openChat(id);
   });
   listen(API.onOpenToday, () => setRail('today'));
   listen(API.onOpenTasks, () => setRail('tasks'));

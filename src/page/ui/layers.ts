@@ -1,18 +1,11 @@
 import type { Html } from './html.ts';
 import { render } from './render.ts';
 
-/** What may lie over the window, from the lowest to the highest. */
-const LAYERS = [
-  'drawer',
-  'viewer',
-  'dialog',
-  'prompt',
-  'settings',
-  'settings-dialog',
-  'approval',
-  'incoming',
-] as const;
-export type LayerName = (typeof LAYERS)[number];
+/** What may lie over the window; each has its place among the page's other surfaces. */
+export type LayerName =
+  'drawer' | 'viewer' | 'dialog' | 'prompt' | 'settings' | 'settings-dialog' | 'approval' | 'incoming';
+/** Somebody else waits for the answer to these, so they stay above whatever is opened later. */
+const URGENT: LayerName[] = ['approval', 'incoming'];
 
 export interface LayerOptions {
   layer: LayerName;
@@ -35,7 +28,7 @@ const open: { veil: HTMLElement; layer: LayerName }[] = [];
 
 /** Only the topmost layer is seen and reached; the one below comes back, as it was, when that closes. */
 function arrange() {
-  open.sort((a, b) => LAYERS.indexOf(a.layer) - LAYERS.indexOf(b.layer));
+  open.sort((a, b) => URGENT.indexOf(a.layer) - URGENT.indexOf(b.layer));
   const top = open.at(-1);
   for (const { veil } of open) veil.inert = veil !== top?.veil;
   document.getElementById('app')!.inert = !!top;

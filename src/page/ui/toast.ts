@@ -7,8 +7,7 @@ const SHOWN_MS = 3200;
 export function appToast(message: string) {
   const toast = document.createElement('div');
   toast.className = 'toast';
-  toast.setAttribute('role', 'status');
   render(toast, html`${message}`);
-  document.getElementById('overlays')!.append(toast);
+  document.getElementById('toasts')!.append(toast);
   setTimeout(() => toast.remove(), SHOWN_MS);
 }

@@ -1,0 +1,70 @@
+import assert from 'node:assert/strict';
+import { randomBytes } from 'node:crypto';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
+import type { Message } from '../src/shared/messages/kinds.ts';
+import { openNetwork, withoutNetwork } from './kit/network.ts';
+import { openDesk, withoutBrowser } from './kit/page.ts';
+
+declare const talvero: import('../src/shared/bridge/index.ts').Talvero;
+
+/** The device id of a colleague, as soon as this page's back end sees them. */
+const online = (page: Page, name: string) =>
+  page.evaluate(async wanted => {
+    for (;;) {
+      const peer = (await talvero.getPeers()).find(each => each.name === wanted && each.online);
+      if (peer) return peer.deviceId;
+      await new Promise(next => setTimeout(next, 20));
+    }
+  }, name);
+
+test('a download goes on after a power cut', { skip: withoutBrowser || withoutNetwork }, async t => {
+  const network = await openNetwork(t);
+  const cable = await network.addComputer();
+  const an = await openDesk(t, { name: 'An', computer: cable });
+  const binh = await openDesk(t, { name: 'Bình', computer: await network.addComputer() });
+  const binhId = await online(an.page, 'Bình');
+  const anId = await online(binh.page, 'An');
+  const content = randomBytes(150_000_000);
+  const original = join(an.home, 'Bản vẽ.zip');
+  writeFileSync(original, content);
+  const offerOf = async () =>
+    (await binh.page.evaluate(id => talvero.getMessages(id), anId)).items[0] as Message<'file'>;
+
+  const begun = binh.page.evaluate(
+    () =>
+      new Promise(done => {
+        talvero.onMessageNew(message => void talvero.acceptFile(message.id).catch(() => {}));
+        talvero.onFileProgress(done);
+      }),
+  );
+  await an.page.evaluate(([to, path]) => talvero.sendFiles(to!, [path!]), [binhId, original]);
+  await begun;
+  cable.pullCable();
+  const saved = join(binh.home, '.config/Talvero/data.json');
+  while (!readFileSync(saved, 'utf8').match(/"received":[1-9]/)) await pause(20);
+  await binh.kill();
+  await binh.page.goto('about:blank');
+  cable.plugCable();
+
+  await binh.start();
+  await online(binh.page, 'An');
+  const { id, file } = await offerOf();
+  assert.equal(file!.fstate, 'failed');
+  const first = await binh.page.evaluate(
+    messageId =>
+      new Promise<number>((done, failed) => {
+        talvero.onFileProgress(({ received }) => done(received));
+        talvero.acceptFile(messageId).catch(failed);
+      }),
+    id,
+  );
+  assert(first > file!.received && file!.received > 0, `from ${file!.received} to ${first}`);
+  let now = await offerOf();
+  for (; now.file!.fstate === 'downloading'; now = await offerOf()) await pause(20);
+  assert(readFileSync(now.file!.path!).equals(content));
+  assert.deepEqual(readdirSync(join(binh.home, 'Downloads/Talvero/An')), ['Bản vẽ.zip']);
+});

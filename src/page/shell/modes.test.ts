@@ -1,0 +1,51 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openDemo } from '../../../test/kit/demo.ts';
+import { withoutBrowser } from '../../../test/kit/page.ts';
+
+declare const ui: typeof import('./modes.ts') & typeof import('./sidebar.ts');
+
+test('the window changes what it shows', { skip: withoutBrowser }, async t => {
+  const page = await openDemo(t, ['shell/modes.ts', 'shell/sidebar.ts']);
+  const mode = () => page.getAttribute('#app', 'data-mode');
+
+  await t.test('unsaved work asks before it is left', async () => {
+    const left = await page.evaluate(async () => {
+      let mayLeave = false;
+      ui.addScreen('files', { mayLeave: async () => mayLeave });
+      ui.setRailNow('files');
+      const answers = [await ui.setRail('files'), await ui.setRail('calendar')];
+      mayLeave = true;
+      return [...answers, await ui.setRail('chat')];
+    });
+    assert.deepEqual(left, [true, false, true]);
+    assert.equal(await mode(), 'chat');
+  });
+
+  await t.test('chats and notes keep their own search text', async () => {
+    await page.evaluate(() => {
+      ui.addScreen('notes', { search: () => {} });
+      ui.setUpSidebar();
+    });
+    const search = page.locator('#searchInput');
+    await search.fill('kế toán');
+    await page.evaluate(() => ui.setRailNow('notes'));
+    assert.equal(await search.inputValue(), '');
+    await search.fill('wifi');
+    for (const [next, wanted] of [
+      ['chat', 'kế toán'],
+      ['notes', 'wifi'],
+    ] as const) {
+      await page.evaluate(next => ui.setRailNow(next), next);
+      assert.equal(await search.inputValue(), wanted);
+    }
+  });
+
+  await t.test('a mode without a screen says so', async () => {
+    await page.click('#railTasks');
+    assert.equal(await page.locator('#absentView .empty-title').innerText(), 'Việc của tôi');
+    assert.equal(await page.isVisible('#sidebar'), false);
+    await page.click('#railChat');
+    assert.equal(await page.isVisible('#sidebar'), true);
+  });
+});

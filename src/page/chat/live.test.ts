@@ -1,0 +1,135 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openScripted } from '../../../test/kit/demo.ts';
+import { withoutBrowser } from '../../../test/kit/page.ts';
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
+
+declare const talvero: any;
+
+const FETCHED = 5 * 1024 * 1024;
+const message = (peerId: string, id: string, more: object = {}) =>
+  ({
+    id,
+    peerId,
+    out: false,
+    ts: Date.now(),
+    kind: 'text',
+    text: id,
+    state: 'delivered',
+    ...more,
+  }) as StoredMessage;
+const picture = (id: string, more: object = {}, albumId?: string) =>
+  message('4', id, {
+    text: '',
+    albumId,
+    kind: 'image',
+    file: {
+      fileId: id,
+      name: `${id}.png`,
+      size: FETCHED,
+      mime: 'image/png',
+      fstate: 'offered',
+      received: 0,
+      ...more,
+    },
+  });
+
+test('people, messages and downloads stay current', { skip: withoutBrowser }, async t => {
+  const { page, tell } = await openScripted(t, () => {
+    const calls: string[] = [];
+    Object.assign(globalThis, { calls });
+    for (const name of ['acceptFile', 'markRead', 'markAnnounceRead'])
+      talvero[name] = async (id = '') => void calls.push(`${name} ${id}`.trim());
+  });
+  const calls = () => page.evaluate(() => (globalThis as any).calls.splice(0));
+  const row = (chatId: string) => page.locator(`#chatList [data-chat="${chatId}"]`);
+  const timeline = page.locator('#messages');
+  await row('4').click();
+  await timeline.locator('.msg-row').first().waitFor();
+  await calls();
+
+  await t.test('a closed chat counts what waits in it', async () => {
+    const me = await page.evaluate(async () => (await talvero.getMe()).deviceId);
+    await tell('onMessageNew', message('7', 'one'));
+    await tell('onMessageNew', message('7', 'two', { mentions: [me] }));
+    await tell('onMessageNew', message('7', 'own', { out: true }));
+    await row('7').getByText('@ 2', { exact: true }).waitFor();
+    const before = await row('announce').textContent();
+    const announceRead = { refId: 'x' };
+    await tell(
+      'onMessageNew',
+      message('announce', 'seen', { kind: 'announce-read', from: '2', announceRead }),
+    );
+    assert.equal(await row('announce').textContent(), before);
+    assert.deepEqual(await calls(), []);
+  });
+
+  await t.test('the first message of somebody unknown makes a person, that of a group a group', async () => {
+    await tell('onMessageNew', message('new-peer', 'Chào'));
+    await tell('onMessageNew', message('new-group', 'Chào', { from: '2', senderName: 'Thảo' }));
+    await row('new-peer').getByText('Device on the network').waitFor();
+    await row('new-group').getByText('Group', { exact: true }).waitFor();
+    const peer = {
+      deviceId: 'new-peer',
+      name: 'Minh',
+      online: true,
+      ip: '10.0.0.9',
+      chatPort: 1,
+      lastSeen: 1,
+    };
+    await tell('onPeerUpdated', { ...peer, avatar: 'data:image/gif;base64,R0lGODlhAQABAAAAACw=' });
+    await tell('onPeerUpdated', { ...peer, name: 'Minh Anh' });
+    await row('new-peer').getByText('Minh Anh').waitFor();
+    assert.equal(await row('new-peer').locator('.avatar.online img').count(), 1);
+  });
+
+  await t.test('small pictures and voice messages are fetched at once', async () => {
+    await tell('onMessageNew', picture('small'));
+    await tell('onMessageNew', picture('large', { size: FETCHED + 1 }));
+    await tell('onMessageNew', {
+      ...picture('voice', { size: FETCHED * 9 }),
+      kind: 'voice',
+    } as StoredMessage);
+    const asked = await calls();
+    assert.deepEqual(
+      asked.filter((call: string) => call.startsWith('accept')),
+      ['acceptFile small', 'acceptFile voice'],
+    );
+    assert.ok(asked.includes('markRead 4'), 'the open chat is read');
+  });
+
+  await t.test('a vote changes its poll and adds no row', async () => {
+    const poll = { pollId: 'p', question: 'Ăn gì?', options: ['Phở', 'Bún'] };
+    await tell('onMessageNew', message('4', 'poll', { kind: 'poll', poll }));
+    const rows = await timeline.locator('.msg-row').count();
+    await tell(
+      'onMessageNew',
+      message('4', 'vote', { kind: 'poll-vote', pollVote: { pollId: 'p', choice: [1] } }),
+    );
+    await timeline.getByText('1 · 100%').waitFor();
+    assert.equal(await timeline.locator('.msg-row').count(), rows);
+  });
+
+  await t.test('a download shows how far it is, in a card and in an album', async () => {
+    const file = { fileId: 'f', name: 'a.zip', size: 3 * 2 ** 20, mime: '', fstate: 'offered', received: 0 };
+    await tell('onMessageNew', message('4', 'file', { kind: 'file', text: '', file }));
+    for (const received of [1, 2 ** 20 * 1.5])
+      await tell('onFileProgress', { id: 'file', peerId: '4', received, size: file.size });
+    await timeline.getByText('1.5 MB / 3.0 MB · 50%').waitFor();
+    assert.equal(await timeline.locator('[data-id="file"] progress').getAttribute('value'), '50');
+
+    for (const id of ['a1', 'a2', 'a3']) await tell('onMessageNew', picture(id, {}, 'album'));
+    assert.equal(await timeline.locator('[data-album="album"] [data-msg]').count(), 3);
+    for (const received of [0, FETCHED / 4])
+      await tell('onFileProgress', { id: 'a2', peerId: '4', received, size: FETCHED });
+    await timeline.locator('[data-msg="a2"]').getByText('25%').waitFor();
+    await tell('onMessageDeleted', { id: 'a1', peerId: '4' });
+    await tell('onMessageDeleted', { id: 'a3', peerId: '4' });
+    assert.deepEqual(
+      await timeline
+        .locator('.msg-row')
+        .evaluateAll(rows => rows.slice(-3).map(one => (one as HTMLElement).dataset.id)),
+      ['a1', 'a2', 'a3'],
+    );
+  });
+});

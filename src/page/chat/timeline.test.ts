@@ -1,0 +1,124 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { Page } from 'playwright-core';
+import { openScripted } from '../../../test/kit/demo.ts';
+import { withoutBrowser } from '../../../test/kit/page.ts';
+
+declare const talvero: any;
+declare const log: any[];
+
+/** Puts a long log behind the chat with Trần Quốc Đạt and behind the bulletin, and answers pages like the store. */
+function longLog() {
+  const start = Date.now() - 3 * 86_400_000;
+  const texts = Array.from({ length: 700 }, (_, i) => ({
+    id: `m${i}`,
+    peerId: '4',
+    out: i % 5 === 0,
+    // Fifty at the same time stand across the border of two pages.
+    ts: start + (i > 380 && i < 430 ? 380 : i) * 300_000,
+    kind: 'text',
+    text: `số ${i} ${'dài '.repeat(i % 40)}`,
+    state: 'read',
+  }));
+  const post = {
+    peerId: 'announce',
+    ts: start,
+    kind: 'announce',
+    text: 'Họp toàn công ty',
+    state: 'read',
+    out: true,
+  };
+  const receipts = Array.from({ length: 650 }, (_, i) => ({
+    ...{ id: `r${i}`, peerId: 'announce', out: false, ts: start + 1 + i, kind: 'announce-read', text: '' },
+    ...{ from: `d${i}`, announceRead: { refId: 'post' } },
+  }));
+  const log = [
+    ...texts,
+    { ...post, id: 'post', announce: { announceId: 'post', text: '' }, delivery: {} },
+    ...receipts,
+  ];
+  Object.assign(globalThis, { log, asked: 0 });
+  talvero.getMessages = async (chatId: string, { before = Infinity, limit = 300 } = {}) => {
+    (globalThis as any).asked++;
+    const found = log.filter(message => message.peerId === chatId && message.ts < before);
+    return { items: found.slice(-limit), hasMore: found.length > limit };
+  };
+}
+
+const frame = (page: Page) => page.evaluate(() => new Promise(done => requestAnimationFrame(done)));
+const shownIds = (page: Page) =>
+  page.$$eval('#messages .msg-row', rows => rows.map(row => (row as HTMLElement).dataset.id));
+
+test('the whole history can be reached, and what is seen stays in place', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page } = await openScripted(t, longLog);
+  await page.click('#chatList [data-chat="4"]');
+  await page.locator('#messages >> text=số 699').waitFor();
+  const timeline = page.locator('#messages');
+  const fromEnd = () => timeline.evaluate(root => root.scrollHeight - root.scrollTop - root.clientHeight);
+  assert.ok((await fromEnd()) < 4, 'the newest message is in sight');
+
+  let moved = 0;
+  for (let known = 0; ; ) {
+    // The row at the top is compared before and after older ones came above it.
+    const top = await timeline.evaluate(root => {
+      root.scrollTop = 0;
+      const row = root.querySelector<HTMLElement>('.msg-row')!;
+      return { id: row.dataset.id!, y: row.getBoundingClientRect().top };
+    });
+    for (let i = 0; i < 4; i++) await frame(page);
+    const y = await page.locator(`[data-id="${top.id}"]`).evaluate(row => row.getBoundingClientRect().top);
+    moved = Math.max(moved, Math.abs(y - top.y));
+    const count = (await shownIds(page)).length;
+    if (count === known) break;
+    known = count;
+  }
+  assert.ok(moved < 2, `a row moved by ${moved} px`);
+  assert.deepEqual(
+    await shownIds(page),
+    Array.from({ length: 700 }, (_, i) => `m${i}`),
+  );
+  const days = await page.$$eval('#messages .day', lines => lines.map(line => line.textContent!.trim()));
+  assert.equal(new Set(days).size, days.length, `each day has one line: ${days}`);
+  assert.equal(await page.evaluate(() => (globalThis as any).asked), 3);
+
+  // Receipts fill whole pages, and still the announcement is found.
+  await page.click('#chatList [data-chat="announce"]');
+  await page.locator('#messages >> text=Seen 650/0').waitFor();
+
+  // A hit that is loaded but not drawn.
+  await page.click('#chatList [data-chat="4"]');
+  await page.click('#chatSearchBtn');
+  await page.fill('#msgSearchInput', 'số 405 ');
+  const hit = page.locator('[data-id="m405"]');
+  await hit.waitFor();
+  await frame(page);
+  const { top, bottom } = await hit.evaluate(row => row.getBoundingClientRect().toJSON());
+  assert.ok(top > 80 && bottom < 750, `the hit stands at ${top} to ${bottom}`);
+});
+
+test('only the chat opened last is shown, and an id without a chat changes nothing', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page, tell } = await openScripted(t, () => {
+    const { getMessages } = talvero;
+    talvero.getMessages = (chatId: string, ...rest: unknown[]) =>
+      chatId === '4'
+        ? new Promise(answer =>
+            Object.assign(globalThis, { answer: () => answer(getMessages(chatId, ...rest)) }),
+          )
+        : getMessages(chatId, ...rest);
+  });
+  await page.click('#chatList [data-chat="4"]');
+  await page.click('#chatList [data-chat="5"]');
+  const name = page.locator('#chatInfo h1');
+  const rows = page.locator('#messages .msg-row');
+  await rows.first().waitFor();
+  const before = await shownIds(page);
+  await page.evaluate(() => (globalThis as any).answer());
+  await tell('onOpenChat', 'self');
+  await frame(page);
+  assert.deepEqual(await shownIds(page), before);
+  assert.match((await name.textContent())!, /Công Tằng Tôn Nữ Quỳnh Trang/);
+});

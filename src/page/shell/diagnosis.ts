@@ -10,6 +10,7 @@ import './diagnosis.css';
 
 /** Devices still answer for a while after the last greeting went out. */
 const SWEEP_MS = 10_000;
+const LOOK_MS = 1_000;
 
 let dialog: Dialog | null = null;
 let rows: DiagnosisItem[] | null = null;
@@ -48,15 +49,22 @@ export async function openDiagnosis(options: { sweep?: boolean } = {}) {
 async function sweep() {
   if (isDemo) return say(t('diag.demoDetail'));
   const found = new Set<string>();
+  const begun = Date.now();
   swept = found;
   say(t('diag.sweeping', { n: 0 }));
   await API.sweepNetwork();
+  // A device that was online before answers too, but that is no news, and no event tells of it.
+  const looking = setInterval(async () => {
+    for (const { deviceId, lastSeen } of await API.getPeers())
+      if (lastSeen >= begun) countSweptPeer(deviceId);
+  }, LOOK_MS);
   setTimeout(() => {
+    clearInterval(looking);
     if (swept === found) swept = null;
   }, SWEEP_MS);
 }
 
-/** Counts a device that is heard while a sweep runs, also one that was known before. */
+/** Counts a device that is heard while a sweep runs. */
 export function countSweptPeer(deviceId: string) {
   if (!swept) return;
   swept.add(deviceId);

@@ -64,7 +64,7 @@ function draw() {
   render(
     banner,
     html`
-      <span class="ellipsis" title="${text}">${text}</span>
+      <span>${text}</span>
       <button class="button solid small" id="updateAction" ${isBusy && 'disabled'}>${t(status === 'ready' ? 'update.restart' : 'update.action')}</button>
       ${!mandatory && status !== 'downloading' && html`<button class="button text small" id="updateSkip">${t('update.skip')}</button>`}
       ${!mandatory && html`<button class="icon-button" id="updateClose" title="${close}" aria-label="${close}">${icon('x', 16)}</button>`}

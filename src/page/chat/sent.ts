@@ -1,4 +1,5 @@
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { refreshTasks } from '../shell/rail.ts';
 import { activeChat, findChat } from '../state.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
@@ -33,6 +34,8 @@ export function pushSentMessages(messages: readonly (StoredMessage | null | unde
   if (open && toDraw.some(message => message.albumId)) renderMessages(open);
   else if (open) for (const message of toDraw) appendMessage(open, message);
   renderChatList();
+  if (messages.some(message => message?.kind === 'task' || message?.kind === 'task-update'))
+    void refreshTasks();
 }
 
 /**

@@ -48,18 +48,12 @@ export async function refreshTasks() {
 }
 
 function drawRail() {
-  const shown = shownNow();
-  const badges: Partial<Record<string, Html | false>> = { chat: unreadBadge(), tasks: taskBadge() };
   const menu = t('rail.menuTitle');
   const night = t('rail.nightTitle');
   render(
     document.getElementById('rail')!,
     html`
-      ${MODES.map(
-        ({ id, shows, title, icon: name }) => html`
-          <button class="rail-button" id="${id}" data-shows="${shows}" title="${t(title)}" aria-label="${t(title)}"
-            aria-current="${shows === shown ? 'true' : 'false'}">${icon(name)}${badges[shows]}</button>`,
-      )}
+      ${MODES.map(modeButton)}
       <div class="rail-gap"></div>
       <button class="rail-button" id="railNight" title="${night}" aria-label="${night}">${icon('moon')}</button>
       <button class="rail-button" id="railAvatar" title="${menu}" aria-label="${menu}">${
@@ -69,16 +63,34 @@ function drawRail() {
   );
 }
 
-function unreadBadge() {
-  const unread = state.chats.reduce((sum, chat) => sum + chat.unread, 0);
-  return unread > 0 && html`<span class="badge">${unread > 99 ? '99+' : unread}</span>`;
+function modeButton({ id, shows, title, icon: name }: (typeof MODES)[number]): Html {
+  const waiting = shows === 'chat' ? unread() : shows === 'tasks' ? openTasks() : null;
+  const label = waiting?.count ? `${t(title)} (${waiting.count})` : t(title);
+  return html`
+    <button class="rail-button" id="${id}" data-shows="${shows}" title="${t(title)}" aria-label="${label}"
+      aria-current="${shows === shownNow() ? 'true' : 'false'}">
+      ${icon(name)}${waiting?.count && html`<span class="badge ${waiting.isLate && 'seal'}">${waiting.count}</span>`}
+    </button>`;
 }
 
-/** The user's own open tasks; seal as soon as one of them is overdue. */
-function taskBadge() {
+interface Waiting {
+  /** Empty for none. */
+  count: string;
+  isLate?: boolean;
+}
+
+function unread(): Waiting {
+  const count = state.chats.reduce((sum, chat) => sum + chat.unread, 0);
+  return { count: count > 99 ? '99+' : String(count || '') };
+}
+
+/** The user's own open tasks; late as soon as one of them is overdue. */
+function openTasks(): Waiting {
   const mine = tasks.filter(
     task => task.assignee === state.me?.deviceId && (task.status === 'open' || task.status === 'doing'),
   );
-  const isOverdue = mine.some(task => task.deadline && task.deadline < Date.now());
-  return mine.length > 0 && html`<span class="badge ${isOverdue && 'seal'}">${mine.length}</span>`;
+  return {
+    count: String(mine.length || ''),
+    isLate: mine.some(task => !!task.deadline && task.deadline < Date.now()),
+  };
 }

@@ -105,8 +105,8 @@ async function start() {
   const send = createSender({ store, chat, toPage, now });
   const { pickFolder, pickFiles, folders } = platform;
   const downloads = createDownloadFolder({ flags, downloads: folders.downloads, pickFolder });
-  const places = { downloadDir: downloads.current, thumbsDir: store.thumbsDir };
-  const files = createFiles({ store, chat, transfer, send, getPeer, names, ...places, t, toPage });
+  const downloadDir = downloads.current;
+  const files = createFiles({ store, chat, transfer, send, getPeer, names, downloadDir, t, toPage });
   const filePort = await transfer.start();
   files.offerAgain();
   const chatPort = await chat.start();

@@ -32,54 +32,55 @@ test('what happens while the page reads its lists is not lost', { skip: withoutB
   assert.equal(await page.textContent('#railChat .badge'), '1');
 });
 
-test('a clicked notice shows its chat, and only a known one', { skip: withoutBrowser }, async t => {
+test('the page follows the back end', { skip: withoutBrowser }, async t => {
   const { page, tell } = await openScripted(t);
-  await page.click('#railCalendar');
-  await tell('onOpenChat', 'nobody');
-  assert.equal(await page.getAttribute('#railCalendar', 'aria-current'), 'true');
-  await tell('onOpenChat', '3');
-  await page.locator('#chatView >> text=Dời văn phòng').first().waitFor();
-  assert.equal(await page.getAttribute('#railChat', 'aria-current'), 'true');
-  await tell('onOpenChat', 'note:demo-note');
-  await page.locator('#chatView >> text=Ghi chú cá nhân').first().waitFor();
-});
 
-test('a message changes where it is shown', { skip: withoutBrowser }, async t => {
-  const { page, tell } = await openScripted(t);
-  await tell('onOpenChat', '4');
-  await tell('onMessageNew', message('4', 'x', { text: 'before' }));
-  const timeline = page.locator('#messages');
-  await timeline.getByText('before').waitFor();
-  await tell('onMessageEdited', { id: 'x', peerId: '4', text: 'after', editedTs: 2 });
-  await timeline.getByText('after').waitFor();
-  await page.locator('#chatList').getByText('after').waitFor();
-  await tell('onMessageDeleted', { id: 'x', peerId: '4' });
-  await timeline.getByText('after').waitFor({ state: 'detached' });
-});
+  await t.test('a clicked notice shows its chat, and only a known one', async () => {
+    await page.click('#railCalendar');
+    await tell('onOpenChat', 'nobody');
+    assert.equal(await page.getAttribute('#railCalendar', 'aria-current'), 'true');
+    await tell('onOpenChat', '3');
+    await page.locator('#chatView >> text=Dời văn phòng').first().waitFor();
+    assert.equal(await page.getAttribute('#railChat', 'aria-current'), 'true');
+    await tell('onOpenChat', 'note:demo-note');
+    await page.locator('#chatView >> text=Ghi chú cá nhân').first().waitFor();
+  });
 
-test('the update banner says what can be done now', { skip: withoutBrowser }, async t => {
-  const { page, tell } = await openScripted(t);
-  const seen = async () =>
-    (await page.locator('#updateBanner:visible').allInnerTexts()).join().split('\n').filter(Boolean);
-  const update = { available: true, version: '2.0', url: 'http://talvero.lan', current: '1.0' } as const;
-  await tell('onUpdateProgress', { status: 'idle' });
-  assert.deepEqual(await seen(), [], 'nothing to say without an update');
-  await tell('onUpdateAvailable', { ...update, mandatory: false });
-  assert.deepEqual(await seen(), ['Talvero 2.0 is available', 'Update', 'Skip this version']);
-  await page.click('#updateClose');
-  assert.deepEqual(await seen(), []);
-  for (const [state, wanted] of [
-    [{ status: 'downloading', percent: 42 }, ['Downloading the update… 42%', 'Update']],
-    [
-      { status: 'ready', version: '2.0.1' },
-      ['Talvero 2.0.1 is ready, restart to install it', 'Restart', 'Skip this version'],
-    ],
-  ] as const) {
-    await tell('onUpdateProgress', state);
-    assert.deepEqual(await seen(), wanted);
-  }
-  await tell('onUpdateAvailable', { ...update, mandatory: true });
-  await tell('onUpdateProgress', { status: 'idle' });
-  assert.deepEqual(await seen(), ['Update to Talvero 2.0 to keep talking to everyone', 'Update']);
-  assert.equal(await page.isVisible('#updateClose'), false);
+  await t.test('a message changes where it is shown', async () => {
+    await tell('onOpenChat', '4');
+    await tell('onMessageNew', message('4', 'x', { text: 'before' }));
+    const timeline = page.locator('#messages');
+    await timeline.getByText('before').waitFor();
+    await tell('onMessageEdited', { id: 'x', peerId: '4', text: 'after', editedTs: 2 });
+    await timeline.getByText('after').waitFor();
+    await page.locator('#chatList').getByText('after').waitFor();
+    await tell('onMessageDeleted', { id: 'x', peerId: '4' });
+    await timeline.getByText('after').waitFor({ state: 'detached' });
+  });
+
+  await t.test('the update banner says what can be done now', async () => {
+    const seen = async () =>
+      (await page.locator('#updateBanner:visible').allInnerTexts()).join().split('\n').filter(Boolean);
+    const update = { available: true, version: '2.0', url: 'http://talvero.lan', current: '1.0' } as const;
+    await tell('onUpdateProgress', { status: 'idle' });
+    assert.deepEqual(await seen(), [], 'nothing to say without an update');
+    await tell('onUpdateAvailable', { ...update, mandatory: false });
+    assert.deepEqual(await seen(), ['Talvero 2.0 is available', 'Update', 'Skip this version']);
+    await page.click('#updateClose');
+    assert.deepEqual(await seen(), []);
+    for (const [state, wanted] of [
+      [{ status: 'downloading', percent: 42 }, ['Downloading the update… 42%', 'Update']],
+      [
+        { status: 'ready', version: '2.0.1' },
+        ['Talvero 2.0.1 is ready, restart to install it', 'Restart', 'Skip this version'],
+      ],
+    ] as const) {
+      await tell('onUpdateProgress', state);
+      assert.deepEqual(await seen(), wanted);
+    }
+    await tell('onUpdateAvailable', { ...update, mandatory: true });
+    await tell('onUpdateProgress', { status: 'idle' });
+    assert.deepEqual(await seen(), ['Update to Talvero 2.0 to keep talking to everyone', 'Update']);
+    assert.equal(await page.isVisible('#updateClose'), false);
+  });
 });

@@ -1,4 +1,4 @@
-import type { AddressInfo, Socket } from 'node:net';
+import { type AddressInfo, createServer as createTcpServer, type Socket } from 'node:net';
 import { connect, createSecureContext, createServer, type TLSSocket } from 'node:tls';
 import type { PeerInfo } from '../../shared/people.ts';
 import { CHAT_PORT } from '../../shared/protocol.ts';
@@ -16,6 +16,10 @@ const KEEP_ALIVE_MS = 15_000;
 /** Bytes: a peer that asks on and on without reading the answers isn't heard any more. */
 const MAX_UNREAD = 16 * MAX_FRAME;
 
+const HANDSHAKES_PER_TURN = 2;
+/** The fastest first: Node's own choice can make a handshake three times as long. */
+export const CURVES = 'X25519:P-256:P-384';
+
 export interface ConnectionDeps {
   tlsOpts: { key: string; cert: string };
   getPeer: (deviceId: string) => PeerInfo | undefined;
@@ -26,28 +30,30 @@ export interface ConnectionDeps {
   port?: number;
 }
 
-interface Connection {
-  socket: TLSSocket;
-  /** Settles when the peer has shown its certificate; nothing is written before. */
-  ready: Promise<void>;
-}
-
 /** The listener, and one connection to each peer, opened by the first packet for it. */
 export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps }: ConnectionDeps) {
-  const secureContext = createSecureContext(tlsOpts);
-  const outgoing = new Map<string, Connection>();
-  const incoming = new Set<Socket>();
+  const secureContext = createSecureContext({ ...tlsOpts, ecdhCurve: CURVES });
+  /** From the first packet on: each settles when the peer has shown its certificate. */
+  const outgoing = new Map<string, Promise<TLSSocket>>();
+  const sockets = new Set<Socket>();
+  const inTurn = createPace();
+
   // Devices prove themselves by their fingerprint, not by an authority.
-  const server = createServer({ ...tlsOpts, requestCert: true, rejectUnauthorized: false, noDelay: true });
-  server.on('tlsClientError', () => {}); // Node has closed the connection.
-  server.on('connection', raw => {
-    incoming.add(raw);
-    raw.on('close', () => incoming.delete(raw));
+  const secure = createServer({ ...tlsOpts, requestCert: true, rejectUnauthorized: false }, listenTo);
+  secure.on('tlsClientError', () => {}); // Node has closed the connection.
+  const server = createTcpServer({ pauseOnConnect: true, noDelay: true }, raw => {
+    keep(raw);
+    inTurn(() => secure.emit('connection', raw));
   });
-  server.on('secureConnection', listenTo);
+
+  function keep(socket: Socket): void {
+    sockets.add(socket);
+    socket.on('close', () => sockets.delete(socket));
+    socket.on('error', () => {}); // 'close' follows.
+  }
 
   function listenTo(socket: TLSSocket): void {
-    socket.on('error', () => {}); // 'close' follows.
+    socket.on('error', () => {});
     socket.setKeepAlive(true, KEEP_ALIVE_MS);
     const answer = (frame: Buffer) => void socket.write(frame);
     attachParser(socket, packet => {
@@ -73,33 +79,42 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
       });
     });
 
-  function open(peer: PeerInfo): Connection {
-    const known = outgoing.get(peer.deviceId);
-    if (known) return known;
-    const { deviceId, ip: host, chatPort } = peer;
-    const socket = connect({ host, port: chatPort, secureContext, rejectUnauthorized: false });
-    socket.setNoDelay(true);
-    socket.setTimeout(SETUP_TIMEOUT_MS);
-    socket.on('timeout', () => socket.destroy());
-    listenTo(socket);
-    const ready = new Promise<void>((resolve, reject) => {
-      socket.once('secureConnect', () => {
-        if (!deps.verifyPeer(deviceId, socket)) return hangUp(deviceId);
-        socket.setTimeout(0);
-        socket.on('data', () => socket.setTimeout(0));
-        resolve();
-      });
-      socket.once('close', () => reject(new Error('The connection is closed')));
-    });
-    const connection = { socket, ready };
+  function connectionTo(peer: PeerInfo): Promise<TLSSocket> {
+    const { deviceId } = peer;
+    const known = outgoing.get(deviceId);
+    if (known !== undefined) return known;
+    const connection = setUp(peer);
     outgoing.set(deviceId, connection);
-    socket.once('close', () => {
-      // A newer one may have taken its place.
+    const forget = () => {
+      // It may have been given up, and a newer one may have taken its place.
       if (outgoing.get(deviceId) !== connection) return;
       outgoing.delete(deviceId);
       deps.onLost(deviceId);
-    });
+    };
+    connection.then(socket => socket.once('close', forget), forget);
     return connection;
+  }
+
+  async function setUp({ deviceId, ip: host, chatPort }: PeerInfo): Promise<TLSSocket> {
+    await new Promise<void>(inTurn);
+    const socket = connect({ host, port: chatPort, secureContext, rejectUnauthorized: false });
+    keep(socket);
+    listenTo(socket);
+    socket.setNoDelay(true);
+    socket.setTimeout(SETUP_TIMEOUT_MS);
+    socket.on('timeout', () => socket.destroy());
+    await new Promise((resolve, reject) => {
+      socket.once('secureConnect', resolve);
+      socket.once('close', () => reject(new Error('The connection is closed')));
+    });
+    if (!deps.verifyPeer(deviceId, socket)) {
+      outgoing.delete(deviceId); // Trying again would change nothing.
+      socket.destroy();
+      throw new Error('The device has another certificate');
+    }
+    socket.setTimeout(0);
+    socket.on('data', () => socket.setTimeout(0));
+    return socket;
   }
 
   async function send(peerId: string, frame: Buffer, isAnswered = false): Promise<Outcome> {
@@ -107,8 +122,7 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
     const peer = getPeer(peerId);
     if (!peer?.online) return 'unreachable';
     try {
-      const { socket, ready } = open(peer);
-      await ready;
+      const socket = await connectionTo(peer);
       if (isAnswered) socket.setTimeout(ANSWER_TIMEOUT_MS);
       await new Promise<void>((resolve, reject) => {
         socket.write(frame, error => (error ? reject(error) : resolve()));
@@ -122,14 +136,33 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
   function hangUp(deviceId: string): void {
     const connection = outgoing.get(deviceId);
     outgoing.delete(deviceId);
-    connection?.socket.destroy();
+    connection?.then(
+      socket => socket.destroy(),
+      () => {}, // There is nothing to close.
+    );
   }
 
   async function stop(): Promise<void> {
-    for (const deviceId of outgoing.keys()) hangUp(deviceId);
-    for (const socket of incoming) socket.destroy();
+    outgoing.clear();
+    for (const socket of sockets) socket.destroy();
     if (server.listening) await new Promise(closed => server.close(closed));
   }
 
   return { start, stop, send, hangUp };
+}
+
+/**
+ * A handshake takes a millisecond or two. When a whole office arrives at once, a few begin in each turn of the event
+ * loop, and the window stays responsive.
+ */
+function createPace() {
+  const waiting: (() => void)[] = [];
+  function turn(): void {
+    const next = waiting.splice(0, HANDSHAKES_PER_TURN);
+    if (waiting.length) setImmediate(turn);
+    for (const begin of next) begin();
+  }
+  return (begin: () => void): void => {
+    if (waiting.push(begin) === 1) setImmediate(turn);
+  };
 }

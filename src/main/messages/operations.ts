@@ -3,8 +3,9 @@ import type { Handlers } from '../../shared/bridge/entry.ts';
 import type { ToPage } from '../../shared/bridge/index.ts';
 import type { messages } from '../../shared/bridge/messages.ts';
 import { asText, asTexts, fields } from '../../shared/fields.ts';
+import { readReply } from '../../shared/messages/bodies.ts';
 import { isLocalChat } from '../../shared/messages/chats.ts';
-import type { Reply, StoredMessage } from '../../shared/messages/kinds.ts';
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import type { PeerEntry } from '../../shared/people.ts';
 import type { Chat } from '../lan/chat.ts';
 import type { Discovery } from '../lan/discovery.ts';
@@ -65,8 +66,8 @@ function conversationOperations(deps: MessageDeps) {
     },
     send: (chatId, text, reply, mentions) =>
       deps.send(asText(chatId), 'text', asText(text), {
-        ...(reply ? { replyTo: reply as Reply } : {}),
-        ...(Array.isArray(mentions) && mentions.length ? { mentions: asTexts(mentions) } : {}),
+        ...readReply(reply),
+        ...(Array.isArray(mentions) && mentions.length && { mentions: asTexts(mentions) }),
       }),
     forwardMessage: createForwarding(deps),
     recall: messageId => chat.recall(asText(messageId)),

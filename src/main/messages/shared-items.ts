@@ -51,13 +51,13 @@ export function sharedItemOperations(
     return deps.send(asText(chatId), kind, text, { [rule.field]: payload });
   };
 
-  const isMember = (chatId: string, deviceId: string) =>
+  const memberOf = (chatId: string, deviceId: string) =>
     store.getGroup(chatId)?.members.find(member => member.deviceId === deviceId);
 
   function assigneeName(chatId: string, deviceId: string): string {
     const self = deps.getSelf();
     return (
-      isMember(chatId, deviceId)?.name ??
+      memberOf(chatId, deviceId)?.name ??
       (deviceId === self.deviceId ? self.name : deps.names.peerName(deviceId))
     );
   }
@@ -117,7 +117,7 @@ export function sharedItemOperations(
       if (assignee !== undefined) {
         const next = assignee ? asText(assignee) : null;
         const allowed = !next || next === deps.getSelf().deviceId || next === chatId;
-        if (!allowed && !isMember(task.chatId, next)) return null;
+        if (!allowed && !memberOf(task.chatId, next)) return null;
         update.assignee = next;
         update.assigneeName = next && assigneeName(task.chatId, next);
       }

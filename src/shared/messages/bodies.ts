@@ -6,6 +6,7 @@ import {
   KINDS,
   type MessageExtras,
   type MessageKind,
+  type Reply,
   type StoredMessage,
 } from './kinds.ts';
 
@@ -32,7 +33,6 @@ export function messageFromBody(
   if (rule.field === null ? typeof body.text !== 'string' : !payload) return null;
 
   const { replyTo, mentions, forwardedFrom, albumId } = body;
-  const quoted = fields(replyTo);
   return {
     id,
     peerId: chatId,
@@ -42,19 +42,20 @@ export function messageFromBody(
     text: typeof body.text === 'string' ? body.text : '',
     state: 'delivered',
     ...(rule.field && { [rule.field]: payload }),
-    ...(typeof quoted.id === 'string' && {
-      replyTo: {
-        id: quoted.id,
-        text: typeof quoted.text === 'string' ? quoted.text : '',
-        senderName: quoted.senderName,
-      },
-    }),
+    ...readReply(replyTo),
     ...(Array.isArray(mentions) && { mentions: mentions.filter(member => typeof member === 'string') }),
     ...(typeof forwardedFrom === 'string' && { forwardedFrom }),
     ...(typeof albumId === 'string' && { albumId }),
     ...(from !== chatId && { from }),
     ...(typeof senderName === 'string' && { senderName }),
   } as StoredMessage;
+}
+
+/** The quoted message, as the field that holds it in a record. */
+export function readReply(received: unknown): { replyTo?: Reply } {
+  const { id, text, senderName } = fields(received);
+  if (typeof id !== 'string') return {};
+  return { replyTo: { id, text: typeof text === 'string' ? text : '', senderName } };
 }
 
 /** What is sent of a message; a recalled one has neither text nor file left. */

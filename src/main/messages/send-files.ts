@@ -59,16 +59,13 @@ export function createFileSender(
     /** A picture from the clipboard. Rejects when it can't be saved. */
     sendPicture: (chatId: string, png: Uint8Array): Promise<StoredMessage | null> =>
       folders.use(chatId, async folder => {
-        const path = await createFreeFile(folder, `clip-${Date.now()}.png`);
-        await writeFile(path, png);
-        return sendFile(chatId, path);
+        return sendFile(chatId, await save(folder, `clip-${Date.now()}.png`, png));
       }),
 
     /** Rejects when the recording can't be saved. */
     sendVoice: (chatId: string, recording: Uint8Array, seconds: number): Promise<StoredMessage> =>
       folders.use(chatId, async folder => {
-        const path = await createFreeFile(folder, `voice-${randomUUID()}.webm`);
-        await writeFile(path, recording);
+        const path = await save(folder, `voice-${randomUUID()}.webm`, recording);
         const file = offer(path, recording.length, {
           mime: 'audio/webm',
           sha256: createHash('sha256').update(recording).digest('hex'),
@@ -77,4 +74,15 @@ export function createFileSender(
         return deps.send(chatId, 'voice', '', { file });
       }),
   };
+}
+
+async function save(folder: string, name: string, content: Uint8Array): Promise<string> {
+  const path = await createFreeFile(folder, name);
+  try {
+    await writeFile(path, content);
+    return path;
+  } catch (error) {
+    await rm(path, { force: true }); // On a full disk it would stay as half a file.
+    throw error;
+  }
 }

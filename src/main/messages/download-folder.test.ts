@@ -1,0 +1,21 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { shellParts } from '../../../test/kit/shell-parts.ts';
+import { createDownloadFolder } from './download-folder.ts';
+
+test('the download folder is the one the user chose last', async () => {
+  let chosen: string | null = null;
+  const pickFolder = async () => chosen;
+  const folder = createDownloadFolder({
+    flags: shellParts().flags,
+    downloads: '/home/an/Tải về',
+    pickFolder,
+  });
+  const usual = join('/home/an/Tải về', 'Talvero');
+  assert.equal(await folder.pickDownloadDir(), usual, 'cancelled');
+  chosen = '/data';
+  assert.equal(await folder.pickDownloadDir(), '/data');
+  chosen = null;
+  assert.equal(await folder.pickDownloadDir(), '/data');
+});

@@ -27,11 +27,8 @@ export function tasksOf(log: MessageLog): TaskView[] {
   for (const message of log.ofKind('task')) {
     const { taskId } = message.task;
     const changes = updates.get(taskId) ?? [];
-    tasks.set(taskId, {
-      ...taskAfter(message.task, changes),
-      ...originOf(message),
-      updatedTs: changes.reduce((newest, { ts }) => Math.max(newest, ts), message.ts),
-    });
+    const updatedTs = changes.reduce((newest, { ts }) => Math.max(newest, ts), message.ts);
+    tasks.set(taskId, Object.assign(taskAfter(message.task, changes), originOf(message), { updatedTs }));
   }
   const due = (task: TaskView) => task.deadline || Number.POSITIVE_INFINITY;
   return [...tasks.values()].sort((a, b) => (due(a) === due(b) ? b.ts - a.ts : due(a) - due(b)));
@@ -40,7 +37,7 @@ export function tasksOf(log: MessageLog): TaskView[] {
 /** Earliest first. */
 export const eventsOf = (log: MessageLog): EventView[] =>
   [...log.ofKind('event')]
-    .map(message => ({ ...message.event, ...originOf(message) }))
+    .map(message => Object.assign({}, message.event, originOf(message)))
     .sort((a, b) => a.at - b.at);
 
 const COUNTED: ReadonlySet<MessageKind> = new Set<MessageKind>([

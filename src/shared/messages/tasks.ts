@@ -103,7 +103,8 @@ export function taskAfter(
   task: TaskBody,
   updates: readonly { ts: number; taskUpdate: TaskUpdate }[],
 ): TaskState {
-  const now: TaskState = { ...task, status: 'open' };
+  // A spread that is followed by further fields takes ten times as long, and the store folds thousands.
+  const now: TaskState = Object.assign({}, task, { status: 'open' as const });
   for (const { taskUpdate: change } of [...updates].sort((a, b) => a.ts - b.ts)) {
     if (change.status) now.status = change.status;
     if (change.title) now.title = change.title;

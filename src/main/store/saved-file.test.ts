@@ -1,0 +1,71 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import { until } from '../../../test/kit/peers.ts';
+import { SavedFile } from './saved-file.ts';
+
+/** A file that keeps `state.text`, in two pieces; `state.given` counts the pieces that were asked for. */
+function keep(t: TestContext) {
+  const folder = mkdtempSync(join(tmpdir(), 'talvero-saved-'));
+  t.after(() => rmSync(folder, { recursive: true, force: true }));
+  const path = join(folder, 'file');
+  const state = { text: '', given: 0, errors: [] as unknown[] };
+  const file = new SavedFile({
+    path,
+    delayMs: 1,
+    *pieces() {
+      const { text } = state;
+      state.given++;
+      yield Buffer.from(text);
+      // Long enough for a slice of its own.
+      for (const end = performance.now() + 10; performance.now() < end; );
+      state.given++;
+      yield Buffer.from('.');
+    },
+    onError: error => state.errors.push(error),
+  });
+  const change = (text: string) => {
+    state.text = text;
+    file.changed();
+  };
+  return {
+    folder,
+    path,
+    state,
+    file,
+    change,
+    read: () => (existsSync(path) ? readFileSync(path, 'utf8') : ''),
+  };
+}
+
+test('a flush in the middle of a write has the last word', async t => {
+  const { folder, state, file, change, read } = keep(t);
+  for (let round = 0; round < 30; round++) {
+    change(`old ${round}`);
+    // Once before the first piece, once between the two, once while the file is being replaced.
+    await until(() => state.given >= round % 3);
+    change(`new ${round}`);
+    file.flush();
+    await pause(3); // An old write that still went on would now bring its content back.
+    assert.equal(read(), `new ${round}.`);
+    state.given = 0;
+  }
+  assert.deepEqual([readdirSync(folder), state.errors], [['file'], []]);
+});
+
+test('changes during a write reach the next one, and a failed write is made good by the next change', async t => {
+  const { folder, state, change, read } = keep(t);
+  change('a');
+  await until(() => state.given);
+  change('b');
+  await until(() => read() === 'b.');
+  rmSync(folder, { recursive: true });
+  change('c');
+  await until(() => state.errors.length);
+  mkdirSync(folder);
+  change('d');
+  await until(() => read() === 'd.');
+});

@@ -1,0 +1,197 @@
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { setTimeout as pause } from 'node:timers/promises';
+import { Store } from '../../src/main/store/store.ts';
+import type { StoredMessage } from '../../src/shared/messages/kinds.ts';
+
+const MESSAGES = 100_000;
+const folder = mkdtempSync(join(tmpdir(), 'talvero-bench-'));
+const path = join(folder, 'data.json');
+
+let seed = 7;
+const random = (below: number) => {
+  seed = (seed * 48_271) % 2_147_483_647;
+  return seed % below;
+};
+const WORDS =
+  'xin chào mọi người hôm nay chúng ta họp lúc báo cáo doanh thu tháng mười đã gửi nhờ anh chị kiểm tra giúp em với file đính kèm dự án khách hàng hợp đồng thanh toán meeting report'.split(
+    ' ',
+  );
+const SENTENCES = Array.from({ length: 5000 }, () =>
+  Array.from({ length: 5 + random(35) }, () => WORDS[random(WORDS.length)]).join(' '),
+);
+const sentence = () => SENTENCES[random(SENTENCES.length)];
+
+/** Every fourth chat is a group of the twelve devices from its number on. */
+const isGroup = (chat: number) => chat % 4 === 0;
+const groupsOf = (device: number) =>
+  Array.from({ length: 12 }, (_, i) => (device + 200 - i) % 200).filter(isGroup);
+
+/** What an office writes: mostly texts, to some chats more than to others. */
+function write(i: number): StoredMessage {
+  const chat = Math.min(random(200), random(200));
+  const out = random(2) === 0;
+  const members = Array.from({ length: 12 }, (_, member) => `device-${(chat + member) % 200}`);
+  const about = `t${i - random(2000)}`;
+  const [kind, payload] = ((): [StoredMessage['kind'], object] => {
+    const share = random(100);
+    if (share < 3)
+      return ['task', { task: { taskId: `t${i}`, title: sentence(), deadline: 1.7e12 + random(1e9) } }];
+    if (share < 6) return ['task-update', { taskUpdate: { taskId: about, status: 'done' } }];
+    if (share < 8)
+      return ['event', { event: { eventId: `e${i}`, title: sentence(), at: 1.7e12 + random(1e9) } }];
+    if (share < 14) return ['reaction', { reaction: { refId: about, emoji: '👍', on: true } }];
+    return ['text', {}];
+  })();
+  return {
+    id: `${String(i).padStart(8, '0')}-8d1c-4f0e-9a51-0c9f5e1b7a42`,
+    peerId: isGroup(chat) ? `group-${chat}` : `device-${chat}`,
+    out,
+    ts: 1.6e12 + i * 60_000,
+    kind,
+    text: kind === 'text' ? sentence() : '',
+    state: out ? 'read' : 'delivered',
+    ...(out && isGroup(chat) && { delivery: Object.fromEntries(members.map(member => [member, true])) }),
+    ...(!out && isGroup(chat) && { from: members[random(12)], senderName: 'Nguyễn Thị Hồng Nhung' }),
+    ...payload,
+  } as StoredMessage;
+}
+
+const timed = (work: () => unknown) => {
+  const start = performance.now();
+  work();
+  return performance.now() - start;
+};
+/** The best of nine, since whatever else the machine does only adds. */
+const fastest = (...works: (() => unknown)[]): number[] => {
+  const times = works.map(() => Number.POSITIVE_INFINITY);
+  for (let round = 0; round < 9; round++)
+    for (const [i, work] of works.entries()) times[i] = Math.min(times[i]!, timed(work));
+  return times;
+};
+const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1]!;
+
+/** The longest time for which nothing else could run until something held. */
+async function longestBlock(holds: () => boolean): Promise<number> {
+  const delays = monitorEventLoopDelay({ resolution: 1 });
+  delays.enable();
+  while (!holds()) await pause(20);
+  delays.disable();
+  return delays.max / 1e6 - 1;
+}
+
+const show = (what: string, ours: number, goal: string, baseline: string) =>
+  console.log(`${what.padEnd(44)}${ours.toFixed(2).padStart(8)} ms   goal ${goal.padEnd(14)}${baseline}`);
+
+function writeFile(): void {
+  const messages: Record<string, StoredMessage[]> = {};
+  for (let i = 0; i < MESSAGES; i++) {
+    const message = write(i);
+    messages[message.peerId] ??= [];
+    messages[message.peerId]!.push(message);
+  }
+  writeFileSync(path, JSON.stringify({ messages }));
+}
+writeFile();
+console.log(`${MESSAGES} stored messages, ${(statSync(path).size / 1e6).toFixed(0)} MB`);
+
+{
+  const parse = () => JSON.parse(readFileSync(path, 'utf8'));
+  const [start, bare] = fastest(() => new Store(folder), parse) as [number, number];
+  show('Start', start, `<= ${(1.5 * bare).toFixed()} ms`, `bare JSON.parse of the file ${bare.toFixed()} ms`);
+}
+
+{
+  const plain = JSON.parse(readFileSync(path, 'utf8'));
+  const [rewrite] = fastest(() => writeFileSync(join(folder, 'plain.json'), JSON.stringify(plain)));
+  const store = new Store(folder);
+  const changed = (change: () => unknown) => {
+    const { ino } = statSync(path);
+    change();
+    return longestBlock(() => statSync(path).ino !== ino);
+  };
+  const idle: number[] = [];
+  const blocks: number[] = [];
+  for (let round = 0; round < 10; round++) {
+    const end = performance.now() + 350;
+    idle.push(await longestBlock(() => performance.now() > end));
+    const message = { ...write(MESSAGES + round), peerId: 'device-1', out: true } as StoredMessage;
+    blocks.push(await changed(() => store.addMessage(message)));
+    blocks.push(await changed(() => store.setState(message.id, 'delivered')));
+  }
+  const baseline = `plain way ${rewrite!.toFixed()} ms, idle ${median(idle).toFixed(1)} ms`;
+  show('Saving a message or acknowledgement blocks', median(blocks), '<= 10 ms', baseline);
+}
+
+{
+  const store = new Store(folder);
+  const all = (Object.values(JSON.parse(readFileSync(path, 'utf8')).messages) as StoredMessage[][]).flat();
+  const ask = (what: string, question: () => unknown, takes: (message: StoredMessage) => unknown) => {
+    const [ours, walk] = fastest(question, () => all.filter(takes)) as [number, number];
+    show(what, ours, '<= 20 ms', `walk through all ${walk.toFixed(2)} ms`);
+  };
+  const finds = (words: string) => (m: StoredMessage) => m.text.toLowerCase().includes(words);
+
+  ask('Search of words that are nowhere', () => store.searchMessages('Biên bản'), finds('biên bản'));
+  ask('Search of words that are everywhere', () => store.searchMessages('họp'), finds('họp'));
+  ask(
+    'getTasks after a change',
+    () => {
+      store.setMuted('an', true);
+      store.getTasks();
+    },
+    m => m.kind === 'task' || m.kind === 'task-update',
+  );
+  ask(
+    'getEvents',
+    () => store.getEvents(),
+    m => m.kind === 'event',
+  );
+  const busiest = 'group-0';
+  const before = store.getMessages(busiest).at(-500)!.ts;
+  ask(
+    'A page of history',
+    () => store.getMessagesPage(busiest, { before }),
+    m => m.peerId === busiest,
+  );
+  ask(
+    'getSummary',
+    () => store.getSummary(),
+    m => m.peerId,
+  );
+  ask(
+    'What 500 returning peers lack',
+    () => {
+      for (let i = 0; i < 500; i++) {
+        const peer = i % 200;
+        store.getPending(`device-${peer}`);
+        store.newestReceivedTs(`device-${peer}`);
+        for (const group of groupsOf(peer)) store.getPendingGroupFor(`group-${group}`, `device-${peer}`);
+      }
+    },
+    m => m.out && !m.delivery?.an,
+  );
+  store.flush();
+}
+
+{
+  const store = new Store(mkdtempSync(join(folder, 'grows-')));
+  let held = 0;
+  const next = (count: number) => Array.from({ length: count }, () => write(held++));
+  const add = (messages: StoredMessage[]) => {
+    for (const message of messages) store.addMessage(message);
+  };
+  const cost = () => {
+    const batches = Array.from({ length: 9 }, () => next(1000));
+    return fastest(() => add(batches.pop()!))[0]!;
+  };
+  cost();
+  const few = cost();
+  while (held < 1_000_000) add(next(1000));
+  const many = cost();
+  show('1000 new messages to 1,000,000', many, 'the same', `to 10,000 ${few.toFixed(2)} ms`);
+  store.flush();
+}
+rmSync(folder, { recursive: true });

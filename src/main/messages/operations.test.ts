@@ -219,3 +219,18 @@ test('the people list shows everyone ever met, and who is here now', async t => 
     ['binh', false, 'data:image/jpeg;base64,AAAA'],
   ]);
 });
+
+test('a day counts its messages, and no range beyond two days is asked of the log', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  await an.operations.send(binh.id, 'Xin chào', null, []);
+  const now = Date.now();
+  const hours = 3_600_000;
+  for (const [start, end, messages] of [
+    [now - hours, now + 47 * hours, 1],
+    [now - hours, now + 47 * hours + 1, 0],
+    [now, now - hours, 0],
+    [-Infinity, Infinity, 0],
+    ['today', now, 0],
+  ])
+    assert.equal((await an.operations.getDailyActivity(start, end)).messages, messages, `${start} to ${end}`);
+});

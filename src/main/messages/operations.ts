@@ -22,6 +22,8 @@ import type { Names } from './names.ts';
 import type { SendStructured } from './send.ts';
 import { sharedItemOperations } from './shared-items.ts';
 
+const LONGEST_DAY_MS = 48 * 3_600_000;
+
 export interface MessageDeps {
   store: Store;
   chat: Chat;
@@ -94,7 +96,12 @@ function conversationOperations(deps: MessageDeps) {
     getPins: chatId => store.getPinned(asText(chatId)),
     getTasks: () => store.getTasks(),
     getEvents: () => store.getEvents(),
-    getDailyActivity: (start, end) => store.getDailyActivity(Number(start), Number(end)),
+    getDailyActivity(start, end) {
+      const length = Number(end) - Number(start);
+      // Longer than any day: the calendar never asks for it, and it would count the whole log.
+      if (!(length > 0 && length <= LONGEST_DAY_MS)) return { chats: 0, messages: 0, calls: 0 };
+      return store.getDailyActivity(Number(start), Number(end));
+    },
     getNote: chatId => store.getNote(asText(chatId)),
   } satisfies Partial<Handlers<typeof messages>>;
 }

@@ -1,2 +1,0 @@
-/** Opens a received or own file. */
-export async function openFile(_messageId: string) {}

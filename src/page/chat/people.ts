@@ -41,10 +41,14 @@ export function avatarInner(chat: Omit<Pictured, 'color'>): Html {
   return html`${initials(chat.name)}`;
 }
 
+/** One colleague, not a group, a channel or a chat of this device only. */
+export const isPerson = (
+  chat: Partial<Pick<ChatRecord, 'group' | 'announce' | 'saved' | 'aiAssistant'>>,
+): boolean => !(chat.group || chat.announce || chat.saved || chat.aiAssistant);
+
 /** The whole avatar: round for people, with a dot while they are online. `--size` around it sets its size. */
 export function avatar(chat: Pictured): Html {
-  const isPerson = !(chat.group || chat.announce || chat.saved || chat.aiAssistant);
-  const look = [!isPerson && 'square', chat.online && 'online'].filter(Boolean).join(' ');
+  const look = [!isPerson(chat) && 'square', chat.online && 'online'].filter(Boolean).join(' ');
   return html`<span class="avatar ${look}" data-color="${chat.color}">${avatarInner(chat)}</span>`;
 }
 

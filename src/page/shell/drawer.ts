@@ -1,4 +1,5 @@
 /** The menu that comes in from the left: the own device, and what isn't needed every day. */
+import { openGroupModal } from '../chat/groups/members.ts';
 import { avatar, colorOf } from '../chat/people.ts';
 import { state } from '../state.ts';
 import { html } from '../ui/html.ts';
@@ -18,7 +19,10 @@ interface Entry {
   run: () => unknown;
 }
 /** The drawer closes before one of them opens. */
-const ENTRIES: Entry[] = [{ icon: 'network', title: 'menu.diag', run: () => openDiagnosis() }];
+const ENTRIES: Entry[] = [
+  { icon: 'users', title: 'menu.newGroup', run: () => openGroupModal() },
+  { icon: 'network', title: 'menu.diag', run: () => openDiagnosis() },
+];
 
 let drawer: Layer | null = null;
 

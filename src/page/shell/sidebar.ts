@@ -1,4 +1,5 @@
 /** The head of the second column: one search field for chats and notes, and the button for something new. */
+import { openGroupModal } from '../chat/groups/members.ts';
 import { renderChatList } from '../chat/list.ts';
 import { updateGlobalSearch } from '../chat/search.ts';
 import { API, state } from '../state.ts';
@@ -48,10 +49,22 @@ function search(text: string) {
   updateGlobalSearch(text);
 }
 
+/** Empties the search field, so that the whole list is there again. */
+export function clearSearch() {
+  search('');
+  drawSidebarHead();
+}
+
 function createNew(button: HTMLElement) {
   const own = screenOf(shownNow())?.create;
   if (own) return own();
-  openMenu([{ icon: 'network', text: t('scan.title'), run: promptScanIp }], button);
+  openMenu(
+    [
+      { icon: 'users', text: t('menu.newGroup'), run: () => openGroupModal() },
+      { icon: 'network', text: t('scan.title'), run: promptScanIp },
+    ],
+    button,
+  );
 }
 
 /** For networks that block the broadcasts by which devices find each other. */

@@ -4,8 +4,11 @@ import arrowUp from 'lucide-static/icons/arrow-up.svg';
 import bell from 'lucide-static/icons/bell.svg';
 import bellOff from 'lucide-static/icons/bell-off.svg';
 import bookmark from 'lucide-static/icons/bookmark.svg';
+import cake from 'lucide-static/icons/cake.svg';
+import calendar from 'lucide-static/icons/calendar.svg';
 import calendarDays from 'lucide-static/icons/calendar-days.svg';
 import calendarPlus from 'lucide-static/icons/calendar-plus.svg';
+import camera from 'lucide-static/icons/camera.svg';
 import captions from 'lucide-static/icons/captions.svg';
 import chartBarBig from 'lucide-static/icons/chart-bar-big.svg';
 import check from 'lucide-static/icons/check.svg';
@@ -23,12 +26,15 @@ import download from 'lucide-static/icons/download.svg';
 import ellipsis from 'lucide-static/icons/ellipsis.svg';
 import externalLink from 'lucide-static/icons/external-link.svg';
 import file from 'lucide-static/icons/file.svg';
+import fingerprint from 'lucide-static/icons/fingerprint.svg';
 import folder from 'lucide-static/icons/folder.svg';
 import folderOpen from 'lucide-static/icons/folder-open.svg';
 import forward from 'lucide-static/icons/forward.svg';
+import globe from 'lucide-static/icons/globe.svg';
 import image from 'lucide-static/icons/image.svg';
 import info from 'lucide-static/icons/info.svg';
 import languages from 'lucide-static/icons/languages.svg';
+import link from 'lucide-static/icons/link.svg';
 import listChecks from 'lucide-static/icons/list-checks.svg';
 import listTodo from 'lucide-static/icons/list-todo.svg';
 import lock from 'lucide-static/icons/lock.svg';
@@ -42,6 +48,7 @@ import mic from 'lucide-static/icons/mic.svg';
 import moon from 'lucide-static/icons/moon.svg';
 import network from 'lucide-static/icons/network.svg';
 import notebookPen from 'lucide-static/icons/notebook-pen.svg';
+import notebookText from 'lucide-static/icons/notebook-text.svg';
 import paperclip from 'lucide-static/icons/paperclip.svg';
 import pause from 'lucide-static/icons/pause.svg';
 import pencil from 'lucide-static/icons/pencil.svg';
@@ -85,8 +92,11 @@ const ICONS = {
   bell,
   'bell-off': bellOff,
   bookmark,
+  cake,
+  calendar,
   'calendar-days': calendarDays,
   'calendar-plus': calendarPlus,
+  camera,
   captions,
   'chart-bar-big': chartBarBig,
   check,
@@ -101,11 +111,14 @@ const ICONS = {
   ellipsis,
   'external-link': externalLink,
   file,
+  fingerprint,
   folder,
   'folder-open': folderOpen,
   forward,
+  globe,
   image,
   languages,
+  link,
   'list-checks': listChecks,
   'list-todo': listTodo,
   lock,
@@ -118,6 +131,7 @@ const ICONS = {
   mic,
   moon,
   'notebook-pen': notebookPen,
+  'notebook-text': notebookText,
   paperclip,
   pause,
   pencil,

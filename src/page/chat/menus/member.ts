@@ -1,10 +1,7 @@
-import type { GroupInfo } from '../../../shared/people.ts';
 import { API, type ChatRecord, state } from '../../state.ts';
 import { type MenuItem, openMenu, type Place } from '../../ui/menu.ts';
 import { t } from '../../ui/texts.ts';
-import { renderChatList } from '../list.ts';
-import { syncGroupFields } from '../people.ts';
-import { answerOf } from '../sent.ts';
+import { changeGroup } from '../groups/change.ts';
 import { MEMBER_MENU, type MemberEntry, shownEntries } from './rules.ts';
 
 /** What an administrator can do with a member, from the "more" button of the member's row. */
@@ -13,28 +10,22 @@ export function openMemberMenu(at: Place, chat: ChatRecord, memberId: string) {
     promote: {
       icon: 'shield',
       text: t('member.promote'),
-      run: () => apply(chat, API.setGroupAdmin(chat.id, memberId, true)),
+      run: () => changeGroup(chat, API.setGroupAdmin(chat.id, memberId, true)),
     },
     demote: {
       icon: 'shield-minus',
       text: t('member.demote'),
-      run: () => apply(chat, API.setGroupAdmin(chat.id, memberId, false)),
+      run: () => changeGroup(chat, API.setGroupAdmin(chat.id, memberId, false)),
     },
     remove: {
       icon: 'user-minus',
       text: t('member.remove'),
       danger: true,
-      run: () => apply(chat, API.removeGroupMember(chat.id, memberId)),
+      run: () => changeGroup(chat, API.removeGroupMember(chat.id, memberId)),
     },
   };
   openMenu(
     shownEntries(MEMBER_MENU, { chat, memberId, me: state.me?.deviceId ?? '' }).map(entry => items[entry]),
     at,
   );
-}
-
-/** A refused change answers nothing and leaves the group as it is. */
-async function apply(chat: ChatRecord, change: Promise<GroupInfo | null>) {
-  syncGroupFields(chat, await answerOf(change));
-  renderChatList();
 }

@@ -1,0 +1,17 @@
+import type { GroupInfo } from '../../../shared/people.ts';
+import type { ChatRecord } from '../../state.ts';
+import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
+import { updateHeaderStatus } from '../header.ts';
+import { renderChatList } from '../list.ts';
+import { syncGroupFields } from '../people.ts';
+import { answerOf } from '../sent.ts';
+
+/** Shows what a change has made of a group. One that was refused leaves the group as it is, and the user is told. */
+export async function changeGroup(chat: ChatRecord, asked: Promise<GroupInfo | null>) {
+  const changed = await answerOf(asked);
+  if (!changed) appToast(t('group.changeFailed'));
+  syncGroupFields(chat, changed);
+  updateHeaderStatus(chat);
+  renderChatList();
+}

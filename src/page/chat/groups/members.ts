@@ -1,0 +1,69 @@
+/** Making a group, and inviting more people into one. */
+import { setRail } from '../../shell/modes.ts';
+import { clearSearch } from '../../shell/sidebar.ts';
+import { API, type ChatRecord, state } from '../../state.ts';
+import { openDialog } from '../../ui/dialogs.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
+import { missing } from '../dialogs/fields.ts';
+import { openChat } from '../open.ts';
+import { avatar, groupToChat, isPerson } from '../people.ts';
+import { answerOf } from '../sent.ts';
+import { changeGroup } from './change.ts';
+import './groups.css';
+
+/** Lets the user choose colleagues for a new group, or for the given one. Who is away gets the invitation later. */
+export function openGroupModal(group?: ChatRecord) {
+  const members = new Set(group?.members?.map(member => member.deviceId));
+  const people = state.chats.filter(chat => isPerson(chat) && !members.has(chat.id));
+  const hint = t('group.namePlaceholder');
+  const dialog = openDialog({
+    title: t(group ? 'group.addMembersTitle' : 'group.modalTitle'),
+    body: html`
+      ${!group && html`<input class="input" id="groupName" placeholder="${hint}" aria-label="${hint}">`}
+      ${
+        people.length
+          ? html`<fieldset class="group-people"><legend class="dialog-text">${t('group.selectMembers')}</legend>${people.map(personRow)}</fieldset>`
+          : html`<p class="dialog-text">${t(group ? 'group.noOtherCandidates' : 'group.noCandidates')}</p>`
+      }
+    `,
+    actions: [
+      { text: t('group.cancel') },
+      { text: t(group ? 'group.addMembers' : 'group.create'), look: 'solid', press: take },
+    ],
+  });
+  const find = <E extends HTMLElement>(selector: string) => dialog.body.querySelector<E>(selector);
+
+  function take() {
+    const name = find<HTMLInputElement>('#groupName');
+    if (name && !name.value.trim()) return missing(name);
+    const ids = [...dialog.body.querySelectorAll<HTMLInputElement>(':checked')].map(box => box.value);
+    if (!ids.length) {
+      find('.check')?.focus();
+      return false;
+    }
+    return name ? create(name.value.trim(), ids) : changeGroup(group!, API.addGroupMembers(group!.id, ids));
+  }
+
+  async function create(name: string, ids: string[]) {
+    const made = await answerOf(API.createGroup(name, ids));
+    if (!made) {
+      appToast(t('composer.createFailed'));
+      return false;
+    }
+    state.chats.push({ ...groupToChat(made), messages: [] });
+    dialog.close(); // or the composer couldn't take the focus
+    if (!(await setRail('chat'))) return true;
+    clearSearch();
+    await openChat(made.groupId);
+    return true;
+  }
+}
+
+const personRow = (chat: ChatRecord): Html => html`
+  <label class="row chat-choice">
+    <input type="checkbox" class="check" value="${chat.id}">${avatar({ ...chat, online: false })}
+    <span class="ellipsis" title="${chat.name}">${chat.name}</span>
+    <span class="meta ${chat.online && 'online'}">${t(chat.online ? 'status.online' : 'status.offline')}</span>
+  </label>`;

@@ -1,0 +1,39 @@
+/** A group's name and picture. */
+import { API, type ChatRecord } from '../../state.ts';
+import { openDialog } from '../../ui/dialogs.ts';
+import { html } from '../../ui/html.ts';
+import { icon } from '../../ui/icons.ts';
+import { on } from '../../ui/on.ts';
+import { render } from '../../ui/render.ts';
+import { t } from '../../ui/texts.ts';
+import { avatar } from '../people.ts';
+import { changeGroup } from './change.ts';
+import './groups.css';
+
+export function openGroupSettings(group: ChatRecord) {
+  const change = t('group.avatarTitle');
+  const { body } = openDialog({
+    title: t('group.settingsTitle'),
+    body: html`
+      <div class="group-look">
+        <button id="groupAvatar" title="${change}" aria-label="${change}"></button>
+        <label class="field">${t('group.namePlaceholder')}<input class="input" id="groupName" value="${group.name}"></label>
+      </div>
+    `,
+    actions: [{ text: t('modal.cancel') }, { text: t('group.save'), look: 'solid', press: rename }],
+  });
+  const drawAvatar = () =>
+    render(body.querySelector('#groupAvatar')!, html`${avatar(group)}<i>${icon('camera', 14)}</i>`);
+  drawAvatar();
+  on(body, 'click', {
+    '#groupAvatar': async () => {
+      await changeGroup(group, API.setGroupAvatar(group.id));
+      drawAvatar();
+    },
+  });
+
+  function rename() {
+    const name = body.querySelector('input')!.value.trim();
+    return name && name !== group.name ? changeGroup(group, API.renameGroup(group.id, name)) : undefined;
+  }
+}

@@ -93,6 +93,7 @@ async function start() {
   raiseWindow = window.raise;
   const toPage = createToPage(window.send);
   const notices = createNotices({ platform, window, flags, icon, now });
+  const shared = { getSelf, flags, t, now, notices, toPage };
 
   // The network. Its two waits are the only ones, so all that follows is there before the first event comes in.
   const tlsOpts = { key: self.identity.tlsKey, cert: self.identity.tlsCert };
@@ -113,9 +114,9 @@ async function start() {
   discovery = new Discovery({ getSelf, isGroup, chatPort, filePort });
 
   // The clocks
-  const reminders = createReminders({ store, notices, t, now, toPage });
-  const jira = createJiraRefresh({ myIssues: () => null, notices, t, toPage });
-  const work = { store, jira, getSelf, notices, flags, t, now, toPage };
+  const reminders = createReminders({ ...shared, store });
+  const jira = createJiraRefresh({ ...shared, myIssues: () => null });
+  const work = { ...shared, store, jira };
   const briefing = createBriefing(work);
   const schedule = createSchedule();
   reminders.arm();
@@ -125,17 +126,7 @@ async function start() {
   schedule.every(8 * SECOND, 5 * MINUTE, jira.refresh);
 
   // What the network reports
-  const notifications = createNotifications({
-    store,
-    names,
-    getSelf,
-    notices,
-    window,
-    flags,
-    t,
-    now,
-    toPage,
-  });
+  const notifications = createNotifications({ ...shared, store, names, window });
   wireEvents({ chat, discovery, store, toPage, notifications, window, now });
 
   // What the page asks for
@@ -145,26 +136,17 @@ async function start() {
   const tray = createTrayIcon({ platform, window, icon, t });
   const appUpdater = createAppUpdater({ platform, toPage });
   const factoryReset = createFactoryReset({ folder, store, platform });
-  const device = {
-    self,
-    store,
-    chat,
-    names,
-    login,
-    quickCapture,
-    pickAvatar,
-    now,
-    chatPort,
-    profile,
-    version,
+  // Each takes only the parts that its type names.
+  const parts = {
+    ...{ ...shared, platform, window, notifications, i18n, self, store, profile, version },
+    ...{ chat, chatPort, discovery, transfer, files, send, names, downloads },
+    ...{ pickAvatar, login, quickCapture, tray, updater, appUpdater, factoryReset },
   };
-  const desk = { platform, window, tray, login, quickCapture, flags, i18n, downloads, factoryReset };
-  const mail = { store, chat, discovery, transfer, files, send, names, getSelf, platform };
   const backEnd: BackEnd = {
-    ...messageOperations({ ...mail, pickAvatar, notifications, t, toPage, now }),
-    ...profileOperations(device),
-    ...settingsOperations(desk),
-    ...updateOperations({ updater, appUpdater, platform, toPage }),
+    ...messageOperations(parts),
+    ...profileOperations(parts),
+    ...settingsOperations(parts),
+    ...updateOperations(parts),
     addReminder: reminders.add,
     listReminders: () => store.getReminders(),
     jiraIssues: async () => (await jira.refresh()) ?? { ok: false, error: 'notConfigured' },

@@ -29,7 +29,12 @@ export function createNotices(deps: {
     },
     raise({ title, body, open, flash }: NoticeDraft) {
       const click = open && (() => void deps.window.raise().then(open));
-      deps.platform.notify({ title, body, icon: deps.icon, silent: !settings().sound, click });
+      try {
+        deps.platform.notify({ title, body, icon: deps.icon, silent: !settings().sound, click });
+      } catch (error) {
+        // What it tells of is in the window too, and stays marked as announced.
+        console.error('[notify]', (error as Error).message);
+      }
       if (flash) deps.window.flash();
     },
   };

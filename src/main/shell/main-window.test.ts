@@ -1,0 +1,96 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { shellParts } from '../../../test/kit/shell-parts.ts';
+import type { AppWindow, Platform, Tray, WindowOptions } from '../platform/types.ts';
+import { createMainWindow } from './main-window.ts';
+import { createTrayIcon } from './tray.ts';
+
+const DAY = { overlay: '#ffffff', symbols: '#111827', background: '#eaf0ed' };
+const NIGHT = { overlay: '#101b1f', symbols: '#f3f6f5', background: '#0a1215' };
+const options = {
+  title: 'Talvero',
+  icon: '',
+  root: '',
+  hidden: true,
+  localeData: () => ({}),
+  media: () => null,
+};
+
+/** A desktop that notes what is done to its window. */
+function desktop(dark = false) {
+  const done: unknown[][] = [];
+  const note =
+    (name: string) =>
+    (...values: unknown[]) =>
+      void done.push([name, ...values]);
+  let changed = (_dark: boolean) => {};
+  const platform = {
+    theme: {
+      dark,
+      setSource() {},
+      onChange: (listener: typeof changed) => {
+        changed = listener;
+      },
+    },
+    openWindow(opened: WindowOptions): AppWindow {
+      done.push(['open', opened.width, opened.height, opened.hidden]);
+      return {
+        attended: true,
+        visible: true,
+        show: async () => note('show')(),
+        flash: note('flash'),
+        setZoom: note('zoom'),
+        setColors: note('colors'),
+        send: note('send'),
+      };
+    },
+  };
+  return { done, platform, turn: (night: boolean) => changed(night) };
+}
+
+test('the window opens as the user left it, and follows the look of the system', async () => {
+  const { flags, toPage, events } = shellParts({ flags: { 'ui.zoom': '120' } });
+  const { done, platform, turn } = desktop();
+  const window = createMainWindow({ platform, flags });
+  // Others hold the window before it is there; an event without a window is lost on purpose.
+  await window.raise();
+  window.send('onPeerUpdated');
+  window.flash();
+  assert.equal(window.attended(), false);
+  assert.deepEqual(done, []);
+
+  window.open(options, {}, toPage);
+  assert.deepEqual(done.splice(0), [
+    ['open', 1120, 740, true],
+    ['zoom', 1.2],
+    ['colors', DAY],
+  ]);
+  turn(true);
+  assert.deepEqual(done, [['colors', NIGHT]]);
+  assert.deepEqual(events, [['onThemeNight', true]]);
+});
+
+test('the tray speaks the language of the user, and the program runs without one', () => {
+  const { i18n, t } = shellParts();
+  const shown: string[][] = [];
+  const tray: Tray = {
+    setTexts: (tooltip, items) => shown.push([tooltip, ...items.map(item => item?.label ?? '-')]),
+  };
+  const icon = (createTray: Platform['createTray']) =>
+    createTrayIcon({ platform: { createTray, quit() {} }, window: { raise: async () => {} }, icon: '', t });
+  const own = icon(() => tray);
+  own.applyTrayTexts();
+  own.show();
+  i18n.setLocale('vi');
+  own.applyTrayTexts();
+  assert.deepEqual(
+    shown.map(([, ...items]) => items),
+    [
+      ['Open Talvero', '-', 'Quit'],
+      ['Mở Talvero', '-', 'Thoát'],
+    ],
+  );
+  icon(() => {
+    throw new Error('no tray');
+  }).show();
+});

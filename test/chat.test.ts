@@ -9,8 +9,6 @@ import { openDesk, withoutBrowser } from './kit/page.ts';
 
 declare const talvero: import('../src/shared/bridge/index.ts').Talvero;
 
-const skip = withoutBrowser || withoutNetwork;
-
 /** Colleagues at their own desks, who all see each other. */
 async function openOffice(t: TestContext, ...names: string[]) {
   const network = await openNetwork(t);
@@ -25,7 +23,8 @@ async function openOffice(t: TestContext, ...names: string[]) {
 const chat = (page: Page, name: string): Locator => page.locator('#chatList .chat-item', { hasText: name });
 /** The message with this text of its own; a quote of it doesn't count. */
 const row = (page: Page, text: string): Locator =>
-  page.locator('#messages .msg-row', { has: page.locator('.msg-text', { hasText: text }) });
+  page.locator('#messages .msg-row', { has: page.locator('.msg-text, .slip', { hasText: text }) });
+const button = (at: Page | Locator, name: string) => at.getByRole('button', { name, exact: true });
 
 async function write(page: Page, text: string) {
   await page.fill('#msgInput', text);
@@ -37,29 +36,134 @@ async function choose(page: Page, message: Locator, entry: string) {
   await page.getByRole('menuitem', { name: entry, exact: true }).click();
 }
 
-test('two colleagues write, correct and answer each other', { skip }, async t => {
-  const [an, binh] = (await openOffice(t, 'An', 'Bình')).map(desk => desk.page) as [Page, Page];
+async function openHeaderMenu(page: Page, entry: string) {
+  await page.click('#chatMenuBtn');
+  await page.getByRole('menuitem', { name: entry, exact: true }).click();
+}
+
+function picture(path: string, color: string) {
+  const canvas = createCanvas(64, 48);
+  const context = canvas.getContext('2d');
+  context.fillStyle = color;
+  context.fillRect(0, 0, 64, 48);
+  writeFileSync(path, canvas.toBuffer('image/png'));
+  return path;
+}
+
+test('two colleagues', { skip: withoutBrowser || withoutNetwork }, async t => {
+  const desks = await openOffice(t, 'An', 'Bình');
+  const [an, binh] = desks.map(desk => desk.page) as [Page, Page];
   await chat(an, 'Bình').click();
   await chat(binh, 'An').click();
 
-  await write(an, 'Họp lúc 3 giờ <b>nhé</b>');
-  await choose(binh, row(binh, 'Họp lúc 3 giờ <b>nhé</b>'), 'Trả lời');
-  await write(binh, 'Dạ được anh');
-  await row(an, 'Dạ được anh').locator('.msg-quote', { hasText: 'Họp lúc 3 giờ' }).waitFor();
+  await t.test('answer, correct and take back what they wrote', async () => {
+    await write(an, 'Họp lúc 3 giờ <b>nhé</b>');
+    await choose(binh, row(binh, 'Họp lúc 3 giờ <b>nhé</b>'), 'Trả lời');
+    await write(binh, 'Dạ được anh');
+    await row(an, 'Dạ được anh').locator('.msg-quote', { hasText: 'Họp lúc 3 giờ' }).waitFor();
 
-  // What was being written stays, when an older message is corrected in between.
-  await an.fill('#msgInput', 'Nhớ mang');
-  await choose(an, row(an, 'Họp lúc 3 giờ'), 'Sửa');
-  await write(an, 'Họp lúc 4 giờ');
-  assert.equal(await an.inputValue('#msgInput'), 'Nhớ mang');
-  await row(binh, 'Họp lúc 4 giờ').getByText('đã sửa').waitFor();
+    // What was being written stays, when an older message is corrected in between.
+    await an.fill('#msgInput', 'Nhớ mang');
+    await choose(an, row(an, 'Họp lúc 3 giờ'), 'Sửa');
+    await write(an, 'Họp lúc 4 giờ');
+    assert.equal(await an.inputValue('#msgInput'), 'Nhớ mang');
+    await row(binh, 'Họp lúc 4 giờ').getByText('đã sửa').waitFor();
 
-  await choose(an, row(an, 'Dạ được anh'), 'Thả cảm xúc');
-  await an.click('[data-emoji="👍"]');
-  await row(binh, 'Dạ được anh').getByRole('button', { name: '👍 1' }).waitFor();
-  await row(an, 'Dạ được anh').getByRole('button', { name: '👍 1' }).click();
-  await row(binh, 'Dạ được anh').getByRole('button', { name: '👍 1' }).waitFor({ state: 'detached' });
+    await choose(an, row(an, 'Dạ được anh'), 'Thả cảm xúc');
+    await an.click('[data-emoji="👍"]');
+    await button(row(binh, 'Dạ được anh'), '👍 1').waitFor();
+    await button(row(an, 'Dạ được anh'), '👍 1').click();
+    await button(row(binh, 'Dạ được anh'), '👍 1').waitFor({ state: 'detached' });
 
-  await choose(binh, row(binh, 'Dạ được anh'), 'Thu hồi');
-  await row(an, 'Tin nhắn đã được thu hồi').waitFor();
+    await choose(binh, row(binh, 'Dạ được anh'), 'Thu hồi');
+    await row(an, 'Tin nhắn đã được thu hồi').waitFor();
+  });
+
+  await t.test('send files, pictures and their voice', async () => {
+    const home = desks[0]!.home;
+    const photos = ['Đỏ.png', 'Xanh #1%.png'].map((name, i) => picture(join(home, name), i ? 'blue' : 'red'));
+    an.once('filechooser', chooser => chooser.setFiles(photos));
+    await an.click('#attachBtn');
+    // The album comes by itself, and opens at the picture that was clicked.
+    await binh.locator('[data-album] [data-msg] img').nth(1).click();
+    await binh.getByText('2/2').waitFor();
+    await binh.press('#lightbox', 'ArrowRight');
+    await binh.getByText('1/2').waitFor();
+    assert.ok(
+      await binh
+        .locator('#lightbox img')
+        .evaluate((image: HTMLImageElement) => image.decode().then(() => image.naturalWidth)),
+    );
+    await binh.press('#lightbox', 'Escape');
+
+    const report = join(home, 'Báo cáo.txt');
+    writeFileSync(report, 'x');
+    const hand = await an.context().newCDPSession(an);
+    const data = { items: [], files: [report], dragOperationsMask: 1 };
+    await hand.send('Input.dispatchDragEvent', { type: 'dragEnter', x: 500, y: 300, data });
+    await an.getByText('Thả tệp để gửi').waitFor();
+    await hand.send('Input.dispatchDragEvent', { type: 'dragOver', x: 500, y: 300, data });
+    await hand.send('Input.dispatchDragEvent', { type: 'drop', x: 500, y: 300, data });
+    await binh.locator('.file-card', { hasText: 'Báo cáo.txt' }).click();
+    await binh.locator('.file-card', { hasText: 'đã tải về' }).waitFor();
+
+    await an.fill('#msgInput', '');
+    await button(an, 'Ghi tin nhắn thoại').click();
+    await an.locator('#voiceRecTime', { hasText: '0:01' }).waitFor();
+    await an.keyboard.press('Enter');
+    await binh.locator('[data-voice-msg]').click();
+    await binh.locator('[data-voice-track] > [style]').waitFor({ state: 'attached' });
+  });
+
+  await t.test('share tasks, polls and events', async () => {
+    await button(an, 'Giao việc').click();
+    await an.fill('[name=title]', 'Chốt danh sách');
+    await an.selectOption('[name=assignee]', { label: 'Bình' });
+    await an.getByRole('dialog').getByRole('button', { name: 'Giao việc' }).click();
+    await button(row(binh, 'Chốt danh sách'), 'Nhận việc').click();
+    await row(an, 'Chốt danh sách').getByText('đang làm').waitFor();
+
+    await openHeaderMenu(an, 'Tạo bình chọn');
+    await an.fill('#pollQuestion', 'Ăn gì?');
+    await an.fill('#pollOptions', 'Phở\n\n Cơm tấm \n');
+    await button(an, 'Tạo').click();
+    await row(binh, 'Ăn gì?').getByRole('button', { name: 'Cơm tấm' }).click();
+    await row(an, 'Ăn gì?').getByText('1 · 100%').waitFor();
+
+    await openHeaderMenu(an, 'Tạo sự kiện');
+    await an.fill('[name=name]', 'Giao ban');
+    await button(an, 'Ngày mai').click();
+    await an.press('[name=name]', 'Enter');
+    await button(row(binh, 'Giao ban'), 'Tham gia').click();
+    await button(row(an, 'Giao ban'), 'Tham gia (1)').waitFor();
+    await binh.waitForFunction(async () => (await talvero.listReminders()).length === 1);
+  });
+
+  await t.test('find and forward what was said', async () => {
+    await write(an, 'Mã thang máy là 7788');
+    await an.fill('#searchInput', 'THANG MÁY');
+    await an.locator('#msgResults button', { hasText: 'Mã thang máy' }).click();
+    await an.fill('#searchInput', '');
+    await button(an, 'Tìm trong cuộc trò chuyện').click();
+    await an.keyboard.type('giờ');
+    await an.locator('#msgSearchCount', { hasText: '1/1' }).waitFor();
+    await an.keyboard.press('Escape');
+    assert.equal(await an.evaluate(() => document.activeElement?.id), 'msgInput');
+
+    await choose(binh, row(binh, 'Mã thang máy'), 'Chuyển tiếp');
+    await binh.getByRole('dialog').getByText('An').click();
+    await binh.getByRole('dialog').getByRole('button', { name: 'Gửi' }).click();
+    await row(an, 'Mã thang máy').getByText('Chuyển tiếp từ').waitFor();
+  });
+
+  await t.test('see who has read an announcement', async () => {
+    await chat(an, 'Bảng tin').click();
+    await write(an, 'Thứ Năm cắt điện');
+    await button(an, 'Đồng ý').click();
+    await button(an, 'Xem ai chưa đọc').click();
+    await an.getByRole('dialog').getByText('Bình').waitFor();
+    await an.getByRole('dialog').getByRole('button').click();
+    await chat(binh, 'Bảng tin').click();
+    await row(an, 'Thứ Năm cắt điện').getByText('1/1').waitFor();
+  });
 });

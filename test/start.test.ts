@@ -21,18 +21,17 @@ function startAgain(home: string, computer?: Computer, ...args: string[]) {
   return spawnSync(file, rest, { env: environment(home, 'en_US'), encoding: 'utf8', timeout: 20_000 });
 }
 
-/** Until this colleague is seen online, or gone. */
-const colleague = (page: Page, name: string, online: boolean) =>
-  page.evaluate(
+/** Waits until this colleague is seen online, or gone. */
+async function colleague(page: Page, name: string, online: boolean) {
+  const found = await page.waitForFunction(
     async wanted => {
-      for (;;) {
-        const peer = (await talvero.getPeers()).find(each => each.name === wanted.name);
-        if (peer?.online === wanted.online) return peer.deviceId;
-        await new Promise(next => setTimeout(next, 20));
-      }
+      const peer = (await talvero.getPeers()).find(each => each.name === wanted.name);
+      return peer?.online === wanted.online && { id: peer.deviceId, silentMs: Date.now() - peer.lastSeen };
     },
     { name, online },
   );
+  return found.jsonValue() as Promise<{ id: string; silentMs: number }>;
+}
 
 test('two colleagues meet, write, and part', { skip: withoutBrowser || withoutNetwork }, async t => {
   const network = await openNetwork(t);
@@ -40,15 +39,11 @@ test('two colleagues meet, write, and part', { skip: withoutBrowser || withoutNe
     const computer = await network.addComputer();
     return { ...(await openDesk(t, { name, computer, args })), computer, args };
   };
-  const an = await sit('An');
-  const binh = await sit('Bình', '--profile=b');
-  const binhId = await colleague(an.page, 'Bình', true);
-  const anId = await colleague(binh.page, 'An', true);
-  const received = binh.page.evaluate(
-    () => new Promise<string>(done => talvero.onMessageNew(message => done(message.text))),
-  );
+  const [an, binh] = await Promise.all([sit('An'), sit('Bình', '--profile=b')]);
+  const { id: binhId } = await colleague(an.page, 'Bình', true);
+  const { id: anId } = await colleague(binh.page, 'An', true);
   await an.page.evaluate(chatId => talvero.send(chatId, 'Xin chào'), binhId);
-  assert.equal(await received, 'Xin chào');
+  await binh.page.waitForFunction(async chatId => (await talvero.getMessages(chatId)).items.length, anId);
 
   // A second start finds the first one and leaves it alone.
   for (const { home, computer, args } of [an, binh]) {
@@ -59,14 +54,14 @@ test('two colleagues meet, write, and part', { skip: withoutBrowser || withoutNe
 
   // What was said in the last moment is on the disk, and the others see at once that he left.
   await binh.page.evaluate(chatId => talvero.send(chatId, 'Về đây'), anId);
-  const left = colleague(an.page, 'Bình', false);
   await binh.quit();
   const stored = JSON.parse(readFileSync(join(dataOf(binh.home, 'b'), 'data.json'), 'utf8'));
   assert.deepEqual(
     stored.messages[anId].map((message: { text: string }) => message.text),
     ['Xin chào', 'Về đây'],
   );
-  await left;
+  const { silentMs } = await colleague(an.page, 'Bình', false);
+  assert.ok(silentMs < 16_000, 'his silence was noticed, not his goodbye');
 });
 
 test('a start that fails says why, in the language of the system', t => {

@@ -86,7 +86,7 @@ export function createDownloads(
         expectFp,
         hash,
         onProgress(received) {
-          store.updateFile(id, { received });
+          store.setReceived(id, received);
           deps.toPage.onFileProgress({ id, peerId, received, size });
         },
       });

@@ -56,8 +56,9 @@ test('a flush in the middle of a write has the last word', async t => {
   assert.deepEqual([readdirSync(folder), state.errors], [['file'], []]);
 });
 
-test('changes during a write reach the next one, and a failed write is made good by the next change', async t => {
-  const { folder, state, change, read } = keep(t);
+test('a pressing change does not wait, one during a write reaches the next, and a failed write is made good by the next change', async t => {
+  const { folder, state, file, change, read } = keep(t);
+  file.changed(1e6);
   change('a');
   await until(() => state.given);
   change('b');

@@ -21,6 +21,7 @@ export interface SavedFileOptions {
 export class SavedFile {
   readonly #options: SavedFileOptions;
   #timer: NodeJS.Timeout | undefined;
+  #due = 0;
   #isChanged = false;
   #isWriting = false;
   #lastWrite = Promise.resolve();
@@ -30,17 +31,21 @@ export class SavedFile {
     this.#options = options;
   }
 
-  /** The first unsaved change sets the time of the write; later ones join it. */
-  changed(): void {
-    const { delayMs, share = 1 } = this.#options;
+  /**
+   * Saves the change within a time; later ones join its write. Each write is of the whole file, so what is easily
+   * learnt again should leave a long time.
+   */
+  changed(withinMs = this.#options.delayMs): void {
     this.#isChanged = true;
-    this.#timer ??= setTimeout(
-      () => {
-        this.#timer = undefined;
-        this.#lastWrite = this.#lastWrite.then(() => this.#write());
-      },
-      Math.max(delayMs, this.#tookMs * (1 / share - 1)),
-    );
+    const { share = 1 } = this.#options;
+    const due = performance.now() + Math.max(withinMs, this.#tookMs * (1 / share - 1));
+    if (this.#timer && this.#due <= due) return;
+    clearTimeout(this.#timer);
+    this.#due = due;
+    this.#timer = setTimeout(() => {
+      this.#timer = undefined;
+      this.#lastWrite = this.#lastWrite.then(() => this.#write());
+    }, due - performance.now());
   }
 
   async #write(): Promise<void> {

@@ -2,12 +2,13 @@ import { join } from 'node:path';
 import type { PinChange } from '../../shared/bridge/messages.ts';
 import type { Reminder } from '../../shared/bridge/shell.ts';
 import { AI_ASSISTANT_PEER, ANNOUNCE_CHAT_ID, isNoteChat } from '../../shared/messages/chats.ts';
-import type {
-  DeliveryState,
-  Message,
-  MessageKind,
-  StoredFile,
-  StoredMessage,
+import {
+  type DeliveryState,
+  fileOf,
+  type Message,
+  type MessageKind,
+  type StoredFile,
+  type StoredMessage,
 } from '../../shared/messages/kinds.ts';
 import { notebookOf } from '../../shared/messages/notebook.ts';
 import type {
@@ -34,6 +35,11 @@ import { activityOf, eventsOf, recentTexts, tasksOf } from './views.ts';
 export type FileMessage = StoredMessage & { file: StoredFile };
 
 const AI_CHAT_PREFIX = 'ai:chat:';
+
+/** Colleagues come and go all day, and after a restart they announce themselves again. */
+const PRESENCE_WITHIN_MS = 60_000;
+/** After a crash a download goes on from the last count that was saved. */
+const PROGRESS_WITHIN_MS = 5_000;
 
 /**
  * The one persistent store: every message, the peers and groups, and every setting. All of it is held in memory and
@@ -107,7 +113,9 @@ export class Store {
 
   /** Merges the record over the stored one; a field given as undefined is removed. */
   upsertPeer(peer: PeerInfo): void {
-    this.#put(this.#data.peers, peer.deviceId, merged(this.getPeer(peer.deviceId), peer));
+    const known = this.getPeer(peer.deviceId);
+    this.#data.peers.set(peer.deviceId, merged(known, peer));
+    this.#file.changed(known && PRESENCE_WITHIN_MS);
   }
   getPeer(deviceId: string): PeerInfo | undefined {
     return this.#data.peers.get(deviceId);
@@ -291,16 +299,23 @@ export class Store {
   /** Merges the patch over the message's file part; a field given as undefined is removed. */
   updateFile(id: string, patch: Partial<StoredFile>): StoredMessage | undefined {
     const message = this.getById(id);
-    if (message && 'file' in message && message.file) {
-      message.file = merged(message.file, patch);
-      this.touch(message);
-    }
+    const file = fileOf(message);
+    if (message && file) this.touch(Object.assign(message, { file: merged(file, patch) }));
     return message;
+  }
+  /** Notes how much of a file is here while it is being fetched. */
+  setReceived(id: string, received: number): void {
+    const message = this.getById(id);
+    const file = fileOf(message);
+    if (!message || !file) return;
+    file.received = received;
+    this.#messages.changed(message);
+    this.#file.changed(PROGRESS_WITHIN_MS);
   }
   /** Every message with a file part, over all chats. */
   getFileMessages(): FileMessage[] {
     return [...this.#messages.ofKind('file', 'image', 'voice')].filter(
-      (message): message is typeof message & FileMessage => !!message.file,
+      (message): message is typeof message & FileMessage => !!fileOf(message),
     );
   }
   /** Own files with a place on this computer, to be offered again after a start. */

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { fileOf, type StoredMessage } from '../../shared/messages/kinds.ts';
 import { replaceFile, replaceFileSync } from '../replace-file.ts';
 
 /** The form of the ids that every sender makes; no other may become a file name. */
@@ -34,12 +34,12 @@ export class Thumbs {
   addKnown(pictures: Iterable<StoredMessage>): void {
     let files: Set<string> | undefined;
     for (const message of pictures) {
-      const { file } = message as { file?: { fileId: string; thumb?: string } };
+      const file = fileOf(message);
       if (!file || file.thumb) {
         this.add(message);
         continue;
       }
-      files ??= new Set(existsSync(this.#folder) ? readdirSync(this.#folder) : []);
+      files ??= new Set(namesIn(this.#folder));
       const name = `${file.fileId}.jpg`;
       if (!FILE_ID_RE.test(file.fileId) || !files.has(name)) continue;
       file.thumb = pathToFileURL(join(this.#folder, name)).href;
@@ -48,14 +48,12 @@ export class Thumbs {
   }
 
   async moveOut(): Promise<void> {
-    for (const { path, bytes, done } of this.#moves()) {
-      try {
-        if (!existsSync(path)) await replaceFile(path, [bytes]);
-        done();
-      } catch {
-        // The thumbnail stays inline and is saved so; the next start tries again.
-      }
-    }
+    const moves = [...this.#moves()].map(async ({ path, bytes, done }) => {
+      if (!existsSync(path)) await replaceFile(path, [bytes]);
+      done();
+    });
+    // Where it fails, the thumbnail is saved inside its message, and the next start tries again.
+    await Promise.allSettled(moves);
   }
   moveOutNow(): void {
     for (const { path, bytes, done } of this.#moves()) {
@@ -73,16 +71,25 @@ export class Thumbs {
     this.#inline = [];
     for (const message of messages) {
       // Recalled meanwhile, or another form of address: it stays as it is.
-      const { fileId = '', thumb = '' } = ('file' in message && message.file) || {};
+      const { fileId = '', thumb = '' } = fileOf(message) ?? {};
       const [prefix] = DATA_URL_RE.exec(thumb) ?? [];
       if (!prefix || !FILE_ID_RE.test(fileId)) continue;
       const path = join(this.#folder, `${fileId}.jpg`);
       const done = () => {
-        if (!('file' in message) || message.file?.thumb !== thumb) return;
-        message.file = { ...message.file, thumb: pathToFileURL(path).href };
+        const file = fileOf(message);
+        if (file?.thumb !== thumb) return;
+        file.thumb = pathToFileURL(path).href;
         this.#moved(message);
       };
       yield { path, bytes: Buffer.from(thumb.slice(prefix.length), 'base64'), done };
     }
+  }
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return []; // Without the folder there are no thumbnails.
   }
 }

@@ -22,16 +22,18 @@ function startAgain(home: string, computer?: Computer, ...args: string[]) {
 }
 
 /** Waits until this colleague is seen online, or gone. */
-async function colleague(page: Page, name: string, online: boolean) {
-  const found = await page.waitForFunction(
+const colleague = (page: Page, name: string, online: boolean) =>
+  page.evaluate(
     async wanted => {
-      const peer = (await talvero.getPeers()).find(each => each.name === wanted.name);
-      return peer?.online === wanted.online && { id: peer.deviceId, silentMs: Date.now() - peer.lastSeen };
+      for (;;) {
+        const peer = (await talvero.getPeers()).find(each => each.name === wanted.name);
+        if (peer?.online === wanted.online)
+          return { id: peer.deviceId, silentMs: Date.now() - peer.lastSeen };
+        await new Promise(next => setTimeout(next, 20));
+      }
     },
     { name, online },
   );
-  return found.jsonValue() as Promise<{ id: string; silentMs: number }>;
-}
 
 test('two colleagues meet, write, and part', { skip: withoutBrowser || withoutNetwork }, async t => {
   const network = await openNetwork(t);
@@ -43,7 +45,9 @@ test('two colleagues meet, write, and part', { skip: withoutBrowser || withoutNe
   const { id: binhId } = await colleague(an.page, 'Bình', true);
   const { id: anId } = await colleague(binh.page, 'An', true);
   await an.page.evaluate(chatId => talvero.send(chatId, 'Xin chào'), binhId);
-  await binh.page.waitForFunction(async chatId => (await talvero.getMessages(chatId)).items.length, anId);
+  await binh.page.evaluate(async chatId => {
+    while (!(await talvero.getMessages(chatId)).items.length) await new Promise(next => setTimeout(next, 20));
+  }, anId);
 
   // A second start finds the first one and leaves it alone.
   for (const { home, computer, args } of [an, binh]) {

@@ -35,6 +35,24 @@ const colleague = (page: Page, name: string, online: boolean) =>
     { name, online },
   );
 
+/** In the page: takes the focus away and clicks the next notice. */
+function lookAway() {
+  document.hasFocus = () => false;
+  dispatchEvent(new Event('blur'));
+  return new Promise(done => {
+    class Notice {
+      static requestPermission = async () => 'granted';
+      onclick = () => {};
+      close() {}
+      constructor(title: string, { body }: { body: string }) {
+        talvero.onOpenChat(opened => done({ title, body, opened }));
+        setTimeout(() => this.onclick());
+      }
+    }
+    Object.assign(globalThis, { Notification: Notice });
+  });
+}
+
 test('two colleagues meet, write, and part', { skip: withoutBrowser || withoutNetwork }, async t => {
   const network = await openNetwork(t);
   const sit = async (name: string, ...args: string[]) => {
@@ -44,10 +62,12 @@ test('two colleagues meet, write, and part', { skip: withoutBrowser || withoutNe
   const [an, binh] = await Promise.all([sit('An'), sit('Bình', '--profile=b')]);
   const { id: binhId } = await colleague(an.page, 'Bình', true);
   const { id: anId } = await colleague(binh.page, 'An', true);
+
+  // Bình looks at something else, so a notice tells him; a click on it opens the chat.
+  const noticed = binh.page.evaluate(lookAway);
+  await binh.page.evaluate(() => talvero.getMe()); // by now the back end knows
   await an.page.evaluate(chatId => talvero.send(chatId, 'Xin chào'), binhId);
-  await binh.page.evaluate(async chatId => {
-    while (!(await talvero.getMessages(chatId)).items.length) await new Promise(next => setTimeout(next, 20));
-  }, anId);
+  assert.deepEqual(await noticed, { title: 'An', body: 'Xin chào', opened: anId });
 
   // A second start finds the first one and leaves it alone.
   for (const { home, computer, args } of [an, binh]) {

@@ -8,6 +8,7 @@ import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { openChatMenu } from './menus/chat.ts';
 import { hasChatMenu } from './menus/rules.ts';
+import { isPanelOpen, toggleRightPanel } from './panel/panel.ts';
 import { avatar, nameWithCake, onlineMembersCount } from './people.ts';
 import { toggleMsgSearch } from './search-in-chat.ts';
 import './header.css';
@@ -23,24 +24,24 @@ export function statusOf(chat: ChatRecord): Status {
   if (Date.now() < (chat.typingUntil ?? 0))
     return { text: [chat.typingName, t('header.typing')].filter(Boolean).join(' '), look: 'online' };
   if (chat.saved) return { text: t('header.savedNote') };
-  if (chat.announce) return { text: t('announce.headerDesc') };
-  if (chat.aiAssistant) return { text: t('ai.assistantSub') };
-  if (chat.group) return { text: groupStatus(chat) };
-  const address = chat.ip ? ` · ${chat.ip}` : '';
-  if (chat.online) return { text: t('header.online') + address, look: 'online' };
-  if (chat.lastSeen) return { text: t('header.lastSeen', { time: relTime(chat.lastSeen) }) + address };
-  return { text: chat.status ?? t('header.offline') };
+  const { text, look } = standingOf(chat);
+  const online = chat.group && !chat.left && onlineMembersCount(chat);
+  if (online) return { text: text + t('header.membersOnline', { count: online }) };
+  return { text: chat.ip && (chat.online || chat.lastSeen) ? `${text} · ${chat.ip}` : text, look };
 }
 
-function groupStatus(chat: ChatRecord): string {
-  if (chat.kicked) return t('group.kickedStatus');
-  if (chat.left) return t('header.leftGroup');
-  if (!chat.members?.length) return chat.status ?? t('header.group');
-  const online = onlineMembersCount(chat);
-  return (
-    t('header.members', { count: chat.members.length }) +
-    (online ? t('header.membersOnline', { count: online }) : '')
-  );
+/** How somebody or a group is, without what changes from moment to moment. */
+export function standingOf(chat: ChatRecord): Status {
+  if (chat.saved) return { text: t('notes.defaultSub') };
+  if (chat.announce) return { text: t('announce.headerDesc') };
+  if (chat.aiAssistant) return { text: t('ai.assistantSub') };
+  if (chat.kicked) return { text: t('group.kickedStatus') };
+  if (chat.left) return { text: t('header.leftGroup') };
+  if (chat.members?.length) return { text: t('header.members', { count: chat.members.length }) };
+  if (chat.group) return { text: chat.status ?? t('header.group') };
+  if (chat.online) return { text: t('header.online'), look: 'online' };
+  if (chat.lastSeen) return { text: t('header.lastSeen', { time: relTime(chat.lastSeen) }) };
+  return { text: chat.status ?? t('header.offline') };
 }
 
 const element = (id: string) => document.getElementById(id)!;
@@ -59,6 +60,7 @@ export function setUpChatHeader() {
     `,
   );
   on(element('chatHead'), 'click', {
+    '#chatInfo': () => toggleRightPanel(),
     '#chatSearchBtn': toggleMsgSearch,
     '#chatMenuBtn': openChatMenu,
   });
@@ -76,7 +78,7 @@ export function updateHeaderStatus(chat: ChatRecord) {
     element('chatInfo'),
     html`${avatar({ ...chat, online: false })}
       <div class="chat-title">
-        <h1 class="ellipsis" title="${chat.name}">${nameWithCake({ ...chat, group: false })}</h1>
+        <h1><button class="ellipsis" id="panelToggle" title="${chat.name}" aria-expanded="${String(isPanelOpen())}" aria-controls="rightPanel">${nameWithCake({ ...chat, group: false })}</button></h1>
         <p class="chat-status ellipsis ${look}" id="chStatus" title="${text}">${text}</p>
       </div>`,
   );

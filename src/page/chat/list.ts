@@ -10,6 +10,7 @@ import { renderRows } from '../ui/rows.ts';
 import { t } from '../ui/texts.ts';
 import { openChatItemMenu } from './menus/chat.ts';
 import { openChat } from './open.ts';
+import { renderRightPanel } from './panel/panel.ts';
 import { avatar, lastOf, nameWithCake, senderOf } from './people.ts';
 import { previewText } from './preview.ts';
 import './list.css';
@@ -88,11 +89,15 @@ const redraw = everyFrame(() => {
   if (!list.querySelector('[tabindex="0"]')) list.firstElementChild?.setAttribute('tabindex', '0');
 });
 
-/** Redraws the list in the next frame, however often it is asked for until then. A text becomes the filter for names. */
+/**
+ * Redraws the list in the next frame, however often it is asked for until then, and with it what else tells of chats
+ * beside the open one. A text becomes the filter for names.
+ */
 export function renderChatList(text = filter) {
   filter = text;
   redraw();
   updateRailBadges();
+  renderRightPanel();
 }
 
 const STEPS: Record<string, (row: Element, list: Element) => Element | null> = {

@@ -1,12 +1,13 @@
 /** Opening a conversation. */
 import { isNoteChat } from '../../shared/messages/chats.ts';
+import { refreshNotes } from '../notes/notes.ts';
 import { setRailNow } from '../shell/modes.ts';
 import { updateAssistantRailState } from '../shell/rail.ts';
 import { API, activeChat, type ChatRecord, findChat, state } from '../state.ts';
 import { enterComposer, focusComposer, leaveComposer } from './composer.ts';
 import { updateHeaderStatus } from './header.ts';
 import { renderChatList } from './list.ts';
-import { noteToChat } from './people.ts';
+import { renderRightPanel } from './panel/panel.ts';
 import { updatePinBar } from './pins.ts';
 import { closeMsgSearch } from './search-in-chat.ts';
 import { answerOf } from './sent.ts';
@@ -15,7 +16,8 @@ import { stopVoicePlayback } from './voice.ts';
 
 /** Opens a conversation; settles when its newest messages are drawn. An id without a conversation changes nothing. */
 export async function openChat(chatId: string): Promise<void> {
-  const chat = findChat(chatId) ?? (await noteChat(chatId));
+  if (isNoteChat(chatId) && !findChat(chatId)) await refreshNotes();
+  const chat = findChat(chatId);
   if (!chat) return;
   const isOther = chat.id !== state.activeId;
   if (isOther) {
@@ -28,6 +30,7 @@ export async function openChat(chatId: string): Promise<void> {
   showView(true);
   updateHeaderStatus(chat);
   if (isOther) enterComposer(chat);
+  renderRightPanel();
   if (chat.messages || isOther) renderMessages(chat);
 
   if (!(await loadNewest(chat)) || chat !== activeChat()) return;
@@ -57,18 +60,6 @@ function leaveChat() {
 function showView(isOpen: boolean) {
   document.getElementById('chatView')!.hidden = !isOpen;
   document.getElementById('emptyState')!.hidden = isOpen;
-}
-
-/** A note gets its record when it is first opened. */
-async function noteChat(chatId: string): Promise<ChatRecord | undefined> {
-  if (!isNoteChat(chatId)) return undefined;
-  const note = (await answerOf(API.listNotes()))?.find(({ id }) => `note:${id}` === chatId);
-  // Another click may have made it meanwhile.
-  const known = findChat(chatId);
-  if (known || !note) return known;
-  const chat = noteToChat(note);
-  state.chats.push(chat);
-  return chat;
 }
 
 async function loadNewest(chat: ChatRecord): Promise<boolean> {

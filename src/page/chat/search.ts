@@ -1,6 +1,7 @@
 /** Search in the messages of every chat, with its results under the chat list in `#msgResults`. */
 import { isNoteChat } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { refreshNotes } from '../notes/notes.ts';
 import { API, type ChatRecord, findChat, state } from '../state.ts';
 import { fmtTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
@@ -8,7 +9,7 @@ import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { openChat } from './open.ts';
-import { avatar, noteToChat } from './people.ts';
+import { avatar } from './people.ts';
 import { previewText } from './preview.ts';
 import { answerOf } from './sent.ts';
 import { jumpToMsg } from './timeline.ts';
@@ -42,22 +43,13 @@ export function updateGlobalSearch(text: string) {
   if (!query || !isListShown()) return show([]);
   timer = setTimeout(async () => {
     const found = (await answerOf(API.searchMessages(query))) ?? [];
-    await knowNotes(found);
+    if (found.some(hit => isNoteChat(hit.peerId) && !findChat(hit.peerId))) await refreshNotes();
     if (search === latest && isListShown()) show(found);
   }, WAIT_MS);
 }
 
 /** For modes that don't show the chat list. */
 export const hideGlobalSearch = () => updateGlobalSearch('');
-
-/** Notes get their records when they are first shown; a hit may come before that. */
-async function knowNotes(found: StoredMessage[]) {
-  if (!found.some(hit => isNoteChat(hit.peerId) && !findChat(hit.peerId))) return;
-  for (const note of (await answerOf(API.listNotes())) ?? []) {
-    const chat = noteToChat(note);
-    if (!findChat(chat.id)) state.chats.push(chat);
-  }
-}
 
 function show(found: StoredMessage[]) {
   const rows: Html[] = [];

@@ -1,4 +1,6 @@
+import { isNoteChat } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { refreshNotes } from '../notes/notes.ts';
 import { refreshTasks } from '../shell/rail.ts';
 import { activeChat, findChat } from '../state.ts';
 import { t } from '../ui/texts.ts';
@@ -36,6 +38,7 @@ export function pushSentMessages(messages: readonly (StoredMessage | null | unde
   renderChatList();
   if (messages.some(message => message?.kind === 'task' || message?.kind === 'task-update'))
     void refreshTasks();
+  if (messages.some(message => isNoteChat(message?.peerId))) void refreshNotes();
 }
 
 /**

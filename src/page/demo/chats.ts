@@ -143,7 +143,7 @@ export function chatAnswers(emit: Emit): Answers {
     getPeerFingerprint: () => null,
     getGroups: () => [...groups.values()],
     getSummary: () =>
-      ['announce', ...PEERS.map(peer => peer.deviceId), ...groups.keys()].map(peerId => ({
+      [...new Set(log.map(message => message.peerId))].map(peerId => ({
         peerId,
         last: of(peerId).at(-1) ?? null,
       })),

@@ -36,6 +36,7 @@ export function drawFrame() {
           <section class="region" id="todayView"></section>
           <section class="region" id="chatView" hidden></section>
           <section class="region" id="emptyState"></section>
+          <section class="region" id="notesView"></section>
           <section class="region" id="tasksView"></section>
           <section class="region" id="calendarView"></section>
           <section class="region" id="filesView"></section>

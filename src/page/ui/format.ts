@@ -22,10 +22,10 @@ export function fmtShort(ts: number): string {
 }
 
 /** When something is due: the day as short as it can be told, and the clock time. */
-export function fmtDateTime(ts: number): string {
+export function fmtDateTime(ts: number, between = ' '): string {
   const day = fmtShort(ts);
   const time = fmtTime(ts);
-  return day === time ? time : `${day} ${time}`;
+  return day === time ? time : day + between + time;
 }
 
 /** The clock time, with the date when it isn't today's. */
@@ -64,3 +64,6 @@ export function fmtCallDur(seconds: number): string {
   const rest = two(seconds % 60);
   return hours > 0 ? `${hours}:${two(minutes)}:${rest}` : `${minutes}:${rest}`;
 }
+
+/** A device's fingerprint in groups of eight signs, so that two people can compare it by reading aloud. */
+export const fmtFingerprint = (fingerprint: string): string => fingerprint.match(/.{1,8}/g)?.join(' ') ?? '';

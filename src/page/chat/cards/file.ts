@@ -67,10 +67,13 @@ export function fileCardHtml(message: Message<'file'>, meta: Html): Html {
 /** The picture itself once it is here, else its small preview, else nothing. */
 function pictureUrl(message: Message<'image'>): string {
   const { file, id } = message;
-  if (file?.fstate === 'done') return mediaUrl(id, 'file') || previewUrl(file);
-  return file?.thumb ? previewUrl(file) || mediaUrl(id, 'thumb') : '';
+  return (file?.fstate === 'done' && mediaUrl(id, 'file')) || previewUrl(message);
 }
-const previewUrl = (file: StoredFile) => (file.thumb?.startsWith('data:image/') ? file.thumb : '');
+/** The small preview of a picture, or nothing where there is none. */
+export const previewUrl = ({ file, id }: Message<'image'>): string => {
+  if (!file?.thumb) return '';
+  return file.thumb.startsWith('data:image/') ? file.thumb : mediaUrl(id, 'thumb');
+};
 
 /** A picture in its frame, with what can be done about one that isn't here yet. */
 export function photoHtml(message: Message<'image'>, extra?: Html | false): Html {

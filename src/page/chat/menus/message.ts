@@ -1,5 +1,6 @@
 /** The menu of a message in the timeline. */
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { noteChanged } from '../../notes/notes.ts';
 import { API, activeChat, type ChatRecord } from '../../state.ts';
 import { type MenuItem, openMenu } from '../../ui/menu.ts';
 import { on } from '../../ui/on.ts';
@@ -79,6 +80,7 @@ async function recall(chat: ChatRecord, message: StoredMessage) {
   if (chat.preview?.id === message.id) Object.assign(chat.preview, recalled);
   refreshBubble(chat.id, message.id);
   renderChatList();
+  noteChanged(chat);
 }
 
 /** Removes a message from this device alone. */
@@ -90,6 +92,7 @@ async function deleteForMe(chat: ChatRecord, message: StoredMessage) {
   if (chat.preview?.id === message.id) chat.preview = chat.messages?.at(-1) ?? null;
   refreshBubble(chat.id, message.id);
   renderChatList();
+  noteChanged(chat);
 }
 
 const isDone = (asked: Promise<unknown>) =>

@@ -1,0 +1,124 @@
+/**
+ * A group's notebook: one text that every member may replace. Whoever opens it to write holds a soft lock, so that two
+ * people don't overwrite each other without knowing.
+ */
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { ME } from '../../shared/messages/log.ts';
+import type { NotebookView } from '../../shared/messages/views.ts';
+import { listen } from '../shell/events.ts';
+import { API, type ChatRecord } from '../state.ts';
+import { type Dialog, openDialog } from '../ui/dialogs.ts';
+import { relTime } from '../ui/format.ts';
+import { type Html, html } from '../ui/html.ts';
+import { icon } from '../ui/icons.ts';
+import { t } from '../ui/texts.ts';
+import { answerOf, pushSentMessages } from './sent.ts';
+import './notebook.css';
+
+/** Characters; the back end keeps no more. */
+const MAX_TEXT = 50_000;
+const PREVIEW = 60;
+
+const isLocked = (note: NotebookView) => !!note.lockedBy && note.lockedBy !== ME;
+
+/** The notebook's row in the right panel. */
+export async function notebookSection(chat: ChatRecord): Promise<Html | false> {
+  const note = chat.group ? await answerOf(API.getNote(chat.id)) : null;
+  if (!note) return false;
+  const text = note.text.trim().split('\n', 1)[0]!.slice(0, PREVIEW) || t('note.noContent');
+  return html`
+    <h3 class="section-label">${t('note.sectionTitle')}</h3>
+    <button class="row panel-row" id="rpNoteRow">
+      ${icon('notebook-text', 18)}<span class="fact-text"><span class="ellipsis">${text}</span><small class="meta ellipsis">${hintOf(chat, note)}</small></span>
+    </button>`;
+}
+
+function hintOf(chat: ChatRecord, note: NotebookView): string {
+  if (chat.left) return t('note.leftGroupSub');
+  if (isLocked(note)) return t('note.editingLock', { name: note.lockedByName ?? t('note.someoneEditing') });
+  return note.updatedTs ? t('note.updatedAgo', { time: relTime(note.updatedTs) }) : t('note.clickToCreate');
+}
+
+/** The open notebook while its text can be changed here. */
+let editor: { chatId: string; dialog: Dialog; lockTs: number; isLocked: boolean } | null = null;
+
+export const setUpNotebook = () => listen(API.onMessageNew, yieldTo);
+
+export async function openNoteEditor(chat: ChatRecord) {
+  const note = await answerOf(API.getNote(chat.id));
+  if (!note || editor) return;
+  const isReadOnly = chat.left || isLocked(note);
+  const name = note.lockedByName ?? t('note.otherPersonDefault');
+  const label = t('note.placeholder');
+  const dialog = openDialog({
+    id: 'noteOverlay',
+    width: 560,
+    title: t('note.title'),
+    body: html`
+      <p class="dialog-text" id="noteHint" role="status">${
+        chat.left
+          ? t('note.leftGroupHint')
+          : isReadOnly
+            ? t('note.lockedByOtherFull', { name })
+            : t('note.hintDefault')
+      }</p>
+      <textarea class="input" id="noteText" rows="12" maxlength="${MAX_TEXT}" placeholder="${label}" aria-label="${label}"></textarea>
+    `,
+    actions: isReadOnly
+      ? [{ text: t('note.cancel') }]
+      : [{ text: t('modal.cancel') }, { text: t('note.save'), look: 'solid', press: () => save(chat.id) }],
+    escape: isReadOnly, // else a key pressed by mistake would throw the text away
+    closed: () => {
+      unlock();
+      editor = null;
+    },
+  });
+  textOf(dialog).value = note.text;
+  textOf(dialog).readOnly = isReadOnly;
+  if (isReadOnly) return;
+  // The lock reaches everyone before it is answered, which takes a while when somebody is away.
+  editor = { chatId: chat.id, dialog, lockTs: Date.now(), isLocked: true };
+  const lock = await answerOf(API.lockNote(chat.id, true));
+  if (lock && editor?.dialog === dialog) editor.lockTs = lock.ts;
+}
+
+const textOf = ({ body }: Dialog) => body.querySelector('textarea')!;
+const say = ({ body }: Dialog, hint: string) => {
+  body.querySelector('#noteHint')!.textContent = hint;
+};
+
+function unlock() {
+  if (!editor?.isLocked) return;
+  editor.isLocked = false;
+  void answerOf(API.lockNote(editor.chatId, false)); // one that gets lost ends by itself
+}
+
+/** Whatever comes of it, the others can write again; a text that wasn't saved stays in sight. */
+async function save(chatId: string): Promise<boolean> {
+  const { dialog } = editor!;
+  textOf(dialog).readOnly = true;
+  const saved = await answerOf(API.updateNote(chatId, textOf(dialog).value));
+  pushSentMessages([saved]);
+  if (saved) return true;
+  unlock();
+  textOf(dialog).readOnly = !editor;
+  if (editor) say(dialog, t('note.saveFailed'));
+  return false;
+}
+
+/**
+ * Two members may open the notebook at the same moment; the one who locked it later goes on. The other one sends no
+ * unlock, which would free the lock that now belongs to somebody else.
+ */
+function yieldTo(message: StoredMessage) {
+  if (message.kind !== 'note-lock' || !message.noteLock.on || message.out) return;
+  if (message.peerId !== editor?.chatId || message.ts < editor.lockTs) return;
+  const { dialog } = editor;
+  editor = null;
+  const name = message.senderName ?? t('note.otherPersonDefault');
+  say(dialog, t('note.reconcileHint', { name }));
+  textOf(dialog).readOnly = true;
+  const [cancel, saveButton] = dialog.element.querySelectorAll<HTMLElement>('.dialog-actions > button');
+  cancel!.textContent = t('note.cancel');
+  saveButton!.hidden = true;
+}

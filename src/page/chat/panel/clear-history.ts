@@ -1,0 +1,24 @@
+import { API, type ChatRecord } from '../../state.ts';
+import { confirmModal } from '../../ui/dialogs.ts';
+import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
+import { renderChatList } from '../list.ts';
+import { updatePinBar } from '../pins.ts';
+import { answerOf } from '../sent.ts';
+import { renderMessages } from '../timeline.ts';
+
+/** Removes a chat's messages from this device; the others keep theirs. */
+export async function clearHistory(chat: ChatRecord) {
+  const sure = await confirmModal({
+    title: t('rp.clearLocalConfirmTitle'),
+    desc: t('rp.clearLocalConfirmDesc'),
+  });
+  if (!sure) return;
+  if (!(await answerOf(API.clearLocalHistory(chat.id)))) return appToast(t('rp.clearFailed'));
+  chat.messages = [];
+  chat.hasMoreOlder = false;
+  chat.preview = null;
+  renderMessages(chat);
+  void updatePinBar(chat);
+  renderChatList();
+}

@@ -1,0 +1,15 @@
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { fmtTime } from '../../ui/format.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { type IconName, icon } from '../../ui/icons.ts';
+import { previewText } from '../preview.ts';
+
+/** One thing to know: an icon, the value, and what it is in a small line below. */
+export const factRow = (sign: IconName, value: unknown, label: string, after?: Html | false): Html => html`
+  <div class="fact">${icon(sign, 18)}<div class="fact-text"><span class="selectable">${value}</span><small class="meta">${label}</small></div>${after}</div>`;
+
+/** A message in one line; a press goes to it. */
+export function messageLine(message: StoredMessage, sign: IconName): Html {
+  const text = previewText(message);
+  return html`<button class="row panel-line" data-goto="${message.id}">${icon(sign, 16)}<span class="ellipsis" title="${text}">${text}</span><time class="meta">${fmtTime(message.ts)}</time></button>`;
+}

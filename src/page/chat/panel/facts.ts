@@ -1,0 +1,50 @@
+/** Who or what a conversation is, and how its channel is secured. */
+import { bdayToday } from '../../../shared/birthday.ts';
+import { API, type ChatRecord, isDemo } from '../../state.ts';
+import { fmtFingerprint } from '../../ui/format.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { icon } from '../../ui/icons.ts';
+import { t } from '../../ui/texts.ts';
+import { formatBdayDisplay, isPerson } from '../people.ts';
+import { answerOf } from '../sent.ts';
+import { factRow } from './fact.ts';
+import { noteFacts } from './note.ts';
+
+export function titleOf(chat: ChatRecord): string {
+  if (chat.saved) return t('notes.infoTitle');
+  if (chat.group) return t('rp.titleGroup');
+  if (chat.announce) return t('announce.channelName');
+  return t(chat.aiAssistant ? 'rail.assistantTitle' : 'rp.titleDefault');
+}
+
+export function factsSection(chat: ChatRecord): Html | false {
+  if (chat.saved) return noteFacts(chat);
+  if (chat.announce) return factRow('megaphone', t('announce.headerDesc'), t('announce.channelName'));
+  if (chat.aiAssistant) return factRow('sparkles', t('ai.assistantSub'), t('rail.assistantTitle'));
+  if (chat.group) return false;
+  const birthday = formatBdayDisplay(chat.bday) + (bdayToday(chat.bday) ? t('rp.bdayToday') : '');
+  return html`
+    ${chat.ip && factRow('globe', chat.ip, t('rp.ipLabel'))}
+    ${!isDemo && factRow('fingerprint', `${chat.id.slice(0, 8)}…`, t('rp.deviceIdLabel'))}
+    ${chat.bday && factRow('cake', birthday, t('rp.bdayLabel'))}
+  `;
+}
+
+export async function securitySection(chat: ChatRecord): Promise<Html | false> {
+  if (isDemo || !isPerson(chat)) return false;
+  const fingerprint = await answerOf(API.getPeerFingerprint(chat.id));
+  const copy = t('rp.copyTitle');
+  return html`
+    <h3 class="section-label">${t('rp.securitySection')}</h3>
+    ${factRow('shield', t('rp.tlsOn'), t('rp.tlsLabel'))}
+    ${
+      fingerprint &&
+      factRow(
+        'fingerprint',
+        html`<code>${fmtFingerprint(fingerprint)}</code>`,
+        t('rp.fingerprintLabel'),
+        html`<button class="icon-button" data-copy="${fingerprint}" title="${copy}" aria-label="${copy}">${icon('copy', 18)}</button>`,
+      )
+    }
+  `;
+}

@@ -1,0 +1,130 @@
+/** The content of each tab. */
+import { categoryOf, FILE_CATEGORIES, type FileCategory } from '../../../shared/file-categories.ts';
+import type { ChatRecord } from '../../state.ts';
+import { fmtBytes, fmtDateTime } from '../../ui/format.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { type IconName, icon } from '../../ui/icons.ts';
+import { mediaUrl } from '../../ui/media.ts';
+import { t } from '../../ui/texts.ts';
+import { previewUrl } from '../cards/file.ts';
+import { statusLabel, taskStateOf } from '../cards/task.ts';
+import {
+  eventsOf,
+  filesOf,
+  linksOf,
+  photosOf,
+  type SharedLink,
+  tasksOf,
+  type WithFile,
+} from './collections.ts';
+
+export interface View {
+  /** How many entries of a long list are shown. */
+  shown: number;
+  category: FileCategory | 'all';
+}
+
+const nothing = (text: string): Html => html`<p class="meta panel-none">${text}</p>`;
+
+const sizeOf = (messages: readonly WithFile<'image' | 'file'>[]): string =>
+  fmtBytes(messages.reduce((sum, { file }) => sum + file.size, 0));
+
+/** The first entries of a list, and a button for more. */
+const paged = <T>(
+  entries: readonly T[],
+  { shown }: View,
+  draw: (entry: T) => Html,
+  className = '',
+): Html => html`
+  <div class="${className}">${entries.slice(0, shown).map(draw)}</div>
+  ${
+    entries.length > shown &&
+    html`<button class="button text small panel-more">${t('rp.showMore', { count: entries.length - shown })}</button>`
+  }`;
+
+const monthLabel = (ts: number): string => {
+  const date = new Date(ts);
+  return `${String(date.getMonth() + 1).padStart(2, '0')}/${date.getFullYear()}`;
+};
+
+export function photosTab(chat: ChatRecord, view: View): Html {
+  const photos = photosOf(chat);
+  if (!photos.length) return nothing(t('rp.mediaEmpty'));
+  // Pictures of this month need no heading.
+  let month = monthLabel(Date.now());
+  const photo = (message: WithFile<'image'>) => {
+    const label = monthLabel(message.ts);
+    const isNew = label !== month;
+    month = label;
+    const url = previewUrl(message) || mediaUrl(message.id, 'file');
+    return html`${isNew && html`<h4 class="meta">${label}</h4>`}<button class="panel-photo" data-photo="${message.id}" title="${message.file.name}" aria-label="${message.file.name}">${
+      url ? html`<img src="${url}" alt="" loading="lazy" decoding="async">` : icon('image')
+    }</button>`;
+  };
+  return html`<p class="section-label">${t('rp.mediaStat', { count: photos.length, size: sizeOf(photos) })}</p>
+    ${paged(photos, view, photo, 'panel-photos')}`;
+}
+
+/** An icon, a line and a smaller one below it; a press goes to the message. */
+const row = (messageId: string, sign: IconName, text: string, facts: string): Html => html`
+  <button class="row panel-row" data-goto="${messageId}" title="${t('rp.fileJumpTitle')}">
+    ${icon(sign, 18)}<span class="fact-text"><span class="ellipsis" title="${text}">${text}</span><small class="meta ellipsis">${facts}</small></span>
+  </button>`;
+
+export function filesTab(chat: ChatRecord, view: View): Html {
+  const files = filesOf(chat);
+  if (!files.length) return nothing(t('rp.filesEmpty'));
+  const held = files.filter(({ file }) => file.fstate === 'done');
+  const filesIn = (category: View['category']) =>
+    files.filter(({ file }) => category === 'all' || categoryOf(file.name) === category);
+  const present = FILE_CATEGORIES.filter(category => filesIn(category).length);
+  const chosen = present.find(category => category === view.category) ?? 'all';
+  const chip = (category: View['category']) =>
+    html`<button class="filter-chip" data-category="${category}" aria-pressed="${String(category === chosen)}">${t(`fm.cat.${category}`)} <span>${filesIn(category).length}</span></button>`;
+  return html`
+    ${held.length > 0 && html`<p class="section-label">${t('rp.filesStat', { count: held.length, size: sizeOf(held) })}</p>`}
+    ${present.length > 0 && html`<div class="panel-chips">${chip('all')}${present.map(chip)}</div>`}
+    ${paged(filesIn(chosen).reverse(), view, fileRow)}`;
+}
+
+function fileRow({ id, file, out }: WithFile<'file'>): Html {
+  const folder = t('file.openFolderTitle');
+  return html`<div class="panel-pair">${row(id, 'file', file.name || t('file.defaultName'), fmtBytes(file.size))}${
+    (out || file.fstate === 'done') &&
+    html`<button class="icon-button" data-folder="${id}" title="${folder}" aria-label="${folder}">${icon('folder', 18)}</button>`
+  }</div>`;
+}
+
+/** What is still to be done comes first, the newest on top. */
+export function tasksTab(chat: ChatRecord): Html {
+  const tasks = tasksOf(chat).map(message => ({ message, task: taskStateOf(message) }));
+  if (!tasks.length) return nothing(t('rp.tasksEmpty'));
+  const isOver = ({ task }: (typeof tasks)[number]) => task.status === 'done' || task.status === 'cancelled';
+  tasks.sort((a, b) => Number(isOver(a)) - Number(isOver(b)) || b.message.ts - a.message.ts);
+  return html`${tasks.map(({ message, task }) =>
+    row(
+      message.id,
+      task.status === 'done' ? 'square-check-big' : 'square-check',
+      task.title,
+      statusLabel(task.status),
+    ),
+  )}`;
+}
+
+export function eventsTab(chat: ChatRecord): Html {
+  const events = eventsOf(chat);
+  if (!events.length) return nothing(t('rp.eventsEmpty'));
+  return html`${events.map(({ id, event }) =>
+    row(id, 'calendar', event.title, [fmtDateTime(event.at), event.place].filter(Boolean).join(' · ')),
+  )}`;
+}
+
+export function linksTab(chat: ChatRecord, view: View): Html {
+  const links = linksOf(chat);
+  return links.length ? paged(links, view, linkRow) : nothing(t('rp.linksEmpty'));
+}
+
+const linkRow = ({ url }: SharedLink): Html => html`
+  <button class="row panel-row" data-url="${url}" title="${t('rp.openLinkTitle')}">
+    ${icon('link', 18)}<span class="fact-text"><span class="ellipsis">${URL.parse(url)?.host || url}</span><small class="meta ellipsis" title="${url}">${url}</small></span>
+  </button>`;

@@ -1,0 +1,41 @@
+import { type GroupMember, isGroupAdmin } from '../../../shared/people.ts';
+import { type ChatRecord, findChat, state } from '../../state.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { icon } from '../../ui/icons.ts';
+import { t } from '../../ui/texts.ts';
+import { MEMBER_MENU, shownEntries } from '../menus/rules.ts';
+import { avatar, colorOf } from '../people.ts';
+
+export const membersSection = (chat: ChatRecord): Html | false =>
+  !!chat.group &&
+  !!chat.members?.length &&
+  html`
+    <h3 class="section-label">${t('rp.membersSection', { count: chat.members.length })}</h3>
+    <ul>${chat.members.map(member => memberRow(chat, member))}</ul>
+  `;
+
+function memberRow(chat: ChatRecord, { deviceId, name }: GroupMember): Html {
+  const me = state.me?.deviceId ?? '';
+  const isMe = deviceId === me;
+  const person = findChat(deviceId);
+  const online = isMe || !!person?.online;
+  const picture = isMe ? state.me?.avatar : person?.avatar;
+  const admin = t('rp.adminTitle');
+  const more = t('chat.moreTitle');
+  const content = html`${avatar({ name, color: colorOf(deviceId), avatar: picture, online })}<span class="member-name"><span class="ellipsis" title="${name}">${name}</span>${
+    isMe && html`<span>${t('rp.youSuffix')}</span>`
+  }${
+    isGroupAdmin({ createdBy: chat.createdBy ?? '', admins: chat.admins }, deviceId) &&
+    html`<span role="img" title="${admin}" aria-label="${admin}">${icon('shield', 14)}</span>`
+  }</span><span class="meta">${t(online ? 'status.online' : 'status.offline')}</span>`;
+  const isManaged =
+    !isMe && !chat.left && shownEntries(MEMBER_MENU, { chat, memberId: deviceId, me }).length > 0;
+  return html`<li class="member" data-key="${deviceId}">${
+    person && !isMe
+      ? html`<button class="row" data-person="${deviceId}">${content}</button>`
+      : html`<div class="row">${content}</div>`
+  }${
+    isManaged &&
+    html`<button class="icon-button small" data-manage="${deviceId}" title="${more}" aria-label="${more}">${icon('ellipsis', 18)}</button>`
+  }</li>`;
+}

@@ -1,0 +1,122 @@
+/** The third column: who or what the open conversation is, and what has gathered in it. */
+import { deleteNote, renameNote } from '../../notes/actions.ts';
+import { API, activeChat, type ChatRecord, state } from '../../state.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { icon } from '../../ui/icons.ts';
+import { everyFrame, on } from '../../ui/on.ts';
+import { render } from '../../ui/render.ts';
+import { recall, remember } from '../../ui/storage.ts';
+import { t } from '../../ui/texts.ts';
+import { copyText } from '../actions.ts';
+import { leaveGroup } from '../groups/leave.ts';
+import { standingOf, updateHeaderStatus } from '../header.ts';
+import { openMemberMenu } from '../menus/member.ts';
+import { notebookSection, openNoteEditor } from '../notebook.ts';
+import { openChat } from '../open.ts';
+import { avatar } from '../people.ts';
+import { answerOf } from '../sent.ts';
+import { jumpToMsg } from '../timeline.ts';
+import { clearHistory } from './clear-history.ts';
+import { factsSection, securitySection, titleOf } from './facts.ts';
+import { membersSection } from './members.ts';
+import { recentSection } from './note.ts';
+import { dangerSection, notifySection, pinsSection } from './sections.ts';
+import { drawTabs, setUpTabs } from './tabs.ts';
+import './panel.css';
+
+/** Below the tabs, from top to bottom. A section without content isn't there; some ask the back end first. */
+const SECTIONS: Record<string, (chat: ChatRecord) => Html | false | Promise<Html | false>> = {
+  rpInfo: factsSection,
+  rpRecent: recentSection,
+  rpNotify: notifySection,
+  rpSecurity: securitySection,
+  rpPins: pinsSection,
+  rpNotes: notebookSection,
+  rpMembers: membersSection,
+  rpDanger: dangerSection,
+};
+
+const OPEN = 'talvero-rp';
+export const isPanelOpen = (): boolean => recall(OPEN) === '1';
+
+const element = (id: string) => document.getElementById(id)!;
+
+export function setUpRightPanel() {
+  const panel = element('rightPanel');
+  panel.ariaLabel = t('rp.toggleTitle');
+  const close = t('modal.close');
+  render(
+    panel,
+    html`
+      <header class="panel-head"><h2 id="rpTitle"></h2>
+        <button class="icon-button" id="rpClose" title="${close}" aria-label="${close}">${icon('x')}</button></header>
+      <div id="rpWho"></div>
+      <div class="tabs" id="rpTabs" role="tablist"></div>
+      <div id="rpTab" role="tabpanel"></div>
+      ${Object.keys(SECTIONS).map(id => html`<section id="${id}" hidden></section>`)}
+    `,
+  );
+  setUpTabs();
+  const press = (act: (chat: ChatRecord, data: DOMStringMap, button: HTMLElement) => unknown) => {
+    return (button: HTMLElement) => void act(activeChat()!, button.dataset, button);
+  };
+  on(panel, 'click', {
+    '#rpClose': () => toggleRightPanel(false),
+    '#rpNoteRename': press(renameNote),
+    '#rpNoteDelete': press(deleteNote),
+    '#rpNotifyRow': press(toggleMute),
+    '#rpNoteRow': press(openNoteEditor),
+    '#rpClearLocal': press(clearHistory),
+    '#rpLeaveGroupBtn': press(leaveGroup),
+    '[data-copy]': press((_, { copy }) => copyText(copy!)),
+    '[data-person]': press((_, { person }) => openChat(person!)),
+    '[data-manage]': press((chat, { manage }, button) => openMemberMenu(button, chat, manage!)),
+    '[data-goto]': press((_, { goto }) => jumpToMsg(goto!)),
+  });
+}
+
+export function toggleRightPanel(open = !isPanelOpen()) {
+  const hadFocus = element('rightPanel').contains(document.activeElement);
+  remember(OPEN, open ? '1' : '0');
+  draw();
+  const chat = activeChat();
+  if (chat) updateHeaderStatus(chat);
+  if (hadFocus) element('panelToggle').focus();
+}
+
+/** Redraws the panel in the next frame; called after anything that it may show has changed. */
+export const renderRightPanel = everyFrame(draw);
+
+function draw() {
+  const chat = activeChat();
+  // A note belongs beside the notes, and nothing else does.
+  const isSeen = state.railMode === 'chat' || (state.railMode === 'notes' && !!chat?.isNote);
+  element('rightPanel').hidden = !isPanelOpen() || !chat || !isSeen;
+  if (!chat || element('rightPanel').hidden) return;
+  const { text, look } = standingOf(chat);
+  render(element('rpTitle'), html`${titleOf(chat)}`);
+  render(
+    element('rpWho'),
+    html`${chat.saved ? html`<span class="avatar square" data-color="${chat.color}">${icon('notebook-text')}</span>` : avatar({ ...chat, online: false })}
+      <div class="panel-who"><b>${chat.name}</b><p class="meta ${look}">${text}</p></div>`,
+  );
+  drawTabs(chat);
+  for (const id of Object.keys(SECTIONS)) void drawSection(id, chat);
+}
+
+async function drawSection(id: string, chat: ChatRecord) {
+  const section = element(id);
+  // While the back end is asked, nothing of another chat may stand here.
+  if (section.dataset.chat !== chat.id) section.hidden = true;
+  const content = await SECTIONS[id]!(chat);
+  if (chat !== activeChat()) return;
+  section.dataset.chat = chat.id;
+  section.hidden = !content;
+  if (content) render(section, content);
+}
+
+async function toggleMute(chat: ChatRecord) {
+  chat.muted = !chat.muted;
+  renderRightPanel();
+  await answerOf(API.setMute(chat.id, chat.muted));
+}

@@ -1,0 +1,64 @@
+/** The tabs over what has gathered in a conversation. */
+import { summaryOf } from '../../notes/notes.ts';
+import { API, activeChat, type ChatRecord } from '../../state.ts';
+import { html } from '../../ui/html.ts';
+import { on } from '../../ui/on.ts';
+import { render } from '../../ui/render.ts';
+import { t } from '../../ui/texts.ts';
+import { runFileAction } from '../files.ts';
+import { openMediaGalleryLightbox } from '../viewer.ts';
+import { eventsOf, filesOf, linksOf, photosOf, tasksOf } from './collections.ts';
+import { eventsTab, filesTab, linksTab, photosTab, tasksTab, type View } from './lists.ts';
+
+const TABS = {
+  media: { title: 'rp.tabMedia', count: 'mediaCount', of: photosOf, draw: photosTab },
+  files: { title: 'rp.tabFiles', count: 'fileCount', of: filesOf, draw: filesTab },
+  tasks: { title: 'rp.tabTasks', count: 'taskCount', of: tasksOf, draw: tasksTab },
+  events: { title: 'rp.tabEvents', count: 'eventCount', of: eventsOf, draw: eventsTab },
+  links: { title: 'rp.tabLinks', count: 'linkCount', of: linksOf, draw: linksTab },
+} as const;
+type Tab = keyof typeof TABS;
+
+const PAGE = 30;
+
+let open: Tab = 'media';
+/** Another chat begins anew; another tab of the same chat only with the page. */
+let view: View & { chatId: string } = { chatId: '', shown: PAGE, category: 'all' };
+
+export function setUpTabs() {
+  const change = (next: Partial<View>) => {
+    view = { ...view, ...next };
+    const chat = activeChat();
+    if (chat) drawTabs(chat);
+  };
+  on(document.getElementById('rpTabs')!, 'click', {
+    '[data-tab]': ({ dataset }) => {
+      open = dataset.tab as Tab;
+      change({ shown: PAGE });
+    },
+  });
+  on(document.getElementById('rpTab')!, 'click', {
+    '.panel-more': () => change({ shown: view.shown + PAGE }),
+    '[data-category]': ({ dataset }) =>
+      change({ category: dataset.category as View['category'], shown: PAGE }),
+    '[data-photo]': ({ dataset }) => openMediaGalleryLightbox(activeChat()!, dataset.photo!),
+    '[data-folder]': ({ dataset }) => runFileAction('folder', dataset.folder!),
+    '[data-url]': ({ dataset }) => API.openExternal(dataset.url!),
+  });
+}
+
+/** Draws the tabs and the content of the open one. Notes say how much each holds, also beyond what is loaded. */
+export function drawTabs(chat: ChatRecord) {
+  if (chat.id !== view.chatId) view = { chatId: chat.id, shown: PAGE, category: 'all' };
+  const summary = summaryOf(chat);
+  render(
+    document.getElementById('rpTabs')!,
+    html`${Object.entries(TABS).map(
+      ([tab, { title, count, of }]) =>
+        html`<button role="tab" data-tab="${tab}" aria-selected="${String(tab === open)}">${t(title)}${
+          chat.saved && html` <span>${summary?.[count] ?? of(chat).length}</span>`
+        }</button>`,
+    )}`,
+  );
+  render(document.getElementById('rpTab')!, TABS[open].draw(chat, view));
+}

@@ -1,0 +1,52 @@
+/** One line, written down from anywhere with the system-wide keys and filed into a note. */
+import { answerOf, pushSentMessages } from '../chat/sent.ts';
+import { listen } from '../shell/events.ts';
+import { API, activeChat, isDemo } from '../state.ts';
+import { askModal } from '../ui/dialogs.ts';
+import { recall } from '../ui/storage.ts';
+import { t } from '../ui/texts.ts';
+import { appToast } from '../ui/toast.ts';
+import { LAST_NOTE, refreshNotes } from './notes.ts';
+
+let isAsking = false;
+
+export const setUpQuickCapture = () => listen(API.onQuickCapture, runQuickCapture);
+
+export async function runQuickCapture() {
+  if (isAsking || isDemo) return;
+  isAsking = true;
+  try {
+    let text: string | null = null;
+    do {
+      if (text) appToast(t('quick.failed')); // and the line is still there
+      text = await askModal({
+        title: t('quick.title'),
+        desc: t('quick.desc'),
+        placeholder: t('quick.placeholder'),
+        value: text ?? '',
+      });
+    } while (text && !(await file(text)));
+  } finally {
+    isAsking = false;
+  }
+}
+
+async function file(text: string): Promise<boolean> {
+  const chatId = await answerOf(targetNote());
+  const sent = chatId && (await answerOf(API.send(chatId, text)));
+  if (!sent) return false;
+  pushSentMessages([sent]);
+  await refreshNotes(); // the note may be new
+  return true;
+}
+
+/** The open note, else the one used last, else the newest, else a new one. */
+async function targetNote(): Promise<string> {
+  const open = activeChat();
+  if (open?.isNote) return open.id;
+  const notes = await API.listNotes();
+  const last = recall(LAST_NOTE);
+  const note =
+    notes.find(({ id }) => id === last) ?? notes.at(-1) ?? (await API.createNote(t('notes.quickCapture')));
+  return `note:${note.id}`;
+}

@@ -1,0 +1,16 @@
+/** The kinds of office documents, in the order in which they are listed everywhere. */
+const EXTENSIONS = {
+  doc: ['doc', 'docx', 'odt', 'rtf'],
+  sheet: ['xls', 'xlsx', 'ods', 'csv'],
+  slide: ['ppt', 'pptx', 'odp'],
+  pdf: ['pdf'],
+  text: ['txt', 'md', 'json'],
+};
+export type FileCategory = keyof typeof EXTENSIONS;
+export const FILE_CATEGORIES = Object.keys(EXTENSIONS) as FileCategory[];
+
+/** By the extension of the name; nothing for what is no office document. */
+export function categoryOf(name: string): FileCategory | undefined {
+  const extension = /\.([^./\\]+)$/.exec(name)?.[1]?.toLowerCase() ?? '';
+  return FILE_CATEGORIES.find(category => EXTENSIONS[category].includes(extension));
+}

@@ -1,7 +1,7 @@
 import type { PeerInfo } from '../../shared/people.ts';
 
 /** Often enough for somebody who waits, rare enough when a firewall keeps a whole office apart. */
-const RETRY_MS = 5_000;
+const RETRY_MS = 3_000;
 
 type Step = (peerId: string) => unknown;
 

@@ -10,7 +10,7 @@ const SETUP_TIMEOUT_MS = 4_000;
  * Every device answers a message at once. Where none comes, the peer has lost its power or its address, and what is
  * written goes nowhere until the system notices after many minutes.
  */
-const ANSWER_TIMEOUT_MS = 15_000;
+const ANSWER_TIMEOUT_MS = 8_000;
 /** Notices a peer that vanished while its connection rests. */
 const KEEP_ALIVE_MS = 15_000;
 /** Bytes: a peer that asks on and on without reading the answers isn't heard any more. */
@@ -43,8 +43,10 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
   secure.on('tlsClientError', () => {}); // Node has closed the connection.
   const server = createTcpServer({ pauseOnConnect: true, noDelay: true }, raw => {
     keep(raw);
-    inTurn(() => secure.emit('connection', raw));
+    inTurn(() => raw.destroyed || secure.emit('connection', raw));
   });
+  // Without free file handles a connection can't be accepted; the next one may be.
+  server.on('error', error => console.error('[chat] lỗi cổng:', error.message));
 
   function keep(socket: Socket): void {
     sockets.add(socket);
@@ -156,13 +158,13 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
  * loop, and the window stays responsive.
  */
 function createPace() {
-  const waiting: (() => void)[] = [];
+  const waiting: (() => unknown)[] = [];
   function turn(): void {
     const next = waiting.splice(0, HANDSHAKES_PER_TURN);
     if (waiting.length) setImmediate(turn);
     for (const begin of next) begin();
   }
-  return (begin: () => void): void => {
+  return (begin: () => unknown): void => {
     if (waiting.push(begin) === 1) setImmediate(turn);
   };
 }

@@ -59,8 +59,9 @@ test('the whole history can be reached, and what is seen stays in place', {
   const fromEnd = () => timeline.evaluate(root => root.scrollHeight - root.scrollTop - root.clientHeight);
   assert.ok((await fromEnd()) < 4, 'the newest message is in sight');
 
+  const seen: string[] = [];
   let moved = 0;
-  for (let known = 0; ; ) {
+  for (let idle = 0; idle < 3; ) {
     // The row at the top is compared before and after older ones came above it.
     const top = await timeline.evaluate(root => {
       root.scrollTop = 0;
@@ -70,17 +71,19 @@ test('the whole history can be reached, and what is seen stays in place', {
     for (let i = 0; i < 4; i++) await frame(page);
     const y = await page.locator(`[data-id="${top.id}"]`).evaluate(row => row.getBoundingClientRect().top);
     moved = Math.max(moved, Math.abs(y - top.y));
-    const count = (await shownIds(page)).length;
-    if (count === known) break;
-    known = count;
+    const rows = await shownIds(page);
+    const known = rows.indexOf(seen[0]);
+    assert.ok(known >= 0 || !seen.length, 'no message is left out between two pages');
+    idle = known === 0 ? idle + 1 : 0;
+    seen.unshift(...(rows.slice(0, known < 0 ? undefined : known) as string[]));
+    const days = await page.$$eval('#messages .day', lines => lines.map(line => line.textContent));
+    assert.equal(new Set(days).size, days.length, 'each day has one line');
   }
   assert.ok(moved < 2, `a row moved by ${moved} px`);
   assert.deepEqual(
-    await shownIds(page),
+    seen,
     Array.from({ length: 700 }, (_, i) => `m${i}`),
   );
-  const days = await page.$$eval('#messages .day', lines => lines.map(line => line.textContent!.trim()));
-  assert.equal(new Set(days).size, days.length, `each day has one line: ${days}`);
   assert.equal(await page.evaluate(() => (globalThis as any).asked), 3);
 
   // Receipts fill whole pages, and still the announcement is found.

@@ -1,39 +1,49 @@
 /**
- * The scrolling column of the open chat. Only the newest loaded messages are drawn at first; the rest follows, from
- * memory and then from the back end, as the user scrolls up. Rows stand in blocks, so that a new message costs the
- * browser one block and not the whole history.
+ * The scrolling column of the open chat. The newest loaded messages are drawn at first; the others follow, from memory
+ * and then from the back end, as the user scrolls up.
  */
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { API, activeChat, type ChatRecord } from '../state.ts';
 import { dayLabel } from '../ui/format.ts';
 import { html } from '../ui/html.ts';
-import { everyFrame, on } from '../ui/on.ts';
+import { on } from '../ui/on.ts';
 import { append, render, replace } from '../ui/render.ts';
+import {
+  addBlock,
+  clearBlocks,
+  DRAWN_AHEAD,
+  drawBlock,
+  drawBlockOf,
+  list,
+  messagesOf,
+  redrawAround,
+  watchBlocks,
+} from './blocks.ts';
 import { metaHtml } from './cards/parts.ts';
 import { albumPhotos, messageById, subjectMessage } from './log.ts';
 import { answerOf } from './sent.ts';
-import { albumOf, buildRenderUnits, dayHtml, isShown, unitHtml, unitsHtml } from './units.ts';
+import { albumOf, isShown, unitHtml } from './units.ts';
 import './timeline.css';
 
 /** Messages in a block. */
 const BLOCK = 40;
 /** Messages that the back end gives at once. */
 const PAGE = 300;
-/** Pixels from the top at which the back end is asked for older messages, and at which loaded ones are drawn. */
+/** Pixels from the top at which the back end is asked for older messages. */
 const NEAR_TOP = 60;
-const DRAW_AHEAD = 1500;
 
-/** Loaded messages of the open chat that stand above what is drawn. */
+/** Loaded messages of the open chat that have no block yet; they stand above the others. */
 let undrawn = 0;
-/** The messages of each block that can be seen. */
-const contents = new WeakMap<Element, StoredMessage[]>();
+/** While the end is in sight, it stays so: when a picture arrives, a card grows or the composer needs room. */
+let isAtEnd = true;
+let lastTop = 0;
 
 const root = () => document.getElementById('messages')!;
-const list = () => document.getElementById('messageList')!;
 
 export function setUpTimeline() {
   const timeline = root();
   render(timeline, html`<div id="messageList"></div>`);
+  watchBlocks(timeline);
   timeline.addEventListener('scroll', scrolled, { passive: true });
   const sizes = new ResizeObserver(() => {
     if (isAtEnd) scrollToEnd();
@@ -42,10 +52,6 @@ export function setUpTimeline() {
   sizes.observe(list());
   on(timeline, 'keydown', { '#messages': (_, event) => moveFocus(event) });
 }
-
-/** While the end is in sight, it stays so: when a picture arrives, a card grows or the composer needs room. */
-let isAtEnd = true;
-let lastTop = 0;
 
 function scrollToEnd() {
   isAtEnd = true;
@@ -59,7 +65,7 @@ function scrolled() {
   else if (scrollTop < lastTop) isAtEnd = false;
   lastTop = scrollTop;
   const chat = activeChat();
-  if (chat && scrollTop <= (undrawn ? DRAW_AHEAD : NEAR_TOP)) void loadOlderMessages(chat);
+  if (chat && scrollTop <= (undrawn ? DRAWN_AHEAD : NEAR_TOP)) void loadOlderMessages(chat);
 }
 
 /** The arrow keys go from message to message, where the menu key opens what can be done with it. */
@@ -74,37 +80,13 @@ function moveFocus(event: KeyboardEvent) {
   next.focus();
 }
 
-// Blocks
-
-const emptyBlock = html`<div class="msg-block"></div>`;
-
-/**
- * The browser skips blocks out of sight. It must have seen their height first, or the scroll bar would jump, and that
- * is noted at the end of the frame in which they were drawn.
- */
-const settleBlocks = everyFrame(() =>
-  requestAnimationFrame(() => {
-    for (const block of list().children) block.classList.toggle('settled', !!block.nextElementSibling);
-  }),
-);
-
-function drawBlock(chat: ChatRecord, block: Element) {
-  const above = block.previousElementSibling && contents.get(block.previousElementSibling)?.at(-1);
-  const [below] = (block.nextElementSibling && contents.get(block.nextElementSibling)) ?? [];
-  const units = buildRenderUnits(chat, contents.get(block)!);
-  render(block, unitsHtml(units, above ? dayLabel(above.ts) : '', below));
-  settleBlocks();
-}
-
 /** Draws the newest loaded messages and goes to their end. */
 export function renderMessages(chat: ChatRecord) {
   if (chat !== activeChat()) return;
   const messages = chat.messages ?? [];
   undrawn = blockStart(chat, messages.length);
-  render(list(), emptyBlock);
-  const block = list().firstElementChild!;
-  contents.set(block, messages.slice(undrawn).filter(isShown));
-  drawBlock(chat, block);
+  clearBlocks();
+  drawBlock(chat, addBlock(messages.slice(undrawn), 'end'));
   scrollToEnd();
 }
 
@@ -115,26 +97,6 @@ function blockStart(chat: ChatRecord, end: number): number {
   const [first] = albumPhotos(chat, messages[start]?.albumId);
   return first ? Math.min(start, messages.indexOf(first)) : start;
 }
-
-/** Draws one more block from memory, above the others and without moving them; answers whether it shows anything. */
-function drawOlderBlock(chat: ChatRecord): boolean {
-  const end = undrawn;
-  undrawn = blockStart(chat, end);
-  const messages = chat.messages!.slice(undrawn, end).filter(isShown);
-  if (!messages.length) return false;
-  const timeline = root();
-  const { scrollHeight, scrollTop } = timeline;
-  append(list(), emptyBlock, 'start');
-  const block = list().firstElementChild!;
-  contents.set(block, messages);
-  drawBlock(chat, block);
-  // What now continues the day or the album above it is drawn anew.
-  if (block.nextElementSibling) drawBlock(chat, block.nextElementSibling);
-  timeline.scrollTop = scrollTop + timeline.scrollHeight - scrollHeight;
-  return true;
-}
-
-// Single messages
 
 /** Shows a message that was just added to the open chat; does nothing for other chats. */
 export function appendMessage(chat: ChatRecord, message: StoredMessage) {
@@ -158,15 +120,10 @@ export function appendMessage(chat: ChatRecord, message: StoredMessage) {
 
 function appendRow(chat: ChatRecord, message: StoredMessage) {
   let block = list().lastElementChild!;
-  const above = contents.get(block)!.at(-1);
+  const above = messagesOf(block).at(-1);
   const last = block.lastElementChild as HTMLElement | null;
-  if (contents.get(block)!.length >= BLOCK) {
-    append(list(), emptyBlock);
-    block = list().lastElementChild!;
-    contents.set(block, []);
-    settleBlocks();
-  }
-  contents.get(block)!.push(message);
+  if (messagesOf(block).length >= BLOCK) block = addBlock([], 'end');
+  messagesOf(block).push(message);
   // The first message after midnight also turns "today" above it into "yesterday".
   if (albumOf(chat, message) || !above || dayLabel(above.ts) !== dayLabel(message.ts))
     return redrawAround(chat, message);
@@ -181,27 +138,13 @@ export const rowOf = (messageId: string): HTMLElement | null => document.getElem
 /** Redraws one message of the open chat in place; its row goes when the message is no longer loaded. */
 export function refreshBubble(chatId: string, messageId: string) {
   const chat = activeChat();
+  if (chat?.id !== chatId) return;
   const row = rowOf(messageId);
-  if (!row || chat?.id !== chatId) return;
   const message = messageById(chat, messageId);
-  if (message && row.classList.contains('msg-row') && !albumOf(chat, message))
-    replace(row, unitHtml(message, row.classList.contains('tail')));
-  else redrawAround(chat, message ?? messageIn(row.closest('.msg-block')!, messageId)!);
-}
-
-const messageIn = (block: Element, id: string) => contents.get(block)?.find(message => message.id === id);
-
-/** Redraws the blocks of a message and of its album, whose row stands where the first picture does. */
-function redrawAround(chat: ChatRecord, message: StoredMessage) {
-  for (const block of list().children) {
-    const messages = contents.get(block)!;
-    if (!messages.some(one => one === message || (one.albumId && one.albumId === message.albumId))) continue;
-    contents.set(
-      block,
-      messages.filter(one => messageById(chat, one.id)),
-    );
-    drawBlock(chat, block);
-  }
+  if (message && row?.classList.contains('msg-row') && !albumOf(chat, message))
+    return replace(row, unitHtml(message, row.classList.contains('tail')));
+  const held = message ?? messagesOf(row?.closest('.msg-block')).find(one => one.id === messageId);
+  if (held && (row || !message)) redrawAround(chat, held);
 }
 
 const refreshSubject = (chat: ChatRecord | undefined, id: string) => {
@@ -220,8 +163,6 @@ export function updateMessageDom(message: StoredMessage) {
   if (chat && meta) replace(meta, metaHtml(albumOf(chat, message)?.at(-1) ?? message));
 }
 
-// Older messages
-
 const loading = new WeakMap<ChatRecord, Promise<boolean>>();
 
 /** Draws older messages above the others, so that what is seen stays in place; answers whether there were any. */
@@ -235,7 +176,7 @@ async function loadOlder(chat: ChatRecord): Promise<boolean> {
   while (chat === activeChat() && chat.messages?.length) {
     if (!undrawn && !(chat.hasMoreOlder && (await fetchOlder(chat)))) return false;
     // A page may hold nothing but votes, reactions and receipts.
-    if (drawOlderBlock(chat)) return true;
+    if (drawOlder(chat)) return true;
   }
   return false;
 }
@@ -255,6 +196,22 @@ async function fetchOlder(chat: ChatRecord): Promise<boolean> {
   return older.length > 0;
 }
 
+/** Draws one more block from memory; answers whether it shows anything. */
+function drawOlder(chat: ChatRecord): boolean {
+  const end = undrawn;
+  undrawn = blockStart(chat, end);
+  const messages = chat.messages!.slice(undrawn, end);
+  if (!messages.some(isShown)) return false;
+  const timeline = root();
+  const { scrollHeight, scrollTop } = timeline;
+  const block = addBlock(messages, 'start');
+  drawBlock(chat, block);
+  // What now continues the day or the album above it is drawn anew.
+  if (block.nextElementSibling?.hasChildNodes()) drawBlock(chat, block.nextElementSibling);
+  timeline.scrollTop = scrollTop + timeline.scrollHeight - scrollHeight;
+  return true;
+}
+
 /** Loads older messages until there is something to scroll, for only scrolling asks for more. */
 export async function fillTimeline(chat: ChatRecord) {
   const isShort = () => root().clientHeight > 0 && root().scrollHeight <= root().clientHeight;
@@ -266,7 +223,8 @@ export function jumpToMsg(messageId: string): boolean {
   const chat = activeChat();
   const message = messageById(chat, messageId);
   if (!chat || !message) return false;
-  for (const index = chat.messages!.indexOf(message); index < undrawn; ) drawOlderBlock(chat);
+  for (const index = chat.messages!.indexOf(message); index < undrawn; ) drawOlder(chat);
+  drawBlockOf(chat, message);
   const row = rowOf(messageId);
   if (!row) return false;
   const isCalm = matchMedia('(prefers-reduced-motion: reduce)').matches;

@@ -1,0 +1,79 @@
+/**
+ * The timeline's rows stand in blocks, and only the blocks near what is seen have any: the others keep their height.
+ * So a history costs the same however long it is.
+ */
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { activeChat, type ChatRecord } from '../state.ts';
+import { dayLabel } from '../ui/format.ts';
+import { html } from '../ui/html.ts';
+import { append, render } from '../ui/render.ts';
+import { messageById } from './log.ts';
+import { buildRenderUnits, isShown, unitsHtml } from './units.ts';
+
+/** Pixels above and below the view within which rows are drawn. */
+export const DRAWN_AHEAD = 1500;
+
+/** The messages of each block that can be seen. */
+const contents = new WeakMap<Element, StoredMessage[]>();
+let nearView: IntersectionObserver;
+
+export const list = () => document.getElementById('messageList')!;
+export const messagesOf = (block: Element | null | undefined): StoredMessage[] =>
+  (block && contents.get(block)) ?? [];
+
+export function watchBlocks(timeline: Element) {
+  nearView = new IntersectionObserver(
+    entries => {
+      const chat = activeChat();
+      for (const { target, isIntersecting, boundingClientRect } of entries) {
+        if (!chat || !target.isConnected) continue;
+        if (isIntersecting) {
+          if (!target.hasChildNodes()) drawBlock(chat, target);
+        } else if (target.nextElementSibling) clear(target as HTMLElement, boundingClientRect.height);
+      }
+    },
+    { root: timeline, rootMargin: `${DRAWN_AHEAD}px 0px` },
+  );
+}
+
+function clear(block: HTMLElement, height: number) {
+  render(block, html``);
+  block.style.height = `${height}px`;
+}
+
+export const clearBlocks = () => render(list(), html``);
+
+export function addBlock(messages: readonly StoredMessage[], where: 'start' | 'end'): Element {
+  append(list(), html`<div class="msg-block"></div>`, where);
+  const block = where === 'end' ? list().lastElementChild! : list().firstElementChild!;
+  contents.set(block, messages.filter(isShown));
+  nearView.observe(block);
+  return block;
+}
+
+export function drawBlock(chat: ChatRecord, block: Element) {
+  const messages = messagesOf(block);
+  const above = messagesOf(block.previousElementSibling).at(-1);
+  const [below] = messagesOf(block.nextElementSibling);
+  render(block, unitsHtml(buildRenderUnits(chat, messages), above ? dayLabel(above.ts) : '', below));
+  (block as HTMLElement).style.height = '';
+}
+
+/** Redraws the blocks of a message and of its album, whose row stands where the first picture does. */
+export function redrawAround(chat: ChatRecord, message: StoredMessage) {
+  for (const block of list().children) {
+    const messages = messagesOf(block);
+    if (!messages.some(one => one === message || (one.albumId && one.albumId === message.albumId))) continue;
+    contents.set(
+      block,
+      messages.filter(one => messageById(chat, one.id)),
+    );
+    if (block.hasChildNodes() || !block.nextElementSibling) drawBlock(chat, block);
+  }
+}
+
+/** Draws the rows of a message that stands out of sight. */
+export function drawBlockOf(chat: ChatRecord, message: StoredMessage) {
+  const block = [...list().children].find(block => messagesOf(block).includes(message));
+  if (block && !block.hasChildNodes()) drawBlock(chat, block);
+}

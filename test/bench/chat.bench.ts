@@ -1,0 +1,212 @@
+/**
+ * The chat screen in a browser: opening a chat, new messages in a short and in a long history, typing meanwhile, and a
+ * whole office coming online. Times are those of the page's main thread alone.
+ */
+import type { TestContext } from 'node:test';
+import type { Page } from 'playwright-core';
+import { openScripted } from '../kit/demo.ts';
+import { withoutBrowser } from '../kit/page.ts';
+
+declare const talvero: any;
+declare const tell: (stream: string, payload: unknown) => void;
+declare const arrive: (chatId: string, kind?: string) => void;
+declare const nextFrame: () => Promise<void>;
+
+/** Runs in the page: groups whose histories hold 300 mixed messages, but the group "long" has 12,000. */
+function histories() {
+  const kinds = 'text text text text file image voice task poll event text reaction'.split(' ');
+  const start = Date.now() - 12_000 * 60_000;
+  const write = (peerId: string, i: number, kind = kinds[i % kinds.length]!) => {
+    const id = `${peerId}-${i}`;
+    const file = {
+      fileId: id,
+      name: `Bao-cao-${i}.pdf`,
+      size: 1000 * i,
+      mime: '',
+      fstate: 'done',
+      received: 0,
+    };
+    const text = `Tin số ${i}: **họp** lúc 9 giờ, xem https://noi.bo/${i} nhé, đừng quên mang theo hồ sơ của phòng.`;
+    const payloads: Record<string, object> = {
+      text: { text },
+      file: { file },
+      image: { file },
+      voice: { file },
+      task: { task: { taskId: id, title: `Việc số ${i}`, assigneeName: 'Đạt', deadline: start } },
+      poll: { poll: { pollId: id, question: `Đi đâu ${i}?`, options: ['Biển', 'Núi', 'Ở nhà'] } },
+      event: { event: { eventId: id, title: `Họp ${i}`, at: start, place: 'Tầng 7' } },
+      reaction: { reaction: { refId: `${peerId}-${i - 11}`, emoji: '👍', on: true } },
+      'poll-vote': { pollVote: { pollId: `${peerId}-8`, choice: [i % 3] } },
+    };
+    const out = i % 3 === 0;
+    const from = out ? undefined : String((i >> 1) % 8);
+    return {
+      id,
+      peerId,
+      out,
+      from,
+      ts: start + i * 60_000,
+      kind,
+      text: '',
+      state: 'read',
+      ...payloads[kind],
+    };
+  };
+  talvero.getMessages = async (chatId: string, { before = Infinity, limit = 300 } = {}) => {
+    const length = chatId === 'long' ? 12_000 : 300;
+    const found = Array.from({ length }, (_, i) => write(chatId, i)).filter(message => message.ts < before);
+    return { items: found.slice(-limit), hasMore: found.length > limit };
+  };
+  let written = 12_000;
+  Object.assign(globalThis, {
+    arrive: (chatId: string, kind?: string) => tell('onMessageNew', write(chatId, written++, kind)),
+    nextFrame: () => new Promise(done => requestAnimationFrame(() => setTimeout(done))),
+  });
+}
+
+/** Measures milliseconds of the main thread: for script, style and layout, and with painting. */
+async function meter(page: Page) {
+  const session = await page.context().newCDPSession(page);
+  await session.send('Performance.enable', { timeDomain: 'threadTicks' });
+  const read = async () => {
+    const { metrics } = await session.send('Performance.getMetrics');
+    const ms = (name: string) => 1000 * metrics.find(metric => metric.name === name)!.value;
+    const drawing = ms('ScriptDuration') + ms('LayoutDuration') + ms('RecalcStyleDuration');
+    return { drawing, all: ms('TaskDuration') };
+  };
+  return async (work: () => Promise<unknown>) => {
+    const before = await read();
+    await work();
+    const after = await read();
+    return { drawing: after.drawing - before.drawing, all: after.all - before.all };
+  };
+}
+
+const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1]!;
+const show = (what: string, ms: number, goal: string) =>
+  console.log(`${what.padEnd(56)}${ms.toFixed(1).padStart(7)} ms   goal ${goal}`);
+
+async function openChat(page: Page, chatId: string) {
+  await page.click(`#chatList [data-chat="${chatId}"]`);
+  await page.locator(`#messages [data-id^="${chatId}-"]`).first().waitFor();
+  await page.evaluate(() => nextFrame());
+}
+
+/** What one message costs while the chat is open, painting included. */
+async function costOf(page: Page, measure: Awaited<ReturnType<typeof meter>>, chatId: string, kind: string) {
+  const COUNT = 30;
+  const { all } = await measure(() =>
+    page.evaluate(
+      async ([chatId, kind, count]) => {
+        for (let i = 0; i < count; i++) {
+          arrive(chatId, kind);
+          await nextFrame();
+        }
+      },
+      [chatId, kind, COUNT] as const,
+    ),
+  );
+  return all / COUNT;
+}
+
+/** The longest frame that kept the main thread busy meanwhile. The browser reports those from 50 ms on, else 0. */
+async function longestFrame(page: Page, work: () => Promise<unknown>): Promise<number> {
+  await page.evaluate(() => {
+    const frames: number[] = [];
+    Object.assign(globalThis, { frames });
+    new PerformanceObserver(list => {
+      for (const { duration } of list.getEntries()) frames.push(duration);
+    }).observe({ type: 'long-animation-frame' });
+  });
+  await work();
+  return page.evaluate(() => Math.max(0, ...(globalThis as any).frames));
+}
+
+async function measureChats(t: TestContext) {
+  const { page } = await openScripted(t, histories);
+  const measure = await meter(page);
+  const groups = ['a', 'b', 'c', 'd', 'e', 'f', 'g', 'h', 'i'];
+  await page.evaluate(
+    groups => {
+      for (const groupId of groups)
+        tell('onGroupUpdated', { groupId, name: groupId, createdBy: '2', createdTs: 0, members: [] });
+    },
+    [...groups, 'long'],
+  );
+
+  const openings: number[] = [];
+  for (const chatId of groups) openings.push((await measure(() => openChat(page, chatId))).drawing);
+  show('Opening a chat of 300 messages', median(openings), '<= 60 ms');
+
+  const typing = await longestFrame(page, async () => {
+    const messages = page.evaluate(async () => {
+      for (let i = 0; i < 60; i++) {
+        arrive('i');
+        await new Promise(done => setTimeout(done, 50));
+      }
+    });
+    await page
+      .locator('#msgInput')
+      .pressSequentially('Chào cả nhà, chiều nay họp nhé. '.repeat(2), { delay: 40 });
+    await messages;
+  });
+  show('Typing while 20 messages a second arrive, longest frame', typing, '<= 50 ms (0: none was longer)');
+
+  // Votes and reactions come while the whole history is drawn; a text takes the user back to its end.
+  const kinds = ['reaction', 'poll-vote', 'text'];
+  await openChat(page, 'h');
+  const short = new Map<string, number>();
+  for (const kind of kinds) short.set(kind, await costOf(page, measure, 'h', kind));
+  await openChat(page, 'long');
+  await page.evaluate(async () => {
+    const timeline = document.getElementById('messages')!;
+    while (!timeline.querySelector('[data-id="long-0"]')) {
+      timeline.scrollTop = 0;
+      await nextFrame();
+    }
+  });
+  for (const kind of kinds) {
+    if (kind === 'text') {
+      const back = await longestFrame(page, async () => {
+        await page.evaluate(() => arrive('long'));
+        await page.waitForFunction(() => document.querySelectorAll('#messages .msg-row').length < 1000);
+      });
+      show('Back from 12,000 messages to the newest, longest frame', back, '<= 50 ms (0: none was longer)');
+    }
+    const cost = await costOf(page, measure, 'long', kind);
+    show(
+      `A new ${kind} below 12,000 messages`,
+      cost,
+      `the same as below 300: ${short.get(kind)!.toFixed(1)} ms`,
+    );
+  }
+
+  await openChat(page, 'a');
+  const office = await longestFrame(page, () =>
+    page.evaluate(async () => {
+      for (let i = 0; i < 500; i++) {
+        const deviceId = `colleague-${i}`;
+        tell('onPeerUpdated', {
+          deviceId,
+          name: `Đồng nghiệp ${i}`,
+          ip: '10.0.0.1',
+          online: true,
+          lastSeen: 1,
+        });
+        if (i % 10 === 9) await new Promise(done => setTimeout(done, 20));
+      }
+      await nextFrame();
+    }),
+  );
+  show('500 colleagues come online in a second, longest frame', office, '<= 50 ms (0: none was longer)');
+}
+
+if (withoutBrowser) console.log(`chat screen: ${withoutBrowser}`);
+else {
+  const cleanUp: (() => unknown)[] = [];
+  try {
+    await measureChats({ after: (work: () => unknown) => cleanUp.push(work) } as unknown as TestContext);
+  } finally {
+    for (const work of cleanUp) await work();
+  }
+}

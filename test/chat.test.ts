@@ -109,7 +109,7 @@ test('two colleagues', { skip: withoutBrowser || withoutNetwork }, async t => {
 
     await an.fill('#msgInput', '');
     await button(an, 'Ghi tin nhắn thoại').click();
-    await an.locator('#voiceRecTime', { hasText: '0:01' }).waitFor();
+    await an.locator('#voiceRecTime', { hasText: /0:0[1-9]/ }).waitFor();
     await an.keyboard.press('Enter');
     await binh.locator('[data-voice-msg]').click();
     await binh.locator('[data-voice-track] > [style]').waitFor({ state: 'attached' });

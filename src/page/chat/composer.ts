@@ -146,13 +146,13 @@ export function takeText(): string {
   return text;
 }
 
-/** Gives a text back that couldn't be sent, in front of what was written since; answers whether it is in sight. */
-export function giveBackText(chatId: string, text: string): boolean {
+/** Gives back a text that couldn't be sent, in front of what was written since, and what it answered. */
+export function giveBackText(chatId: string, text: string, reply: ReplyDraft | null = null) {
   const join = (later = '') => (later ? `${text}\n${later}` : text);
-  const inSight = state.activeId === chatId && !writing.edit;
-  if (inSight) setComposerText(join(composerText()));
-  else drafts.set(chatId, join(drafts.get(chatId)));
-  return inSight;
+  if (state.activeId !== chatId || writing.edit) return void drafts.set(chatId, join(drafts.get(chatId)));
+  setComposerText(join(composerText()));
+  writing.reply ??= reply;
+  drawBars(activeChat());
 }
 
 export function setReply(message: StoredMessage) {

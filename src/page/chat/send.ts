@@ -1,4 +1,5 @@
 /** What happens to the composer's text when it is sent. A text that couldn't be sent comes back. */
+import { noteChanged } from '../notes/notes.ts';
 import { API, activeChat, type ChatRecord, state } from '../state.ts';
 import { confirmModal } from '../ui/dialogs.ts';
 import { t } from '../ui/texts.ts';
@@ -15,6 +16,7 @@ import {
 import { renderChatList } from './list.ts';
 import { messageById } from './log.ts';
 import { collectMentions } from './mentions.ts';
+import { isPerson } from './people.ts';
 import { answerOf, pushSentMessages } from './sent.ts';
 import { refreshBubble } from './timeline.ts';
 
@@ -36,7 +38,7 @@ export async function sendMessage() {
   clearReply();
   const sent = await answerOf(API.send(chat.id, text, reply, mentions));
   if (sent) return pushSentMessages([sent]);
-  if (giveBackText(chat.id, written) && !writing.reply) writing.reply = reply;
+  giveBackText(chat.id, written, reply);
   tellNotSent(chat);
 }
 
@@ -45,8 +47,7 @@ async function saveEdit(chat: ChatRecord, id: string, text: string) {
   const saved = await answerOf(API.editMessage(id, text));
   const message = messageById(chat, id);
   if (!saved) {
-    // Only an edit can bring it back in place; a text begun meanwhile isn't disturbed.
-    if (message && activeChat() === chat && !writing.edit && !composerText()) startEdit(message, text);
+    if (message && activeChat() === chat && !writing.edit) startEdit(message, text);
     else giveBackText(chat.id, text);
     return appToast(t('edit.failed'));
   }
@@ -55,6 +56,7 @@ async function saveEdit(chat: ChatRecord, id: string, text: string) {
   if (chat.preview?.id === id) Object.assign(chat.preview, change);
   refreshBubble(chat.id, id);
   renderChatList();
+  noteChanged(chat);
 }
 
 /** Sends the text to every known device, once the user agreed. */
@@ -62,7 +64,7 @@ export async function postAnnounceMessage() {
   const chat = activeChat();
   const text = composerText().trim();
   if (!text || !chat) return;
-  const colleagues = state.chats.filter(one => !one.group && !one.saved && !one.announce && !one.aiAssistant);
+  const colleagues = state.chats.filter(isPerson);
   const agreed = await confirmModal({
     title: t('announce.confirmTitle'),
     desc: t('announce.confirmDesc', { n: colleagues.length }),

@@ -1,6 +1,7 @@
 /** Small changes of known conversations; peers, new messages and downloads are followed in chat/live.ts. */
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import type { GroupInfo } from '../../shared/people.ts';
+import { updateComposerContext } from '../chat/composer.ts';
 import { updateHeaderStatus } from '../chat/header.ts';
 import { renderChatList } from '../chat/list.ts';
 import { messageById } from '../chat/log.ts';
@@ -56,6 +57,7 @@ function changeChat(id: string, change: Partial<ChatRecord>) {
   Object.assign(chat, change);
   renderChatList();
   updateHeaderStatus(chat);
+  if (chat.id === state.activeId) updateComposerContext(chat);
 }
 
 /** Changes a message where it is loaded, and the list's preview of it. */

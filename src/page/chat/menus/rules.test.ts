@@ -58,6 +58,6 @@ test('the menu of a chat offers what the user may do there', () => {
   assert.equal(entries(peer), 'summary poll event');
   assert.equal(entries(group), 'summary poll event leave');
   assert.equal(entries(group, 'binh'), 'summary poll event addMembers settings leave');
-  assert.equal(entries({ ...group, left: true }, 'an'), 'summary poll event');
+  assert.equal(entries({ ...group, left: true }, 'an'), 'summary');
   assert.ok(!hasChatMenu(assistant));
 });

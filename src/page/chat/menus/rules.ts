@@ -53,8 +53,8 @@ const manages = (role: Role) => isMember(role) && isGroupAdmin(roles(role.chat),
 /** The header's "more" menu. */
 export const CHAT_MENU = {
   summary: always,
-  poll: always,
-  event: always,
+  poll: ({ chat }) => !chat.left,
+  event: ({ chat }) => !chat.left,
   addMembers: manages,
   settings: manages,
   leave: isMember,

@@ -1,0 +1,109 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { Page } from 'playwright-core';
+import { openScripted } from '../../../test/kit/demo.ts';
+import { withoutBrowser } from '../../../test/kit/page.ts';
+
+declare const talvero: any;
+declare const calls: any[];
+declare const answer: (value: unknown) => void;
+
+/** Two colleagues of the sample data. */
+const [DAT, TRANG] = ['4', '5'];
+const open = (page: Page, id: string) => page.click(`#chatList [data-chat="${id}"]`);
+const text = (page: Page) => page.inputValue('#msgInput');
+const skip = withoutBrowser;
+
+test('a text that could not be sent comes back, to where it was written', { skip }, async t => {
+  const { page } = await openScripted(t, () => {
+    talvero.send = () =>
+      new Promise(resolve => {
+        (globalThis as any).answer = resolve;
+      });
+  });
+  await open(page, DAT!);
+  await page.locator('#messages .msg-row').last().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Reply' }).click();
+  await page.keyboard.type('one');
+  await page.keyboard.press('Enter');
+  assert.equal(await text(page), '');
+  await page.keyboard.type('two');
+  await page.evaluate(() => answer(null));
+  await page.getByText('back in the composer').waitFor();
+  assert.equal(await text(page), 'one\ntwo');
+  assert.ok(await page.isVisible('#replyBar'));
+
+  await page.keyboard.press('Enter');
+  await open(page, TRANG!);
+  await page.fill('#msgInput', 'other');
+  await page.evaluate(() => answer(null));
+  await page.getByText('kept there as a draft').waitFor();
+  assert.equal(await text(page), 'other');
+  await open(page, DAT!);
+  assert.equal(await text(page), 'one\ntwo');
+});
+
+test('Enter sends a text, but not while it ends a word of an input method', { skip }, async t => {
+  const { page } = await openScripted(t, () => {
+    Object.assign(globalThis, { calls: [] });
+    for (const name of ['send', 'sendTyping']) talvero[name] = async () => void calls.push(name);
+  });
+  await open(page, DAT!);
+  const hand = await page.context().newCDPSession(page);
+  await page.focus('#msgInput');
+  await hand.send('Input.imeSetComposition', { text: 'việ', selectionStart: 3, selectionEnd: 3 });
+  await page.keyboard.press('Enter');
+  await hand.send('Input.insertText', { text: 'việc' });
+  assert.deepEqual(await page.evaluate(() => calls), ['sendTyping']);
+  await page.keyboard.press('Shift+Enter');
+  await page.keyboard.press('Enter');
+  assert.deepEqual(await page.evaluate(() => calls), ['sendTyping', 'send']);
+});
+
+test('the microphone is let go when another chat was opened before it was there', { skip }, async t => {
+  const { page } = await openScripted(t, () => {
+    Object.assign(globalThis, { calls: [] });
+    talvero.sendVoice = async (chatId: string, bytes: Uint8Array, seconds: number) =>
+      void calls.push([chatId, bytes.length > 0, seconds >= 1]);
+    const getUserMedia = () =>
+      new Promise(resolve => {
+        (globalThis as any).answer = resolve;
+      });
+    Object.defineProperty(navigator, 'mediaDevices', { value: { getUserMedia } });
+  });
+  const microphone = () =>
+    page.evaluateHandle(() => {
+      const { stream } = new AudioContext().createMediaStreamDestination();
+      answer(stream);
+      return stream;
+    });
+  const state = (stream: Awaited<ReturnType<typeof microphone>>) =>
+    stream.evaluate(one => one.getTracks()[0]!.readyState);
+
+  await open(page, DAT!);
+  await page.click('#sendBtn');
+  await open(page, TRANG!);
+  assert.equal(await state(await microphone()), 'ended');
+  assert.ok(!(await page.isVisible('#voiceRec')));
+
+  // A recording that ends at once says nothing and is dropped.
+  await page.click('#sendBtn');
+  await page.evaluate(() => {
+    const bar = document.getElementById('voiceRec')!;
+    const stop = () => document.getElementById('voiceSendBtn')!.click();
+    new MutationObserver((_, observer) => {
+      observer.disconnect();
+      stop();
+    }).observe(bar, { attributes: true });
+  });
+  await microphone();
+  await page.waitForSelector('#sendBtn');
+
+  await page.click('#sendBtn');
+  const stream = await microphone();
+  await page.locator('#voiceRecTime', { hasText: /0:0[1-9]/ }).waitFor();
+  await page.click('#voiceSendBtn');
+  await page.waitForFunction(() => calls.length);
+  assert.equal(await state(stream), 'ended');
+  assert.deepEqual(await page.evaluate(() => calls), [[TRANG, true, true]]);
+});

@@ -24,11 +24,8 @@ export function replaceFileSync(
  * The same in the background. Pieces that are still to be made are asked for in slices, between which the event loop
  * goes on. As long as the file isn't replaced, removing the temporary one calls the write off.
  */
-export async function replaceFile(
-  path: string,
-  pieces: Iterable<Buffer>,
-  temporary = `${path}.tmp`,
-): Promise<void> {
+export async function replaceFile(path: string, pieces: Iterable<Buffer>): Promise<void> {
+  const temporary = `${path}.tmp`;
   const file = await open(temporary, 'w');
   try {
     for (const slice of slices(pieces)) {

@@ -155,12 +155,16 @@ export class ChatLog {
     return { items: inOrder(this.#byTime.slice(start, end)), hasMore: start > 0 };
   }
 
-  /** Own messages that others may lack, oldest first. The next request starts behind the last one, so equal times stay together. */
+  /** Own messages newer than a time, oldest first. The next request starts behind the last one's time. */
   ownSince(sinceTs: number, limit: number): StoredMessage[] {
     const own: StoredMessage[] = [];
     for (const message of this.since(sinceTs)) {
       if (!message.out || message.deleted || message.kind === 'call-log' || message.ts === sinceTs) continue;
-      if (own.length === limit) return betweenTimes(own, message.ts);
+      if (own.length === limit) {
+        // What is torn off from messages of the same time would never be asked for.
+        const earlier = own.filter(({ ts }) => ts < message.ts);
+        return earlier.length ? earlier : own;
+      }
       own.push(message);
     }
     return own;
@@ -230,12 +234,6 @@ export class ChatLog {
     }
     return low;
   }
-}
-
-/** Without the last messages when the next one has the same time, unless nothing would be left. */
-export function betweenTimes(messages: StoredMessage[], nextTs: number): StoredMessage[] {
-  const earlier = messages.filter(message => message.ts < nextTs);
-  return earlier.length ? earlier : messages;
 }
 
 /** Call logs are each side's own, so they tell nothing of what a peer has sent. */

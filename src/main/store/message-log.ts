@@ -37,10 +37,6 @@ export class MessageLog {
     yield Buffer.from(chats.length ? ']}' : '{}');
   }
 
-  has(id: string): boolean {
-    return this.#byId.has(id);
-  }
-
   get(id: string): StoredMessage | undefined {
     return this.#byId.get(id)?.message;
   }

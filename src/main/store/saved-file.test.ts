@@ -56,7 +56,7 @@ test('a flush in the middle of a write has the last word', async t => {
   assert.deepEqual([readdirSync(folder), state.errors], [['file'], []]);
 });
 
-test('a pressing change does not wait, one during a write reaches the next, and a failed write is made good by the next change', async t => {
+test('no change is lost, whether it is pressing, comes during a write or follows a failed one', async t => {
   const { folder, state, file, change, read } = keep(t);
   file.changed(1e6);
   change('a');

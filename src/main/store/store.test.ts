@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import { pathToFileURL } from 'node:url';
 import { until } from '../../../test/kit/peers.ts';
 import { message, openStore } from '../../../test/kit/store.ts';
-import type { StoredFile } from '../../shared/messages/kinds.ts';
+import { fileOf, type StoredFile } from '../../shared/messages/kinds.ts';
 
 const KEYS =
   'peers messages groups mutes pinnedChats avatars reminders flags fingerprints notes aiChats fileFolders';
@@ -90,21 +90,27 @@ const picture = (fileId: string, thumb: string): { kind: 'image'; file: StoredFi
   kind: 'image',
   file: { fileId, thumb, name: 'a.png', size: 1, mime: 'image/png', fstate: 'offered', received: 0 },
 });
-const fileOf = (post: object) => ('file' in post ? (post.file as StoredFile) : undefined);
 
-test('thumbnails move into files of their own at the first save', t => {
+test('thumbnails move into files of their own at the first save', async t => {
   const desk = openStore(t);
   const data = 'data:image/jpeg;base64,SGVsbG8=';
   const odd = 'data:image/svg+xml,%3Csvg/%3E';
-  const posts = desk.add(picture('id-1', data), picture('../id-2', data), picture('id-3', odd));
+  const pictures = [
+    picture('id-1', data),
+    picture('id-1', data),
+    picture('../id-2', data),
+    picture('id-3', odd),
+  ];
+  const posts = desk.add(...pictures);
   assert.equal(fileOf(posts[0]!)?.thumb, data);
+  await until(() => existsSync(join(desk.folder, 'data.json')));
   const store = desk.restart();
   const path = join(desk.folder, 'thumbs/id-1.jpg');
   assert.equal(readFileSync(path, 'utf8'), 'Hello');
   assert.deepEqual(readdirSync(join(desk.folder, 'thumbs')), ['id-1.jpg']);
   assert.deepEqual(
     posts.map(({ id }) => fileOf(store.getById(id)!)?.thumb),
-    [pathToFileURL(path).href, data, odd],
+    [pathToFileURL(path).href, pathToFileURL(path).href, data, odd],
   );
   const [copy] = desk.add({ ...picture('id-1', ''), id: 'copy' });
   assert.equal(fileOf(desk.restart().getById(copy!.id)!)?.thumb, pathToFileURL(path).href);

@@ -48,8 +48,10 @@ export class Thumbs {
   }
 
   async moveOut(): Promise<void> {
+    const writes = new Map<string, Promise<void>>(); // forwarded copies share a file
     const moves = [...this.#moves()].map(async ({ path, bytes, done }) => {
-      if (!existsSync(path)) await replaceFile(path, [bytes]);
+      if (!writes.has(path) && !existsSync(path)) writes.set(path, replaceFile(path, [bytes]));
+      await writes.get(path);
       done();
     });
     // Where it fails, the thumbnail is saved inside its message, and the next start tries again.

@@ -41,8 +41,6 @@ export async function pasteImage(event: ClipboardEvent) {
   await show(sent, 1);
 }
 
-const isFileDrag = (event: DragEvent) => !!event.dataTransfer?.types.includes('Files');
-
 /** Files dropped anywhere on the window go to the open chat. */
 export function setUpFileDrop() {
   const overlay = document.createElement('div');
@@ -50,14 +48,8 @@ export function setUpFileDrop() {
   overlay.hidden = true;
   document.getElementById('overlays')!.append(overlay);
 
-  // Entering an inner element comes before leaving the outer one, so the depth is counted.
-  let depth = 0;
   // A picture dragged within the page also counts as a file for the browser.
   let fromPage = false;
-  const hide = () => {
-    depth = 0;
-    overlay.hidden = true;
-  };
   document.addEventListener('dragstart', () => {
     fromPage = true;
   });
@@ -65,7 +57,7 @@ export function setUpFileDrop() {
     fromPage = false;
   });
   document.addEventListener('dragenter', event => {
-    if (fromPage || !isFileDrag(event) || ++depth > 1) return;
+    if (fromPage || !overlay.hidden || !event.dataTransfer?.types.includes('Files')) return;
     const ready = takesFiles(state.activeId);
     render(
       overlay,
@@ -74,13 +66,14 @@ export function setUpFileDrop() {
     overlay.hidden = false;
   });
   document.addEventListener('dragleave', event => {
-    if (!fromPage && isFileDrag(event) && --depth <= 0) hide();
+    // Every element that the pointer leaves is told; only outside the window there is no next one.
+    if (!event.relatedTarget) overlay.hidden = true;
   });
   // Otherwise a file dropped beside a chat would replace the page.
   document.addEventListener('dragover', event => event.preventDefault());
   document.addEventListener('drop', event => {
     event.preventDefault();
-    hide();
+    overlay.hidden = true;
     if (!fromPage && takesFiles(state.activeId)) void sendDropped(state.activeId, event.dataTransfer);
   });
 }

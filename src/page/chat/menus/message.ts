@@ -26,9 +26,16 @@ export function setUpMessageMenu() {
       if (!chat || !row.dataset.id) return;
       event.preventDefault();
       const message = messageById(chat, row.dataset.id);
-      if (message && !message.deleted) openMessageMenu(chat, message, { x: event.clientX, y: event.clientY });
+      if (message && !message.deleted) openMessageMenu(chat, message, placeOf(row, event));
     },
   });
+}
+
+/** At the pointer; the menu key names the middle of the row, which may lie far from the bubble. */
+function placeOf(row: HTMLElement, event: MouseEvent) {
+  if (event.button === 2) return { x: event.clientX, y: event.clientY };
+  const bubble = row.firstElementChild!.getBoundingClientRect();
+  return { x: bubble.left + 12, y: bubble.bottom - 8 };
 }
 
 function openMessageMenu(chat: ChatRecord, message: StoredMessage, at: { x: number; y: number }) {

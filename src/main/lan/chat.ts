@@ -6,6 +6,7 @@ import type { GroupInfo, PeerInfo } from '../../shared/people.ts';
 import { PROTO_V } from '../../shared/protocol.ts';
 import type { Store } from '../store/store.ts';
 import { createAnnouncements } from './announcements.ts';
+import { createCalls } from './calls.ts';
 import { createCatchUp } from './catch-up.ts';
 import { createConnections } from './connections.ts';
 import { createEdits } from './edits.ts';
@@ -82,10 +83,18 @@ export function createChat({ getSelf, store, getPeer, tlsOpts, now = Date.now, p
   const messages = createMessages(channel);
   const groups = createGroups(channel, messages);
   const edits = createEdits(channel);
+  const calls = createCalls(channel);
   const announcements = createAnnouncements(channel);
   const sync = createSync(channel, messages, groups.sharedWith);
-  const all = { ...messages.receivers, ...groups.receivers, ...edits.receivers, ...sync.receivers };
-  const receivers = new Map<unknown, Receiver>(Object.entries(all satisfies Record<PacketType, Receiver>));
+  const receivers = new Map<unknown, Receiver>(
+    Object.entries({
+      ...messages.receivers,
+      ...groups.receivers,
+      ...edits.receivers,
+      ...sync.receivers,
+      ...calls.receivers,
+    } satisfies Record<PacketType, Receiver>),
+  );
 
   const resends = [messages.flushPending, groups.flushGroupsTo, announcements.flushAnnounceTo];
   const catchUp = createCatchUp({
@@ -124,6 +133,7 @@ export function createChat({ getSelf, store, getPeer, tlsOpts, now = Date.now, p
     ...messages.operations,
     ...groups.operations,
     ...edits.operations,
+    ...calls.operations,
     ...announcements.operations,
   });
 }

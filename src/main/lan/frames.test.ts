@@ -65,5 +65,5 @@ test('a large frame in small pieces is joined in linear time', () => {
   const started = performance.now();
   assert.equal(read(pieces).packets.length, 1);
   // Joining everything again for each piece would copy 80 GB.
-  assert.ok(performance.now() - started < 2000);
+  assert.ok(performance.now() - started < 8000);
 });

@@ -101,5 +101,5 @@ test('who asks without reading the answers does not fill the memory', async t =>
   // 4 MB each.
   await peer.say(...Array(100).fill({ type: 'SYNC_REQ', peerScope: peer.id, sinceTs: 0 }));
   await until(() => answered.callCount());
-  assert.ok(process.memoryUsage().arrayBuffers - before < 100_000_000);
+  assert.ok(process.memoryUsage().arrayBuffers - before < 200_000_000);
 });

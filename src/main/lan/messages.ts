@@ -1,11 +1,9 @@
 /** Messages between two devices, and the small packets that go with them. */
 import { randomUUID } from 'node:crypto';
-import type { CallSignal, CallSignalType } from '../../shared/bridge/messages.ts';
 import { fields } from '../../shared/fields.ts';
 import { bodyOf, messageFromBody } from '../../shared/messages/bodies.ts';
 import { ANNOUNCE_CHAT_ID } from '../../shared/messages/chats.ts';
 import type {
-  CallLog,
   DeliveryState,
   MessageExtras,
   MessageKind,
@@ -75,53 +73,12 @@ export function createMessages(channel: Channel) {
     for (const message of store.getPending(peerId)) if (!(await deliver(message))) return;
   }
 
-  /** False when the peer can't be reached, so that the page ends the call. */
-  async function sendCallSignal(peerId: string, signal: CallSignal): Promise<boolean> {
-    const { type, callId, sdp, candidate, reason, renego } = signal;
-    if (!Object.hasOwn(signals, type) || typeof callId !== 'string' || !callId) return false;
-    const outcome = await send(peerId, pack(type, { callId, sdp, candidate, reason, renego }));
-    return outcome === 'sent';
-  }
-
-  /** Each side of a call keeps its own log. */
-  function logCall(peerId: string, out: boolean, callLog: CallLog): StoredMessage {
-    const message = { id: randomUUID(), peerId, out, ts: now(), text: '', state: 'read' } as const;
-    const log: StoredMessage = { ...message, kind: 'call-log', callLog };
-    store.addMessage(log);
-    return log;
-  }
-
   const ownMessage = (id: unknown): StoredMessage | undefined => {
     const message = typeof id === 'string' ? store.getById(id) : undefined;
     return message?.out ? message : undefined;
   };
 
-  /** The back end only passes signals on: the page runs the call. */
-  const signal =
-    (type: CallSignalType): Receiver =>
-    ({ callId, sdp, candidate, reason, renego }, from) => {
-      if (typeof callId !== 'string' || !callId) return;
-      events.emit('call-signal', {
-        type,
-        callId,
-        from,
-        sdp: typeof sdp === 'string' ? sdp : undefined,
-        candidate,
-        reason: typeof reason === 'string' ? reason : undefined,
-        renego: renego === true,
-      });
-    };
-  const signals = {
-    CALL_OFFER: signal('CALL_OFFER'),
-    CALL_ANSWER: signal('CALL_ANSWER'),
-    CALL_ICE: signal('CALL_ICE'),
-    CALL_END: signal('CALL_END'),
-    CALL_BUSY: signal('CALL_BUSY'),
-  };
-
   const receivers = {
-    ...signals,
-
     MSG({ id, ts, body }, from, answer) {
       if (typeof id !== 'string' || !body) return;
       const { kind } = fields(body);
@@ -181,8 +138,6 @@ export function createMessages(channel: Channel) {
     flushPending,
     operations: {
       sendRich,
-      sendCallSignal,
-      logCall,
       sendRead: (peerId: string) => post([peerId], pack('READ', { upToTs: now() })),
       sendTyping: (peerId: string) => post([peerId], pack('TYPING', {})),
       sendFileDone: (peerId: string, messageId: string) =>

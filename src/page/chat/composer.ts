@@ -49,7 +49,7 @@ export function setUpComposer() {
         <div class="composer-well">
           <textarea id="msgInput" rows="1"></textarea><div id="mentionMarks" aria-hidden="true"></div>
         </div>
-        <div id="mentionPop" hidden></div>
+        <div id="mentionPop" role="group" aria-label="${t('mention.listLabel')}" hidden></div>
         <div id="composerSend"></div>
         <div id="voiceRec" hidden></div>
       </div>

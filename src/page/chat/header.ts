@@ -1,5 +1,5 @@
 /** The head of the open chat: who it is, how they are, and what can be done. */
-import { activeChat, type ChatRecord, state } from '../state.ts';
+import { activeChat, type ChatRecord } from '../state.ts';
 import { relTime } from '../ui/format.ts';
 import { html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';

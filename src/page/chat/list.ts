@@ -75,7 +75,7 @@ export function chatRow(chat: ChatRecord): Html {
     isOpen,
   )}" tabindex="${isOpen ? 0 : -1}">${avatar(chat)}<span class="chat-facts"><span class="chat-line"><span class="chat-name ellipsis" title="${chat.name}">${nameWithCake(
     chat,
-  )}</span>${
+  )}</span>${chat.online && html`<span class="unseen">${t('header.online')}</span>`}${
     last &&
     html`<time class="meta">${last.out && last.state === 'read' && icon('check-check', 14)}${fmtTime(last.ts)}</time>`
   }</span><span class="chat-line"><span class="chat-preview ellipsis">${lastLine(chat)}</span>${mark(chat)}</span></span></button>`;

@@ -27,7 +27,7 @@ export async function openChat(chatId: string): Promise<void> {
   chat.unread = 0;
   if (state.railMode === 'today') setRailNow('chat');
   updateAssistantRailState();
-  showView(true);
+  showView(chat);
   updateHeaderStatus(chat);
   if (isOther) enterComposer(chat);
   renderRightPanel();
@@ -35,19 +35,18 @@ export async function openChat(chatId: string): Promise<void> {
 
   if (!(await loadNewest(chat)) || chat !== activeChat()) return;
   renderMessages(chat);
-  void updatePinBar(chat);
   chat.mentionFlag = false;
   renderChatList();
   markSeen(chat);
   focusComposer();
-  await fillTimeline(chat);
+  await Promise.all([updatePinBar(chat), fillTimeline(chat)]);
 }
 
 /** Closes the open conversation, when it no longer exists. */
 export function closeChat() {
   leaveChat();
   state.activeId = null;
-  showView(false);
+  showView(null);
   renderChatList();
 }
 
@@ -57,9 +56,11 @@ function leaveChat() {
   closeMsgSearch();
 }
 
-function showView(isOpen: boolean) {
-  document.getElementById('chatView')!.hidden = !isOpen;
-  document.getElementById('emptyState')!.hidden = isOpen;
+function showView(chat: ChatRecord | null) {
+  const view = document.getElementById('chatView')!;
+  view.hidden = !chat;
+  view.classList.toggle('note-page', !!chat?.saved);
+  document.getElementById('emptyState')!.hidden = !!chat;
 }
 
 async function loadNewest(chat: ChatRecord): Promise<boolean> {

@@ -46,23 +46,30 @@ export function setUpTimeline() {
   watchBlocks(timeline);
   timeline.addEventListener('scroll', scrolled, { passive: true });
   const sizes = new ResizeObserver(() => {
-    if (isAtEnd) scrollToEnd();
+    // Even a scroll to where it is already would stop a smooth one that has just begun.
+    if (isAtEnd && distanceToEnd() > 1) scrollToEnd();
   });
   sizes.observe(timeline);
   sizes.observe(list());
   on(timeline, 'keydown', { '#messages': (_, event) => moveFocus(event) });
 }
 
+const distanceToEnd = () => root().scrollHeight - root().scrollTop - root().clientHeight;
+
+function scrollTo(top: number) {
+  root().scrollTop = top;
+  lastTop = root().scrollTop;
+}
+
 function scrollToEnd() {
   isAtEnd = true;
-  root().scrollTop = root().scrollHeight;
+  scrollTo(root().scrollHeight);
 }
 
 function scrolled() {
-  const { scrollTop, scrollHeight, clientHeight } = root();
+  const { scrollTop } = root();
   // Only who scrolls up leaves the end; it also moves away while the timeline changes its size.
-  if (scrollHeight - scrollTop - clientHeight < 4) isAtEnd = true;
-  else if (scrollTop < lastTop) isAtEnd = false;
+  if (scrollTop !== lastTop) isAtEnd = distanceToEnd() < 4 || (isAtEnd && scrollTop > lastTop);
   lastTop = scrollTop;
   const chat = activeChat();
   if (chat && scrollTop <= (undrawn ? DRAWN_AHEAD : NEAR_TOP)) void loadOlderMessages(chat);
@@ -208,7 +215,7 @@ function drawOlder(chat: ChatRecord): boolean {
   drawBlock(chat, block);
   // What now continues the day or the album above it is drawn anew.
   if (block.nextElementSibling?.hasChildNodes()) drawBlock(chat, block.nextElementSibling);
-  timeline.scrollTop = scrollTop + timeline.scrollHeight - scrollHeight;
+  scrollTo(scrollTop + timeline.scrollHeight - scrollHeight);
   return true;
 }
 
@@ -227,6 +234,10 @@ export function jumpToMsg(messageId: string): boolean {
   drawBlockOf(chat, message);
   const row = rowOf(messageId);
   if (!row) return false;
+  // Drawing older messages on the way would stop a smooth scroll, so they come first.
+  const height = () => row.getBoundingClientRect().top - list().getBoundingClientRect().top;
+  while (undrawn && height() < DRAWN_AHEAD + root().clientHeight) drawOlder(chat);
+  isAtEnd = false;
   const isCalm = matchMedia('(prefers-reduced-motion: reduce)').matches;
   row.scrollIntoView({ block: 'center', behavior: isCalm ? 'auto' : 'smooth' });
   const ring = (color: string) => ({ boxShadow: `0 0 0 2px ${color}` });

@@ -1,8 +1,9 @@
-import { type AddressInfo, createServer as createTcpServer, type Socket } from 'node:net';
+import { createServer as createTcpServer, type Socket } from 'node:net';
 import { connect, createSecureContext, createServer, type TLSSocket } from 'node:tls';
 import type { PeerInfo } from '../../shared/people.ts';
 import { CHAT_PORT } from '../../shared/protocol.ts';
 import { attachParser, isReadable, MAX_FRAME } from './frames.ts';
+import { listen } from './listen.ts';
 import type { Outcome } from './packets.ts';
 
 const SETUP_TIMEOUT_MS = 4_000;
@@ -45,8 +46,6 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
     keep(raw);
     inTurn(() => raw.destroyed || secure.emit('connection', raw));
   });
-  // Without free file handles a connection can't be accepted; the next one may be.
-  server.on('error', error => console.error('[chat] lỗi cổng:', error.message));
 
   function keep(socket: Socket): void {
     sockets.add(socket);
@@ -64,22 +63,10 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
   }
 
   async function start(): Promise<number> {
-    await listen(port).catch(error => {
-      if (error.code !== 'EADDRINUSE') throw error;
-      return listen(0);
-    });
-    const actual = (server.address() as AddressInfo).port;
+    const actual = await listen(server, port);
     console.log(`[chat] lắng nghe TCP :${actual}`);
     return actual;
   }
-  const listen = (wished: number) =>
-    new Promise<void>((resolve, reject) => {
-      server.once('error', reject);
-      server.listen(wished, () => {
-        server.off('error', reject);
-        resolve();
-      });
-    });
 
   function connectionTo(peer: PeerInfo): Promise<TLSSocket> {
     const { deviceId } = peer;

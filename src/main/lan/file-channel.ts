@@ -1,11 +1,12 @@
 import type { Hash } from 'node:crypto';
 import type { WriteStream } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
-import type { AddressInfo, Socket } from 'node:net';
+import type { Socket } from 'node:net';
 import { pipeline } from 'node:stream';
 import { connect, createServer, type Server, type TLSSocket } from 'node:tls';
 import { FILE_PORT, SHARE_REQ_MAX } from '../../shared/protocol.ts';
 import { fpOf } from './fingerprint.ts';
+import { listen } from './listen.ts';
 
 const HANDSHAKE_TIMEOUT_MS = 10_000;
 const HEADER_TIMEOUT_MS = 5_000;
@@ -90,12 +91,8 @@ export class FileTransfer {
       if (this.#hook && !this.#hook.admit(raw)) raw.destroy();
     });
     server.on('tlsClientError', () => {}); // Node has closed the connection.
-    await listen(server, FILE_PORT).catch(error => {
-      if (error.code !== 'EADDRINUSE') throw error;
-      return listen(server, 0);
-    });
+    this.port = await listen(server, FILE_PORT);
     this.#server = server;
-    this.port = (server.address() as AddressInfo).port;
     console.log(`[file] lắng nghe TCP :${this.port}`);
     return this.port;
   }
@@ -220,15 +217,6 @@ export class FileTransfer {
     });
   }
 }
-
-const listen = (server: Server, port: number) =>
-  new Promise<void>((resolve, reject) => {
-    server.once('error', reject);
-    server.listen(port, () => {
-      server.off('error', reject);
-      resolve();
-    });
-  });
 
 const encodeRequest = (request: object): Buffer => {
   const body = Buffer.from(JSON.stringify(request));

@@ -1,0 +1,15 @@
+import { once } from 'node:events';
+import type { AddressInfo, Server } from 'node:net';
+
+/** Listens on a port, or on a free one when another instance holds it; answers which. */
+export async function listen(server: Server, wished: number): Promise<number> {
+  try {
+    await once(server.listen(wished), 'listening');
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
+    await once(server.listen(0), 'listening');
+  }
+  // When the system has no room for another connection, the next one may still be accepted.
+  server.on('error', error => console.error('[lan] lỗi cổng:', error.message));
+  return (server.address() as AddressInfo).port;
+}

@@ -1,4 +1,5 @@
 import './ui/base.css';
+import { CallUI, setUpCalls } from './calls/calls.ts';
 import { setUpCardActions } from './chat/actions.ts';
 import { setUpFileDrop } from './chat/attachments.ts';
 import { setUpComposer } from './chat/composer.ts';
@@ -40,6 +41,10 @@ setUpRightPanel();
 setUpNotebook();
 setUpNotes();
 setUpQuickCapture();
+setUpCalls();
+
+// The page's modules by name, for checks from outside.
+Object.assign(globalThis, { CallUI });
 
 void loadAiReadiness();
 void initReal();

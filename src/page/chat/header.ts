@@ -1,8 +1,9 @@
 /** The head of the open chat: who it is, how they are, and what can be done. */
+import { CallUI, callOpenChat } from '../calls/calls.ts';
 import { activeChat, type ChatRecord } from '../state.ts';
 import { relTime } from '../ui/format.ts';
 import { html } from '../ui/html.ts';
-import { icon } from '../ui/icons.ts';
+import { type IconName, icon } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
@@ -47,13 +48,14 @@ export function standingOf(chat: ChatRecord): Status {
 const element = (id: string) => document.getElementById(id)!;
 
 export function setUpChatHeader() {
-  const button = (id: string, sign: 'search' | 'ellipsis', text: string) =>
+  const button = (id: string, sign: IconName, text: string) =>
     html`<button class="icon-button" id="${id}" title="${text}" aria-label="${text}">${icon(sign)}</button>`;
   render(
     element('chatHead'),
     html`
       <div id="chatInfo"></div>
       <div class="chat-tools">
+        ${button('callBtn', 'phone', t('chat.callTitle'))}
         ${button('chatSearchBtn', 'search', t('chat.searchTitle'))}
         ${button('chatMenuBtn', 'ellipsis', t('chat.moreTitle'))}
       </div>
@@ -61,6 +63,7 @@ export function setUpChatHeader() {
   );
   on(element('chatHead'), 'click', {
     '#chatInfo': () => toggleRightPanel(),
+    '#callBtn': callOpenChat,
     '#chatSearchBtn': toggleMsgSearch,
     '#chatMenuBtn': openChatMenu,
   });
@@ -83,6 +86,7 @@ export function updateHeaderStatus(chat: ChatRecord) {
       </div>`,
   );
   element('chatMenuBtn').hidden = !hasChatMenu(chat);
+  CallUI.updateHeaderButton(chat);
 }
 
 /** Says something for a while; then the status comes back of the chat which is open by then. */

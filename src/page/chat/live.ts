@@ -1,6 +1,7 @@
 /** Keeps people, messages and downloads current while the page runs. */
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import type { PeerEntry } from '../../shared/people.ts';
+import { CallUI } from '../calls/calls.ts';
 import { countSweptPeer } from '../shell/diagnosis.ts';
 import { drawEmptyChat } from '../shell/empty-chat.ts';
 import { listen } from '../shell/events.ts';
@@ -39,6 +40,7 @@ function peerUpdated(peer: PeerEntry) {
     // An update without a picture says nothing about the known one. A record made from a message was taken for a guess.
     Object.assign(chat, { name, online, ip, lastSeen, bday, avatar: avatar ?? chat.avatar });
   }
+  if (!peer.online) CallUI.onPeerOffline(peer.deviceId);
   renderChatList();
   drawPeople();
 }

@@ -32,6 +32,7 @@ export function drawFrame() {
           <div class="region" id="filesColumn"></div>
         </aside>
         ${resizer('notesResizer')}${resizer('filesResizer')}
+        <section id="call" aria-label="${t('call.barLabel')}" hidden></section>
         <main id="main">
           <section class="region" id="todayView"></section>
           <section class="region" id="chatView" hidden></section>

@@ -45,6 +45,8 @@ import menu from 'lucide-static/icons/menu.svg';
 import messageSquare from 'lucide-static/icons/message-square.svg';
 import messageSquareText from 'lucide-static/icons/message-square-text.svg';
 import mic from 'lucide-static/icons/mic.svg';
+import micOff from 'lucide-static/icons/mic-off.svg';
+import monitorUp from 'lucide-static/icons/monitor-up.svg';
 import moon from 'lucide-static/icons/moon.svg';
 import network from 'lucide-static/icons/network.svg';
 import notebookPen from 'lucide-static/icons/notebook-pen.svg';
@@ -54,6 +56,7 @@ import pause from 'lucide-static/icons/pause.svg';
 import pencil from 'lucide-static/icons/pencil.svg';
 import phone from 'lucide-static/icons/phone.svg';
 import phoneMissed from 'lucide-static/icons/phone-missed.svg';
+import phoneOff from 'lucide-static/icons/phone-off.svg';
 import pin from 'lucide-static/icons/pin.svg';
 import pinOff from 'lucide-static/icons/pin-off.svg';
 import play from 'lucide-static/icons/play.svg';
@@ -80,6 +83,8 @@ import user from 'lucide-static/icons/user.svg';
 import userMinus from 'lucide-static/icons/user-minus.svg';
 import userPlus from 'lucide-static/icons/user-plus.svg';
 import users from 'lucide-static/icons/users.svg';
+import video from 'lucide-static/icons/video.svg';
+import videoOff from 'lucide-static/icons/video-off.svg';
 import x from 'lucide-static/icons/x.svg';
 import markShape from '../../../assets/mark.svg';
 import { Html } from './html.ts';
@@ -129,6 +134,11 @@ const ICONS = {
   'message-square': messageSquare,
   'message-square-text': messageSquareText,
   mic,
+  'mic-off': micOff,
+  'monitor-up': monitorUp,
+  'phone-off': phoneOff,
+  video,
+  'video-off': videoOff,
   moon,
   'notebook-pen': notebookPen,
   'notebook-text': notebookText,

@@ -1,0 +1,113 @@
+/** Voice and video calls with one colleague. Here the call is joined to the page; without a back end there are none. */
+import type { CallLog } from '../../shared/messages/kinds.ts';
+import { openChat } from '../chat/open.ts';
+import { isPerson } from '../chat/people.ts';
+import { answerOf, pushSentMessages } from '../chat/sent.ts';
+import { listen } from '../shell/events.ts';
+import { setRail } from '../shell/modes.ts';
+import { API, activeChat, type ChatRecord, findChat, isDemo, state } from '../state.ts';
+import { confirmModal } from '../ui/dialogs.ts';
+import { t } from '../ui/texts.ts';
+import type { Call } from './call.ts';
+import { createCalls } from './engine.ts';
+import { hideIncoming, showIncoming } from './incoming.ts';
+import { openCamera, openMicrophone, openScreen } from './media.ts';
+import { drawCall, setUpCallScreen } from './screen.ts';
+import { closeScreenPicker } from './source-picker.ts';
+import { playTone } from './tones.ts';
+import { setVideoSource } from './video.ts';
+
+let calls: ReturnType<typeof createCalls>;
+
+export function setUpCalls() {
+  calls = createCalls({
+    me: () => state.me?.deviceId ?? '',
+    canCall: peerId => canCall(findChat(peerId)),
+    isKnown: peerId => !!findChat(peerId),
+    openMicrophone,
+    createConnection: () => new RTCPeerConnection(), // colleagues reach each other without a server
+    send: async (deviceId, signal) => !!(await answerOf(API.sendCallSignal(deviceId, signal))),
+    log: pushLog,
+    tellUnreachable,
+    show,
+    now: Date.now,
+    after(ms, run) {
+      const timer = setTimeout(run, ms);
+      return () => clearTimeout(timer);
+    },
+  });
+  setUpCallScreen({
+    openChat: openCallChat,
+    toggleMute: calls.toggleMute,
+    toggleVideo(mode) {
+      const call = calls.current();
+      const wanted = call?.videoMode === mode ? 'off' : mode;
+      void setVideoSource(call, wanted, {
+        open: { camera: openCamera, screen: openScreen },
+        show: () => show(call),
+      });
+    },
+    hangup: calls.hangup,
+  });
+  listen(API.onCallSignal, calls.onSignal);
+}
+
+const canCall = (chat: ChatRecord | undefined): boolean => !isDemo && !!chat?.online && isPerson(chat);
+
+/** Calls the colleague whose chat is open. */
+export const callOpenChat = () => void (state.activeId && calls.startCall(state.activeId));
+
+function show(call: Call | null) {
+  const isIncoming = call?.state === 'incoming';
+  playTone(call?.ringing ? (isIncoming ? 'incoming' : 'outgoing') : null);
+  if (call?.ringing && isIncoming) showIncoming(call, calls);
+  else hideIncoming();
+  if (!call) closeScreenPicker();
+  drawCall(call);
+}
+
+async function openCallChat() {
+  const call = calls.current();
+  // Behind another screen the chat would open unseen.
+  if (call && (await setRail('chat'))) await openChat(call.peerId);
+}
+
+const tellUnreachable = (peerId: string) =>
+  confirmModal({
+    title: t('call.peerOfflineTitle'),
+    desc: t('call.peerOfflineDesc', { name: findChat(peerId)?.name }),
+  });
+
+async function pushLog(peerId: string, out: boolean, log: CallLog) {
+  const message = await answerOf(API.logCall(peerId, out, log));
+  const chat = findChat(peerId);
+  if (!message || !chat) return;
+  const isMissed = !out && (log.status === 'missed' || log.status === 'busy');
+  if (isMissed && chat !== activeChat()) chat.unread++;
+  pushSentMessages([message]);
+}
+
+/** What the rest of the page, and checks from outside, may know and do of calls. */
+export const CallUI = {
+  updateHeaderButton(chat: ChatRecord) {
+    document.getElementById('callBtn')!.hidden = !canCall(chat);
+  },
+  /** Silence of the whole computer ends its call too. */
+  onPeerOffline: (deviceId: string) => calls.onPeerOffline(deviceId),
+  active: () => !!calls.current(),
+  _debug() {
+    const call = calls.current();
+    if (!call) return null;
+    const isShown = (id: string) => !document.getElementById(id)!.hidden;
+    return {
+      state: call.state,
+      videoMode: call.videoMode,
+      hasVideoSender: !!call.videoSender,
+      remoteVideoLive: call.remoteVideoLive,
+      signalingState: call.pc?.signalingState ?? null,
+      maxBitrate: call.videoSender?.getParameters().encodings[0]?.maxBitrate ?? null,
+      stageShown: isShown('callStage'),
+      previewShown: isShown('localPreview'),
+    };
+  },
+};

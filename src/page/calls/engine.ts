@@ -1,0 +1,283 @@
+/**
+ * The one call of this page: who rings, who answers, and how it ends. Each side keeps its own state and its own log;
+ * only signals pass between them.
+ */
+import type { CallSignal } from '../../shared/bridge/messages.ts';
+import type { CallLog, CallStatus } from '../../shared/messages/kinds.ts';
+import { type Call, makeCall, stopStream } from './call.ts';
+import {
+  applyPendingCandidates,
+  releaseCandidates,
+  type SendSignal,
+  sendCandidate,
+  takeCandidate,
+} from './candidates.ts';
+import { offerChange, takeAnsweredChange, takeOfferedChange } from './negotiation.ts';
+import { watchPicture } from './remote-picture.ts';
+
+const CALL_TIMEOUT_MS = 45_000;
+/** Longer than the caller waits: it counts only when the caller's last signal was lost. */
+const RING_SAFETY_MS = 55_000;
+const DISCONNECT_GRACE_MS = 5_000;
+
+export interface CallDeps {
+  /** The own device's id. */
+  me: () => string;
+  /** A colleague who can be reached now. */
+  canCall: (peerId: string) => boolean;
+  /** Only somebody the user would recognise may ring. */
+  isKnown: (peerId: string) => boolean;
+  /** Null when it can't be had; the user has been told. */
+  openMicrophone: () => Promise<MediaStream | null>;
+  createConnection: () => RTCPeerConnection;
+  /** False when the signal didn't reach the other computer. */
+  send: SendSignal;
+  log: (peerId: string, out: boolean, log: CallLog) => unknown;
+  tellUnreachable: (peerId: string) => unknown;
+  /** Draws the call as it is now; null when there is none any more. */
+  show: (call: Call | null) => void;
+  now: () => number;
+  /** Runs something later, and answers how to call it off. */
+  after: (ms: number, run: () => void) => () => void;
+}
+
+export function createCalls(deps: CallDeps) {
+  const { send, after } = deps;
+  let call: Call | null = null;
+  /** An own call waits for the microphone. */
+  let starting = false;
+  let stopRingTimer = () => {};
+  let stopGraceTimer = () => {};
+
+  const show = () => deps.show(call);
+  const signal = (
+    { peerId, callId }: Pick<Call, 'peerId' | 'callId'>,
+    type: CallSignal['type'],
+    more?: Partial<CallSignal>,
+  ) => send(peerId, { type, callId, ...more });
+
+  function ring(own: Call, ms: number, unanswered: () => void) {
+    own.ringing = true;
+    stopRingTimer = after(ms, unanswered);
+    show();
+  }
+  function stopRinging(own: Call) {
+    own.ringing = false;
+    stopRingTimer();
+  }
+
+  async function startCall(peerId: string) {
+    if (call || starting || !deps.canCall(peerId)) return;
+    starting = true;
+    const localStream = await deps.openMicrophone();
+    starting = false;
+    if (!localStream) return;
+    if (call) return stopStream(localStream); // somebody called meanwhile, and comes first
+
+    const callId = crypto.randomUUID();
+    const own = makeCall({ callId, peerId, role: 'caller', state: 'outgoing', localStream }, deps.me());
+    call = own;
+    const pc = connect(own);
+    if (!(await succeeds(own, pc.setLocalDescription()))) return;
+    const delivered = await signal(own, 'CALL_OFFER', { sdp: pc.localDescription!.sdp });
+    if (own.over) return;
+    if (!delivered) {
+      cleanUp();
+      deps.tellUnreachable(peerId);
+      return;
+    }
+    releaseCandidates(own, send);
+    // The answer may have been faster than the report that the offer has left.
+    if (own.state === 'outgoing') ring(own, CALL_TIMEOUT_MS, () => end('timeout', 'missed'));
+  }
+
+  function onSignal({ type, callId, from, sdp, candidate, reason, renego }: CallSignal & { from: string }) {
+    if (type === 'CALL_OFFER' && !renego) return sdp && takeOffer(callId, from, sdp);
+    if (call?.callId !== callId || call.peerId !== from) return;
+    if (type === 'CALL_OFFER' && sdp) attempt(takeOfferedChange(call, sdp, deps));
+    if (type === 'CALL_ANSWER' && sdp)
+      attempt(renego ? takeAnsweredChange(call, sdp) : takeAnswer(call, sdp));
+    if (type === 'CALL_ICE') void takeCandidate(call, candidate);
+    if (type === 'CALL_BUSY' && call.state === 'outgoing') finishCall('busy');
+    if (type === 'CALL_END') finishCall(outcome(call, reason));
+  }
+
+  function takeOffer(callId: string, peerId: string, offerSdp: string) {
+    if (call?.callId === callId) return; // delivered twice
+    if (call?.peerId === peerId && call.state === 'outgoing') return collide(call, callId, offerSdp);
+    const isKnown = deps.isKnown(peerId);
+    if (call || !isKnown) {
+      void signal({ peerId, callId }, 'CALL_BUSY');
+      if (isKnown) deps.log(peerId, false, { callId, status: 'busy' });
+      return;
+    }
+    call = makeCall({ callId, peerId, role: 'callee', state: 'incoming', offerSdp }, deps.me());
+    ring(call, RING_SAFETY_MS, () => finishCall('missed'));
+  }
+
+  /** Both pressed the button at the same moment. One side stays the caller, the other answers at once. */
+  function collide(own: Call, callId: string, offerSdp: string) {
+    if (!own.polite) return;
+    stopRinging(own);
+    own.over = true;
+    own.pc?.close();
+    const { peerId, localStream, muted } = own;
+    call = makeCall(
+      { callId, peerId, role: 'callee', state: 'connecting', offerSdp, localStream, muted },
+      deps.me(),
+    );
+    void answer(call);
+  }
+
+  async function accept() {
+    const own = call;
+    if (own?.state !== 'incoming' || !own.ringing) return;
+    stopRinging(own);
+    show();
+    const localStream = await deps.openMicrophone();
+    if (own.over) return stopStream(localStream);
+    if (!localStream) return reject();
+    own.localStream = localStream;
+    own.state = 'connecting';
+    await answer(own);
+  }
+
+  async function answer(own: Call) {
+    show();
+    const pc = connect(own);
+    if (!(await succeeds(own, pc.setRemoteDescription({ type: 'offer', sdp: own.offerSdp })))) return;
+    await applyPendingCandidates(own);
+    if (own.over || !(await succeeds(own, pc.setLocalDescription()))) return;
+    const delivered = await signal(own, 'CALL_ANSWER', { sdp: pc.localDescription!.sdp });
+    if (own.over) return;
+    if (delivered) releaseCandidates(own, send);
+    else dropCall();
+  }
+
+  async function takeAnswer(own: Call, sdp: string) {
+    if (own.state !== 'outgoing') return;
+    stopRinging(own);
+    own.state = 'connecting';
+    show();
+    if (await succeeds(own, own.pc!.setRemoteDescription({ type: 'answer', sdp })))
+      await applyPendingCandidates(own);
+  }
+
+  /** Whether the call goes on after a step of its set-up; a step that fails ends it. */
+  async function succeeds(own: Call, step: Promise<unknown>): Promise<boolean> {
+    try {
+      await step;
+    } catch (error) {
+      console.warn('[call]', (error as Error).message);
+      if (!own.over) dropCall();
+    }
+    return !own.over;
+  }
+
+  function connect(own: Call): RTCPeerConnection {
+    const pc = deps.createConnection();
+    own.pc = pc;
+    for (const track of own.localStream!.getTracks()) pc.addTrack(track, own.localStream!);
+    const on = <K extends keyof RTCPeerConnectionEventMap>(
+      type: K,
+      react: (event: RTCPeerConnectionEventMap[K]) => unknown,
+    ) => pc.addEventListener(type, event => own.over || react(event));
+
+    on(
+      'icecandidate',
+      ({ candidate }) => candidate?.candidate && sendCandidate(own, candidate.toJSON(), send),
+    );
+    on('negotiationneeded', () => own.state === 'active' && attempt(offerChange(own, deps)));
+    on('track', event => {
+      own.remoteStream = event.streams[0] ?? new MediaStream([event.track]);
+      if (event.track.kind === 'video') watchPicture(event, own, { after, show });
+      show();
+    });
+    on('connectionstatechange', () => {
+      if (pc.connectionState === 'failed') dropCall();
+      if (pc.connectionState !== 'connected' && pc.connectionState !== 'disconnected') return;
+      stopGraceTimer();
+      if (pc.connectionState === 'disconnected') stopGraceTimer = after(DISCONNECT_GRACE_MS, dropCall);
+      else if (own.state !== 'active') {
+        own.state = 'active';
+        own.startTs = deps.now();
+        show();
+      }
+    });
+    return pc;
+  }
+
+  function reject() {
+    if (call?.state === 'incoming') end('reject', 'rejected');
+  }
+
+  function hangup() {
+    if (call?.state === 'incoming') reject();
+    else if (call) end('hangup', call.state === 'outgoing' ? 'missed' : 'ended');
+  }
+
+  /** The connection is lost, or was never made. */
+  const dropCall = () => end('hangup', lostStatus(call!));
+
+  function onPeerOffline(deviceId: string) {
+    if (call?.peerId === deviceId) finishCall(lostStatus(call));
+  }
+
+  function end(reason: string, status: CallStatus) {
+    void signal(call!, 'CALL_END', { reason });
+    finishCall(status);
+  }
+
+  function finishCall(status: CallStatus) {
+    const { peerId, role, callId, startTs } = call!;
+    const duration = status === 'ended' && startTs ? Math.round((deps.now() - startTs) / 1000) : undefined;
+    cleanUp();
+    deps.log(peerId, role === 'caller', { callId, status, duration });
+  }
+
+  function cleanUp() {
+    const own = call!;
+    stopRinging(own);
+    stopGraceTimer();
+    own.over = true;
+    call = null;
+    own.pc?.close();
+    stopStream(own.videoStream);
+    stopStream(own.localStream);
+    show();
+  }
+
+  /** Also before the answer: then the other side hears nothing from the first moment on. */
+  function toggleMute() {
+    if (!call?.localStream) return;
+    call.muted = !call.muted;
+    for (const track of call.localStream.getAudioTracks()) track.enabled = !call.muted;
+    show();
+  }
+
+  return {
+    /** The call as it is now. */
+    current: () => call,
+    startCall,
+    onSignal,
+    accept,
+    reject,
+    hangup,
+    toggleMute,
+    onPeerOffline,
+  };
+}
+
+/** How a call without a last word ends. */
+const lostStatus = ({ startTs }: Call): CallStatus => (startTs ? 'ended' : 'missed');
+
+/** What the other side's last word means here. */
+function outcome({ state }: Call, reason: string | undefined): CallStatus {
+  if (state === 'connecting' || state === 'active') return 'ended';
+  if (state === 'outgoing' && reason === 'reject') return 'rejected';
+  return state === 'outgoing' && reason === 'busy' ? 'busy' : 'missed';
+}
+
+/** A change that fails leaves the call with what it carries. */
+const attempt = (change: Promise<unknown>) =>
+  void change.catch(error => console.warn('[call]', (error as Error).message));

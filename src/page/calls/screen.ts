@@ -1,0 +1,116 @@
+/** The running call on the page: the bar with its buttons, the stage with the pictures, and the sound. */
+import { focusComposer } from '../chat/composer.ts';
+import { findChat } from '../state.ts';
+import { fmtCallDur } from '../ui/format.ts';
+import { type Html, html } from '../ui/html.ts';
+import { type IconName, icon } from '../ui/icons.ts';
+import { on } from '../ui/on.ts';
+import { render } from '../ui/render.ts';
+import { t } from '../ui/texts.ts';
+import type { Call, VideoMode } from './call.ts';
+import { setUpPreview } from './preview.ts';
+import './screen.css';
+
+export interface CallPresses {
+  openChat: () => unknown;
+  toggleMute: () => unknown;
+  /** Sends this picture, or none when it is the one being sent. */
+  toggleVideo: (mode: Exclude<VideoMode, 'off'>) => unknown;
+  hangup: () => unknown;
+}
+
+const element = <E extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as E;
+
+export function setUpCallScreen(presses: CallPresses) {
+  render(
+    element('call'),
+    html`
+      <div id="callBar"></div>
+      <div id="callStage" hidden>
+        <video id="remoteVideo" autoplay playsinline></video>
+        <div id="remoteOff">${icon('video-off')}</div>
+        <div id="localPreview" tabindex="0" role="img" aria-label="${t('call.previewLabel')}">
+          <video id="localVideo" autoplay playsinline></video>
+        </div>
+      </div>
+      <audio id="callSound" autoplay></audio>
+    `,
+  );
+  // The sound comes from the hidden output alone, or it would be heard twice.
+  for (const id of ['remoteVideo', 'localVideo']) element<HTMLVideoElement>(id).muted = true;
+  setUpPreview(element('localPreview'));
+  on(element('callBar'), 'click', {
+    '#callPeer': presses.openChat,
+    '#callMute': presses.toggleMute,
+    '#callCamera': () => presses.toggleVideo('camera'),
+    '#callScreen': () => presses.toggleVideo('screen'),
+    '#callHangup': presses.hangup,
+  });
+}
+
+let clock: ReturnType<typeof setInterval> | undefined;
+
+/** Shows the call as it is now; null puts everything away. */
+export function drawCall(call: Call | null) {
+  const hadFocus = element('call').contains(document.activeElement);
+  element('call').hidden = !call || call.state === 'incoming' || (call.state === 'outgoing' && !call.ringing);
+  if (call) updateBar(call);
+  else if (hadFocus) focusComposer();
+  clearInterval(clock);
+  if (call?.state === 'active') clock = setInterval(() => updateBar(call), 1000);
+  refreshStage(call);
+  play('callSound', call?.remoteStream);
+  play('remoteVideo', call?.remoteStream);
+  play('localVideo', call?.videoStream);
+}
+
+/** Taking the same stream again would interrupt it. */
+function play(id: string, stream: MediaStream | null = null) {
+  const player = element<HTMLMediaElement>(id);
+  if (player.srcObject !== stream) player.srcObject = stream;
+}
+
+function updateBar(call: Call) {
+  const { state, videoMode, muted } = call;
+  const isActive = state === 'active';
+  const name = findChat(call.peerId)?.name;
+  const camera = videoMode === 'camera';
+  const screen = videoMode === 'screen';
+  render(
+    element('callBar'),
+    html`
+      <span class="call-sign ${!isActive && 'waiting'}">${icon('phone', 18)}</span>
+      <button id="callPeer" title="${t('call.openChatTitle')}">
+        <b class="ellipsis">${name}</b>
+        <span class="meta" role="${isActive ? 'timer' : 'status'}">${statusText(call)}</span>
+      </button>
+      ${tool('callMute', muted ? 'mic-off' : 'mic', t(muted ? 'call.unmuteTitle' : 'call.muteTitle'), muted)}
+      ${isActive && tool('callCamera', camera ? 'video' : 'video-off', t(camera ? 'call.cameraOffTitle' : 'call.cameraOnTitle'), camera)}
+      ${isActive && tool('callScreen', 'monitor-up', t(screen ? 'call.screenStopTitle' : 'call.screenShareTitle'), screen)}
+      ${tool('callHangup', 'phone-off', t('call.hangupTitle'))}
+    `,
+  );
+}
+
+/** The text already says what a press does, so a reader of the screen hears no "pressed" behind it. */
+const tool = (id: string, sign: IconName, text: string, isOn = false): Html =>
+  html`<button class="icon-button ${isOn && 'soft'} ${id === 'callHangup' && 'solid danger'}" id="${id}" title="${text}" aria-label="${text}">${icon(sign)}</button>`;
+
+function statusText({ state, startTs }: Call): string {
+  if (state === 'outgoing') return t('call.statusOutgoing');
+  if (state === 'connecting') return t('call.statusConnecting');
+  return fmtCallDur(Math.floor((Date.now() - startTs) / 1000));
+}
+
+/** There is one as soon as one of the two sends a picture. */
+function refreshStage(call: Call | null) {
+  const sends = !!call && call.videoMode !== 'off';
+  const receives = !!call?.remoteVideoLive;
+  element('callStage').hidden = call?.state !== 'active' || !(sends || receives);
+  element('remoteVideo').classList.toggle('off', !receives);
+  element('remoteOff').hidden = receives;
+  const preview = element('localPreview');
+  preview.hidden = !sends;
+  preview.classList.toggle('sharing', call?.videoMode === 'screen');
+  if (!call) preview.removeAttribute('style'); // back into its corner
+}

@@ -70,6 +70,7 @@ export function electronPlatform({
     get locale() {
       return app.getLocale(); // known once the application is ready
     },
+    lacks: process.platform === 'linux' ? ['login'] : [],
     folders: {
       userData: app.getPath('userData'),
       home: app.getPath('home'),

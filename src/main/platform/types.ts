@@ -1,3 +1,5 @@
+import type { DesktopPart } from '../../shared/bridge/shell.ts';
+
 /** Everything the back end asks of the desktop. Each host implements it; only hosts import a shell. */
 export interface Platform {
   readonly ready: Promise<void>;
@@ -6,6 +8,7 @@ export interface Platform {
   readonly packaged: boolean;
   /** The system's locale code, such as "vi-VN". */
   readonly locale: string;
+  readonly lacks: readonly DesktopPart[];
   readonly folders: Record<
     'userData' | 'home' | 'documents' | 'desktop' | 'downloads' | 'resources' | 'exe',
     string

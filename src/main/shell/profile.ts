@@ -6,6 +6,7 @@ import type { Chat } from '../lan/chat.ts';
 import { fpOfPem } from '../lan/fingerprint.ts';
 import { type IdentityStore, publicIdentity } from '../lan/identity.ts';
 import type { Names } from '../messages/names.ts';
+import type { Platform } from '../platform/types.ts';
 import type { Store } from '../store/store.ts';
 import type { LoginItem } from './login.ts';
 import type { QuickCapture } from './quick-capture.ts';
@@ -18,6 +19,7 @@ export function profileOperations(deps: {
   login: Pick<LoginItem, 'loginItemOn'>;
   quickCapture: Pick<QuickCapture, 'isOn'>;
   names: Pick<Names, 'peerName'>;
+  platform: Pick<Platform, 'lacks'>;
   /** Lets the user choose a picture and answers it as a small square, or null. */
   pickAvatar: () => Promise<string | null>;
   now: () => number;
@@ -35,6 +37,7 @@ export function profileOperations(deps: {
       profile: deps.profile,
       autostart: deps.login.loginItemOn(),
       quickCapture: deps.quickCapture.isOn(),
+      lacks: deps.platform.lacks,
       version: deps.version,
     }),
     setName(name) {

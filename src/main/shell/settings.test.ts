@@ -140,6 +140,7 @@ test('profile changes answer what others may know, and a refused one changes not
     login: { loginItemOn: () => false },
     quickCapture: { isOn: () => true },
     names: { peerName: () => 'Bình' },
+    platform: { lacks: [] },
     pickAvatar: async () => null,
     now: Date.now,
     chatPort: 45455,

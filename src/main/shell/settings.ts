@@ -1,6 +1,7 @@
 import type { Handlers } from '../../shared/bridge/entry.ts';
 import type { settings, ThemeChoice } from '../../shared/bridge/shell.ts';
 import { isLocale } from '../../shared/texts.ts';
+import { nearestZoom } from '../../shared/zoom.ts';
 import type { DownloadFolder } from '../messages/download-folder.ts';
 import type { Platform } from '../platform/types.ts';
 import type { I18n } from './localizer.ts';
@@ -46,7 +47,7 @@ export function settingsOperations(deps: {
     },
     setZoom(percent) {
       if (typeof percent !== 'number' || Number.isNaN(percent)) return zoomPercent(flags);
-      const zoom = Math.min(Math.max(Math.round(percent / 10) * 10, 80), 150);
+      const zoom = nearestZoom(percent);
       flags.setFlag('ui.zoom', String(zoom));
       window.setZoom(zoom);
       return zoom;

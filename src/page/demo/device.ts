@@ -1,5 +1,6 @@
 /** The demo's own device and its settings; they last as long as the page, the theme longer. */
 import type { MeInfo, NotifySettings, Reminder, ThemeChoice } from '../../shared/bridge/shell.ts';
+import { nearestZoom } from '../../shared/zoom.ts';
 import { recall, remember } from '../ui/storage.ts';
 import { currentLocale, t } from '../ui/texts.ts';
 import type { Answers, Emit } from './bridge.ts';
@@ -16,6 +17,7 @@ export function deviceAnswers(emit: Emit): Answers {
     profile: '',
     autostart: false,
     quickCapture: false,
+    lacks: ['tray', 'shortcuts', 'login'],
     version: '',
   };
   const notify: NotifySettings = {
@@ -26,6 +28,8 @@ export function deviceAnswers(emit: Emit): Answers {
     briefing: true,
   };
   const reminders: Reminder[] = [];
+  const downloadDir = `${t('settings.downloadDirLabel')} (demo)`;
+  let zoom = 100;
 
   const systemNight = matchMedia('(prefers-color-scheme: dark)');
   const isTheme = (text: string | null): text is ThemeChoice =>
@@ -49,16 +53,20 @@ export function deviceAnswers(emit: Emit): Answers {
 
     getNotifySettings: () => ({ ...notify }),
     setNotifySettings: patch => ({ ...Object.assign(notify, patch) }),
-    getUiSettings: () => ({ zoom: 100, theme, night: isNight(), downloadDir: '' }),
+    getUiSettings: () => ({ zoom, theme, night: isNight(), downloadDir }),
     setTheme: choice => {
       theme = choice;
       remember(THEME, choice);
       return { theme, night: isNight() };
     },
-    setZoom: () => 100,
+    setZoom: percent => {
+      zoom = nearestZoom(percent);
+      document.documentElement.style.zoom = `${zoom}%`;
+      return zoom;
+    },
     setLocale: () => currentLocale,
     setTitleBarTheme: () => undefined,
-    pickDownloadDir: () => '',
+    pickDownloadDir: () => downloadDir,
     openExternal: url => void open(url, '_blank', 'noopener'),
 
     diagnose: () => [{ label: t('diag.demoLabel'), ok: null, detail: t('diag.demoDetail') }],

@@ -2,6 +2,9 @@ import type { JiraList } from '../jira.ts';
 import type { PublicIdentity } from '../people.ts';
 import { op, type Result, stream } from './entry.ts';
 
+/** What a desktop may be without: an icon that brings the window back, keys for every program, a start at login. */
+export type DesktopPart = 'tray' | 'shortcuts' | 'login';
+
 /** The own device as the page sees it. */
 export interface MeInfo extends PublicIdentity {
   ips: string[];
@@ -9,6 +12,8 @@ export interface MeInfo extends PublicIdentity {
   profile: string;
   autostart: boolean;
   quickCapture: boolean;
+  /** What this desktop doesn't have, so that the settings can say so. */
+  lacks: readonly DesktopPart[];
   version: string;
 }
 

@@ -56,6 +56,7 @@ export function browserPlatform(options: {
     version: options.version,
     packaged: false,
     locale: Intl.DateTimeFormat().resolvedOptions().locale,
+    lacks: process.platform === 'linux' ? ['tray', 'shortcuts'] : ['tray', 'shortcuts', 'login'],
     folders,
     async lock(again) {
       lock = await lockFolder(folders.userData, again);

@@ -1,0 +1,42 @@
+// Packs the application with stand-ins for the desktop's own files, and checks that an installer would hold everything.
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { build as bundle } from 'esbuild';
+import { pack } from './pack.mjs';
+
+// Outside of this folder, so that nothing is found in its node_modules.
+const folder = mkdtempSync(join(tmpdir(), 'talvero-pack-'));
+process.on('exit', () => rmSync(folder, { recursive: true, force: true }));
+const standIn = join(folder, 'electron');
+mkdirSync(standIn);
+for (const file of ['electron', 'version']) writeFileSync(join(standIn, file), '');
+await pack(`--linux dir -c.electronDist=${standIn}`);
+
+const resources = 'release/linux-unpacked/resources';
+const archive = createRequire(import.meta.resolve('./package.json'))('@electron/asar');
+archive.extractAll(join(resources, 'app.asar'), join(folder, 'app'));
+const files = archive.listPackage(join(resources, 'app.asar'));
+for (const file of ['page/index.html', 'page/locales/vi.json', 'bridge/preload.cjs', 'build/icon.png'])
+  assert.ok(files.includes(`/dist/${file}`), `${file} is missing`);
+const unwanted = files.filter(file =>
+  /\.map$|\.test\.|^\/(src|test|node_modules\/(ws|esbuild|playwright-core))\b/.test(file),
+);
+assert.deepEqual(unwanted, []);
+assert.match(readFileSync(join(resources, 'app-update.yml'), 'utf8'), /^url: https:/m);
+
+// Every package that the program loads must be found inside. Only the browser host uses the three that stay out.
+await bundle({
+  entryPoints: [join(folder, 'app/dist/main/index.js')],
+  bundle: true,
+  platform: 'node',
+  format: 'esm',
+  outdir: join(folder, 'loaded'),
+  splitting: true,
+  external: ['electron', 'ws', 'open', 'trash'],
+  loader: { '.node': 'empty' },
+  logLevel: 'error',
+});
+console.log(`The archive holds everything: ${files.length} files.`);

@@ -16,7 +16,8 @@ async function locked(work) {
       break;
     } catch (error) {
       if (error.code !== 'EEXIST') throw error;
-      if (!isRunning(Number(readFileSync(LOCK, 'utf8').trim() || process.pid))) rmSync(LOCK, { force: true });
+      const pid = holder();
+      if (pid && !isRunning(pid)) rmSync(LOCK, { force: true });
       else await wait(100);
     }
   }
@@ -24,6 +25,14 @@ async function locked(work) {
     return await work();
   } finally {
     rmSync(LOCK, { force: true });
+  }
+}
+/** The process that prepares; 0 while it is just beginning or has just ended. */
+function holder() {
+  try {
+    return Number(readFileSync(LOCK, 'utf8'));
+  } catch {
+    return 0;
   }
 }
 function isRunning(pid) {

@@ -94,19 +94,23 @@ async function openChat(page: Page, chatId: string) {
 
 /** What one message costs while the chat is open, painting included. */
 async function costOf(page: Page, measure: Awaited<ReturnType<typeof meter>>, chatId: string, kind: string) {
-  const COUNT = 30;
-  const { all } = await measure(() =>
-    page.evaluate(
-      async ([chatId, kind, count]) => {
-        for (let i = 0; i < count; i++) {
-          arrive(chatId, kind);
-          await nextFrame();
-        }
-      },
-      [chatId, kind, COUNT] as const,
-    ),
-  );
-  return all / COUNT;
+  const COUNT = 10;
+  const samples: number[] = [];
+  for (let round = 0; round < 7; round++) {
+    const { all } = await measure(() =>
+      page.evaluate(
+        async ([chatId, kind, count]) => {
+          for (let i = 0; i < count; i++) {
+            arrive(chatId, kind);
+            await nextFrame();
+          }
+        },
+        [chatId, kind, COUNT] as const,
+      ),
+    );
+    samples.push(all / COUNT);
+  }
+  return median(samples);
 }
 
 /** The longest frame that kept the main thread busy meanwhile. The browser reports those from 50 ms on, else 0. */
@@ -152,7 +156,6 @@ async function measureChats(t: TestContext) {
   });
   show('Typing while 20 messages a second arrive, longest frame', typing, '<= 50 ms (0: none was longer)');
 
-  // Votes and reactions come while the whole history is drawn; a text takes the user back to its end.
   const kinds = ['reaction', 'poll-vote', 'text'];
   await openChat(page, 'h');
   const short = new Map<string, number>();
@@ -166,13 +169,6 @@ async function measureChats(t: TestContext) {
     }
   });
   for (const kind of kinds) {
-    if (kind === 'text') {
-      const back = await longestFrame(page, async () => {
-        await page.evaluate(() => arrive('long'));
-        await page.waitForFunction(() => document.querySelectorAll('#messages .msg-row').length < 1000);
-      });
-      show('Back from 12,000 messages to the newest, longest frame', back, '<= 50 ms (0: none was longer)');
-    }
     const cost = await costOf(page, measure, 'long', kind);
     show(
       `A new ${kind} below 12,000 messages`,

@@ -35,7 +35,6 @@ export interface ChatRecord {
   /** The newest message known without loading the chat. */
   preview: StoredMessage | null;
   hasMoreOlder?: boolean;
-  loadingOlder?: boolean;
   group?: boolean;
   members?: GroupMember[];
   left?: boolean;

@@ -29,12 +29,17 @@ export function watchBlocks(timeline: Element) {
         if (!chat || !target.isConnected) continue;
         if (isIntersecting) {
           if (!target.hasChildNodes()) drawBlock(chat, target);
-        } else if (target.nextElementSibling) clear(target as HTMLElement, boundingClientRect.height);
+        } else if (target.nextElementSibling && !isInUse(target))
+          clear(target as HTMLElement, boundingClientRect.height);
       }
     },
     { root: timeline, rootMargin: `${DRAWN_AHEAD}px 0px` },
   );
 }
+
+/** Somebody reads it with the keyboard, or is selecting text through it. */
+const isInUse = (block: Element): boolean =>
+  block.contains(document.activeElement) || !!getSelection()?.containsNode(block, true);
 
 function clear(block: HTMLElement, height: number) {
   render(block, html``);

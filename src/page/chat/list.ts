@@ -84,7 +84,9 @@ export function chatRow(chat: ChatRecord): Html {
 let filter = '';
 const redraw = everyFrame(() => {
   const list = document.getElementById('chatList')!;
-  renderRows(list, new Map(shownChats(filter).map(chat => [chat.id, chatRow(chat)])));
+  const chats = shownChats(filter);
+  renderRows(list, new Map(chats.map(chat => [chat.id, chatRow(chat)])));
+  document.getElementById('chatListEmpty')!.hidden = chats.length > 0;
   // One row takes the Tab key; the arrow keys go on from there.
   if (!list.querySelector('[tabindex="0"]')) list.firstElementChild?.setAttribute('tabindex', '0');
 });

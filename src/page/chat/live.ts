@@ -7,13 +7,16 @@ import { drawEmptyChat } from '../shell/empty-chat.ts';
 import { listen } from '../shell/events.ts';
 import { refreshTasks } from '../shell/rail.ts';
 import { API, activeChat, type ChatRecord, findChat, state } from '../state.ts';
+import { html } from '../ui/html.ts';
 import { everyFrame } from '../ui/on.ts';
+import { render } from '../ui/render.ts';
 import { downloadText, percentOf } from './cards/file.ts';
 import { updateHeaderStatus } from './header.ts';
 import { renderChatList } from './list.ts';
 import { messageById } from './log.ts';
 import { markSeen } from './open.ts';
-import { peerToChat, unknownChat } from './people.ts';
+import { peerToChat, senderOf, unknownChat } from './people.ts';
+import { previewText } from './preview.ts';
 import { appendMessage, refreshBubble, refreshTaskBubble, rowOf } from './timeline.ts';
 
 /** Called once, before the page reads its lists. */
@@ -37,7 +40,7 @@ function peerUpdated(peer: PeerEntry) {
   if (!chat) state.chats.push(fresh);
   else {
     const { name, online, ip, lastSeen, bday, avatar } = fresh;
-    // An update without a picture says nothing about the known one. A record made from a message was taken for a guess.
+    // An update without a picture says nothing about the known one.
     Object.assign(chat, { name, online, ip, lastSeen, bday, avatar: avatar ?? chat.avatar });
   }
   if (!peer.online) CallUI.onPeerOffline(peer.deviceId);
@@ -65,10 +68,14 @@ function messageArrived(message: StoredMessage) {
 
 function show(chat: ChatRecord, message: StoredMessage) {
   appendMessage(chat, message);
+  if (!message.out) readOut([senderOf(message) ?? chat.name, previewText(message)].join(': '));
   if (message.kind === 'task-update') refreshTaskBubble(chat, message.taskUpdate.taskId);
   updateHeaderStatus(chat);
   markSeen(chat);
 }
+
+/** For screen readers: the timeline itself also changes while somebody only scrolls. */
+const readOut = (text: string) => render(document.getElementById('newestMessage')!, html`${text}`);
 
 function countUnread(chat: ChatRecord, message: StoredMessage) {
   if (message.out || message.kind === 'announce-read') return;

@@ -15,6 +15,7 @@ export function setUpChatScreen() {
       <div class="tabs" id="chatFilterTabs" role="tablist"></div>
       <div class="chat-scroll">
         <nav id="chatList" aria-label="${t('chat.listLabel')}"></nav>
+        <p class="meta" id="chatListEmpty" hidden>${t('chat.listEmpty')}</p>
         <div id="msgResults" hidden></div>
       </div>
     `,
@@ -25,7 +26,8 @@ export function setUpChatScreen() {
       <header id="chatHead"></header>
       <div id="pinBar" hidden></div>
       <div id="msgSearch" hidden></div>
-      <div id="messages" role="log" aria-label="${t('chat.timelineLabel')}" tabindex="0"></div>
+      <div id="messages" role="log" aria-live="off" aria-label="${t('chat.timelineLabel')}" tabindex="0"></div>
+      <div class="unseen" id="newestMessage" role="status"></div>
       <div id="chatComposer"></div>
     `,
   );

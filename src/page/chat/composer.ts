@@ -8,7 +8,7 @@ import { type IconName, icon } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
-import { appToast } from '../ui/toast.ts';
+import { tellDemo } from '../ui/toast.ts';
 import { attachFiles, pasteImage, takesFiles } from './attachments.ts';
 import { openTaskModal } from './dialogs/task.ts';
 import { toggleEmojiPanel } from './emoji.ts';
@@ -90,8 +90,6 @@ export function setUpComposer() {
     document.getElementById('mentionMarks')!.scrollTop = field().scrollTop;
   });
 }
-
-const tellDemo = () => appToast(t('composer.notInDemo'));
 
 /** The field has the focus nearly always; only who came to it with the Tab key needs to see that. */
 function markKeyboardFocus(input: HTMLElement) {

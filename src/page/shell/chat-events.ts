@@ -51,7 +51,7 @@ function groupUpdated(group: GroupInfo) {
 }
 
 /** Changes a conversation's record and redraws what shows it; nothing for one that the page doesn't know. */
-function changeChat(id: string, change: Partial<ChatRecord>) {
+export function changeChat(id: string, change: Partial<ChatRecord>) {
   const chat = findChat(id);
   if (!chat) return;
   Object.assign(chat, change);

@@ -1,6 +1,8 @@
 /** The menu that comes in from the left: the own device, and what isn't needed every day. */
 import { openGroupModal } from '../chat/groups/members.ts';
 import { avatar, colorOf } from '../chat/people.ts';
+import { pickAvatar } from '../settings/me.ts';
+import { openSettings } from '../settings/settings.ts';
 import { state } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { type IconName, icon } from '../ui/icons.ts';
@@ -21,6 +23,7 @@ interface Entry {
 /** The drawer closes before one of them opens. */
 const ENTRIES: Entry[] = [
   { icon: 'users', title: 'menu.newGroup', run: () => openGroupModal() },
+  { icon: 'settings', title: 'menu.settings', run: openSettings },
   { icon: 'network', title: 'menu.diag', run: () => openDiagnosis() },
 ];
 
@@ -42,6 +45,10 @@ export function openDrawer() {
     '#nightToggle': async () => {
       await toggleNight();
       draw();
+    },
+    '#drawerAvatar': () => {
+      closeDrawer();
+      void pickAvatar();
     },
     '[data-entry]': button => {
       closeDrawer();
@@ -65,7 +72,7 @@ function draw() {
     drawer.element.firstElementChild!,
     html`
       <div class="drawer-head">
-        ${avatar({ ...me, color: colorOf(me.deviceId) })}
+        <button id="drawerAvatar" title="${t('menu.avatar')}" aria-label="${t('menu.avatar')}">${avatar({ ...me, color: colorOf(me.deviceId) })}</button>
         <div class="drawer-me">
           <h2 class="ellipsis" title="${me.name}">${me.name}</h2>
           <p class="meta selectable">${me.ips.join(' · ') || t('me.noNetwork')}</p>

@@ -17,6 +17,8 @@ export interface DialogOptions {
   body?: Html;
   /** Buttons at the foot, the main one last. */
   actions?: DialogAction[];
+  /** Stands beside the buttons. */
+  foot?: Html;
   /** The element id of the layer that holds the dialog. */
   id?: string;
   /** Pixels; 420 unless the content needs more. */
@@ -55,7 +57,7 @@ export function openDialog(options: DialogOptions): Dialog {
       <div class="dialog-body">${options.body}</div>
       ${
         actions.length > 0 &&
-        html`<div class="dialog-actions">${actions.map(
+        html`<div class="dialog-actions">${options.foot}${actions.map(
           (action, i) =>
             html`<button class="button ${action.look}" data-action="${i}">${action.text}</button>`,
         )}</div>`
@@ -95,7 +97,12 @@ export interface Question {
 
 /** Asks for a line of text: trimmed, or null when it was left empty or cancelled. */
 export const askModal = (
-  question: Question & { placeholder?: string; value?: string },
+  question: Question & {
+    placeholder?: string;
+    value?: string;
+    /** The value was refused, and the description says why. */
+    invalid?: boolean;
+  },
 ): Promise<string | null> =>
   inTurn(
     () =>
@@ -106,8 +113,9 @@ export const askModal = (
           layer: 'prompt',
           title: question.title,
           body: html`
-            ${question.desc && html`<p class="dialog-text">${question.desc}</p>`}
-            <input class="input" id="modalInput" value="${question.value}" placeholder="${question.placeholder}" aria-label="${question.title}">
+            ${question.desc && html`<p class="dialog-text" id="modalDesc">${question.desc}</p>`}
+            <input class="input" id="modalInput" value="${question.value}" placeholder="${question.placeholder}"
+              aria-label="${question.title}" aria-describedby="modalDesc" aria-invalid="${String(!!question.invalid)}">
           `,
           actions: [{ text: t('modal.cancel') }, { text: t('modal.ok'), look: 'solid', press: take }],
           closed: () => settle(answer),

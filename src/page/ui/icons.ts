@@ -25,6 +25,7 @@ import copy from 'lucide-static/icons/copy.svg';
 import download from 'lucide-static/icons/download.svg';
 import ellipsis from 'lucide-static/icons/ellipsis.svg';
 import externalLink from 'lucide-static/icons/external-link.svg';
+import eyeOff from 'lucide-static/icons/eye-off.svg';
 import file from 'lucide-static/icons/file.svg';
 import fingerprint from 'lucide-static/icons/fingerprint.svg';
 import folder from 'lucide-static/icons/folder.svg';
@@ -33,6 +34,7 @@ import forward from 'lucide-static/icons/forward.svg';
 import globe from 'lucide-static/icons/globe.svg';
 import image from 'lucide-static/icons/image.svg';
 import info from 'lucide-static/icons/info.svg';
+import keyboard from 'lucide-static/icons/keyboard.svg';
 import languages from 'lucide-static/icons/languages.svg';
 import link from 'lucide-static/icons/link.svg';
 import listChecks from 'lucide-static/icons/list-checks.svg';
@@ -46,6 +48,7 @@ import messageSquare from 'lucide-static/icons/message-square.svg';
 import messageSquareText from 'lucide-static/icons/message-square-text.svg';
 import mic from 'lucide-static/icons/mic.svg';
 import micOff from 'lucide-static/icons/mic-off.svg';
+import minus from 'lucide-static/icons/minus.svg';
 import monitorUp from 'lucide-static/icons/monitor-up.svg';
 import moon from 'lucide-static/icons/moon.svg';
 import network from 'lucide-static/icons/network.svg';
@@ -61,6 +64,7 @@ import pin from 'lucide-static/icons/pin.svg';
 import pinOff from 'lucide-static/icons/pin-off.svg';
 import play from 'lucide-static/icons/play.svg';
 import plus from 'lucide-static/icons/plus.svg';
+import power from 'lucide-static/icons/power.svg';
 import radar from 'lucide-static/icons/radar.svg';
 import reply from 'lucide-static/icons/reply.svg';
 import rotateCw from 'lucide-static/icons/rotate-cw.svg';
@@ -75,6 +79,8 @@ import sparkles from 'lucide-static/icons/sparkles.svg';
 import squareCheck from 'lucide-static/icons/square-check.svg';
 import squareCheckBig from 'lucide-static/icons/square-check-big.svg';
 import sun from 'lucide-static/icons/sun.svg';
+import sunMoon from 'lucide-static/icons/sun-moon.svg';
+import sunrise from 'lucide-static/icons/sunrise.svg';
 import trash2 from 'lucide-static/icons/trash-2.svg';
 import triangleAlert from 'lucide-static/icons/triangle-alert.svg';
 import undo2 from 'lucide-static/icons/undo-2.svg';
@@ -85,7 +91,9 @@ import userPlus from 'lucide-static/icons/user-plus.svg';
 import users from 'lucide-static/icons/users.svg';
 import video from 'lucide-static/icons/video.svg';
 import videoOff from 'lucide-static/icons/video-off.svg';
+import volume2 from 'lucide-static/icons/volume-2.svg';
 import x from 'lucide-static/icons/x.svg';
+import zoomIn from 'lucide-static/icons/zoom-in.svg';
 import markShape from '../../../assets/mark.svg';
 import { Html } from './html.ts';
 
@@ -172,6 +180,14 @@ const ICONS = {
   'phone-missed': phoneMissed,
   'square-check-big': squareCheckBig,
   'triangle-alert': triangleAlert,
+  'eye-off': eyeOff,
+  keyboard,
+  minus,
+  power,
+  'sun-moon': sunMoon,
+  sunrise,
+  'volume-2': volume2,
+  'zoom-in': zoomIn,
   x,
   network,
   radar,

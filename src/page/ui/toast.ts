@@ -1,5 +1,6 @@
 import { html } from './html.ts';
 import { render } from './render.ts';
+import { t } from './texts.ts';
 
 const SHOWN_MS = 3200;
 
@@ -11,3 +12,6 @@ export function appToast(message: string) {
   document.getElementById('toasts')!.append(toast);
   setTimeout(() => toast.remove(), SHOWN_MS);
 }
+
+/** Where the demo has nothing to show for what was pressed. */
+export const tellDemo = () => appToast(t('composer.notInDemo'));

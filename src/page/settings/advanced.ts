@@ -1,0 +1,77 @@
+import { openDiagnosis } from '../shell/diagnosis.ts';
+import { API, isDemo, state } from '../state.ts';
+import { confirmModal, openDialog } from '../ui/dialogs.ts';
+import { html } from '../ui/html.ts';
+import { on } from '../ui/on.ts';
+import { render } from '../ui/render.ts';
+import { t } from '../ui/texts.ts';
+import { tellDemo } from '../ui/toast.ts';
+import { buttonRow, switchRow } from './row.ts';
+
+export function advancedSection(root: HTMLElement) {
+  const { me } = state;
+  if (!me) return;
+  const has = (part: (typeof me.lacks)[number]) => !me.lacks.includes(part);
+  const login = has('login');
+  const shortcuts = has('shortcuts');
+  render(
+    root,
+    html`
+      ${switchRow(
+        'autostart',
+        {
+          icon: 'power',
+          title: t('settings.autostartLabel'),
+          note: login ? !has('tray') && t('settings.noTray') : t('settings.notHere'),
+        },
+        { on: me.autostart, disabled: !login },
+      )}
+      ${switchRow(
+        'quickCapture',
+        {
+          icon: 'keyboard',
+          title: t('settings.quickCaptureLabel'),
+          note: !shortcuts && t('settings.notHere'),
+        },
+        { on: shortcuts && me.quickCapture, disabled: !shortcuts },
+      )}
+      ${buttonRow('settingsDiag', { icon: 'network', title: t('settings.diagLabel') })}
+      ${buttonRow('settingsSweep', { icon: 'radar', title: t('settings.sweepLabel') })}
+      ${buttonRow('factoryReset', { icon: 'trash-2', title: t('settings.factoryReset') })}
+    `,
+  );
+  on(root, 'change', {
+    '#autostart': async field => {
+      const input = field as HTMLInputElement;
+      me.autostart = await API.setAutostart(input.checked);
+      input.checked = me.autostart;
+    },
+    '#quickCapture': async field => {
+      me.quickCapture = (field as HTMLInputElement).checked;
+      // It stays on: the next start tries again.
+      if (!(await API.setQuickCapture(me.quickCapture)) && me.quickCapture) tellKeyBusy();
+    },
+  });
+  on(root, 'click', {
+    '#settingsDiag': () => openDiagnosis(),
+    '#settingsSweep': () => openDiagnosis({ sweep: true }),
+    '#factoryReset': eraseAll,
+  });
+}
+
+const tellKeyBusy = () =>
+  openDialog({
+    title: t('quick.title'),
+    body: html`<p class="dialog-text">${t('quick.keyBusy')}</p>`,
+    actions: [{ text: t('modal.ok'), look: 'solid' }],
+  });
+
+/** Asks twice. The application then starts again as a new one, and so does this page. */
+async function eraseAll() {
+  if (isDemo) return tellDemo();
+  for (const n of [1, 2] as const) {
+    const title = t(`settings.factoryResetConfirm${n}Title`);
+    if (!(await confirmModal({ title, desc: t(`settings.factoryResetConfirm${n}Desc`) }))) return;
+  }
+  await API.factoryReset();
+}

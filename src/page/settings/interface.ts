@@ -1,0 +1,92 @@
+import type { ThemeChoice } from '../../shared/bridge/shell.ts';
+import { LOCALES } from '../../shared/texts.ts';
+import { applyThemeChoice, currentTheme } from '../shell/theme.ts';
+import { API, isDemo } from '../state.ts';
+import { openDialog } from '../ui/dialogs.ts';
+import { html } from '../ui/html.ts';
+import { icon } from '../ui/icons.ts';
+import { on } from '../ui/on.ts';
+import { render } from '../ui/render.ts';
+import { currentLocale, setLocale, t, textOf } from '../ui/texts.ts';
+import { tellDemo } from '../ui/toast.ts';
+import { buttonRow, settingRow } from './row.ts';
+
+const THEMES = [
+  { theme: 'light', title: 'settings.themeLight' },
+  { theme: 'dark', title: 'settings.themeDark' },
+  { theme: 'system', title: 'settings.themeSystem' },
+] as const satisfies { theme: ThemeChoice; title: string }[];
+
+const languageName = (locale: string) => textOf(`lang.${locale}`);
+
+export async function interfaceSection(root: HTMLElement) {
+  const settings = await API.getUiSettings();
+  on(root, 'click', {
+    '[data-theme]': async ({ dataset }) => {
+      await applyThemeChoice(dataset.theme as ThemeChoice);
+      draw();
+    },
+    '[data-zoom]': async ({ dataset }) => {
+      settings.zoom = await API.setZoom(settings.zoom + Number(dataset.zoom));
+      draw();
+    },
+    '#settingsLanguage': chooseLanguage,
+    '#settingsFolder': async () => {
+      if (isDemo) return tellDemo();
+      settings.downloadDir = await API.pickDownloadDir();
+      draw();
+    },
+  });
+
+  function draw() {
+    const theme = t('settings.themeLabel');
+    const [smaller, larger] = [t('settings.zoomOut'), t('settings.zoomIn')];
+    render(
+      root,
+      html`
+        ${settingRow(
+          { icon: 'sun-moon', title: theme },
+          html`<span class="segments" role="group" aria-label="${theme}">${THEMES.map(
+            each =>
+              html`<button data-theme="${each.theme}" aria-pressed="${String(each.theme === currentTheme)}">${t(each.title)}</button>`,
+          )}</span>`,
+        )}
+        ${settingRow(
+          { icon: 'zoom-in', title: t('settings.zoomLabel') },
+          html`<span class="zoom">
+            <button class="icon-button" data-zoom="-10" title="${smaller}" aria-label="${smaller}">${icon('minus', 16)}</button>
+            <output>${settings.zoom}%</output>
+            <button class="icon-button" data-zoom="10" title="${larger}" aria-label="${larger}">${icon('plus', 16)}</button>
+          </span>`,
+        )}
+        ${buttonRow('settingsLanguage', { icon: 'languages', title: t('settings.languageLabel') }, languageName(currentLocale))}
+        ${buttonRow('settingsFolder', { icon: 'folder', title: t('settings.downloadDirLabel'), note: settings.downloadDir })}
+      `,
+    );
+  }
+  draw();
+}
+
+function chooseLanguage() {
+  const { body } = openDialog({
+    title: t('lang.modalTitle'),
+    body: html`<div>${LOCALES.map(
+      locale => html`
+        <label class="row language" lang="${locale}">
+          <input type="radio" class="unseen" name="language" value="${locale}" ${locale === currentLocale && html`checked autofocus`}>
+          ${languageName(locale)}${icon('check', 18)}
+        </label>`,
+    )}</div>`,
+    actions: [
+      { text: t('modal.cancel') },
+      {
+        text: t('lang.ok'),
+        look: 'solid',
+        press: () => {
+          const chosen = body.querySelector<HTMLInputElement>(':checked')!.value;
+          if (chosen !== currentLocale) void setLocale(chosen);
+        },
+      },
+    ],
+  });
+}

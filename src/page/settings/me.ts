@@ -1,0 +1,66 @@
+/** What the user says about themselves to the office: name, birthday and picture. */
+import { isBday } from '../../shared/birthday.ts';
+import type { PublicIdentity } from '../../shared/people.ts';
+import { answerOf } from '../chat/sent.ts';
+import { applyMe } from '../shell/drawer.ts';
+import { API, isDemo, state } from '../state.ts';
+import { askModal, openDialog } from '../ui/dialogs.ts';
+import { html } from '../ui/html.ts';
+import { t } from '../ui/texts.ts';
+import { tellDemo } from '../ui/toast.ts';
+
+/** Takes over what a change has made of the own device, and shows it everywhere. */
+async function changeMe(asked: Promise<PublicIdentity>) {
+  const identity = await answerOf(asked);
+  if (state.me && identity) Object.assign(state.me, identity);
+  applyMe();
+}
+
+export async function rename() {
+  const name = await askModal({ title: t('rename.title'), desc: t('rename.desc'), value: state.me?.name });
+  if (name) await changeMe(API.setName(name));
+}
+
+/** Asks again until the answer is a birthday, or none is given. */
+export async function changeBday() {
+  const question = { title: t('bday.title'), placeholder: t('bday.placeholder') };
+  let answer = await askModal({ ...question, desc: t('bday.desc'), value: state.me?.bday });
+  while (answer && !isBday(answer))
+    answer = await askModal({ ...question, desc: t('bday.invalid'), value: answer, invalid: true });
+  if (answer) await changeMe(API.setBday(answer));
+}
+
+/** Lets the user choose a picture and see it as the others will; another one can be chosen as often as wanted. */
+export async function pickAvatar() {
+  if (isDemo) return tellDemo();
+  for (;;) {
+    const picked = await answerOf(API.pickAvatarPreview());
+    if (!picked) return;
+    const answer = await askAvatarPreview(picked.dataUrl);
+    if (answer === 'use') await changeMe(API.confirmAvatar(picked.dataUrl));
+    if (answer !== 'reselect') return;
+  }
+}
+
+type PreviewAnswer = 'reselect' | 'cancel' | 'use';
+
+const askAvatarPreview = (dataUrl: string): Promise<PreviewAnswer> =>
+  new Promise(settle => {
+    let answer: PreviewAnswer = 'cancel';
+    const choose = (chosen: PreviewAnswer) => () => {
+      answer = chosen;
+    };
+    openDialog({
+      title: t('avatarPreview.title'),
+      body: html`
+        <span class="avatar avatar-preview"><img src="${dataUrl}" alt=""></span>
+        <p class="dialog-text">${t('avatarPreview.desc')}</p>
+      `,
+      actions: [
+        { text: t('avatarPreview.reselect'), press: choose('reselect') },
+        { text: t('modal.cancel') },
+        { text: t('avatarPreview.use'), look: 'solid', press: choose('use') },
+      ],
+      closed: () => settle(answer),
+    });
+  });

@@ -1,0 +1,58 @@
+/** The settings: one dialog, filled anew from the back end whenever it opens. */
+import { API, state } from '../state.ts';
+import { openDialog } from '../ui/dialogs.ts';
+import { html } from '../ui/html.ts';
+import type { IconName } from '../ui/icons.ts';
+import { on } from '../ui/on.ts';
+import { render } from '../ui/render.ts';
+import { t } from '../ui/texts.ts';
+import { advancedSection } from './advanced.ts';
+import { devicesSection } from './devices.ts';
+import { interfaceSection } from './interface.ts';
+import { notifySection } from './notifications.ts';
+import { profileSection } from './profile.ts';
+import { settingRow } from './row.ts';
+import './settings.css';
+
+const WEBSITE = 'http://talvero.lan';
+
+/** For what a later version brings. */
+const notYet = (icon: IconName, title: 'share.rowTitle' | 'ai.cfgTitle') => (root: HTMLElement) =>
+  render(root, settingRow({ icon, title: t(title), note: t('screen.notYet') }));
+
+/** From top to bottom; each draws itself into its place. */
+const SECTIONS = [
+  { title: 'settings.profileSection', fill: profileSection },
+  { title: 'settings.notifySection', fill: notifySection },
+  { title: 'settings.securitySection', fill: devicesSection },
+  { title: 'settings.interfaceSection', fill: interfaceSection },
+  { title: 'share.section', fill: notYet('folder-open', 'share.rowTitle') },
+  { title: 'settings.aiSection', fill: notYet('sparkles', 'ai.cfgTitle') },
+  { title: 'settings.advancedSection', fill: advancedSection },
+] as const;
+
+export function openSettings() {
+  const version = state.me?.version;
+  const { element, body } = openDialog({
+    id: 'settingsOverlay',
+    layer: 'settings',
+    width: 620,
+    title: t('settings.modalTitle'),
+    body: html`
+      <div class="settings" tabindex="-1" autofocus>${SECTIONS.map(
+        ({ title }) =>
+          html`<section aria-label="${t(title)}"><h3 class="section-label">${t(title)}</h3><div tabindex="-1"></div></section>`,
+      )}</div>
+    `,
+    foot: html`<p class="meta" id="settingsFoot">Talvero ${version && `v${version}`} · <a href="${WEBSITE}">${new URL(WEBSITE).host}</a></p>`,
+    actions: [{ text: t('settings.close') }],
+  });
+  on(element, 'click', {
+    '#settingsFoot a': (_, event) => {
+      event.preventDefault();
+      void API.openExternal(WEBSITE);
+    },
+  });
+  const places = body.querySelectorAll<HTMLElement>('section > div');
+  SECTIONS.forEach(({ fill }, i) => void fill(places[i]!));
+}

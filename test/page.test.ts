@@ -1,8 +1,47 @@
 import assert from 'node:assert/strict';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
+import { createCanvas } from '@napi-rs/canvas';
+import type { Talvero } from '../src/shared/bridge/index.ts';
 import { openDesk, withoutBrowser } from './kit/page.ts';
 
-test('a page opens with its back end', { skip: withoutBrowser }, async t => {
+declare const talvero: Talvero;
+
+test('an ordinary browser hands over what is dropped and picked', { skip: withoutBrowser }, async t => {
+  const { page, home } = await openDesk(t);
+  const report = join(home, 'Báo cáo.txt');
+  writeFileSync(report, 'Doanh thu tháng mười');
+  const dropped = page.evaluate(
+    () =>
+      new Promise<string[]>(resolve => {
+        addEventListener('drop', event =>
+          resolve([...event.dataTransfer!.files].map(talvero.getPathForFile)),
+        );
+      }),
+  );
+  const hand = await page.context().newCDPSession(page);
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await hand.send('Input.dispatchDragEvent', {
+      ...{ type, x: 600, y: 300 },
+      data: { items: [], files: [report], dragOperationsMask: 1 },
+    });
+  const [copy] = await dropped;
+  assert.match(copy!, /\/Báo cáo\.txt$/);
+  assert.equal(readFileSync(copy!, 'utf8'), 'Doanh thu tháng mười');
+
+  const photo = join(home, 'photo.png');
+  writeFileSync(photo, createCanvas(40, 40).toBuffer('image/png'));
+  const chooser = page.waitForEvent('filechooser');
+  const preview = page.evaluate(() => talvero.pickAvatarPreview());
+  await (await chooser).setFiles(photo);
+  assert.match((await preview)!.dataUrl, /^data:image\/jpeg/);
+});
+
+test('a page without its token is the demo', { skip: withoutBrowser }, async t => {
   const { page } = await openDesk(t);
-  assert.equal(await page.title(), 'Talvero');
+  await page.evaluate(() => sessionStorage.clear());
+  await page.reload();
+  assert.equal(await page.evaluate('typeof talvero'), 'undefined');
+  await page.getByText('Nguyễn').first().waitFor();
 });

@@ -60,6 +60,7 @@ export function browserPlatform(options: {
     folders,
     async lock(again) {
       lock = await lockFolder(folders.userData, again);
+      if (!lock) console.log('Talvero is already running; its window comes to the front.');
       return !!lock;
     },
     onQuit(given) {

@@ -5,7 +5,7 @@ import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import { chromium, type Page } from 'playwright-core';
 import { findBrowser } from '../../src/main/platform/browser/chrome.ts';
 import { type Computer, openNetwork, withoutNetwork } from './network.ts';
 
@@ -49,10 +49,24 @@ export async function openDesk(t: TestContext, options: DeskOptions = {}): Promi
   const home = mkdtempSync(join(tmpdir(), 'desk-'));
   const errors: string[] = [];
   let backEnd: ChildProcess | undefined;
-  let browser: Browser | undefined;
   let printed = '';
+  const opening = openPage(); // the browser starts beside the back end
 
-  async function start() {
+  async function openPage(): Promise<Page> {
+    const browser = await chromium.launch({
+      executablePath: launcher(home, command(findBrowser()!)),
+      args: ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream', '--disable-quic'],
+    });
+    const page = await browser.newPage({ locale: 'vi', viewport: { width: 1120, height: 740 } });
+    page.on('pageerror', error => errors.push(error.stack ?? error.message));
+    page.on('console', message => {
+      if (message.type() === 'error' && backEnd) errors.push(message.text()); // without a back end it complains rightly
+    });
+    return page;
+  }
+
+  /** Answers the printed address. */
+  function startBackEnd(): Promise<string> {
     const [program, args] = command(
       process.execPath,
       join(process.env.TALVERO_BUILD!, 'main/index.js'),
@@ -62,7 +76,7 @@ export async function openDesk(t: TestContext, options: DeskOptions = {}): Promi
     const started = spawn(program, args, { env, stdio: ['ignore', 'pipe', 'pipe'] });
     backEnd = started;
     const since = printed.length;
-    const address = new Promise<string>((resolve, reject) => {
+    return new Promise((resolve, reject) => {
       const read = (data: Buffer) => {
         printed += data;
         const found = /http:\/\/\S+#token=\w+/.exec(printed.slice(since));
@@ -72,9 +86,11 @@ export async function openDesk(t: TestContext, options: DeskOptions = {}): Promi
       started.stderr.on('data', read);
       started.once('exit', code => reject(new Error(`the back end ended with ${code}:\n${printed}`)));
     });
-    const url = await address;
-    await desk.page.goto('about:blank'); // another token alone would not load the page again
-    await desk.page.goto(url);
+  }
+  async function start() {
+    const [page, address] = await Promise.all([opening, startBackEnd()]);
+    await page.goto('about:blank'); // another token alone would not load the page again
+    await page.goto(address);
   }
 
   async function end(signal: NodeJS.Signals) {
@@ -87,22 +103,16 @@ export async function openDesk(t: TestContext, options: DeskOptions = {}): Promi
   }
 
   t.after(async () => {
-    await browser?.close();
+    const page = await opening.catch(() => null); // the test has failed with it
+    await page?.context().browser()?.close();
     await end('SIGTERM').finally(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
     assert.deepEqual(errors, [], 'the page reported errors');
   });
 
-  browser = await chromium.launch({
-    executablePath: launcher(home, command(findBrowser()!)),
-    args: ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream', '--disable-quic'],
-  });
-  const page = await browser.newPage({ locale: 'vi', viewport: { width: 1120, height: 740 } });
-  page.on('pageerror', error => errors.push(error.stack ?? error.message));
-  page.on('console', message => {
-    if (message.type() === 'error' && backEnd) errors.push(message.text()); // without a back end it complains rightly
-  });
-
-  const desk: Desk = {
+  await start();
+  const page = await opening;
+  if (options.name) await page.evaluate(name => (globalThis as any).talvero.setName(name), options.name);
+  return {
     page,
     home,
     log: () => printed,
@@ -110,9 +120,6 @@ export async function openDesk(t: TestContext, options: DeskOptions = {}): Promi
     kill: () => end('SIGKILL'),
     start,
   };
-  await start();
-  if (options.name) await page.evaluate(name => (globalThis as any).talvero.setName(name), options.name);
-  return desk;
 }
 
 /** The test's own environment without its display and its settings. */

@@ -5,31 +5,27 @@ const LOOK_EVERY_MS = 500;
 const MAX_LOOKS_WITHOUT_FRAME = 4;
 
 /**
- * Keeps `remoteVideoLive`. A peer that switches its video off sends no more frames; the track itself neither ends nor
- * reports it.
+ * Keeps `remoteVideoLive`. Only the frames tell: when the other side switches its picture off, the track neither ends
+ * nor is muted, and after two offers at the same moment it counts as muted all the time.
  */
 export function watchPicture(
-  { track, receiver }: Pick<RTCTrackEvent, 'track' | 'receiver'>,
+  { track, receiver }: RTCTrackEvent,
   call: Call,
   { after, show }: { after: (ms: number, run: () => void) => unknown; show: () => void },
 ) {
-  let lastFrame = 0;
-  let looksWithout = 0;
-
-  function check() {
-    const isLive = track.readyState === 'live' && !track.muted && looksWithout < MAX_LOOKS_WITHOUT_FRAME;
-    if (call.over || isLive === call.remoteVideoLive) return;
-    call.remoteVideoLive = isLive;
-    show();
-  }
+  let lastFrame: number | undefined;
+  let looksWithout = MAX_LOOKS_WITHOUT_FRAME;
   function look() {
-    if (call.over || track.readyState === 'ended') return;
-    const frame = receiver.getSynchronizationSources()[0]?.timestamp ?? lastFrame;
-    looksWithout = frame === lastFrame ? looksWithout + 1 : 0;
+    if (call.over) return;
+    const frame = receiver.getSynchronizationSources()[0]?.timestamp;
+    looksWithout = frame === undefined || frame === lastFrame ? looksWithout + 1 : 0;
     lastFrame = frame;
-    check();
+    const isLive = track.readyState === 'live' && looksWithout < MAX_LOOKS_WITHOUT_FRAME;
+    if (isLive !== call.remoteVideoLive) {
+      call.remoteVideoLive = isLive;
+      show();
+    }
     after(LOOK_EVERY_MS, look);
   }
-  for (const change of ['mute', 'unmute', 'ended'] as const) track.addEventListener(change, check);
   look();
 }

@@ -64,13 +64,11 @@ export async function scriptedPeer(t: TestContext, colleague: Colleague, id = 's
       await once(socket, 'secureConnect');
       return socket;
     },
-    /** Sends packets as they are given here; text and bytes become the frame's body. */
+    /** Sends packets as they are given here, in one go; text and bytes become the frame's body. */
     async say(...packets: (Packet | string | Buffer)[]): Promise<void> {
-      const socket = await peer.open();
-      for (const packet of packets) {
-        const isBody = typeof packet === 'string' || Buffer.isBuffer(packet);
-        socket.write(frame(isBody ? packet : JSON.stringify({ v: 1, from: id, ...packet })));
-      }
+      const isBody = (packet: unknown) => typeof packet === 'string' || Buffer.isBuffer(packet);
+      const bodies = packets.map(each => (isBody(each) ? each : JSON.stringify({ v: 1, from: id, ...each })));
+      (await peer.open()).write(Buffer.concat((bodies as string[]).map(frame)));
     },
     /** The next packet of a type that hasn't been taken yet. */
     async next(type: string): Promise<Packet> {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { Socket } from 'node:net';
-import { test } from 'node:test';
+import { type AddressInfo, createServer, Socket } from 'node:net';
+import { type TestContext, test } from 'node:test';
 import { twoPeers, until } from '../../../test/kit/peers.ts';
 import { meetScriptedPeer, scriptedPeer } from '../../../test/kit/scripted-peer.ts';
 
@@ -58,11 +58,31 @@ test('a peer seen all the while gets what a broken connection lost', async t => 
   }
 });
 
-test('a connection is given up when its peer leaves, and when nothing answers', async t => {
+/** Lets the limits of sockets run out a hundred times as fast. */
+function hurry(t: TestContext): void {
   const { setTimeout } = Socket.prototype;
   t.mock.method(Socket.prototype, 'setTimeout', function (this: Socket, ms: number) {
     return setTimeout.call(this, ms / 100);
   });
+}
+
+test('an attempt that fails does not take back what arrived meanwhile', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  await peer.open();
+  hurry(t);
+  const silent = createServer().listen(0, '127.0.0.1');
+  await once(silent, 'listening');
+  t.after(() => silent.close());
+  peer.announce({ chatPort: (silent.address() as AddressInfo).port });
+  const sending = an.send(peer.id, 'Xin chào');
+  const [message] = an.store.getPending(peer.id);
+  await peer.say({ type: 'ACK', id: message!.id });
+  await sending;
+  assert.equal(message!.state, 'delivered');
+});
+
+test('a connection is given up when its peer leaves, and when nothing answers', async t => {
+  hurry(t);
   const { an, peer } = await meetScriptedPeer(t);
   peer.announce();
   await peer.next('SYNC_REQ');

@@ -112,6 +112,10 @@ test('a group first met through a message is asked for', async t => {
   await peer.say({ type: 'GROUP_INFO_REQ', groupId: 'g1' });
   const { group } = await peer.next('GROUP_INVITE');
   assert.deepEqual([group.name, group.admins, 'pendingInfo' in group], ['Kế toán', ['binh'], false]);
+  an.chat.leaveGroup('g1');
+  await peer.say({ type: 'GROUP_INFO_REQ', groupId: 'g1' });
+  await peer.settled();
+  assert.deepEqual(peer.heard, []);
 });
 
 test('only administrators change a group, and nobody its creator', async t => {

@@ -44,7 +44,19 @@ test('a message is stored once and every copy is acknowledged', async t => {
   assert.deepEqual(events, [['message', { ...stored, state: 'delivered' }]]);
 });
 
+test('a message without a usable time gets that of its arrival', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  const body = { kind: 'text', text: 'Chào' };
+  await peer.say({ type: 'MSG', id: 'm1', body }, { type: 'MSG', id: 'm2', ts: 1e300, body });
+  await peer.settled();
+  assert.deepEqual(
+    an.store.getMessages(peer.id).map(({ ts }) => ts),
+    [NOW, NOW],
+  );
+});
+
 const own = { out: true, state: 'sending' };
+const file = { fileId: 'f', name: 'a.txt', size: 1, mime: 'text/plain', fstate: 'done', received: 1 };
 const avatar = (length: number) => ({ type: 'AVATAR', hash: 'h', data: 'x'.repeat(length) });
 const call = { type: 'CALL_ANSWER', callId: 'c1' };
 /** What An holds, what the peer says, and what An's page hears of it. */
@@ -60,6 +72,18 @@ for (const [why, held, packet, heard] of [
     'an acknowledgement after the report that it was read',
     [{ id: 'm1', out: true, state: 'read' }],
     { type: 'ACK', id: 'm1' },
+    [],
+  ],
+  [
+    'that a file arrived',
+    [{ id: 'm1', ...own, kind: 'file', file }],
+    { type: 'FILE_DONE', id: 'm1' },
+    [['file-update', { id: 'm1', peerId: 'scripted', file: { ...file, remoteDone: true } }]],
+  ],
+  [
+    "that somebody else's file arrived",
+    [{ id: 'm1', peerId: 'binh', ...own, kind: 'file', file }],
+    { type: 'FILE_DONE', id: 'm1' },
     [],
   ],
   [

@@ -92,7 +92,7 @@ test('an answer is taken item by item', async t => {
     null,
     { ...item, id: 5 },
     { ...item, ts: '5' },
-    { ...item, from: 'binh' },
+    { ...item, id: 'of-binh', from: 'binh' },
     { ...item, body: undefined },
     { ...item, id: 'here' },
     item,

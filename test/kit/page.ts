@@ -89,7 +89,6 @@ export async function openDesk(t: TestContext, options: DeskOptions = {}): Promi
   }
   async function start() {
     const [page, address] = await Promise.all([opening, startBackEnd()]);
-    await page.goto('about:blank'); // another token alone would not load the page again
     await page.goto(address);
   }
 
@@ -118,7 +117,11 @@ export async function openDesk(t: TestContext, options: DeskOptions = {}): Promi
     log: () => printed,
     quit: () => end('SIGTERM'),
     kill: () => end('SIGKILL'),
-    start,
+    async start() {
+      // The old page would complain until the back end is there, and another token alone would not load it again.
+      await page.goto('about:blank');
+      await start();
+    },
   };
 }
 

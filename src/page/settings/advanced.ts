@@ -73,5 +73,5 @@ async function eraseAll() {
     const title = t(`settings.factoryResetConfirm${n}Title`);
     if (!(await confirmModal({ title, desc: t(`settings.factoryResetConfirm${n}Desc`) }))) return;
   }
-  await API.factoryReset();
+  await API.factoryReset().catch(() => {}); // it ends without an answer
 }

@@ -1,0 +1,191 @@
+import assert from 'node:assert/strict';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import type { Page } from 'playwright-core';
+import { button, chat, openDesks, picture, row, write } from './kit/desks.ts';
+import { withoutNetwork } from './kit/network.ts';
+import { type Desk, openDesk, withoutBrowser } from './kit/page.ts';
+
+declare const talvero: import('../src/shared/bridge/index.ts').Talvero;
+
+async function openSettings(page: Page) {
+  await button(page, 'Menu').click();
+  await button(page, 'Cài đặt').click();
+  return page.getByRole('dialog', { name: 'Cài đặt' });
+}
+const question = (page: Page) => page.locator('#modalOverlay');
+
+test('the settings', { skip: withoutBrowser }, async t => {
+  const desk = await openDesk(t, { name: 'Châu' });
+  const { page, home } = desk;
+  const settings = await openSettings(page);
+
+  await t.test('change who the user is', async () => {
+    await settings.locator('#settingsName').click();
+    assert.equal(await settings.isVisible(), false, 'a question hides the settings');
+    await page.keyboard.type('Lê Minh Châu');
+    await page.keyboard.press('Enter');
+    await button(settings, 'Lê Minh Châu').waitFor();
+
+    await settings.getByText('Chưa đặt').click();
+    await page.keyboard.type('31-02');
+    await page.keyboard.press('Enter');
+    await question(page).getByText('không hợp lệ').waitFor();
+    assert.equal(await page.inputValue('#modalInput'), '31-02');
+    await page.fill('#modalInput', '29-2');
+    await page.keyboard.press('Enter');
+    await settings.getByText('29/02').waitFor();
+
+    const pick = (file: string | string[]) => page.once('filechooser', chooser => chooser.setFiles(file));
+    pick(picture(join(home, 'a.png'), 'red'));
+    await button(settings, 'Đổi ảnh đại diện').last().click();
+    const first = await page.locator('.avatar-preview img').getAttribute('src');
+    pick(picture(join(home, 'b.png'), 'blue'));
+    await button(page, 'Chọn ảnh khác').click();
+    await page.locator(`.avatar-preview img:not([src="${first}"])`).waitFor();
+    await button(page, 'Dùng ảnh này').click();
+    await settings.locator('.profile img').waitFor();
+    await page.locator('#railAvatar img').waitFor({ state: 'attached' });
+  });
+
+  await t.test('change the notices', async () => {
+    await settings.getByRole('switch', { name: 'Âm thanh' }).click();
+    await settings.getByRole('switch', { name: 'Ẩn nội dung tin nhắn' }).press('Space');
+    const stored = () => page.evaluate(() => talvero.getNotifySettings());
+    for (const [from, to, dnd] of [
+      ['18:30', '', ''],
+      ['18:30', '07:30', '18:30-07:30'],
+      ['18:30', '', ''],
+    ] as const) {
+      await settings.getByLabel('Yên lặng từ').fill(from);
+      await settings.getByLabel('Yên lặng đến').fill(to);
+      const wanted = { enabled: true, sound: false, hideContent: true, dnd, briefing: true };
+      assert.deepEqual(await stored(), wanted);
+    }
+  });
+
+  await t.test('change the interface', async () => {
+    const theme = (name: string) => button(settings, name);
+    await theme('Tối').click();
+    await page.locator('html.night').waitFor();
+    assert.equal(await theme('Tối').getAttribute('aria-pressed'), 'true');
+    assert.equal(await theme('Hệ thống').getAttribute('aria-pressed'), 'false');
+
+    for (const [name, zoom] of [
+      ['Phóng to', ['110%', '120%', '130%', '140%', '150%', '150%']],
+      ['Thu nhỏ', ['140%', '130%', '120%', '110%', '100%', '90%', '80%', '80%']],
+    ] as const)
+      for (const wanted of zoom) {
+        await button(settings, name).click();
+        await settings.locator('output', { hasText: wanted }).waitFor();
+      }
+
+    page.once('dialog', dialog => dialog.accept(join(home, 'Tải')));
+    await settings.getByText('Thư mục tải về').click();
+    await settings.getByText(join(home, 'Tải')).waitFor();
+  });
+
+  await t.test('say what this computer lacks, and start at login', async () => {
+    const keys = settings.getByRole('switch', { name: 'Ghi nhanh' });
+    assert.equal(await keys.isDisabled(), true);
+    await settings.getByText('Máy này không hỗ trợ').waitFor();
+    const entry = join(home, '.config/autostart/talvero.desktop');
+    for (const on of [true, false]) {
+      await settings.getByRole('switch', { name: 'Khởi động cùng Windows' }).click();
+      await page.waitForFunction(async on => (await talvero.getMe()).autostart === on, on);
+      assert.equal(existsSync(entry), on);
+    }
+  });
+
+  await t.test('come back after the network check', async () => {
+    await settings.getByText('Kiểm tra mạng').click();
+    await page.getByText('Mã hoá TLS').waitFor();
+    assert.equal(await settings.isVisible(), false);
+    await button(page, 'Đóng').click();
+    await settings.getByText('Quét dải mạng').click();
+    await page.getByText('Đang quét').waitFor();
+    await page.keyboard.press('Escape');
+    await settings.waitFor();
+  });
+
+  await t.test('change the language', async () => {
+    await button(settings, 'Ngôn ngữ Tiếng Việt').press('Enter');
+    await page.keyboard.press('ArrowDown');
+    await button(page, 'Đồng ý').click();
+    await button(page, 'Menu').and(page.locator('[title="Menu"]')).waitFor();
+    await page.getByPlaceholder('Search people, groups, messages').waitFor();
+    await page.evaluate(() => talvero.setLocale('vi'));
+    await page.reload();
+  });
+
+  await t.test('erase everything, after two questions', async () => {
+    const ask = () => settings.getByText('Xoá toàn bộ dữ liệu').click();
+    const old = await page.evaluate(() => talvero.getMe());
+    await openSettings(page);
+    await ask();
+    await button(question(page), 'Huỷ').click();
+    await ask();
+    await button(question(page), 'Đồng ý').click();
+    await question(page).getByText('Bạn chắc chắn chứ?').waitFor();
+    await button(question(page), 'Huỷ').click();
+    await settings.waitFor();
+    await ask();
+    await button(question(page), 'Đồng ý').click();
+    await button(question(page), 'Đồng ý').click();
+    await page.goto('about:blank'); // its back end is gone
+    await endSuccessor(desk);
+    const identity = JSON.parse(readFileSync(join(home, '.config/Talvero/identity.json'), 'utf8'));
+    assert.notEqual(identity.deviceId, old.deviceId);
+    assert.notEqual(identity.name, 'Lê Minh Châu');
+  });
+});
+
+/** The program has started itself again, which the desk doesn't know. Waits until it is up, and quits it. */
+async function endSuccessor({ home, log }: Desk) {
+  const soon = () => new Promise(next => setTimeout(next, 20));
+  while (log().split('#token=').length < 3) await soon();
+  const isOurs = (pid: string) => {
+    try {
+      const program = readFileSync(`/proc/${pid}/cmdline`, 'utf8');
+      return (
+        program.includes('main/index.js') &&
+        readFileSync(`/proc/${pid}/environ`, 'utf8').includes(`HOME=${home}\0`)
+      );
+    } catch {
+      return false; // another user's, or gone
+    }
+  };
+  for (const pid of readdirSync('/proc').filter(name => /^\d+$/.test(name) && isOurs(name))) {
+    process.kill(Number(pid), 'SIGTERM');
+    while (existsSync(`/proc/${pid}`)) await soon();
+  }
+}
+
+test('a colleague with a new key is heard again once the old key is forgotten', {
+  skip: withoutBrowser || withoutNetwork,
+}, async t => {
+  const [an, binh] = (await openDesks(t, 'An', 'Bình')) as [Desk, Desk];
+  await chat(an.page, 'Bình').click();
+  await binh.quit();
+  const file = join(binh.home, '.config/Talvero/identity.json');
+  const { tlsKey, tlsCert, ...identity } = JSON.parse(readFileSync(file, 'utf8'));
+  writeFileSync(file, JSON.stringify(identity));
+  await binh.start();
+  await chat(binh.page, 'An').click();
+  await write(binh.page, 'Máy mới cài lại');
+  const warning = an.page.locator('#chatHead').getByText('đã đổi khoá bảo mật');
+  await warning.waitFor();
+
+  const settings = await openSettings(an.page);
+  const forget = button(settings, 'Quên: Bình');
+  await forget.click();
+  await button(question(an.page), 'Huỷ').click();
+  await forget.press('Enter');
+  await button(question(an.page), 'Đồng ý').click();
+  await settings.getByText('Chưa ghi nhớ thiết bị nào').waitFor();
+  await an.page.keyboard.press('Escape');
+  await warning.waitFor({ state: 'detached' });
+  await write(an.page, 'Đã rõ');
+  await row(binh.page, 'Đã rõ').waitFor();
+});

@@ -157,7 +157,7 @@ async function measure(): Promise<void> {
   const show = (what: string, result: string, goal: string, baseline: string) =>
     console.log(`${what.padEnd(44)}${result.padStart(8)}   goal ${goal.padEnd(14)}plain TLS ${baseline}`);
   const ms = (time: number) => `${time.toFixed()} ms`;
-  show(`${PEERS} peers within a second: caught up after`, ms(ours.ms), '', ms(plain.ms));
+  show(`${PEERS} peers within a second: caught up after`, ms(ours.ms), ms(SETUP_MS), ms(plain.ms));
   show('  longest block of the event loop', ms(ours.blockMs), '50 ms', ms(plain.blockMs));
   show('  not caught up', `${ours.missing}`, '0', `${plain.missing}`);
   process.exit();

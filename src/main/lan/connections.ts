@@ -42,8 +42,9 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
   // Devices prove themselves by their fingerprint, not by an authority.
   const secure = createServer({ ...tlsOpts, requestCert: true, rejectUnauthorized: false }, listenTo);
   secure.on('tlsClientError', () => {}); // Node has closed the connection.
-  const server = createTcpServer({ pauseOnConnect: true, noDelay: true }, raw => {
+  const server = createTcpServer({ pauseOnConnect: true }, raw => {
     keep(raw);
+    tune(raw);
     inTurn(() => raw.destroyed || secure.emit('connection', raw));
   });
 
@@ -55,7 +56,6 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
 
   function listenTo(socket: TLSSocket): void {
     socket.on('error', () => {});
-    socket.setKeepAlive(true, KEEP_ALIVE_MS);
     const answer = (frame: Buffer) => void socket.write(frame);
     attachParser(socket, packet => {
       if (socket.writableLength < MAX_UNREAD) deps.onPacket(packet, answer, socket);
@@ -89,7 +89,6 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
     const socket = connect({ host, port: chatPort, secureContext, rejectUnauthorized: false });
     keep(socket);
     listenTo(socket);
-    socket.setNoDelay(true);
     socket.setTimeout(SETUP_TIMEOUT_MS);
     socket.on('timeout', () => socket.destroy());
     await new Promise((resolve, reject) => {
@@ -101,6 +100,7 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
       socket.destroy();
       throw new Error('The device has another certificate');
     }
+    tune(socket); // has no effect on a socket that isn't connected yet
     socket.setTimeout(0);
     socket.on('data', () => socket.setTimeout(0));
     return socket;
@@ -138,6 +138,11 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
   }
 
   return { start, stop, send, hangUp };
+}
+
+function tune(socket: Socket): void {
+  socket.setNoDelay(true);
+  socket.setKeepAlive(true, KEEP_ALIVE_MS);
 }
 
 /**

@@ -145,16 +145,13 @@ export function createGroups(channel: Channel, { write, take }: Messages) {
         if ((await send(peerId, messageFrame(message), true)) === 'unreachable') return;
   }
 
-  /** Chats of every sort share one space of ids, and a group must not take the place of another chat. */
-  const isGroupId = (id: unknown): id is string =>
-    typeof id === 'string' &&
-    id !== '' &&
-    id !== ANNOUNCE_CHAT_ID &&
-    id !== getSelf().deviceId &&
-    !isLocalChat(id) &&
-    !getPeer(id) &&
-    !store.getPeer(id) &&
-    !store.getFingerprint(id);
+  /** Chats of every sort share one space of ids, and a new group must not take the place of another chat. */
+  const isGroupId = (id: unknown): id is string => {
+    if (typeof id !== 'string' || id === '' || id === ANNOUNCE_CHAT_ID || isLocalChat(id)) return false;
+    const isDevice =
+      id === getSelf().deviceId || getPeer(id) || store.getPeer(id) || store.getFingerprint(id);
+    return !isDevice || !!store.getGroup(id);
+  };
 
   const receivers = {
     GROUP_INVITE({ group }, from) {

@@ -39,7 +39,7 @@ test('the settings', { skip: withoutBrowser }, async t => {
 
     const pick = (file: string | string[]) => page.once('filechooser', chooser => chooser.setFiles(file));
     pick(picture(join(home, 'a.png'), 'red'));
-    await button(settings, 'Đổi ảnh đại diện').last().click();
+    await button(settings, 'Đổi ảnh đại diện').click();
     const first = await page.locator('.avatar-preview img').getAttribute('src');
     pick(picture(join(home, 'b.png'), 'blue'));
     await button(page, 'Chọn ảnh khác').click();

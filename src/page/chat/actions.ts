@@ -4,6 +4,7 @@ import { setRail } from '../shell/modes.ts';
 import { API, activeChat, type ChatRecord, findChat } from '../state.ts';
 import { on } from '../ui/on.ts';
 import { t } from '../ui/texts.ts';
+import { appToast } from '../ui/toast.ts';
 import { type FileAction, runFileAction } from './files.ts';
 import { messageById, messagesAbout, subjectMessage } from './log.ts';
 import { showSeenList, showUnseenDialog } from './menus/seen.ts';
@@ -68,8 +69,11 @@ const messageIdAt = (control: HTMLElement): string =>
   control.closest<HTMLElement>('.msg-row')?.dataset.id ??
   '';
 
-/** A clipboard that refuses leaves nothing lost: the text is still there to select. */
-export const copyText = (text: string) => navigator.clipboard.writeText(text).catch(() => {});
+export const copyText = (text: string) =>
+  navigator.clipboard.writeText(text).then(
+    () => appToast(t('copy.done')),
+    () => {}, // nothing is lost: the text is still there to select
+  );
 
 async function vote(chat: ChatRecord, pollId: string, option: number) {
   const cast = await answerOf(API.votePoll(chat.id, pollId, [option]));

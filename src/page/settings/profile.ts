@@ -18,7 +18,7 @@ export async function profileSection(root: HTMLElement) {
   on(root, 'click', {
     '#settingsName': drawAfter(rename),
     '#settingsBday': drawAfter(changeBday),
-    '#settingsAvatar, #changeAvatar': drawAfter(pickAvatar),
+    '.avatar, #changeAvatar': drawAfter(pickAvatar),
     '[data-copy]': ({ dataset }) => copyText(dataset.copy!),
   });
   draw();
@@ -33,7 +33,7 @@ function profileView(fingerprint: string | null) {
   const copy = t('settings.copy');
   return html`
     <div class="profile">
-      <button id="settingsAvatar" title="${change}" aria-label="${change}">${avatar({ ...me, color: colorOf(me.deviceId) })}</button>
+      ${avatar({ ...me, color: colorOf(me.deviceId) })}
       <div class="profile-who">
         <button id="settingsName" title="${t('rename.title')}"><b>${me.name}</b> ${icon('pencil', 16)}</button>
         <button id="settingsBday" class="meta" title="${t('menu.bday')}">${icon('cake', 14)} ${

@@ -1,57 +1,16 @@
 import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { type TestContext, test } from 'node:test';
-import { createCanvas } from '@napi-rs/canvas';
-import type { Locator, Page } from 'playwright-core';
-import { openNetwork, withoutNetwork } from './kit/network.ts';
-import { openDesk, withoutBrowser } from './kit/page.ts';
+import { test } from 'node:test';
+import type { Page } from 'playwright-core';
+import { button, chat, choose, openDesks, openHeaderMenu, picture, row, write } from './kit/desks.ts';
+import { withoutNetwork } from './kit/network.ts';
+import { withoutBrowser } from './kit/page.ts';
 
 declare const talvero: import('../src/shared/bridge/index.ts').Talvero;
 
-/** Colleagues at their own desks, who all see each other. */
-async function openOffice(t: TestContext, ...names: string[]) {
-  const network = await openNetwork(t);
-  const computers = [];
-  for (const _ of names) computers.push(await network.addComputer());
-  const desks = await Promise.all(names.map((name, i) => openDesk(t, { name, computer: computers[i] })));
-  for (const [i, { page }] of desks.entries())
-    for (const name of names.toSpliced(i, 1)) await chat(page, name).waitFor();
-  return desks;
-}
-
-const chat = (page: Page, name: string): Locator => page.locator('#chatList .chat-item', { hasText: name });
-/** The message with this text of its own; a quote of it doesn't count. */
-const row = (page: Page, text: string): Locator =>
-  page.locator('#messages .msg-row', { has: page.locator('.msg-text, .slip', { hasText: text }) });
-const button = (at: Page | Locator, name: string) => at.getByRole('button', { name, exact: true });
-
-async function write(page: Page, text: string) {
-  await page.fill('#msgInput', text);
-  await page.press('#msgInput', 'Enter');
-}
-
-async function choose(page: Page, message: Locator, entry: string) {
-  await message.click({ button: 'right' });
-  await page.getByRole('menuitem', { name: entry, exact: true }).click();
-}
-
-async function openHeaderMenu(page: Page, entry: string) {
-  await page.click('#chatMenuBtn');
-  await page.getByRole('menuitem', { name: entry, exact: true }).click();
-}
-
-function picture(path: string, color: string) {
-  const canvas = createCanvas(64, 48);
-  const context = canvas.getContext('2d');
-  context.fillStyle = color;
-  context.fillRect(0, 0, 64, 48);
-  writeFileSync(path, canvas.toBuffer('image/png'));
-  return path;
-}
-
 test('two colleagues', { skip: withoutBrowser || withoutNetwork }, async t => {
-  const desks = await openOffice(t, 'An', 'Bình');
+  const desks = await openDesks(t, 'An', 'Bình');
   const [an, binh] = desks.map(desk => desk.page) as [Page, Page];
   await chat(an, 'Bình').click();
   await chat(binh, 'An').click();

@@ -128,6 +128,7 @@ export const askModal = (
         field.addEventListener('keydown', event => {
           // While a word is being composed, Enter only ends the word.
           if (event.key !== 'Enter' || event.isComposing) return;
+          event.preventDefault(); // it would go on to press the button that gets the focus back
           take();
           dialog.close();
         });

@@ -1,0 +1,80 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import type { Page } from 'playwright-core';
+import { button, chat, openDesks, openHeaderMenu, picture, write } from './kit/desks.ts';
+import { withoutNetwork } from './kit/network.ts';
+import { withoutBrowser } from './kit/page.ts';
+
+const member = (page: Page, name: string) => page.locator('#rpMembers .member', { hasText: name });
+
+async function manage(page: Page, name: string, entry: string) {
+  await member(page, name).hover();
+  await button(member(page, name), 'Thêm').click();
+  await page.getByRole('menuitem', { name: entry, exact: true }).click();
+}
+
+test('a group of colleagues', { skip: withoutBrowser || withoutNetwork }, async t => {
+  const desks = await openDesks(t, 'An', 'Bình', 'Chi');
+  const [an, binh, chi] = desks.map(desk => desk.page) as [Page, Page, Page];
+
+  await t.test('is made, named and pictured', async () => {
+    await button(an, 'Trò chuyện mới').click();
+    await an.getByRole('menuitem', { name: 'Nhóm mới' }).click();
+    await button(an, 'Tạo nhóm').click();
+    await an.fill('#groupName', 'Khai trương');
+    await button(an, 'Tạo nhóm').click(); // nobody is chosen yet
+    await an.getByRole('checkbox', { name: 'Bình' }).check();
+    await button(an, 'Tạo nhóm').click();
+    await write(an, 'Chào cả nhóm');
+    await chat(binh, 'Khai trương').click();
+
+    await openHeaderMenu(an, 'Đổi tên và ảnh nhóm');
+    an.once('filechooser', chooser => chooser.setFiles(picture(join(desks[0]!.home, 'logo.png'), 'red')));
+    await button(an, 'Đổi ảnh nhóm').click();
+    await an.locator('#groupAvatar img').waitFor();
+    await an.fill('#groupName', 'Khai trương tầng 7');
+    await button(an, 'Lưu').click();
+    await chat(binh, 'Khai trương tầng 7').locator('img').waitFor();
+  });
+
+  await t.test('takes in people, appoints them and lets them go', async () => {
+    await openHeaderMenu(an, 'Thêm thành viên');
+    await an.getByRole('checkbox', { name: 'Chi' }).check();
+    await button(an, 'Thêm thành viên').click();
+    await an.click('#panelToggle');
+    await manage(an, 'Bình', 'Đặt làm quản trị viên');
+    await member(an, 'Bình').getByRole('img', { name: 'Quản trị viên' }).waitFor();
+
+    await binh.click('#panelToggle');
+    await manage(binh, 'Chi', 'Xoá khỏi nhóm');
+    await chat(chi, 'Khai trương').click();
+    await chi.getByText('bạn đã bị xoá khỏi nhóm').waitFor();
+    await member(an, 'Chi').waitFor({ state: 'detached' });
+  });
+
+  await t.test('writes its notebook one after the other', async () => {
+    await an.click('#rpNoteRow');
+    await an.fill('#noteText', 'Wifi: AnPhu-T7\nMật khẩu ở quầy lễ tân');
+    await binh.locator('#rpNotes', { hasText: 'An đang viết' }).click();
+    assert.equal(await binh.locator('#noteText').isEditable(), false);
+    await binh.keyboard.press('Escape');
+    await button(an, 'Lưu').click();
+    await binh.locator('#rpNotes', { hasText: 'Wifi: AnPhu-T7' }).waitFor();
+    await binh.locator('#rpNotes', { hasText: 'cập nhật vừa xong' }).click();
+    assert.match(await binh.inputValue('#noteText'), /lễ tân$/);
+    await button(binh, 'Huỷ').click();
+  });
+
+  await t.test('is left, and stays as it was', async () => {
+    await button(binh, 'Rời nhóm').click();
+    await button(binh, 'Đồng ý').click();
+    await binh.locator('#chStatus', { hasText: 'bạn đã rời nhóm' }).waitFor();
+    await member(an, 'Bình').waitFor({ state: 'detached' });
+    await binh.getByText('Chào cả nhóm').waitFor();
+
+    await button(an, 'Xoá lịch sử trên máy này').click();
+    await button(an, 'Đồng ý').click();
+    await an.getByText('Chào cả nhóm').waitFor({ state: 'detached' });
+  });
+});

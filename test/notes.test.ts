@@ -1,0 +1,74 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import type { Page } from 'playwright-core';
+import { button, chat, openDesks, picture, write } from './kit/desks.ts';
+import { withoutNetwork } from './kit/network.ts';
+import { withoutBrowser } from './kit/page.ts';
+
+declare const talvero: import('../src/shared/bridge/index.ts').Talvero;
+
+test('notes of one colleague', { skip: withoutBrowser || withoutNetwork }, async t => {
+  const desks = await openDesks(t, 'An', 'Bình');
+  const [an, binh] = desks.map(desk => desk.page) as [Page, Page];
+  const note = (name: string) => an.locator('#notesColumn [data-chat]', { hasText: name });
+  const make = async (name: string, text: string) => {
+    await button(an, 'Ghi chú mới').click();
+    await an.keyboard.type(name);
+    await an.keyboard.press('Enter');
+    await an.fill('#msgInput', text);
+    await an.press('#msgInput', 'Control+Enter');
+  };
+
+  await t.test('hold texts and files, and say how many', async () => {
+    await chat(an, 'Bình').click();
+    await button(an, 'Ghi chú').click();
+    await an.getByText('Nhấn + để tạo ghi chú đầu tiên.').waitFor();
+    await make('Chuyến đi', 'Vé tàu: https://duongsat.example/ve');
+    await make('Dời văn phòng', 'Hỏi giấy phép treo biển');
+    an.once('filechooser', chooser => chooser.setFiles(picture(join(desks[0]!.home, 'so-do.png'), 'blue')));
+    await an.click('#attachBtn');
+    await an.click('#panelToggle');
+    await an.getByRole('tab', { name: 'Ảnh 1' }).click();
+    await an.click('#rpTab [data-photo]');
+    await an.locator('#lightbox img').waitFor();
+    await an.keyboard.press('Escape');
+  });
+
+  await t.test('are found by what is in them', async () => {
+    await an.fill('#searchInput', 'vé TÀU');
+    await note('Chuyến đi').getByText('Vé tàu').click();
+    await an.getByRole('tab', { name: 'Liên kết 1' }).waitFor();
+    assert.equal(await an.locator('#notesColumn [data-chat]').count(), 1);
+    await an.fill('#searchInput', '');
+  });
+
+  await t.test('are renamed and deleted with the keyboard alone', async () => {
+    await note('Chuyến đi').focus();
+    await an.keyboard.press('Shift+F10');
+    await an.keyboard.press('ArrowDown');
+    await an.keyboard.press('Enter');
+    await an.keyboard.type('Đà Lạt');
+    await an.keyboard.press('Enter');
+    await an.locator('#chatHead', { hasText: 'Đà Lạt' }).waitFor();
+
+    await note('Đà Lạt').focus();
+    await an.keyboard.press('Shift+F10');
+    await an.keyboard.press('End');
+    await an.keyboard.press('Enter');
+    await an.keyboard.press('Space');
+    await note('Đà Lạt').waitFor({ state: 'detached' });
+    await an.getByText('Chọn một ghi chú').waitFor();
+  });
+
+  await t.test('stay on their device', async () => {
+    await an.reload();
+    await chat(an, 'Bình').click();
+    await write(an, 'Chào Bình');
+    await chat(binh, 'An').getByText('Chào Bình').waitFor();
+    const found = await binh.evaluate(() => talvero.searchMessages('giấy phép'));
+    assert.deepEqual(found, []);
+    await button(an, 'Ghi chú').click();
+    await note('Dời văn phòng').getByText('Ảnh').waitFor();
+  });
+});

@@ -19,6 +19,7 @@ import { t } from '../ui/texts.ts';
 import { createNote, openNoteMenu } from './actions.ts';
 import { onHold } from './hold.ts';
 import './notes.css';
+import './page.css';
 
 /** The note that was made or opened last, for what is captured without choosing one. */
 export const LAST_NOTE = 'talvero-last-note';

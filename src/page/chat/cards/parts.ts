@@ -29,7 +29,7 @@ export function stateIcon(message: StoredMessage): Html {
 }
 
 const metaParts = (message: StoredMessage): Html =>
-  html`${message.edited && !message.deleted && `${t('msg.editedTag')} `}${fmtTime(message.ts)}${!message.deleted && stateIcon(message)}`;
+  html`${message.edited && !message.deleted && html`<span class="edited">${t('msg.editedTag')}</span>`}<time>${fmtTime(message.ts)}</time>${!message.deleted && stateIcon(message)}`;
 
 /** Time and delivery mark; each card places them on its last line. */
 export const metaHtml = (message: StoredMessage): Html =>

@@ -1,8 +1,15 @@
 import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
+import { findBrowser } from '../src/main/platform/browser/chrome.ts';
+import { chat } from './kit/desks.ts';
 import { openNetwork, withoutNetwork } from './kit/network.ts';
-import { openDesk, withoutBrowser } from './kit/page.ts';
+import { environment, openDesk, withoutBrowser } from './kit/page.ts';
 
 declare const talvero: import('../src/shared/bridge/index.ts').Talvero;
 declare const CallUI: typeof import('../src/page/calls/calls.ts').CallUI;
@@ -48,7 +55,6 @@ const hold = (page: Page, when: 'before' | 'after') =>
 const release = (page: Page) => page.evaluate(() => watched.release());
 const signals = (page: Page) => page.evaluate(() => watched.signals.splice(0));
 
-const chat = (page: Page, name: string) => page.locator('#chatList .chat-item', { hasText: name });
 /** Waits until the call on this page looks so. */
 const until = (page: Page, wanted: Partial<ReturnType<typeof CallUI._debug>>) =>
   page.waitForFunction(wanted => {
@@ -89,7 +95,7 @@ test('two colleagues call each other', { skip: withoutBrowser || withoutNetwork 
 
   await t.test('and talk', async () => {
     await an.click('#callBtn');
-    await an.getByText('Đang gọi...').waitFor();
+    await an.getByText('Đang gọi…').waitFor();
     await an.click('#callMute');
     await binh.click('#callAccept');
     for (const page of both) await page.locator('#callPeer', { hasText: /0:0[1-9]/ }).waitFor();
@@ -110,7 +116,7 @@ test('two colleagues call each other', { skip: withoutBrowser || withoutNetwork 
     await an.click('#callHangup');
     await chat(binh, 'An').locator('.badge', { hasText: '1' }).waitFor();
     await chat(binh, 'An').click();
-    await ended(both, 'Đã gọi — không trả lời', 'Cuộc gọi nhỡ');
+    await ended(both, 'Đã gọi – không trả lời', 'Cuộc gọi nhỡ');
   });
 
   await t.test('at the same moment', async () => {
@@ -143,7 +149,35 @@ test('two colleagues call each other', { skip: withoutBrowser || withoutNetwork 
     assert.deepEqual(await signals(an), ['CALL_OFFER again'], 'only the first picture needs a new offer');
     await binh.click('#callCamera');
     await until(an, { remoteVideoLive: true });
-    await an.click('#callHangup');
+
+    const stage = (await an.locator('#callStage').boundingBox())!;
+    await an.hover('#localPreview');
+    await an.mouse.down();
+    await an.mouse.move(5, 5);
+    await an.mouse.up();
+    const { x, y } = (await an.locator('#localPreview').boundingBox())!;
+    assert.deepEqual([x - stage.x, y - stage.y], [6, 6], 'the own picture stays on the stage');
+
+    await an.evaluate(() => {
+      const source = (id: string, name: string) => ({
+        id,
+        name,
+        isScreen: id.startsWith('screen'),
+        thumb: '',
+      });
+      talvero.getScreenSources = async () => [
+        source('window:1', '<i>Thư</i>'),
+        source('screen:1', 'Màn hình 1'),
+      ];
+    });
+    await an.click('#callScreen');
+    const picker = an.getByRole('dialog', { name: 'Chọn nội dung để chia sẻ' });
+    await picker
+      .getByRole('region', { name: 'CỬA SỔ' })
+      .getByRole('button', { name: '<i>Thư</i>' })
+      .waitFor();
+    await binh.click('#callHangup');
+    await picker.waitFor({ state: 'detached' });
     await ended(both, 'Cuộc gọi đi · 0:', 'Cuộc gọi đến · 0:');
   });
 
@@ -192,20 +226,62 @@ test('two colleagues call each other', { skip: withoutBrowser || withoutNetwork 
     await talk();
     await an.click('#callCamera');
     await until(binh, { remoteVideoLive: true });
-    const start = performance.now();
     computers[0].pullCable();
     await until(binh, { remoteVideoLive: false });
     computers[0].plugCable();
-    console.log('away for', performance.now() - start);
     await until(binh, { remoteVideoLive: true, state: 'active' });
     await until(an, { state: 'active' });
 
     computers[0].pullCable();
     await ended(both, 'Cuộc gọi đi · 0:', 'Cuộc gọi đến · 0:');
-    console.log('ended after', performance.now() - start);
     computers[0].plugCable();
     await binh.locator('#callBtn').waitFor();
     await an.locator('#callBtn').waitFor();
     await talk();
   });
+});
+
+/** Runs beside the closed window's browser, the only place from where it can be reached. */
+const answerThere = (portFile: string) => `
+  import { existsSync, readFileSync } from 'node:fs';
+  import { setTimeout as pause } from 'node:timers/promises';
+  import { chromium } from 'playwright-core';
+  while (!existsSync('${portFile}')) await pause(20);
+  const [port] = readFileSync('${portFile}', 'utf8').split('\\n');
+  const browser = await chromium.connectOverCDP('http://127.0.0.1:' + port);
+  await browser.contexts()[0].pages()[0].click('#callAccept');
+  process.exit();`;
+
+test('a call opens the window that its colleague had closed', {
+  skip: withoutBrowser || withoutNetwork,
+}, async t => {
+  const network = await openNetwork(t);
+  const { page } = await openDesk(t, { name: 'An', computer: await network.addComputer() });
+  const computer = await network.addComputer();
+  const home = mkdtempSync(join(tmpdir(), 'desk-'));
+  const flags =
+    '--headless=new --remote-debugging-port=0 --use-fake-ui-for-media-stream --use-fake-device-for-media-stream';
+  writeFileSync(join(home, 'chromium'), `#!/bin/sh\nexec '${findBrowser()}' ${flags} "$@"\n`, {
+    mode: 0o700,
+  });
+  const env = { ...environment(home, 'vi_VN'), PATH: `${home}:${process.env.PATH}`, DISPLAY: ':none' };
+  const run = (...args: string[]) =>
+    spawn(...computer.command(process.execPath, ...args), { env, stdio: ['ignore', 'ignore', 'inherit'] });
+
+  const backEnd = run(join(process.env.TALVERO_BUILD!, 'main/index.js'), '--hidden');
+  const answering = run(
+    '--input-type=module',
+    '-e',
+    answerThere(join(home, '.config/Talvero/browser/DevToolsActivePort')),
+  );
+  t.after(async () => {
+    answering.kill();
+    backEnd.kill();
+    await once(backEnd, 'exit');
+    rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+  });
+  await page.locator('#chatList .chat-item:has(.online)').click();
+  await page.click('#callBtn');
+  await until(page, { state: 'active' });
+  await page.click('#callHangup');
 });

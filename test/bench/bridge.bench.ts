@@ -55,16 +55,12 @@ async function open(url: string, setUp: string) {
   const page = await browser.newPage();
   await page.goto(url);
   await page.evaluate(`globalThis.message = ${text}; ${setUp}`);
-  /** The median time of a piece of work on the page, in milliseconds. */
-  return (rounds: number, work: string) =>
+  /** The milliseconds that a piece of work takes on the page. */
+  return (work: string) =>
     page.evaluate<number>(`(async () => {
-      const times = [];
-      for (let i = 0; i < ${rounds}; i++) {
-        const start = performance.now();
-        await ${work};
-        times.push(performance.now() - start);
-      }
-      return times.sort((a, b) => a - b)[times.length >> 1];
+      const start = performance.now();
+      await ${work};
+      return performance.now() - start;
     })()`);
 }
 /** Each of the two takes the events in the same way, and looks at every one. */
@@ -90,24 +86,42 @@ const plain = await open(
   })`,
 );
 
-function show(what: string, ours: number, baseline: string, theirs: number, limit: number) {
-  const times = (ours / theirs).toFixed(2);
-  console.log(
-    `${what}: ${ours.toFixed(2)} ms, ${baseline} ${theirs.toFixed(2)} ms, ${times} times (at most ${limit})`,
-  );
+/** Both take turns, so that whatever else the machine does slows them alike. */
+async function compare(
+  what: string,
+  ours: string,
+  baseline: string,
+  theirs: string,
+  { rounds = 15, limit }: { rounds?: number; limit: number },
+) {
+  const times: [number[], number[]] = [[], []];
+  for (let round = 0; round <= rounds; round++) {
+    times[0].push(await bridge(ours));
+    times[1].push(await plain(theirs));
+    if (!round) times.forEach(list => void list.pop()); // the first ones warm up
+  }
+  const [our, their] = times.map(list => list.sort((a, b) => a - b)[rounds >> 1]!) as [number, number];
+  const figures = `${our.toFixed(1)} ms, ${baseline} ${their.toFixed(1)} ms`;
+  console.log(`${what}: ${figures}, ${(our / their).toFixed(2)} times (at most ${limit})`);
 }
-for (let warm = 0; warm < 2; warm++) {
-  const call = await bridge(2000, 'talvero.setName(message)');
-  const echo = await plain(2000, 'echo(JSON.stringify(message))');
-  const events = await bridge(15, '(talvero.getPeers(), count())');
-  const messages = await plain(15, 'events()');
-  const bytes = await bridge(9, 'talvero.getMyFingerprint()');
-  const fetched = await plain(9, `fetch('/bytes').then(response => response.arrayBuffer())`);
-  if (!warm) continue;
-  show('JSON call, median', call, 'bare WebSocket echo', echo, 1.5);
-  show('10,000 events', events, 'bare WebSocket messages', messages, 1.5);
-  show('50 MB to the page', bytes, 'plain HTTP fetch', fetched, 2);
-}
+const often = (work: string) => `(async () => { for (let i = 0; i < 500; i++) await ${work}; })()`;
+await compare(
+  '500 JSON calls, one after the other',
+  often('talvero.setName(message)'),
+  'bare WebSocket echoes',
+  often('echo(JSON.stringify(message))'),
+  { limit: 1.5 },
+);
+await compare('10,000 events', '(talvero.getPeers(), count())', 'bare WebSocket messages', 'events()', {
+  limit: 1.5,
+});
+await compare(
+  '50 MB to the page',
+  'talvero.getMyFingerprint()',
+  'plain HTTP fetch',
+  `fetch('/bytes').then(response => response.arrayBuffer())`,
+  { limit: 2 },
+);
 await browser.close();
 server.close().closeAllConnections();
 link.close();

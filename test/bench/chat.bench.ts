@@ -12,6 +12,8 @@ declare const tell: (stream: string, payload: unknown) => void;
 declare const arrive: (chatId: string, kind?: string) => void;
 declare const nextFrame: () => Promise<void>;
 
+const ROUNDS = 9;
+
 /** Runs in the page: groups whose histories hold 300 mixed messages, but the group "long" has 12,000. */
 function histories() {
   const kinds = 'text text text text file image voice task poll event text reaction'.split(' ');
@@ -95,22 +97,19 @@ async function openChat(page: Page, chatId: string) {
 /** What one message costs while the chat is open, painting included. */
 async function costOf(page: Page, measure: Awaited<ReturnType<typeof meter>>, chatId: string, kind: string) {
   const COUNT = 10;
-  const samples: number[] = [];
-  for (let round = 0; round < 7; round++) {
-    const { all } = await measure(() =>
-      page.evaluate(
-        async ([chatId, kind, count]) => {
-          for (let i = 0; i < count; i++) {
-            arrive(chatId, kind);
-            await nextFrame();
-          }
-        },
-        [chatId, kind, COUNT] as const,
-      ),
-    );
-    samples.push(all / COUNT);
-  }
-  return median(samples);
+  await openChat(page, chatId);
+  const { all } = await measure(() =>
+    page.evaluate(
+      async ([chatId, kind, count]) => {
+        for (let i = 0; i < count; i++) {
+          arrive(chatId, kind);
+          await nextFrame();
+        }
+      },
+      [chatId, kind, COUNT] as const,
+    ),
+  );
+  return all / COUNT;
 }
 
 /** The longest frame that kept the main thread busy meanwhile. The browser reports those from 50 ms on, else 0. */
@@ -156,10 +155,6 @@ async function measureChats(t: TestContext) {
   });
   show('Typing while 20 messages a second arrive, longest frame', typing, '<= 50 ms (0: none was longer)');
 
-  const kinds = ['reaction', 'poll-vote', 'text'];
-  await openChat(page, 'h');
-  const short = new Map<string, number>();
-  for (const kind of kinds) short.set(kind, await costOf(page, measure, 'h', kind));
   await openChat(page, 'long');
   await page.evaluate(async () => {
     const timeline = document.getElementById('messages')!;
@@ -168,13 +163,16 @@ async function measureChats(t: TestContext) {
       await nextFrame();
     }
   });
-  for (const kind of kinds) {
-    const cost = await costOf(page, measure, 'long', kind);
-    show(
-      `A new ${kind} below 12,000 messages`,
-      cost,
-      `the same as below 300: ${short.get(kind)!.toFixed(1)} ms`,
-    );
+  for (const kind of ['text', 'reaction', 'poll-vote']) {
+    // In turn, so that whatever else the machine does meets both.
+    const short: number[] = [];
+    const long: number[] = [];
+    for (let round = 0; round < ROUNDS; round++) {
+      short.push(await costOf(page, measure, 'h', kind));
+      long.push(await costOf(page, measure, 'long', kind));
+    }
+    const baseline = `the same as below 300: ${median(short).toFixed(1)} ms`;
+    show(`A new ${kind} below 12,000 messages`, median(long), baseline);
   }
 
   await openChat(page, 'a');

@@ -4,24 +4,21 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 
-const NAMES: Partial<Record<NodeJS.Platform, string[]>> = {
-  linux: ['chromium', 'google-chrome', 'google-chrome-stable', 'microsoft-edge', 'chromium-browser'],
-  darwin: ['Google Chrome', 'Microsoft Edge', 'Chromium'].map(name => `${name}.app/Contents/MacOS/${name}`),
-  win32: [
-    'Microsoft\\Edge\\Application\\msedge.exe',
-    'Google\\Chrome\\Application\\chrome.exe',
-    'Chromium\\Application\\chrome.exe',
-  ],
-};
+const isWindows = process.platform === 'win32';
+const NAMES = isWindows
+  ? [
+      'Microsoft\\Edge\\Application\\msedge.exe',
+      'Google\\Chrome\\Application\\chrome.exe',
+      'Chromium\\Application\\chrome.exe',
+    ]
+  : ['chromium', 'google-chrome', 'google-chrome-stable', 'microsoft-edge', 'chromium-browser'];
 
 /** The first installed browser that can show a page as a window of its own. */
 export function findBrowser(env = process.env): string | null {
-  const folders =
-    {
-      win32: [env['ProgramFiles(x86)'], env.ProgramFiles, env.LOCALAPPDATA],
-      darwin: ['/Applications'],
-    }[process.platform as string] ?? (env.PATH ?? '').split(delimiter);
-  for (const name of NAMES[process.platform] ?? NAMES.linux!)
+  const folders = isWindows
+    ? [env['ProgramFiles(x86)'], env.ProgramFiles, env.LOCALAPPDATA]
+    : (env.PATH ?? '').split(delimiter);
+  for (const name of NAMES)
     for (const folder of folders) if (folder && existsSync(join(folder, name))) return join(folder, name);
   return null;
 }
@@ -37,6 +34,8 @@ const FLAGS = [
   // Else the page stays blank until someone answers the keyring's question for a password.
   '--password-store=basic',
   '--use-mock-keychain',
+  // A call rings also in a window that nobody has clicked yet.
+  '--autoplay-policy=no-user-gesture-required',
   // A window in the background still gets its calls and messages in time.
   '--disable-background-timer-throttling',
   '--disable-renderer-backgrounding',

@@ -78,6 +78,10 @@ async function attach() {
   page = debug.contexts()[0]!.pages()[0]!;
 }
 
+async function holds(condition: string) {
+  while (!(await page.evaluate(condition)));
+}
+
 test('the page hears what follows the opening', { skip }, async () => {
   window.send('onOpenChat', 'an');
   assert.deepEqual(await page.evaluate('talvero.getMe().then(me => [me.name, chats])'), ['An', ['an']]);
@@ -93,7 +97,7 @@ test('dropped and picked files keep their own paths', { skip }, async () => {
       type: type as 'drop',
       ...{ x: 100, y: 100, data: { items: [], files, dragOperationsMask: 1 } },
     });
-  await page.waitForFunction('globalThis.dropped');
+  await holds('globalThis.dropped');
   assert.deepEqual(await page.evaluate('dropped'), files);
 
   await hand.send('Page.enable');
@@ -107,7 +111,7 @@ test('dropped and picked files keep their own paths', { skip }, async () => {
 
 test('zoom, theme and notices work in the page', { skip }, async () => {
   window.setZoom(1.25);
-  await page.waitForFunction('document.documentElement.style.zoom === "1.25"');
+  await holds('document.documentElement.style.zoom === "1.25"');
 
   const themes: boolean[] = [];
   platform.theme.onChange(dark => themes.push(dark));

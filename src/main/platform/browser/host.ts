@@ -2,6 +2,7 @@ import { execFile, spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import type { Server } from 'node:net';
 import { dirname } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Notice, Platform } from '../types.ts';
 import { findFolders } from './folders.ts';
 import { lockFolder } from './lock.ts';
@@ -11,6 +12,8 @@ import { type BrowserWindow, openBrowserWindow } from './window.ts';
 
 /** After the last goodbye is given to the network, it needs a moment to leave. */
 const GOODBYE_MS = 200;
+/** A browser that hangs doesn't keep the program. */
+const LAST_MS = 3_000;
 
 /** The desktop of development, tests and Linux: an installed browser shows the window. */
 export function browserPlatform(options: {
@@ -32,9 +35,9 @@ export function browserPlatform(options: {
     if (ending) return;
     ending = true;
     stop?.();
-    window?.close();
     lock?.close();
-    setTimeout(() => process.exit(0), GOODBYE_MS);
+    setTimeout(() => process.exit(0), LAST_MS);
+    void Promise.all([window?.close(), pause(GOODBYE_MS)]).then(() => process.exit(0));
   }
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quit);
 
@@ -73,7 +76,7 @@ export function browserPlatform(options: {
     },
     relaunch() {
       lock?.close();
-      window?.close();
+      void window?.close();
       spawn(process.execPath, process.argv.slice(1), { detached: true, stdio: 'inherit' }).unref();
       process.exit(0);
     },
@@ -92,7 +95,7 @@ export function browserPlatform(options: {
     },
     notify(notice) {
       const { title, body, silent } = notice;
-      if (window?.connected) {
+      if (window?.visible) {
         notices.set(++lastNotice, notice);
         window.send('host.notice', { id: lastNotice, title, body, silent });
       } else if (process.platform === 'linux') {

@@ -1,0 +1,110 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { Chrome } from './chrome.ts';
+
+const PERMISSIONS = [
+  'notifications',
+  'audioCapture',
+  'videoCapture',
+  'displayCapture',
+  'clipboardReadWrite',
+  'clipboardSanitizedWrite',
+];
+/** A browser that is still closing holds its profile, and a new one gives up at once. */
+const ATTEMPTS = 20;
+const ATTEMPT_PAUSE_MS = 250;
+
+interface Place {
+  origin: string;
+  token: string;
+}
+
+/** The browser's window without tabs and address, and what only its debugger can do for the page. */
+export function createAppWindow(browser: string, profile: string, size: { width: number; height: number }) {
+  let chrome: Chrome | null = null;
+  let session = '';
+  let windowId = 0;
+
+  async function command(method: string, params: object = {}) {
+    if (!chrome) throw new Error('no window');
+    return chrome.send(method, params, session);
+  }
+  async function evaluate(expression: string) {
+    return (await command('Runtime.evaluate', { expression, userGesture: true })).result;
+  }
+
+  /** Starts the browser on an empty page, because the real one may load only after everything is set up. */
+  async function start(origin: string): Promise<[Chrome, targetId: string]> {
+    for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+      const args = [`--app=${origin}/blank`, `--window-size=${size.width},${size.height}`];
+      const started = new Chrome(browser, profile, args);
+      const targetId = await Promise.race([findPage(started, origin), started.exited]);
+      if (targetId) return [started, targetId];
+      await pause(ATTEMPT_PAUSE_MS);
+    }
+    throw new Error(`${browser} does not open a window`);
+  }
+
+  return {
+    async open({ origin, token }: Place) {
+      await chrome?.end();
+      const [started, targetId] = await start(origin);
+      chrome = started;
+      void started.exited.then(() => {
+        if (chrome === started) chrome = null;
+      });
+      session = (await started.send('Target.attachToTarget', { targetId, flatten: true })).sessionId;
+      windowId = (await started.send('Browser.getWindowForTarget', { targetId })).windowId;
+      started.on('Inspector.targetCrashed', () => {
+        console.error('[window] the page crashed and is loaded again');
+        void command('Page.reload').catch(() => {}); // the window may be closing
+      });
+      // The browser works these off in their order, so nothing waits for an answer in between.
+      await Promise.all([
+        started.send('Browser.grantPermissions', { origin, permissions: PERMISSIONS }),
+        ...['Page', 'DOM', 'Inspector'].map(domain => command(`${domain}.enable`)),
+        // The token travels over the pipe alone: every user of the computer can read a command line.
+        command('Page.addScriptToEvaluateOnNewDocument', {
+          source: `if (self === top && origin === '${origin}') globalThis.talveroToken = '${token}'`,
+        }),
+        command('Page.navigate', { url: `${origin}/` }),
+      ]);
+    },
+    /** False when the user has closed it. */
+    async raise(): Promise<boolean> {
+      try {
+        await chrome!.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
+        await command('Page.bringToFront');
+        return true;
+      } catch {
+        return false;
+      }
+    },
+    /** What follows counts as the user's own act; without one a page may open no dialog. */
+    async lendClick() {
+      await evaluate('0').catch(() => {}); // an ordinary browser shows the page
+    },
+    /** The path of a file that the page holds under this expression; empty when it has none. */
+    async pathOf(expression: string): Promise<string> {
+      try {
+        const { objectId } = await evaluate(expression);
+        return (await command('DOM.getFileInfo', { objectId })).path;
+      } catch {
+        return '';
+      }
+    },
+    end: async () => chrome?.end(),
+  };
+}
+export type ChromeAppWindow = ReturnType<typeof createAppWindow>;
+
+/** The browser opens its window a little after it has started. */
+function findPage(chrome: Chrome, origin: string): Promise<string> {
+  return new Promise(resolve => {
+    const look = ({ targetInfo }: { targetInfo: { targetId: string; type: string; url: string } }) => {
+      if (targetInfo.type === 'page' && targetInfo.url.startsWith(origin)) resolve(targetInfo.targetId);
+    };
+    chrome.on('Target.targetCreated', look);
+    chrome.on('Target.targetInfoChanged', look);
+    chrome.send('Target.setDiscoverTargets', { discover: true }).catch(() => {}); // `exited` tells
+  });
+}

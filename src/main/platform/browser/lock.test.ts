@@ -1,0 +1,20 @@
+import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
+import { test } from 'node:test';
+import { lockFolder } from './lock.ts';
+
+test('one process at a time holds a folder', async () => {
+  const folder = `/home/an/${randomUUID()}`;
+  let told = 0;
+  const starts = await Promise.all(Array.from({ length: 5 }, () => lockFolder(folder, () => told++)));
+  const held = starts.filter(lock => lock !== null);
+  assert.equal(held.length, 1);
+  while (told < 4) await new Promise(setImmediate);
+
+  const other = await lockFolder(`${folder}/profiles/binh`, () => {});
+  other!.close();
+  held[0]!.close();
+  const next = await lockFolder(folder, () => {});
+  assert.ok(next);
+  next.close();
+});

@@ -59,26 +59,30 @@ test('the whole history can be reached, and what is seen stays in place', {
   const fromEnd = () => timeline.evaluate(root => root.scrollHeight - root.scrollTop - root.clientHeight);
   assert.ok((await fromEnd()) < 4, 'the newest message is in sight');
 
-  const seen: string[] = [];
-  let moved = 0;
-  for (let idle = 0; idle < 3; ) {
-    // The row at the top is compared before and after older ones came above it.
-    const top = await timeline.evaluate(root => {
+  const { seen, moved, faults } = await timeline.evaluate(async root => {
+    const frame = () => new Promise(done => requestAnimationFrame(done));
+    const rows = () => [...root.querySelectorAll<HTMLElement>('.msg-row')];
+    const seen: string[] = [];
+    const faults: string[] = [];
+    let moved = 0;
+    for (let idle = 0; idle < 3; ) {
+      // The row at the top is compared before and after older ones came above it.
       root.scrollTop = 0;
-      const row = root.querySelector<HTMLElement>('.msg-row')!;
-      return { id: row.dataset.id!, y: row.getBoundingClientRect().top };
-    });
-    for (let i = 0; i < 4; i++) await frame(page);
-    const y = await page.locator(`[data-id="${top.id}"]`).evaluate(row => row.getBoundingClientRect().top);
-    moved = Math.max(moved, Math.abs(y - top.y));
-    const rows = await shownIds(page);
-    const known = rows.indexOf(seen[0]);
-    assert.ok(known >= 0 || !seen.length, 'no message is left out between two pages');
-    idle = known === 0 ? idle + 1 : 0;
-    seen.unshift(...(rows.slice(0, known < 0 ? undefined : known) as string[]));
-    const days = await page.$$eval('#messages .day', lines => lines.map(line => line.textContent));
-    assert.equal(new Set(days).size, days.length, 'each day has one line');
-  }
+      const [top] = rows();
+      const before = top!.getBoundingClientRect().top;
+      for (let i = 0; i < 3; i++) await frame();
+      moved = Math.max(moved, Math.abs(top!.getBoundingClientRect().top - before));
+      const ids = rows().map(row => row.dataset.id!);
+      const known = seen.length ? ids.indexOf(seen[0]!) : ids.length;
+      if (known < 0) faults.push(`nothing joins ${seen[0]} and ${ids.at(-1)}`);
+      idle = known === 0 ? idle + 1 : 0;
+      seen.unshift(...ids.slice(0, known));
+      const days = [...root.querySelectorAll('.day')].map(line => line.textContent);
+      if (new Set(days).size < days.length) faults.push(`a day has two lines: ${days}`);
+    }
+    return { seen, moved, faults };
+  });
+  assert.deepEqual(faults, []);
   assert.ok(moved < 2, `a row moved by ${moved} px`);
   assert.deepEqual(
     seen,

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
-import { button, chat, openDesks, openHeaderMenu, picture, write } from './kit/desks.ts';
+import { button, chat, choose, openDesks, openHeaderMenu, picture, row, write } from './kit/desks.ts';
 import { withoutNetwork } from './kit/network.ts';
 import { withoutBrowser } from './kit/page.ts';
 
@@ -47,6 +47,8 @@ test('a group of colleagues', { skip: withoutBrowser || withoutNetwork }, async 
     await member(an, 'Bình').getByRole('img', { name: 'Quản trị viên' }).waitFor();
 
     await binh.click('#panelToggle');
+    await choose(an, row(an, 'Chào cả nhóm'), 'Ghim');
+    await binh.locator('#rpPins', { hasText: 'Chào cả nhóm' }).waitFor();
     await manage(binh, 'Chi', 'Xoá khỏi nhóm');
     await chat(chi, 'Khai trương').click();
     await chi.getByText('bạn đã bị xoá khỏi nhóm').waitFor();
@@ -71,10 +73,10 @@ test('a group of colleagues', { skip: withoutBrowser || withoutNetwork }, async 
     await button(binh, 'Đồng ý').click();
     await binh.locator('#chStatus', { hasText: 'bạn đã rời nhóm' }).waitFor();
     await member(an, 'Bình').waitFor({ state: 'detached' });
-    await binh.getByText('Chào cả nhóm').waitFor();
+    await row(binh, 'Chào cả nhóm').waitFor();
 
     await button(an, 'Xoá lịch sử trên máy này').click();
     await button(an, 'Đồng ý').click();
-    await an.getByText('Chào cả nhóm').waitFor({ state: 'detached' });
+    await row(an, 'Chào cả nhóm').waitFor({ state: 'detached' });
   });
 });

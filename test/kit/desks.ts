@@ -2,13 +2,13 @@ import { writeFileSync } from 'node:fs';
 import type { TestContext } from 'node:test';
 import { createCanvas } from '@napi-rs/canvas';
 import type { Locator, Page } from 'playwright-core';
-import { openNetwork } from './network.ts';
+import { type Computer, openNetwork } from './network.ts';
 import { openDesk } from './page.ts';
 
 /** Colleagues at their own desks, who all see each other. */
 export async function openDesks(t: TestContext, ...names: string[]) {
   const network = await openNetwork(t);
-  const computers = [];
+  const computers: Computer[] = [];
   for (const _ of names) computers.push(await network.addComputer());
   const desks = await Promise.all(names.map((name, i) => openDesk(t, { name, computer: computers[i] })));
   for (const [i, { page }] of desks.entries())

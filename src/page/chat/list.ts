@@ -6,7 +6,7 @@ import { type Html, html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { everyFrame, on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
-import { renderRows } from '../ui/rows.ts';
+import { renderRows, walkRows } from '../ui/rows.ts';
 import { t } from '../ui/texts.ts';
 import { openChatItemMenu } from './menus/chat.ts';
 import { openChat } from './open.ts';
@@ -102,13 +102,6 @@ export function renderChatList(text = filter) {
   renderRightPanel();
 }
 
-const STEPS: Record<string, (row: Element, list: Element) => Element | null> = {
-  ArrowDown: row => row.nextElementSibling,
-  ArrowUp: row => row.previousElementSibling,
-  Home: (_, list) => list.firstElementChild,
-  End: (_, list) => list.lastElementChild,
-};
-
 export function setUpChatList() {
   const list = document.getElementById('chatList')!;
   on(list, 'click', { '[data-chat]': row => openChat(row.dataset.chat!) });
@@ -120,14 +113,7 @@ export function setUpChatList() {
       openChatItemMenu(chat, event);
     },
   });
-  on(list, 'keydown', {
-    '[data-chat]': (row, event) => {
-      const next = STEPS[event.key]?.(row, list) as HTMLElement | null | undefined;
-      if (!next) return;
-      event.preventDefault();
-      next.focus();
-    },
-  });
+  walkRows(list, '[data-chat]');
   const tabs = document.getElementById('chatFilterTabs')!;
   on(tabs, 'click', {
     '[data-filter]': tab => {

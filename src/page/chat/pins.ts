@@ -7,6 +7,7 @@ import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { messageById } from './log.ts';
+import { renderRightPanel } from './panel/panel.ts';
 import { previewText } from './preview.ts';
 import { answerOf, pushSentMessages } from './sent.ts';
 import { jumpToMsg } from './timeline.ts';
@@ -46,5 +47,6 @@ export async function doPin(message: StoredMessage, on: boolean) {
   if (!chat) return;
   pushSentMessages([await answerOf(API.pinMessage(message.id, on))]);
   message.pinned = on;
+  renderRightPanel();
   await updatePinBar(chat);
 }

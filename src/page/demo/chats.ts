@@ -23,6 +23,9 @@ export function chatAnswers(emit: Emit): Answers {
   let nextId = 1000;
   let replyTimer: ReturnType<typeof setTimeout> | undefined;
 
+  /** For things inside messages; only pages from a secure address may make a real one. */
+  const newId = () => `demo-${nextId++}`;
+
   const of = (chatId: string) => log.filter(message => message.peerId === chatId);
   const ofKind = <K extends MessageKind>(kind: K) =>
     log.filter((message): message is Message<K> & StoredMessage => message.kind === kind);
@@ -200,7 +203,7 @@ export function chatAnswers(emit: Emit): Answers {
     getPinnedChats: marks(pinned),
 
     createGroup: (name, memberIds) => {
-      const groupId = crypto.randomUUID();
+      const groupId = newId();
       const members = [{ deviceId: ME, name: 'Tôi' }, ...memberIds.map(member)];
       const group: GroupInfo = { groupId, name, members, createdBy: ME, createdTs: Date.now(), admins: [] };
       groups.set(groupId, group);
@@ -232,7 +235,7 @@ export function chatAnswers(emit: Emit): Answers {
       add(chatId, 'task', task.title, {
         task: {
           ...task,
-          taskId: crypto.randomUUID(),
+          taskId: newId(),
           assignee: assigneeId,
           assigneeName: assigneeId && member(assigneeId).name,
         },
@@ -242,15 +245,14 @@ export function chatAnswers(emit: Emit): Answers {
       return add(chatId, 'task-update', '', { taskUpdate: { ...change, status } });
     },
     createPoll: (chatId, question, options) =>
-      add(chatId, 'poll', question, { poll: { pollId: crypto.randomUUID(), question, options } }),
+      add(chatId, 'poll', question, { poll: { pollId: newId(), question, options } }),
     votePoll: (chatId, pollId, choice) => add(chatId, 'poll-vote', '', { pollVote: { pollId, choice } }),
     createEvent: (chatId, event) =>
-      add(chatId, 'event', event.title, { event: { ...event, eventId: crypto.randomUUID() } }),
+      add(chatId, 'event', event.title, { event: { ...event, eventId: newId() } }),
     rsvpEvent: (chatId, eventId, status) => add(chatId, 'event-rsvp', '', { eventRsvp: { eventId, status } }),
     getEvents: events,
     getDailyActivity: () => ({ chats: 0, messages: 0, calls: 0 }),
-    postAnnouncement: text =>
-      add('announce', 'announce', text, { announce: { announceId: crypto.randomUUID(), text } }),
+    postAnnouncement: text => add('announce', 'announce', text, { announce: { announceId: newId(), text } }),
     markAnnounceRead: () => undefined,
     getNote: chatId => notebookOf(chatId, of(chatId), Date.now()),
     lockNote: (chatId, on) => add(chatId, 'note-lock', '', { noteLock: { on } }),

@@ -14,6 +14,7 @@ import { fmtShort } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { everyFrame, on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
+import { walkRows } from '../ui/rows.ts';
 import { remember } from '../ui/storage.ts';
 import { t } from '../ui/texts.ts';
 import { createNote, openNoteMenu } from './actions.ts';
@@ -42,6 +43,7 @@ export function setUpNotes() {
       openNoteMenu(findChat(row.dataset.chat)!, event.button === 2 ? event : { x: left + 24, y: bottom });
     },
   });
+  walkRows(column, '[data-chat]');
   onHold(column, '[data-chat]', (row, at) => openNoteMenu(findChat(row.dataset.chat)!, at));
   addScreen('notes', {
     show() {
@@ -115,12 +117,16 @@ export const renderNotesView = everyFrame(() => {
   const shown = notes.filter(
     note => note.name.toLowerCase().includes(query.toLowerCase()) || hits.has(noteChatId(note)),
   );
+  const reached = shown.find(note => noteChatId(note) === state.activeId) ?? shown[0];
   render(
     document.getElementById('notesColumn')!,
     html`
       <h2 class="section-label notes-head">${t('notes.listTitle')}<span>${shown.length || ''}</span></h2>
-      <nav class="notes-list" aria-label="${t('notes.listTitle')}">${shown.map(noteRow)}</nav>
-      ${!shown.length && html`<p class="meta notes-none">${t(query ? 'notes.searchEmpty' : 'notes.empty')}</p>`}
+      ${
+        shown.length
+          ? html`<nav class="notes-list" aria-label="${t('notes.listTitle')}">${shown.map(note => noteRow(note, note === reached))}</nav>`
+          : html`<p class="meta notes-none">${t(query ? 'notes.searchEmpty' : 'notes.empty')}</p>`
+      }
     `,
   );
   render(
@@ -131,13 +137,13 @@ export const renderNotesView = everyFrame(() => {
   );
 });
 
-function noteRow(note: NoteSummary): Html {
+function noteRow(note: NoteSummary, takesTab: boolean): Html {
   const chatId = noteChatId(note);
   const chat = findChat(chatId);
   const latest = chat?.messages ? chat.messages.findLast(message => !message.deleted) : chat?.preview;
   const text = hits.get(chatId)?.text || previewText(latest) || t('notes.defaultSub');
   return html`
-    <button class="row note-item" data-key="${chatId}" data-chat="${chatId}" aria-current="${String(chatId === state.activeId)}">
+    <button class="row note-item" data-key="${chatId}" data-chat="${chatId}" tabindex="${takesTab ? 0 : -1}" aria-current="${String(chatId === state.activeId)}">
       <span class="chat-facts">
         <span class="chat-line">
           <span class="chat-name ellipsis" title="${note.name}">${note.name}</span>

@@ -6,7 +6,7 @@ import { askModal } from '../ui/dialogs.ts';
 import { recall } from '../ui/storage.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
-import { LAST_NOTE, refreshNotes } from './notes.ts';
+import { LAST_NOTE } from './notes.ts';
 
 let isAsking = false;
 
@@ -36,7 +36,6 @@ async function file(text: string): Promise<boolean> {
   const sent = chatId && (await answerOf(API.send(chatId, text)));
   if (!sent) return false;
   pushSentMessages([sent]);
-  await refreshNotes(); // the note may be new
   return true;
 }
 

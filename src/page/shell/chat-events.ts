@@ -5,6 +5,7 @@ import { updateComposerContext } from '../chat/composer.ts';
 import { updateHeaderStatus } from '../chat/header.ts';
 import { renderChatList } from '../chat/list.ts';
 import { messageById } from '../chat/log.ts';
+import { renderRightPanel } from '../chat/panel/panel.ts';
 import { groupToChat, syncGroupFields } from '../chat/people.ts';
 import { updatePinBar } from '../chat/pins.ts';
 import { refreshBubble, updateMessageDom } from '../chat/timeline.ts';
@@ -22,7 +23,9 @@ export function followChats() {
     const chat = findChat(chatId);
     const message = messageById(chat, refId);
     if (message) message.pinned = on;
-    if (chat && chat.id === state.activeId) void updatePinBar(chat);
+    if (!chat || chat.id !== state.activeId) return;
+    void updatePinBar(chat);
+    renderRightPanel();
   });
   listen(API.onMessageState, ({ peerId, id, ...delivery }) => {
     const message = changeMessage(peerId, id, delivery);

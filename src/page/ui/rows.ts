@@ -1,4 +1,5 @@
 import type { Html } from './html.ts';
+import { on } from './on.ts';
 import { append, replace } from './render.ts';
 
 const markup = new WeakMap<Element, string>();
@@ -26,3 +27,21 @@ export function renderRows(root: Element, rows: ReadonlyMap<string, Html>) {
     gone.remove();
   }
 }
+
+const STEPS: Record<string, (row: Element) => Element | null | undefined> = {
+  ArrowDown: row => row.nextElementSibling,
+  ArrowUp: row => row.previousElementSibling,
+  Home: row => row.parentElement?.firstElementChild,
+  End: row => row.parentElement?.lastElementChild,
+};
+
+/** Lets the arrow keys, Home and End go from row to row. One row of the list takes the Tab key. */
+export const walkRows = (root: HTMLElement, selector: string) =>
+  on(root, 'keydown', {
+    [selector]: (row, event) => {
+      const next = STEPS[event.key]?.(row) as HTMLElement | null | undefined;
+      if (!next) return;
+      event.preventDefault();
+      next.focus();
+    },
+  });

@@ -1,9 +1,8 @@
 import type { GroupInfo } from '../../../shared/people.ts';
+import { changeChat } from '../../shell/chat-events.ts';
 import type { ChatRecord } from '../../state.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
-import { updateHeaderStatus } from '../header.ts';
-import { renderChatList } from '../list.ts';
 import { syncGroupFields } from '../people.ts';
 import { answerOf } from '../sent.ts';
 
@@ -12,6 +11,5 @@ export async function changeGroup(chat: ChatRecord, asked: Promise<GroupInfo | n
   const changed = await answerOf(asked);
   if (!changed) appToast(t('group.changeFailed'));
   syncGroupFields(chat, changed);
-  updateHeaderStatus(chat);
-  renderChatList();
+  changeChat(chat.id, {});
 }

@@ -1,9 +1,7 @@
-import { API, activeChat, type ChatRecord } from '../../state.ts';
+import { changeChat } from '../../shell/chat-events.ts';
+import { API, type ChatRecord } from '../../state.ts';
 import { confirmModal } from '../../ui/dialogs.ts';
 import { t } from '../../ui/texts.ts';
-import { updateComposerContext } from '../composer.ts';
-import { updateHeaderStatus } from '../header.ts';
-import { renderChatList } from '../list.ts';
 
 /** The group's history stays on this device. */
 export async function leaveGroup(chat: ChatRecord) {
@@ -13,8 +11,5 @@ export async function leaveGroup(chat: ChatRecord) {
   });
   if (!sure) return;
   await API.leaveGroup(chat.id);
-  chat.left = true;
-  updateHeaderStatus(chat);
-  if (activeChat() === chat) updateComposerContext(chat);
-  renderChatList();
+  changeChat(chat.id, { left: true });
 }

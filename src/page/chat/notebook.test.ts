@@ -1,0 +1,83 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openScripted } from '../../../test/kit/demo.ts';
+import { withoutBrowser } from '../../../test/kit/page.ts';
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
+
+declare const talvero: any;
+declare const calls: string[];
+
+const GROUP = '3';
+const LOCKED_AT = 1e12;
+/** A colleague opens the notebook to write in it. */
+const lock = (ts: number): StoredMessage => ({
+  id: `lock ${ts}`,
+  peerId: GROUP,
+  out: false,
+  ts,
+  kind: 'note-lock',
+  text: '',
+  state: 'delivered',
+  from: '4',
+  senderName: 'Đạt',
+  noteLock: { on: true },
+});
+
+test('a group notebook', { skip: withoutBrowser }, async t => {
+  const { page, tell } = await openScripted(t, () => {
+    Object.assign(globalThis, { calls: [] });
+    talvero.lockNote = async (_: string, on: boolean) => {
+      calls.push(on ? 'lock' : 'unlock');
+      return on ? { ts: 1e12 } : null;
+    };
+    talvero.updateNote = async () => {
+      calls.push('save');
+      return null;
+    };
+  });
+  const called = () => page.evaluate(() => calls.splice(0));
+  const text = page.locator('#noteText');
+  const open = async () => {
+    await page.click('#rpNoteRow');
+    await page.waitForFunction(() => calls.includes('lock'));
+    await called();
+  };
+  await page.click(`#chatList [data-chat="${GROUP}"]`);
+  await page.click('#panelToggle');
+
+  await t.test('keeps a text that could not be saved, and lets the others write', async () => {
+    await open();
+    await text.fill('Wifi: AnPhu-T7');
+    await page.keyboard.press('Escape');
+    await page.getByRole('button', { name: 'Save' }).click();
+    await page.getByText('Your text is still here').waitFor();
+    assert.equal(await text.inputValue(), 'Wifi: AnPhu-T7');
+    assert.ok(await text.isEditable());
+    assert.deepEqual(await called(), ['save', 'unlock']);
+    await page.getByRole('button', { name: 'Cancel' }).click();
+    assert.deepEqual(await called(), []);
+  });
+
+  await t.test('takes no more than everyone will get', async () => {
+    await open();
+    await text.fill('');
+    await page.evaluate(() => {
+      document.querySelector<HTMLTextAreaElement>('#noteText')!.focus();
+      document.execCommand('insertText', false, 'x'.repeat(50_001));
+    });
+    assert.equal((await text.inputValue()).length, 50_000);
+    await page.getByRole('button', { name: 'Cancel' }).click();
+    assert.deepEqual(await called(), ['unlock']);
+  });
+
+  await t.test('goes to whoever locked it last', async () => {
+    await open();
+    await tell('onMessageNew', lock(LOCKED_AT - 1));
+    assert.ok(await text.isEditable());
+    await tell('onMessageNew', lock(LOCKED_AT));
+    await page.getByText('Đạt also just opened the notebook').waitFor();
+    assert.equal(await text.isEditable(), false);
+    await page.getByRole('dialog').getByRole('button', { name: 'Close' }).click();
+    assert.deepEqual(await called(), [], 'an unlock would free the lock of the other one');
+  });
+});

@@ -1,0 +1,84 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openScripted } from '../../../../test/kit/demo.ts';
+import { withoutBrowser } from '../../../../test/kit/page.ts';
+
+declare const talvero: any;
+
+const DAY_MS = 86_400_000;
+
+test('the right panel', { skip: withoutBrowser }, async t => {
+  const { page } = await openScripted(t, () => {
+    const answers = new Map<string, (fingerprint: string) => void>();
+    Object.assign(globalThis, { answers });
+    talvero.getPeerFingerprint = (id: string) => new Promise(resolve => answers.set(id, resolve));
+  });
+  const open = (chatId: string) => page.click(`#chatList [data-chat="${chatId}"]`);
+  const tab = (name: string) => page.getByRole('tab', { name }).click();
+  const content = page.locator('#rpTab');
+  await open('4');
+  await page.click('#panelToggle');
+
+  await t.test('shows no fingerprint beside another name', async () => {
+    await page.waitForFunction(() => (globalThis as any).answers.has('4'));
+    await open('5');
+    await page.waitForFunction(() => (globalThis as any).answers.has('5'));
+    await page.evaluate(() => {
+      const { answers } = globalThis as any;
+      answers.get('5')('5'.repeat(64));
+      answers.get('4')('4'.repeat(64));
+    });
+    await page.locator('#rpSecurity code', { hasText: '55555555 55555555' }).waitFor();
+    assert.equal(await page.getByText('44444444').count(), 0);
+  });
+
+  await t.test('shows long lists a page at a time', async () => {
+    await page.evaluate(async () => {
+      const links = Array.from({ length: 31 }, (_, i) => `(https://kho.example/${i})`);
+      await talvero.send('7', links.join(' '));
+    });
+    await open('7');
+    await tab('Links');
+    assert.equal(await content.locator('[data-url]').count(), 30);
+    await content.getByText('Show more (1)').click();
+    assert.equal(await content.locator('[data-url]').count(), 31);
+    assert.equal(await content.locator('.panel-more').count(), 0);
+    await tab('Files');
+    await tab('Links');
+    assert.equal(await content.locator('[data-url]').count(), 30);
+  });
+
+  await t.test('keeps the chosen sort of file as long as the chat is open', async () => {
+    await open('3');
+    await tab('Files');
+    const chip = content.getByRole('button', { name: 'Spreadsheets 1' });
+    await chip.click();
+    await tab('Tasks');
+    await tab('Files');
+    assert.equal(await chip.getAttribute('aria-pressed'), 'true');
+    await open('5');
+    await open('3');
+    assert.equal(await chip.getAttribute('aria-pressed'), 'false');
+  });
+
+  await t.test('counts only what is still to come, except in notes', async () => {
+    await page.evaluate(async yesterday => {
+      for (const chatId of ['8', 'note:demo-note'])
+        await talvero.createEvent(chatId, { title: 'Liên hoan', at: yesterday });
+    }, Date.now() - DAY_MS);
+    await open('8');
+    await tab('Calendar');
+    await content.getByText('No upcoming events').waitFor();
+    await page.click('#railSaved');
+    await page.click('#notesColumn [data-chat]');
+    await content.getByText('Liên hoan').waitFor();
+    await page.getByRole('tab', { name: 'Calendar 1' }).waitFor();
+  });
+
+  await t.test('stays away from the other screens, and comes back', async () => {
+    await page.click('#railCalendar');
+    assert.equal(await page.isVisible('#rightPanel'), false);
+    await page.click('#railChat');
+    await page.locator('#rightPanel').waitFor();
+  });
+});

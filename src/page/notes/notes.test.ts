@@ -1,0 +1,73 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openScripted } from '../../../test/kit/demo.ts';
+import { withoutBrowser } from '../../../test/kit/page.ts';
+
+declare const talvero: any;
+declare const calls: string[][];
+
+test('notes', { skip: withoutBrowser }, async t => {
+  const { page, tell } = await openScripted(t, () => {
+    Object.assign(globalThis, { calls: [] });
+    const { send } = talvero;
+    talvero.send = async (chatId: string, text: string) => {
+      calls.push([chatId, text]);
+      return text === 'again' && calls.length === 1 ? null : send(chatId, text);
+    };
+  });
+  const called = () => page.evaluate(() => calls.splice(0));
+  const rows = page.locator('#notesColumn [data-chat]');
+  await page.click('#railSaved');
+
+  await t.test('open their menu under a finger that stays', async () => {
+    const { x, y } = (await rows.first().boundingBox())!;
+    const hand = await page.context().newCDPSession(page);
+    const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', dx = 0) =>
+      hand.send('Input.dispatchTouchEvent', {
+        type,
+        touchPoints: type === 'touchEnd' ? [] : [{ x: x + 50 + dx, y: y + 20 }],
+      });
+    const menu = page.getByRole('menu');
+    await page.clock.install();
+    await touch('touchStart');
+    await page.clock.fastForward(550);
+    await menu.waitFor();
+    await touch('touchEnd');
+    assert.equal(await page.isVisible('#chatView'), false, 'the note stays closed');
+    await page.keyboard.press('Escape');
+
+    await touch('touchStart');
+    await touch('touchMove', 13);
+    await page.clock.fastForward(550);
+    assert.equal(await menu.count(), 0);
+    await touch('touchEnd');
+  });
+
+  await t.test('take what is captured, and the line is not lost when that fails', async () => {
+    await tell('onQuickCapture', undefined);
+    await tell('onQuickCapture', undefined);
+    await page.keyboard.type('again');
+    await page.keyboard.press('Enter');
+    await page.getByText("Couldn't save that").waitFor();
+    assert.equal(await page.inputValue('#modalInput'), 'again');
+    await page.keyboard.press('Enter');
+    await rows.getByText('again').waitFor();
+    assert.deepEqual(await called(), [
+      ['note:demo-note', 'again'],
+      ['note:demo-note', 'again'],
+    ]);
+    assert.equal(await page.getByRole('dialog').count(), 0, 'the second press asked for nothing');
+  });
+
+  await t.test('are made when there is none to capture into', async () => {
+    await rows.click({ button: 'right' });
+    await page.getByRole('menuitem', { name: 'Delete' }).click();
+    await page.getByRole('button', { name: 'OK' }).click();
+    await page.getByText('Select + to create your first note.').waitFor();
+    await tell('onQuickCapture', undefined);
+    await page.keyboard.type('Mua pin');
+    await page.keyboard.press('Enter');
+    await rows.getByText('Quick notes').waitFor();
+    await rows.getByText('Mua pin').waitFor();
+  });
+});

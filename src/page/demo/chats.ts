@@ -127,7 +127,7 @@ export function chatAnswers(emit: Emit): Answers {
   }
   const member = (deviceId: string) => ({
     deviceId,
-    name: PEERS.find(peer => peer.deviceId === deviceId)?.name ?? deviceId,
+    name: PEERS.find(peer => peer.deviceId === deviceId)?.name ?? 'Tôi',
   });
 
   const mark = (set: Set<string>) => (chatId: string, on: boolean) =>
@@ -204,7 +204,7 @@ export function chatAnswers(emit: Emit): Answers {
 
     createGroup: (name, memberIds) => {
       const groupId = newId();
-      const members = [{ deviceId: ME, name: 'Tôi' }, ...memberIds.map(member)];
+      const members = [ME, ...memberIds].map(member);
       const group: GroupInfo = { groupId, name, members, createdBy: ME, createdTs: Date.now(), admins: [] };
       groups.set(groupId, group);
       return group;

@@ -5,97 +5,20 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import type { Page } from 'playwright-core';
 import { findBrowser } from '../src/main/platform/browser/chrome.ts';
 import { chat } from './kit/desks.ts';
 import { openNetwork, withoutNetwork } from './kit/network.ts';
 import { environment, openDesk, withoutBrowser } from './kit/page.ts';
+import { ended, hold, openPhones, release, until, type Watched } from './kit/phones.ts';
 
-declare const talvero: import('../src/shared/bridge/index.ts').Talvero;
-declare const CallUI: typeof import('../src/page/calls/calls.ts').CallUI;
-
-/** On the page: what it has opened and sent, and a bridge that can be held up. */
-declare const watched: {
-  /** Of microphones, cameras and screens. */
-  tracks: MediaStreamTrack[];
-  signals: string[];
-  before?: Promise<void>;
-  after?: Promise<void>;
-  release: () => void;
-};
-function watchCalls() {
-  Object.assign(globalThis, { watched: { tracks: [], signals: [] } });
-  for (const name of ['getUserMedia', 'getDisplayMedia'] as const) {
-    const open = navigator.mediaDevices[name].bind(navigator.mediaDevices);
-    navigator.mediaDevices[name] = async options => {
-      const stream = await open(options);
-      watched.tracks.push(...stream.getTracks());
-      return stream;
-    };
-  }
-  const send = talvero.sendCallSignal;
-  talvero.sendCallSignal = async (peerId, signal) => {
-    if (signal.type !== 'CALL_ICE') watched.signals.push(signal.type + (signal.renego ? ' again' : ''));
-    await watched.before;
-    const isSent = await send(peerId, signal);
-    await watched.after;
-    return isSent;
-  };
-}
-/** Signals wait before they leave, or the report that they have left waits. */
-const hold = (page: Page, when: 'before' | 'after') =>
-  page.evaluate(when => {
-    watched[when] = new Promise(done => {
-      watched.release = () => {
-        delete watched[when];
-        done();
-      };
-    });
-  }, when);
-const release = (page: Page) => page.evaluate(() => watched.release());
-const signals = (page: Page) => page.evaluate(() => watched.signals.splice(0));
-
-/** Waits until the call on this page looks so. */
-const until = (page: Page, wanted: Partial<ReturnType<typeof CallUI._debug>>) =>
-  page.waitForFunction(wanted => {
-    const now = CallUI._debug();
-    return now && Object.entries(wanted!).every(([name, value]) => now[name as keyof typeof now] === value);
-  }, wanted);
-/** Both sides have ended the call, given everything back, and say this of it. */
-async function ended(pages: Page[], ...logs: string[]) {
-  for (const [i, page] of pages.entries()) {
-    await page.waitForFunction(() => !CallUI.active());
-    await page.locator('#messages .service-line').last().filter({ hasText: logs[i] }).waitFor();
-    assert.equal(
-      await page.evaluate(() => watched.tracks.splice(0).filter(track => track.readyState === 'live').length),
-      0,
-    );
-    for (const id of ['call', 'callStage', 'localPreview'])
-      assert.ok(await page.locator(`#${id}`).isHidden());
-  }
-}
+declare const watched: Watched;
 
 test('two colleagues call each other', { skip: withoutBrowser || withoutNetwork }, async t => {
-  const network = await openNetwork(t);
-  const computers = [await network.addComputer(), await network.addComputer()] as const;
-  const desks = await Promise.all(
-    ['An', 'Bình'].map((name, i) => openDesk(t, { name, computer: computers[i] })),
-  );
-  const [an, binh] = desks.map(desk => desk.page) as [Page, Page];
-  const both = [an, binh];
-  await chat(an, 'Bình').click();
-  await chat(binh, 'An').click();
-  for (const page of both) await page.evaluate(watchCalls);
-
-  async function talk() {
-    await an.click('#callBtn');
-    await binh.click('#callAccept');
-    for (const page of both) await until(page, { state: 'active' });
-  }
+  const { an, binh, both } = await openPhones(t);
 
   await t.test('and talk', async () => {
     await an.click('#callBtn');
-    await an.getByText('Đang gọi…').waitFor();
+    await an.locator('#callPeer', { hasText: 'Đang gọi' }).waitFor();
     await an.click('#callMute');
     await binh.click('#callAccept');
     for (const page of both) await page.locator('#callPeer', { hasText: /0:0[1-9]/ }).waitFor();
@@ -128,116 +51,6 @@ test('two colleagues call each other', { skip: withoutBrowser || withoutNetwork 
     await an.click('#callHangup');
     await ended(both, ' · 0:0', ' · 0:0');
     assert.equal(await binh.locator('#messages .service-line').count(), 4);
-  });
-
-  await t.test('see each other and a screen', async () => {
-    await talk();
-    await Promise.all(both.map(signals));
-    await an.click('#callCamera');
-    await until(binh, { remoteVideoLive: true, stageShown: true, previewShown: false });
-    await until(an, { remoteVideoLive: false, stageShown: true, previewShown: true, maxBitrate: 4e6 });
-    await an.click('#callCamera');
-    await until(binh, { remoteVideoLive: false, stageShown: false });
-    await an.click('#callScreen');
-    await until(binh, { remoteVideoLive: true });
-    await until(an, { videoMode: 'screen', maxBitrate: 8e6 });
-    // As the system's own button does it.
-    await an.evaluate(() => watched.tracks.at(-1)!.dispatchEvent(new Event('ended')));
-    await until(binh, { remoteVideoLive: false });
-    await an.click('#callCamera');
-    await until(binh, { remoteVideoLive: true });
-    assert.deepEqual(await signals(an), ['CALL_OFFER again'], 'only the first picture needs a new offer');
-    await binh.click('#callCamera');
-    await until(an, { remoteVideoLive: true });
-
-    const stage = (await an.locator('#callStage').boundingBox())!;
-    await an.hover('#localPreview');
-    await an.mouse.down();
-    await an.mouse.move(5, 5);
-    await an.mouse.up();
-    const { x, y } = (await an.locator('#localPreview').boundingBox())!;
-    assert.deepEqual([x - stage.x, y - stage.y], [6, 6], 'the own picture stays on the stage');
-
-    await an.evaluate(() => {
-      const source = (id: string, name: string) => ({
-        id,
-        name,
-        isScreen: id.startsWith('screen'),
-        thumb: '',
-      });
-      talvero.getScreenSources = async () => [
-        source('window:1', '<i>Thư</i>'),
-        source('screen:1', 'Màn hình 1'),
-      ];
-    });
-    await an.click('#callScreen');
-    const picker = an.getByRole('dialog', { name: 'Chọn nội dung để chia sẻ' });
-    await picker
-      .getByRole('region', { name: 'CỬA SỔ' })
-      .getByRole('button', { name: '<i>Thư</i>' })
-      .waitFor();
-    await binh.click('#callHangup');
-    await picker.waitFor({ state: 'detached' });
-    await ended(both, 'Cuộc gọi đi · 0:', 'Cuộc gọi đến · 0:');
-  });
-
-  await t.test('see each other, when both begin at the same moment', async () => {
-    await talk();
-    for (const page of both) await hold(page, 'before');
-    for (const page of both) await page.click('#callCamera');
-    for (const page of both) await page.waitForFunction(() => watched.signals.at(-1) === 'CALL_OFFER again');
-    await Promise.all(both.map(release));
-    for (const page of both) await until(page, { remoteVideoLive: true, signalingState: 'stable' });
-    await an.click('#callHangup');
-    await ended(both, 'Cuộc gọi đi · 0:', 'Cuộc gọi đến · 0:');
-  });
-
-  await t.test('see each other, however late a back end reports', async () => {
-    for (const [one, other] of [both, both.toReversed()] as [Page, Page][]) {
-      await talk();
-      await hold(one, 'after');
-      await one.click('#callCamera');
-      await until(other, { remoteVideoLive: true });
-      await other.click('#callCamera');
-      await until(one, { remoteVideoLive: true });
-      await release(one);
-      await an.click('#callHangup');
-      await ended(both, 'Cuộc gọi đi · 0:', 'Cuộc gọi đến · 0:');
-    }
-  });
-
-  await t.test('see each other, although an offer was lost', async () => {
-    await talk();
-    await an.evaluate(() => {
-      const send = talvero.sendCallSignal;
-      talvero.sendCallSignal = async () => {
-        talvero.sendCallSignal = send;
-        return false;
-      };
-    });
-    await an.click('#callCamera');
-    await binh.click('#callCamera');
-    for (const page of both) await until(page, { remoteVideoLive: true });
-    await an.click('#callHangup');
-    await ended(both, 'Cuộc gọi đi · 0:', 'Cuộc gọi đến · 0:');
-  });
-
-  await t.test('over a network that comes back', async () => {
-    await talk();
-    await an.click('#callCamera');
-    await until(binh, { remoteVideoLive: true });
-    computers[0].pullCable();
-    await until(binh, { remoteVideoLive: false });
-    computers[0].plugCable();
-    await until(binh, { remoteVideoLive: true, state: 'active' });
-    await until(an, { state: 'active' });
-
-    computers[0].pullCable();
-    await ended(both, 'Cuộc gọi đi · 0:', 'Cuộc gọi đến · 0:');
-    computers[0].plugCable();
-    await binh.locator('#callBtn').waitFor();
-    await an.locator('#callBtn').waitFor();
-    await talk();
   });
 });
 

@@ -6,7 +6,7 @@ import { answerOf, pushSentMessages } from '../chat/sent.ts';
 import { listen } from '../shell/events.ts';
 import { setRail } from '../shell/modes.ts';
 import { API, activeChat, type ChatRecord, findChat, isDemo, state } from '../state.ts';
-import { confirmModal } from '../ui/dialogs.ts';
+import { tellModal } from '../ui/dialogs.ts';
 import { t } from '../ui/texts.ts';
 import type { Call } from './call.ts';
 import { createCalls } from './engine.ts';
@@ -54,6 +54,8 @@ export function setUpCalls() {
 
 const canCall = (chat: ChatRecord | undefined): boolean => !isDemo && !!chat?.online && isPerson(chat);
 
+const callButton = () => document.getElementById('callBtn') as HTMLButtonElement;
+
 /** Calls the colleague whose chat is open. */
 export const callOpenChat = () => void (state.activeId && calls.startCall(state.activeId));
 
@@ -63,6 +65,7 @@ function show(call: Call | null) {
   if (call?.ringing && isIncoming) showIncoming(call, calls);
   else hideIncoming();
   if (!call) closeScreenPicker();
+  callButton().disabled = !!call;
   drawCall(call);
 }
 
@@ -73,7 +76,7 @@ async function openCallChat() {
 }
 
 const tellUnreachable = (peerId: string) =>
-  confirmModal({
+  tellModal({
     title: t('call.peerOfflineTitle'),
     desc: t('call.peerOfflineDesc', { name: findChat(peerId)?.name }),
   });
@@ -90,7 +93,7 @@ async function pushLog(peerId: string, out: boolean, log: CallLog) {
 /** What the rest of the page, and checks from outside, may know and do of calls. */
 export const CallUI = {
   updateHeaderButton(chat: ChatRecord) {
-    document.getElementById('callBtn')!.hidden = !canCall(chat);
+    callButton().hidden = !canCall(chat);
   },
   /** Silence of the whole computer ends its call too. */
   onPeerOffline: (deviceId: string) => calls.onPeerOffline(deviceId),

@@ -1,6 +1,6 @@
 /** Microphone, camera and screen. Whoever can't have one is told where to look. */
 import type { TextKey } from '../../shared/texts.ts';
-import { confirmModal } from '../ui/dialogs.ts';
+import { tellModal } from '../ui/dialogs.ts';
 import { t } from '../ui/texts.ts';
 import type { Call } from './call.ts';
 import { BROWSER_CHOOSES, pickScreenSource } from './source-picker.ts';
@@ -15,7 +15,7 @@ async function capture(
     return await opening;
   } catch (error) {
     console.warn('[call]', (error as Error).name);
-    void confirmModal({ title: t(title), desc: t(desc) });
+    void tellModal({ title: t(title), desc: t(desc) });
     return null;
   }
 }

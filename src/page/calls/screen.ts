@@ -1,4 +1,6 @@
 /** The running call on the page: the bar with its buttons, the stage with the pictures, and the sound. */
+
+import type { TextKey } from '../../shared/texts.ts';
 import { focusComposer } from '../chat/composer.ts';
 import { findChat } from '../state.ts';
 import { fmtCallDur } from '../ui/format.ts';
@@ -73,28 +75,28 @@ function play(id: string, stream: MediaStream | null = null) {
 function updateBar(call: Call) {
   const { state, videoMode, muted } = call;
   const isActive = state === 'active';
-  const name = findChat(call.peerId)?.name;
   const camera = videoMode === 'camera';
   const screen = videoMode === 'screen';
+  const status = statusText(call);
   render(
     element('callBar'),
     html`
       <span class="call-sign ${!isActive && 'waiting'}">${icon('phone', 18)}</span>
       <button id="callPeer" title="${t('call.openChatTitle')}">
-        <b class="ellipsis">${name}</b>
-        <span class="meta" role="${isActive ? 'timer' : 'status'}">${statusText(call)}</span>
+        <b class="ellipsis">${findChat(call.peerId)?.name}</b><span class="meta">${status}</span>
       </button>
-      ${tool('callMute', muted ? 'mic-off' : 'mic', t(muted ? 'call.unmuteTitle' : 'call.muteTitle'), muted)}
-      ${isActive && tool('callCamera', camera ? 'video' : 'video-off', t(camera ? 'call.cameraOffTitle' : 'call.cameraOnTitle'), camera)}
-      ${isActive && tool('callScreen', 'monitor-up', t(screen ? 'call.screenStopTitle' : 'call.screenShareTitle'), screen)}
-      ${tool('callHangup', 'phone-off', t('call.hangupTitle'))}
+      <span class="unseen" role="status">${!isActive && status}</span>
+      ${tool('callMute', muted ? 'mic-off' : 'mic', muted ? 'call.unmuteTitle' : 'call.muteTitle', muted && 'soft')}
+      ${isActive && tool('callCamera', camera ? 'video' : 'video-off', camera ? 'call.cameraOffTitle' : 'call.cameraOnTitle', camera && 'soft')}
+      ${isActive && tool('callScreen', 'monitor-up', screen ? 'call.screenStopTitle' : 'call.screenShareTitle', screen && 'soft')}
+      ${tool('callHangup', 'phone-off', 'call.hangupTitle', 'solid danger')}
     `,
   );
 }
 
-/** The text already says what a press does, so a reader of the screen hears no "pressed" behind it. */
-const tool = (id: string, sign: IconName, text: string, isOn = false): Html =>
-  html`<button class="icon-button ${isOn && 'soft'} ${id === 'callHangup' && 'solid danger'}" id="${id}" title="${text}" aria-label="${text}">${icon(sign)}</button>`;
+/** The text says what a press does, so it needs no "pressed" beside it. */
+const tool = (id: string, sign: IconName, text: TextKey, look: string | false): Html =>
+  html`<button class="icon-button ${look}" id="${id}" title="${t(text)}" aria-label="${t(text)}">${icon(sign)}</button>`;
 
 function statusText({ state, startTs }: Call): string {
   if (state === 'outgoing') return t('call.statusOutgoing');

@@ -1,0 +1,67 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openScripted } from '../../../test/kit/demo.ts';
+import { withoutBrowser } from '../../../test/kit/page.ts';
+
+declare const talvero: any;
+
+test('a call on the page', { skip: withoutBrowser }, async t => {
+  const { page, tell } = await openScripted(t, () => {
+    const signals: unknown[] = [];
+    Object.assign(globalThis, { signals });
+    talvero.sendCallSignal = async (_: string, { type, reason }: { type: string; reason?: string }) =>
+      !!signals.push([type, reason].filter(Boolean).join(' '));
+    talvero.logCall = async () => null;
+  });
+  const ring = () => tell('onCallSignal', { type: 'CALL_OFFER', callId: 'c', sdp: 'v=0', from: '4' });
+  const prompt = page.getByRole('alertdialog', { name: 'Incoming call' });
+  const peer = (online: boolean) =>
+    tell('onPeerUpdated', {
+      deviceId: '4',
+      name: 'Lê <b>Hoa</b>',
+      online,
+      ip: '10.0.0.4',
+      chatPort: 1,
+      lastSeen: 1,
+    });
+
+  await t.test('is offered for a colleague who is there', async () => {
+    const button = page.getByRole('button', { name: 'Voice call' });
+    await peer(true);
+    await page.click('#chatList [data-chat="4"]');
+    await button.waitFor();
+    await peer(false);
+    await button.waitFor({ state: 'hidden' });
+    await peer(true);
+    await button.waitFor();
+    for (const other of ['.chat-item:has(.square)', '[data-chat="announce"]']) {
+      await page.locator(`#chatList ${other}`).first().click();
+      await button.waitFor({ state: 'hidden' });
+    }
+    await page.click('#chatList [data-chat="4"]');
+  });
+
+  await t.test('comes in above everything, and no key meant for a text answers it', async () => {
+    await page.fill('#msgInput', 'Chào');
+    await ring();
+    await prompt.getByText('Lê <b>Hoa</b> is calling you').waitFor();
+    for (const key of ['Enter', 'Space', 'Escape', 'a']) await page.keyboard.press(key);
+    assert.ok(await prompt.isVisible());
+    await page.keyboard.press('Tab');
+    await page.keyboard.press('Enter');
+    await prompt.waitFor({ state: 'hidden' });
+    assert.deepEqual(await page.evaluate(() => (globalThis as any).signals), ['CALL_END reject']);
+    await page.keyboard.type('!');
+    assert.equal(await page.inputValue('#msgInput'), 'Chào!');
+  });
+
+  await t.test('waits on top of a dialog, which comes back afterwards', async () => {
+    await page.click('#taskBtn');
+    const dialog = page.locator('[role="dialog"]');
+    await ring();
+    await prompt.waitFor();
+    assert.ok(await dialog.isHidden());
+    await tell('onCallSignal', { type: 'CALL_END', callId: 'c', from: '4', reason: 'hangup' });
+    await dialog.waitFor();
+  });
+});

@@ -1,0 +1,123 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { Page } from 'playwright-core';
+import { withoutNetwork } from './kit/network.ts';
+import { withoutBrowser } from './kit/page.ts';
+import { ended, hold, openPhones, release, signals, until, type Watched } from './kit/phones.ts';
+
+declare const talvero: import('../src/shared/bridge/index.ts').Talvero;
+declare const watched: Watched;
+
+test('pictures in a call', { skip: withoutBrowser || withoutNetwork }, async t => {
+  const { an, binh, both, computers, talk } = await openPhones(t);
+
+  await t.test('from camera and screen, on, off and on again', async () => {
+    await talk();
+    await Promise.all(both.map(signals));
+    await an.click('#callCamera');
+    await until(binh, { remoteVideoLive: true, stageShown: true, previewShown: false });
+    await until(an, { remoteVideoLive: false, stageShown: true, previewShown: true, maxBitrate: 4e6 });
+    await an.click('#callCamera');
+    await until(binh, { remoteVideoLive: false, stageShown: false });
+    await an.click('#callScreen');
+    await until(binh, { remoteVideoLive: true });
+    await until(an, { videoMode: 'screen', maxBitrate: 8e6 });
+    // As the system's own button does it.
+    await an.evaluate(() => watched.tracks.at(-1)!.dispatchEvent(new Event('ended')));
+    await until(binh, { remoteVideoLive: false });
+    await an.click('#callCamera');
+    await until(binh, { remoteVideoLive: true });
+    assert.deepEqual(await signals(an), ['CALL_OFFER again'], 'only the first picture needs a new offer');
+    await binh.click('#callCamera');
+    await until(an, { remoteVideoLive: true });
+
+    const stage = (await an.locator('#callStage').boundingBox())!;
+    await an.hover('#localPreview');
+    await an.mouse.down();
+    await an.mouse.move(5, 5);
+    await an.mouse.up();
+    const { x, y } = (await an.locator('#localPreview').boundingBox())!;
+    assert.deepEqual([x - stage.x, y - stage.y], [6, 6], 'the own picture stays on the stage');
+
+    await an.evaluate(() => {
+      const source = (id: string, name: string) => ({
+        id,
+        name,
+        isScreen: id.startsWith('screen'),
+        thumb: '',
+      });
+      talvero.getScreenSources = async () => [
+        source('window:1', '<i>Thư</i>'),
+        source('screen:1', 'Màn hình 1'),
+      ];
+    });
+    await an.click('#callScreen');
+    const picker = an.getByRole('dialog', { name: 'Chọn nội dung để chia sẻ' });
+    await picker
+      .getByRole('region', { name: 'CỬA SỔ' })
+      .getByRole('button', { name: '<i>Thư</i>' })
+      .waitFor();
+    await binh.click('#callHangup');
+    await picker.waitFor({ state: 'detached' });
+    await ended(both, 'Cuộc gọi đi · 0:', 'Cuộc gọi đến · 0:');
+  });
+
+  await t.test('when both sides begin at the same moment', async () => {
+    await talk();
+    for (const page of both) await hold(page, 'before');
+    for (const page of both) await page.click('#callCamera');
+    for (const page of both) await page.waitForFunction(() => watched.signals.at(-1) === 'CALL_OFFER again');
+    await Promise.all(both.map(release));
+    for (const page of both) await until(page, { remoteVideoLive: true, signalingState: 'stable' });
+    await an.click('#callHangup');
+    await ended(both, 'Cuộc gọi đi · 0:', 'Cuộc gọi đến · 0:');
+  });
+
+  await t.test('however late a back end reports', async () => {
+    for (const [one, other] of [both, both.toReversed()] as [Page, Page][]) {
+      await talk();
+      await hold(one, 'after');
+      await one.click('#callCamera');
+      await until(other, { remoteVideoLive: true });
+      await other.click('#callCamera');
+      await until(one, { remoteVideoLive: true });
+      await release(one);
+      await an.click('#callHangup');
+      await ended(both, 'Cuộc gọi đi · 0:', 'Cuộc gọi đến · 0:');
+    }
+  });
+
+  await t.test('although an offer was lost', async () => {
+    await talk();
+    await an.evaluate(() => {
+      const send = talvero.sendCallSignal;
+      talvero.sendCallSignal = async () => {
+        talvero.sendCallSignal = send;
+        return false;
+      };
+    });
+    await an.click('#callCamera');
+    await binh.click('#callCamera');
+    for (const page of both) await until(page, { remoteVideoLive: true });
+    await an.click('#callHangup');
+    await ended(both, 'Cuộc gọi đi · 0:', 'Cuộc gọi đến · 0:');
+  });
+
+  await t.test('over a network that comes back', async () => {
+    await talk();
+    await an.click('#callCamera');
+    await until(binh, { remoteVideoLive: true });
+    computers[0].pullCable();
+    await until(binh, { remoteVideoLive: false });
+    computers[0].plugCable();
+    await until(binh, { remoteVideoLive: true, state: 'active' });
+    await until(an, { state: 'active' });
+
+    computers[0].pullCable();
+    await ended(both, 'Cuộc gọi đi · 0:', 'Cuộc gọi đến · 0:');
+    computers[0].plugCable();
+    await binh.locator('#callBtn').waitFor();
+    await an.locator('#callBtn').waitFor();
+    await talk();
+  });
+});

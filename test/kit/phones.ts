@@ -1,0 +1,94 @@
+import assert from 'node:assert/strict';
+import type { TestContext } from 'node:test';
+import type { Page } from 'playwright-core';
+import { chat } from './desks.ts';
+import { openNetwork } from './network.ts';
+import { openDesk } from './page.ts';
+
+declare const talvero: import('../../src/shared/bridge/index.ts').Talvero;
+declare const CallUI: typeof import('../../src/page/calls/calls.ts').CallUI;
+
+/** On the page, as `watched`: what it has opened and sent, and a bridge that can be held up. */
+export interface Watched {
+  /** Of microphones, cameras and screens. */
+  tracks: MediaStreamTrack[];
+  signals: string[];
+  before?: Promise<void>;
+  after?: Promise<void>;
+  release: () => void;
+}
+declare const watched: Watched;
+
+function watchCalls() {
+  Object.assign(globalThis, { watched: { tracks: [], signals: [] } });
+  for (const name of ['getUserMedia', 'getDisplayMedia'] as const) {
+    const open = navigator.mediaDevices[name].bind(navigator.mediaDevices);
+    navigator.mediaDevices[name] = async options => {
+      const stream = await open(options);
+      watched.tracks.push(...stream.getTracks());
+      return stream;
+    };
+  }
+  const send = talvero.sendCallSignal;
+  talvero.sendCallSignal = async (peerId, signal) => {
+    if (signal.type !== 'CALL_ICE') watched.signals.push(signal.type + (signal.renego ? ' again' : ''));
+    await watched.before;
+    const isSent = await send(peerId, signal);
+    await watched.after;
+    return isSent;
+  };
+}
+/** Signals wait before they leave, or the report that they have left waits. */
+export const hold = (page: Page, when: 'before' | 'after') =>
+  page.evaluate(when => {
+    watched[when] = new Promise(done => {
+      watched.release = () => {
+        delete watched[when];
+        done();
+      };
+    });
+  }, when);
+export const release = (page: Page) => page.evaluate(() => watched.release());
+export const signals = (page: Page) => page.evaluate(() => watched.signals.splice(0));
+
+/** Waits until the call on this page looks so. */
+export const until = (page: Page, wanted: Partial<ReturnType<typeof CallUI._debug>>) =>
+  page.waitForFunction(wanted => {
+    const now = CallUI._debug();
+    return now && Object.entries(wanted!).every(([name, value]) => now[name as keyof typeof now] === value);
+  }, wanted);
+/** Both sides have ended the call, given everything back, and say this of it. */
+export async function ended(pages: Page[], ...logs: string[]) {
+  for (const [i, page] of pages.entries()) {
+    await page.waitForFunction(() => !CallUI.active());
+    await page.locator('#messages .service-line').last().filter({ hasText: logs[i] }).waitFor();
+    assert.equal(
+      await page.evaluate(() => watched.tracks.splice(0).filter(track => track.readyState === 'live').length),
+      0,
+    );
+    for (const id of ['call', 'callStage', 'localPreview'])
+      assert.ok(await page.locator(`#${id}`).isHidden());
+  }
+}
+
+/** An and Bình, each before the other's chat. */
+export async function openPhones(t: TestContext) {
+  const network = await openNetwork(t);
+  const computers = [await network.addComputer(), await network.addComputer()] as const;
+  const desks = await Promise.all(
+    ['An', 'Bình'].map((name, i) => openDesk(t, { name, computer: computers[i] })),
+  );
+  const both = desks.map(desk => desk.page);
+  const [an, binh] = both as [Page, Page];
+  await chat(an, 'Bình').click();
+  await chat(binh, 'An').click();
+  for (const page of both) await page.evaluate(watchCalls);
+  return {
+    ...{ an, binh, both, computers },
+    async talk() {
+      await an.click('#callBtn');
+      await binh.click('#callAccept');
+      for (const page of both) await until(page, { state: 'active' });
+    },
+  };
+}

@@ -64,6 +64,17 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     assert.deepEqual(await calls(), []);
   });
 
+  await t.test('the open chat counts too while another screen is before it', async () => {
+    await page.click('#railSaved');
+    await tell('onMessageNew', message('4', 'behind'));
+    await page.locator('#railChat .badge').waitFor();
+    assert.deepEqual(await calls(), []);
+    await page.click('#railChat');
+    await timeline.getByText('behind').waitFor();
+    assert.equal(await row('4').locator('.badge').count(), 0);
+    assert.deepEqual(await calls(), ['markRead 4']);
+  });
+
   await t.test('the first message of somebody unknown makes a person, that of a group a group', async () => {
     await tell('onMessageNew', message('new-peer', 'Chào'));
     await tell('onMessageNew', message('new-group', 'Chào', { from: '2', senderName: 'Thảo' }));

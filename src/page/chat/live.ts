@@ -14,7 +14,7 @@ import { downloadText, percentOf } from './cards/file.ts';
 import { updateHeaderStatus } from './header.ts';
 import { renderChatList } from './list.ts';
 import { messageById } from './log.ts';
-import { markSeen } from './open.ts';
+import { isChatSeen, markSeen } from './open.ts';
 import { peerToChat, senderOf, unknownChat } from './people.ts';
 import { previewText } from './preview.ts';
 import { appendMessage, refreshBubble, refreshTaskBubble, rowOf } from './timeline.ts';
@@ -60,6 +60,8 @@ function messageArrived(message: StoredMessage) {
   if (message.kind !== 'announce-read') chat.preview = message;
   chat.typingUntil = 0;
   if (chat === activeChat()) show(chat, message);
+  // Behind another screen the open chat is as unread as any other.
+  if (chat === activeChat() && isChatSeen()) markSeen(chat);
   else countUnread(chat, message);
   if (isFetchedAtOnce(message)) API.acceptFile(message.id).catch(() => {}); // the card still offers the download
   if (message.kind === 'task' || message.kind === 'task-update') void refreshTasks();
@@ -71,7 +73,6 @@ function show(chat: ChatRecord, message: StoredMessage) {
   if (!message.out) readOut([senderOf(message) ?? chat.name, previewText(message)].join(': '));
   if (message.kind === 'task-update') refreshTaskBubble(chat, message.taskUpdate.taskId);
   updateHeaderStatus(chat);
-  markSeen(chat);
 }
 
 /** For screen readers: the timeline itself also changes while somebody only scrolls. */

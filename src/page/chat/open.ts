@@ -73,6 +73,19 @@ async function loadNewest(chat: ChatRecord): Promise<boolean> {
   return true;
 }
 
+/** Whether the open conversation is on the screen, and not behind another one. */
+export const isChatSeen = (): boolean => document.getElementById('chatView')!.checkVisibility();
+
+/** The window comes back to the open conversation: what has arrived meanwhile is read now. */
+export function seeChat() {
+  const chat = activeChat();
+  if (!chat?.unread) return;
+  chat.unread = 0;
+  chat.mentionFlag = false;
+  renderChatList();
+  markSeen(chat);
+}
+
 /** Tells the others that what is shown was read; groups don't tell. */
 export function markSeen(chat: ChatRecord) {
   if (chat.announce) void answerOf(API.markAnnounceRead());

@@ -1,9 +1,11 @@
 /** The fixed parts of the chat screen; each feature draws into its own region. */
+import { addScreen } from '../shell/modes.ts';
 import { html } from '../ui/html.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { setUpChatHeader } from './header.ts';
 import { setUpChatList } from './list.ts';
+import { seeChat } from './open.ts';
 import { setUpPinBar } from './pins.ts';
 import { setUpTimeline } from './timeline.ts';
 import './screen.css';
@@ -35,4 +37,5 @@ export function setUpChatScreen() {
   setUpChatHeader();
   setUpPinBar();
   setUpTimeline();
+  addScreen('chat', { show: seeChat });
 }

@@ -1,6 +1,6 @@
 /** The third column: who or what the open conversation is, and what has gathered in it. */
 import { deleteNote, renameNote } from '../../notes/actions.ts';
-import { API, activeChat, type ChatRecord, state } from '../../state.ts';
+import { API, activeChat, type ChatRecord } from '../../state.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { everyFrame, on } from '../../ui/on.ts';
@@ -12,7 +12,7 @@ import { leaveGroup } from '../groups/leave.ts';
 import { standingOf, updateHeaderStatus } from '../header.ts';
 import { openMemberMenu } from '../menus/member.ts';
 import { notebookSection, openNoteEditor } from '../notebook.ts';
-import { openChat } from '../open.ts';
+import { isChatSeen, openChat } from '../open.ts';
 import { avatar } from '../people.ts';
 import { answerOf } from '../sent.ts';
 import { jumpToMsg } from '../timeline.ts';
@@ -89,10 +89,9 @@ export const renderRightPanel = everyFrame(draw);
 
 function draw() {
   const chat = activeChat();
-  // A note belongs beside the notes, and nothing else does.
-  const isSeen = state.railMode === 'chat' || (state.railMode === 'notes' && !!chat?.isNote);
-  element('rightPanel').hidden = !isPanelOpen() || !chat || !isSeen;
-  if (!chat || element('rightPanel').hidden) return;
+  const isShown = isPanelOpen() && isChatSeen();
+  element('rightPanel').hidden = !isShown;
+  if (!chat || !isShown) return;
   const { text, look } = standingOf(chat);
   render(element('rpTitle'), html`${titleOf(chat)}`);
   render(

@@ -70,9 +70,15 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await page.locator('#railChat .badge').waitFor();
     assert.deepEqual(await calls(), []);
     await page.click('#railChat');
-    await timeline.getByText('behind').waitFor();
-    assert.equal(await row('4').locator('.badge').count(), 0);
+    await row('4').locator('.badge').waitFor({ state: 'detached' });
     assert.deepEqual(await calls(), ['markRead 4']);
+
+    await page.click('#railSaved');
+    await tell('onMessageNew', message('4', 'still behind'));
+    await tell('onOpenChat', '7');
+    await row('4').getByText('1', { exact: true }).waitFor();
+    assert.deepEqual(await calls(), ['markRead 7']);
+    await row('4').click();
   });
 
   await t.test('the first message of somebody unknown makes a person, that of a group a group', async () => {

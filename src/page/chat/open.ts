@@ -4,6 +4,7 @@ import { refreshNotes } from '../notes/notes.ts';
 import { setRailNow } from '../shell/modes.ts';
 import { updateAssistantRailState } from '../shell/rail.ts';
 import { API, activeChat, type ChatRecord, findChat, state } from '../state.ts';
+import { everyFrame } from '../ui/on.ts';
 import { enterComposer, focusComposer, leaveComposer } from './composer.ts';
 import { updateHeaderStatus } from './header.ts';
 import { renderChatList } from './list.ts';
@@ -76,15 +77,18 @@ async function loadNewest(chat: ChatRecord): Promise<boolean> {
 /** Whether the open conversation is on the screen, and not behind another one. */
 export const isChatSeen = (): boolean => document.getElementById('chatView')!.checkVisibility();
 
-/** The window comes back to the open conversation: what has arrived meanwhile is read now. */
-export function seeChat() {
+/**
+ * The window comes back to the open conversation: what has arrived meanwhile is read now. Only in the next frame, for
+ * whoever brought the window back may be about to open another one.
+ */
+export const seeChat = everyFrame(() => {
   const chat = activeChat();
-  if (!chat?.unread) return;
+  if (!chat?.unread || !isChatSeen()) return;
   chat.unread = 0;
   chat.mentionFlag = false;
   renderChatList();
   markSeen(chat);
-}
+});
 
 /** Tells the others that what is shown was read; groups don't tell. */
 export function markSeen(chat: ChatRecord) {

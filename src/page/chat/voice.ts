@@ -1,6 +1,6 @@
 /** The one player and the one recorder of the page. */
 import { API, activeChat, state } from '../state.ts';
-import { confirmModal } from '../ui/dialogs.ts';
+import { tellModal } from '../ui/dialogs.ts';
 import { fmtCallDur } from '../ui/format.ts';
 import { html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
@@ -101,7 +101,7 @@ export async function startVoiceRecording() {
       audio: { echoCancellation: true, noiseSuppression: true },
     });
   } catch {
-    await confirmModal({ title: t('call.micDeniedTitle'), desc: t('call.micDeniedDesc') });
+    await tellModal({ title: t('call.micDeniedTitle'), desc: t('call.micDeniedDesc') });
     return;
   }
   const release = () => {

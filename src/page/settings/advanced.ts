@@ -1,6 +1,6 @@
 import { openDiagnosis } from '../shell/diagnosis.ts';
 import { API, isDemo, state } from '../state.ts';
-import { confirmModal, openDialog } from '../ui/dialogs.ts';
+import { confirmModal, tellModal } from '../ui/dialogs.ts';
 import { html } from '../ui/html.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
@@ -49,7 +49,8 @@ export function advancedSection(root: HTMLElement) {
     '#quickCapture': async field => {
       me.quickCapture = (field as HTMLInputElement).checked;
       // It stays on: the next start tries again.
-      if (!(await API.setQuickCapture(me.quickCapture)) && me.quickCapture) tellKeyBusy();
+      if (!(await API.setQuickCapture(me.quickCapture)) && me.quickCapture)
+        await tellModal({ title: t('quick.title'), desc: t('quick.keyBusy') });
     },
   });
   on(root, 'click', {
@@ -58,13 +59,6 @@ export function advancedSection(root: HTMLElement) {
     '#factoryReset': eraseAll,
   });
 }
-
-const tellKeyBusy = () =>
-  openDialog({
-    title: t('quick.title'),
-    body: html`<p class="dialog-text">${t('quick.keyBusy')}</p>`,
-    actions: [{ text: t('modal.ok'), look: 'solid' }],
-  });
 
 /** Asks twice. The application then starts again as a new one, and so does this page. */
 async function eraseAll() {

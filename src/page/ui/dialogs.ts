@@ -159,3 +159,19 @@ export const confirmModal = (question: Question): Promise<boolean> =>
         dialog.element.addEventListener('keydown', event => event.key === 'Enter' && event.preventDefault());
       }),
   );
+
+/** Says what must not be missed; settles once it is read. */
+export const tellModal = (notice: Question): Promise<void> =>
+  inTurn(
+    () =>
+      new Promise(read => {
+        openDialog({
+          id: 'modalOverlay',
+          layer: 'prompt',
+          title: notice.title,
+          body: html`<p class="dialog-text">${notice.desc}</p>`,
+          actions: [{ text: t('modal.ok'), look: 'solid' }],
+          closed: read,
+        });
+      }),
+  );

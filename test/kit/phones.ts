@@ -26,6 +26,9 @@ function watchCalls() {
     navigator.mediaDevices[name] = async options => {
       const stream = await open(options);
       watched.tracks.push(...stream.getTracks());
+      // Full pictures would keep the whole machine busy.
+      for (const track of stream.getVideoTracks())
+        await track.applyConstraints({ width: 320, frameRate: 10 });
       return stream;
     };
   }

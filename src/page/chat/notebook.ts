@@ -46,7 +46,7 @@ export const setUpNotebook = () => listen(API.onMessageNew, yieldTo);
 
 export async function openNoteEditor(chat: ChatRecord) {
   const note = await answerOf(API.getNote(chat.id));
-  if (!note || editor) return;
+  if (!note || document.getElementById('noteOverlay')) return; // a double click opens it once
   const isReadOnly = chat.left || isLocked(note);
   const name = note.lockedByName ?? t('note.otherPersonDefault');
   const label = t('note.placeholder');

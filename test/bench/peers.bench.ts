@@ -108,21 +108,6 @@ async function measure(): Promise<void> {
   }
 
   const { tlsKey: key, tlsCert: cert } = generateTlsMaterial();
-  const server = createServer({ key, cert, requestCert: true, rejectUnauthorized: false });
-  server.on('secureConnection', socket => socket.on('error', () => {}));
-  server.listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const secureContext = createSecureContext({ key, cert });
-  let connected = 0;
-  const connectPlainly = ({ ip: host, chatPort: port }: PeerInfo) => {
-    const socket = connect({ host, port, secureContext, rejectUnauthorized: false });
-    socket.on('error', () => {});
-    socket.setTimeout(SETUP_MS, () => socket.destroy());
-    socket.once('secureConnect', () => connected++);
-  };
-  const { port } = server.address() as AddressInfo;
-  const plain = await arrive(port, 0, connectPlainly, () => PEERS - connected);
-
   const folder = mkdtempSync(join(tmpdir(), 'talvero-bench-'));
   const store = new Store(folder);
   for (let i = 0; i < MESSAGES; i++)
@@ -152,7 +137,24 @@ async function measure(): Promise<void> {
   };
   const waiting = () => PEERS - synced + ids.filter(id => store.getPending(id).length).length;
   const ours = await arrive(await chat.start(), MESSAGES - 3 * PEERS, meet, waiting);
+  await chat.stop();
+  store.flush();
   rmSync(folder, { recursive: true });
+
+  const server = createServer({ key, cert, requestCert: true, rejectUnauthorized: false });
+  server.on('secureConnection', socket => socket.on('error', () => {}));
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const secureContext = createSecureContext({ key, cert });
+  let connected = 0;
+  const connectPlainly = ({ ip: host, chatPort: port }: PeerInfo) => {
+    const socket = connect({ host, port, secureContext, rejectUnauthorized: false });
+    socket.on('error', () => {});
+    socket.setTimeout(SETUP_MS, () => socket.destroy());
+    socket.once('secureConnect', () => connected++);
+  };
+  const { port } = server.address() as AddressInfo;
+  const plain = await arrive(port, 0, connectPlainly, () => PEERS - connected);
 
   const show = (what: string, result: string, goal: string, baseline: string) =>
     console.log(`${what.padEnd(44)}${result.padStart(8)}   goal ${goal.padEnd(14)}plain TLS ${baseline}`);

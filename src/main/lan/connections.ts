@@ -17,7 +17,7 @@ const KEEP_ALIVE_MS = 15_000;
 /** Bytes: a peer that asks on and on without reading the answers isn't heard any more. */
 const MAX_UNREAD = 16 * MAX_FRAME;
 
-const HANDSHAKES_PER_TURN = 2;
+const HANDSHAKES_PER_TURN = 4;
 /** The fastest first: Node's own choice can make a handshake three times as long. */
 export const CURVES = 'X25519:P-256:P-384';
 
@@ -45,7 +45,7 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
   const server = createTcpServer({ pauseOnConnect: true }, raw => {
     keep(raw);
     tune(raw);
-    inTurn(() => raw.destroyed || secure.emit('connection', raw));
+    inTurn('incoming', () => raw.destroyed || secure.emit('connection', raw));
   });
 
   function keep(socket: Socket): void {
@@ -85,7 +85,7 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
   }
 
   async function setUp({ deviceId, ip: host, chatPort }: PeerInfo): Promise<TLSSocket> {
-    await new Promise<void>(inTurn);
+    await new Promise<void>(begin => inTurn('outgoing', begin));
     const socket = connect({ host, port: chatPort, secureContext, rejectUnauthorized: false });
     keep(socket);
     listenTo(socket);
@@ -147,16 +147,23 @@ function tune(socket: Socket): void {
 
 /**
  * A handshake takes a millisecond or two. When a whole office arrives at once, a few begin in each turn of the event
- * loop, and the window stays responsive.
+ * loop, and the window stays responsive. Incoming ones go first: the other side won't wait for long.
  */
 function createPace() {
-  const waiting: (() => unknown)[] = [];
+  const waiting = { incoming: [] as (() => unknown)[], outgoing: [] as (() => unknown)[] };
+  let isRunning = false;
+
   function turn(): void {
-    const next = waiting.splice(0, HANDSHAKES_PER_TURN);
-    if (waiting.length) setImmediate(turn);
-    for (const begin of next) begin();
+    const { incoming, outgoing } = waiting;
+    const next = Array.from({ length: HANDSHAKES_PER_TURN }, () => incoming.shift() ?? outgoing.shift());
+    isRunning = incoming.length + outgoing.length > 0;
+    if (isRunning) setImmediate(turn);
+    for (const begin of next) begin?.();
   }
-  return (begin: () => unknown): void => {
-    if (waiting.push(begin) === 1) setImmediate(turn);
+
+  return (direction: keyof typeof waiting, begin: () => unknown): void => {
+    waiting[direction].push(begin);
+    if (!isRunning) setImmediate(turn);
+    isRunning = true;
   };
 }

@@ -44,7 +44,7 @@ export function setUpCalls() {
       const wanted = call?.videoMode === mode ? 'off' : mode;
       void setVideoSource(call, wanted, {
         open: { camera: openCamera, screen: openScreen },
-        show: () => show(call),
+        show: () => show(calls.current()),
       });
     },
     hangup: calls.hangup,

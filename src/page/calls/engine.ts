@@ -92,7 +92,7 @@ export function createCalls(deps: CallDeps) {
   }
 
   function onSignal({ type, callId, from, sdp, candidate, reason, renego }: CallSignal & { from: string }) {
-    if (type === 'CALL_OFFER' && !renego) return sdp && takeOffer(callId, from, sdp);
+    if (type === 'CALL_OFFER' && sdp && !renego) return takeOffer(callId, from, sdp);
     if (call?.callId !== callId || call.peerId !== from) return;
     if (type === 'CALL_OFFER' && sdp) attempt(takeOfferedChange(call, sdp, deps));
     if (type === 'CALL_ANSWER' && sdp)
@@ -194,15 +194,14 @@ export function createCalls(deps: CallDeps) {
       show();
     });
     on('connectionstatechange', () => {
-      if (pc.connectionState === 'failed') dropCall();
-      if (pc.connectionState !== 'connected' && pc.connectionState !== 'disconnected') return;
-      stopGraceTimer();
-      if (pc.connectionState === 'disconnected') stopGraceTimer = after(DISCONNECT_GRACE_MS, dropCall);
-      else if (own.state !== 'active') {
-        own.state = 'active';
-        own.startTs = deps.now();
-        show();
-      }
+      const { connectionState } = pc;
+      if (connectionState === 'failed') return dropCall();
+      if (connectionState === 'connected' || connectionState === 'disconnected') stopGraceTimer();
+      if (connectionState === 'disconnected') stopGraceTimer = after(DISCONNECT_GRACE_MS, dropCall);
+      if (connectionState !== 'connected' || own.state === 'active') return;
+      own.state = 'active';
+      own.startTs = deps.now();
+      show();
     });
     return pc;
   }

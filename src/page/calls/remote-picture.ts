@@ -1,7 +1,7 @@
 import type { Call } from './call.ts';
 
 const LOOK_EVERY_MS = 500;
-/** A screen on which nothing moves is still sent once a second. */
+/** A screen on which nothing moves is still sent at least once a second. */
 const MAX_LOOKS_WITHOUT_FRAME = 4;
 
 /**

@@ -1,6 +1,7 @@
 /** The one player and the one recorder of the page. */
+import { stopStream } from '../calls/call.ts';
+import { openMicrophone } from '../calls/media.ts';
 import { API, activeChat, state } from '../state.ts';
-import { tellModal } from '../ui/dialogs.ts';
 import { fmtCallDur } from '../ui/format.ts';
 import { html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
@@ -95,19 +96,9 @@ const CLOCK_EVERY_MS = 500;
 export async function startVoiceRecording() {
   if (recording || !canRecordVoice() || !('MediaRecorder' in globalThis)) return;
   const chatId = state.activeId!;
-  let stream: MediaStream;
-  try {
-    stream = await navigator.mediaDevices.getUserMedia({
-      audio: { echoCancellation: true, noiseSuppression: true },
-    });
-  } catch {
-    await tellModal({ title: t('call.micDeniedTitle'), desc: t('call.micDeniedDesc') });
-    return;
-  }
-  const release = () => {
-    for (const track of stream.getTracks()) track.stop();
-  };
-  if (recording || state.activeId !== chatId) return release();
+  const stream = await openMicrophone();
+  if (!stream) return;
+  if (recording || state.activeId !== chatId) return stopStream(stream);
 
   const mimeType = ['audio/webm;codecs=opus', 'audio/webm'].find(type => MediaRecorder.isTypeSupported(type));
   const recorder = new MediaRecorder(stream, { mimeType });
@@ -119,7 +110,7 @@ export async function startVoiceRecording() {
     if (data.size) chunks.push(data);
   });
   recorder.addEventListener('stop', () => {
-    release();
+    stopStream(stream);
     clearInterval(clock);
     recording = null;
     hideRecordingBar();

@@ -114,7 +114,7 @@ test('the settings', { skip: withoutBrowser }, async t => {
     await page.keyboard.press('ArrowDown');
     await button(page, 'Đồng ý').click();
     await button(page, 'Menu').and(page.locator('[title="Menu"]')).waitFor();
-    await page.getByPlaceholder('Search people, groups, messages').waitFor();
+    await page.getByPlaceholder('Search people, messages').waitFor();
     await page.evaluate(() => talvero.setLocale('vi'));
     await page.reload();
   });

@@ -189,3 +189,13 @@ test('an announcement goes to the channel, its receipt to the author', async t =
   an.chat.sendAnnounceRead('a1', peer.id);
   assert.deepEqual((await peer.next('MSG')).body, { kind: 'announce-read', announceRead: { refId: 'a1' } });
 });
+
+test('a call signal goes out as it is, or its caller learns that it cannot', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  const signal = { type: 'CALL_OFFER', callId: 'c1', sdp: 'v=0' } as const;
+  assert.equal(await an.chat.sendCallSignal(peer.id, signal), false);
+  peer.announce();
+  assert.equal(await an.chat.sendCallSignal(peer.id, { ...signal, callId: '' }), false);
+  assert.equal(await an.chat.sendCallSignal(peer.id, signal), true);
+  assert.deepEqual(await peer.next('CALL_OFFER'), { v: 1, from: an.id, ...signal });
+});

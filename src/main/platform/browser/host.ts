@@ -58,7 +58,9 @@ export function browserPlatform(options: {
     ready: Promise.resolve(),
     version: options.version,
     packaged: false,
-    locale: Intl.DateTimeFormat().resolvedOptions().locale,
+    get locale() {
+      return Intl.DateTimeFormat().resolvedOptions().locale; // takes a while, and a chosen language needs none
+    },
     lacks: process.platform === 'linux' ? ['tray', 'shortcuts'] : ['tray', 'shortcuts', 'login'],
     folders,
     async lock(again) {

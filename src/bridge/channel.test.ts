@@ -7,14 +7,12 @@ import { bridgeObject } from './object.ts';
 function openPage() {
   const asked: ToBackEnd[] = [];
   let listens = 0;
-  const channel = createChannel(
-    message => asked.push(message),
-    () => listens++,
-  );
+  const channel = createChannel(message => asked.push(message));
   const { call, listen } = channel;
   const talvero = bridgeObject({
     call,
     listen,
+    listening: () => void listens++,
     localeData: () => ({ locale: 'vi', dicts: {} }),
     pathForFile: () => '',
   });

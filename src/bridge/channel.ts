@@ -5,15 +5,11 @@ export type ToPage =
 
 type Listener = (payload: any) => void;
 
-/**
- * The page's end: matches answers to calls and hands events to their listeners. `listening` runs once, when the page
- * has made its first subscriptions: a signal sent earlier would be lost.
- */
-export function createChannel(post: (message: ToBackEnd) => void, listening: () => void) {
+/** The page's end: matches answers to calls and hands events to their listeners. */
+export function createChannel(post: (message: ToBackEnd) => void) {
   const calls = new Map<number, { resolve: (result: unknown) => void; reject: (error: Error) => void }>();
   const listeners = new Map<string, Set<Listener>>();
   let lastId = 0;
-  let subscribed = false;
 
   return {
     call(name: string, args: unknown[]) {
@@ -32,9 +28,6 @@ export function createChannel(post: (message: ToBackEnd) => void, listening: () 
       const registration: Listener = payload => listener(payload); // the same listener twice hears everything twice
       if (!listeners.has(stream)) listeners.set(stream, new Set());
       listeners.get(stream)!.add(registration);
-      // A page subscribes in one go, so by the end of this task it hears everything.
-      if (!subscribed) setTimeout(listening);
-      subscribed = true;
       return () => void listeners.get(stream)!.delete(registration);
     },
     receive(message: ToPage) {

@@ -6,16 +6,21 @@ export interface Transport {
   call(name: string, args: unknown[]): Promise<unknown>;
   /** Registers a listener; the answered function removes exactly this registration. */
   listen(stream: string, listener: (payload: any) => void): () => void;
+  /** The page has made its subscriptions; an event sent earlier would have been lost. */
+  listening(): void;
   localeData(): LocaleData;
   pathForFile(file: File): string;
 }
 
 /** The page's bridge object, the same on every host: plain functions, one for each entry of the contract. */
-export function bridgeObject({ call, listen, localeData, pathForFile }: Transport): Talvero {
+export function bridgeObject({ call, listen, listening, localeData, pathForFile }: Transport): Talvero {
+  let subscribed = false;
   const talvero = { ai: {}, ocr: {}, fm: {}, getLocaleData: localeData, getPathForFile: pathForFile };
   for (const [name, entry] of entriesOf(contract)) {
     const subscribe = (listener: (payload: unknown) => void) => {
       const end = listen(name, listener);
+      if (!subscribed) setTimeout(listening); // a page subscribes in one go, and this runs after it
+      subscribed = true;
       return name.startsWith('fm.') ? end : undefined; // the others last for the life of the page
     };
     placeMember(talvero, name, entry instanceof Op ? (...args: unknown[]) => call(name, args) : subscribe);

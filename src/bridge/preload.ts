@@ -3,10 +3,7 @@ import { contextBridge, ipcRenderer, webUtils } from 'electron';
 import { createChannel } from './channel.ts';
 import { bridgeObject } from './object.ts';
 
-const { call, listen, receive } = createChannel(
-  message => ipcRenderer.send('call', message),
-  () => void call('host.listening', []),
-);
+const { call, listen, receive } = createChannel(message => ipcRenderer.send('call', message));
 ipcRenderer.on('answer', (_event, message) => receive(message));
 
 // The scheme belongs to this program alone, so the address needs no secret. The page's scripts run after this event.
@@ -23,6 +20,7 @@ contextBridge.exposeInMainWorld(
   bridgeObject({
     call,
     listen,
+    listening: () => void call('host.listening', []),
     localeData: () => ipcRenderer.sendSync('locale-data'),
     pathForFile: file => webUtils.getPathForFile(file),
   }),

@@ -1,5 +1,6 @@
 /** The page's half of the browser host, served in front of the page's first script. */
 import type { LocaleData } from '../shared/bridge/index.ts';
+import { lookUp } from '../shared/texts.ts';
 import { createChannel, type ToBackEnd } from './channel.ts';
 import { createFiles } from './files.ts';
 import { bridgeObject } from './object.ts';
@@ -37,8 +38,11 @@ function connect(token: string) {
     if (frames.some(frame => frame.length > FRAME_MAX)) throw new Error('Error: too large');
     for (const frame of frames) socket.send(frame);
   };
-  const channel = createChannel(post, () => void channel.call('host.listening', []));
+  const channel = createChannel(post);
   const { call, listen } = channel;
+  /** News for this host alone; a back end that is gone doesn't need them. */
+  const tell = (name: string, ...args: unknown[]) => void call(name, args).catch(() => {});
+  let listens = false;
 
   function open() {
     const next = new WebSocket(`ws://${location.host}/bridge`, token);
@@ -47,10 +51,12 @@ function connect(token: string) {
     next.onopen = () => {
       socket = next;
       tellState();
+      if (listens) tell('host.listening');
       for (const message of early.splice(0)) post(message);
     };
     next.onmessage = ({ data }) => read(typeof data === 'string' ? data : new Uint8Array(data));
     next.onclose = () => {
+      early.length = 0; // their callers hear that it failed, so it may not happen after all
       channel.lost();
       setTimeout(open, RECONNECT_MS);
     };
@@ -59,7 +65,7 @@ function connect(token: string) {
   const dark = matchMedia('(prefers-color-scheme: dark)');
   const tellState = () => {
     const attended = document.visibilityState === 'visible' && document.hasFocus();
-    void call('host.state', [{ attended, dark: dark.matches }]).catch(() => {}); // told again after connecting
+    tell('host.state', { attended, dark: dark.matches });
   };
   dark.addEventListener('change', tellState);
   document.addEventListener('visibilitychange', tellState);
@@ -77,12 +83,13 @@ function connect(token: string) {
     notice.onclick = () => {
       window.focus();
       notice.close();
-      void call('host.noticeClicked', [id]);
+      tell('host.noticeClicked', id);
     };
   }
   listen('host.notice', notice => void showNotice(notice));
   listen('host.askPath', ({ id, suggested }) => {
-    void call('host.picked', [id, [prompt('', suggested)]]);
+    const question = lookUp(LOCALE_DATA.dicts, LOCALE_DATA.locale, 'folder.askPath');
+    tell('host.picked', id, [prompt(question, suggested)]);
   });
 
   const files = createFiles(call, token);
@@ -90,7 +97,16 @@ function connect(token: string) {
   addEventListener('drop', files.holdDrop, true);
   open();
   Object.assign(globalThis, {
-    talvero: bridgeObject({ call, listen, localeData: () => LOCALE_DATA, pathForFile: files.pathOf }),
+    talvero: bridgeObject({
+      call,
+      listen,
+      listening() {
+        listens = true;
+        tell('host.listening');
+      },
+      localeData: () => LOCALE_DATA,
+      pathForFile: files.pathOf,
+    }),
   });
 }
 

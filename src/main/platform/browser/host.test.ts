@@ -40,7 +40,8 @@ before(async () => {
   );
   writeFileSync(
     join(root, 'page.js'),
-    `globalThis.chats = []; talvero?.onOpenChat(id => chats.push(id));
+    `globalThis.chats = [];
+     setTimeout(() => talvero.onOpenChat(id => chats.push(id)), 50); // a page needs time for its first screen
      addEventListener('dragover', event => event.preventDefault());
      addEventListener('drop', event => { globalThis.dropped = [...event.dataTransfer.files].map(talvero.getPathForFile); });`,
   );

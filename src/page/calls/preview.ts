@@ -1,3 +1,5 @@
+import { pageZoom } from '../ui/zoom.ts';
+
 const STEP = 24;
 
 /** Lets the own picture be moved out of the way. The style sheet keeps it inside the stage, also when that gets smaller. */
@@ -7,9 +9,10 @@ export function setUpPreview(preview: HTMLElement) {
   preview.addEventListener('pointerdown', event => {
     if (event.button !== 0) return;
     event.preventDefault();
-    const x = preview.offsetLeft - event.clientX;
-    const y = preview.offsetTop - event.clientY;
-    const move = (now: PointerEvent) => moveTo(x + now.clientX, y + now.clientY);
+    const zoom = pageZoom();
+    const x = preview.offsetLeft - event.clientX / zoom;
+    const y = preview.offsetTop - event.clientY / zoom;
+    const move = (now: PointerEvent) => moveTo(x + now.clientX / zoom, y + now.clientY / zoom);
     const end = () => {
       preview.removeEventListener('pointermove', move);
       preview.classList.remove('dragging');

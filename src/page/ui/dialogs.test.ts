@@ -91,9 +91,12 @@ test('dialogs and menus', { skip: withoutBrowser }, async t => {
         ];
         ui.openMenu(items, typeof at === 'string' ? document.querySelector<HTMLElement>(at)! : at);
       }, at);
-    await open({ x: 1279, y: 799 });
-    const box = (await page.locator('.menu').boundingBox())!;
-    assert.deepEqual([Math.round(box.x + box.width), Math.round(box.y + box.height)], [1272, 792]);
+    for (const zoom of ['150%', '100%']) {
+      await page.evaluate(zoom => document.documentElement.style.setProperty('zoom', zoom), zoom);
+      await open({ x: 1279, y: 799 });
+      const box = (await page.locator('.menu').boundingBox())!;
+      assert.deepEqual([Math.round(box.x + box.width), Math.round(box.y + box.height)], [1272, 792], zoom);
+    }
     assert.deepEqual(await page.locator('.menu-item').allInnerTexts(), ['Dịch', 'Trả lời', 'Thu hồi']);
 
     await page.click('text=Dịch', { force: true });

@@ -3,6 +3,7 @@ import { type IconName, icon } from './icons.ts';
 import { topLevel } from './layers.ts';
 import { on } from './on.ts';
 import { render } from './render.ts';
+import { pageZoom } from './zoom.ts';
 
 export interface MenuItem {
   text: string;
@@ -87,8 +88,8 @@ export function openPopup(content: Html, at: Place, className = ''): Popup | nul
 const GAP = 8;
 
 function place(element: HTMLElement, at: Place) {
-  const { offsetWidth: width, offsetHeight: height } = element;
-  const top = document.getElementById('titleStrip')!.offsetHeight + GAP;
+  const { width, height } = element.getBoundingClientRect();
+  const top = document.getElementById('titleStrip')!.getBoundingClientRect().bottom + GAP;
   const right = document.documentElement.clientWidth - GAP - width;
   const bottom = document.documentElement.clientHeight - GAP - height;
   let { x, y } = at as { x: number; y: number };
@@ -99,8 +100,8 @@ function place(element: HTMLElement, at: Place) {
     if (x > right) x = anchor.right - width;
     if (y > bottom) y = anchor.top - 4 - height;
   }
-  element.style.left = `${Math.max(GAP, Math.min(x, right))}px`;
-  element.style.top = `${Math.max(top, Math.min(y, bottom))}px`;
+  element.style.left = `${Math.max(GAP, Math.min(x, right)) / pageZoom()}px`;
+  element.style.top = `${Math.max(top, Math.min(y, bottom)) / pageZoom()}px`;
 }
 
 /** Shows a menu; a chosen item closes it and runs. */

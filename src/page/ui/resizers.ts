@@ -1,5 +1,6 @@
 /** The handles that set the widths of the columns, remembered on this computer. */
 import { recall, remember } from './storage.ts';
+import { pageZoom } from './zoom.ts';
 
 export interface Column {
   /** The element id of the handle. */
@@ -75,12 +76,12 @@ function setUp(column: Column) {
   let width = wanted;
 
   function show() {
-    width = clampWidth(wanted, column, innerWidth);
+    width = clampWidth(wanted, column, innerWidth / pageZoom());
     document.documentElement.style.setProperty(column.variable, `${width}px`);
     handle.ariaValueNow = String(width);
   }
   function set(next: number) {
-    wanted = clampWidth(next, column, innerWidth);
+    wanted = clampWidth(next, column, innerWidth / pageZoom());
     show();
   }
   function settle(next: number) {
@@ -92,7 +93,7 @@ function setUp(column: Column) {
     if (event.button !== 0) return;
     const start = { x: event.clientX, width };
     const grows = column.side === 'left' ? 1 : -1;
-    const move = (now: PointerEvent) => set(start.width + grows * (now.clientX - start.x));
+    const move = (now: PointerEvent) => set(start.width + (grows * (now.clientX - start.x)) / pageZoom());
     const end = () => {
       handle.removeEventListener('pointermove', move);
       document.documentElement.classList.remove('resizing');

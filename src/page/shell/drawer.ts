@@ -16,15 +16,16 @@ import { isNight, toggleNight } from './theme.ts';
 import './drawer.css';
 
 interface Entry {
+  id: string;
   icon: IconName;
   title: 'menu.newGroup' | 'menu.settings' | 'menu.diag';
   run: () => unknown;
 }
 /** The drawer closes before one of them opens. */
 const ENTRIES: Entry[] = [
-  { icon: 'users', title: 'menu.newGroup', run: () => openGroupModal() },
-  { icon: 'settings', title: 'menu.settings', run: openSettings },
-  { icon: 'network', title: 'menu.diag', run: () => openDiagnosis() },
+  { id: 'newGroupBtn', icon: 'users', title: 'menu.newGroup', run: () => openGroupModal() },
+  { id: 'settingsBtn', icon: 'settings', title: 'menu.settings', run: openSettings },
+  { id: 'diagBtn', icon: 'network', title: 'menu.diag', run: () => openDiagnosis() },
 ];
 
 let drawer: Layer | null = null;
@@ -50,9 +51,9 @@ export function openDrawer() {
       closeDrawer();
       void pickAvatar();
     },
-    '[data-entry]': button => {
+    '.drawer-entry': button => {
       closeDrawer();
-      ENTRIES[Number(button.dataset.entry)]?.run();
+      ENTRIES.find(({ id }) => id === button.id)?.run();
     },
   });
 }
@@ -79,8 +80,8 @@ function draw() {
         </div>
       </div>
       ${ENTRIES.map(
-        ({ icon: name, title }, i) => html`
-          <button class="drawer-entry" data-entry="${i}">${icon(name, 18)}<span>${t(title)}</span></button>`,
+        ({ id, icon: name, title }) => html`
+          <button class="drawer-entry" id="${id}">${icon(name, 18)}<span>${t(title)}</span></button>`,
       )}
       <button class="drawer-entry" id="nightToggle" role="switch" aria-checked="${isNight() ? 'true' : 'false'}">
         ${icon('moon', 18)}<span>${t('menu.night')}</span><i class="switch"></i>

@@ -28,7 +28,7 @@ export function textFaults(root = 'locales') {
       if (seen.has(key)) faults.push(`${key} stands in ${seen.get(key)} and ${area}`);
       seen.set(key, area);
     }
-    for (const language of readdirSync(root)) {
+    for (const language of readdirSync(root).filter(name => !name.includes('.'))) {
       const texts = read(language, area);
       const missing = Object.keys(english).filter(key => !(key in texts));
       const extra = Object.keys(texts).filter(key => !(key in english));

@@ -8,7 +8,6 @@ import { everyFrame } from '../ui/on.ts';
 import { enterComposer, focusComposer, leaveComposer } from './composer.ts';
 import { updateHeaderStatus } from './header.ts';
 import { renderChatList } from './list.ts';
-import { renderRightPanel } from './panel/panel.ts';
 import { updatePinBar } from './pins.ts';
 import { closeMsgSearch } from './search-in-chat.ts';
 import { answerOf } from './sent.ts';
@@ -26,17 +25,18 @@ export async function openChat(chatId: string): Promise<void> {
     state.activeId = chat.id;
   }
   chat.unread = 0;
+  chat.mentionFlag = false;
   if (state.railMode === 'today') setRailNow('chat');
   updateAssistantRailState();
   showView(chat);
   updateHeaderStatus(chat);
   if (isOther) enterComposer(chat);
-  renderRightPanel();
-  if (chat.messages || isOther) renderMessages(chat);
-
-  if (!(await loadNewest(chat)) || chat !== activeChat()) return;
+  renderChatList();
+  if (!chat.messages) {
+    if (isOther) renderMessages(chat); // takes the other chat's messages away
+    if (!(await loadNewest(chat)) || chat !== activeChat()) return;
+  }
   renderMessages(chat);
-  chat.mentionFlag = false;
   renderChatList();
   markSeen(chat);
   focusComposer();
@@ -65,7 +65,6 @@ function showView(chat: ChatRecord | null) {
 }
 
 async function loadNewest(chat: ChatRecord): Promise<boolean> {
-  if (chat.messages) return true;
   const page = await answerOf(API.getMessages(chat.id));
   if (!page) return false;
   // Another opening of the same chat may have been faster.

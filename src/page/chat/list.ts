@@ -20,7 +20,8 @@ const byName = new Intl.Collator('vi');
 
 /** Every conversation in the order of the list: pinned first, then the latest activity, of whatever kind. */
 export function sortedChats(): ChatRecord[] {
-  if (isDemo) return [...state.chats];
+  // The demo's conversations are numbered; they stay where they are while it plays.
+  if (isDemo) return state.chats.toSorted((a, b) => (Number(a.id) || 0) - (Number(b.id) || 0));
   const active = new Map(state.chats.map(chat => [chat, lastOf(chat)?.ts ?? chat.createdAt ?? 0]));
   return [...state.chats].sort(
     (a, b) =>
@@ -60,24 +61,28 @@ function lastLine(chat: ChatRecord): Html {
   return html`${text && who}${text}`;
 }
 
+/** For screen readers, beside a sign that says the same. */
+const spoken = (text: string) => html`<span class="unseen">${text}</span>`;
+
 function mark(chat: ChatRecord): Html | false {
   if (chat.unread > 0)
     return chat.mentionFlag
-      ? html`<span class="badge seal">@ ${chat.unread}</span>`
-      : html`<span class="badge">${chat.unread}</span>`;
-  return !!chat.pinned && html`<span class="chat-pin">${icon('pin', 14)}</span>`;
+      ? html`<span class="badge seal">@ ${chat.unread}</span>${spoken(t('chat.unreadMention'))}`
+      : html`<span class="badge">${chat.unread}</span>${spoken(t('chat.unread'))}`;
+  return !!chat.pinned && html`<span class="chat-pin">${icon('pin', 14)}${spoken(t('chat.pinned'))}</span>`;
 }
 
 export function chatRow(chat: ChatRecord): Html {
   const last = lastOf(chat);
   const isOpen = chat.id === state.activeId;
+  const isRead = last?.out && last.state === 'read';
   return html`<button class="row chat-item ${chat.unread > 0 && 'unread'}" data-key="${chat.id}" data-chat="${chat.id}" aria-current="${String(
     isOpen,
   )}" tabindex="${isOpen ? 0 : -1}">${avatar(chat)}<span class="chat-facts"><span class="chat-line"><span class="chat-name ellipsis" title="${chat.name}">${nameWithCake(
     chat,
-  )}</span>${chat.online && html`<span class="unseen">${t('header.online')}</span>`}${
+  )}</span>${chat.online && spoken(t('header.online'))}${
     last &&
-    html`<time class="meta">${last.out && last.state === 'read' && icon('check-check', 14)}${fmtTime(last.ts)}</time>`
+    html`<time class="meta">${isRead && html`${icon('check-check', 14)}${spoken(t('msg.read'))}`}${fmtTime(last.ts)}</time>`
   }</span><span class="chat-line"><span class="chat-preview ellipsis">${lastLine(chat)}</span>${mark(chat)}</span></span></button>`;
 }
 

@@ -46,10 +46,13 @@ export const isPerson = (
   chat: Partial<Pick<ChatRecord, 'group' | 'announce' | 'saved' | 'aiAssistant'>>,
 ): boolean => !(chat.group || chat.announce || chat.saved || chat.aiAssistant);
 
-/** The whole avatar: round for people, with a dot while they are online. `--size` around it sets its size. */
+/**
+ * The whole avatar: round for people, with a dot while they are online. `--size` around it sets its size. The name
+ * always stands beside it, so nobody needs to hear its letters.
+ */
 export function avatar(chat: Pictured): Html {
   const look = [!isPerson(chat) && 'square', chat.online && 'online'].filter(Boolean).join(' ');
-  return html`<span class="avatar ${look}" data-color="${chat.color}">${avatarInner(chat)}</span>`;
+  return html`<span class="avatar ${look}" data-color="${chat.color}" aria-hidden="true">${avatarInner(chat)}</span>`;
 }
 
 export const nameWithCake = (chat: Pick<ChatRecord, 'name' | 'group' | 'bday'>): Html =>

@@ -11,14 +11,7 @@ import { showSeenList, showUnseenDialog } from './menus/seen.ts';
 import { openChat } from './open.ts';
 import { sendReaction } from './reactions.ts';
 import { answerOf, pushSentMessages } from './sent.ts';
-import {
-  jumpToMsg,
-  loadOlderMessages,
-  refreshBubble,
-  refreshEventBubble,
-  refreshPollBubble,
-  rowOf,
-} from './timeline.ts';
+import { findMessage, jumpToMsg, refreshBubble, refreshEventBubble, refreshPollBubble } from './timeline.ts';
 import { openImageLightbox } from './viewer.ts';
 import { playVoice } from './voice.ts';
 
@@ -110,15 +103,10 @@ async function remindOfEvent(chat: ChatRecord, eventId: string) {
   await answerOf(API.addReminder({ at: remindAt, text, chatId: chat.id, msgId: message.id }));
 }
 
-/** Pages back that a jump goes before it gives up. */
-const MAX_JUMP_PAGES = 40;
-
-/** Opens a chat and loads older pages until the message is there, then goes to it. */
+/** Opens a chat and goes to one of its messages, loading older pages until it is there. */
 export async function openChatAtMessage(chatId: string, messageId: string) {
   const chat = findChat(chatId);
   if (!chat || !(await setRail('chat'))) return;
   await openChat(chatId);
-  for (let page = 0; page < MAX_JUMP_PAGES && !rowOf(messageId); page++)
-    if (!(await loadOlderMessages(chat))) break;
-  if (activeChat() === chat) jumpToMsg(messageId);
+  await findMessage(chat, messageId);
 }

@@ -40,6 +40,11 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     Object.assign(globalThis, { calls });
     for (const name of ['acceptFile', 'markRead', 'markAnnounceRead'])
       talvero[name] = async (id = '') => void calls.push(`${name} ${id}`.trim());
+    const { setInterval } = globalThis;
+    globalThis.setInterval = ((run: () => void, ms: number) => {
+      if (ms === 60_000) Object.assign(globalThis, { passMinute: run });
+      return setInterval(run, ms);
+    }) as typeof setInterval;
   });
   const calls = () => page.evaluate(() => (globalThis as any).calls.splice(0));
   const row = (chatId: string) => page.locator(`#chatList [data-chat="${chatId}"]`);
@@ -148,5 +153,13 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
         .evaluateAll(rows => rows.slice(-3).map(one => (one as HTMLElement).dataset.id)),
       ['a1', 'a2', 'a3'],
     );
+  });
+
+  await t.test('a window that is never closed knows that another day has begun', async () => {
+    const days = () => timeline.locator('.day').allTextContents();
+    assert.equal((await days()).at(-1), 'Today');
+    await page.clock.setFixedTime(Date.now() + 86_400_000);
+    await page.evaluate(() => (globalThis as any).passMinute());
+    assert.equal((await days()).at(-1), 'Yesterday');
   });
 });

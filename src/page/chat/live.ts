@@ -18,12 +18,21 @@ import { isChatSeen, markSeen } from './open.ts';
 import { peerToChat, senderOf, unknownChat } from './people.ts';
 import { previewText } from './preview.ts';
 import { appendMessage, refreshBubble, refreshTaskBubble, rowOf } from './timeline.ts';
+import { renameDays } from './units.ts';
 
 /** Called once, before the page reads its lists. */
 export function startLiveUpdates() {
   listen(API.onPeerUpdated, peerUpdated);
   listen(API.onMessageNew, messageArrived);
   listen(API.onFileProgress, showProgress);
+  setInterval(timePassed, 60_000);
+}
+
+/** What the clock alone changes: who was seen how long ago, what is overdue, whose birthday it is, and "today". */
+function timePassed() {
+  renderChatList();
+  drawPeople();
+  renameDays(document.getElementById('messages')!);
 }
 
 /** A whole office may come online within a second. */
@@ -41,7 +50,7 @@ function peerUpdated(peer: PeerEntry) {
   else {
     const { name, online, ip, lastSeen, bday, avatar } = fresh;
     // An update without a picture says nothing about the known one.
-    Object.assign(chat, { name, online, ip, lastSeen, bday, avatar: avatar ?? chat.avatar });
+    Object.assign(chat, { name, online, ip, lastSeen, bday, avatar: avatar || chat.avatar });
   }
   if (!peer.online) CallUI.onPeerOffline(peer.deviceId);
   renderChatList();

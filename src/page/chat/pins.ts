@@ -1,5 +1,4 @@
 /** Pinned messages and the bar above the timeline. */
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { API, activeChat, type ChatRecord } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
@@ -10,18 +9,15 @@ import { messageById } from './log.ts';
 import { renderRightPanel } from './panel/panel.ts';
 import { previewText } from './preview.ts';
 import { answerOf, pushSentMessages } from './sent.ts';
-import { jumpToMsg } from './timeline.ts';
+import { findMessage } from './timeline.ts';
 
 const bar = () => document.getElementById('pinBar')!;
 
 export function setUpPinBar() {
   on(bar(), 'click', {
-    '[data-unpin]': button => {
-      // The back end knows older pins too, but only a loaded message can be unpinned here.
-      const message = messageById(activeChat(), button.dataset.unpin);
-      if (message) void doPin(message, false);
-    },
-    '[data-goto]': row => jumpToMsg(row.dataset.goto!),
+    // The back end knows pins too that are older than what is loaded.
+    '[data-unpin]': ({ dataset }) => doPin(dataset.unpin!, false),
+    '[data-goto]': ({ dataset }) => findMessage(activeChat()!, dataset.goto!),
   });
 }
 
@@ -42,11 +38,12 @@ export async function updatePinBar(chat: ChatRecord | undefined) {
 }
 
 /** Pins or unpins a message of the open chat, for everyone in it. */
-export async function doPin(message: StoredMessage, on: boolean) {
+export async function doPin(messageId: string, on: boolean) {
   const chat = activeChat();
   if (!chat) return;
-  pushSentMessages([await answerOf(API.pinMessage(message.id, on))]);
-  message.pinned = on;
+  pushSentMessages([await answerOf(API.pinMessage(messageId, on))]);
+  const message = messageById(chat, messageId);
+  if (message) message.pinned = on;
   renderRightPanel();
   await updatePinBar(chat);
 }

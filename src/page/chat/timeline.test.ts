@@ -7,19 +7,19 @@ import { withoutBrowser } from '../../../test/kit/page.ts';
 declare const talvero: any;
 declare const log: any[];
 
-/** Puts a long log behind the chat with Trần Quốc Đạt and behind the bulletin, and answers pages like the store. */
+/** Puts a long log behind two chats and behind the bulletin, and answers pages like the store. */
 function longLog() {
   const start = Date.now() - 3 * 86_400_000;
-  const texts = Array.from({ length: 700 }, (_, i) => ({
-    id: `m${i}`,
-    peerId: '4',
+  const write = (peerId: string, id: string) => (_: unknown, i: number) => ({
+    id: id + i,
+    peerId,
     out: i % 5 === 0,
     // Fifty at the same time stand across the border of two pages.
     ts: start + (i > 380 && i < 430 ? 380 : i) * 300_000,
     kind: 'text',
     text: `số ${i} ${'dài '.repeat(i % 40)}`,
     state: 'read',
-  }));
+  });
   const post = {
     peerId: 'announce',
     ts: start,
@@ -33,11 +33,13 @@ function longLog() {
     ...{ from: `d${i}`, announceRead: { refId: 'post' } },
   }));
   const log = [
-    ...texts,
+    ...Array.from({ length: 700 }, write('4', 'm')),
+    ...Array.from({ length: 700 }, write('5', 'n')),
     { ...post, id: 'post', announce: { announceId: 'post', text: '' }, delivery: {} },
     ...receipts,
   ];
   Object.assign(globalThis, { log, asked: 0 });
+  talvero.getPins = async (chatId: string) => log.filter(({ id }) => chatId === '5' && id === 'n50');
   talvero.getMessages = async (chatId: string, { before = Infinity, limit = 300 } = {}) => {
     (globalThis as any).asked++;
     const found = log.filter(message => message.peerId === chatId && message.ts < before);
@@ -98,12 +100,21 @@ test('the whole history can be reached, and what is seen stays in place', {
   await page.click('#chatList [data-chat="4"]');
   await page.click('#chatSearchBtn');
   await page.fill('#msgSearchInput', 'số 405 ');
-  const hit = page.locator('[data-id="m405"]');
-  await hit.waitFor();
-  await frame(page);
-  const { top, bottom } = await hit.evaluate(row => row.getBoundingClientRect().toJSON());
-  assert.ok(top > 80 && bottom < 750, `the hit stands at ${top} to ${bottom}`);
+  await isInView(page, 'm405');
+
+  // A pin that isn't even loaded.
+  await page.click('#chatList [data-chat="5"]');
+  await page.click('#pinBar [data-goto]');
+  await isInView(page, 'n50');
 });
+
+async function isInView(page: Page, id: string) {
+  const row = page.locator(`[data-id="${id}"]`);
+  await row.waitFor();
+  await frame(page);
+  const { top, bottom } = await row.evaluate(row => row.getBoundingClientRect().toJSON());
+  assert.ok(top > 80 && bottom < 750, `${id} stands at ${top} to ${bottom}`);
+}
 
 test('only the chat opened last is shown, and an id without a chat changes nothing', {
   skip: withoutBrowser,

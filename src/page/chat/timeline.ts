@@ -19,6 +19,7 @@ import {
   redrawAround,
   watchBlocks,
 } from './blocks.ts';
+import { previewUrl } from './cards/file.ts';
 import { metaHtml } from './cards/parts.ts';
 import { albumPhotos, messageById, subjectMessage } from './log.ts';
 import { answerOf } from './sent.ts';
@@ -45,6 +46,7 @@ export function setUpTimeline() {
   render(timeline, html`<div id="messageList"></div>`);
   watchBlocks(timeline);
   timeline.addEventListener('scroll', scrolled, { passive: true });
+  timeline.addEventListener('error', showPreview, true);
   const sizes = new ResizeObserver(() => {
     // Even a scroll to where it is already would stop a smooth one that has just begun.
     if (isAtEnd && distanceToEnd() > 1) scrollToEnd();
@@ -73,6 +75,14 @@ function scrolled() {
   lastTop = scrollTop;
   const chat = activeChat();
   if (chat && scrollTop <= (undrawn ? DRAWN_AHEAD : NEAR_TOP)) void loadOlderMessages(chat);
+}
+
+/** The file of a picture may have gone from the disk; its small preview is still there. */
+function showPreview({ target: picture }: Event) {
+  if (!(picture instanceof HTMLImageElement)) return;
+  const message = messageById(activeChat(), picture.closest<HTMLElement>('[data-msg]')?.dataset.msg);
+  const url = message?.kind === 'image' && previewUrl(message);
+  if (url && url !== picture.getAttribute('src')) picture.src = url;
 }
 
 /** The arrow keys go from message to message, where the menu key opens what can be done with it. */
@@ -170,26 +180,32 @@ export function updateMessageDom(message: StoredMessage) {
   if (chat && meta) replace(meta, metaHtml(albumOf(chat, message)?.at(-1) ?? message));
 }
 
-const loading = new WeakMap<ChatRecord, Promise<boolean>>();
+type Load = (chat: ChatRecord) => Promise<boolean>;
 
-/** Draws older messages above the others, so that what is seen stays in place; answers whether there were any. */
-export function loadOlderMessages(chat: ChatRecord): Promise<boolean> {
-  const running = loading.get(chat) ?? loadOlder(chat).finally(() => loading.delete(chat));
-  loading.set(chat, running);
-  return running;
+/** Whoever asks again while a chat loads waits for the same answer. */
+function oneAtATime(load: Load): Load {
+  const running = new WeakMap<ChatRecord, Promise<boolean>>();
+  return chat => {
+    const answer = running.get(chat) ?? load(chat).finally(() => running.delete(chat));
+    running.set(chat, answer);
+    return answer;
+  };
 }
 
-async function loadOlder(chat: ChatRecord): Promise<boolean> {
-  while (chat === activeChat() && chat.messages?.length) {
-    if (!undrawn && !(chat.hasMoreOlder && (await fetchOlder(chat)))) return false;
+/** Draws older messages above the others, so that what is seen stays in place; answers whether there were any. */
+export const loadOlderMessages = oneAtATime(async chat => {
+  while (chat === activeChat()) {
+    if (!undrawn && !(await fetchOlder(chat))) return false;
     // A page may hold nothing but votes, reactions and receipts.
     if (drawOlder(chat)) return true;
   }
   return false;
-}
+});
 
-async function fetchOlder(chat: ChatRecord): Promise<boolean> {
-  const messages = chat.messages!;
+/** Puts the next page of the open chat before what is loaded; answers whether there was any. */
+const fetchOlder = oneAtATime(async chat => {
+  const { messages } = chat;
+  if (!messages?.length || !chat.hasMoreOlder) return false;
   const oldest = messages[0]!.ts;
   // Others may share the oldest time, so it is asked for again, and what is known already is dropped.
   const known = messages.findIndex(message => message.ts !== oldest);
@@ -199,9 +215,9 @@ async function fetchOlder(chat: ChatRecord): Promise<boolean> {
   const older = page.items.filter(message => !messageById(chat, message.id));
   chat.hasMoreOlder = page.hasMore;
   messages.unshift(...older);
-  undrawn = older.length;
+  undrawn += older.length;
   return older.length > 0;
-}
+});
 
 /** Draws one more block from memory; answers whether it shows anything. */
 function drawOlder(chat: ChatRecord): boolean {
@@ -223,6 +239,16 @@ function drawOlder(chat: ChatRecord): boolean {
 export async function fillTimeline(chat: ChatRecord) {
   const isShort = () => root().clientHeight > 0 && root().scrollHeight <= root().clientHeight;
   while (isShort() && (await loadOlderMessages(chat)));
+}
+
+/** Pages of the back end that are searched for a message. */
+const MAX_JUMP_PAGES = 40;
+
+/** Goes to a message of the open chat, however old it is. */
+export async function findMessage(chat: ChatRecord, messageId: string) {
+  for (let page = 0; page < MAX_JUMP_PAGES && !messageById(chat, messageId); page++)
+    if (!(await fetchOlder(chat))) return;
+  jumpToMsg(messageId);
 }
 
 /** Scrolls to a loaded message and highlights it; answers whether it is there. */

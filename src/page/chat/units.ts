@@ -3,6 +3,7 @@ import { HIDDEN_KINDS, type Message, type StoredMessage } from '../../shared/mes
 import type { ChatRecord } from '../state.ts';
 import { dayLabel } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
+import { replace } from '../ui/render.ts';
 import { albumCardHtml } from './cards/album.ts';
 import { bubbleHtml } from './cards/index.ts';
 import { albumPhotos } from './log.ts';
@@ -44,8 +45,14 @@ const isTail = (unit: Unit, next: Unit | undefined): boolean => {
   return one.out !== other.out || senderOf(one) !== senderOf(other);
 };
 
-export const dayHtml = (label: string): Html =>
-  html`<div class="day" data-day="${label}"><span>${label}</span></div>`;
+const dayHtml = (ts: number): Html =>
+  html`<div class="day" data-time="${ts}"><span>${dayLabel(ts)}</span></div>`;
+
+/** After midnight "today" is called "yesterday". */
+export function renameDays(timeline: Element) {
+  for (const line of timeline.querySelectorAll<HTMLElement>('.day'))
+    replace(line, dayHtml(Number(line.dataset.time)));
+}
 
 export const unitHtml = (unit: Unit, tail: boolean): Html =>
   isAlbum(unit) ? albumCardHtml(unit, tail) : bubbleHtml(unit, tail);
@@ -54,9 +61,10 @@ export const unitHtml = (unit: Unit, tail: boolean): Html =>
 export function unitsHtml(units: readonly Unit[], above = '', below?: Unit): Html {
   let day = above;
   return html`${units.map((unit, i) => {
-    const label = dayLabel(speaker(unit).ts);
+    const { ts } = speaker(unit);
+    const label = dayLabel(ts);
     const isNewDay = label !== day;
     day = label;
-    return html`${isNewDay && dayHtml(label)}${unitHtml(unit, isTail(unit, units[i + 1] ?? below))}`;
+    return html`${isNewDay && dayHtml(ts)}${unitHtml(unit, isTail(unit, units[i + 1] ?? below))}`;
   })}`;
 }

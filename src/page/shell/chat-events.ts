@@ -35,14 +35,19 @@ export function followChats() {
     changeMessage(peerId, id, { file });
     refreshBubble(peerId, id);
   });
-  listen(API.onMessageDeleted, ({ peerId, id }) => {
-    changeMessage(peerId, id, { deleted: true, text: '', file: undefined });
-    refreshBubble(peerId, id);
-  });
-  listen(API.onMessageEdited, ({ peerId, id, text, editedTs }) => {
-    changeMessage(peerId, id, { text, editedTs, edited: true });
-    refreshBubble(peerId, id);
-  });
+  listen(API.onMessageDeleted, ({ peerId, id }) =>
+    rewriteMessage(peerId, id, { deleted: true, text: '', file: undefined }),
+  );
+  listen(API.onMessageEdited, ({ peerId, id, text, editedTs }) =>
+    rewriteMessage(peerId, id, { text, editedTs, edited: true }),
+  );
+}
+
+/** Its author has changed it or taken it back; what was said may stand in the bar of pins too. */
+function rewriteMessage(chatId: string, id: string, change: object) {
+  changeMessage(chatId, id, change);
+  refreshBubble(chatId, id);
+  if (chatId === state.activeId) void updatePinBar(findChat(chatId));
 }
 
 function groupUpdated(group: GroupInfo) {

@@ -54,8 +54,15 @@ test('the page follows the back end', { skip: withoutBrowser }, async t => {
     await tell('onMessageEdited', { id: 'x', peerId: '4', text: 'after', editedTs: 2 });
     await timeline.getByText('after').waitFor();
     await page.locator('#chatList').getByText('after').waitFor();
+    const pin = (...pins: object[]) =>
+      page.evaluate(pins => Object.assign(talvero, { getPins: async () => pins }), pins);
+    await pin(message('4', 'x', { text: 'corrected' }));
+    await tell('onMessageEdited', { id: 'x', peerId: '4', text: 'corrected', editedTs: 3 });
+    await page.locator('#pinBar').getByText('corrected').waitFor();
+    await pin();
     await tell('onMessageDeleted', { id: 'x', peerId: '4' });
-    await timeline.getByText('after').waitFor({ state: 'detached' });
+    await page.locator('#pinBar').waitFor({ state: 'hidden' });
+    await timeline.getByText('corrected').waitFor({ state: 'detached' });
   });
 
   await t.test('the update banner says what can be done now', async () => {

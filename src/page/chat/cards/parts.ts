@@ -23,7 +23,8 @@ export function stateIcon(message: StoredMessage): Html {
         ? (['check', t('msg.delivered')] as const)
         : (['clock', t('msg.waiting')] as const);
   const look = `tick ${message.state}`;
-  return message.delivery
+  // An announcement's card has a button for those who haven't seen it.
+  return message.delivery && message.kind !== 'announce'
     ? html`<button class="${look}" data-seen-msg="${message.id}" title="${label}" aria-label="${label}">${icon(name, 14)}</button>`
     : html`<span class="${look}" role="img" title="${label}" aria-label="${label}">${icon(name, 14)}</span>`;
 }

@@ -47,8 +47,8 @@ function openMessageMenu(chat: ChatRecord, message: StoredMessage, at: { x: numb
       run: () => openReactionPicker(chat.id, message.id, at),
     },
     pin: message.pinned
-      ? { icon: 'pin-off', text: t('ctx.unpin'), run: () => doPin(message, false) }
-      : { icon: 'pin', text: t('ctx.pin'), run: () => doPin(message, true) },
+      ? { icon: 'pin-off', text: t('ctx.unpin'), run: () => doPin(message.id, false) }
+      : { icon: 'pin', text: t('ctx.pin'), run: () => doPin(message.id, true) },
     remind: { icon: 'bell', text: t('ctx.remind'), run: () => openRemindModal(message) },
     copy: { icon: 'copy', text: t('ctx.copy'), run: () => copyText(message.text) },
     translate: {

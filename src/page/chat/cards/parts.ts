@@ -36,13 +36,20 @@ const metaParts = (message: StoredMessage): Html =>
 export const metaHtml = (message: StoredMessage): Html =>
   html`<span class="msg-meta">${metaParts(message)}</span>`;
 
+/** Whose message it is, for those who can't see on which side it stands. */
+export const authorHtml = (message: StoredMessage): Html => {
+  const author = message.out ? t('preview.you') : senderOf(message);
+  return html`${author && html`<span class="unseen">${author}</span>`}`;
+};
+
 /** What stands above the content: who wrote it, where it came from, what it answers. */
 export function introHtml(message: StoredMessage): Html {
   const sender = message.out ? null : senderOf(message);
   const { replyTo } = message;
   return html`${
-    sender &&
-    html`<div class="msg-sender person-name ellipsis" data-color="${senderColor(message)}">${sender}</div>`
+    sender
+      ? html`<div class="msg-sender person-name ellipsis" data-color="${senderColor(message)}">${sender}</div>`
+      : authorHtml(message)
   }${
     message.forwardedFrom &&
     !message.deleted &&

@@ -53,7 +53,7 @@ export function introHtml(message: StoredMessage): Html {
   }${
     message.forwardedFrom &&
     !message.deleted &&
-    html`<div class="msg-forwarded">${icon('forward', 14)}${t('forward.fromLabel', { name: message.forwardedFrom })}</div>`
+    html`<div class="msg-forwarded">${icon('forward', 14)}<span class="ellipsis">${t('forward.fromLabel', { name: message.forwardedFrom })}</span></div>`
   }${
     replyTo &&
     !message.deleted &&
@@ -83,7 +83,7 @@ export const slipHead = (
   facts?: Html | null | false,
   aside?: Html | false,
 ): Html =>
-  html`<div class="slip-head">${tile}<div class="slip-facts"><div class="slip-line"><div class="slip-title">${title}</div>${aside}</div>${
+  html`<div class="slip-head">${tile}<div class="slip-facts"><div class="slip-line"><div class="slip-title" title="${title}">${title}</div>${aside}</div>${
     facts && html`<div class="slip-meta">${facts}</div>`
   }</div></div>`;
 

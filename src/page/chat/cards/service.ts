@@ -70,5 +70,5 @@ export function serviceHtml(message: ServiceMessage): Html {
   return html`<div class="msg-row service" tabindex="-1" id="m:${message.id}" data-id="${message.id}"><span class="service-line ${line.missed && 'missed'}">${icon(
     line.icon,
     14,
-  )}<span>${line.text}</span></span></div>`;
+  )}<span title="${line.text}">${line.text}</span></span></div>`;
 }

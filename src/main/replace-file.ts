@@ -1,4 +1,4 @@
-import { closeSync, fsyncSync, openSync, renameSync, writeFileSync } from 'node:fs';
+import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { open, rename, rm } from 'node:fs/promises';
 
 /** Writes a file whole or not at all: a crash or a full disk leaves the old one. Throws when it can't. */
@@ -8,16 +8,22 @@ export function replaceFileSync(
   mode = 0o666,
   temporary = `${path}.tmp`,
 ): void {
-  const file = openSync(temporary, 'w', mode);
+  const isWhole = typeof content === 'string' || content instanceof Uint8Array;
   try {
-    const isWhole = typeof content === 'string' || content instanceof Uint8Array;
-    for (const piece of isWhole ? [content] : content) writeFileSync(file, piece);
-    // Without this a power cut may keep the rename and lose the content.
-    fsyncSync(file);
-  } finally {
-    closeSync(file);
+    const file = openSync(temporary, 'w', mode);
+    try {
+      for (const piece of isWhole ? [content] : content) writeFileSync(file, piece);
+      // Without this a power cut may keep the rename and lose the content.
+      fsyncSync(file);
+    } finally {
+      closeSync(file);
+    }
+    renameSync(temporary, path);
+  } catch (error) {
+    // On a full disk it takes the room that the next try needs.
+    rmSync(temporary, { force: true });
+    throw error;
   }
-  renameSync(temporary, path);
 }
 
 /**
@@ -26,21 +32,23 @@ export function replaceFileSync(
  */
 export async function replaceFile(path: string, pieces: Iterable<Buffer>): Promise<void> {
   const temporary = `${path}.tmp`;
-  const file = await open(temporary, 'w');
   try {
-    for (const slice of slices(pieces)) {
-      const { bytesWritten } = await file.writev(slice);
-      if (bytesWritten < slice.reduce((sum, piece) => sum + piece.length, 0))
-        throw new Error('The disk took only a part');
+    const file = await open(temporary, 'w');
+    try {
+      for (const slice of slices(pieces)) {
+        const { bytesWritten } = await file.writev(slice);
+        if (bytesWritten < slice.reduce((sum, piece) => sum + piece.length, 0))
+          throw new Error('The disk took only a part');
+      }
+      await file.sync();
+    } finally {
+      await file.close();
     }
-    await file.sync();
+    await rename(temporary, path);
   } catch (error) {
-    await file.close();
     await rm(temporary, { force: true });
     throw error;
   }
-  await file.close();
-  await rename(temporary, path);
 }
 
 const SLICE_MS = 4;

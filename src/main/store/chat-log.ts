@@ -1,4 +1,11 @@
-import type { Message, MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
+import type { Fields } from '../../shared/fields.ts';
+import {
+  isKind,
+  KINDS,
+  type Message,
+  type MessageKind,
+  type StoredMessage,
+} from '../../shared/messages/kinds.ts';
 
 export const BLOCK_MESSAGES = 64;
 export const BLOCK_BYTES = 65_536;
@@ -62,7 +69,11 @@ export class ChatLog {
   load(json: Buffer): Entry[] {
     const block = new Block(json);
     this.blocks.push(block);
-    return JSON.parse(`[${json}]`).map((message: StoredMessage) => this.#put(message, block));
+    return JSON.parse(`[${json}]`).map((message: StoredMessage) => {
+      // Older versions took messages without a time, and one of them would put the order by time in disorder.
+      if (typeof message.ts !== 'number') message.ts = this.#byTime.at(-1)?.message.ts ?? 0;
+      return this.#put(message, block);
+    });
   }
 
   add(message: StoredMessage): Entry {
@@ -87,9 +98,11 @@ export class ChatLog {
         0,
         entry,
       );
-    const sameKind = this.#byKind.get(message.kind);
-    if (sameKind) sameKind.push(entry);
-    else this.#byKind.set(message.kind, [entry]);
+    if (hasPayload(message)) {
+      const sameKind = this.#byKind.get(message.kind);
+      if (sameKind) sameKind.push(entry);
+      else this.#byKind.set(message.kind, [entry]);
+    }
     this.#mark(entry);
     if (isReceived(message)) {
       const author = message.from ?? this.id;
@@ -114,7 +127,7 @@ export class ChatLog {
     block.json = undefined;
     if (!block.messages.length) drop(this.blocks, block);
     drop(this.#byTime, entry);
-    drop(this.#byKind.get(message.kind)!, entry);
+    drop(this.#byKind.get(message.kind) ?? [], entry);
     for (const [mark] of EACH_MARK) this.#marked[mark].delete(entry);
     const author = message.from ?? this.id;
     if (isReceived(message) && this.#newest.get(author) === message.ts) {
@@ -234,6 +247,12 @@ export class ChatLog {
     }
     return low;
   }
+}
+
+/** Another version may have stored less than the kind promises. A recalled file has none, and keeps its place. */
+function hasPayload(message: StoredMessage): boolean {
+  const field = isKind(message.kind) && KINDS[message.kind].field;
+  return !field || field === 'file' || !!(message as unknown as Fields)[field];
 }
 
 /** Call logs are each side's own, so they tell nothing of what a peer has sent. */

@@ -22,6 +22,7 @@ function keep(t: TestContext) {
       yield Buffer.from(text);
       // Long enough for a slice of its own.
       for (const end = performance.now() + 10; performance.now() < end; );
+      if (text === 'too large') throw new Error('The disk is full');
       state.given++;
       yield Buffer.from('.');
     },
@@ -63,6 +64,11 @@ test('no change is lost, whether it is pressing, comes during a write or follows
   await until(() => state.given);
   change('b');
   await until(() => read() === 'b.');
+  change('too large');
+  await until(() => state.errors.length);
+  file.flush();
+  assert.deepEqual([readdirSync(folder), read()], [['file'], 'b.'], 'half a file takes no room');
+  state.errors = [];
   rmSync(folder, { recursive: true });
   change('c');
   await until(() => state.errors.length);

@@ -65,6 +65,7 @@ export class Unknown implements Section {
 
   read(file: JsonReader): void {
     this.#bytes = file.bytes();
+    JSON.parse(this.#bytes.toString()); // damaged bytes must not be written again
   }
   pieces(): Buffer[] {
     return [this.#bytes];

@@ -70,11 +70,34 @@ test('a file of another version keeps its order and what this one does not know'
   assert.deepEqual(saved(folder).future, { a: [1, ']'] });
 });
 
+test('messages that other versions stored incomplete stay, and disturb no other', t => {
+  const kinds = [
+    'text',
+    'task',
+    'task-update',
+    'event',
+    'note-update',
+    'note-lock',
+    'pin',
+    'sticker',
+  ] as const;
+  const odd = kinds.map((kind, i) => message({ id: `${i}`, kind: kind as 'text', ts: undefined }));
+  const messages = { binh: [message({ id: 'first', ts: 1 }), ...odd, message({ id: 'last', ts: 9 })] };
+  const { store } = openStore(t, { 'data.json': { messages } });
+  assert.deepEqual([store.getTasks(), store.getEvents(), store.getNote('binh').text], [[], [], '']);
+  assert.equal(ids(store.getMessages('binh')), 'first 0 1 2 3 4 5 6 7 last');
+  assert.equal(ids(store.getMessagesPage('binh', { limit: 1 }).items), 'last');
+  assert.equal(ids(store.getMessagesPage('binh', { before: 9, limit: 20 }).items), 'first 0 1 2 3 4 5 6 7');
+  assert.equal(ids(store.getMessagesPage('binh', { before: 1 }).items), '');
+  assert.ok(store.deleteLocalMessage('1'));
+});
+
 for (const [what, content] of [
   ['cut off', '{"peers":{},"messages":{"an":[{"id":"1","te'],
   ['empty', ''],
   ['no object', '[1]'],
   ['followed by rubbish', '{"flags":{}}}'],
+  ['damaged where nobody looks', '{"flags":{},"future":{"a":,}}'],
 ])
   test(`a data file that is ${what} is set aside before an empty store begins`, t => {
     t.mock.method(console, 'error', () => {});

@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
-import type { TestContext } from 'node:test';
+import { after, type TestContext } from 'node:test';
 import { build } from 'esbuild';
-import { type BrowserContextOptions, chromium, type Page } from 'playwright-core';
+import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core';
 import { readAsset } from '../../src/main/platform/assets.ts';
-import { findBrowser } from '../../src/main/platform/browser/chrome.ts';
 import type { ToPage } from '../../src/shared/bridge/index.ts';
+import { testBrowser } from './browser.ts';
 
 /**
  * The page without a back end, in a browser. The given page modules are there too, with all they export as the global
@@ -44,14 +44,18 @@ export async function openScripted(t: TestContext, prepare: () => void = () => {
 
 const ADDRESS = 'http://talvero.test/';
 
+/** One for all tests of a file; each has a context of its own in it. */
+let browser: Promise<Browser> | undefined;
+after(async () => (await browser)?.close());
+
 async function newPage(t: TestContext, options: BrowserContextOptions = {}): Promise<Page> {
-  const browser = await chromium.launch({ executablePath: findBrowser()!, args: ['--disable-quic'] });
+  browser ??= chromium.launch({ executablePath: testBrowser!, args: ['--disable-quic'] });
   const errors: string[] = [];
   t.after(async () => {
-    await browser.close();
+    await page.context().close();
     assert.deepEqual(errors, [], 'the page reported errors');
   });
-  const page = await browser.newPage({
+  const page = await (await browser).newPage({
     locale: 'vi',
     viewport: { width: 1280, height: 800 },
     reducedMotion: 'reduce',

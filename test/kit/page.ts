@@ -6,12 +6,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { chromium, type Page } from 'playwright-core';
-import { findBrowser } from '../../src/main/platform/browser/chrome.ts';
+import { testBrowser } from './browser.ts';
 import { type Computer, openNetwork, withoutNetwork } from './network.ts';
 
-/** Why there are no page tests here, for their `skip` option. CI must have a browser. */
-export const withoutBrowser: string | false =
-  !findBrowser() && !process.env.CI && 'no Chromium, Chrome or Edge is installed';
+export { withoutBrowser } from './browser.ts';
 
 export interface DeskOptions {
   /** The display name; without one it is that of the system's user. */
@@ -54,7 +52,7 @@ export async function openDesk(t: TestContext, options: DeskOptions = {}): Promi
 
   async function openPage(): Promise<Page> {
     const browser = await chromium.launch({
-      executablePath: launcher(home, command(findBrowser()!)),
+      executablePath: launcher(home, command(testBrowser!)),
       args: ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream', '--disable-quic'],
     });
     const page = await browser.newPage({ locale: 'vi', viewport: { width: 1120, height: 740 } });

@@ -135,12 +135,12 @@ test('requests with an operation go to the hook, which also admits connections a
   // Bytes that trickle in don't extend the deadline.
   const slow = connect({ port: transfer.port, rejectUnauthorized: false });
   slow.on('error', () => {});
-  await once(slow, 'secureConnect');
-  const trickle = setInterval(() => slow.write('\0'), 40);
-  const started = Date.now();
-  await once(slow, 'close');
+  slow.write(Buffer.from([0, 0, 0, 100]));
+  let sent = 0;
+  const trickle = setInterval(() => slow.write('{', () => sent++), 20);
+  await new Promise(closed => slow.on('close', closed));
   clearInterval(trickle);
-  assert(Date.now() - started < 1000);
+  assert(sent < 100);
 
   admitted = false;
   assert.equal(await answerTo(transfer.port, frame('{"fileId":"f1"}')), '');

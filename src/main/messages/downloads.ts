@@ -1,11 +1,12 @@
 import { createHash } from 'node:crypto';
-import { rm, stat } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { fileOf, type StoredFile, type StoredMessage } from '../../shared/messages/kinds.ts';
 import { DownloadError } from '../lan/file-channel.ts';
 import { type ChatFolders, createFreeFile } from './chat-folders.ts';
 import type { FilesDeps } from './files.ts';
 import { hashFile } from './hash.ts';
+import { soundLength, writeThrough } from './power-cut.ts';
 
 /**
  * Fetches offered files into the chat's folder. What was interrupted goes on from where it was. `acceptFile` settles
@@ -49,12 +50,11 @@ export function createDownloads(
 
   /** The partial file of an earlier attempt, and how much of it is good. */
   async function begun(id: string, { path, received }: StoredFile) {
-    const partial = path && (await stat(path).catch(() => null));
     // Where the user deleted the partial file, another message's may have got its name.
-    if (!partial || store.getFileMessages().some(other => other.id !== id && other.file.path === path))
+    if (!path || store.getFileMessages().some(other => other.id !== id && other.file.path === path))
       return null;
-    // A crash may have lost the file's end, or its newest count.
-    return { savePath: path, resumeFrom: Math.min(received, partial.size) };
+    const resumeFrom = await soundLength(path, received).catch(() => null);
+    return resumeFrom === null ? null : { savePath: path, resumeFrom };
   }
 
   async function fetch(
@@ -90,6 +90,7 @@ export function createDownloads(
           deps.toPage.onFileProgress({ id, peerId, received, size });
         },
       });
+      await writeThrough(savePath);
     } catch (error) {
       const { message } = error as Error;
       const received = error instanceof DownloadError ? error.received : resumeFrom;

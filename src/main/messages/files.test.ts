@@ -115,6 +115,10 @@ test('an interrupted download goes on from what is really there', async t => {
   for (const [why, damage] of [
     ['counted more than was written', () => truncateSync(path, 70_000)],
     ['wrote more than was counted', () => appendFileSync(path, 'surplus')],
+    [
+      'power cut',
+      () => writeFileSync(path, Buffer.concat([content.subarray(0, 60_000), Buffer.alloc(40_000)])),
+    ],
     ['lost the file', () => rmSync(path)],
   ] as const) {
     writeFileSync(path, content.subarray(0, 100_000));
@@ -220,7 +224,7 @@ test('the page is served nothing but pictures, clips and previews', async t => {
   assert.deepEqual(an.files.media(photo.id, 'file'), { path: held(an, photo).path, type: 'image/png' });
   assert.equal(an.files.media(text.id, 'file'), null);
   assert.equal(an.files.media(photo.id, 'thumb'), null, 'still inside the record');
-  an.store.flush();
+  await until(() => an.files.media(photo.id, 'thumb'));
   assert(existsSync(an.files.media(photo.id, 'thumb')!.path));
   for (const thumb of ['file:///etc/passwd', 'https://x/y']) {
     an.store.updateFile(photo.id, { thumb });

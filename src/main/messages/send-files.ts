@@ -7,6 +7,7 @@ import { isPicture, mimeOf } from './file-types.ts';
 import type { FilesDeps } from './files.ts';
 import { checksum, copyWithChecksum } from './hash.ts';
 import { makeThumbnail } from './pictures.ts';
+import { writeThrough } from './power-cut.ts';
 
 /** Turns files into messages. Only the offer travels; the bytes wait here until the others ask for them. */
 export function createFileSender(
@@ -26,7 +27,9 @@ export function createFileSender(
       let copy: string | undefined;
       try {
         copy = await createFreeFile(folder, basename(original));
-        return { path: copy, sha256: await copyWithChecksum(original, copy, size) };
+        const sha256 = await copyWithChecksum(original, copy, size);
+        await writeThrough(copy);
+        return { path: copy, sha256 };
       } catch (error) {
         console.warn('[file] not copied:', (error as NodeJS.ErrnoException).code);
         if (copy) await rm(copy, { force: true });
@@ -80,6 +83,7 @@ async function save(folder: string, name: string, content: Uint8Array): Promise<
   const path = await createFreeFile(folder, name);
   try {
     await writeFile(path, content);
+    await writeThrough(path);
     return path;
   } catch (error) {
     await rm(path, { force: true }); // On a full disk it would stay as half a file.

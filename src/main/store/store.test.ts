@@ -23,6 +23,16 @@ test('the file is one object with its keys in order, written some time after the
   assert.deepEqual(readdirSync(folder), ['data.json', 'thumbs']);
 });
 
+test('a new name of a colleague is saved as soon as a message', { timeout: 20_000 }, async t => {
+  const { folder, store } = openStore(t);
+  const peer = { deviceId: 'binh', name: 'PC-07', ip: '', chatPort: 1, online: true, lastSeen: 1 };
+  store.upsertPeer(peer);
+  store.flush();
+  store.upsertPeer({ ...peer, lastSeen: 2 });
+  store.upsertPeer({ ...peer, name: 'Bình' });
+  await until(() => saved(folder).peers.binh.name === 'Bình');
+});
+
 test('everything is there again after a restart, whatever its id', t => {
   const desk = openStore(t);
   const { store } = desk;

@@ -115,7 +115,8 @@ export class Store {
   upsertPeer(peer: PeerInfo): void {
     const known = this.getPeer(peer.deviceId);
     this.#data.peers.set(peer.deviceId, merged(known, peer));
-    this.#file.changed(known && PRESENCE_WITHIN_MS);
+    const isSamePerson = known?.name === peer.name && known.bday === peer.bday;
+    this.#file.changed(isSamePerson ? PRESENCE_WITHIN_MS : undefined);
   }
   getPeer(deviceId: string): PeerInfo | undefined {
     return this.#data.peers.get(deviceId);

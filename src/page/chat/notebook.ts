@@ -12,6 +12,7 @@ import { relTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { t } from '../ui/texts.ts';
+import { typed } from '../ui/typed.ts';
 import { answerOf, pushSentMessages } from './sent.ts';
 import './notebook.css';
 
@@ -67,13 +68,12 @@ export async function openNoteEditor(chat: ChatRecord) {
     actions: isReadOnly
       ? [{ text: t('note.cancel') }]
       : [{ text: t('modal.cancel') }, { text: t('note.save'), look: 'solid', press: () => save(chat.id) }],
-    escape: isReadOnly, // else a key pressed by mistake would throw the text away
     closed: () => {
       unlock();
       editor = null;
     },
   });
-  textOf(dialog).value = note.text;
+  textOf(dialog).defaultValue = note.text;
   textOf(dialog).readOnly = isReadOnly;
   if (isReadOnly) return;
   // The lock reaches everyone before it is answered, which takes a while when somebody is away.
@@ -97,7 +97,7 @@ function unlock() {
 async function save(chatId: string): Promise<boolean> {
   const { dialog } = editor!;
   textOf(dialog).readOnly = true;
-  const saved = await answerOf(API.updateNote(chatId, textOf(dialog).value));
+  const saved = await answerOf(API.updateNote(chatId, typed(textOf(dialog))));
   pushSentMessages([saved]);
   if (saved) return true;
   unlock();

@@ -6,6 +6,7 @@ import { type IconName, icon } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
+import { typed } from '../ui/typed.ts';
 import { focusComposer } from './composer.ts';
 import { jumpToMsg } from './timeline.ts';
 import './search-in-chat.css';
@@ -65,7 +66,7 @@ function leave() {
 
 /** Only the messages that are loaded are searched. */
 function runMsgSearch() {
-  const query = field().value.trim().toLowerCase();
+  const query = typed(field()).trim().toLowerCase();
   const messages = query ? (activeChat()?.messages ?? []) : [];
   hits = messages.filter(message => !message.deleted && message.text.toLowerCase().includes(query));
   current = hits.length - 1;

@@ -10,6 +10,7 @@ import { openMenu } from '../ui/menu.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
+import { typed } from '../ui/typed.ts';
 import { screenOf, shownNow } from './modes.ts';
 
 /** Chats and notes keep their own search text. */
@@ -20,7 +21,7 @@ export const searchText = (): string => searched[side()];
 export function setUpSidebar() {
   const head = document.getElementById('sidebarHead')!;
   drawSidebarHead();
-  on(head, 'input', { '#searchInput': field => search((field as HTMLInputElement).value) });
+  on(head, 'input', { '#searchInput': field => search(typed(field as HTMLInputElement)) });
   on(head, 'click', { '#newChatBtn': createNew });
 }
 

@@ -3,11 +3,11 @@ import { test } from 'node:test';
 import { openDemo } from '../../../test/kit/demo.ts';
 import { withoutBrowser } from '../../../test/kit/page.ts';
 
-declare const ui: typeof import('./dialogs.ts') & typeof import('./menu.ts');
+declare const ui: typeof import('./dialogs.ts') & typeof import('./menu.ts') & typeof import('./html.ts');
 declare const answers: Promise<unknown>;
 
 test('dialogs and menus', { skip: withoutBrowser }, async t => {
-  const page = await openDemo(t, ['ui/dialogs.ts', 'ui/menu.ts']);
+  const page = await openDemo(t, ['ui/dialogs.ts', 'ui/menu.ts', 'ui/html.ts']);
   const focused = () =>
     page.evaluate(() => document.activeElement?.textContent || document.activeElement?.id);
   /** Asks on the page and leaves the answer there, to be read after it was given. */
@@ -77,6 +77,26 @@ test('dialogs and menus', { skip: withoutBrowser }, async t => {
     assert.equal(await page.isVisible('text=Dưới'), true, 'an action that answers false keeps it open');
     await page.keyboard.press('Escape');
     assert.equal(await page.locator('.veil').count(), 0);
+  });
+
+  await t.test('Enter in a line is the main button, and Escape throws no longer text away', async () => {
+    await page.evaluate(() => {
+      Object.assign(globalThis, { answers: 0 });
+      const press = () => Object.assign(globalThis, { answers: 'saved' }) && undefined;
+      const body = new ui.Html('<input><textarea></textarea>');
+      ui.openDialog({
+        title: 'Việc',
+        body,
+        actions: [{ text: 'Huỷ' }, { text: 'Lưu', look: 'solid', press }],
+      });
+    });
+    await page.fill('.dialog textarea', 'Mô tả dài');
+    await page.keyboard.press('Enter');
+    await page.keyboard.press('Escape');
+    assert.equal(await page.locator('.dialog').count(), 1);
+    await page.press('.dialog input', 'Enter');
+    assert.equal(await answer(), 'saved');
+    assert.equal(await page.locator('.dialog').count(), 0);
   });
 
   await t.test('a menu stays in the window and closes on any click', async () => {

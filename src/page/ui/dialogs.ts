@@ -3,6 +3,7 @@ import { icon } from './icons.ts';
 import { type LayerName, openLayer } from './layers.ts';
 import { on } from './on.ts';
 import { t } from './texts.ts';
+import { typed } from './typed.ts';
 
 export interface DialogAction {
   text: string;
@@ -79,6 +80,14 @@ export function openDialog(options: DialogOptions): Dialog {
       }
     },
   });
+  on(element, 'keydown', {
+    // In a line of text Enter presses the main button; while a word is being composed, it only ends the word.
+    'input:not([type="checkbox"], [type="radio"])': (_, event) => {
+      if (event.key !== 'Enter' || event.isComposing) return;
+      event.preventDefault(); // it would go on to press the button that gets the focus back
+      element.querySelector<HTMLElement>('.dialog-actions > .solid')?.click();
+    },
+  });
   return { element, body: element.querySelector<HTMLElement>('.dialog-body')!, close };
 }
 
@@ -121,17 +130,10 @@ export const askModal = (
           closed: () => settle(answer),
         });
         const field = dialog.body.querySelector('input')!;
-        function take() {
-          answer = field.value.trim() || null;
-        }
         field.select();
-        field.addEventListener('keydown', event => {
-          // While a word is being composed, Enter only ends the word.
-          if (event.key !== 'Enter' || event.isComposing) return;
-          event.preventDefault(); // it would go on to press the button that gets the focus back
-          take();
-          dialog.close();
-        });
+        function take() {
+          answer = typed(field).trim() || null;
+        }
       }),
   );
 

@@ -10,7 +10,7 @@ const URGENT: LayerName[] = ['approval', 'incoming'];
 export interface LayerOptions {
   layer: LayerName;
   id?: string;
-  /** Escape closes the layer, unless this is false. */
+  /** Escape closes the layer, unless this is false or a longer text would be lost. */
   escape?: boolean;
   /** A click beside the content closes the layer. */
   clickOutside?: boolean;
@@ -66,7 +66,7 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
     if (event.key === 'Tab') keepInside(veil, event);
     if (event.key !== 'Escape' || event.isComposing) return;
     event.stopPropagation();
-    if (options.escape !== false) close();
+    if (options.escape !== false && !holdsText(veil)) close();
   });
   // The press must have begun outside too: selecting a text may end there.
   if (options.clickOutside) veil.addEventListener('pointerdown', event => event.target === veil && close());
@@ -77,6 +77,10 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
   if (!veil.inert) focusFirst(veil);
   return { element: veil, close };
 }
+
+/** A longer text that was typed isn't thrown away by a key; the dialog has a button for that. */
+const holdsText = (veil: HTMLElement) =>
+  [...veil.querySelectorAll('textarea')].some(field => field.value !== field.defaultValue);
 
 /** The field to fill in, else the main button, else the content itself. */
 function focusFirst(veil: HTMLElement) {

@@ -4,6 +4,7 @@ import { openDialog } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
+import { typed } from '../../ui/typed.ts';
 import { showCreated } from '../sent.ts';
 import { missing } from './fields.ts';
 import { addDays, atTime, momentOf, momentText, nextFullHour } from './moment.ts';
@@ -31,7 +32,7 @@ export function openEventModal(prefill: EventPrefill = {}) {
   const preset = (kind: 'days' | 'time', value: string, text: string) =>
     html`<button type="button" class="filter-chip" data-${kind}="${value}">${text}</button>`;
 
-  const { body, element } = openDialog({
+  const { body } = openDialog({
     title: t('event.createLabel'),
     body: html`
       <p class="dialog-text">${t('event.modalHint')}</p>
@@ -71,13 +72,9 @@ export function openEventModal(prefill: EventPrefill = {}) {
     '[data-days]': ({ dataset }) => setMoment(addDays(field('at').value, Number(dataset.days), Date.now())),
     '[data-time]': ({ dataset }) => setMoment(atTime(field('at').value, dataset.time!, Date.now())),
   });
-  field('name').addEventListener('keydown', event => {
-    if (event.key === 'Enter' && !event.isComposing)
-      element.querySelector<HTMLElement>('.dialog-actions > :last-child')!.click();
-  });
 
   function create() {
-    const title = field('name').value.trim();
+    const title = typed(field('name')).trim();
     const at = momentOf(field('at').value);
     const chatId = prefill.pickChat ? field('chat').value : open?.id;
     if (!title || !at || !chatId) {
@@ -85,7 +82,7 @@ export function openEventModal(prefill: EventPrefill = {}) {
       return missing(field(!title ? 'name' : 'at'));
     }
     return showCreated(
-      API.createEvent(chatId, { title, at, place: field('place').value.trim() || undefined }),
+      API.createEvent(chatId, { title, at, place: typed(field('place')).trim() || undefined }),
     );
   }
 }

@@ -2,6 +2,7 @@ import { API, activeChat } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
 import { t } from '../../ui/texts.ts';
+import { typed } from '../../ui/typed.ts';
 import { showCreated } from '../sent.ts';
 import { missing } from './fields.ts';
 
@@ -24,13 +25,14 @@ export function openPollModal() {
         press: () => {
           const question = body.querySelector('input')!;
           const list = body.querySelector('textarea')!;
-          const options = list.value
+          const options = typed(list)
             .split('\n')
             .map(line => line.trim())
             .filter(line => line !== '');
-          if (!question.value.trim()) return missing(question);
+          const asked = typed(question).trim();
+          if (!asked) return missing(question);
           if (options.length < 2) return missing(list);
-          return showCreated(API.createPoll(chat.id, question.value.trim(), options));
+          return showCreated(API.createPoll(chat.id, asked, options));
         },
       },
     ],

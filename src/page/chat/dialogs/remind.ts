@@ -5,11 +5,12 @@ import { fmtShort, fmtTime } from '../../ui/format.ts';
 import { html } from '../../ui/html.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
 import { showHeaderNotice } from '../header.ts';
 import { previewText } from '../preview.ts';
 import { answerOf } from '../sent.ts';
+import { missing } from './fields.ts';
 import { momentOf } from './moment.ts';
-import './fields.css';
 
 const MINUTES = [30, 60, 180] as const;
 
@@ -30,7 +31,10 @@ export function openRemindModal(message: StoredMessage) {
       {
         text: t('remind.ok'),
         look: 'solid',
-        press: () => setReminder(message, momentOf(body.querySelector('input')!.value)),
+        press: () => {
+          const field = body.querySelector('input')!;
+          return field.validity.badInput ? missing(field) : setReminder(message, momentOf(field.value));
+        },
       },
     ],
   });
@@ -55,4 +59,5 @@ async function setReminder(message: StoredMessage, at: number | undefined) {
   const text = `${chat ? `${chat.name}: ` : ''}${previewText(message)}`;
   const reminders = await answerOf(API.addReminder({ at, text, chatId: chat?.id, msgId: message.id }));
   if (reminders) showHeaderNotice(t('remind.setAt', { date: fmtShort(at), time: fmtTime(at) }));
+  else appToast(t('composer.createFailed'));
 }

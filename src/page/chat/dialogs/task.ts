@@ -5,6 +5,7 @@ import { type Html, html } from '../../ui/html.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
+import { typed } from '../../ui/typed.ts';
 import { showCreated } from '../sent.ts';
 import { missing } from './fields.ts';
 import { momentOf, momentText } from './moment.ts';
@@ -37,7 +38,9 @@ function assigneesOf(chat: ChatRecord | undefined): { id: string; name: string }
 
 /** Makes a task for the open chat, or for the given one; with null the user chooses the chat. */
 export function openTaskModal(prefill: TaskPrefill = {}, chatId: string | null | undefined = state.activeId) {
-  const choices = state.chats.filter(chat => !chat.saved && !chat.announce && !chat.aiAssistant);
+  const choices = state.chats.filter(
+    chat => !chat.saved && !chat.announce && !chat.aiAssistant && !chat.left,
+  );
   if (!chatId && !choices.length) return appToast(t('taskhub.noChatToCreate'));
   const sorted = choices.toSorted((a, b) => a.name.localeCompare(b.name, 'vi'));
   const title = t('task.titlePlaceholder');
@@ -83,14 +86,16 @@ export function openTaskModal(prefill: TaskPrefill = {}, chatId: string | null |
   if (!chatId) field('chat').addEventListener('change', drawAssignees);
 
   function create() {
-    const taskTitle = field('title').value.trim();
+    const taskTitle = typed(field('title')).trim();
     if (!taskTitle) return missing(field('title'));
+    // A date without a time, or the other way round, would be no deadline at all.
+    if (field('deadline').validity.badInput) return missing(field('deadline'));
     return showCreated(
       API.createTask(target(), {
         title: taskTitle,
         assigneeId: field('assignee').value,
         deadline: momentOf(field('deadline').value),
-        description: field('description').value.trim() || undefined,
+        description: typed(field('description')).trim() || undefined,
         priority: field('priority').value as TaskPriority,
       }),
     );

@@ -6,6 +6,7 @@ import { openDialog } from '../../ui/dialogs.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
+import { typed } from '../../ui/typed.ts';
 import { missing } from '../dialogs/fields.ts';
 import { openChat } from '../open.ts';
 import { avatar, groupToChat, isPerson } from '../people.ts';
@@ -36,14 +37,15 @@ export function openGroupModal(group?: ChatRecord) {
   const find = <E extends HTMLElement>(selector: string) => dialog.body.querySelector<E>(selector);
 
   function take() {
-    const name = find<HTMLInputElement>('#groupName');
-    if (name && !name.value.trim()) return missing(name);
+    const field = find<HTMLInputElement>('#groupName');
+    const name = field && typed(field).trim();
+    if (field && !name) return missing(field);
     const ids = [...dialog.body.querySelectorAll<HTMLInputElement>(':checked')].map(box => box.value);
     if (!ids.length) {
       find('.check')?.focus();
       return false;
     }
-    return name ? create(name.value.trim(), ids) : changeGroup(group!, API.addGroupMembers(group!.id, ids));
+    return name ? create(name, ids) : changeGroup(group!, API.addGroupMembers(group!.id, ids));
   }
 
   async function create(name: string, ids: string[]) {

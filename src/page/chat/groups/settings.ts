@@ -1,11 +1,13 @@
 /** A group's name and picture. */
-import { API, type ChatRecord } from '../../state.ts';
+import { API, type ChatRecord, isDemo } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
+import { tellDemo } from '../../ui/toast.ts';
+import { typed } from '../../ui/typed.ts';
 import { avatar } from '../people.ts';
 import { changeGroup } from './change.ts';
 import './groups.css';
@@ -27,13 +29,14 @@ export function openGroupSettings(group: ChatRecord) {
   drawAvatar();
   on(body, 'click', {
     '#groupAvatar': async () => {
+      if (isDemo) return tellDemo();
       await changeGroup(group, API.setGroupAvatar(group.id));
       drawAvatar();
     },
   });
 
   function rename() {
-    const name = body.querySelector('input')!.value.trim();
+    const name = typed(body.querySelector('input')!).trim();
     return name && name !== group.name ? changeGroup(group, API.renameGroup(group.id, name)) : undefined;
   }
 }

@@ -7,6 +7,7 @@ import { icon } from '../ui/icons.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
+import { isChatSeen } from './open.ts';
 import { answerOf, pushSentMessages } from './sent.ts';
 
 /** People, groups and notes; not the bulletin, the assistant or a group that was left. */
@@ -41,6 +42,9 @@ export async function pasteImage(event: ClipboardEvent) {
   await show(sent, 1);
 }
 
+/** Where dropped files go. A chat that lies behind another screen doesn't get them: nobody would notice. */
+const dropChat = (): string | null => (isChatSeen() && takesFiles(state.activeId) ? state.activeId : null);
+
 /** Files dropped anywhere on the window go to the open chat. */
 export function setUpFileDrop() {
   const overlay = document.createElement('div');
@@ -58,7 +62,7 @@ export function setUpFileDrop() {
   });
   document.addEventListener('dragenter', event => {
     if (fromPage || !overlay.hidden || !event.dataTransfer?.types.includes('Files')) return;
-    const ready = takesFiles(state.activeId);
+    const ready = !!dropChat();
     render(
       overlay,
       html`<div class="drop-here ${!ready && 'closed'}">${icon('upload')}${t(ready ? 'drop.hint' : 'drop.noChatHint')}</div>`,
@@ -74,7 +78,8 @@ export function setUpFileDrop() {
   document.addEventListener('drop', event => {
     event.preventDefault();
     overlay.hidden = true;
-    if (!fromPage && takesFiles(state.activeId)) void sendDropped(state.activeId, event.dataTransfer);
+    const chatId = dropChat();
+    if (!fromPage && chatId) void sendDropped(chatId, event.dataTransfer);
   });
 }
 

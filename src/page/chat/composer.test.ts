@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { openScripted } from '../../../test/kit/demo.ts';
 import { withoutBrowser } from '../../../test/kit/page.ts';
 
@@ -43,21 +43,77 @@ test('a text that could not be sent comes back, to where it was written', { skip
   assert.equal(await text(page), 'one\ntwo');
 });
 
+test('what is being written outlives the message it was for, and a reload', { skip }, async t => {
+  const { page, tell } = await openScripted(t);
+  const choose = async (message: Locator, entry: string) => {
+    await message.click({ button: 'right' });
+    await page.getByRole('menuitem', { name: entry }).click();
+  };
+  const takeBack = async (message: Locator) =>
+    tell('onMessageDeleted', { peerId: DAT!, id: (await message.getAttribute('data-id'))! });
+  await open(page, DAT!);
+  await page.keyboard.type('first');
+  await page.keyboard.press('Enter');
+  const own = page.locator('#messages .msg-row', { hasText: 'first' });
+  await page.keyboard.type('later');
+  await choose(own, 'Edit');
+  await page.fill('#msgInput', 'first, but better');
+  await takeBack(own);
+  await page.locator('#editBar').waitFor({ state: 'detached' });
+  assert.equal(await text(page), 'first, but better\nlater');
+
+  // Its author takes back what is being answered: the quote would tell it again.
+  const answered = page.locator('#messages .msg-row:not(.out)[data-id]').last();
+  await choose(answered, 'Reply');
+  await takeBack(answered);
+  await page.locator('#replyBar').waitFor({ state: 'detached' });
+
+  await page.reload();
+  await open(page, DAT!);
+  assert.equal(await text(page), 'first, but better\nlater');
+});
+
+test('dropped files go to the chat that is seen, and nowhere else', { skip }, async t => {
+  const { page } = await openScripted(t, () => {
+    Object.assign(globalThis, { calls: [] });
+    talvero.getPathForFile = (file: File) => `/home/an/${file.name}`;
+    talvero.sendFiles = async (...sent: unknown[]) => {
+      calls.push(sent);
+      return [];
+    };
+  });
+  const drop = () =>
+    page.evaluate(() => {
+      const dataTransfer = new DataTransfer();
+      dataTransfer.items.add(new File(['x'], 'Lương.xlsx'));
+      for (const type of ['dragenter', 'drop'])
+        document.body.dispatchEvent(new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true }));
+      return calls.splice(0);
+    });
+  await open(page, DAT!);
+  await page.click('#railSaved');
+  assert.deepEqual(await drop(), []);
+  await page.click('#railChat');
+  assert.deepEqual(await drop(), [[DAT, ['/home/an/Lương.xlsx']]]);
+});
+
 test('Enter sends a text, but not while it ends a word of an input method', { skip }, async t => {
   const { page } = await openScripted(t, () => {
     Object.assign(globalThis, { calls: [] });
-    for (const name of ['send', 'sendTyping']) talvero[name] = async () => void calls.push(name);
+    talvero.sendTyping = async () => void calls.push('sendTyping');
+    talvero.send = async (_: string, text: string) => void calls.push(text);
   });
   await open(page, DAT!);
   const hand = await page.context().newCDPSession(page);
   await page.focus('#msgInput');
   await hand.send('Input.imeSetComposition', { text: 'việ', selectionStart: 3, selectionEnd: 3 });
   await page.keyboard.press('Enter');
-  await hand.send('Input.insertText', { text: 'việc' });
+  // Some keyboards write the marks as signs of their own.
+  await hand.send('Input.insertText', { text: 'việc'.normalize('NFD') });
   assert.deepEqual(await page.evaluate(() => calls), ['sendTyping']);
   await page.keyboard.press('Shift+Enter');
   await page.keyboard.press('Enter');
-  assert.deepEqual(await page.evaluate(() => calls), ['sendTyping', 'send']);
+  assert.deepEqual(await page.evaluate(() => calls), ['sendTyping', 'việc']);
 });
 
 test('the microphone is let go when another chat was opened before it was there', { skip }, async t => {

@@ -9,8 +9,10 @@ import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { tellDemo } from '../ui/toast.ts';
+import { typed } from '../ui/typed.ts';
 import { attachFiles, pasteImage, takesFiles } from './attachments.ts';
 import { openTaskModal } from './dialogs/task.ts';
+import { drafts, setUpDrafts } from './drafts.ts';
 import { toggleEmojiPanel } from './emoji.ts';
 import { chooseMention, hideMentionList, updateMentions } from './mention-list.ts';
 import { previewText } from './preview.ts';
@@ -23,15 +25,20 @@ export const writing = {
   reply: null as ReplyDraft | null,
   edit: null as { id: string } | null,
 };
-const drafts = new Map<string, string>();
 
 const field = () => document.getElementById('msgInput') as HTMLTextAreaElement;
-export const composerText = (): string => field().value;
+export const composerText = (): string => typed(field());
 
-/** Replaces the text as if it had been typed. */
-export function setComposerText(text: string) {
+function setText(text: string) {
   field().value = text;
   textChanged();
+}
+
+/** Replaces the text as if the user had typed the new one. */
+export function typeText(text: string) {
+  setText(text);
+  signalTyping();
+  focusComposer();
 }
 export const focusComposer = () => field().focus({ preventScroll: true });
 
@@ -85,6 +92,7 @@ export function setUpComposer() {
     void sendMessage();
   });
   field().addEventListener('paste', pasteImage);
+  setUpDrafts(() => state.activeId && leaveComposer(state.activeId));
   markKeyboardFocus(field());
   field().addEventListener('scroll', () => {
     document.getElementById('mentionMarks')!.scrollTop = field().scrollTop;
@@ -134,13 +142,13 @@ export function enterComposer(chat: ChatRecord) {
   updateComposerContext(chat);
   restoreDraft();
 }
-const restoreDraft = () => setComposerText(drafts.get(state.activeId ?? '') ?? '');
+const restoreDraft = () => setText(drafts.get(state.activeId ?? '') ?? '');
 
 /** Empties the composer for a text that is on its way. */
 export function takeText(): string {
   const text = composerText();
   drafts.delete(state.activeId ?? '');
-  setComposerText('');
+  setText('');
   return text;
 }
 
@@ -148,7 +156,7 @@ export function takeText(): string {
 export function giveBackText(chatId: string, text: string, reply: ReplyDraft | null = null) {
   const join = (later = '') => (later ? `${text}\n${later}` : text);
   if (state.activeId !== chatId || writing.edit) return void drafts.set(chatId, join(drafts.get(chatId)));
-  setComposerText(join(composerText()));
+  setText(join(composerText()));
   writing.reply ??= reply;
   drawBars(activeChat());
 }
@@ -175,8 +183,16 @@ export function startEdit(message: StoredMessage, text = message.text) {
   writing.reply = null;
   writing.edit = { id: message.id };
   updateComposerContext(activeChat());
-  setComposerText(text);
-  focusComposer();
+  typeText(text);
+}
+
+/** A message was taken back: it can be neither answered nor changed. What was being written for it stays. */
+export function leaveMessage(id: string) {
+  if (writing.reply?.id === id) clearReply();
+  if (writing.edit?.id !== id) return;
+  const text = composerText();
+  clearEdit();
+  if (text) giveBackText(state.activeId!, text);
 }
 
 export function clearEdit() {

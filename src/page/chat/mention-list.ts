@@ -3,7 +3,7 @@ import { activeChat, state } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
-import { composerText, focusComposer, setComposerText } from './composer.ts';
+import { composerText, typeText } from './composer.ts';
 import { mentionsOf } from './format.ts';
 import { completeMention, mentionChoices, splitMentions } from './mentions.ts';
 import { avatar, colorOf } from './people.ts';
@@ -34,9 +34,8 @@ export function updateMentions() {
 }
 
 export function chooseMention(entry: HTMLElement) {
-  setComposerText(completeMention(composerText(), entry.dataset.mention!));
+  typeText(completeMention(composerText(), entry.dataset.mention!));
   hideMentionList();
-  focusComposer();
 }
 
 /** A text field has one colour, so the names lie over it, each exactly on its own letters. */

@@ -1,5 +1,4 @@
 /** What happens to the composer's text when it is sent. A text that couldn't be sent comes back. */
-import { noteChanged } from '../notes/notes.ts';
 import { API, activeChat, type ChatRecord, state } from '../state.ts';
 import { confirmModal } from '../ui/dialogs.ts';
 import { t } from '../ui/texts.ts';
@@ -13,12 +12,10 @@ import {
   takeText,
   writing,
 } from './composer.ts';
-import { renderChatList } from './list.ts';
 import { messageById } from './log.ts';
 import { collectMentions } from './mentions.ts';
 import { isPerson } from './people.ts';
 import { answerOf, pushSentMessages } from './sent.ts';
-import { refreshBubble } from './timeline.ts';
 
 /** Sends the composer's text: as a message, as the new text of an edited one, or as an announcement. */
 export async function sendMessage() {
@@ -44,19 +41,11 @@ export async function sendMessage() {
 
 async function saveEdit(chat: ChatRecord, id: string, text: string) {
   clearEdit();
-  const saved = await answerOf(API.editMessage(id, text));
+  if (await answerOf(API.editMessage(id, text))) return; // the event of the change redraws it
   const message = messageById(chat, id);
-  if (!saved) {
-    if (message && activeChat() === chat && !writing.edit) startEdit(message, text);
-    else giveBackText(chat.id, text);
-    return appToast(t('edit.failed'));
-  }
-  const change = { text: saved.text, edited: true, editedTs: saved.editedTs };
-  if (message) Object.assign(message, change);
-  if (chat.preview?.id === id) Object.assign(chat.preview, change);
-  refreshBubble(chat.id, id);
-  renderChatList();
-  noteChanged(chat);
+  if (message && activeChat() === chat && !writing.edit) startEdit(message, text);
+  else giveBackText(chat.id, text);
+  appToast(t('edit.failed'));
 }
 
 /** Sends the text to every known device, once the user agreed. */

@@ -162,11 +162,18 @@ export function chatAnswers(emit: Emit): Answers {
     },
     recall: id => {
       const message = find(id);
-      return message && Object.assign(message, { deleted: true, text: '', file: undefined });
+      if (!message) return undefined;
+      Object.assign(message, { deleted: true, text: '', file: undefined });
+      emit.onMessageDeleted({ id, peerId: message.peerId });
+      return message;
     },
     editMessage: (id, text) => {
       const message = find(id);
-      return message && Object.assign(message, { text, edited: true, editedTs: Date.now() });
+      if (!message) return undefined;
+      const edit = { text, editedTs: Date.now() };
+      Object.assign(message, edit, { edited: true });
+      emit.onMessageEdited({ id, peerId: message.peerId, ...edit });
+      return message;
     },
     forwardMessage: (id, chatIds) => {
       const message = find(id);

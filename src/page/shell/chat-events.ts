@@ -1,7 +1,7 @@
 /** Small changes of known conversations; peers, new messages and downloads are followed in chat/live.ts. */
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import type { GroupInfo } from '../../shared/people.ts';
-import { updateComposerContext } from '../chat/composer.ts';
+import { leaveMessage, updateComposerContext } from '../chat/composer.ts';
 import { updateHeaderStatus } from '../chat/header.ts';
 import { renderChatList } from '../chat/list.ts';
 import { messageById } from '../chat/log.ts';
@@ -9,6 +9,7 @@ import { renderRightPanel } from '../chat/panel/panel.ts';
 import { groupToChat, syncGroupFields } from '../chat/people.ts';
 import { updatePinBar } from '../chat/pins.ts';
 import { refreshBubble, updateMessageDom } from '../chat/timeline.ts';
+import { noteChanged } from '../notes/notes.ts';
 import { API, type ChatRecord, findChat, state } from '../state.ts';
 import { drawEmptyChat } from './empty-chat.ts';
 import { listen } from './events.ts';
@@ -35,18 +36,20 @@ export function followChats() {
     changeMessage(peerId, id, { file });
     refreshBubble(peerId, id);
   });
-  listen(API.onMessageDeleted, ({ peerId, id }) =>
-    rewriteMessage(peerId, id, { deleted: true, text: '', file: undefined }),
-  );
+  listen(API.onMessageDeleted, ({ peerId, id }) => {
+    rewriteMessage(peerId, id, { deleted: true, text: '', file: undefined });
+    leaveMessage(id);
+  });
   listen(API.onMessageEdited, ({ peerId, id, text, editedTs }) =>
     rewriteMessage(peerId, id, { text, editedTs, edited: true }),
   );
 }
 
-/** Its author has changed it or taken it back; what was said may stand in the bar of pins too. */
+/** Its author, here or elsewhere, has changed it or taken it back; it may stand in the bar of pins too. */
 function rewriteMessage(chatId: string, id: string, change: object) {
   changeMessage(chatId, id, change);
   refreshBubble(chatId, id);
+  noteChanged(findChat(chatId));
   if (chatId === state.activeId) void updatePinBar(findChat(chatId));
 }
 

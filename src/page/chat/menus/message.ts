@@ -7,12 +7,12 @@ import { on } from '../../ui/on.ts';
 import { currentLocale, t, textOf } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { copyText } from '../actions.ts';
-import { setReply, startEdit } from '../composer.ts';
+import { leaveMessage, setReply, startEdit } from '../composer.ts';
 import { openRemindModal } from '../dialogs/remind.ts';
 import { openForwardModal } from '../forward.ts';
 import { renderChatList } from '../list.ts';
 import { messageById } from '../log.ts';
-import { doPin } from '../pins.ts';
+import { doPin, updatePinBar } from '../pins.ts';
 import { openReactionPicker } from '../reactions.ts';
 import { refreshBubble } from '../timeline.ts';
 import { aiNeeded } from './ai.ts';
@@ -65,7 +65,7 @@ function openMessageMenu(chat: ChatRecord, message: StoredMessage, at: { x: numb
     },
     forward: { icon: 'forward', text: t('ctx.forward'), run: () => openForwardModal(message) },
     edit: { icon: 'pencil', text: t('ctx.edit'), run: () => startEdit(message) },
-    recall: { icon: 'undo-2', text: t('ctx.recall'), danger: true, run: () => recall(chat, message) },
+    recall: { icon: 'undo-2', text: t('ctx.recall'), danger: true, run: () => recall(message) },
     deleteForMe: {
       icon: 'trash-2',
       text: t('ctx.deleteForMe'),
@@ -79,15 +79,9 @@ function openMessageMenu(chat: ChatRecord, message: StoredMessage, at: { x: numb
   );
 }
 
-/** Takes an own message back from everyone who has it. */
-async function recall(chat: ChatRecord, message: StoredMessage) {
-  if (!(await isDone(API.recall(message.id)))) return appToast(t('ctx.recallFailed'));
-  const recalled = { deleted: true, text: '', file: undefined };
-  Object.assign(message, recalled);
-  if (chat.preview?.id === message.id) Object.assign(chat.preview, recalled);
-  refreshBubble(chat.id, message.id);
-  renderChatList();
-  noteChanged(chat);
+/** Takes an own message back from everyone who has it. This page learns of it the way the others do. */
+async function recall(message: StoredMessage) {
+  if (!(await isDone(API.recall(message.id)))) appToast(t('ctx.recallFailed'));
 }
 
 /** Removes a message from this device alone. */
@@ -97,9 +91,11 @@ async function deleteForMe(chat: ChatRecord, message: StoredMessage) {
   if (at >= 0) chat.messages!.splice(at, 1);
   // The list must not go on showing what was deleted.
   if (chat.preview?.id === message.id) chat.preview = chat.messages?.at(-1) ?? null;
+  leaveMessage(message.id);
   refreshBubble(chat.id, message.id);
   renderChatList();
   noteChanged(chat);
+  if (message.pinned) await updatePinBar(chat);
 }
 
 const isDone = (asked: Promise<unknown>) =>

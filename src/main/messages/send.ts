@@ -5,7 +5,10 @@ import type { MessageExtras, MessageKind, StoredMessage } from '../../shared/mes
 import type { Chat } from '../lan/chat.ts';
 import type { Store } from '../store/store.ts';
 
-/** Stores a new message in its chat at once, and settles after the first attempt to deliver it. */
+/**
+ * Stores a new message in its chat at once, and settles after the first attempt to deliver it. Rejects for a group that
+ * this device has left.
+ */
 export type SendStructured = (
   chatId: string,
   kind: MessageKind,
@@ -22,10 +25,13 @@ export function createSender(deps: {
 }): SendStructured {
   const { store, chat } = deps;
   return async (chatId, kind, text, extras) => {
-    if (!isLocalChat(chatId))
-      return store.getGroup(chatId)
-        ? chat.sendGroupRich(chatId, kind, text, extras)
-        : chat.sendRich(chatId, kind, text, extras);
+    if (!isLocalChat(chatId)) {
+      const group = store.getGroup(chatId);
+      if (!group) return chat.sendRich(chatId, kind, text, extras);
+      // The page may not know yet that this device was removed.
+      if (group.left) throw new Error('The group was left');
+      return chat.sendGroupRich(chatId, kind, text, extras);
+    }
     const message = {
       id: randomUUID(),
       peerId: chatId,

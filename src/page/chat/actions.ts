@@ -17,14 +17,21 @@ import { playVoice } from './voice.ts';
 
 type Press = (chat: ChatRecord, data: DOMStringMap, element: HTMLElement) => unknown;
 
+/** An answer travels as a message, and a group that was left takes none. */
+const answering =
+  (press: Press): Press =>
+  (chat, ...pressed) =>
+    chat.left ? appToast(t('composer.closedPlaceholder')) : press(chat, ...pressed);
+
 /** Inner controls stand before the ones around them. */
 const PRESSES: Record<string, Press> = {
-  '.poll-act': (chat, { poll, opt }) => vote(chat, poll!, Number(opt)),
+  '.poll-act': answering((chat, { poll, opt }) => vote(chat, poll!, Number(opt))),
   '[data-announce]': (_, { announce }) => showUnseenDialog(announce!),
-  '[data-react-msg]': (chat, { reactMsg, emoji }, chip) =>
+  '[data-react-msg]': answering((chat, { reactMsg, emoji }, chip) =>
     sendReaction(chat.id, reactMsg!, emoji!, !chip.classList.contains('mine')),
-  '.event-rsvp-act': (chat, { event, status }) => answerEvent(chat, event!, status!),
-  '.task-act': (chat, { task, act }) => setTaskStatus(chat, task!, act!),
+  ),
+  '.event-rsvp-act': answering((chat, { event, status }) => answerEvent(chat, event!, status!)),
+  '.task-act': answering((chat, { task, act }) => setTaskStatus(chat, task!, act!)),
   '.file-act': (_, { act }, button) => runFileAction(act as FileAction, messageIdAt(button)),
   '[data-voice-msg]': (_, { voiceMsg }) => playVoice(voiceMsg!),
   '[data-seen-msg]': (chat, { seenMsg }, tick) => showSeenList(chat, seenMsg!, tick),

@@ -2,6 +2,7 @@ import { API, findChat } from '../state.ts';
 import type { Place } from '../ui/menu.ts';
 import { t } from '../ui/texts.ts';
 import { openEmojiGrid } from './emoji.ts';
+import { answerOf } from './sent.ts';
 import { refreshBubble } from './timeline.ts';
 
 const QUICK_REACTIONS = ['👍', '❤️', '😂', '😮', '😢', '🙏', '🎉', '👏'];
@@ -17,7 +18,7 @@ export function openReactionPicker(chatId: string, messageId: string, at: Place)
 export async function sendReaction(chatId: string, refId: string, emoji: string, on: boolean) {
   const chat = findChat(chatId);
   if (!chat) return;
-  const reaction = await API.react(chatId, refId, emoji, on);
+  const reaction = await answerOf(API.react(chatId, refId, emoji, on));
   // It has no row of its own: it only counts on the message that it refers to.
   if (reaction) chat.messages?.push(reaction);
   refreshBubble(chatId, refId);

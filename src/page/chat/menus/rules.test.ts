@@ -30,6 +30,12 @@ for (const [what, message, entries, chat = peer] of [
   ],
   ['an own pin', { kind: 'pin', out: true }, 'reply remind recall deleteForMe'],
   ['an own call', { kind: 'call-log', out: true }, 'reply remind deleteForMe'],
+  [
+    'an own text in a group that was left',
+    { kind: 'text', text: 'Chào', out: true },
+    'remind copy translate forward edit recall deleteForMe',
+    { ...peer, group: true, left: true },
+  ],
 ] as [string, object, string, ChatRecord?][])
   test(`the menu of ${what}`, () => {
     const subject = { message: { out: false, ...message } as StoredMessage, chat };

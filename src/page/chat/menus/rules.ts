@@ -16,14 +16,15 @@ interface MessageInChat {
   chat: ChatRecord;
 }
 const always = () => true;
-const hasContent = ({ message }: MessageInChat) =>
-  message.kind !== 'pin' && message.kind !== 'task-update' && message.kind !== 'call-log';
+/** A group that was left takes nothing new; what was said there can still be taken back. */
+const isMarkable = ({ message, chat }: MessageInChat) =>
+  !chat.left && message.kind !== 'pin' && message.kind !== 'task-update' && message.kind !== 'call-log';
 const isComplete = ({ message }: MessageInChat) => 'file' in message && message.file?.fstate === 'done';
 
 export const MESSAGE_MENU = {
-  reply: ({ chat }) => !chat.aiAssistant,
-  react: hasContent,
-  pin: hasContent,
+  reply: ({ chat }) => !chat.aiAssistant && !chat.left,
+  react: isMarkable,
+  pin: isMarkable,
   remind: always,
   copy: ({ message }) => message.kind === 'text',
   translate: ({ message }) => message.kind === 'text' && message.text !== '',

@@ -10,6 +10,7 @@ import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { runFileAction } from './files.ts';
 import { albumPhotos, messageById } from './log.ts';
+import { photosOf } from './panel/collections.ts';
 import { jumpToMsg } from './timeline.ts';
 import './viewer.css';
 
@@ -23,22 +24,14 @@ export function openImageLightbox(chat: ChatRecord, message: StoredMessage) {
   if (!isDownloaded(message)) return;
   const album = albumPhotos(chat, message.albumId).filter(isDownloaded);
   const pictures = album.length ? album.toSorted((a, b) => a.ts - b.ts) : [message];
-  showLightbox(
-    chat.id,
-    pictures.map(picture => picture.id),
-    message.id,
-  );
+  showLightbox(chat.id, idsOf(pictures), message.id);
 }
 
 /** Every downloaded picture of the loaded messages, newest first. */
-export function openMediaGalleryLightbox(chat: ChatRecord, startId: string) {
-  const pictures = (chat.messages ?? []).filter(isDownloaded).reverse();
-  showLightbox(
-    chat.id,
-    pictures.map(picture => picture.id),
-    startId,
-  );
-}
+export const openMediaGalleryLightbox = (chat: ChatRecord, startId: string) =>
+  showLightbox(chat.id, idsOf(photosOf(chat)), startId);
+
+const idsOf = (pictures: readonly StoredMessage[]) => pictures.map(picture => picture.id);
 
 export function showLightbox(chatId: string, ids: string[], startId: string) {
   if (!ids.length) return;

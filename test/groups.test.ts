@@ -36,6 +36,8 @@ test('a group of colleagues', { skip: withoutBrowser || withoutNetwork }, async 
     await an.fill('#groupName', 'Khai trương tầng 7');
     await button(an, 'Lưu').click();
     await chat(binh, 'Khai trương tầng 7').locator('img').waitFor();
+    await row(an, 'Chào cả nhóm').getByRole('button', { name: 'Đã đọc lúc' }).click();
+    await an.locator('.seen-list', { hasText: 'ĐÃ XEM (1)' }).waitFor();
   });
 
   await t.test('takes in people, appoints them and lets them go', async () => {

@@ -45,8 +45,8 @@ export function createMessages(channel: Channel) {
     if (pinChanged) events.emit('pinned', pinChanged);
   }
 
-  function setState({ id, peerId }: StoredMessage, state: DeliveryState, readTs?: number): void {
-    if (store.setState(id, state, readTs)) events.emit('state', { id, peerId, state, readTs });
+  function setState({ id, peerId, delivery }: StoredMessage, state: DeliveryState, readTs?: number): void {
+    if (store.setState(id, state, readTs)) events.emit('state', { id, peerId, state, readTs, delivery });
   }
 
   async function sendRich(peerId: string, kind: MessageKind, text: string, extras?: MessageExtras) {

@@ -61,6 +61,8 @@ export interface MessageStateChange {
   peerId: string;
   state: StoredMessage['state'];
   readTs?: number;
+  /** Own messages that went to several devices: which of them have it by now. */
+  delivery?: StoredMessage['delivery'];
 }
 export interface FileChange {
   id: string;

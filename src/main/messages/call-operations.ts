@@ -4,16 +4,13 @@ import { asText, fields } from '../../shared/fields.ts';
 import { CALL_STATUSES, type CallStatus } from '../../shared/messages/kinds.ts';
 import type { MessageDeps } from './operations.ts';
 
-const SIGNALS = ['CALL_OFFER', 'CALL_ANSWER', 'CALL_ICE', 'CALL_END', 'CALL_BUSY'];
-
 /** The page runs the calls; here they are logged, and their signals passed on. */
 export function callOperations(
   deps: Pick<MessageDeps, 'chat' | 'platform' | 'notifications'>,
 ): Pick<Handlers<typeof messages>, 'sendCallSignal' | 'logCall' | 'getScreenSources'> {
   return {
     sendCallSignal: (deviceId, signal) =>
-      SIGNALS.includes(fields(signal).type as string) &&
-      deps.chat.sendCallSignal(asText(deviceId), signal as CallSignal),
+      deps.chat.sendCallSignal(asText(deviceId), { ...(signal as CallSignal) }),
 
     logCall(deviceId, out, log) {
       const { callId, status, duration } = fields(log);

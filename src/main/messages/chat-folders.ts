@@ -6,6 +6,9 @@ import type { FileTransfer } from '../lan/file-channel.ts';
 import type { Store } from '../store/store.ts';
 import type { Names } from './names.ts';
 
+/** But for Linux, "Lan Anh" and "lan anh" are one folder. */
+const caseless = (path: string) => (process.platform === 'linux' ? path : path.toLowerCase());
+
 /** One folder for each chat inside the download folder. It bears the chat's name and follows it. */
 export function createChatFolders(deps: {
   store: Pick<Store, 'getFileFolder' | 'setFileFolder' | 'getFileMessages' | 'updateFile'>;
@@ -38,8 +41,9 @@ export function createChatFolders(deps: {
 
   /** Files of other chats may lie in the folder too, and forwarded copies point into it from anywhere. */
   function followMove(from: string, to: string): void {
+    const moved = caseless(from + sep);
     for (const { id, out, file } of store.getFileMessages()) {
-      if (!file.path?.startsWith(from + sep)) continue;
+      if (!file.path || !caseless(file.path).startsWith(moved)) continue;
       const path = to + file.path.slice(from.length);
       store.updateFile(id, { path });
       if (out) deps.transfer.register(file.fileId, path, file.size);

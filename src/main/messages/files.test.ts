@@ -214,6 +214,22 @@ test('a folder follows the name of its chat, with every file in it', async t => 
   assert.equal(basename(dirname(held(an, kept).path!)), 'Bình _ Kế toán');
 });
 
+test('on Windows, chats whose names differ only in case share a folder', async t => {
+  const { an, binh, chi } = await openChatDesks(t, 'an', 'binh', 'chi');
+  const rename = ({ id }: ChatDesk, name: string) => an.store.upsertPeer({ ...an.store.getPeer(id)!, name });
+  rename(binh, 'lan anh');
+  rename(chi, 'Lan Anh');
+  const sent = (await an.files.sendFile(binh.id, an.file('a.txt', 'text')))!;
+  await an.files.sendFile(chi.id, an.file('b.txt', 'text'));
+  rename(chi, 'Lan Anh kế toán');
+
+  const { platform } = process;
+  t.after(() => Object.defineProperty(process, 'platform', { value: platform }));
+  Object.defineProperty(process, 'platform', { value: 'win32' });
+  await an.files.sendFile(chi.id, an.file('c.txt', 'text'));
+  assert.equal(held(an, sent).path, join(an.downloads.dir, 'Lan Anh kế toán', 'a.txt'));
+});
+
 test('the page is served nothing but pictures, clips and previews', async t => {
   const { an } = await openChatDesks(t, 'an');
   const png = createCanvas(8, 8).toBuffer('image/png');

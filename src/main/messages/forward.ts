@@ -27,10 +27,12 @@ export function createForwarding(
     const file = original && offerAgain(original);
     if (original && !file) return [];
     const extras = { forwardedFrom: authorOf(source), ...(file && { file }) };
-    return Promise.all(
+    const sent = await Promise.allSettled(
       asTexts(toChatIds)
         .filter(chatId => !isAiPeer(chatId))
         .map(chatId => deps.send(chatId, source.kind, source.text, structuredClone(extras))),
     );
+    // A group that was just left takes nothing, which doesn't concern the others.
+    return sent.flatMap(result => (result.status === 'fulfilled' ? result.value : []));
   };
 }

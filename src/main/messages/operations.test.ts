@@ -136,6 +136,15 @@ test('forwarding takes what is here, and leaves the rest in its chat', async t =
   assert.equal(again!.file!.remoteDone, undefined);
   assert.equal(again!.forwardedFrom, 'an');
 
+  const left = await group(an, 'Nhóm cũ', chi);
+  an.operations.leaveGroup(left);
+  const text = (await an.operations.send(binh.id, 'Xin chào', null, []))!;
+  const taken = await forward(text.id, left, 'self');
+  assert.deepEqual(
+    taken.map(message => message.peerId),
+    ['self'],
+  );
+
   const poll = (await an.operations.createPoll(binh.id, '?', ['a', 'b']))!;
   assert.deepEqual(await forward(poll.id, chi.id), []);
   assert.deepEqual(await forward('unknown', chi.id), []);

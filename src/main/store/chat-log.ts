@@ -147,8 +147,13 @@ export class ChatLog {
     return this.blocks.flatMap(block => block.messages);
   }
 
+  /** What a list of chats shows: of an announcement's hundred receipts there is nothing to tell. */
   last(): StoredMessage | undefined {
-    return this.blocks.at(-1)?.messages.at(-1);
+    for (const { messages } of this.blocks.toReversed()) {
+      const last = messages.findLast(({ kind }) => kind !== 'announce-read');
+      if (last) return last;
+    }
+    return undefined;
   }
 
   ofKind<K extends MessageKind>(kind: K): Message<K>[] {

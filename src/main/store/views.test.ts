@@ -68,6 +68,8 @@ test('events, activity and the chat list', t => {
     { kind: 'reaction', ts: 12 },
     { peerId: 'self', ts: 12 },
     { ts: 20 },
+    { kind: 'announce', peerId: 'announce', ts: 3 },
+    { kind: 'announce-read', peerId: 'announce', ts: 21 },
   );
   assert.deepEqual(
     store.getEvents().map(view => [view.eventId, view.createdBy]),
@@ -84,6 +86,7 @@ test('events, activity and the chat list', t => {
       ['binh', 20],
       ['chi', 12],
       ['self', 12],
+      ['announce', 3],
       ['dung', undefined],
     ],
   );

@@ -53,12 +53,9 @@ export function shownChats(text: string): ChatRecord[] {
 function lastLine(chat: ChatRecord): Html {
   const last = lastOf(chat);
   if (!last) return html`<i>${t('preview.noMessages')}</i>`;
-  const text = previewText(last);
-  // After a start only the newest message is known, and in the bulletin that may be a receipt.
-  if (!text && chat.announce) return html`${t('announce.headerDesc')}`;
   const sender = senderOf(last);
   const who = last.out ? `${t('preview.you')} ` : sender ? `${sender}: ` : '';
-  return html`${text && who}${text}`;
+  return html`${who}${previewText(last)}`;
 }
 
 /** For screen readers, beside a sign that says the same. */

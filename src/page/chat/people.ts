@@ -88,8 +88,9 @@ export const onlineMembersCount = (chat: ChatRecord): number =>
     member => member.deviceId !== state.me?.deviceId && findChat(member.deviceId)?.online,
   ).length;
 
-/** The sender's name as it came with the message; none in one-to-one chats. */
-export const senderOf = (message: StoredMessage): string | null => message.senderName ?? null;
+/** The sender's name as it came with the message, or in the bulletin as this device knows it; none between two. */
+export const senderOf = ({ senderName, from }: StoredMessage): string | null =>
+  senderName ?? ((from && findChat(from)?.name) || null);
 export const senderColor = (message: StoredMessage): number => colorOf(message.from ?? '');
 
 /** The newest message this page knows of; receipts of an announcement have nothing to tell. */

@@ -3,6 +3,7 @@ import type { PublicIdentity } from '../../shared/people.ts';
 import type { Store } from '../store/store.ts';
 import { isOpenFor } from '../tasks/due.ts';
 import type { JiraRefresh } from '../tasks/jira-refresh.ts';
+import { createAlarm } from './alarm.ts';
 import type { Translate } from './localizer.ts';
 import type { Notices } from './notices.ts';
 import type { Flags } from './notify-settings.ts';
@@ -23,19 +24,18 @@ export function createBriefing(deps: {
   now: () => number;
   toPage: Pick<ToPage, 'onOpenToday'>;
 }) {
-  let timer: NodeJS.Timeout | undefined;
+  const alarm = createAlarm(deps.now);
 
   /** Waits for the next 08:30. */
   function arm() {
-    clearTimeout(timer);
     const now = deps.now();
     const next = new Date(now);
     next.setHours(8, 30, 0, 0);
     if (next.getTime() <= now) next.setDate(next.getDate() + 1);
-    timer = setTimeout(() => {
+    alarm.set(next.getTime(), () => {
       fire();
       arm();
-    }, next.getTime() - now);
+    });
   }
 
   /** Shows the briefing unless it isn't the time for it, was shown today, or has nothing to tell. */
@@ -72,7 +72,7 @@ export function createBriefing(deps: {
     return { events: events.length, tasks: tasks.length + issues.length };
   }
 
-  return { arm, fire, stop: () => clearTimeout(timer) };
+  return { arm, fire, stop: alarm.stop };
 }
 
 /** The local date, as "2026-1-5". */

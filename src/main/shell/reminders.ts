@@ -2,13 +2,9 @@ import { randomUUID } from 'node:crypto';
 import type { ToPage } from '../../shared/bridge/index.ts';
 import type { Reminder } from '../../shared/bridge/shell.ts';
 import { fields } from '../../shared/fields.ts';
+import { createAlarm } from './alarm.ts';
 import type { Translate } from './localizer.ts';
 import type { Notices } from './notices.ts';
-
-/** Node runs a longer timer at once, so a far reminder is looked at again after this. */
-export const LONGEST_TIMER_MS = 2 ** 31 - 1;
-/** A timer may ring a little early. */
-const EARLY_MS = 500;
 
 /** Shows each reminder at its time, also one that passed while the program was closed. */
 export function createReminders(deps: {
@@ -24,17 +20,16 @@ export function createReminders(deps: {
   toPage: Pick<ToPage, 'onOpenChat' | 'onReminderFired'>;
 }) {
   const { store, toPage } = deps;
-  let timer: NodeJS.Timeout | undefined;
+  const alarm = createAlarm(deps.now);
 
+  /** Waits for the earliest one. */
   function arm() {
-    clearTimeout(timer);
     const [next] = store.getReminders();
-    if (!next) return;
-    const wait = Math.min(Math.max(next.at - deps.now(), 0), LONGEST_TIMER_MS);
-    timer = setTimeout(() => {
-      if (next.at - deps.now() <= EARLY_MS) fire(next);
+    if (!next) return alarm.stop();
+    alarm.set(next.at, () => {
+      fire(next);
       arm();
-    }, wait);
+    });
   }
 
   function fire(reminder: Reminder) {
@@ -65,5 +60,5 @@ export function createReminders(deps: {
     return store.getReminders();
   }
 
-  return { arm, add, stop: () => clearTimeout(timer) };
+  return { arm, add, stop: alarm.stop };
 }

@@ -162,7 +162,11 @@ test('answers and events reach the page in their order, and a frame gets none', 
 });
 
 test('the page stays where it is, and comes back after a crash', async () => {
-  const { shown } = await open();
+  const { shown, window } = await open();
+  window.setZoom(1.2);
+  took();
+  shown.webContents.emit('dom-ready');
+  assert.deepEqual(took(), ['zoom 1.2']);
   for (const [url, stays] of [
     ['app://page/', false],
     ['https://example.com/', true],

@@ -260,6 +260,10 @@ function connect(window: BrowserWindow, handlers: Handlers, options: WindowOptio
   expectPage();
   contents.on('did-start-loading', expectPage);
 
+  // The zoom belongs to a loaded page, so each load takes it anew.
+  let zoom = 1;
+  contents.on('dom-ready', () => contents.setZoomFactor(zoom));
+
   const all: Handlers = { ...handlers, 'host.listening': () => heard() };
   ipcMain.on('call', async (event, message) => {
     const answer = isPage(event) && (await answerCall(all, message));
@@ -283,7 +287,10 @@ function connect(window: BrowserWindow, handlers: Handlers, options: WindowOptio
       await listening;
     },
     flash: () => window.flashFrame(true),
-    setZoom: factor => contents.setZoomFactor(factor),
+    setZoom(factor) {
+      zoom = factor;
+      contents.setZoomFactor(factor);
+    },
     setColors(colors) {
       window.setBackgroundColor(colors.background);
       window.setTitleBarOverlay(overlay(colors));

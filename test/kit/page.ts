@@ -99,7 +99,7 @@ export async function openDesk(t: TestContext, options: DeskOptions = {}): Promi
     if (signal === 'SIGTERM') assert.equal(code, 0, `the back end did not quit in order:\n${printed}`);
   }
 
-  t.after(async () => {
+  atEnd(t, async () => {
     const page = await opening.catch(() => null); // the test has failed with it
     await page?.context().browser()?.close();
     await end('SIGTERM').finally(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
@@ -121,6 +121,19 @@ export async function openDesk(t: TestContext, options: DeskOptions = {}): Promi
       await start();
     },
   };
+}
+
+const endings = new WeakMap<TestContext, (() => Promise<void>)[]>();
+/** Everything runs, whatever fails of it. After a hook that fails, later ones don't, and a run would wait for ever. */
+function atEnd(t: TestContext, work: () => Promise<void>) {
+  const known = endings.get(t);
+  if (known) return void known.push(work);
+  const all = [work];
+  endings.set(t, all);
+  t.after(async () => {
+    const results = await Promise.allSettled(all.map(run => run()));
+    for (const result of results) if (result.status === 'rejected') throw result.reason;
+  });
 }
 
 /** The test's own environment without its display and its settings. */

@@ -38,6 +38,8 @@ export interface DiscoveryDeps {
 export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
   /** Every device heard from since the start. */
   readonly peers = new Map<string, PeerInfo>();
+  /** False while another program keeps the port to itself: then nobody is heard. */
+  isListening = false;
   readonly #deps: Required<DiscoveryDeps>;
   readonly #timers = new Set<NodeJS.Timeout>();
   #socket: Socket | null = null;
@@ -61,6 +63,7 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
       }
     });
     socket.bind(this.#deps.port, () => {
+      this.isListening = true;
       socket.setBroadcast(true);
       console.log(`[discovery] lắng nghe UDP :${socket.address().port}, chat TCP :${this.#deps.chatPort}`);
       this.sendHello('HELLO');

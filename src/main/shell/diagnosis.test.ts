@@ -11,7 +11,10 @@ const network = {
   chatPort: 45455,
   filePort: 45456,
   store: { getPeers: () => [peer('an'), peer('binh')] },
-  discovery: { peers: new Map([peer('binh', true), peer('chi')].map(each => [each.deviceId, each])) },
+  discovery: {
+    isListening: true,
+    peers: new Map([peer('binh', true), peer('chi')].map(each => [each.deviceId, each])),
+  },
 };
 const answers =
   (outputs: Record<string, string | null>): Run =>
@@ -49,13 +52,20 @@ test('the rows say what the system answered', async () => {
     );
     assert.equal(rows[5]!.label, label ?? 'Ping gateway (10.0.0.1)', why);
     assert.equal(rows[3]!.detail, '1 device(s) online (seen 3 in total)');
+    // What could not be asked isn't answered with a no.
+    assert.equal(/could not be checked/.test(rows[4]!.detail), !('netsh' in outputs), why);
   }
 });
 
 test('a machine without a network, asked by its real commands, still gets seven rows', async () => {
-  const rows = await diagnose({ ...network, localIPs: [], discovery: { peers: new Map() } });
+  const rows = await diagnose({
+    ...network,
+    localIPs: [],
+    discovery: { isListening: false, peers: new Map() },
+  });
   assert.equal(rows.length, 7);
   assert.equal(rows[0]!.ok, false);
+  assert.equal(rows[1]!.ok, false);
   assert.equal(rows[3]!.ok, null);
   assert.ok(rows.every(row => row.label && row.detail && !/[{}]|^diag\./.test(row.label + row.detail)));
 });

@@ -47,12 +47,13 @@ export async function diagnose(deps: {
   chatPort: number;
   filePort: number;
   store: Pick<Store, 'getPeers'>;
-  discovery: Pick<Discovery, 'peers'>;
+  discovery: Pick<Discovery, 'peers' | 'isListening'>;
   localIPs?: string[];
   system?: NodeJS.Platform;
   run?: Run;
 }): Promise<DiagnosisItem[]> {
-  const { t, chatPort, filePort, store, discovery, system = process.platform } = deps;
+  const { t, store, discovery, system = process.platform } = deps;
+  const ports = { chatPort: deps.chatPort, filePort: deps.filePort };
   const localIPs = deps.localIPs ?? ownAddresses().map(({ address }) => address);
   const online = [...discovery.peers.values()].filter(peer => peer.online).length;
   const total = new Set([...store.getPeers().map(peer => peer.deviceId), ...discovery.peers.keys()]).size;
@@ -60,10 +61,12 @@ export async function diagnose(deps: {
   const ask = ([file, ...args]: string[], timeoutMs: number) => (deps.run ?? run)(file!, args, timeoutMs);
 
   async function firewall(): Promise<DiagnosisItem> {
+    const label = t('diag.firewall.label');
     const rules = commands.firewall && (await ask(commands.firewall, 4_000));
-    const found = /talvero/i.test(rules ?? '') && !/no rules match|không có quy tắc/i.test(rules ?? '');
+    if (rules === null) return { label, ok: null, detail: t('diag.firewall.detailUnknown', ports) };
+    const found = /talvero/i.test(rules) && !/no rules match|không có quy tắc/i.test(rules);
     return {
-      label: t('diag.firewall.label'),
+      label,
       ok: found || null,
       detail: t(found ? 'diag.firewall.detailOk' : 'diag.firewall.detailFail'),
     };
@@ -88,7 +91,11 @@ export async function diagnose(deps: {
         ? t('diag.lan.detailOk', { ips: localIPs.join(', ') })
         : t('diag.lan.detailFail'),
     },
-    { label: t('diag.ports.label'), ok: true, detail: t('diag.ports.detail', { chatPort, filePort }) },
+    {
+      label: t('diag.ports.label'),
+      ok: discovery.isListening,
+      detail: discovery.isListening ? t('diag.ports.detail', ports) : t('diag.ports.detailFail'),
+    },
     { label: t('diag.tls.label'), ok: true, detail: t('diag.tls.detail') },
     {
       label: t('diag.peers.label'),

@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { test } from 'node:test';
 import { type ChatDesk, openChatDesks } from '../../../test/kit/chat-desks.ts';
 import { until } from '../../../test/kit/peers.ts';
@@ -190,6 +192,28 @@ test('reading an announcement tells its author once', async t => {
     state: 'read',
     readTs: binh.store.getById(post.id)!.readTs,
   });
+});
+
+test('whoever writes to somebody who has just vanished does not wait for the attempt', async t => {
+  const { an } = await openChatDesks(t, 'an');
+  const sockets: Socket[] = [];
+  const silent = createServer(socket => sockets.push(socket)).listen(0, '127.0.0.1');
+  t.after(() => silent.close());
+  await once(silent, 'listening');
+  const { port: chatPort } = silent.address() as AddressInfo;
+  an.hear({ deviceId: 'chi', name: 'Chi', ip: '127.0.0.1', chatPort, online: true, lastSeen: Date.now() });
+  const { groupId } = await an.operations.createGroup('Kế toán', ['chi']);
+  const send = (chatId: string) => an.operations.send(chatId, 'Còn đó không?', null, []);
+  assert.ok(
+    (await send(groupId)) && (await send('chi')) && (await an.operations.postAnnouncement('Cắt điện')),
+  );
+  assert.deepEqual(
+    sockets.map(socket => socket.destroyed),
+    [false],
+    'the first attempt still runs',
+  );
+  for (const socket of sockets) socket.destroy();
+  await until(() => an.events.some(event => /onMessageState.*queued/.test(JSON.stringify(event))));
 });
 
 test('a call is logged, and its signals reach the other page', async t => {

@@ -1,14 +1,12 @@
 import { randomUUID } from 'node:crypto';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { ToPage } from '../../shared/bridge/index.ts';
 import { isLocalChat } from '../../shared/messages/chats.ts';
 import type { MessageExtras, MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
 import type { Chat } from '../lan/chat.ts';
 import type { Store } from '../store/store.ts';
 
-/**
- * Stores a new message in its chat at once, and settles after the first attempt to deliver it. Rejects for a group that
- * this device has left.
- */
+/** Stores a new message in its chat and begins to deliver it. Rejects for a group that this device has left. */
 export type SendStructured = (
   chatId: string,
   kind: MessageKind,
@@ -16,9 +14,20 @@ export type SendStructured = (
   extras?: MessageExtras,
 ) => Promise<StoredMessage>;
 
+const PATIENCE_MS = 200;
+
+/**
+ * The first attempt to deliver a message takes seconds when somebody has just vanished, such as a closed laptop. Whoever
+ * wrote gets what is stored before that, and hears later what became of it.
+ */
+export const answerSoon = (
+  sent: Promise<StoredMessage>,
+  stored: () => StoredMessage | undefined,
+): Promise<StoredMessage> => Promise.race([sent, pause(PATIENCE_MS).then(() => stored() ?? sent)]);
+
 /** Whatever users share goes this way: kept here in local chats, else to the group or the peer. */
 export function createSender(deps: {
-  store: Pick<Store, 'addMessage' | 'applyMessageEffects' | 'getGroup'>;
+  store: Pick<Store, 'addMessage' | 'applyMessageEffects' | 'getById' | 'getGroup'>;
   chat: Pick<Chat, 'sendRich' | 'sendGroupRich'>;
   toPage: Pick<ToPage, 'onPinned'>;
   now: () => number;
@@ -27,10 +36,11 @@ export function createSender(deps: {
   return async (chatId, kind, text, extras) => {
     if (!isLocalChat(chatId)) {
       const group = store.getGroup(chatId);
-      if (!group) return chat.sendRich(chatId, kind, text, extras);
       // The page may not know yet that this device was removed.
-      if (group.left) throw new Error('The group was left');
-      return chat.sendGroupRich(chatId, kind, text, extras);
+      if (group?.left) throw new Error('The group was left');
+      const own: MessageExtras & { id: string } = { ...extras, id: randomUUID() };
+      const sent = chat[group ? 'sendGroupRich' : 'sendRich'](chatId, kind, text, own);
+      return answerSoon(sent, () => store.getById(own.id));
     }
     const message = {
       id: randomUUID(),

@@ -16,6 +16,7 @@ import {
   type TaskUpdate,
 } from '../../shared/messages/kinds.ts';
 import type { MessageDeps } from './operations.ts';
+import { answerSoon } from './send.ts';
 
 const MAX_TITLE = 300;
 const MAX_DESCRIPTION = 4000;
@@ -160,7 +161,8 @@ export function sharedItemOperations(
 
     postAnnouncement(written) {
       const text = String(written ?? '').trim();
-      return text ? chat.sendAnnounce(undefined, text) : null;
+      const newest = () => store.getOfKind(ANNOUNCE_CHAT_ID, 'announce').findLast(post => post.out);
+      return text ? answerSoon(chat.sendAnnounce(undefined, text), newest) : null;
     },
 
     markAnnounceRead() {

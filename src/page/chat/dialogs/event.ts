@@ -1,10 +1,11 @@
 import { SELF_CHAT_ID } from '../../../shared/messages/chats.ts';
-import { API, activeChat, state } from '../../state.ts';
+import { API, activeChat } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
+import { sortedChats } from '../list.ts';
 import { showCreated } from '../sent.ts';
 import { missing } from './fields.ts';
 import { addDays, atTime, momentOf, momentText, nextFullHour } from './moment.ts';
@@ -22,7 +23,7 @@ const TIMES = ['09:00', '13:30', '15:00'];
 /** Every chat that can have an event, the personal calendar first. */
 const destinations = () => [
   { id: SELF_CHAT_ID, name: t('calendar.personal') },
-  ...state.chats
+  ...sortedChats()
     .filter(chat => !chat.saved && !chat.announce && !chat.aiAssistant && !chat.left)
     .map(chat => ({ id: chat.id, name: chat.group ? `👥 ${chat.name}` : chat.name })),
 ];

@@ -31,6 +31,12 @@ for (const [what, message, entries, chat = peer] of [
   ['an own pin', { kind: 'pin', out: true }, 'reply remind recall deleteForMe'],
   ['an own call', { kind: 'call-log', out: true }, 'reply remind deleteForMe'],
   [
+    'an own announcement',
+    { kind: 'announce', out: true },
+    'react pin remind deleteForMe',
+    { id: 'announce', announce: true },
+  ],
+  [
     'an own text in a group that was left',
     { kind: 'text', text: 'Chào', out: true },
     'remind copy translate forward edit recall deleteForMe',

@@ -22,7 +22,8 @@ const isMarkable = ({ message, chat }: MessageInChat) =>
 const isComplete = ({ message }: MessageInChat) => 'file' in message && message.file?.fstate === 'done';
 
 export const MESSAGE_MENU = {
-  reply: ({ chat }) => !chat.aiAssistant && !chat.left,
+  /** What is written in the bulletin goes to the whole office, and without a quote. */
+  reply: ({ chat }) => !chat.aiAssistant && !chat.announce && !chat.left,
   react: isMarkable,
   pin: isMarkable,
   remind: always,
@@ -34,7 +35,8 @@ export const MESSAGE_MENU = {
     (about.message.kind === 'text' ||
       ((about.message.kind === 'file' || about.message.kind === 'image') && isComplete(about))),
   edit: ({ message }) => message.out && message.kind === 'text',
-  recall: ({ message }) => message.out && message.kind !== 'call-log',
+  /** Nobody takes an announcement back: it even reaches those who come later. */
+  recall: ({ message }) => message.out && message.kind !== 'call-log' && message.kind !== 'announce',
   deleteForMe: always,
 } satisfies Rules<MessageInChat, string>;
 export type MessageEntry = keyof typeof MESSAGE_MENU;

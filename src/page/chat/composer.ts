@@ -92,6 +92,9 @@ export function setUpComposer() {
     void sendMessage();
   });
   field().addEventListener('paste', pasteImage);
+  root.addEventListener('focusout', event => {
+    if (!root.contains(event.relatedTarget as Node | null)) hideMentionList();
+  });
   setUpDrafts(() => state.activeId && leaveComposer(state.activeId));
   markKeyboardFocus(field());
   field().addEventListener('scroll', () => {

@@ -48,9 +48,9 @@ function clear(block: HTMLElement, height: number) {
 
 export const clearBlocks = () => render(list(), html``);
 
-export function addBlock(messages: readonly StoredMessage[], where: 'start' | 'end'): Element {
+export function addBlock(messages: readonly StoredMessage[], where: 'start' | 'end'): HTMLElement {
   append(list(), html`<div class="msg-block"></div>`, where);
-  const block = where === 'end' ? list().lastElementChild! : list().firstElementChild!;
+  const block = (where === 'end' ? list().lastElementChild : list().firstElementChild) as HTMLElement;
   contents.set(block, messages.filter(isShown));
   nearView.observe(block);
   return block;
@@ -77,8 +77,10 @@ export function redrawAround(chat: ChatRecord, message: StoredMessage) {
   }
 }
 
-/** Draws the rows of a message that stands out of sight. */
-export function drawBlockOf(chat: ChatRecord, message: StoredMessage) {
-  const block = [...list().children].find(block => messagesOf(block).includes(message));
-  if (block && !block.hasChildNodes()) drawBlock(chat, block);
+/** Draws the rows of a message that stands out of sight, and whatever will be near it in the view. */
+export function drawBlocksAround(chat: ChatRecord, message: StoredMessage) {
+  const blocks = [...list().children];
+  const at = blocks.findIndex(block => messagesOf(block).includes(message));
+  for (const block of blocks.slice(Math.max(0, at - 2), at + 3))
+    if (!block.hasChildNodes()) drawBlock(chat, block);
 }

@@ -13,7 +13,7 @@ import {
   clearBlocks,
   DRAWN_AHEAD,
   drawBlock,
-  drawBlockOf,
+  drawBlocksAround,
   list,
   messagesOf,
   redrawAround,
@@ -197,7 +197,7 @@ export const loadOlderMessages = oneAtATime(async chat => {
   while (chat === activeChat()) {
     if (!undrawn && !(await fetchOlder(chat))) return false;
     // A page may hold nothing but votes, reactions and receipts.
-    if (drawOlder(chat)) return true;
+    if (addOlder(chat)) return true;
   }
   return false;
 });
@@ -219,18 +219,28 @@ const fetchOlder = oneAtATime(async chat => {
   return older.length > 0;
 });
 
-/** Draws one more block from memory; answers whether it shows anything. */
-function drawOlder(chat: ChatRecord): boolean {
-  const end = undrawn;
-  undrawn = blockStart(chat, end);
-  const messages = chat.messages!.slice(undrawn, end);
-  if (!messages.some(isShown)) return false;
+/** About the height of a message, for blocks that were never drawn. */
+const ROW_HEIGHT = 60;
+
+/**
+ * Puts one more block above the others, or all down to a place of the loaded messages, so that what is seen stays in
+ * place. Only the uppermost gets rows; answers whether it has any.
+ */
+function addOlder(chat: ChatRecord, until = undrawn - 1): boolean {
   const timeline = root();
   const { scrollHeight, scrollTop } = timeline;
-  const block = addBlock(messages, 'start');
-  drawBlock(chat, block);
+  const below = list().firstElementChild;
+  while (undrawn > until) {
+    const end = undrawn;
+    undrawn = blockStart(chat, end);
+    const messages = chat.messages!.slice(undrawn, end).filter(isShown);
+    if (messages.length) addBlock(messages, 'start').style.height = `${messages.length * ROW_HEIGHT}px`;
+  }
+  const top = list().firstElementChild;
+  if (!top || top === below) return false;
+  drawBlock(chat, top);
   // What now continues the day or the album above it is drawn anew.
-  if (block.nextElementSibling?.hasChildNodes()) drawBlock(chat, block.nextElementSibling);
+  if (below?.hasChildNodes()) drawBlock(chat, below);
   scrollTo(scrollTop + timeline.scrollHeight - scrollHeight);
   return true;
 }
@@ -256,16 +266,25 @@ export function jumpToMsg(messageId: string): boolean {
   const chat = activeChat();
   const message = messageById(chat, messageId);
   if (!chat || !message) return false;
-  for (const index = chat.messages!.indexOf(message); index < undrawn; ) drawOlder(chat);
-  drawBlockOf(chat, message);
+  const distance = rowOf(messageId)?.getBoundingClientRect().top ?? Infinity;
+  const isFar = Math.abs(distance) > DRAWN_AHEAD;
+  const index = chat.messages!.indexOf(message);
+  if (index < undrawn) addOlder(chat, index);
+  if (isFar) drawBlocksAround(chat, message);
   const row = rowOf(messageId);
   if (!row) return false;
   // Drawing older messages on the way would stop a smooth scroll, so they come first.
   const height = () => row.getBoundingClientRect().top - list().getBoundingClientRect().top;
-  while (undrawn && height() < DRAWN_AHEAD + root().clientHeight) drawOlder(chat);
+  while (undrawn && height() < DRAWN_AHEAD + root().clientHeight) addOlder(chat);
   isAtEnd = false;
+  if (isFar) {
+    // Only the last screen of a long way is seen.
+    const isAbove = row.getBoundingClientRect().top < 0;
+    row.scrollIntoView({ block: 'center', behavior: 'instant' });
+    root().scrollTop += isAbove ? root().clientHeight : -root().clientHeight;
+  }
   const isCalm = matchMedia('(prefers-reduced-motion: reduce)').matches;
-  row.scrollIntoView({ block: 'center', behavior: isCalm ? 'auto' : 'smooth' });
+  row.scrollIntoView({ block: 'center', behavior: isCalm ? 'instant' : 'smooth' });
   const ring = (color: string) => ({ boxShadow: `0 0 0 2px ${color}` });
   const surface = row.querySelector('.bubble, .service-line') ?? row;
   surface.animate([ring('var(--accent)'), ring('transparent')], { duration: 1600, easing: 'ease-in' });

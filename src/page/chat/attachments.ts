@@ -84,11 +84,12 @@ export function setUpFileDrop() {
 }
 
 async function sendDropped(chatId: string, dropped: DataTransfer | null) {
-  const paths = [...(dropped?.items ?? [])]
-    .filter(item => item.kind === 'file' && !item.webkitGetAsEntry()?.isDirectory)
+  const files = [...(dropped?.items ?? [])].filter(item => item.kind === 'file');
+  const paths = files
+    .filter(item => !item.webkitGetAsEntry()?.isDirectory)
     .map(item => pathOf(item.getAsFile()))
     .filter(path => path !== '');
-  if (paths.length) await show(API.sendFiles(chatId, paths), paths.length);
+  await show(paths.length ? API.sendFiles(chatId, paths) : Promise.resolve([]), files.length);
 }
 
 function pathOf(file: File | null): string {

@@ -11,7 +11,7 @@ const caseless = (path: string) => (process.platform === 'linux' ? path : path.t
 
 /** One folder for each chat inside the download folder. It bears the chat's name and follows it. */
 export function createChatFolders(deps: {
-  store: Pick<Store, 'getFileFolder' | 'setFileFolder' | 'getFileMessages' | 'updateFile'>;
+  store: Pick<Store, 'getFileFolder' | 'setFileFolder' | 'getFileMessages' | 'updateFile' | 'flush'>;
   transfer: Pick<FileTransfer, 'register'>;
   chatName: Names['chatName'];
   downloadDir: () => string;
@@ -27,7 +27,8 @@ export function createChatFolders(deps: {
     const from = join(deps.downloadDir(), previous);
     const to = join(deps.downloadDir(), wanted);
     if (inUse.has(from)) return from;
-    if (from !== to && existsSync(from)) {
+    const mustMove = from !== to && existsSync(from);
+    if (mustMove) {
       try {
         renameSync(from, to);
       } catch {
@@ -36,6 +37,7 @@ export function createChatFolders(deps: {
       followMove(from, to);
     }
     if (store.getFileFolder(chatId) !== wanted) store.setFileFolder(chatId, wanted);
+    if (mustMove) store.flush(); // after a crash, the old paths would find nothing
     return to;
   }
 

@@ -16,6 +16,7 @@ import { createCanvas } from '@napi-rs/canvas';
 import { type ChatDesk, openChatDesks } from '../../../test/kit/chat-desks.ts';
 import { until } from '../../../test/kit/peers.ts';
 import { fileOf, type StoredMessage } from '../../shared/messages/kinds.ts';
+import { Store } from '../store/store.ts';
 
 /** The file part as a desk's store has it now. */
 const held = (desk: ChatDesk, { id }: StoredMessage) => fileOf(desk.store.getById(id))!;
@@ -204,6 +205,8 @@ test('a folder follows the name of its chat, with every file in it', async t => 
   const path = join(an.downloads.dir, 'Bình _ Kế toán', 'a.txt');
   for (const message of [sent, forwarded!, again]) assert.equal(held(an, message).path, path);
   assert(!existsSync(join(an.downloads.dir, 'binh')));
+  const onDisk = new Store(dirname(an.store.thumbsDir));
+  assert.equal(fileOf(onDisk.getById(sent.id))!.path, path, 'a crash now finds the files, too');
   await binh.files.acceptFile(offer.id); // offered before, fetched after
   await chi.files.acceptFile((await chi.nextMessage()).id);
 

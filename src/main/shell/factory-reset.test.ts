@@ -8,7 +8,8 @@ import { createFactoryReset } from './factory-reset.ts';
 test('a factory reset forgets the device and its messages, and nothing else', t => {
   const folder = mkdtempSync(join(tmpdir(), 'talvero-reset-'));
   t.after(() => rmSync(folder, { recursive: true }));
-  for (const name of ['identity.json', 'jira.json']) writeFileSync(join(folder, name), '{}');
+  for (const name of ['identity.json', 'jira.json', 'data.json.damaged-1'])
+    writeFileSync(join(folder, name), '{}');
   mkdirSync(join(folder, 'embeddings.json')); // can't be deleted as a file
   let left: string[] = [];
   createFactoryReset({

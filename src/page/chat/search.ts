@@ -35,7 +35,7 @@ export function setUpSearch() {
   });
 }
 
-/** On every input of the sidebar's search field, outside the notes mode. */
+/** On every input of the sidebar's search field, outside the notes mode, and when the chat list comes back. */
 export function updateGlobalSearch(text: string) {
   clearTimeout(timer);
   const search = ++latest;
@@ -47,9 +47,6 @@ export function updateGlobalSearch(text: string) {
     if (search === latest && isListShown()) show(found);
   }, WAIT_MS);
 }
-
-/** For modes that don't show the chat list. */
-export const hideGlobalSearch = () => updateGlobalSearch('');
 
 function show(found: StoredMessage[]) {
   const rows: Html[] = [];

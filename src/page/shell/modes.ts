@@ -1,6 +1,6 @@
 /** What the window shows: one of six modes, and the chat list limited to assistant chats. */
 import { renderChatList } from '../chat/list.ts';
-import { hideGlobalSearch } from '../chat/search.ts';
+import { updateGlobalSearch } from '../chat/search.ts';
 import { state, type WindowMode } from '../state.ts';
 import { emptyState } from '../ui/empty.ts';
 import { render } from '../ui/render.ts';
@@ -56,8 +56,10 @@ export function setRailNow(mode: WindowMode, aiOnly = false) {
 
   updateAssistantRailState();
   drawSidebarHead();
-  if (mode === 'chat' || mode === 'today') renderChatList(searchText());
-  else hideGlobalSearch();
+  if (mode === 'chat' || mode === 'today') {
+    renderChatList(searchText());
+    updateGlobalSearch(searchText());
+  }
   screens.get(shown)?.show?.();
 }
 

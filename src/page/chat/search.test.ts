@@ -1,0 +1,89 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openScripted } from '../../../test/kit/demo.ts';
+import { withoutBrowser } from '../../../test/kit/page.ts';
+
+declare const talvero: any;
+/** The searches that the back end was asked for, each with what gives its answer. */
+declare const asked: Map<string, (found: object[]) => void>;
+
+test('search in the messages of every chat', { skip: withoutBrowser }, async t => {
+  const { page } = await openScripted(t, () => {
+    Object.assign(globalThis, { asked: new Map() });
+    talvero.searchMessages = (query: string) => new Promise(answer => asked.set(query, answer));
+  });
+  await page.clock.install({ time: 0 });
+  await page.clock.pauseAt(1000);
+  const type = async (text: string, waitMs = 200) => {
+    await page.fill('#searchInput', text);
+    await page.clock.runFor(waitMs);
+  };
+  const questions = () => page.evaluate(() => [...asked.keys()]);
+  const answer = (query: string, text: string, peerId = '4') =>
+    page.evaluate(
+      async ([query, text, peerId]) => {
+        asked.get(query!)!([{ id: text, peerId, text, kind: 'text', out: false, ts: 1, state: 'read' }]);
+        asked.delete(query!);
+        await null;
+      },
+      [query, text, peerId],
+    );
+  const found = page.locator('#msgResults [data-hit] .chat-preview');
+
+  await t.test('waits for the last letter', async () => {
+    await type('h', 199);
+    await type('họ', 199);
+    await type(' họp ');
+    assert.deepEqual(await questions(), ['họp']);
+  });
+
+  await t.test('shows the answer to the latest question alone', async () => {
+    await type('họp 9');
+    await answer('họp 9', 'họp 9 giờ');
+    await answer('họp', 'họp 3 giờ');
+    assert.deepEqual(await found.allTextContents(), ['họp 9 giờ']);
+  });
+
+  await t.test('has nothing of what has no chat', async () => {
+    await type('khám');
+    await answer('khám', 'khám răng', 'self');
+    assert.equal(await found.count(), 0);
+  });
+
+  await t.test('is there again when the chat list comes back', async () => {
+    await type('báo giá');
+    await page.click('#railTasks');
+    await answer('báo giá', 'too late');
+    await page.click('#railChat');
+    await page.clock.runFor(200);
+    assert.equal(await found.count(), 0);
+    await answer('báo giá', 'gửi báo giá');
+    assert.deepEqual(await found.allTextContents(), ['gửi báo giá']);
+  });
+});
+
+test('search in the open chat', { skip: withoutBrowser }, async t => {
+  const { page } = await openScripted(t);
+  await page.click('#chatList [data-chat="4"]');
+  for (const text of ['Meeting at 9', 'no', 'the second meeting']) {
+    await page.fill('#msgInput', text);
+    await page.press('#msgInput', 'Enter');
+    await page.locator('#messages', { hasText: text }).waitFor();
+  }
+  await page.click('#chatSearchBtn');
+  const count = page.locator('#msgSearchCount');
+  for (const [key, shown] of [
+    ['', ''],
+    ['MEET', '2/2'],
+    ['Enter', '1/2'],
+    ['Enter', '2/2'],
+    ['x', '0 results'],
+    ['Enter', '0 results'],
+  ] as const) {
+    if (key === 'Enter') await page.keyboard.press(key);
+    else await page.keyboard.type(key);
+    assert.equal(await count.innerText(), shown);
+  }
+  await page.keyboard.press('Escape');
+  assert.equal(await page.isVisible('#msgSearch'), false);
+});

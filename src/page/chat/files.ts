@@ -1,5 +1,6 @@
 /** The buttons of file cards, photos and voice messages. */
 import { API } from '../state.ts';
+import { t } from '../ui/texts.ts';
 import { showHeaderError } from './header.ts';
 
 /** "accept" downloads or tries again, "open" uses the system's program, "folder" shows where the file lies. */
@@ -11,8 +12,17 @@ export async function runFileAction(action: FileAction, messageId: string) {
     else if (action === 'open') await API.openFile(messageId);
     else await API.showInFolder(messageId);
   } catch (error) {
-    // The back end's own sentence for the user stands behind what the transport put in front of it.
-    const message = error instanceof Error ? error.message : String(error);
-    showHeaderError(message.replace(/^.*Error: /s, ''));
+    showHeaderError(reasonOf(error));
   }
+}
+
+/** What breaks off a transfer comes as a code, or in the words of the system. */
+const INTERRUPTED =
+  /^(timeout|incomplete|overflow|protocol)$|\bE(CONN|HOST|NET|PIPE|TIMEDOUT)|before secure TLS/;
+
+/** A sentence for the user. The back end's own stands behind what the transport put in front of it. */
+export function reasonOf(error: unknown): string {
+  const reason = (error instanceof Error ? error.message : String(error)).replace(/^.*Error: /s, '');
+  if (reason.startsWith('ENOSPC')) return t('file.diskFull');
+  return INTERRUPTED.test(reason) ? t('file.interrupted') : reason;
 }

@@ -80,4 +80,14 @@ test('a group notebook', { skip: withoutBrowser }, async t => {
     await page.getByRole('dialog').getByRole('button', { name: 'Close' }).click();
     assert.deepEqual(await called(), [], 'an unlock would free the lock of the other one');
   });
+
+  await t.test('stays readable for who was removed', async () => {
+    await tell('onGroupKicked', { groupId: GROUP, groupName: '' });
+    await page.click('#rpNoteRow');
+    await page.getByText('You left the group').waitFor();
+    assert.equal(await text.isEditable(), false);
+    await page.keyboard.press('Escape');
+    await text.waitFor({ state: 'detached' });
+    assert.deepEqual(await called(), []);
+  });
 });

@@ -1,0 +1,77 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openDemo, openScripted } from '../../../../test/kit/demo.ts';
+import { withoutBrowser } from '../../../../test/kit/page.ts';
+import type { Reminder } from '../../../shared/bridge/shell.ts';
+
+declare const talvero: any;
+declare const reminders: Reminder[];
+declare const ui: typeof import('./task.ts') & typeof import('./event.ts') & typeof import('../../state.ts');
+
+const HOUR_MS = 3_600_000;
+
+test('a reminder of a message', { skip: withoutBrowser }, async t => {
+  const { page } = await openScripted(t, () => {
+    Object.assign(globalThis, { reminders: [] });
+    talvero.addReminder = async (reminder: Reminder) => [reminders.push(reminder)];
+  });
+  await page.click('#chatList [data-chat="4"]');
+  const message = page.locator('#messages .msg-row[data-id]').last();
+  const open = async () => {
+    await message.click({ button: 'right' });
+    await page.getByRole('menuitem', { name: 'Remind me' }).click();
+  };
+  const set = () => page.getByRole('button', { name: 'Set reminder' }).click();
+  const given = () => page.evaluate(() => reminders.splice(0));
+
+  await open();
+  await page.getByRole('button', { name: '1 hour' }).click();
+  await page.locator('#chStatus', { hasText: 'Will remind at' }).waitFor();
+  const [reminder] = await given();
+  assert.ok(Math.abs(reminder!.at - Date.now() - HOUR_MS) < HOUR_MS / 2);
+  assert.equal(reminder!.msgId, await message.getAttribute('data-id'));
+  assert.match(reminder!.text, /^Trần Quốc Đạt: ./);
+
+  // A day without a time is not what was meant; a moment that is over is none.
+  await open();
+  await page.focus('.dialog [type="datetime-local"]');
+  await page.keyboard.type('12');
+  await set();
+  assert.equal(await page.locator('.dialog [aria-invalid]').count(), 1);
+  await page.fill('.dialog [type="datetime-local"]', '2020-01-01T08:00');
+  await set();
+  await page.locator('.dialog').waitFor({ state: 'detached' });
+  assert.deepEqual(await given(), []);
+});
+
+test('tasks and events that are made elsewhere choose their chat', { skip: withoutBrowser }, async t => {
+  const page = await openDemo(t, ['state.ts', 'chat/dialogs/task.ts', 'chat/dialogs/event.ts']);
+  const options = (name: string) => page.locator(`.dialog [name="${name}"] option`).allTextContents();
+  await page.evaluate(() => ui.openTaskModal({}, null));
+  await page.getByText('Hãy tạo một cuộc trò chuyện').waitFor();
+
+  await page.evaluate(() => {
+    const common = { color: 0, online: false, unread: 0, messages: null, preview: null };
+    const members = [{ deviceId: 'chi', name: 'Chi' }];
+    ui.state.chats.push(
+      { ...common, id: 'binh', name: 'Bình' },
+      { ...common, id: 'group', name: 'Kế toán', group: true, members },
+      { ...common, id: 'old', name: 'Nhóm cũ', group: true, left: true },
+      { ...common, id: 'announce', name: 'Bảng tin', announce: true },
+      { ...common, id: 'note:1', name: 'Ghi chú', saved: true, isNote: true },
+    );
+    ui.openTaskModal({ assignee: 'CHI' }, null);
+  });
+  assert.deepEqual(await options('chat'), ['Bình', 'Kế toán']);
+  assert.deepEqual(await options('assignee'), ['Tôi', 'Bình']);
+  await page.selectOption('[name="chat"]', 'group');
+  assert.deepEqual(await options('assignee'), ['Tôi', 'Chi']);
+  assert.equal(await page.inputValue('[name="assignee"]'), 'chi');
+  await page.keyboard.press('Escape');
+
+  await page.evaluate(() => ui.openEventModal({ pickChat: true }));
+  assert.deepEqual(await options('chat'), ['Lịch cá nhân', 'Bình', '👥 Kế toán']);
+  await page.press('[name="name"]', 'Enter');
+  await page.getByText('Hãy nhập tên sự kiện').waitFor();
+  assert.equal(await page.evaluate(() => document.activeElement?.getAttribute('name')), 'name');
+});

@@ -84,7 +84,7 @@ test('a group notebook', { skip: withoutBrowser }, async t => {
   await t.test('stays readable for who was removed', async () => {
     await tell('onGroupKicked', { groupId: GROUP, groupName: '' });
     await page.click('#rpNoteRow');
-    await page.getByText('You left the group').waitFor();
+    await page.getByText('you can only view old content').waitFor();
     assert.equal(await text.isEditable(), false);
     await page.keyboard.press('Escape');
     await text.waitFor({ state: 'detached' });

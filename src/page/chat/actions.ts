@@ -46,6 +46,10 @@ const PRESSES: Record<string, Press> = {
 /** Listens once on the timeline `#messages`. */
 export function setUpCardActions() {
   const timeline = document.getElementById('messages')!;
+  // A mouse leaves the focus in the composer: the next blank typed there would press the button again.
+  on(timeline, 'mousedown', {
+    '.poll-act, [data-react-msg], .event-rsvp-act, .task-act': (_, event) => event.preventDefault(),
+  });
   const presses = Object.entries(PRESSES).map(([selector, press]) => [
     selector,
     (element: HTMLElement) => {

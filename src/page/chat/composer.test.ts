@@ -25,7 +25,7 @@ test('a text that could not be sent comes back, to where it was written', { skip
   await page.locator('#messages .msg-row').last().click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Reply' }).click();
   await page.keyboard.type('one');
-  await page.keyboard.press('Enter');
+  await page.click('#sendBtn'); // and writing goes on
   assert.equal(await text(page), '');
   await page.keyboard.type('two');
   await page.evaluate(() => answer(null));

@@ -62,22 +62,21 @@ export function setUpComposer() {
       </div>
     `,
   );
+  // Whoever writes on after a click would press the same button again with the next blank.
+  const thenWrite = (press: (button: HTMLElement) => unknown) => (button: HTMLElement) => {
+    focusComposer();
+    void press(button);
+  };
   on(root, 'click', {
-    '#replyCancel': () => {
-      clearReply();
-      focusComposer();
-    },
-    '#editCancel': () => {
-      clearEdit();
-      focusComposer();
-    },
-    '#attachBtn': () => (isDemo ? tellDemo() : attachFiles()),
-    '#emojiBtn': toggleEmojiPanel,
-    '#taskBtn': () => openTaskModal(),
-    '#sendBtn': () => {
-      if (composerText().trim() || writing.edit) void sendMessage();
-      else if (canRecordVoice()) void (isDemo ? tellDemo() : startVoiceRecording());
-    },
+    '#replyCancel': thenWrite(clearReply),
+    '#editCancel': thenWrite(clearEdit),
+    '#attachBtn': thenWrite(() => (isDemo ? tellDemo() : attachFiles())),
+    '#emojiBtn': thenWrite(toggleEmojiPanel),
+    '#taskBtn': thenWrite(() => openTaskModal()),
+    '#sendBtn': thenWrite(() => {
+      if (composerText().trim() || writing.edit) return sendMessage();
+      if (canRecordVoice()) return isDemo ? tellDemo() : startVoiceRecording();
+    }),
     '[data-mention]': chooseMention,
     '#voiceCancelBtn': () => stopVoiceRecording(true),
     '#voiceSendBtn': () => stopVoiceRecording(false),

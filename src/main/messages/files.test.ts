@@ -244,7 +244,10 @@ test('the page is served nothing but pictures, clips and previews', async t => {
   assert.equal(an.files.media(text.id, 'file'), null);
   assert.equal(an.files.media(photo.id, 'thumb'), null, 'still inside the record');
   await until(() => an.files.media(photo.id, 'thumb'));
-  assert(existsSync(an.files.media(photo.id, 'thumb')!.path));
+  const preview = an.files.media(photo.id, 'thumb')!;
+  assert(existsSync(preview.path));
+  rmSync(held(an, photo).path!);
+  assert.deepEqual(an.files.media(photo.id, 'file'), preview, 'in place of a deleted picture');
   for (const thumb of ['file:///etc/passwd', 'https://x/y']) {
     an.store.updateFile(photo.id, { thumb });
     assert.equal(an.files.media(photo.id, 'thumb'), null, thumb);

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { ToPage } from '../../shared/bridge/index.ts';
-import { fileOf } from '../../shared/messages/kinds.ts';
+import { fileOf, type StoredFile } from '../../shared/messages/kinds.ts';
 import type { PeerInfo } from '../../shared/people.ts';
 import type { Chat } from '../lan/chat.ts';
 import type { FileTransfer } from '../lan/file-channel.ts';
@@ -35,6 +35,12 @@ export function createFiles(deps: FilesDeps) {
   const { store, transfer } = deps;
   const folders = createChatFolders({ ...deps, chatName: deps.names.chatName });
 
+  function preview({ thumb }: StoredFile): MediaFile | null {
+    if (!thumb?.startsWith('file:')) return null;
+    const path = fileURLToPath(thumb);
+    return dirname(path) === store.thumbsDir ? { path, type: 'image/jpeg' } : null;
+  }
+
   return {
     ...createFileSender(deps, folders),
     acceptFile: createDownloads(deps, folders),
@@ -58,12 +64,9 @@ export function createFiles(deps: FilesDeps) {
       const message = store.getById(messageId);
       const file = fileOf(message);
       if (!message || !file) return null;
-      if (part === 'thumb') {
-        if (!file.thumb?.startsWith('file:')) return null;
-        const path = fileURLToPath(file.thumb);
-        return dirname(path) === store.thumbsDir ? { path, type: 'image/jpeg' } : null;
-      }
+      if (part === 'thumb') return preview(file);
       if (!file.path || file.fstate !== 'done') return null;
+      if (!existsSync(file.path)) return preview(file); // the user has tidied up
       if (message.kind === 'voice') return { path: file.path, type: 'audio/webm' };
       return isPicture(file.path) ? { path: file.path, type: mimeOf(file.path) } : null;
     },

@@ -10,23 +10,26 @@ const BLOCKS_MAX = 10_000;
 
 type Block = { at: string[]; kind: 'bytes' | 'samples'; data: Uint8Array<ArrayBuffer> };
 
-/** Takes the byte blocks out of plain data and notes where each belongs. */
-function takeBlocks(value: unknown, path: string[], blocks: Block[]): unknown {
-  if (typeof value !== 'object' || value === null) return value;
+/** Takes the byte blocks out of plain data and notes where each belongs. What holds none is not copied. */
+function takeBlocks(value: object, path: string[], blocks: Block[]): object | null {
   if (value instanceof ArrayBuffer) return takeBlocks(new Uint8Array(value), path, blocks);
   if (ArrayBuffer.isView(value)) {
     const data = new Uint8Array(value.buffer as ArrayBuffer, value.byteOffset, value.byteLength);
     blocks.push({ at: [...path], kind: value instanceof Float32Array ? 'samples' : 'bytes', data });
     return null;
   }
-  if ('toJSON' in value) return value;
-  const copy: any = Array.isArray(value) ? [] : Object.create(null); // a key may be "__proto__"
+  let copy: any;
   for (const key of Object.keys(value)) {
+    const item = (value as any)[key];
+    if (typeof item !== 'object' || item === null) continue;
     path.push(key);
-    copy[key] = takeBlocks((value as any)[key], path, blocks);
+    const taken = takeBlocks(item, path, blocks);
     path.pop();
+    if (taken === item) continue;
+    copy ??= Array.isArray(value) ? [...value] : { ...value };
+    copy[key] = taken;
   }
-  return copy;
+  return copy ?? value;
 }
 
 export function toFrames(message: object): (string | Uint8Array<ArrayBuffer>)[] {

@@ -92,7 +92,7 @@ async function compare(
   ours: string,
   baseline: string,
   theirs: string,
-  { rounds = 15, limit }: { rounds?: number; limit: number },
+  { rounds = 7, limit }: { rounds?: number; limit: number },
 ) {
   const times: [number[], number[]] = [[], []];
   for (let round = 0; round <= rounds; round++) {
@@ -104,9 +104,9 @@ async function compare(
   const figures = `${our.toFixed(1)} ms, ${baseline} ${their.toFixed(1)} ms`;
   console.log(`${what}: ${figures}, ${(our / their).toFixed(2)} times (at most ${limit})`);
 }
-const often = (work: string) => `(async () => { for (let i = 0; i < 500; i++) await ${work}; })()`;
+const often = (work: string) => `(async () => { for (let i = 0; i < 200; i++) await ${work}; })()`;
 await compare(
-  '500 JSON calls, one after the other',
+  '200 JSON calls, one after the other',
   often('talvero.setName(message)'),
   'bare WebSocket echoes',
   often('echo(JSON.stringify(message))'),

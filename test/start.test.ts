@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -84,15 +84,21 @@ test('two colleagues meet, write, and part', { skip: withoutBrowser || withoutNe
     stored.messages[anId].map((message: { text: string }) => message.text),
     ['Xin chào', 'Về đây'],
   );
+  assert.equal(statSync(dataOf(binh.home, 'b')).mode & 0o777, 0o700, 'nobody else may look into his folder');
   const { silentMs } = await colleague(an.page, 'Bình', false);
   assert.ok(silentMs < 16_000, 'his silence was noticed, not his goodbye');
 });
 
 test('a start that fails says why, in the language of the system', t => {
-  const home = mkdtempSync(join(tmpdir(), 'start-'));
-  t.after(() => rmSync(home, { recursive: true }));
-  mkdirSync(join(dataOf(home), 'identity.json'), { recursive: true }); // can't be read as a file
-  const { status, stderr } = startAgain(home);
-  assert.equal(status, 1);
-  assert.match(stderr, /Talvero could not start: EISDIR/);
+  for (const [reason, spoil] of [
+    ['EISDIR', (home: string) => mkdirSync(join(dataOf(home), 'identity.json'), { recursive: true })],
+    ['ENOTDIR', (home: string) => writeFileSync(join(home, '.config'), '')],
+  ] as const) {
+    const home = mkdtempSync(join(tmpdir(), 'start-'));
+    t.after(() => rmSync(home, { recursive: true }));
+    spoil(home);
+    const { status, stderr } = startAgain(home);
+    assert.equal(status, 1);
+    assert.match(stderr, new RegExp(`^Talvero could not start: ${reason}`, 'm'));
+  }
 });

@@ -75,7 +75,7 @@ async function start() {
 
   // What everything else stands on
   const folder = platform.folders.userData;
-  mkdirSync(folder, { recursive: true });
+  mkdirSync(folder, { recursive: true, mode: 0o700 }); // other users of the computer have no business in it
   const self = new IdentityStore(folder);
   const getSelf = () => self.identity;
   const store = new Store(folder);

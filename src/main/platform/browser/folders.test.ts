@@ -18,7 +18,6 @@ test('folders follow the system’s settings', async () => {
   const { findFolders } = await import('./folders.ts');
   const folders = findFolders('an', '/app');
   assert.equal(folders.userData, join(settings, 'Talvero/profiles/an'));
-  assert.equal(statSync(folders.userData).mode & 0o777, 0o700);
   assert.equal(folders.downloads, join(home, 'Tải xuống'));
   assert.equal(folders.documents, '/data/Tài liệu');
   assert.equal(folders.desktop, join(home, 'Desktop'));

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Platform } from '../types.ts';
@@ -26,10 +26,8 @@ function userFolders(): Record<string, string> {
 
 export function findFolders(profile: string, application: string): Platform['folders'] {
   const own = userFolders();
-  const userData = join(settingsFolder, 'Talvero', ...(profile ? ['profiles', profile] : []));
-  mkdirSync(userData, { recursive: true, mode: 0o700 });
   return {
-    userData,
+    userData: join(settingsFolder, 'Talvero', ...(profile ? ['profiles', profile] : [])),
     home,
     documents: own.DOCUMENTS ?? join(home, 'Documents'),
     desktop: own.DESKTOP ?? join(home, 'Desktop'),

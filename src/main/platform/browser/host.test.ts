@@ -33,7 +33,7 @@ before(async () => {
   if (skip) return;
   installBrowser();
   const root = join(home, 'page');
-  mkdirSync(root);
+  for (const folder of [root, userData]) mkdirSync(folder, { recursive: true });
   writeFileSync(
     join(root, 'index.html'),
     '<html><head></head><body><script src="/page.js"></script></body></html>',

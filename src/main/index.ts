@@ -2,7 +2,7 @@
 
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import type { AiConfig } from '../shared/bridge/assistant.ts';
+import { AI_OFF } from '../shared/bridge/assistant.ts';
 import type { BackEnd } from '../shared/bridge/index.ts';
 import { isLocale } from '../shared/texts.ts';
 import { createChat } from './lan/chat.ts';
@@ -23,7 +23,7 @@ import { createBriefing } from './shell/briefing.ts';
 import { diagnose } from './shell/diagnosis.ts';
 import { createFactoryReset } from './shell/factory-reset.ts';
 import { I18n, readDictionaries, systemLocale } from './shell/localizer.ts';
-import { createLoginItem } from './shell/login.ts';
+import { createLoginItem, HIDDEN } from './shell/login.ts';
 import { createMainWindow } from './shell/main-window.ts';
 import { createNotices } from './shell/notices.ts';
 import { createNotifications } from './shell/notifications.ts';
@@ -51,15 +51,6 @@ const dictionaries = readDictionaries(join(page, 'locales'));
 const profile = profileOf(process.argv);
 const platform = await choosePlatform(profile);
 let raiseWindow = async () => {};
-/** Without engines the assistant is off, and the page hides what needs it. */
-const NO_AI: AiConfig = {
-  mode: 'off',
-  builtinGenReady: false,
-  builtinEmbReady: false,
-  localUrl: '',
-  cloudUrl: '',
-  cloudKeySet: false,
-};
 
 // Not awaited: Electron gets ready only when this module has come to its end.
 start().catch(error => {
@@ -154,7 +145,7 @@ async function start() {
     pickDownloadDir: downloads.pickDownloadDir,
     openExternal: openWeb(platform),
     listAiChats: () => store.getAiChats(),
-    ai: { getConfig: () => NO_AI },
+    ai: { getConfig: () => AI_OFF },
     ocr: {},
     fm: {},
   };
@@ -165,7 +156,7 @@ async function start() {
     title: t('app.windowTitle'),
     icon,
     root: page,
-    hidden: process.argv.includes('--hidden'),
+    hidden: process.argv.includes(HIDDEN),
     localeData: () => ({ locale: i18n.locale, dicts: i18n.getDicts() }),
     media: files.media,
   };

@@ -17,7 +17,6 @@ export function createAppUpdater(deps: {
   }
 
   return {
-    supported: !!service,
     state: () => state,
     async download(): Promise<UpdateState> {
       if (!service) return become(state);

@@ -3,7 +3,9 @@ import { join } from 'node:path';
 import type { Platform } from '../platform/types.ts';
 import type { Flags } from './notify-settings.ts';
 
-const LOGIN_ARGS = ['--hidden'];
+/** The switch that leaves the window closed: a start at login shows no more than the tray icon. */
+export const HIDDEN = '--hidden';
+const LOGIN_ARGS = [HIDDEN];
 
 /** Start at login, by the user's choice or once by the IT department's. */
 export function createLoginItem(deps: {

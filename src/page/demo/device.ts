@@ -1,4 +1,5 @@
 /** The demo's own device and its settings; they last as long as the page, the theme longer. */
+import { AI_OFF } from '../../shared/bridge/assistant.ts';
 import type { MeInfo, NotifySettings, Reminder, ThemeChoice } from '../../shared/bridge/shell.ts';
 import { nearestZoom } from '../../shared/zoom.ts';
 import { recall, remember } from '../ui/storage.ts';
@@ -82,14 +83,7 @@ export function deviceAnswers(emit: Emit): Answers {
 
     listAiChats: () => [],
     ai: {
-      getConfig: () => ({
-        mode: 'off',
-        builtinGenReady: false,
-        builtinEmbReady: false,
-        localUrl: '',
-        cloudUrl: '',
-        cloudKeySet: false,
-      }),
+      getConfig: () => AI_OFF,
     },
   };
 }

@@ -13,6 +13,16 @@ export interface AiConfig {
   cloudKeySet: boolean;
 }
 
+/** Without an engine the assistant is off, and the page hides what needs it. */
+export const AI_OFF: AiConfig = {
+  mode: 'off',
+  builtinGenReady: false,
+  builtinEmbReady: false,
+  localUrl: '',
+  cloudUrl: '',
+  cloudKeySet: false,
+};
+
 /** Assistant chats at the top level; the engines stand in the group `ai`. */
 export const assistantChats = {
   listAiChats: op<() => AiChatInfo[]>(),

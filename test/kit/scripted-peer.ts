@@ -54,6 +54,8 @@ export async function scriptedPeer(t: TestContext, colleague: Colleague, id = 's
     id,
     heard,
     sockets,
+    server,
+    port,
     /** Its own connection to the colleague. */
     async open(): Promise<TLSSocket> {
       if (own && !own.destroyed) return own;

@@ -1,23 +1,36 @@
 import type { PeerInfo } from '../../shared/people.ts';
 
-/** Often enough for somebody who waits, rare enough when a firewall keeps a whole office apart. */
-const RETRY_MS = 3_000;
+/** Soon for somebody who waits, ever more rarely where a firewall keeps two devices apart. */
+const FIRST_RETRY_MS = 1_000;
+const LAST_RETRY_MS = 60_000;
+/** A peer that stands in two networks is heard from in both, and in each more often than this. */
+const ADDRESS_LASTS_MS = 16_000;
 
 type Step = (peerId: string) => unknown;
 
 export interface CatchUpDeps {
-  getPeer: (deviceId: string) => PeerInfo | undefined;
   hangUp: (deviceId: string) => void;
-  /** For a peer that came online. */
+  /** For a peer that came online or moved. */
   steps: Step[];
-  /** Those of them that send again what the peer hasn't acknowledged. */
+  /** Those of them that find nothing to do for a peer that is up to date. */
   resends: Step[];
 }
 
+/** A peer while it is online. */
+interface Presence {
+  address: string;
+  /** Its other addresses, each with the time when it was last heard from there. */
+  others: Map<string, number>;
+  /** Whether a connection could be made since it came. */
+  isReached: boolean;
+  retry?: NodeJS.Timeout;
+  retryMs: number;
+  lostAt: number;
+}
+
 /** Brings returning peers up to date, and tries again while a peer that is there can't be reached. */
-export function createCatchUp({ getPeer, hangUp, steps, resends }: CatchUpDeps) {
-  const lost = new Set<string>();
-  let timer: NodeJS.Timeout | undefined;
+export function createCatchUp({ hangUp, steps, resends }: CatchUpDeps) {
+  const present = new Map<string, Presence>();
 
   /** None waits for another, and none takes the others with it. */
   function run(chosen: Step[], peerId: string): void {
@@ -25,24 +38,65 @@ export function createCatchUp({ getPeer, hangUp, steps, resends }: CatchUpDeps) 
       (async () => step(peerId))().catch(error => console.error('[chat] lỗi đồng bộ với', peerId, error));
   }
 
-  function retry(): void {
-    timer = undefined;
-    const peers = [...lost];
-    lost.clear();
-    for (const peerId of peers) if (getPeer(peerId)?.online) run(resends, peerId);
+  function leave(peerId: string): void {
+    clearTimeout(present.get(peerId)?.retry);
+    present.delete(peerId);
+    // It may have lost its power or its address, and what is sent into a dead connection is lost.
+    hangUp(peerId);
   }
 
   return {
-    peerChanged({ deviceId, online }: PeerInfo): void {
-      if (online) run(steps, deviceId);
-      // It may have lost its power, and what is sent into a dead connection is lost.
-      else hangUp(deviceId);
+    peerChanged(peer: PeerInfo): void {
+      const { deviceId, online } = peer;
+      const known = present.get(deviceId);
+      if (online && known && !hasMoved(known, peer)) {
+        run(resends, deviceId);
+        return;
+      }
+      leave(deviceId);
+      if (!online) return;
+      present.set(deviceId, {
+        address: addressOf(peer),
+        others: known?.others ?? new Map(),
+        isReached: false,
+        retryMs: 0,
+        lostAt: -Infinity,
+      });
+      run(steps, deviceId);
     },
-    /** The connection to a peer broke: discovery may see it all the while and never report its return. */
-    later(peerId: string): void {
-      lost.add(peerId);
-      timer ??= setTimeout(retry, RETRY_MS);
+
+    /** The connection to a peer is lost: discovery may see it all the while and never report its return. */
+    later(peerId: string, wasMade: boolean): void {
+      const presence = present.get(peerId);
+      if (!presence) return;
+      presence.isReached ||= wasMade;
+      if (presence.retry) return;
+      const now = performance.now();
+      const isFirst = now - presence.lostAt > 2 * LAST_RETRY_MS;
+      presence.retryMs = isFirst ? FIRST_RETRY_MS : Math.min(2 * presence.retryMs, LAST_RETRY_MS);
+      presence.lostAt = now;
+      presence.retry = setTimeout(() => {
+        presence.retry = undefined;
+        run(presence.isReached ? resends : steps, peerId);
+      }, presence.retryMs);
     },
-    stop: () => clearTimeout(timer),
+
+    stop(): void {
+      for (const { retry } of present.values()) clearTimeout(retry);
+      present.clear();
+    },
   };
+}
+
+const addressOf = ({ ip, chatPort }: PeerInfo) => `${ip}:${chatPort}`;
+
+/** Whether a peer is to be reached elsewhere now, and not only in its other network too. */
+function hasMoved(known: Presence, peer: PeerInfo): boolean {
+  const address = addressOf(peer);
+  if (address === known.address) return false;
+  known.others.set(known.address, peer.lastSeen);
+  known.address = address;
+  for (const [other, at] of known.others)
+    if (peer.lastSeen - at > ADDRESS_LASTS_MS) known.others.delete(other);
+  return !known.others.has(address);
 }

@@ -44,7 +44,15 @@ test('a message that no reader would accept stays here and holds nothing up', as
   assert.equal((await peer.next('MSG')).body.text, 'nhỏ');
 });
 
-test('a peer seen all the while gets what a broken connection lost', async t => {
+/** Lets time pass in the channel until something has happened on the wire. */
+async function wait(t: TestContext, happened: () => boolean): Promise<void> {
+  while (!happened()) {
+    await new Promise(setImmediate);
+    t.mock.timers.tick(1_000);
+  }
+}
+
+test('a peer seen all the while gets what a broken or silent connection lost', async t => {
   const { an, peer } = await meetScriptedPeer(t);
   peer.announce();
   await peer.next('SYNC_REQ');
@@ -52,17 +60,48 @@ test('a peer seen all the while gets what a broken connection lost', async t => 
   const message = await an.send(peer.id, 'Xin chào');
   await peer.next('MSG');
   for (const socket of peer.sockets) socket.destroy();
-  while (!peer.heard.some(({ id }) => id === message.id)) {
-    await new Promise(setImmediate);
-    t.mock.timers.tick(5_000);
+  const hasCopy = () => peer.heard.some(({ id }) => id === message.id);
+  await wait(t, hasCopy);
+  await peer.next('MSG');
+  const [silent] = peer.sockets;
+  await wait(t, hasCopy);
+  assert.ok(silent!.destroyed);
+});
+
+test('a peer that has not been reached is caught up as soon as it can be', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  an.chat.createGroup('Kế toán', [peer.id]);
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  peer.server.close();
+  peer.announce();
+  await an.send(peer.id, 'Xin chào');
+  await once(peer.server.listen(peer.port, '127.0.0.1'), 'listening');
+  t.mock.timers.tick(1_000);
+  for (const type of ['MSG', 'GROUP_INVITE', 'SYNC_REQ']) await peer.next(type);
+});
+
+test('a peer that moved is called at its new address, one in two networks stays connected', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  const elsewhere = { ip: '::ffff:127.0.0.1' };
+  peer.announce();
+  await peer.next('SYNC_REQ');
+  const [old] = peer.sockets;
+  peer.announce(elsewhere);
+  await peer.next('SYNC_REQ');
+  await until(() => old!.destroyed);
+  for (const network of [{}, elsewhere, {}]) {
+    peer.announce(network);
+    await an.send(peer.id, 'Xin chào');
+    await peer.next('MSG');
   }
+  assert.deepEqual([peer.sockets.size, peer.heard.filter(({ type }) => type === 'SYNC_REQ')], [1, []]);
 });
 
 /** Lets the limits of sockets run out a hundred times as fast. */
 function hurry(t: TestContext): void {
   const { setTimeout } = Socket.prototype;
-  t.mock.method(Socket.prototype, 'setTimeout', function (this: Socket, ms: number) {
-    return setTimeout.call(this, ms / 100);
+  t.mock.method(Socket.prototype, 'setTimeout', function (this: Socket, ms: number, end?: () => void) {
+    return setTimeout.call(this, ms / 100, end);
   });
 }
 
@@ -81,20 +120,13 @@ test('an attempt that fails does not take back what arrived meanwhile', async t 
   assert.equal(message!.state, 'delivered');
 });
 
-test('a connection is given up when its peer leaves, and when nothing answers', async t => {
-  hurry(t);
-  const { an, peer } = await meetScriptedPeer(t);
+test('a connection is given up when its peer leaves', async t => {
+  const { peer } = await meetScriptedPeer(t);
   peer.announce();
   await peer.next('SYNC_REQ');
   const [first] = peer.sockets;
   peer.announce({ online: false });
   await once(first!, 'close');
-
-  peer.announce();
-  await peer.next('SYNC_REQ');
-  const [second] = peer.sockets;
-  await an.send(peer.id, 'Còn đó không?');
-  await once(second!, 'close');
 });
 
 test('a device is known by its first certificate', async t => {

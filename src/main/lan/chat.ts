@@ -65,7 +65,7 @@ export function createChat({ getSelf, store, getPeer, tlsOpts, now = Date.now, p
       if (!isForeignDevice(from, { ownId, isGroup }) || !trust.verifyPeer(from, socket)) return;
       receivers.get(type)?.(received, from, answer);
     },
-    onLost: deviceId => catchUp.later(deviceId),
+    onLost: (deviceId, wasMade) => catchUp.later(deviceId, wasMade),
   });
 
   const channel: Channel = {
@@ -96,9 +96,12 @@ export function createChat({ getSelf, store, getPeer, tlsOpts, now = Date.now, p
     } satisfies Record<PacketType, Receiver>),
   );
 
-  const resends = [messages.flushPending, groups.flushGroupsTo, announcements.flushAnnounceTo];
+  function requestAvatar(peerId: string): void {
+    const { avatarHash } = getPeer(peerId) ?? {};
+    if (avatarHash && avatarHash !== store.getPeerAvatar(peerId)?.hash)
+      messages.operations.requestAvatar(peerId);
+  }
   const catchUp = createCatchUp({
-    getPeer,
     hangUp: connections.hangUp,
     steps: [
       messages.flushPending,
@@ -106,13 +109,9 @@ export function createChat({ getSelf, store, getPeer, tlsOpts, now = Date.now, p
       groups.flushGroupsTo,
       sync.requestSync,
       announcements.flushAnnounceTo,
-      peerId => {
-        const { avatarHash } = getPeer(peerId) ?? {};
-        if (avatarHash && avatarHash !== store.getPeerAvatar(peerId)?.hash)
-          messages.operations.requestAvatar(peerId);
-      },
+      requestAvatar,
     ],
-    resends,
+    resends: [messages.flushPending, groups.flushGroupsTo, announcements.flushAnnounceTo, requestAvatar],
   });
 
   return Object.assign(events, {

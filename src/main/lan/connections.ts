@@ -9,9 +9,10 @@ import type { Outcome } from './packets.ts';
 const SETUP_TIMEOUT_MS = 4_000;
 /**
  * Every device answers a message at once. Where none comes, the peer has lost its power or its address, and what is
- * written goes nowhere until the system notices after many minutes.
+ * written goes nowhere until the system notices after many minutes. A large one gets the time that a bad link needs.
  */
 const ANSWER_TIMEOUT_MS = 8_000;
+const SLOWEST_BYTES_PER_MS = 50;
 /** Notices a peer that vanished while its connection rests. */
 const KEEP_ALIVE_MS = 15_000;
 /** Bytes: a peer that asks on and on without reading the answers isn't heard any more. */
@@ -26,18 +27,26 @@ export interface ConnectionDeps {
   getPeer: (deviceId: string) => PeerInfo | undefined;
   verifyPeer: (deviceId: string, socket: TLSSocket) => boolean;
   onPacket: (packet: unknown, answer: (frame: Buffer) => void, socket: TLSSocket) => void;
-  /** The connection to a peer that is online couldn't be made, or broke. */
-  onLost: (deviceId: string) => void;
+  /** The connection to a peer broke, or couldn't even be made. */
+  onLost: (deviceId: string, wasMade: boolean) => void;
   port?: number;
+}
+
+/** This device's own connection to a peer, whose certificate was checked. */
+interface Connection {
+  socket: TLSSocket;
+  /** To be called with the size of a frame that every device answers: silence then ends the connection. */
+  expectAnswer: (bytes: number) => void;
 }
 
 /** The listener, and one connection to each peer, opened by the first packet for it. */
 export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps }: ConnectionDeps) {
   const secureContext = createSecureContext({ ...tlsOpts, ecdhCurve: CURVES });
   /** From the first packet on: each settles when the peer has shown its certificate. */
-  const outgoing = new Map<string, Promise<TLSSocket>>();
+  const outgoing = new Map<string, Promise<Connection>>();
   const sockets = new Set<Socket>();
   const inTurn = createPace();
+  let isStopped = false;
 
   // Devices prove themselves by their fingerprint, not by an authority.
   const secure = createServer({ ...tlsOpts, requestCert: true, rejectUnauthorized: false }, listenTo);
@@ -68,29 +77,32 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
     return actual;
   }
 
-  function connectionTo(peer: PeerInfo): Promise<TLSSocket> {
+  function connectionTo(peer: PeerInfo): Promise<Connection> {
     const { deviceId } = peer;
     const known = outgoing.get(deviceId);
     if (known !== undefined) return known;
     const connection = setUp(peer);
     outgoing.set(deviceId, connection);
-    const forget = () => {
+    const forget = (wasMade: boolean) => {
       // It may have been given up, and a newer one may have taken its place.
       if (outgoing.get(deviceId) !== connection) return;
       outgoing.delete(deviceId);
-      deps.onLost(deviceId);
+      deps.onLost(deviceId, wasMade);
     };
-    connection.then(socket => socket.once('close', forget), forget);
+    connection.then(
+      ({ socket }) => socket.once('close', () => forget(true)),
+      () => forget(false),
+    );
     return connection;
   }
 
-  async function setUp({ deviceId, ip: host, chatPort }: PeerInfo): Promise<TLSSocket> {
+  async function setUp({ deviceId, ip: host, chatPort }: PeerInfo): Promise<Connection> {
     await new Promise<void>(begin => inTurn('outgoing', begin));
+    if (isStopped) throw new Error('The channel is closed');
     const socket = connect({ host, port: chatPort, secureContext, rejectUnauthorized: false });
     keep(socket);
     listenTo(socket);
-    socket.setTimeout(SETUP_TIMEOUT_MS);
-    socket.on('timeout', () => socket.destroy());
+    socket.setTimeout(SETUP_TIMEOUT_MS, () => socket.destroy());
     await new Promise((resolve, reject) => {
       socket.once('secureConnect', resolve);
       socket.once('close', () => reject(new Error('The connection is closed')));
@@ -102,8 +114,7 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
     }
     tune(socket); // has no effect on a socket that isn't connected yet
     socket.setTimeout(0);
-    socket.on('data', () => socket.setTimeout(0));
-    return socket;
+    return { socket, expectAnswer: createPatience(socket) };
   }
 
   async function send(peerId: string, frame: Buffer, isAnswered = false): Promise<Outcome> {
@@ -111,8 +122,8 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
     const peer = getPeer(peerId);
     if (!peer?.online) return 'unreachable';
     try {
-      const socket = await connectionTo(peer);
-      if (isAnswered) socket.setTimeout(ANSWER_TIMEOUT_MS);
+      const { socket, expectAnswer } = await connectionTo(peer);
+      if (isAnswered) expectAnswer(frame.length);
       await new Promise<void>((resolve, reject) => {
         socket.write(frame, error => (error ? reject(error) : resolve()));
       });
@@ -126,15 +137,18 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
     const connection = outgoing.get(deviceId);
     outgoing.delete(deviceId);
     connection?.then(
-      socket => socket.destroy(),
+      ({ socket }) => socket.destroy(),
       () => {}, // There is nothing to close.
     );
   }
 
+  /** Settles when nothing is open any more. */
   async function stop(): Promise<void> {
+    isStopped = true;
     outgoing.clear();
-    for (const socket of sockets) socket.destroy();
-    if (server.listening) await new Promise(closed => server.close(closed));
+    const closing = [...sockets].map(socket => new Promise(closed => socket.once('close', closed).destroy()));
+    if (server.listening) closing.push(new Promise(closed => server.close(closed)));
+    await Promise.all(closing);
   }
 
   return { start, stop, send, hangUp };
@@ -143,6 +157,19 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
 function tune(socket: Socket): void {
   socket.setNoDelay(true);
   socket.setKeepAlive(true, KEEP_ALIVE_MS);
+}
+
+function createPatience(socket: Socket) {
+  let waiting: NodeJS.Timeout | undefined;
+  const stop = () => {
+    clearTimeout(waiting);
+    waiting = undefined;
+  };
+  socket.on('data', stop).on('close', stop);
+  return (bytes: number) => {
+    if (socket.destroyed) return;
+    waiting ??= setTimeout(() => socket.destroy(), ANSWER_TIMEOUT_MS + bytes / SLOWEST_BYTES_PER_MS);
+  };
 }
 
 /**

@@ -11,15 +11,15 @@ import { type Channel, isTime, type Receiver, type SyncItem } from './packets.ts
 const SYNC_LIMIT = 200;
 
 export function createSync(
-  { store, getSelf, pack, send, post }: Channel,
+  { store, getSelf, pack, post }: Channel,
   { take }: Messages,
   sharedWith: (peerId: string) => { groupId: string }[],
 ) {
   function requestSync(peerId: string): void {
-    const request = (peerScope: string, sinceTs: number) => pack('SYNC_REQ', { peerScope, sinceTs });
-    void send(peerId, request(getSelf().deviceId, store.newestReceivedTs(peerId)), true);
-    for (const { groupId } of sharedWith(peerId))
-      post([peerId], request(groupId, store.newestReceivedTs(groupId, peerId)));
+    const ask = (peerScope: string, sinceTs: number) =>
+      post([peerId], pack('SYNC_REQ', { peerScope, sinceTs }));
+    ask(getSelf().deviceId, store.newestReceivedTs(peerId));
+    for (const { groupId } of sharedWith(peerId)) ask(groupId, store.newestReceivedTs(groupId, peerId));
   }
 
   /** The oldest come first, so that the next sync goes on after the newest of them. */

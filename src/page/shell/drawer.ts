@@ -75,7 +75,7 @@ function draw() {
       <div class="drawer-head">
         <button id="drawerAvatar" title="${t('menu.avatar')}" aria-label="${t('menu.avatar')}">${avatar({ ...me, color: colorOf(me.deviceId) })}</button>
         <div class="drawer-me">
-          <h2 class="ellipsis" title="${me.name}">${me.name}</h2>
+          <h2>${me.name}</h2>
           <p class="meta selectable">${me.ips.join(' · ') || t('me.noNetwork')}</p>
         </div>
       </div>

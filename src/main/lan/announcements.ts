@@ -6,8 +6,10 @@ import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import type { Channel, Outcome } from './packets.ts';
 
 export function createAnnouncements({ store, now, pack, send }: Channel) {
-  const deliver = (message: StoredMessage, peerId: string): Promise<Outcome> =>
-    send(peerId, pack('MSG', { id: message.id, to: peerId, ts: message.ts, body: bodyOf(message) }), true);
+  function deliver(message: StoredMessage, peerId: string): Promise<Outcome> {
+    const { id, ts } = message;
+    return send(peerId, pack('MSG', { id, to: peerId, ts, body: bodyOf(message) }), id);
+  }
 
   /** Settles after the first attempt to reach everybody. */
   async function sendAnnounce(title: string | undefined, text: string): Promise<StoredMessage> {

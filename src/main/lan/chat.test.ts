@@ -68,6 +68,23 @@ test('a peer seen all the while gets what a broken or silent connection lost', a
   assert.ok(silent!.destroyed);
 });
 
+test('what is under way is not sent again on the same connection', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  const { groupId } = an.chat.createGroup('Kế toán', [peer.id]);
+  peer.announce();
+  await peer.next('SYNC_REQ');
+  await an.send(peer.id, 'Xin chào');
+  await an.chat.sendGroupRich(groupId, 'text', 'Chào cả nhóm');
+  await an.chat.sendAnnounce(undefined, 'Nghỉ lễ');
+  peer.announce({ name: 'Another name' });
+  await an.send(peer.id, 'Còn đó không?');
+  while ((await peer.next('MSG')).body.text !== 'Còn đó không?');
+  assert.deepEqual(
+    peer.heard.filter(({ type }) => type === 'MSG' || type === 'GROUP_MSG').map(({ body }) => body.text),
+    ['Chào cả nhóm'],
+  );
+});
+
 test('a peer that has not been reached is caught up as soon as it can be', async t => {
   const { an, peer } = await meetScriptedPeer(t);
   an.chat.createGroup('Kế toán', [peer.id]);

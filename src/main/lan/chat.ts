@@ -85,7 +85,7 @@ export function createChat({ getSelf, store, getPeer, tlsOpts, now = Date.now, p
   const edits = createEdits(channel);
   const calls = createCalls(channel);
   const announcements = createAnnouncements(channel);
-  const sync = createSync(channel, messages, groups.sharedWith);
+  const sync = createSync(channel, messages, groups);
   const receivers = new Map<unknown, Receiver>(
     Object.entries({
       ...messages.receivers,

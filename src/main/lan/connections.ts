@@ -4,7 +4,7 @@ import type { PeerInfo } from '../../shared/people.ts';
 import { CHAT_PORT } from '../../shared/protocol.ts';
 import { attachParser, isReadable, MAX_FRAME } from './frames.ts';
 import { listen } from './listen.ts';
-import type { Outcome } from './packets.ts';
+import type { Answer, Outcome } from './packets.ts';
 
 const SETUP_TIMEOUT_MS = 4_000;
 /**
@@ -15,7 +15,7 @@ const ANSWER_TIMEOUT_MS = 8_000;
 const SLOWEST_BYTES_PER_MS = 50;
 /** Notices a peer that vanished while its connection rests. */
 const KEEP_ALIVE_MS = 15_000;
-/** Bytes: a peer that asks on and on without reading the answers isn't heard any more. */
+/** Bytes: a peer that asks on and on without reading the answers gets no more of them. */
 const MAX_UNREAD = 16 * MAX_FRAME;
 
 const HANDSHAKES_PER_TURN = 4;
@@ -26,7 +26,7 @@ export interface ConnectionDeps {
   tlsOpts: { key: string; cert: string };
   getPeer: (deviceId: string) => PeerInfo | undefined;
   verifyPeer: (deviceId: string, socket: TLSSocket) => boolean;
-  onPacket: (packet: unknown, answer: (frame: Buffer) => void, socket: TLSSocket) => void;
+  onPacket: (packet: unknown, answer: Answer, socket: TLSSocket) => void;
   /** The connection to a peer broke, or couldn't even be made. */
   onLost: (deviceId: string, wasMade: boolean) => void;
   port?: number;
@@ -35,7 +35,9 @@ export interface ConnectionDeps {
 /** This device's own connection to a peer, whose certificate was checked. */
 interface Connection {
   socket: TLSSocket;
-  /** To be called with the size of a frame that every device answers: silence then ends the connection. */
+  /** The ids of the messages written to it. As long as it lasts they arrive, so none is sent on it twice. */
+  carried: Set<string>;
+  /** To be called with the size of a message: when nothing comes back, the connection ends. */
   expectAnswer: (bytes: number) => void;
 }
 
@@ -65,10 +67,10 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
 
   function listenTo(socket: TLSSocket): void {
     socket.on('error', () => {});
-    const answer = (frame: Buffer) => void socket.write(frame);
-    attachParser(socket, packet => {
-      if (socket.writableLength < MAX_UNREAD) deps.onPacket(packet, answer, socket);
-    });
+    const answer: Answer = makeFrame => {
+      if (!socket.destroyed && socket.writableLength < MAX_UNREAD) socket.write(makeFrame());
+    };
+    attachParser(socket, packet => deps.onPacket(packet, answer, socket));
   }
 
   async function start(): Promise<number> {
@@ -114,16 +116,20 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
     }
     tune(socket); // has no effect on a socket that isn't connected yet
     socket.setTimeout(0);
-    return { socket, expectAnswer: createPatience(socket) };
+    return { socket, carried: new Set(), expectAnswer: createPatience(socket) };
   }
 
-  async function send(peerId: string, frame: Buffer, isAnswered = false): Promise<Outcome> {
+  async function send(peerId: string, frame: Buffer, messageId?: string): Promise<Outcome> {
     if (!isReadable(frame)) return 'too large';
     const peer = getPeer(peerId);
     if (!peer?.online) return 'unreachable';
     try {
-      const { socket, expectAnswer } = await connectionTo(peer);
-      if (isAnswered) expectAnswer(frame.length);
+      const { socket, carried, expectAnswer } = await connectionTo(peer);
+      if (messageId !== undefined) {
+        if (carried.has(messageId)) return 'sent';
+        carried.add(messageId);
+        expectAnswer(frame.length);
+      }
       await new Promise<void>((resolve, reject) => {
         socket.write(frame, error => (error ? reject(error) : resolve()));
       });

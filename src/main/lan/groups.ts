@@ -80,7 +80,7 @@ export function createGroups(channel: Channel, { write, take }: Messages) {
       const group = store.getGroup(groupId);
       const frame = messageFrame(message);
       // Whoever misses it gets it when next seen: the delivery map has no entry for them.
-      if (group) await Promise.all(others(group).map(member => send(member, frame, true)));
+      if (group) await Promise.all(others(group).map(member => send(member, frame, message.id)));
       return message;
     },
 
@@ -142,7 +142,7 @@ export function createGroups(channel: Channel, { write, take }: Messages) {
   async function flushGroupsTo(peerId: string): Promise<void> {
     for (const { groupId } of sharedWith(peerId))
       for (const message of store.getPendingGroupFor(groupId, peerId))
-        if ((await send(peerId, messageFrame(message), true)) === 'unreachable') return;
+        if ((await send(peerId, messageFrame(message), message.id)) === 'unreachable') return;
   }
 
   /** Chats of every sort share one space of ids, and a new group must not take the place of another chat. */
@@ -178,7 +178,7 @@ export function createGroups(channel: Channel, { write, take }: Messages) {
 
     GROUP_MSG({ id, groupId, fromName, ts, body }, from, answer) {
       if (typeof id !== 'string' || !body || !isGroupId(groupId)) return;
-      answer(pack('ACK', { id }));
+      answer(() => pack('ACK', { id }));
       if (store.hasMessage(id)) return;
       const sentAt = isTime(ts) ? ts : now();
       if (!store.getGroup(groupId)) {
@@ -190,14 +190,14 @@ export function createGroups(channel: Channel, { write, take }: Messages) {
           members: [],
           pendingInfo: true,
         });
-        answer(pack('GROUP_INFO_REQ', { groupId }));
+        answer(() => pack('GROUP_INFO_REQ', { groupId }));
       }
       take(messageFromBody(id, groupId, from, sentAt, body, fromName));
     },
 
     GROUP_INFO_REQ({ groupId }, _from, answer) {
       const group = typeof groupId === 'string' && store.getGroup(groupId);
-      if (group && !group.left && !group.pendingInfo) answer(invite(group));
+      if (group && !group.left && !group.pendingInfo) answer(() => invite(group));
     },
 
     GROUP_LEAVE({ groupId }, from) {
@@ -216,6 +216,7 @@ export function createGroups(channel: Channel, { write, take }: Messages) {
 
   return { receivers, operations, sharedWith, inviteAgain, flushGroupsTo };
 }
+export type Groups = ReturnType<typeof createGroups>;
 
 /** The usable part of a received record. A field that is missing here keeps the value held for it. */
 function readGroup(received: unknown): (Partial<GroupInfo> & Pick<GroupInfo, 'groupId' | 'members'>) | null {

@@ -61,7 +61,7 @@ export function createMessages(channel: Channel) {
   /** One attempt; false when the peer can't be reached. Only its acknowledgement confirms the rest. */
   async function deliver(message: StoredMessage): Promise<boolean> {
     const { id, peerId, ts } = message;
-    const outcome = await send(peerId, pack('MSG', { id, to: peerId, ts, body: bodyOf(message) }), true);
+    const outcome = await send(peerId, pack('MSG', { id, to: peerId, ts, body: bodyOf(message) }), id);
     // An earlier copy may have arrived meanwhile.
     const isOpen = message.state === 'sending' || message.state === 'queued';
     if (outcome !== 'sent' && isOpen) setState(message, 'queued');
@@ -85,7 +85,7 @@ export function createMessages(channel: Channel) {
       const chatId = kind === 'announce' || kind === 'announce-read' ? ANNOUNCE_CHAT_ID : from;
       take(messageFromBody(id, chatId, from, isTime(ts) ? ts : now(), body));
       // Also for a copy and for what can't be used: else it would be sent for ever.
-      answer(pack('ACK', { id }));
+      answer(() => pack('ACK', { id }));
     },
 
     ACK({ id }, from) {
@@ -122,7 +122,7 @@ export function createMessages(channel: Channel) {
 
     AVATAR_REQ(_, _from, answer) {
       const { avatar, avatarHash } = getSelf();
-      if (avatar && avatarHash) answer(pack('AVATAR', { hash: avatarHash, data: avatar }));
+      if (avatar && avatarHash) answer(() => pack('AVATAR', { hash: avatarHash, data: avatar }));
     },
 
     AVATAR({ hash, data }, from) {

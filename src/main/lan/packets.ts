@@ -45,8 +45,11 @@ export type Packets = {
 } & { [T in CallSignalType]: Omit<CallSignal, 'type'> };
 export type PacketType = keyof Packets;
 
+/** Writes to the connection that brought the question, unless its answers pile up there unread. */
+export type Answer = (makeFrame: () => Buffer) => void;
+
 /** Takes one type of packet from a device whose certificate was checked; its fields are as they came. */
-export type Receiver = (packet: Fields, from: string, answer: (frame: Buffer) => void) => void;
+export type Receiver = (packet: Fields, from: string, answer: Answer) => void;
 
 /** What is too large for every reader doesn't keep back what waits behind it. */
 export type Outcome = 'sent' | 'unreachable' | 'too large';
@@ -61,10 +64,10 @@ export interface Channel {
   /** The frame of a packet from this device. */
   pack<T extends PacketType>(type: T, packet: Packets[T]): Buffer;
   /**
-   * Settles when the frame is on its way, or can't be. Where every device answers such a packet, silence ends the
-   * connection.
+   * Settles when the frame is on its way, or can't be. The id is that of the message in it, which every device
+   * acknowledges: it is written once to each connection, and silence ends the connection.
    */
-  send(peerId: string, frame: Buffer, isAnswered?: boolean): Promise<Outcome>;
+  send(peerId: string, frame: Buffer, messageId?: string): Promise<Outcome>;
   /** Sends to each of them once; who isn't there does without it. */
   post(peerIds: string[], frame: Buffer): void;
 }

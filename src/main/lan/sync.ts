@@ -5,6 +5,7 @@
 import { fields } from '../../shared/fields.ts';
 import { bodyOf, messageFromBody } from '../../shared/messages/bodies.ts';
 import { MAX_FRAME } from './frames.ts';
+import type { Groups } from './groups.ts';
 import type { Messages } from './messages.ts';
 import { type Channel, isTime, type Receiver, type SyncItem } from './packets.ts';
 
@@ -12,8 +13,8 @@ const SYNC_LIMIT = 200;
 
 export function createSync(
   { store, getSelf, pack, post }: Channel,
-  { take }: Messages,
-  sharedWith: (peerId: string) => { groupId: string }[],
+  { take, flushPending }: Messages,
+  { sharedWith, flushGroupsTo }: Groups,
 ) {
   function requestSync(peerId: string): void {
     const ask = (peerScope: string, sinceTs: number) =>
@@ -37,10 +38,17 @@ export function createSync(
       if (typeof peerScope !== 'string' || typeof sinceTs !== 'number') return;
       const group = store.getGroup(peerScope);
       if (!group && peerScope !== from) return;
-      const isShared = !group || sharedWith(from).some(({ groupId }) => groupId === peerScope);
-      const items = isShared ? syncItemsFor(peerScope, sinceTs, group && getSelf().name) : [];
-      const envelope = pack('SYNC_RES', { peerScope, messages: [] }).length;
-      answer(pack('SYNC_RES', { peerScope, messages: fitting(items, MAX_FRAME - envelope) }));
+      const makeFrame = () => {
+        const isShared = !group || sharedWith(from).some(({ groupId }) => groupId === peerScope);
+        const items = isShared ? syncItemsFor(peerScope, sinceTs, group && getSelf().name) : [];
+        const envelope = pack('SYNC_RES', { peerScope, messages: [] }).length;
+        return pack('SYNC_RES', { peerScope, messages: fitting(items, MAX_FRAME - envelope) });
+      };
+      // What the asker hasn't acknowledged goes ahead as messages: they raise notices there, and history doesn't.
+      const resent = group ? flushGroupsTo(from) : flushPending(from);
+      resent
+        .then(() => answer(makeFrame))
+        .catch(error => console.error('[chat] lỗi trả lời đồng bộ cho', from, error));
     },
 
     SYNC_RES({ peerScope, messages }, from) {

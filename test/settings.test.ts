@@ -158,7 +158,7 @@ async function endSuccessor({ home, log }: Desk) {
   };
   for (const pid of readdirSync('/proc').filter(name => /^\d+$/.test(name) && isOurs(name))) {
     process.kill(Number(pid), 'SIGTERM');
-    while (existsSync(`/proc/${pid}`)) await soon();
+    while (isOurs(pid)) await soon();
   }
 }
 

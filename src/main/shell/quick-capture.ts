@@ -21,7 +21,12 @@ export function createQuickCapture(deps: {
   /** False when switched off, or when another program holds the keys; the next start tries again. */
   function applyQuickCapture(): boolean {
     unregister();
-    return isOn() && platform.registerShortcut(QUICK_KEY, capture);
+    try {
+      return isOn() && platform.registerShortcut(QUICK_KEY, capture);
+    } catch (error) {
+      console.error('[shortcut]', (error as Error).message);
+      return false;
+    }
   }
 
   return {

@@ -14,12 +14,20 @@ import { settingsOperations } from './settings.ts';
 
 function settings() {
   const parts = shellParts();
-  const desktop = { source: '' as ThemeChoice, zoom: 0, trayTexts: 0, keys: false, free: true };
+  const desktop = {
+    source: '' as ThemeChoice,
+    zoom: 0,
+    trayTexts: 0,
+    keys: false,
+    free: true,
+    broken: false,
+  };
   const quickCapture = createQuickCapture({
     ...parts,
     window: { raise: async () => {} },
     platform: {
       registerShortcut: () => {
+        if (desktop.broken) throw new Error('no keys');
         desktop.keys = desktop.free;
         return desktop.free;
       },
@@ -99,6 +107,8 @@ test('quick capture says whether it got its keys, and stays wanted when it did n
   assert.equal(operations.setQuickCapture(true), true);
   assert.equal(operations.setQuickCapture(false), false);
   assert.equal(desktop.keys, false);
+  desktop.broken = true;
+  assert.equal(operations.setQuickCapture(true), false);
 });
 
 test('the interface language follows the system', () => {

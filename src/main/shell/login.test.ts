@@ -37,12 +37,26 @@ test('an entry that opens the window becomes one that stays in the tray', t => {
 });
 
 test('the policy turns start at login on once, and the user keeps the last word', t => {
-  const { login, on } = machine(t, '{"autostart": true, "other": 1}');
+  const { login, on } = machine(t, '\uFEFF{"autostart": true, "other": 1}');
   login.applyPolicy();
   assert.deepEqual([...on], ['--hidden']);
   assert.equal(login.set(false), false);
   login.applyPolicy();
   assert.equal(login.loginItemOn(), false);
+});
+
+test('an entry that can’t be written stays as it is', t => {
+  t.mock.method(console, 'error', () => {});
+  const login = createLoginItem({
+    flags: shellParts().flags,
+    platform: {
+      loginItem: () => false,
+      setLoginItem() {
+        throw new Error('read-only');
+      },
+    },
+  });
+  assert.equal(login.set(true), false);
 });
 
 test('a policy that is none asks for nothing', t => {

@@ -17,7 +17,14 @@ export function createLoginItem(deps: {
   const { platform, flags } = deps;
   // The system keeps one entry for each list of arguments: another list asks for another entry.
   const loginItemOn = () => platform.loginItem(LOGIN_ARGS);
-  const turn = (on: boolean) => platform.setLoginItem(LOGIN_ARGS, on);
+  /** A settings folder that can't be written to doesn't end the start; the entry itself tells how it is. */
+  function turn(on: boolean, args = LOGIN_ARGS) {
+    try {
+      platform.setLoginItem(args, on);
+    } catch (error) {
+      console.error('[login]', (error as Error).message);
+    }
+  }
 
   return {
     loginItemOn,
@@ -28,7 +35,7 @@ export function createLoginItem(deps: {
     /** An entry made without arguments opens the window at every login; it becomes one that stays in the tray. */
     migrate() {
       if (loginItemOn() || !platform.loginItem([])) return;
-      platform.setLoginItem([], false);
+      turn(false, []);
       turn(true);
     },
     /** Once for each data folder, so that the user can switch it off for good. */
@@ -48,7 +55,8 @@ export function readDeployPolicy(programData = process.env.ProgramData || 'C:\\P
   autostart?: boolean;
 } {
   try {
-    const policy = JSON.parse(readFileSync(join(programData, 'Talvero', 'policy.json'), 'utf8'));
+    const text = readFileSync(join(programData, 'Talvero', 'policy.json'), 'utf8');
+    const policy = JSON.parse(text.replace(/^\uFEFF/, '')); // Windows' own editors put this mark in front
     return typeof policy.autostart === 'boolean' ? { autostart: policy.autostart } : {};
   } catch {
     return {};

@@ -176,6 +176,9 @@ test('a colleague with a new key is heard again once the old key is forgotten', 
   await write(binh.page, 'Máy mới cài lại');
   const warning = an.page.locator('#chatHead').getByText('đã đổi khoá bảo mật');
   await warning.waitFor();
+  await an.page.reload();
+  await chat(an.page, 'Bình').click();
+  await warning.waitFor();
 
   const settings = await openSettings(an.page);
   const forget = button(settings, 'Quên: Bình');

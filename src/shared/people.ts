@@ -17,6 +17,8 @@ export interface PeerInfo {
 /** A peer with its picture, as the page sees it. */
 export interface PeerEntry extends PeerInfo {
   avatar?: string;
+  /** It showed another key than the remembered one, and its messages are blocked. */
+  keyChanged?: boolean;
 }
 
 export interface GroupMember {

@@ -106,14 +106,17 @@ function conversationOperations(deps: MessageDeps) {
   } satisfies Partial<Handlers<typeof messages>>;
 }
 
-function peerOperations({ store, discovery }: MessageDeps) {
+function peerOperations({ store, discovery, chat }: MessageDeps) {
   return {
     getPeers() {
       // The stored order, and everyone who isn't heard from counts as away.
       const peers = new Map<string, PeerEntry>();
       for (const peer of store.getPeers()) peers.set(peer.deviceId, { ...peer, online: false });
       for (const peer of discovery.peers.values()) peers.set(peer.deviceId, { ...peer });
-      for (const [deviceId, peer] of peers) peer.avatar = store.getPeerAvatar(deviceId)?.data;
+      for (const [deviceId, peer] of peers) {
+        peer.avatar = store.getPeerAvatar(deviceId)?.data;
+        peer.keyChanged = chat.isKeyWarned(deviceId); // a page opened anew has missed the event
+      }
       return [...peers.values()];
     },
     getPeerFingerprint: deviceId => store.getFingerprint(asText(deviceId)) ?? null,

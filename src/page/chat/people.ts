@@ -109,6 +109,7 @@ export const peerToChat = (peer: PeerEntry): ChatRecord => ({
   lastSeen: peer.lastSeen,
   avatar: peer.avatar ?? null,
   bday: peer.bday,
+  keyChanged: peer.keyChanged,
 });
 
 const groupFields = (group: GroupInfo) => ({

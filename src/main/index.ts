@@ -35,7 +35,7 @@ import { createReminders } from './shell/reminders.ts';
 import { createSchedule } from './shell/schedule.ts';
 import { settingsOperations, themeChoice } from './shell/settings.ts';
 import { createTrayIcon } from './shell/tray.ts';
-import { runUpdateCheck, updateOperations } from './shell/update-operations.ts';
+import { retellUpdate, runUpdateCheck, updateOperations } from './shell/update-operations.ts';
 import { Updater } from './shell/updater.ts';
 import { Store } from './store/store.ts';
 import { checkDueTasks } from './tasks/due-check.ts';
@@ -158,6 +158,7 @@ async function start() {
     root: page,
     hidden: process.argv.includes(HIDDEN),
     localeData: () => ({ locale: i18n.locale, dicts: i18n.getDicts() }),
+    listening: () => retellUpdate(parts),
     media: files.media,
   };
   window.open(windowOptions, handlersOf(backEnd), toPage);

@@ -97,6 +97,7 @@ async function open(): Promise<{ platform: Platform; window: AppWindow; shown: W
       ...{ title: '', icon: '', width: 1, height: 1, minWidth: 1, minHeight: 1, hidden: true, root },
       colors: { overlay: '', symbols: '', background: '' },
       localeData: () => 'texts',
+      listening: () => note('listening'),
       media: id => (id === 'm1' ? { path: join(root, 'clip.webm'), type: 'audio/webm' } : null),
     },
     {
@@ -157,7 +158,7 @@ test('answers and events reach the page in their order, and a frame gets none', 
   });
   await ask(page, 'getMe');
   assert.equal(listens, false);
-  await ask(page, 'host.listening');
+  assert.ok((await ask(page, 'host.listening')).includes('listening'));
   await shown;
 });
 

@@ -264,7 +264,13 @@ function connect(window: BrowserWindow, handlers: Handlers, options: WindowOptio
   let zoom = 1;
   contents.on('dom-ready', () => contents.setZoomFactor(zoom));
 
-  const all: Handlers = { ...handlers, 'host.listening': () => heard() };
+  const all: Handlers = {
+    ...handlers,
+    'host.listening'() {
+      heard();
+      options.listening?.();
+    },
+  };
   ipcMain.on('call', async (event, message) => {
     const answer = isPage(event) && (await answerCall(all, message));
     if (answer) post(answer);

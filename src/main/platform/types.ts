@@ -76,6 +76,8 @@ export interface WindowOptions {
   root: string;
   /** The one answer that the page waits for while it loads. */
   localeData: () => unknown;
+  /** A page hears events from now on: the first one, or one that was loaded anew. */
+  listening?: () => void;
   /** The user's own file behind a message; the page names the message, never a path. */
   media: (messageId: string, part: MediaPart) => MediaFile | null;
 }

@@ -2,6 +2,7 @@ import type { ToPage } from '../../shared/bridge/index.ts';
 import type { AppWindow, Handlers, Platform, WindowColors, WindowOptions } from '../platform/types.ts';
 import type { Flags } from './notify-settings.ts';
 
+const SIZE = { width: 1120, height: 740, minWidth: 800, minHeight: 520 };
 /** The header colours and the window background of the page's two looks. */
 const DAY: WindowColors = { overlay: '#ffffff', symbols: '#111827', background: '#eaf0ed' };
 const NIGHT: WindowColors = { overlay: '#101b1f', symbols: '#f3f6f5', background: '#0a1215' };
@@ -15,13 +16,12 @@ export function createMainWindow(deps: { platform: Pick<Platform, 'openWindow' |
 
   return {
     open(
-      options: Pick<WindowOptions, 'title' | 'icon' | 'hidden' | 'root' | 'localeData' | 'media'>,
+      options: Omit<WindowOptions, keyof typeof SIZE | 'colors'>,
       handlers: Handlers,
       toPage: Pick<ToPage, 'onThemeNight'>,
     ) {
       const { theme } = deps.platform;
-      const size = { width: 1120, height: 740, minWidth: 800, minHeight: 520 };
-      win = deps.platform.openWindow({ ...options, ...size, colors: DAY }, handlers);
+      win = deps.platform.openWindow({ ...options, ...SIZE, colors: DAY }, handlers);
       win.setZoom(zoomPercent(deps.flags) / 100);
       applyThemeOverlay(theme.dark);
       theme.onChange(night => {

@@ -17,6 +17,18 @@ export async function runUpdateCheck(
   return offer;
 }
 
+/** For a page that was loaded anew: the offer and the download are told only as they change. */
+export function retellUpdate(deps: {
+  updater: Pick<Updater, 'isEnabled' | 'evaluate'>;
+  appUpdater: Pick<AppUpdater, 'state'>;
+  toPage: Pick<ToPage, 'onUpdateAvailable' | 'onUpdateProgress'>;
+}) {
+  const offer = deps.updater.isEnabled() && deps.updater.evaluate();
+  if (!offer) return;
+  deps.toPage.onUpdateProgress(deps.appUpdater.state());
+  deps.toPage.onUpdateAvailable(offer);
+}
+
 export function updateOperations(deps: {
   updater: Updater;
   appUpdater: AppUpdater;

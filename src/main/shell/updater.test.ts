@@ -6,7 +6,7 @@ import { type TestContext, test } from 'node:test';
 import { shellParts } from '../../../test/kit/shell-parts.ts';
 import type { UpdateState } from '../../shared/bridge/shell.ts';
 import { createAppUpdater } from './app-updater.ts';
-import { updateOperations } from './update-operations.ts';
+import { retellUpdate, updateOperations } from './update-operations.ts';
 import { cmpVer, Updater } from './updater.ts';
 
 const HOUR_MS = 3_600_000;
@@ -133,6 +133,23 @@ test('a new version is downloaded when asked for, then installed when asked for'
   ]);
   updater.install();
   assert.equal(installed, 1);
+});
+
+test('a page that was loaded anew hears of the offer and of its download', () => {
+  for (const [enabled, told] of [
+    ['1', ['onUpdateProgress', 'onUpdateAvailable']],
+    ['0', []],
+  ] as const) {
+    const { flags, toPage, events } = shellParts({
+      flags: { 'update.manifest': JSON.stringify(newer), 'update.enabled': enabled },
+    });
+    const updater = new Updater({ version: '1.2.0', flags });
+    retellUpdate({ updater, toPage, appUpdater: { state: () => ({ status: 'ready' }) } });
+    assert.deepEqual(
+      events.map(([name]) => name),
+      told,
+    );
+  }
 });
 
 test('the download page opens when the program cannot update itself', async () => {

@@ -50,7 +50,10 @@ export function openBrowserWindow(
 
   /** What the page's half of this host asks, beside the operations of the application. */
   const own: Handlers = {
-    'host.listening': () => heard(),
+    'host.listening'() {
+      heard();
+      options.listening?.();
+    },
     'host.state'(next: typeof state) {
       const wasDark = state.dark;
       state = { attended: next.attended === true, dark: next.dark === true };
@@ -103,7 +106,7 @@ export function openBrowserWindow(
   async function show() {
     const served = await serving;
     if (!shown) return printAddress(served);
-    if (!opening && (await shown.raise())) return listening;
+    if (!opening && served.connected && (await shown.raise())) return listening;
     opening ??= shown.open(served).finally(() => {
       opening = null;
     });

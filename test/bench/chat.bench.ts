@@ -203,4 +203,5 @@ else {
   } finally {
     for (const work of cleanUp) await work();
   }
+  process.exit(); // the kit's browser would wait for further tests
 }

@@ -1,18 +1,16 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { type Computer, openNetwork, withoutNetwork } from './kit/network.ts';
-import { environment, openDesk, withoutBrowser } from './kit/page.ts';
+import { dataOf, environment, openDesk, withoutBrowser } from './kit/page.ts';
 
 declare const talvero: import('../src/shared/bridge/index.ts').Talvero;
 
 const program = () => join(process.env.TALVERO_BUILD!, 'main/index.js');
-const dataOf = (home: string, profile = '') =>
-  join(home, '.config/Talvero', profile && `profiles/${profile}`);
 
 /** Starts the program once more, and waits for its end. */
 function startAgain(home: string, computer?: Computer, ...args: string[]) {
@@ -55,12 +53,13 @@ function lookAway() {
 
 test('two colleagues meet, write, and part', { skip: withoutBrowser || withoutNetwork }, async t => {
   const network = await openNetwork(t);
-  const sit = async (name: string, ...args: string[]) => {
+  const sit = async (name?: string, ...args: string[]) => {
     const computer = await network.addComputer();
     return { ...(await openDesk(t, { name, computer, args })), computer, args };
   };
-  const [an, binh] = await Promise.all([sit('An'), sit('Bình', '--profile=b')]);
-  const { id: binhId } = await colleague(an.page, 'Bình', true);
+  const [an, binh] = await Promise.all([sit('An'), sit(undefined, '--profile=b')]);
+  const { username } = userInfo(); // Bình has not said his name yet
+  const { id: binhId } = await colleague(an.page, username, true);
   const { id: anId } = await colleague(binh.page, 'An', true);
 
   // Bình looks at something else, so a notice tells him; a click on it opens the chat.
@@ -85,7 +84,7 @@ test('two colleagues meet, write, and part', { skip: withoutBrowser || withoutNe
     ['Xin chào', 'Về đây'],
   );
   assert.equal(statSync(dataOf(binh.home, 'b')).mode & 0o777, 0o700, 'nobody else may look into his folder');
-  const { silentMs } = await colleague(an.page, 'Bình', false);
+  const { silentMs } = await colleague(an.page, username, false);
   assert.ok(silentMs < 16_000, 'his silence was noticed, not his goodbye');
 });
 

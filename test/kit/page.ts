@@ -1,11 +1,13 @@
 import assert from 'node:assert/strict';
 import { type ChildProcess, spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { chromium, type Page } from 'playwright-core';
+import { profileOf } from '../../src/main/platform/index.ts';
 import { testBrowser } from './browser.ts';
 import { type Computer, openNetwork, withoutNetwork } from './network.ts';
 
@@ -106,9 +108,17 @@ export async function openDesk(t: TestContext, options: DeskOptions = {}): Promi
     assert.deepEqual(errors, [], 'the page reported errors');
   });
 
+  if (options.name) {
+    // Known from the first announcement on; a new name would wait for the next.
+    const data = dataOf(home, profileOf(options.args ?? []));
+    mkdirSync(data, { recursive: true });
+    writeFileSync(
+      join(data, 'identity.json'),
+      JSON.stringify({ deviceId: randomUUID(), name: options.name }),
+    );
+  }
   await start();
   const page = await opening;
-  if (options.name) await page.evaluate(name => (globalThis as any).talvero.setName(name), options.name);
   return {
     page,
     home,
@@ -135,6 +145,10 @@ function atEnd(t: TestContext, work: () => Promise<void>) {
     for (const result of results) if (result.status === 'rejected') throw result.reason;
   });
 }
+
+/** Where the back end of this home keeps its data. */
+export const dataOf = (home: string, profile = '') =>
+  join(home, '.config/Talvero', profile && `profiles/${profile}`);
 
 /** The test's own environment without its display and its settings. */
 export function environment(home: string, language: string) {

@@ -253,6 +253,19 @@ test('the people list shows everyone ever met, and who is here now', async t => 
   ]);
 });
 
+test('a conversation is shown by time, also where an old message came last', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  for (const ts of [1, 5, 3, 5]) {
+    const common = { peerId: binh.id, out: false, kind: 'text', text: '', state: 'delivered' } as const;
+    an.store.addMessage({ ...common, id: `${an.store.getMessages(binh.id).length}`, ts });
+  }
+  const { items } = await an.operations.getMessages(binh.id);
+  assert.deepEqual(
+    items.map(({ id }) => id),
+    ['0', '2', '1', '3'],
+  );
+});
+
 test('a day counts its messages, and no range beyond two days is asked of the log', async t => {
   const { an, binh } = await openChatDesks(t, 'an', 'binh');
   await an.operations.send(binh.id, 'Xin chào', null, []);

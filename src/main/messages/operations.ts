@@ -61,10 +61,12 @@ function conversationOperations(deps: MessageDeps) {
     getSummary: () => store.getSummary(),
     getMessages(chatId, page) {
       const { before, limit } = fields(page);
-      return store.getMessagesPage(asText(chatId), {
+      const { items, hasMore } = store.getMessagesPage(asText(chatId), {
         before: typeof before === 'number' ? before : undefined,
         limit: typeof limit === 'number' ? limit : undefined,
       });
+      // The log has them as they came in, and history may bring an old one last.
+      return { items: items.toSorted((a, b) => a.ts - b.ts), hasMore };
     },
     send: (chatId, text, reply, mentions) =>
       deps.send(asText(chatId), 'text', asText(text), {

@@ -49,8 +49,11 @@ export interface PublicIdentity {
   bday?: string;
 }
 
-export const isGroupAdmin = (group: Pick<GroupInfo, 'createdBy' | 'admins'>, deviceId: string): boolean =>
-  group.createdBy === deviceId || (group.admins ?? []).includes(deviceId);
+/** The owner is always an administrator. */
+export const isGroupAdmin = (
+  group: Partial<Pick<GroupInfo, 'createdBy' | 'admins'>>,
+  deviceId: string,
+): boolean => group.createdBy === deviceId || !!group.admins?.includes(deviceId);
 
 /** The ids of a group's members without this device, in their order. */
 export const othersIn = (group: Pick<GroupInfo, 'members'>, ownId: string): string[] =>

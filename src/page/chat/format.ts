@@ -45,7 +45,7 @@ export function mdFormat(text: string, mentions: readonly Mention[], id = ''): H
 }
 
 /** The first of several lines names the language. */
-export function codeBlockHtml(content: string, id: string): Html {
+function codeBlockHtml(content: string, id: string): Html {
   const lineEnd = content.indexOf('\n');
   const language = lineEnd < 0 ? '' : content.slice(0, lineEnd).trim();
   const body = content.slice(lineEnd + 1).replace(/\n$/, '');
@@ -58,7 +58,7 @@ export function codeBlockHtml(content: string, id: string): Html {
 }
 
 /** Line by line; quoted lines are blocks, so that only the others need a line break. */
-export function inlineFormat(text: string, mentions: readonly Mention[]): Html {
+function inlineFormat(text: string, mentions: readonly Mention[]): Html {
   const lines = text.split('\n');
   return html`${lines.map((line, i) =>
     line.startsWith('>')
@@ -68,7 +68,7 @@ export function inlineFormat(text: string, mentions: readonly Mention[]): Html {
 }
 
 /** One line, from left to right: the first mark that fits at a place wins, and the scan goes on behind it. */
-export function inlineScan(line: string, mentions: readonly Mention[]): Html {
+function inlineScan(line: string, mentions: readonly Mention[]): Html {
   const parts: Html[] = [];
   let copied = 0;
   for (let at = 0; at < line.length; at++) {

@@ -14,7 +14,7 @@ import { avatar, nameWithCake, onlineMembersCount } from './people.ts';
 import { toggleMsgSearch } from './search-in-chat.ts';
 import './header.css';
 
-export interface Status {
+interface Status {
   text: string;
   look?: 'online' | 'warning';
 }

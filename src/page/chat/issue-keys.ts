@@ -1,6 +1,6 @@
 /** Keys of the issue tracker in message texts, such as "KHO-12". */
 
-export interface KnownIssue {
+interface KnownIssue {
   key: string;
   project: string;
   status: string;

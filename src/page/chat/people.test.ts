@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import '../../../test/kit/page-texts.ts';
+import type { ChatRecord } from '../state.ts';
 
 const {
   avatar,
@@ -8,7 +9,6 @@ const {
   colorOf,
   formatBdayDisplay,
   initials,
-  isGroupAdmin,
   nameWithCake,
   onlineMembersCount,
   unknownChat,
@@ -44,13 +44,10 @@ test('ages count whether the birthday has passed', t => {
   assert.match(nameWithCake({ name: 'An', bday: '04-03' }).text, /An 🎂/);
 });
 
-test('nobody manages a group before the own device is known', t => {
-  const group = { ...unknownChat({ peerId: 'g', from: 'an' } as never), createdBy: 'me', admins: ['an'] };
-  assert.equal(isGroupAdmin(group), false);
+test('a group counts the others who are there', t => {
   t.after(() => Object.assign(state, { me: null, chats: [] }));
   state.me = { deviceId: 'an' } as never;
   state.chats = ['an', 'binh'].map(id => ({ ...unknownChat({ peerId: id } as never), online: true }));
-  assert.equal(isGroupAdmin(group), true);
   const members = ['an', 'binh', 'chi'].map(deviceId => ({ deviceId, name: deviceId }));
-  assert.equal(onlineMembersCount({ ...group, members }), 1);
+  assert.equal(onlineMembersCount({ members } as ChatRecord), 1);
 });

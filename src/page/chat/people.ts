@@ -2,7 +2,7 @@
 import { bdayToday, parseBday } from '../../shared/birthday.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import type { AiChatInfo, PersonalNote } from '../../shared/messages/views.ts';
-import { type GroupInfo, isGroupAdmin as isAdminOf, type PeerEntry } from '../../shared/people.ts';
+import type { GroupInfo, PeerEntry } from '../../shared/people.ts';
 import { type ChatRecord, findChat, state } from '../state.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
@@ -32,7 +32,7 @@ export function initials(name: string): string {
 type Pictured = Pick<ChatRecord, 'name' | 'color'> &
   Partial<Pick<ChatRecord, 'avatar' | 'saved' | 'announce' | 'aiAssistant' | 'group' | 'online'>>;
 
-export function avatarInner(chat: Omit<Pictured, 'color'>): Html {
+function avatarInner(chat: Omit<Pictured, 'color'>): Html {
   if (chat.saved) return icon('bookmark');
   if (chat.announce) return icon('megaphone');
   if (chat.aiAssistant) return icon('sparkles');
@@ -73,14 +73,6 @@ export function formatBdayDisplay(text: string | null | undefined): string {
   const date = [bday.day, bday.month].map(n => String(n).padStart(2, '0')).join('/');
   return bday.year ? `${date}/${bday.year}${t('bday.ageSuffix', { age: bdayAge(text) })}` : date;
 }
-
-export const isGroupOwner = (chat: ChatRecord): boolean =>
-  !!state.me && !!chat.group && chat.createdBy === state.me.deviceId;
-/** The owner is always an administrator. */
-export const isGroupAdmin = (chat: ChatRecord): boolean =>
-  !!state.me &&
-  !!chat.group &&
-  isAdminOf({ createdBy: chat.createdBy ?? '', admins: chat.admins }, state.me.deviceId);
 
 /** Members other than this device who are there now. */
 export const onlineMembersCount = (chat: ChatRecord): number =>

@@ -193,7 +193,7 @@ function oneAtATime(load: Load): Load {
 }
 
 /** Draws older messages above the others, so that what is seen stays in place; answers whether there were any. */
-export const loadOlderMessages = oneAtATime(async chat => {
+const loadOlderMessages = oneAtATime(async chat => {
   while (chat === activeChat()) {
     if (!undrawn && !(await fetchOlder(chat))) return false;
     // A page may hold nothing but votes, reactions and receipts.

@@ -11,8 +11,8 @@ import { senderOf } from './people.ts';
 
 type Album = readonly Message<'image'>[];
 /** A message, or the pictures of an album, oldest first. */
-export type Unit = StoredMessage | Album;
-export const isAlbum = (unit: Unit): unit is Album => Array.isArray(unit);
+type Unit = StoredMessage | Album;
+const isAlbum = (unit: Unit): unit is Album => Array.isArray(unit);
 
 /** The pictures of a message's album; nothing for one that has become its only picture. */
 export function albumOf(chat: ChatRecord, message: StoredMessage): Album | null {

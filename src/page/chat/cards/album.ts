@@ -4,7 +4,7 @@ import { photoHtml } from './file.ts';
 import { authorHtml, metaHtml } from './parts.ts';
 
 /** Tiles of an album; the last one tells how many pictures it stands for. */
-export const ALBUM_GRID_CAP = 10;
+const ALBUM_GRID_CAP = 10;
 
 /** Pictures that were sent together, oldest first, as one row. */
 export function albumCardHtml(photos: readonly Message<'image'>[], isTail: boolean): Html {

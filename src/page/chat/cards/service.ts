@@ -18,7 +18,7 @@ const CALLS = {
   missed: ['call.logNoAnswer', 'call.logMissed'],
 } as const;
 
-export const callLogLabel = ({ callLog, out }: Message<'call-log'>): string =>
+const callLogLabel = ({ callLog, out }: Message<'call-log'>): string =>
   t((CALLS[callLog.status] ?? CALLS.missed)[out ? 0 : 1], { duration: fmtCallDur(callLog.duration ?? 0) });
 
 const isMissed = ({ status }: CallLog) => status === 'missed' || status === 'busy';

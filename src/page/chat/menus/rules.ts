@@ -1,6 +1,6 @@
 /** Which entries the chat screen's menus show, in their order. */
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
-import { type GroupInfo, isGroupAdmin } from '../../../shared/people.ts';
+import { isGroupAdmin } from '../../../shared/people.ts';
 import type { ChatRecord } from '../../state.ts';
 
 type Rules<Subject, Entry extends string> = Readonly<Record<Entry, (subject: Subject) => boolean>>;
@@ -46,12 +46,8 @@ interface Role {
   /** The own device id. */
   me: string;
 }
-const roles = (chat: ChatRecord): Pick<GroupInfo, 'createdBy' | 'admins'> => ({
-  createdBy: chat.createdBy ?? '',
-  admins: chat.admins,
-});
 const isMember = ({ chat }: Role) => !!chat.group && !chat.left;
-const manages = (role: Role) => isMember(role) && isGroupAdmin(roles(role.chat), role.me);
+const manages = (role: Role) => isMember(role) && isGroupAdmin(role.chat, role.me);
 
 /** The header's "more" menu. */
 export const CHAT_MENU = {
@@ -70,12 +66,12 @@ interface MemberOf extends Role {
   memberId: string;
 }
 const isCreator = ({ chat, memberId }: MemberOf) => chat.createdBy === memberId;
-const isAdmin = ({ chat, memberId }: MemberOf) => isGroupAdmin(roles(chat), memberId);
+const isAdmin = ({ chat, memberId }: MemberOf) => isGroupAdmin(chat, memberId);
 const owns = ({ chat, me }: MemberOf) => !!chat.group && chat.createdBy === me;
 
 export const MEMBER_MENU = {
   promote: member => owns(member) && !isAdmin(member),
   demote: member => owns(member) && isAdmin(member) && !isCreator(member),
-  remove: member => isGroupAdmin(roles(member.chat), member.me) && !isCreator(member),
+  remove: member => isGroupAdmin(member.chat, member.me) && !isCreator(member),
 } satisfies Rules<MemberOf, string>;
 export type MemberEntry = keyof typeof MEMBER_MENU;

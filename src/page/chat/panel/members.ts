@@ -25,7 +25,7 @@ function memberRow(chat: ChatRecord, { deviceId, name }: GroupMember): Html {
   const content = html`${avatar({ name, color: colorOf(deviceId), avatar: picture, online })}<span class="member-name"><span class="ellipsis" title="${name}">${name}</span>${
     isMe && html`<span>${t('rp.youSuffix')}</span>`
   }${
-    isGroupAdmin({ createdBy: chat.createdBy ?? '', admins: chat.admins }, deviceId) &&
+    isGroupAdmin(chat, deviceId) &&
     html`<span role="img" title="${admin}" aria-label="${admin}">${icon('shield', 14)}</span>`
   }</span><span class="meta">${t(online ? 'status.online' : 'status.offline')}</span>`;
   const isManaged =

@@ -1,5 +1,14 @@
 import assert from 'node:assert/strict';
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, mock, test } from 'node:test';
@@ -26,6 +35,7 @@ function installBrowser() {
     `#!/bin/sh\nexec '${installed}' --headless=new --remote-debugging-port=0 "$@"\n`,
   );
   chmodSync(join(folder, 'chromium'), 0o755);
+  delete process.env.XDG_DATA_HOME;
   Object.assign(process.env, { HOME: home, PATH: `${folder}:${process.env.PATH}`, DISPLAY: ':none' });
 }
 
@@ -68,6 +78,7 @@ after(async () => {
   platform.quit();
   platform.quit();
   assert.equal(await exit, 0);
+  mock.restoreAll();
   assert.equal(stops, 1);
   rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 });
@@ -131,6 +142,17 @@ test('zoom, theme and notices work in the page', { skip }, async () => {
   await new Promise<void>(click =>
     platform.notify({ title: 'An', body: 'Chào', icon: '', silent: false, click }),
   );
+});
+
+test('a file goes to the trash, and a missing one is an error', { skip }, async () => {
+  const file = join(home, 'Cũ.txt');
+  writeFileSync(file, 'x');
+  await platform.trash(file);
+  assert.equal(existsSync(file), false);
+  const [kept] = readdirSync(join(home, '.local/share/Trash/files'));
+  assert.equal(readFileSync(join(home, '.local/share/Trash/files', kept!), 'utf8'), 'x');
+  await assert.rejects(platform.trash(file));
+  assert.notEqual(await platform.openPath(file), '');
 });
 
 test('a crashed page comes back', { skip }, async () => {

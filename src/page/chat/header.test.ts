@@ -4,6 +4,7 @@ import '../../../test/kit/page-texts.ts';
 import type { ChatRecord } from '../state.ts';
 
 const { statusOf } = await import('./header.ts');
+const { syncGroupFields } = await import('./people.ts');
 const { state } = await import('../state.ts');
 
 const NOW = 1e12;
@@ -32,4 +33,13 @@ test('a changed key is told before everything else', () => {
   const { text, look } = statusOf({ keyChanged: true, online: true, typingUntil: Infinity } as ChatRecord);
   assert.match(text, /changed its security key/);
   assert.equal(look, 'warning');
+});
+
+test('who was removed from a group and taken back is a member again', () => {
+  const chat = { group: true, left: true, kicked: true } as ChatRecord;
+  const group = { groupId: 'g', name: 'Nhóm', createdBy: 'an', createdTs: 0, members: people };
+  syncGroupFields(chat, { ...group, left: true });
+  assert.equal(statusOf(chat).text, 'you were removed from the group');
+  syncGroupFields(chat, group);
+  assert.match(statusOf(chat).text, /^3 members/);
 });

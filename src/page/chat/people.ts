@@ -121,7 +121,9 @@ export const groupToChat = (group: GroupInfo): ChatRecord => ({
 });
 /** Takes over what a group operation answered; nothing when it refused. */
 export function syncGroupFields(chat: ChatRecord | undefined, group: GroupInfo | null | undefined) {
-  if (chat && group) Object.assign(chat, groupFields(group));
+  if (!chat || !group) return;
+  Object.assign(chat, groupFields(group));
+  chat.kicked &&= chat.left; // somebody may take this device back
 }
 
 /**

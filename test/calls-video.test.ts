@@ -3,13 +3,13 @@ import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { withoutNetwork } from './kit/network.ts';
 import { withoutBrowser } from './kit/page.ts';
-import { ended, hold, openPhones, release, signals, until, type Watched } from './kit/phones.ts';
+import { ended, hold, loseNext, openPhones, release, signals, until, type Watched } from './kit/phones.ts';
 
 declare const talvero: import('../src/shared/bridge/index.ts').Talvero;
 declare const watched: Watched;
 
 test('pictures in a call', { skip: withoutBrowser || withoutNetwork }, async t => {
-  const { an, binh, both, computers, talk } = await openPhones(t);
+  const { an, binh, both, talk } = await openPhones(t);
 
   await t.test('from camera and screen, on, off and on again', async () => {
     await talk();
@@ -17,14 +17,11 @@ test('pictures in a call', { skip: withoutBrowser || withoutNetwork }, async t =
     await an.click('#callCamera');
     await until(binh, { remoteVideoLive: true, stageShown: true, previewShown: false });
     await until(an, { remoteVideoLive: false, stageShown: true, previewShown: true, maxBitrate: 4e6 });
-    await an.click('#callCamera');
-    await until(binh, { remoteVideoLive: false, stageShown: false });
     await an.click('#callScreen');
-    await until(binh, { remoteVideoLive: true });
     await until(an, { videoMode: 'screen', maxBitrate: 8e6 });
     // As the system's own button does it.
     await an.evaluate(() => watched.tracks.at(-1)!.dispatchEvent(new Event('ended')));
-    await until(binh, { remoteVideoLive: false });
+    await until(binh, { remoteVideoLive: false, stageShown: false });
     await an.click('#callCamera');
     await until(binh, { remoteVideoLive: true });
     assert.deepEqual(await signals(an), ['CALL_OFFER again'], 'only the first picture needs a new offer');
@@ -38,6 +35,8 @@ test('pictures in a call', { skip: withoutBrowser || withoutNetwork }, async t =
     await an.mouse.up();
     const { x, y } = (await an.locator('#localPreview').boundingBox())!;
     assert.deepEqual([x - stage.x, y - stage.y], [6, 6], 'the own picture stays on the stage');
+    await an.click('#callCamera');
+    await until(an, { videoMode: 'off', stageShown: true, previewShown: false });
 
     await an.evaluate(() => {
       const source = (id: string, name: string) => ({
@@ -87,37 +86,14 @@ test('pictures in a call', { skip: withoutBrowser || withoutNetwork }, async t =
     }
   });
 
-  await t.test('although an offer was lost', async () => {
+  await t.test('although an offer and an answer were lost', async () => {
     await talk();
-    await an.evaluate(() => {
-      const send = talvero.sendCallSignal;
-      talvero.sendCallSignal = async () => {
-        talvero.sendCallSignal = send;
-        return false;
-      };
-    });
-    await an.click('#callCamera');
-    await binh.click('#callCamera');
-    for (const page of both) await until(page, { remoteVideoLive: true });
-    await an.click('#callHangup');
-    await ended(both, 'Cuộc gọi đi · 0:', 'Cuộc gọi đến · 0:');
-  });
-
-  await t.test('over a network that comes back', async () => {
-    await talk();
+    for (const page of both) await loseNext(page);
     await an.click('#callCamera');
     await until(binh, { remoteVideoLive: true });
-    computers[0].pullCable();
-    await until(binh, { remoteVideoLive: false });
-    computers[0].plugCable();
-    await until(binh, { remoteVideoLive: true, state: 'active' });
-    await until(an, { state: 'active' });
-
-    computers[0].pullCable();
+    await binh.click('#callCamera');
+    await until(an, { remoteVideoLive: true, signalingState: 'stable' });
+    await an.click('#callHangup');
     await ended(both, 'Cuộc gọi đi · 0:', 'Cuộc gọi đến · 0:');
-    computers[0].plugCable();
-    await binh.locator('#callBtn').waitFor();
-    await an.locator('#callBtn').waitFor();
-    await talk();
   });
 });

@@ -52,6 +52,15 @@ export const hold = (page: Page, when: 'before' | 'after') =>
     });
   }, when);
 export const release = (page: Page) => page.evaluate(() => watched.release());
+/** The next signal doesn't arrive, and nobody notices. */
+export const loseNext = (page: Page) =>
+  page.evaluate(() => {
+    const send = talvero.sendCallSignal;
+    talvero.sendCallSignal = async () => {
+      talvero.sendCallSignal = send;
+      return true;
+    };
+  });
 export const signals = (page: Page) => page.evaluate(() => watched.signals.splice(0));
 
 /** Waits until the call on this page looks so. */

@@ -5,15 +5,18 @@
 import type { Call } from './call.ts';
 import { applyPendingCandidates, type SendSignal } from './candidates.ts';
 
-const RETRY_MS = 1000;
+const REPEAT_MS = 2000;
 
 export interface NegotiationDeps {
   send: SendSignal;
   after: (ms: number, run: () => void) => unknown;
 }
 
-const tell = ({ callId, peerId }: Call, { type, sdp }: RTCSessionDescription, send: SendSignal) =>
-  send(peerId, { type: type === 'offer' ? 'CALL_OFFER' : 'CALL_ANSWER', callId, sdp, renego: true });
+/** Says what this side has just offered or answered. */
+function tell({ callId, peerId, pc }: Call, send: SendSignal) {
+  const { type, sdp } = pc!.localDescription!;
+  void send(peerId, { type: type === 'offer' ? 'CALL_OFFER' : 'CALL_ANSWER', callId, sdp, renego: true });
+}
 
 /** The connection asks for it when what it carries has changed. */
 export async function offerChange(call: Call, { send, after }: NegotiationDeps) {
@@ -24,13 +27,14 @@ export async function offerChange(call: Call, { send, after }: NegotiationDeps) 
   } finally {
     call.makingOffer = false;
   }
-  const offer = pc.localDescription;
-  if (call.over || offer?.type !== 'offer' || (await tell(call, offer, send))) return;
-  // An offer that never left would keep the other side's out. Once it is taken back, the connection asks again.
-  after(RETRY_MS, () => {
-    if (!call.over && pc.signalingState === 'have-local-offer')
-      pc.setLocalDescription({ type: 'rollback' }).catch(() => {}); // the call has just ended
-  });
+  repeat();
+
+  /** An offer without an answer keeps out every other change, so neither of the two may get lost for good. */
+  function repeat() {
+    if (call.over || pc.signalingState !== 'have-local-offer') return;
+    tell(call, send);
+    after(REPEAT_MS, repeat);
+  }
 }
 
 export async function takeOfferedChange(call: Call, sdp: string, { send }: NegotiationDeps) {
@@ -41,8 +45,7 @@ export async function takeOfferedChange(call: Call, sdp: string, { send }: Negot
   await pc.setRemoteDescription({ type: 'offer', sdp });
   await applyPendingCandidates(call);
   await pc.setLocalDescription();
-  const answer = pc.localDescription;
-  if (!call.over && answer?.type === 'answer') await tell(call, answer, send);
+  if (!call.over) tell(call, send);
 }
 
 export async function takeAnsweredChange(call: Call, sdp: string) {

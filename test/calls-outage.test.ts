@@ -1,0 +1,24 @@
+import { test } from 'node:test';
+import { withoutNetwork } from './kit/network.ts';
+import { withoutBrowser } from './kit/page.ts';
+import { ended, openPhones, until } from './kit/phones.ts';
+
+test('a call outlives a short break of the network', { skip: withoutBrowser || withoutNetwork }, async t => {
+  const { an, binh, both, computers, talk } = await openPhones(t);
+  const [computer] = computers;
+  await talk();
+  await an.click('#callCamera');
+  await until(binh, { remoteVideoLive: true });
+  computer.pullCable();
+  await until(binh, { remoteVideoLive: false });
+  computer.plugCable();
+  await until(binh, { remoteVideoLive: true, state: 'active' });
+  await until(an, { state: 'active' });
+
+  computer.pullCable();
+  await ended(both, 'Cuộc gọi đi · 0:', 'Cuộc gọi đến · 0:');
+  computer.plugCable();
+  await binh.locator('#callBtn').waitFor();
+  await an.locator('#callBtn').waitFor();
+  await talk();
+});

@@ -39,6 +39,15 @@ const vanishes: Act = ({ an, clock }) => {
   an.isOnline = false;
   return clock.pass(55_000);
 };
+const losesHisCaller: Act = async ({ an, binh, clock }) => {
+  an.isOnline = false;
+  await binh.calls.accept();
+  return clock.pass(45_000);
+};
+const sendsNonsense: Act = ({ an }) => {
+  an.hear('binh', { type: 'CALL_ANSWER', callId: an.shown!.callId, sdp: 'nonsense' });
+  return settled();
+};
 const givesUpTooSoon: Act = async ({ an, binh }) => {
   let allow = (_: boolean) => {};
   binh.allows = () => new Promise(done => (allow = done));
@@ -59,6 +68,8 @@ test('both sides end together, and each keeps its own log', async t => {
     ['the caller vanishes while it rings', ring, vanishes, 'missed', 'missed'],
     ['the callee declines', ring, declines, 'rejected', 'rejected'],
     ['the callee has no microphone', ring, hasNoMicrophone, 'rejected', 'rejected'],
+    ['the answer finds nobody', ring, losesHisCaller, 'missed', 'missed'],
+    ['the answer makes no sense', ring, sendsNonsense, 'missed', 'missed'],
     ['hung up before there was a connection', answer, hangsUp, 'ended', 'ended'],
     ['no connection comes about', answer, o => o.an.connections[0]!.become('failed'), 'missed', 'ended'],
     ['the peer falls silent', talk, o => o.an.calls.onPeerOffline('binh'), 'ended 0', ''],
@@ -113,6 +124,25 @@ test('a third call leaves the running one alone', async () => {
   assert.deepEqual([...chi.logs, ...stranger.logs], ['to an: busy', 'to an: busy']);
   an.calls.hangup();
   await settled();
+  assert.deepEqual(office.leftovers(), []);
+});
+
+test('three who call each other in a circle are all busy', async () => {
+  const office = openCallers('an', 'binh', 'chi');
+  const { an, binh, chi } = office;
+  void an.calls.startCall('binh');
+  void binh.calls.startCall('chi');
+  await chi.calls.startCall('an');
+  await settled();
+  await settled();
+  assert.deepEqual(
+    [an, binh, chi].map(({ logs }) => logs.toSorted()),
+    [
+      ['from chi: busy', 'to binh: busy'],
+      ['from an: busy', 'to chi: busy'],
+      ['from binh: busy', 'to an: busy'],
+    ],
+  );
   assert.deepEqual(office.leftovers(), []);
 });
 

@@ -14,7 +14,7 @@ import { ended, hold, openPhones, release, until, type Watched } from './kit/pho
 declare const watched: Watched;
 
 test('two colleagues call each other', { skip: withoutBrowser || withoutNetwork }, async t => {
-  const { an, binh, both } = await openPhones(t);
+  const { an, binh, both, talk } = await openPhones(t);
 
   await t.test('and talk', async () => {
     await an.click('#callBtn');
@@ -51,6 +51,14 @@ test('two colleagues call each other', { skip: withoutBrowser || withoutNetwork 
     await an.click('#callHangup');
     await ended(both, ' · 0:0', ' · 0:0');
     assert.equal(await binh.locator('#messages .service-line').count(), 4);
+  });
+
+  await t.test('until one of them loads the page again', async () => {
+    await talk();
+    await an.reload();
+    await ended([binh], 'Cuộc gọi đến · 0:0');
+    await chat(an, 'Bình').click();
+    await an.locator('#messages .service-line').nth(4).filter({ hasText: 'Cuộc gọi đi · 0:0' }).waitFor();
   });
 });
 

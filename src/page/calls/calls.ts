@@ -1,6 +1,6 @@
 /** Voice and video calls with one colleague. Here the call is joined to the page; without a back end there are none. */
 import type { CallLog } from '../../shared/messages/kinds.ts';
-import { openChat } from '../chat/open.ts';
+import { isChatSeen, openChat } from '../chat/open.ts';
 import { isPerson } from '../chat/people.ts';
 import { answerOf, pushSentMessages } from '../chat/sent.ts';
 import { listen } from '../shell/events.ts';
@@ -50,6 +50,8 @@ export function setUpCalls() {
     hangup: calls.hangup,
   });
   listen(API.onCallSignal, calls.onSignal);
+  // The connection goes with the page, and the other side would talk to nobody for a while.
+  addEventListener('pagehide', calls.hangup);
 }
 
 const canCall = (chat: ChatRecord | undefined): boolean => !isDemo && !!chat?.online && isPerson(chat);
@@ -86,7 +88,7 @@ async function pushLog(peerId: string, out: boolean, log: CallLog) {
   const chat = findChat(peerId);
   if (!message || !chat) return;
   const isMissed = !out && (log.status === 'missed' || log.status === 'busy');
-  if (isMissed && chat !== activeChat()) chat.unread++;
+  if (isMissed && !(chat === activeChat() && isChatSeen())) chat.unread++;
   pushSentMessages([message]);
 }
 

@@ -18,6 +18,9 @@ const KEEP_ALIVE_MS = 15_000;
 /** Bytes: a peer that asks on and on without reading the answers gets no more of them. */
 const MAX_UNREAD = 16 * MAX_FRAME;
 
+/** Ten for each device of a large office. */
+const MAX_INCOMING = 5_000;
+
 const HANDSHAKES_PER_TURN = 4;
 /** The fastest first: Node's own choice can make a handshake three times as long. */
 export const CURVES = 'X25519:P-256:P-384';
@@ -58,6 +61,7 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
     tune(raw);
     inTurn('incoming', () => raw.destroyed || secure.emit('connection', raw));
   });
+  server.maxConnections = MAX_INCOMING;
 
   function keep(socket: Socket): void {
     sockets.add(socket);

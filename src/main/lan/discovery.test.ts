@@ -94,6 +94,7 @@ for (const [why, changes] of [
   ['a device without an id', { deviceId: 5 }],
   ['a port given as text', { chatPort: '45455' }],
   ['a name that is no text', { name: {} }],
+  ['a name that fills a datagram', { name: 'x'.repeat(60_000) }],
   ['an unknown type', { type: 'HI' }],
   ['a goodbye of nobody', { type: 'BYE' }],
 ] as const)

@@ -14,8 +14,9 @@ const OFFLINE_CHECK_MS = 4_000;
 const SWEEP_STEP_MS = 12;
 /** The goodbye has to leave before the socket closes. */
 const CLOSE_DELAY_MS = 150;
-/** Far more than an office has; whoever makes up devices can't fill the memory with them. */
+/** Far more than an office has and a device says; whoever makes up devices can't fill the memory with them. */
 const MAX_PEERS = 10_000;
+const MAX_DATAGRAM = 8_192;
 const VISIBLE = ['name', 'ip', 'chatPort', 'filePort', 'avatarHash', 'bday', 'caps'] as const;
 
 type DatagramType = 'HELLO' | 'HELLO_ACK' | 'BYE';
@@ -211,6 +212,7 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
 }
 
 function parse(datagram: Buffer): Fields {
+  if (datagram.length > MAX_DATAGRAM) return {};
   try {
     return fields(JSON.parse(datagram.toString()));
   } catch {

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import type { Socket } from 'node:net';
 import { Duplex } from 'node:stream';
 import { test } from 'node:test';
@@ -13,9 +14,11 @@ const frame = (body: string | Buffer) => {
   return Buffer.concat([header, Buffer.from(body)]);
 };
 
+const openSocket = () => new Duplex({ read() {}, write() {} }) as Socket;
+
 /** What the reader makes of a stream that arrives in these chunks. */
 function read(chunks: Iterable<Buffer>, onPacket = (_: unknown) => {}) {
-  const socket = new Duplex({ read() {}, write() {} }) as Socket;
+  const socket = openSocket();
   const packets: unknown[] = [];
   attachParser(socket, packet => {
     packets.push(packet);
@@ -57,6 +60,20 @@ test('4 MiB are read, one byte more ends the connection before its body comes', 
     Buffer.concat([frame('1'), Buffer.from([0, 0x40, 0, 1]), frame('2')]),
   ]);
   assert.deepEqual([packets, destroyed], [[1], true]);
+});
+
+test('large frames begun on ever more connections do not fill the memory', async () => {
+  const begun = frame(Buffer.alloc(4_000_000)).subarray(0, -1);
+  const sockets = Array.from({ length: 100 }, openSocket);
+  for (const socket of sockets) {
+    attachParser(socket, () => {});
+    socket.emit('data', begun);
+  }
+  const open = sockets.filter(socket => !socket.destroyed);
+  assert.ok(open.length > 50 && open.length < 80, `${open.length} are held`);
+  // Once they are gone there is room again.
+  await Promise.all(open.map(socket => once(socket.destroy(), 'close')));
+  assert.deepEqual(read([begun, Buffer.alloc(1)]).destroyed, false);
 });
 
 test('a large frame in small pieces is joined in linear time', () => {

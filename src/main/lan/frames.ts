@@ -4,6 +4,12 @@ import type { Socket } from 'node:net';
 /** Bytes: the longest body that a reader accepts. */
 export const MAX_FRAME = 4_194_304;
 const HEADER = 4;
+/**
+ * Bytes that all connections together may keep of frames whose rest hasn't come. An office never comes near it; whoever
+ * begins large frames on many connections ends with them.
+ */
+const MAX_HELD = 64 * MAX_FRAME;
+let heldByAll = 0;
 
 /** Whether the other side accepts it. */
 export const isReadable = (frame: Buffer): boolean => frame.length - HEADER <= MAX_FRAME;
@@ -25,16 +31,23 @@ export function attachParser(socket: Socket, onPacket: (packet: unknown) => void
   socket.on('data', (chunk: Buffer) => {
     const bytes = size ? append(chunk) : chunk;
     const used = readFrames(bytes);
-    if (used || !size) held = Buffer.from(bytes.subarray(used));
+    if (used || !size) hold(Buffer.from(bytes.subarray(used)));
     size = bytes.length - used;
+    if (heldByAll > MAX_HELD) socket.destroy();
   });
+  socket.on('close', () => hold(Buffer.alloc(0)));
+
+  function hold(buffer: Buffer): void {
+    heldByAll += buffer.length - held.length;
+    held = buffer;
+  }
 
   function append(chunk: Buffer): Buffer {
     const needed = size + chunk.length;
     if (needed > held.length) {
       const larger = Buffer.allocUnsafe(Math.max(2 * held.length, needed));
       held.copy(larger, 0, 0, size);
-      held = larger;
+      hold(larger);
     }
     chunk.copy(held, size);
     return held.subarray(0, needed);

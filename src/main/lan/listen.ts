@@ -1,12 +1,15 @@
 import { once } from 'node:events';
 import type { AddressInfo, Server } from 'node:net';
 
-/** Listens on a port, or on a free one when another instance holds it; answers which. */
+/** Another instance holds the port; or Windows has set a range with it aside, as it does for virtual machines. */
+const TAKEN = ['EADDRINUSE', 'EACCES'];
+
+/** Listens on a port, or on a free one when it is taken; answers which. */
 export async function listen(server: Server, wished: number): Promise<number> {
   try {
     await once(server.listen(wished), 'listening');
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
+    if (!TAKEN.includes((error as NodeJS.ErrnoException).code!)) throw error;
     await once(server.listen(0), 'listening');
   }
   // When the system has no room for another connection, the next one may still be accepted.

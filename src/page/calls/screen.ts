@@ -114,5 +114,5 @@ function refreshStage(call: Call | null) {
   const preview = element('localPreview');
   preview.hidden = !sends;
   preview.classList.toggle('sharing', call?.videoMode === 'screen');
-  if (!call) preview.removeAttribute('style'); // back into its corner
+  if (call?.state !== 'active') preview.removeAttribute('style'); // each call begins with it in its corner
 }

@@ -101,6 +101,29 @@ test('a poll tells voters and shares, and marks the own choice', () => {
   assert.equal(markup.match(/aria-pressed="true"/g)?.length, 2);
 });
 
+test('an event counts its answers, and marks the own one', () => {
+  const event = message({ kind: 'event', event: { eventId: 'e', title: 'Họp', at: 5, place: 'Tầng 7' } });
+  const answer = (from: string, status: string) =>
+    message({ from, out: from === 'me', kind: 'event-rsvp', eventRsvp: { eventId: 'e', status } });
+  const markup = drawn([event, answer('an', 'going'), answer('me', 'no'), answer('an', 'maybe')]);
+  assert.match(plain(markup), /Họp\|.*\|Tầng 7\|Going\|Maybe \(1\)\|No \(1\)/);
+  assert.match(markup, /data-status="no" aria-pressed="true"/);
+});
+
+for (const [shown, act, out, state] of [
+  ['2.0 KB · ✓ received', 'open', true, { remoteDone: true }],
+  ['2.0 KB · tap to download', 'accept', false, {}],
+  ['1.0 KB / 2.0 KB · 50%', undefined, false, { fstate: 'downloading', received: 1024 }],
+  ['2.0 KB · error — tap to retry', 'accept', false, { fstate: 'failed' }],
+  ['2.0 KB · downloaded', 'open', false, { fstate: 'done' }],
+] as const)
+  test(`the card of a file says "${shown}"`, () => {
+    const markup = drawn([message({ out, kind: 'file', file: { ...file, name: 'a.txt', ...state } })]);
+    assert.ok(plain(markup).includes(`|a.txt|${shown}|`), plain(markup));
+    assert.equal(/data-act="(open|accept)"/.exec(markup)?.[1], act);
+    assert.equal(markup.includes('data-act="folder"'), act === 'open');
+  });
+
 test('service lines tell who did what', () => {
   const update = (ts: number, status: string, more = {}) =>
     message({ ts, senderName: 'An', kind: 'task-update', taskUpdate: { taskId: 't', status }, ...more });

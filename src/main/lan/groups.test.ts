@@ -23,6 +23,18 @@ test('a group message reaches every member and counts who has it', async t => {
   assert.ok(message.readTs);
 });
 
+test('a colleague who is away is named in the group all the same', async t => {
+  const { an, binh } = await openOffice(t, 'an', 'binh');
+  await binh.stop();
+  await an.stop();
+  await an.start();
+  const { members } = an.chat.createGroup('Kế toán', [binh.id, 'nobody']);
+  assert.deepEqual(
+    members.map(({ name }) => name),
+    ['an', 'binh', 'Không rõ'],
+  );
+});
+
 test('a member that joins later gets the earlier messages of each author', async t => {
   const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
   const { groupId } = an.chat.createGroup('Kế toán', [binh.id]);

@@ -22,9 +22,10 @@ const lists = (group: Pick<GroupInfo, 'members'>, deviceId: string) =>
 export function createGroups(channel: Channel, { write, take }: Messages) {
   const { store, events, getSelf, getPeer, now, pack, send, post } = channel;
   const others = (group: GroupInfo) => othersIn(group, getSelf().deviceId);
+  /** Everyone in the group sees the name, so it is to be right also for a colleague who isn't here today. */
   const asMember = (deviceId: string): GroupMember => ({
     deviceId,
-    name: getPeer(deviceId)?.name ?? UNKNOWN_MEMBER,
+    name: (getPeer(deviceId) ?? store.getPeer(deviceId))?.name ?? UNKNOWN_MEMBER,
   });
 
   /** Stores the record and tells of it. */

@@ -76,7 +76,8 @@ test('what is under way is not sent again on the same connection', async t => {
   await an.send(peer.id, 'Xin chào');
   await an.chat.sendGroupRich(groupId, 'text', 'Chào cả nhóm');
   await an.chat.sendAnnounce(undefined, 'Nghỉ lễ');
-  peer.announce({ name: 'Another name' });
+  peer.announce({ avatarHash: '0123456789abcdef' });
+  await peer.next('AVATAR_REQ');
   await an.send(peer.id, 'Còn đó không?');
   while ((await peer.next('MSG')).body.text !== 'Còn đó không?');
   assert.deepEqual(

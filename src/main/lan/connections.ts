@@ -152,13 +152,14 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
     );
   }
 
-  /** Settles when nothing is open any more. */
+  /** Settles when nothing is open any more, and whoever was sending has taken note. */
   async function stop(): Promise<void> {
     isStopped = true;
     outgoing.clear();
     const closing = [...sockets].map(socket => new Promise(closed => socket.once('close', closed).destroy()));
     if (server.listening) closing.push(new Promise(closed => server.close(closed)));
     await Promise.all(closing);
+    await new Promise(setImmediate);
   }
 
   return { start, stop, send, hangUp };

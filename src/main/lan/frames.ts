@@ -25,7 +25,7 @@ export function encode(packet: object): Buffer {
 /** Calls back with the value of every whole frame, in order; a frame that is no JSON is skipped. */
 export function attachParser(socket: Socket, onPacket: (packet: unknown) => void): void {
   /** The beginning of a frame whose rest hasn't come yet fills `size` bytes of `held`, which doubles when full. */
-  let held = Buffer.alloc(0);
+  let held: Buffer = Buffer.alloc(0);
   let size = 0;
 
   socket.on('data', (chunk: Buffer) => {

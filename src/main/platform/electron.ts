@@ -21,6 +21,7 @@ import {
 } from 'electron';
 import { answerCall } from './answer.ts';
 import { type Answer, readAsset, readMedia } from './assets.ts';
+import { createListening } from './listening.ts';
 import { createSelfUpdate } from './self-update.ts';
 import type { AppWindow, Handlers, Platform, WindowColors, WindowOptions } from './types.ts';
 
@@ -250,27 +251,16 @@ function connect(window: BrowserWindow, handlers: Handlers, options: WindowOptio
   // A document shown in a frame gets no answer.
   const isPage = ({ senderFrame }: IpcMainEvent) => senderFrame?.parent === null;
 
-  let heard = () => {};
-  let listening: Promise<void>;
-  const expectPage = () => {
-    listening = new Promise(resolve => {
-      heard = resolve;
-    });
-  };
-  expectPage();
-  contents.on('did-start-loading', expectPage);
+  const listening = createListening(options.listening);
+  contents.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
+    if (isMainFrame && !isSameDocument) listening.ends(); // a reload, not a document shown in a frame
+  });
 
   // The zoom belongs to a loaded page, so each load takes it anew.
   let zoom = 1;
   contents.on('dom-ready', () => contents.setZoomFactor(zoom));
 
-  const all: Handlers = {
-    ...handlers,
-    'host.listening'() {
-      heard();
-      options.listening?.();
-    },
-  };
+  const all: Handlers = { ...handlers, 'host.listening': listening.begins };
   ipcMain.on('call', async (event, message) => {
     const answer = isPage(event) && (await answerCall(all, message));
     if (answer) post(answer);
@@ -290,7 +280,7 @@ function connect(window: BrowserWindow, handlers: Handlers, options: WindowOptio
       window.show();
       if (window.isMinimized()) window.restore();
       window.focus();
-      await listening;
+      await listening.wait();
     },
     flash: () => window.flashFrame(true),
     setZoom(factor) {

@@ -36,7 +36,7 @@ export function browserPlatform(options: {
     ending = true;
     stop?.();
     lock?.close();
-    setTimeout(() => process.exit(0), LAST_MS);
+    setTimeout(() => process.exit(0), LAST_MS).unref();
     void Promise.all([window?.close(), pause(GOODBYE_MS)]).then(() => process.exit(0));
   }
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quit);

@@ -1,5 +1,6 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { createListening } from '../listening.ts';
 import type { AppWindow, Handlers, WindowOptions } from '../types.ts';
 import { createAppWindow } from './app-window.ts';
 import { findBrowser } from './chrome.ts';
@@ -36,24 +37,13 @@ export function openBrowserWindow(
   let lastQuestion = 0;
   let state = { attended: false, dark: false };
   let zoom = 1;
+  const listening = createListening(options.listening);
   let link: Link | undefined;
   let opening: Promise<void> | null = null;
 
-  let heard = () => {};
-  let listening: Promise<void>;
-  const expectPage = () => {
-    listening = new Promise(resolve => {
-      heard = resolve;
-    });
-  };
-  expectPage();
-
   /** What the page's half of this host asks, beside the operations of the application. */
   const own: Handlers = {
-    'host.listening'() {
-      heard();
-      options.listening?.();
-    },
+    'host.listening': listening.begins,
     'host.state'(next: typeof state) {
       const wasDark = state.dark;
       state = { attended: next.attended === true, dark: next.dark === true };
@@ -92,7 +82,7 @@ export function openBrowserWindow(
       connected: () => served.send('host.zoom', zoom),
       disconnected() {
         state.attended = false;
-        expectPage();
+        listening.ends();
         for (const id of questions.keys()) answer(id, []);
       },
       port: existsSync(portFile) ? Number(readFileSync(portFile, 'utf8')) || 0 : 0,
@@ -106,7 +96,7 @@ export function openBrowserWindow(
   async function show() {
     const served = await serving;
     if (!shown) return printAddress(served);
-    if (!opening && served.connected && (await shown.raise())) return listening;
+    if (!opening && served.connected && (await shown.raise())) return listening.wait();
     opening ??= shown.open(served).finally(() => {
       opening = null;
     });
@@ -116,7 +106,7 @@ export function openBrowserWindow(
       console.error('[window]', (error as Error).message);
       return printAddress(served);
     }
-    await listening;
+    await listening.wait();
   }
 
   serving

@@ -153,7 +153,9 @@ export const dataOf = (home: string, profile = '') =>
 /** The test's own environment without its display and its settings. */
 export function environment(home: string, language: string) {
   const { DISPLAY, WAYLAND_DISPLAY, XDG_CONFIG_HOME, XDG_DATA_HOME, ...env } = process.env;
-  return { ...env, HOME: home, LANG: `${language}.UTF-8`, LC_ALL: `${language}.UTF-8` };
+  // Here nobody answers at once. A name would be looked up for seconds, and a process can't end before that has.
+  const TALVERO_UPDATE_URL = 'http://127.0.0.1:9';
+  return { ...env, TALVERO_UPDATE_URL, HOME: home, LANG: `${language}.UTF-8`, LC_ALL: `${language}.UTF-8` };
 }
 
 /** The browser runs on the desk's computer, but can only be started by the name of one program. */

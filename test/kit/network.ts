@@ -82,6 +82,8 @@ export async function openNetwork(t: TestContext) {
       const ip = (...args: string[]) => run([...within(machine), 'ip', ...args]);
       let address = '';
       onHub('link', 'add', port, 'type', 'veth', 'peer', 'name', 'eth0', 'netns', String(machine.pid));
+      // An address that appears by itself a second later would look to the browser like another network.
+      ip('link', 'set', 'eth0', 'addrgenmode', 'none');
       onHub('link', 'set', port, 'master', 'switch', 'up');
       const computer: Computer = {
         get address() {

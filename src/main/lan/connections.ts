@@ -114,7 +114,6 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
       socket.once('close', () => reject(new Error('The connection is closed')));
     });
     if (!deps.verifyPeer(deviceId, socket)) {
-      outgoing.delete(deviceId); // Trying again would change nothing.
       socket.destroy();
       throw new Error('The device has another certificate');
     }

@@ -13,10 +13,13 @@ const icons = {
     })),
 };
 
-/** The files with this ending whose path holds one of the words given on the command line, or all. */
+/**
+ * The files with this ending whose path holds one of the words given on the command line, or all. Those that start whole
+ * desks take longest, so they come first.
+ */
 export function findFiles(ending) {
   const words = process.argv.slice(2);
-  return ['src', 'test']
+  return ['test', 'src']
     .flatMap(root => readdirSync(root, { recursive: true }).map(file => join(root, file)))
     .filter(file => file.endsWith(ending) && (!words.length || words.some(word => file.includes(word))));
 }

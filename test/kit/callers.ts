@@ -80,8 +80,8 @@ class Microphone {
 /** A colleague whose calls run without a page. */
 class Caller {
   readonly logs: string[] = [];
-  /** The types of the signals that arrived. */
-  readonly received: string[] = [];
+  /** The signals that arrived. */
+  readonly received: CallSignal[] = [];
   readonly microphones: Microphone[] = [];
   readonly connections: Connection[] = [];
   /** Whom this colleague was told to be unreachable. */
@@ -130,7 +130,7 @@ class Caller {
   }
 
   hear(from: string, signal: CallSignal) {
-    this.received.push(signal.type);
+    this.received.push(signal);
     this.calls.onSignal({ ...structuredClone(signal), from });
   }
   /** Where this colleague's call stands. */

@@ -179,10 +179,23 @@ test("an offer that can't be delivered leaves no log, and the caller is told", a
   assert.deepEqual(office.leftovers(), []);
 });
 
+test('colleagues with another version hear what they know', async () => {
+  const { an, binh } = await talk();
+  binh.calls.hangup();
+  await settled();
+  const { callId } = binh.received[0]!;
+  const way = { type: 'CALL_ICE', callId, candidate: { candidate: 'first' } };
+  assert.deepEqual(binh.received, [{ type: 'CALL_OFFER', callId, sdp: 'v=0' }, way]);
+  assert.deepEqual(an.received, [
+    { type: 'CALL_ANSWER', callId, sdp: 'v=0' },
+    way,
+    { type: 'CALL_END', callId, reason: 'hangup' },
+  ]);
+});
+
 test('addresses wait for the description they belong to', async () => {
   const { an, binh } = await ring();
   await settled();
-  assert.deepEqual(binh.received, ['CALL_OFFER', 'CALL_ICE'], 'none overtakes the offer');
   for (let i = 2; i <= 70; i++) an.connections[0]!.find(String(i));
   await settled();
   binh.hear('an', { type: 'CALL_OFFER', callId: an.shown!.callId, sdp: 'v=0' }); // delivered twice

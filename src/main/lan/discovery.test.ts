@@ -141,6 +141,33 @@ test('announcements are answered where they came from, and a goodbye ends them',
   assert.equal(discovery.sweep(), 0);
 });
 
+test('a peer that broadcasts do not reach is asked before it counts as gone', async t => {
+  const { discovery, clock, hear } = listen(t, { port: await freePort(), interfaces: () => ({}) });
+  const sent: string[] = [];
+  t.mock.method(Socket.prototype, 'send', (...[, , to]: string[]) => void sent.push(to!));
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
+  discovery.start();
+  hear({ ...HELLO, type: 'HELLO_ACK' });
+  for (const [now, asked] of [
+    [5000, false],
+    [10_000, true],
+    [15_000, true],
+    [20_000, false],
+  ] as const) {
+    sent.length = 0;
+    clock.now = now;
+    t.mock.timers.tick(5000);
+    assert.deepEqual(
+      sent,
+      asked ? ['255.255.255.255', SOURCE.address] : ['255.255.255.255'],
+      `after ${now} ms`,
+    );
+  }
+  const stopped = discovery.stop();
+  t.mock.timers.tick(1000);
+  await stopped;
+});
+
 test('broadcasts and sweeps cover the networks of each interface', async t => {
   const interfaces = () => ({
     lo: [address('127.0.0.1', '255.0.0.0', true)],

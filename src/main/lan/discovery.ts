@@ -69,7 +69,7 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
       console.log(`[discovery] lắng nghe UDP :${socket.address().port}, chat TCP :${this.#deps.chatPort}`);
       this.sendHello('HELLO');
     });
-    this.#timers.add(setInterval(() => this.sendHello('HELLO'), HELLO_INTERVAL));
+    this.#timers.add(setInterval(() => this.#announce(), HELLO_INTERVAL));
     this.#timers.add(setInterval(() => this.checkOffline(), OFFLINE_CHECK_MS));
   }
 
@@ -82,6 +82,14 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
     this.sendHello('BYE');
     this.#socket = null;
     await new Promise<void>(closed => setTimeout(() => socket.close(closed), CLOSE_DELAY_MS));
+  }
+
+  /** Tells everyone, and asks those directly whom no broadcast seems to reach: Wi-Fi loses many, some routers all. */
+  #announce(): void {
+    this.sendHello('HELLO');
+    const silentSince = this.#deps.now() - 1.5 * HELLO_INTERVAL;
+    for (const { ip, online, lastSeen } of this.peers.values())
+      if (online && lastSeen < silentSince) this.sendHello('HELLO', ip);
   }
 
   getPeer(deviceId: string): PeerInfo | undefined {

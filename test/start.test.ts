@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { tmpdir, userInfo } from 'node:os';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
@@ -58,7 +58,7 @@ test('two colleagues meet, write, and part', { skip: withoutBrowser || withoutNe
     return { ...(await openDesk(t, { name, computer, args })), computer, args };
   };
   const [an, binh] = await Promise.all([sit('An'), sit(undefined, '--profile=b')]);
-  const { username } = userInfo(); // Bình has not said his name yet
+  const { name: username } = await binh.page.evaluate(() => talvero.getMe()); // he has not said his name yet
   const { id: binhId } = await colleague(an.page, username, true);
   const { id: anId } = await colleague(binh.page, 'An', true);
 

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { on, once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
+import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
@@ -90,6 +91,17 @@ test('only the own page with the token of this start reaches the bridge', async 
     socket.on('error', () => {}).terminate();
     assert.equal(opened, status, why);
   }
+});
+
+test('a stranger who hangs up at once does no harm', async () => {
+  for (let i = 0; i < 20; i++) {
+    const stranger = connect(link.port, '127.0.0.1');
+    await once(stranger, 'connect');
+    stranger.write('GET /bridge HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n');
+    await new Promise(setImmediate);
+    stranger.resetAndDestroy();
+  }
+  assert.equal((await ask('/')).status, 200);
 });
 
 test('nothing but the page’s folder is served without a token', async () => {

@@ -82,6 +82,7 @@ export async function openLink(options: LinkOptions) {
   const sockets = new Set<WebSocket>();
   const bridge = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: FRAME_MAX });
   server.on('upgrade', (request, socket, head) => {
+    socket.on('error', () => socket.destroy()); // nobody else listens here, and whoever dials could end the program
     const given = request.headers['sec-websocket-protocol'];
     if (request.url !== '/bridge' || !isOwnPage(request) || !isSame(given, token))
       return void socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n');

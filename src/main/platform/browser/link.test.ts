@@ -93,7 +93,10 @@ test('only the own page with the token of this start reaches the bridge', async 
   }
 });
 
-test('a stranger who hangs up at once does no harm', async () => {
+test('a stranger who hangs up at once does no harm', async t => {
+  const crash = t.mock.fn(); // the test runner would survive it
+  process.on('uncaughtException', crash);
+  t.after(() => void process.off('uncaughtException', crash));
   for (let i = 0; i < 20; i++) {
     const stranger = connect(link.port, '127.0.0.1');
     await once(stranger, 'connect');
@@ -102,6 +105,7 @@ test('a stranger who hangs up at once does no harm', async () => {
     stranger.resetAndDestroy();
   }
   assert.equal((await ask('/')).status, 200);
+  assert.equal(crash.mock.callCount(), 0);
 });
 
 test('nothing but the page’s folder is served without a token', async () => {

@@ -3,7 +3,7 @@
  * What a check doesn't cover stays as the peer sent it, so it is typed `unknown` and its readers tolerate any value.
  */
 import type { Fields } from '../fields.ts';
-import { readTaskUpdate, sanitizeTask, type TaskBody, type TaskUpdate } from './tasks.ts';
+import { readTaskUpdate, sanitizeTask } from './tasks.ts';
 
 export * from './tasks.ts';
 
@@ -241,20 +241,9 @@ export const fileOf = (message: StoredMessage | undefined): StoredFile | undefin
 
 /** The fields that the payloads of all kinds may fill, for code that handles a message of any kind. */
 export type AnyPayload = {
-  file?: StoredFile;
-  task?: TaskBody;
-  taskUpdate?: TaskUpdate;
-  pin?: Pin;
-  poll?: Poll;
-  pollVote?: PollVote;
-  note?: Note;
-  noteLock?: NoteLock;
-  event?: CalendarEvent;
-  eventRsvp?: EventRsvp;
-  reaction?: Reaction;
-  announce?: Announcement;
-  announceRead?: AnnounceRead;
-  callLog?: CallLog;
+  [K in MessageKind as (typeof KINDS)[K]['field'] & string]?: (typeof KINDS)[K] extends Kind<string, infer P>
+    ? P
+    : never;
 };
 export type MessageExtras = AnyPayload &
   Partial<Pick<MessageBase, 'replyTo' | 'mentions' | 'forwardedFrom' | 'albumId'>>;

@@ -80,3 +80,10 @@ test('a row shows what a peer wrote as text', () => {
   assert.match(text, /badge seal">@ 3</);
   assert.doesNotMatch(text, /<(img|script)/);
 });
+
+test('a long sender name leaves room for the text, and is still read out in full', () => {
+  const shown = (senderName: string) =>
+    chatRow(chat('Kế toán', { preview: message({ kind: 'text', text: 'ok', senderName }) })).text;
+  assert.match(shown('Nguyễn Thị Phương Thảo'), /<span class="unseen">Nguyễn Thị <\/span>Phương Thảo: ok/);
+  for (const name of ['Quốc Đạt', 'Hoa - Kế toán']) assert.match(shown(name), new RegExp(`>${name}: ok`));
+});

@@ -50,16 +50,22 @@ export function shownChats(text: string): ChatRecord[] {
   );
 }
 
+/** For screen readers, beside what says the same or enough to the eye. */
+const spoken = (text: string) => html`<span class="unseen">${text}</span>`;
+
+/** A full name would leave no room for what was said; colleagues know each other by the last two words. */
+function shortName(name: string): Html {
+  const [, first, last] = /^([\p{L}\p{M} ]+ )([\p{L}\p{M}]+ [\p{L}\p{M}]+)$/u.exec(name) ?? [];
+  return first ? html`${spoken(first)}${last}` : html`${name}`;
+}
+
 function lastLine(chat: ChatRecord): Html {
   const last = lastOf(chat);
   if (!last) return html`<i>${t('preview.noMessages')}</i>`;
   const sender = senderOf(last);
-  const who = last.out ? `${t('preview.you')} ` : sender ? `${sender}: ` : '';
+  const who = last.out ? `${t('preview.you')} ` : sender && html`${shortName(sender)}: `;
   return html`${who}${previewText(last)}`;
 }
-
-/** For screen readers, beside a sign that says the same. */
-const spoken = (text: string) => html`<span class="unseen">${text}</span>`;
 
 function mark(chat: ChatRecord): Html | false {
   if (chat.unread > 0)

@@ -38,6 +38,44 @@ test('an ordinary browser hands over what is dropped and picked', { skip: withou
   assert.match((await preview)!.dataUrl, /^data:image\/jpeg/);
 });
 
+test('a page that was cut off starts anew, and says when nobody answers', {
+  skip: withoutBrowser,
+}, async t => {
+  const desk = await openDesk(t);
+  const { page } = desk;
+  await page.locator('#chatList .chat-item').waitFor();
+  // As the browser does when the computer goes to sleep.
+  await page.evaluate(() => {
+    const { send } = WebSocket.prototype;
+    return new Promise<void>(cut => {
+      WebSocket.prototype.send = function (data) {
+        send.call(this, data);
+        this.close();
+        cut();
+      };
+      talvero.getMe().catch(() => {});
+    });
+  });
+  const reloaded = page.waitForEvent('load');
+  await assert.rejects(
+    page.evaluate(() => talvero.getMe()),
+    /gone/,
+  );
+  await reloaded;
+  assert.ok(await page.evaluate(() => talvero.getMe()));
+
+  await desk.quit();
+  await page.getByText('Mất kết nối với Talvero').waitFor();
+  await desk.start();
+  // The address of another start, pasted into the open tab.
+  const loaded = page.waitForEvent('load');
+  await page.evaluate(() => {
+    location.hash = `#token=${sessionStorage.getItem('talvero-token')}`;
+  });
+  await loaded;
+  assert.ok(await page.evaluate(() => talvero.getMe()));
+});
+
 test('a page without its token is the demo', { skip: withoutBrowser }, async t => {
   const { page } = await openDesk(t);
   await page.evaluate(() => sessionStorage.clear());

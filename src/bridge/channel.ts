@@ -3,6 +3,8 @@ export type ToBackEnd = { id: number; name: string; args: unknown[] };
 export type ToPage =
   { id: number; result?: unknown } | { id: number; error: string } | { stream: string; payload?: unknown };
 
+export const GONE = 'Error: the back end is gone';
+
 type Listener = (payload: any) => void;
 
 /** The page's end: matches answers to calls and hands events to their listeners. */
@@ -42,7 +44,7 @@ export function createChannel(post: (message: ToBackEnd) => void) {
     },
     /** The back end is gone: nothing will answer what was asked. */
     lost() {
-      for (const call of calls.values()) call.reject(new Error('Error: the back end is gone'));
+      for (const call of calls.values()) call.reject(new Error(GONE));
       calls.clear();
     },
   };

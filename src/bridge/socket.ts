@@ -1,7 +1,7 @@
 /** The page's half of the browser host, served in front of the page's first script. */
 import type { LocaleData } from '../shared/bridge/index.ts';
-import { lookUp } from '../shared/texts.ts';
-import { createChannel, type ToBackEnd } from './channel.ts';
+import { lookUp, type TextKey } from '../shared/texts.ts';
+import { createChannel, GONE, type ToBackEnd } from './channel.ts';
 import { createFiles } from './files.ts';
 import { bridgeObject } from './object.ts';
 import { createFrameReader, FRAME_MAX, toFrames } from './wire.ts';
@@ -9,8 +9,11 @@ import { createFrameReader, FRAME_MAX, toFrames } from './wire.ts';
 /** Written in front of this script by the server. */
 declare const LOCALE_DATA: LocaleData;
 
+const GIVEN = '#token=';
 const STORED = 'talvero-token';
 const RECONNECT_MS = 500;
+/** So many attempts later the user hears of it. */
+const ATTEMPTS = 4;
 
 /**
  * The token comes from the window's debugger, or in an ordinary browser behind the printed address's "#". There it is
@@ -21,19 +24,32 @@ function takeToken(): string | null {
   const { talveroToken } = host;
   delete host.talveroToken;
   if (talveroToken) return talveroToken;
-  if (location.hash.startsWith('#token=')) {
-    sessionStorage.setItem(STORED, location.hash.slice('#token='.length));
+  if (location.hash.startsWith(GIVEN)) {
+    sessionStorage.setItem(STORED, location.hash.slice(GIVEN.length));
     history.replaceState(null, '', location.pathname);
   }
   return sessionStorage.getItem(STORED);
 }
 
+const text = (key: TextKey) => lookUp(LOCALE_DATA.dicts, LOCALE_DATA.locale, key);
+
+/** An ordinary browser stays when the program ends, and would go on showing what is no longer true. */
+function tellGone() {
+  const sign = Object.assign(document.createElement('dialog'), { className: 'dialog' });
+  sign.style.cssText = 'width: 420px; margin: auto; padding: 20px';
+  sign.textContent = text('link.gone');
+  document.body.append(sign);
+  sign.showModal();
+}
+
 function connect(token: string) {
   const early: ToBackEnd[] = [];
   let socket: WebSocket | undefined;
+  let failures = 0;
 
   const post = (message: ToBackEnd) => {
-    if (socket?.readyState !== WebSocket.OPEN) return void early.push(message);
+    if (!socket) return void early.push(message);
+    if (socket.readyState !== WebSocket.OPEN) throw new Error(GONE);
     const frames = toFrames(message);
     if (frames.some(frame => frame.length > FRAME_MAX)) throw new Error('Error: too large');
     for (const frame of frames) socket.send(frame);
@@ -42,22 +58,22 @@ function connect(token: string) {
   const { call, listen } = channel;
   /** News for this host alone; a back end that is gone doesn't need them. */
   const tell = (name: string, ...args: unknown[]) => void call(name, args).catch(() => {});
-  let listens = false;
 
   function open() {
     const next = new WebSocket(`ws://${location.host}/bridge`, token);
     const read = createFrameReader(channel.receive);
     next.binaryType = 'arraybuffer';
     next.onopen = () => {
+      // Nobody knows what happened in between, as after the computer's sleep; a page that starts anew reads it all.
+      if (failures) return location.reload();
       socket = next;
       tellState();
-      if (listens) tell('host.listening');
       for (const message of early.splice(0)) post(message);
     };
     next.onmessage = ({ data }) => read(typeof data === 'string' ? data : new Uint8Array(data));
     next.onclose = () => {
-      early.length = 0; // their callers hear that it failed, so it may not happen after all
-      channel.lost();
+      if (next === socket) channel.lost();
+      if (++failures === ATTEMPTS) tellGone();
       setTimeout(open, RECONNECT_MS);
     };
   }
@@ -88,8 +104,7 @@ function connect(token: string) {
   }
   listen('host.notice', notice => void showNotice(notice));
   listen('host.askPath', ({ id, suggested }) => {
-    const question = lookUp(LOCALE_DATA.dicts, LOCALE_DATA.locale, 'folder.askPath');
-    tell('host.picked', id, [prompt(question, suggested)]);
+    tell('host.picked', id, [prompt(text('folder.askPath'), suggested)]);
   });
 
   const files = createFiles(call, token);
@@ -100,16 +115,15 @@ function connect(token: string) {
     talvero: bridgeObject({
       call,
       listen,
-      listening() {
-        listens = true;
-        tell('host.listening');
-      },
+      listening: () => tell('host.listening'),
       localeData: () => LOCALE_DATA,
       pathForFile: files.pathOf,
     }),
   });
 }
 
+// Another start's address, pasted into the same tab, differs in its token alone, and would load nothing.
+addEventListener('hashchange', () => location.hash.startsWith(GIVEN) && location.reload());
 const token = takeToken();
 // Without one this is an ordinary page: the browser demo.
 if (token) connect(token);

@@ -45,7 +45,8 @@ export function createAppWindow(browser: string, profile: string, size: { width:
   }
 
   return {
-    async open({ origin, token }: Place) {
+    /** Settles when the page can hear events, or its window was closed before that. */
+    async open({ origin, token }: Place, listening: () => Promise<void>) {
       await chrome?.end();
       const [started, targetId] = await start(origin);
       chrome = started;
@@ -68,6 +69,8 @@ export function createAppWindow(browser: string, profile: string, size: { width:
         }),
         command('Page.navigate', { url: `${origin}/` }),
       ]);
+      await command('Page.resetNavigationHistory'); // so that no key leads back to the empty page
+      await Promise.race([listening(), started.exited]);
     },
     /** False when the user has closed it. */
     async raise(): Promise<boolean> {

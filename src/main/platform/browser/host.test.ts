@@ -94,7 +94,8 @@ async function holds(condition: string) {
   while (!(await page.evaluate(condition)));
 }
 
-test('the page hears what follows the opening', { skip }, async () => {
+test('the page hears what follows the opening, and nothing lies behind it', { skip }, async () => {
+  assert.equal(await page.evaluate('history.length'), 1);
   window.send('onOpenChat', 'an');
   assert.deepEqual(await page.evaluate('talvero.getMe().then(me => [me.name, chats])'), ['An', ['an']]);
 });
@@ -163,10 +164,10 @@ test('a crashed page comes back', { skip }, async () => {
   await until(() => window.visible);
 });
 
-test('a closed window opens again', { skip }, async () => {
+test('a closed window opens again, once', { skip }, async () => {
   await page.close();
   await until(() => !window.visible);
-  await window.show();
+  await Promise.all([window.show(), window.show()]);
   await debug.close();
   await attach();
   window.send('onOpenChat', 'binh');

@@ -97,16 +97,15 @@ export function openBrowserWindow(
     const served = await serving;
     if (!shown) return printAddress(served);
     if (!opening && served.connected && (await shown.raise())) return listening.wait();
-    opening ??= shown.open(served).finally(() => {
+    opening ??= shown.open(served, listening.wait).finally(() => {
       opening = null;
     });
     try {
       await opening;
     } catch (error) {
       console.error('[window]', (error as Error).message);
-      return printAddress(served);
+      printAddress(served);
     }
-    await listening.wait();
   }
 
   serving

@@ -1,46 +1,28 @@
 // Makes `npm start` and `npm test` work on a fresh clone, and does nothing when nothing has changed.
 import { execSync } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { once } from 'node:events';
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 
-const LOCK = 'dist/preparing';
 const changed = file => (existsSync(file) ? statSync(file).mtimeMs : 0);
 
 /** Two starts at the same moment: the second waits until the first has installed and built. */
-async function locked(work) {
-  mkdirSync('dist', { recursive: true });
+async function takeTurn() {
+  const name = `talvero-prepare-${createHash('sha256').update(process.cwd()).digest('hex')}`;
+  const turn = createServer();
   for (;;) {
+    // Both systems take such a name back when the process ends, however it ends.
+    turn.listen(process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : `\0${name}`);
     try {
-      writeFileSync(LOCK, String(process.pid), { flag: 'wx' });
-      break;
+      await once(turn, 'listening');
+      return turn;
     } catch (error) {
-      if (error.code !== 'EEXIST') throw error;
-      const pid = holder();
-      if (pid && !isRunning(pid)) rmSync(LOCK, { force: true });
-      else await wait(100);
+      if (error.code !== 'EADDRINUSE') throw error;
+      await wait(100);
     }
-  }
-  try {
-    return await work();
-  } finally {
-    rmSync(LOCK, { force: true });
-  }
-}
-/** The process that prepares; 0 while it is just beginning or has just ended. */
-function holder() {
-  try {
-    return Number(readFileSync(LOCK, 'utf8'));
-  } catch {
-    return 0;
-  }
-}
-function isRunning(pid) {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return error.code === 'EPERM';
   }
 }
 
@@ -56,13 +38,14 @@ function sources() {
   return `${files} ${newest}`;
 }
 
-await locked(async () => {
-  if (changed('node_modules/.package-lock.json') < changed('package-lock.json'))
-    execSync('npm ci --no-audit --no-fund --loglevel=error', { stdio: 'inherit' });
-  if (process.argv.includes('--install-only')) return;
-  const now = sources();
-  if (existsSync('dist/built') && readFileSync('dist/built', 'utf8') === now) return;
+const turn = await takeTurn();
+if (changed('node_modules/.package-lock.json') < changed('package-lock.json'))
+  execSync('npm ci --no-audit --no-fund --loglevel=error', { stdio: 'inherit' });
+const now = sources();
+const isBuilt = existsSync('dist/built') && readFileSync('dist/built', 'utf8') === now;
+if (!isBuilt && !process.argv.includes('--install-only')) {
   const { build } = await import('./build.mjs');
   await build();
   writeFileSync('dist/built', now);
-});
+}
+turn.close();

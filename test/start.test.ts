@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
-import { spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -86,6 +87,24 @@ test('two colleagues meet, write, and part', { skip: withoutBrowser || withoutNe
   assert.equal(statSync(dataOf(binh.home, 'b')).mode & 0o777, 0o700, 'nobody else may look into his folder');
   const { silentMs } = await colleague(an.page, username, false);
   assert.ok(silentMs < 16_000, 'his silence was noticed, not his goodbye');
+});
+
+test('the end of `npm start` ends the program', { skip: withoutNetwork, timeout: 20_000 }, async t => {
+  const home = mkdtempSync(join(tmpdir(), 'start-'));
+  t.after(() => rmSync(home, { recursive: true }));
+  const computer = await (await openNetwork(t)).addComputer();
+  const shell = spawn(...computer.command('sh', '-c', `'${process.execPath}' '${program()}'; :`), {
+    env: { ...environment(home, 'en_US'), npm_lifecycle_event: 'start' },
+    detached: true,
+  });
+  let hasEnded = false;
+  t.after(() => hasEnded || process.kill(-shell.pid!, 'SIGKILL'));
+  await new Promise<void>(started => {
+    shell.stdout.on('data', line => /#token=/.test(line) && started());
+  });
+  shell.kill();
+  await once(shell, 'close'); // its output ends with the last process that writes there
+  hasEnded = true;
 });
 
 test('a start that fails says why, in the language of the system', t => {

@@ -15,6 +15,9 @@ const GOODBYE_MS = 200;
 /** A browser that hangs doesn't keep the program. */
 const LAST_MS = 3_000;
 
+/** Set by npm, whose shell stands in between and passes no SIGTERM on: when that ends, the program ends too. */
+const BY_NPM = 'npm_lifecycle_event';
+
 /** The desktop of development, tests and Linux: an installed browser shows the window. */
 export function browserPlatform(options: {
   version: string;
@@ -40,6 +43,10 @@ export function browserPlatform(options: {
     void Promise.all([window?.close(), pause(GOODBYE_MS)]).then(() => process.exit(0));
   }
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quit);
+  if (process.env[BY_NPM] === 'start') {
+    const { ppid } = process;
+    setInterval(() => process.ppid !== ppid && quit(), 500).unref();
+  }
 
   const isDark = () => (themeSource === 'system' ? !!window?.dark : themeSource === 'dark');
   let wasDark = false;
@@ -65,7 +72,8 @@ export function browserPlatform(options: {
     folders,
     async lock(again) {
       lock = await lockFolder(folders.userData, again);
-      if (!lock) console.log('Talvero is already running; its window comes to the front.');
+      if (!lock)
+        console.log('Talvero is already running: it shows its window, or its address where it was started.');
       return !!lock;
     },
     onQuit(given) {
@@ -79,7 +87,8 @@ export function browserPlatform(options: {
     relaunch() {
       lock?.close();
       void window?.close();
-      spawn(process.execPath, process.argv.slice(1), { detached: true, stdio: 'inherit' }).unref();
+      const env = { ...process.env, [BY_NPM]: '' };
+      spawn(process.execPath, process.argv.slice(1), { detached: true, stdio: 'inherit', env }).unref();
       process.exit(0);
     },
 

@@ -44,6 +44,14 @@ const losesHisCaller: Act = async ({ an, binh, clock }) => {
   await binh.calls.accept();
   return clock.pass(45_000);
 };
+const givesUpUnheard: Act = async ({ an, binh }) => {
+  an.isOnline = false;
+  an.calls.hangup();
+  await settled();
+  await settled();
+  an.isOnline = true;
+  await binh.calls.accept();
+};
 const sendsNonsense: Act = ({ an }) => {
   an.hear('binh', { type: 'CALL_ANSWER', callId: an.shown!.callId, sdp: 'nonsense' });
   return settled();
@@ -64,6 +72,7 @@ test('both sides end together, and each keeps its own log', async t => {
     ['the callee hangs up', talk, hangsUpLater, 'ended 65', 'ended 65'],
     ['the caller gives up', ring, hangsUp, 'missed', 'missed'],
     ['the caller gives up while the callee allows the microphone', ring, givesUpTooSoon, 'missed', 'missed'],
+    ['the caller gives up while the network is away', ring, givesUpUnheard, 'missed', 'ended'],
     ['nobody answers', ring, ({ clock }) => clock.pass(45_000), 'missed', 'missed'],
     ['the caller vanishes while it rings', ring, vanishes, 'missed', 'missed'],
     ['the callee declines', ring, declines, 'rejected', 'rejected'],

@@ -93,7 +93,11 @@ export function createCalls(deps: CallDeps) {
 
   function onSignal({ type, callId, from, sdp, candidate, reason, renego }: CallSignal & { from: string }) {
     if (type === 'CALL_OFFER' && sdp && !renego) return takeOffer(callId, from, sdp);
-    if (call?.callId !== callId || call.peerId !== from) return;
+    if (call?.callId !== callId || call.peerId !== from) {
+      // The network may have lost the last word of a call; who answers it later would wait for ever.
+      if (type === 'CALL_ANSWER') void signal({ peerId: from, callId }, 'CALL_END', { reason: 'hangup' });
+      return;
+    }
     if (type === 'CALL_OFFER' && sdp) attempt(takeOfferedChange(call, sdp, deps));
     if (type === 'CALL_ANSWER' && sdp)
       attempt(renego ? takeAnsweredChange(call, sdp) : takeAnswer(call, sdp));

@@ -118,6 +118,7 @@ export const groupToChat = (group: GroupInfo): ChatRecord => ({
   id: group.groupId,
   color: colorOf(group.groupId),
   group: true,
+  createdAt: group.createdTs, // a new group stands where it is seen, not below everybody who ever wrote
 });
 /** Takes over what a group operation answered; nothing when it refused. */
 export function syncGroupFields(chat: ChatRecord | undefined, group: GroupInfo | null | undefined) {

@@ -42,6 +42,7 @@ export function openGroupModal(group?: ChatRecord) {
     if (field && !name) return missing(field);
     const ids = [...dialog.body.querySelectorAll<HTMLInputElement>(':checked')].map(box => box.value);
     if (!ids.length) {
+      find('.group-people')?.setAttribute('aria-invalid', 'true');
       find('.check')?.focus();
       return false;
     }

@@ -92,6 +92,7 @@ function connect(token: string) {
   });
   listen('host.zoom', (factor: number) => {
     document.documentElement.style.zoom = String(factor);
+    dispatchEvent(new Event('resize')); // as a window does that zooms by itself: the columns have less room
   });
   async function showNotice({ id, title, ...options }: { id: number; title: string; body: string }) {
     if ((await Notification.requestPermission()) !== 'granted') return;

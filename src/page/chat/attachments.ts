@@ -62,10 +62,13 @@ export function setUpFileDrop() {
   });
   document.addEventListener('dragenter', event => {
     if (fromPage || !overlay.hidden || !event.dataTransfer?.types.includes('Files')) return;
-    const ready = !!dropChat();
+    const chat = findChat(dropChat());
+    // The overlay hides the chat, and nothing is harder to take back than a file that went to somebody else.
     render(
       overlay,
-      html`<div class="drop-here ${!ready && 'closed'}">${icon('upload')}${t(ready ? 'drop.hint' : 'drop.noChatHint')}</div>`,
+      html`<div class="drop-here ${!chat && 'closed'}">${icon('upload')}<div>${t(chat ? 'drop.hint' : 'drop.noChatHint')}${
+        chat && html`<p class="meta">${chat.name}</p>`
+      }</div></div>`,
     );
     overlay.hidden = false;
   });

@@ -59,7 +59,6 @@ export function createAppWindow(browser: string, profile: string, size: { width:
         console.error('[window] the page crashed and is loaded again');
         void command('Page.reload').catch(() => {}); // the window may be closing
       });
-      // The browser works these off in their order, so nothing waits for an answer in between.
       await Promise.all([
         started.send('Browser.grantPermissions', { origin, permissions: PERMISSIONS }),
         ...['Page', 'DOM', 'Inspector'].map(domain => command(`${domain}.enable`)),
@@ -67,10 +66,12 @@ export function createAppWindow(browser: string, profile: string, size: { width:
         command('Page.addScriptToEvaluateOnNewDocument', {
           source: `if (self === top && origin === '${origin}') globalThis.talveroToken = '${token}'`,
         }),
-        command('Page.navigate', { url: `${origin}/` }),
       ]);
-      await command('Page.resetNavigationHistory'); // so that no key leads back to the empty page
+      // Only now, because a page that loads before it has the token would be the demo.
+      await command('Page.navigate', { url: `${origin}/` });
       await Promise.race([listening(), started.exited]);
+      // No key may lead back to the empty page.
+      await command('Page.resetNavigationHistory').catch(() => {}); // the window was closed
     },
     /** False when the user has closed it. */
     async raise(): Promise<boolean> {

@@ -12,7 +12,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
-import { createSecureContext, createServer } from 'node:tls';
+import { createServer } from 'node:tls';
 import { fileURLToPath } from 'node:url';
 import { generateTlsMaterial } from '../../src/main/lan/certificate.ts';
 import { attachParser, encode } from '../../src/main/lan/frames.ts';
@@ -33,23 +33,19 @@ const ECHO = `
 /** The colleagues' side: they announce themselves, and have no history to share. */
 async function playPeers() {
   const { tlsKey: key, tlsCert: cert } = generateTlsMaterial();
-  const secureContext = createSecureContext({ key, cert });
   const socket = createSocket('udp4');
   await once(socket.bind(), 'listening');
   socket.setBroadcast(true);
   for (let i = 0; i < PEERS; i++) {
     const deviceId = `peer-${i}`;
-    const server = createServer(
-      { secureContext, requestCert: true, rejectUnauthorized: false },
-      connection => {
-        connection.on('error', () => {});
-        attachParser(connection, packet => {
-          const { type, peerScope } = packet as Record<string, unknown>;
-          const answer = { v: 1, type: 'SYNC_RES', from: deviceId, peerScope, messages: [] };
-          if (type === 'SYNC_REQ') connection.write(encode(answer));
-        });
-      },
-    );
+    const server = createServer({ key, cert, requestCert: true, rejectUnauthorized: false }, connection => {
+      connection.on('error', () => {});
+      attachParser(connection, packet => {
+        const { type, peerScope } = packet as Record<string, unknown>;
+        const answer = { v: 1, type: 'SYNC_RES', from: deviceId, peerScope, messages: [] };
+        if (type === 'SYNC_REQ') connection.write(encode(answer));
+      });
+    });
     await once(server.listen(0), 'listening');
     const { port: chatPort } = server.address() as AddressInfo;
     const hello = JSON.stringify({ v: 1, type: 'HELLO', deviceId, name: `Đồng nghiệp ${i}`, chatPort });

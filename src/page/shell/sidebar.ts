@@ -33,7 +33,7 @@ export function drawSidebarHead() {
     head,
     html`
       <label class="search-well">
-        ${icon('search', 18)}
+        ${icon('search', 16)}
         <input id="searchInput" type="search" placeholder="${search}" aria-label="${search}" spellcheck="false" autocomplete="off">
       </label>
       <button class="icon-button" id="newChatBtn" title="${create}" aria-label="${create}">${icon('plus')}</button>

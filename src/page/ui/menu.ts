@@ -135,7 +135,7 @@ const menuEntry = (entry: MenuItem | 'line', i: number): Html =>
     ? html`<div class="menu-line" role="separator"></div>`
     : html`<button class="menu-item ${entry.danger && 'danger'}" role="menuitem" tabindex="-1" data-item="${i}"
         aria-disabled="${entry.disabled ? 'true' : 'false'}" title="${entry.disabled}">
-        ${entry.icon && icon(entry.icon, 18)}<span>${entry.text}</span>${entry.after}</button>`;
+        ${entry.icon && icon(entry.icon, 16)}<span>${entry.text}</span>${entry.after}</button>`;
 
 /** Arrows, Home and End walk through the items, a letter goes to the next one that begins with it. */
 function moveInMenu(menu: HTMLElement, event: KeyboardEvent) {

@@ -76,7 +76,9 @@ export function createAppWindow(browser: string, profile: string, size: { width:
     /** False when the user has closed it. */
     async raise(): Promise<boolean> {
       try {
-        await chrome!.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
+        const { bounds } = await chrome!.send('Browser.getWindowBounds', { windowId });
+        if (bounds.windowState === 'minimized')
+          await chrome!.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
         await command('Page.bringToFront');
         return true;
       } catch {

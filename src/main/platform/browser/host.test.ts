@@ -100,6 +100,20 @@ test('the page hears what follows the opening, and nothing lies behind it', { sk
   assert.deepEqual(await page.evaluate('talvero.getMe().then(me => [me.name, chats])'), ['An', ['an']]);
 });
 
+test('a window comes to the front in its size', { skip }, async () => {
+  const hand = await page.context().newCDPSession(page);
+  for (const [windowState, shown] of [
+    ['maximized', 'maximized'],
+    ['minimized', 'normal'],
+  ] as const) {
+    const { windowId } = await hand.send('Browser.getWindowForTarget');
+    await hand.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
+    await window.show();
+    const { bounds } = await hand.send('Browser.getWindowBounds', { windowId });
+    assert.equal(bounds.windowState, shown);
+  }
+});
+
 test('dropped and picked files keep their own paths', { skip }, async () => {
   const files = ['Báo cáo.txt', 'Ảnh'].map(name => join(home, name));
   writeFileSync(files[0]!, 'x');

@@ -94,7 +94,7 @@ test('the end of `npm start` ends the program', { skip: withoutNetwork, timeout:
   t.after(() => rmSync(home, { recursive: true }));
   const computer = await (await openNetwork(t)).addComputer();
   const shell = spawn(...computer.command('sh', '-c', `'${process.execPath}' '${program()}'; :`), {
-    env: { ...environment(home, 'en_US'), npm_lifecycle_event: 'start' },
+    env: environment(home, 'en_US'),
     detached: true,
   });
   let hasEnded = false;

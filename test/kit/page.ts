@@ -155,7 +155,9 @@ export function environment(home: string, language: string) {
   const { DISPLAY, WAYLAND_DISPLAY, XDG_CONFIG_HOME, XDG_DATA_HOME, ...env } = process.env;
   // Here nobody answers at once. A name would be looked up for seconds, and a process can't end before that has.
   const TALVERO_UPDATE_URL = 'http://127.0.0.1:9';
-  return { ...env, TALVERO_UPDATE_URL, HOME: home, LANG: `${language}.UTF-8`, LC_ALL: `${language}.UTF-8` };
+  const npm_lifecycle_event = 'start'; // then it ends with the test's process, however that ends
+  const locale = `${language}.UTF-8`;
+  return { ...env, TALVERO_UPDATE_URL, npm_lifecycle_event, HOME: home, LANG: locale, LC_ALL: locale };
 }
 
 /** The browser runs on the desk's computer, but can only be started by the name of one program. */

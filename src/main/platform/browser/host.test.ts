@@ -178,9 +178,17 @@ test('a crashed page comes back', { skip }, async () => {
   await until(() => window.visible);
 });
 
-test('a closed window opens again, once', { skip }, async () => {
+test('with the window closed the desktop shows notices, and it opens again once', { skip }, async () => {
   await page.close();
   await until(() => !window.visible);
+
+  const notifySend = '#!/bin/sh\nfor body; do :; done\nprintf %s "$body" > "$HOME/notice"\necho default\n';
+  writeFileSync(join(home, 'bin/notify-send'), notifySend, { mode: 0o755 });
+  await new Promise<void>(click =>
+    platform.notify({ title: 'An', body: 'C:\\new <b>', icon: '', silent: false, click }),
+  );
+  assert.equal(readFileSync(join(home, 'notice'), 'utf8'), 'C:\\\\new &#60;b&#62;');
+
   await Promise.all([window.show(), window.show()]);
   await debug.close();
   await attach();

@@ -111,7 +111,7 @@ export function browserPlatform(options: {
         window.send('host.notice', { id: lastNotice, title, body, silent });
       } else if (process.platform === 'linux') {
         const action = notice.click ? ['--action=default=Open'] : [];
-        const args = ['--app-name=Talvero', `--icon=${notice.icon}`, ...action, '--', title, body];
+        const args = ['--app-name=Talvero', `--icon=${notice.icon}`, ...action, '--', title, plain(body)];
         void run('notify-send', args).then(answer => answer === 'default' && notice.click?.());
       }
     },
@@ -158,6 +158,10 @@ export function browserPlatform(options: {
     selfUpdate: null,
   };
 }
+
+/** The desktop reads markup in a notice, and its program escapes before that; what people write has neither. */
+const plain = (text: string) =>
+  text.replaceAll('\\', '\\\\').replace(/[&<>]/g, sign => `&#${sign.charCodeAt(0)};`);
 
 async function open(target: string): Promise<string> {
   try {

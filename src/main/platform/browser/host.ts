@@ -15,6 +15,9 @@ const GOODBYE_MS = 200;
 /** A browser that hangs doesn't keep the program. */
 const LAST_MS = 3_000;
 
+/** The program that shows a notice waits for the click; so long, or they would pile up behind a closed window. */
+const CLICK_WAIT_MS = 600_000;
+
 /** Set by npm, whose shell stands in between and passes no SIGTERM on: when that ends, the program ends too. */
 const BY_NPM = 'npm_lifecycle_event';
 
@@ -112,7 +115,7 @@ export function browserPlatform(options: {
       } else if (process.platform === 'linux') {
         const action = notice.click ? ['--action=default=Open'] : [];
         const args = ['--app-name=Talvero', `--icon=${notice.icon}`, ...action, '--', title, plain(body)];
-        void run('notify-send', args).then(answer => answer === 'default' && notice.click?.());
+        void run('notify-send', args, CLICK_WAIT_MS).then(answer => answer === 'default' && notice.click?.());
       }
     },
     theme: {
@@ -173,8 +176,8 @@ async function open(target: string): Promise<string> {
 }
 
 /** What a program of the desktop answers; null when it is missing or the user cancelled. */
-function run(program: string, args: string[]): Promise<string | null> {
+function run(program: string, args: string[], timeout = 0): Promise<string | null> {
   return new Promise(resolve => {
-    execFile(program, args, (error, output) => resolve(error ? null : output.trim()));
+    execFile(program, args, { timeout }, (error, output) => resolve(error ? null : output.trim()));
   });
 }

@@ -76,6 +76,16 @@ test('a page that was cut off starts anew, and says when nobody answers', {
   assert.ok(await page.evaluate(() => talvero.getMe()));
 });
 
+test('a second page takes the place of the first', { skip: withoutBrowser }, async t => {
+  const { page } = await openDesk(t);
+  const [second] = await Promise.all([
+    page.waitForEvent('popup'), // it gets a copy of the session's storage, and the token in it
+    page.evaluate(() => void open('/')),
+  ]);
+  await page.getByText('Talvero đang mở ở trang khác').waitFor();
+  assert.ok(await second.evaluate(() => talvero.getMe()));
+});
+
 test('a page without its token is the demo', { skip: withoutBrowser }, async t => {
   const { page } = await openDesk(t);
   await page.evaluate(() => sessionStorage.clear());

@@ -4,7 +4,7 @@ import { lookUp, type TextKey } from '../shared/texts.ts';
 import { createChannel, GONE, type ToBackEnd } from './channel.ts';
 import { createFiles } from './files.ts';
 import { bridgeObject } from './object.ts';
-import { createFrameReader, FRAME_MAX, toFrames } from './wire.ts';
+import { createFrameReader, FRAME_MAX, REPLACED, toFrames } from './wire.ts';
 
 /** Written in front of this script by the server. */
 declare const LOCALE_DATA: LocaleData;
@@ -33,11 +33,11 @@ function takeToken(): string | null {
 
 const text = (key: TextKey) => lookUp(LOCALE_DATA.dicts, LOCALE_DATA.locale, key);
 
-/** An ordinary browser stays when the program ends, and would go on showing what is no longer true. */
-function tellGone() {
+/** An ordinary browser keeps a page without its back end, and would go on showing what is no longer true. */
+function showSign(key: TextKey) {
   const sign = Object.assign(document.createElement('dialog'), { className: 'dialog' });
   sign.style.cssText = 'width: 420px; margin: auto; padding: 20px';
-  sign.textContent = text('link.gone');
+  sign.textContent = text(key);
   document.body.append(sign);
   sign.showModal();
 }
@@ -71,9 +71,10 @@ function connect(token: string) {
       for (const message of early.splice(0)) post(message);
     };
     next.onmessage = ({ data }) => read(typeof data === 'string' ? data : new Uint8Array(data));
-    next.onclose = () => {
+    next.onclose = ({ code }) => {
       if (next === socket) channel.lost();
-      if (++failures === ATTEMPTS) tellGone();
+      if (code === REPLACED) return showSign('link.elsewhere');
+      if (++failures === ATTEMPTS) showSign('link.gone');
       setTimeout(open, RECONNECT_MS);
     };
   }

@@ -5,6 +5,8 @@
 
 /** Bytes: a longer frame closes the connection. */
 export const FRAME_MAX = 512 * 2 ** 20;
+/** Closes the connection of a page when a newer one takes its place. */
+export const REPLACED = 4001;
 /** A message holds at most so many blocks. */
 const BLOCKS_MAX = 10_000;
 

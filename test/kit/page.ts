@@ -126,7 +126,7 @@ export async function openDesk(t: TestContext, options: DeskOptions = {}): Promi
     quit: () => end('SIGTERM'),
     kill: () => end('SIGKILL'),
     async start() {
-      // The old page would complain until the back end is there, and another token alone would not load it again.
+      // The old page would complain until the back end is there.
       await page.goto('about:blank');
       await start();
     },

@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { type WebSocket, WebSocketServer } from 'ws';
-import { createFrameReader, FRAME_MAX, toFrames } from '../../../bridge/wire.ts';
+import { createFrameReader, FRAME_MAX, REPLACED, toFrames } from '../../../bridge/wire.ts';
 import { answerCall } from '../answer.ts';
 import { type Answer, asset, readAsset, readMedia, refusal } from '../assets.ts';
 import type { Handlers, WindowOptions } from '../types.ts';
@@ -79,7 +79,7 @@ export async function openLink(options: LinkOptions) {
     };
   }
 
-  const sockets = new Set<WebSocket>();
+  let page: WebSocket | null = null;
   const bridge = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: FRAME_MAX });
   server.on('upgrade', (request, socket, head) => {
     socket.on('error', () => socket.destroy()); // nobody else listens here, and whoever dials could end the program
@@ -88,6 +88,11 @@ export async function openLink(options: LinkOptions) {
       return void socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n');
     bridge.handleUpgrade(request, socket, head, accept);
   });
+
+  function leave() {
+    if (page) options.disconnected();
+    page = null;
+  }
 
   function accept(socket: WebSocket) {
     const write = (message: object) => {
@@ -103,12 +108,12 @@ export async function openLink(options: LinkOptions) {
       }
     };
     const read = createFrameReader(message => void call(message));
-    sockets.add(socket);
+    // There is one window: with two pages, one could decline the call that the other has taken.
+    page?.close(REPLACED);
+    leave();
+    page = socket;
     socket.on('error', () => socket.terminate());
-    socket.on('close', () => {
-      sockets.delete(socket);
-      if (!sockets.size) options.disconnected();
-    });
+    socket.on('close', () => page === socket && leave());
     socket.on('message', (data: Buffer, isBinary) => {
       try {
         read(isBinary ? data : data.toString());
@@ -125,15 +130,13 @@ export async function openLink(options: LinkOptions) {
     origin,
     token,
     get connected() {
-      return sockets.size > 0;
+      return !!page;
     },
     send(stream: string, payload?: unknown) {
-      if (!sockets.size) return;
-      const frames = toFrames({ stream, payload });
-      for (const socket of sockets) for (const frame of frames) socket.send(frame);
+      if (page) for (const frame of toFrames({ stream, payload })) page.send(frame);
     },
     close() {
-      for (const socket of sockets) socket.terminate();
+      page?.terminate();
       server.close();
       server.closeAllConnections();
     },

@@ -14,6 +14,9 @@ import { answerOf } from './sent.ts';
 import { fillTimeline, renderMessages } from './timeline.ts';
 import { stopVoicePlayback } from './voice.ts';
 
+/** What was open before the notes; whoever leaves them for the chats finds it again. */
+let beforeNotes: string | null = null;
+
 /** Opens a conversation; settles when its newest messages are drawn. An id without a conversation changes nothing. */
 export async function openChat(chatId: string): Promise<void> {
   if (isNoteChat(chatId) && !findChat(chatId)) await refreshNotes();
@@ -21,6 +24,7 @@ export async function openChat(chatId: string): Promise<void> {
   if (!chat) return;
   const isOther = chat.id !== state.activeId;
   if (isOther) {
+    if (chat.isNote && !activeChat()?.isNote) beforeNotes = state.activeId;
     leaveChat();
     state.activeId = chat.id;
   }
@@ -82,6 +86,8 @@ export const isChatSeen = (): boolean => document.getElementById('chatView')!.ch
  */
 export const seeChat = everyFrame(() => {
   const chat = activeChat();
+  if (chat?.isNote && state.railMode === 'chat')
+    return void (beforeNotes && findChat(beforeNotes) ? openChat(beforeNotes) : closeChat());
   if (!chat?.unread || !isChatSeen()) return;
   chat.unread = 0;
   chat.mentionFlag = false;

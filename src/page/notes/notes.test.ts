@@ -41,6 +41,7 @@ test('notes', { skip: withoutBrowser }, async t => {
     await page.clock.fastForward(550);
     assert.equal(await menu.count(), 0);
     await touch('touchEnd');
+    await page.clock.fastForward(900); // until then clicks still count as the end of the first touch
   });
 
   await t.test('take what is captured, and the line is not lost when that fails', async () => {
@@ -69,5 +70,15 @@ test('notes', { skip: withoutBrowser }, async t => {
     await page.keyboard.press('Enter');
     await rows.getByText('Quick notes').waitFor();
     await rows.getByText('Mua pin').waitFor();
+  });
+
+  await t.test('give back the chat that was open before them', async () => {
+    await page.click('#railChat');
+    await page.click('#chatList [data-chat="4"]');
+    await page.click('#railSaved');
+    await rows.click();
+    await page.locator('#chatInfo', { hasText: 'Quick notes' }).waitFor();
+    await page.click('#railChat');
+    await page.locator('#chatInfo', { hasText: 'Trần Quốc Đạt' }).waitFor();
   });
 });

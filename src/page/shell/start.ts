@@ -50,7 +50,8 @@ export async function initReal() {
 function followRequests() {
   listen(API.onOpenChat, async id => {
     // Behind another screen the chat would count as read unseen. A note has no record before it is opened.
-    if ((findChat(id) || isNoteChat(id)) && (await setRail('chat'))) await openChat(id);
+    const isNote = isNoteChat(id);
+    if ((isNote || findChat(id)) && (await setRail(isNote ? 'notes' : 'chat'))) await openChat(id);
   });
   listen(API.onOpenToday, () => setRail('today'));
   listen(API.onOpenTasks, () => setRail('tasks'));

@@ -144,6 +144,6 @@ const drawTabs = () =>
     document.getElementById('chatFilterTabs')!,
     html`${TABS.map(
       ([filter, text]) =>
-        html`<button role="tab" data-filter="${filter}" aria-selected="${String(filter === state.chatFilterMode)}">${t(text)}</button>`,
+        html`<button role="tab" data-filter="${filter}" data-text="${t(text)}" aria-selected="${String(filter === state.chatFilterMode)}">${t(text)}</button>`,
     )}`,
   );

@@ -55,7 +55,7 @@ export function drawTabs(chat: ChatRecord) {
     document.getElementById('rpTabs')!,
     html`${Object.entries(TABS).map(
       ([tab, { title, count, of }]) =>
-        html`<button role="tab" data-tab="${tab}" aria-selected="${String(tab === open)}">${t(title)}${
+        html`<button role="tab" data-tab="${tab}" data-text="${t(title)}" aria-selected="${String(tab === open)}">${t(title)}${
           chat.saved && html` <span>${summary?.[count] ?? of(chat).length}</span>`
         }</button>`,
     )}`,

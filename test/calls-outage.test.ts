@@ -1,7 +1,7 @@
 import { test } from 'node:test';
 import { withoutNetwork } from './kit/network.ts';
 import { withoutBrowser } from './kit/page.ts';
-import { ended, openPhones, until } from './kit/phones.ts';
+import { ended, heardAgain, openPhones, until } from './kit/phones.ts';
 
 test('a call outlives a short break of the network', { skip: withoutBrowser || withoutNetwork }, async t => {
   const { an, binh, both, computers, talk } = await openPhones(t);
@@ -18,7 +18,6 @@ test('a call outlives a short break of the network', { skip: withoutBrowser || w
   computer.pullCable();
   await ended(both, 'Cuộc gọi đi · 0:', 'Cuộc gọi đến · 0:');
   computer.plugCable();
-  await binh.locator('#callBtn').waitFor();
-  await an.locator('#callBtn').waitFor();
+  await heardAgain(both);
   await talk();
 });

@@ -83,6 +83,16 @@ export async function ended(pages: Page[], ...logs: string[]) {
   }
 }
 
+/** After a break of the network. Until then either side may still take the other for gone, which ends a call. */
+export async function heardAgain(pages: Page[]) {
+  const since = Date.now();
+  for (const page of pages)
+    await page.waitForFunction(
+      async since => (await talvero.getPeers()).every(peer => peer.online && peer.lastSeen > since),
+      since,
+    );
+}
+
 /** An and Bình, each before the other's chat. */
 export async function openPhones(t: TestContext) {
   const network = await openNetwork(t);

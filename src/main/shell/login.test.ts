@@ -45,18 +45,17 @@ test('the policy turns start at login on once, and the user keeps the last word'
   assert.equal(login.loginItemOn(), false);
 });
 
-test('an entry that can’t be written stays as it is', t => {
+test('an entry that can’t be written stays as it is, and the policy tries again', t => {
   t.mock.method(console, 'error', () => {});
-  const login = createLoginItem({
-    flags: shellParts().flags,
-    platform: {
-      loginItem: () => false,
-      setLoginItem() {
-        throw new Error('read-only');
-      },
-    },
-  });
-  assert.equal(login.set(true), false);
+  const { programData, flags, login } = machine(t, '{"autostart": true}');
+  const setLoginItem = () => {
+    throw new Error('read-only');
+  };
+  const refused = createLoginItem({ flags, programData, platform: { loginItem: () => false, setLoginItem } });
+  assert.equal(refused.set(true), false);
+  refused.applyPolicy();
+  login.applyPolicy();
+  assert.equal(login.loginItemOn(), true);
 });
 
 test('a policy that is none asks for nothing', t => {

@@ -38,12 +38,12 @@ export function createLoginItem(deps: {
       turn(false, []);
       turn(true);
     },
-    /** Once for each data folder, so that the user can switch it off for good. */
+    /** Once for each data folder, so that the user can switch it off for good; a start where it fails doesn't count. */
     applyPolicy() {
       const applied = 'policy.autostartApplied';
       if (!readDeployPolicy(deps.programData).autostart || flags.getFlag(applied) === '1') return;
       turn(true);
-      flags.setFlag(applied, '1');
+      if (loginItemOn()) flags.setFlag(applied, '1');
     },
   };
 }

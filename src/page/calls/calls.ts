@@ -1,8 +1,8 @@
 /** Voice and video calls with one colleague. Here the call is joined to the page; without a back end there are none. */
 import type { CallLog } from '../../shared/messages/kinds.ts';
 import { isChatSeen, openChat } from '../chat/open.ts';
-import { isPerson } from '../chat/people.ts';
 import { answerOf, pushSentMessages } from '../chat/sent.ts';
+import { isPerson } from '../people.ts';
 import { listen } from '../shell/events.ts';
 import { setRail } from '../shell/modes.ts';
 import { API, activeChat, type ChatRecord, findChat, isDemo, state } from '../state.ts';

@@ -1,5 +1,5 @@
 /** The prompt of an incoming call, above everything else. */
-import { avatar } from '../chat/people.ts';
+import { avatar } from '../people.ts';
 import { findChat } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';

@@ -1,11 +1,11 @@
 /** Choosing chats, and sending copies of a message to them. */
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { avatar } from '../people.ts';
 import { API, type ChatRecord, state } from '../state.ts';
 import { openDialog } from '../ui/dialogs.ts';
 import { html } from '../ui/html.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
-import { avatar } from './people.ts';
 import { answerOf, pushSentMessages } from './sent.ts';
 import './forward.css';
 

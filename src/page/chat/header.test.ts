@@ -4,7 +4,7 @@ import '../../../test/kit/page-texts.ts';
 import type { ChatRecord } from '../state.ts';
 
 const { statusOf } = await import('./header.ts');
-const { syncGroupFields } = await import('./people.ts');
+const { syncGroupFields } = await import('../people.ts');
 const { state } = await import('../state.ts');
 
 const NOW = 1e12;

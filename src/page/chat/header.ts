@@ -1,5 +1,6 @@
 /** The head of the open chat: who it is, how they are, and what can be done. */
 import { CallUI, callOpenChat } from '../calls/calls.ts';
+import { avatar, nameWithCake, onlineMembersCount } from '../people.ts';
 import { activeChat, type ChatRecord } from '../state.ts';
 import { relTime } from '../ui/format.ts';
 import { html } from '../ui/html.ts';
@@ -10,7 +11,6 @@ import { t } from '../ui/texts.ts';
 import { openChatMenu } from './menus/chat.ts';
 import { hasChatMenu } from './menus/rules.ts';
 import { isPanelOpen, toggleRightPanel } from './panel/panel.ts';
-import { avatar, nameWithCake, onlineMembersCount } from './people.ts';
 import { toggleMsgSearch } from './search-in-chat.ts';
 import './header.css';
 

@@ -1,4 +1,6 @@
 /** The conversation list in the second column. */
+
+import { avatar, lastOf, nameWithCake, senderOf } from '../people.ts';
 import { updateRailBadges } from '../shell/rail.ts';
 import { type ChatRecord, findChat, isDemo, state } from '../state.ts';
 import { fmtTime } from '../ui/format.ts';
@@ -11,7 +13,6 @@ import { t } from '../ui/texts.ts';
 import { openChatItemMenu } from './menus/chat.ts';
 import { openChat } from './open.ts';
 import { renderRightPanel } from './panel/panel.ts';
-import { avatar, lastOf, nameWithCake, senderOf } from './people.ts';
 import { previewText } from './preview.ts';
 import './list.css';
 

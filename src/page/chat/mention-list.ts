@@ -1,4 +1,6 @@
 /** Mentions while they are written: the list that completes a trailing "@" word, and the colour of whole names. */
+
+import { avatar, colorOf } from '../people.ts';
 import { activeChat, state } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { render } from '../ui/render.ts';
@@ -6,7 +8,6 @@ import { t } from '../ui/texts.ts';
 import { composerText, typeText } from './composer.ts';
 import { mentionsOf } from './format.ts';
 import { completeMention, mentionChoices, splitMentions } from './mentions.ts';
-import { avatar, colorOf } from './people.ts';
 
 const list = () => document.getElementById('mentionPop')!;
 

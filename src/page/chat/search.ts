@@ -2,6 +2,7 @@
 import { isNoteChat } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { refreshNotes } from '../notes/notes.ts';
+import { avatar } from '../people.ts';
 import { API, type ChatRecord, findChat, state } from '../state.ts';
 import { fmtTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
@@ -9,7 +10,6 @@ import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { openChat } from './open.ts';
-import { avatar } from './people.ts';
 import { previewText } from './preview.ts';
 import { answerOf } from './sent.ts';
 import { jumpToMsg } from './timeline.ts';

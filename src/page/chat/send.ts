@@ -1,4 +1,6 @@
 /** What happens to the composer's text when it is sent. A text that couldn't be sent comes back. */
+
+import { isPerson } from '../people.ts';
 import { API, activeChat, type ChatRecord, state } from '../state.ts';
 import { confirmModal } from '../ui/dialogs.ts';
 import { t } from '../ui/texts.ts';
@@ -14,7 +16,6 @@ import {
 } from './composer.ts';
 import { messageById } from './log.ts';
 import { collectMentions } from './mentions.ts';
-import { isPerson } from './people.ts';
 import { answerOf, pushSentMessages } from './sent.ts';
 
 /** Sends the composer's text: as a message, as the new text of an edited one, or as an announcement. */

@@ -1,5 +1,6 @@
 /** What stands in the timeline: messages, albums and the days between them. */
 import { HIDDEN_KINDS, type Message, type StoredMessage } from '../../shared/messages/kinds.ts';
+import { senderOf } from '../people.ts';
 import type { ChatRecord } from '../state.ts';
 import { dayLabel } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
@@ -7,7 +8,6 @@ import { replace } from '../ui/render.ts';
 import { albumCardHtml } from './cards/album.ts';
 import { bubbleHtml } from './cards/index.ts';
 import { albumPhotos } from './log.ts';
-import { senderOf } from './people.ts';
 
 type Album = readonly Message<'image'>[];
 /** A message, or the pictures of an album, oldest first. */

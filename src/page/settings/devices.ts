@@ -1,4 +1,4 @@
-import { changeChat } from '../shell/chat-events.ts';
+import { changeChat } from '../chat/chat-events.ts';
 import { API } from '../state.ts';
 import { confirmModal } from '../ui/dialogs.ts';
 import { html } from '../ui/html.ts';

@@ -2,12 +2,12 @@
 import { isBday } from '../../shared/birthday.ts';
 import type { PublicIdentity } from '../../shared/people.ts';
 import { answerOf } from '../chat/sent.ts';
-import { applyMe } from '../shell/drawer.ts';
 import { API, isDemo, state } from '../state.ts';
 import { askModal, openDialog } from '../ui/dialogs.ts';
 import { html } from '../ui/html.ts';
 import { t } from '../ui/texts.ts';
 import { tellDemo } from '../ui/toast.ts';
+import { applyMe } from './drawer.ts';
 
 /** Takes over what a change has made of the own device, and shows it everywhere. */
 async function changeMe(asked: Promise<PublicIdentity>) {

@@ -1,6 +1,6 @@
 import { copyText } from '../chat/actions.ts';
-import { avatar, colorOf, formatBdayDisplay } from '../chat/people.ts';
 import { answerOf } from '../chat/sent.ts';
+import { avatar, colorOf, formatBdayDisplay } from '../people.ts';
 import { API, state } from '../state.ts';
 import { fmtFingerprint } from '../ui/format.ts';
 import { html } from '../ui/html.ts';

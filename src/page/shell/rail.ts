@@ -1,13 +1,13 @@
 /** The window's first column: one button for each mode, with what waits there. */
 import type { TaskView } from '../../shared/messages/views.ts';
-import { avatar, colorOf } from '../chat/people.ts';
+import { avatar, colorOf } from '../people.ts';
+import { openDrawer } from '../settings/drawer.ts';
 import { API, state, type WindowMode } from '../state.ts';
 import { type Html, html } from '../ui/html.ts';
 import { type IconName, icon } from '../ui/icons.ts';
 import { everyFrame, on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
-import { openDrawer } from './drawer.ts';
 import { type Shown, setRail, shownNow } from './modes.ts';
 import { toggleNight } from './theme.ts';
 import './rail.css';

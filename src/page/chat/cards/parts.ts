@@ -2,13 +2,13 @@
 
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { reactionsOf } from '../../../shared/messages/tallies.ts';
+import { senderColor, senderOf } from '../../people.ts';
 import { findChat } from '../../state.ts';
 import { fmtReadAt, fmtTime } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
 import { messagesAbout } from '../log.ts';
-import { senderColor, senderOf } from '../people.ts';
 
 /** How far an own message has come; nothing for one from somebody else. */
 export function stateIcon(message: StoredMessage): Html {

@@ -1,12 +1,12 @@
 /** Lines in the middle of the timeline that tell what happened. */
 import type { CallLog, Message } from '../../../shared/messages/kinds.ts';
+import { senderOf } from '../../people.ts';
 import { findChat } from '../../state.ts';
 import { fmtCallDur, fmtTime } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { type IconName, icon } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
 import { subjectMessage } from '../log.ts';
-import { senderOf } from '../people.ts';
 import { taskUpdates } from './task.ts';
 
 export type ServiceMessage = Message<'pin'> | Message<'task-update'> | Message<'call-log'>;

@@ -1,9 +1,9 @@
 import type { GroupInfo } from '../../../shared/people.ts';
-import { changeChat } from '../../shell/chat-events.ts';
+import { syncGroupFields } from '../../people.ts';
 import type { ChatRecord } from '../../state.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
-import { syncGroupFields } from '../people.ts';
+import { changeChat } from '../chat-events.ts';
 import { answerOf } from '../sent.ts';
 
 /** Shows what a change has made of a group. One that was refused leaves the group as it is, and the user is told. */

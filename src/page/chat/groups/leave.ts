@@ -1,7 +1,7 @@
-import { changeChat } from '../../shell/chat-events.ts';
 import { API, type ChatRecord } from '../../state.ts';
 import { confirmModal } from '../../ui/dialogs.ts';
 import { t } from '../../ui/texts.ts';
+import { changeChat } from '../chat-events.ts';
 
 /** The group's history stays on this device. */
 export async function leaveGroup(chat: ChatRecord) {

@@ -1,4 +1,6 @@
 /** Making a group, and inviting more people into one. */
+
+import { avatar, groupToChat, isPerson } from '../../people.ts';
 import { setRail } from '../../shell/modes.ts';
 import { clearSearch } from '../../shell/sidebar.ts';
 import { API, type ChatRecord, state } from '../../state.ts';
@@ -9,7 +11,6 @@ import { appToast } from '../../ui/toast.ts';
 import { typed } from '../../ui/typed.ts';
 import { missing } from '../dialogs/fields.ts';
 import { openChat } from '../open.ts';
-import { avatar, groupToChat, isPerson } from '../people.ts';
 import { answerOf } from '../sent.ts';
 import { changeGroup } from './change.ts';
 import './groups.css';

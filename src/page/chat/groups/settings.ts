@@ -1,4 +1,6 @@
 /** A group's name and picture. */
+
+import { avatar } from '../../people.ts';
 import { API, type ChatRecord, isDemo } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
@@ -8,7 +10,6 @@ import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { tellDemo } from '../../ui/toast.ts';
 import { typed } from '../../ui/typed.ts';
-import { avatar } from '../people.ts';
 import { changeGroup } from './change.ts';
 import './groups.css';
 

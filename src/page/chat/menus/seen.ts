@@ -1,13 +1,13 @@
 /** Who has a group message or an announcement, and who hasn't yet. */
 import { ANNOUNCE_CHAT_ID } from '../../../shared/messages/chats.ts';
 import { announceSeenSet } from '../../../shared/messages/tallies.ts';
+import { avatar, colorOf } from '../../people.ts';
 import { type ChatRecord, findChat, state } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { openPopup } from '../../ui/menu.ts';
 import { t } from '../../ui/texts.ts';
 import { messageById, messagesAbout } from '../log.ts';
-import { avatar, colorOf } from '../people.ts';
 import './seen.css';
 
 const personRow = (deviceId: string, name: string): Html =>

@@ -1,10 +1,10 @@
 import { type GroupMember, isGroupAdmin } from '../../../shared/people.ts';
+import { avatar, colorOf } from '../../people.ts';
 import { type ChatRecord, findChat, state } from '../../state.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
 import { MEMBER_MENU, shownEntries } from '../menus/rules.ts';
-import { avatar, colorOf } from '../people.ts';
 
 export const membersSection = (chat: ChatRecord): Html | false =>
   !!chat.group &&

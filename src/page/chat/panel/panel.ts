@@ -1,5 +1,6 @@
 /** The third column: who or what the open conversation is, and what has gathered in it. */
 import { deleteNote, renameNote } from '../../notes/actions.ts';
+import { avatar } from '../../people.ts';
 import { API, activeChat, type ChatRecord } from '../../state.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
@@ -13,7 +14,6 @@ import { standingOf, updateHeaderStatus } from '../header.ts';
 import { openMemberMenu } from '../menus/member.ts';
 import { notebookSection, openNoteEditor } from '../notebook.ts';
 import { isChatSeen, openChat } from '../open.ts';
-import { avatar } from '../people.ts';
 import { answerOf } from '../sent.ts';
 import { jumpToMsg } from '../timeline.ts';
 import { clearHistory } from './clear-history.ts';

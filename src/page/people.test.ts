@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import '../../../test/kit/page-texts.ts';
-import type { ChatRecord } from '../state.ts';
+import '../../test/kit/page-texts.ts';
+import type { ChatRecord } from './state.ts';
 
 const {
   avatar,
@@ -13,7 +13,7 @@ const {
   onlineMembersCount,
   unknownChat,
 } = await import('./people.ts');
-const { state } = await import('../state.ts');
+const { state } = await import('./state.ts');
 
 test('colours and initials are those that colleagues see', () => {
   assert.deepEqual(['abc', '', 3, '3'].map(colorOf), [96_354 % 7, 0, 2, 2]);

@@ -1,18 +1,18 @@
 /** Small changes of known conversations; peers, new messages and downloads are followed in chat/live.ts. */
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import type { GroupInfo } from '../../shared/people.ts';
-import { leaveMessage, updateComposerContext } from '../chat/composer.ts';
-import { updateHeaderStatus } from '../chat/header.ts';
-import { renderChatList } from '../chat/list.ts';
-import { messageById } from '../chat/log.ts';
-import { renderRightPanel } from '../chat/panel/panel.ts';
-import { groupToChat, syncGroupFields } from '../chat/people.ts';
-import { updatePinBar } from '../chat/pins.ts';
-import { refreshBubble, updateMessageDom } from '../chat/timeline.ts';
 import { noteChanged } from '../notes/notes.ts';
+import { groupToChat, syncGroupFields } from '../people.ts';
+import { listen } from '../shell/events.ts';
 import { API, type ChatRecord, findChat, state } from '../state.ts';
+import { leaveMessage, updateComposerContext } from './composer.ts';
 import { drawEmptyChat } from './empty-chat.ts';
-import { listen } from './events.ts';
+import { updateHeaderStatus } from './header.ts';
+import { renderChatList } from './list.ts';
+import { messageById } from './log.ts';
+import { renderRightPanel } from './panel/panel.ts';
+import { updatePinBar } from './pins.ts';
+import { refreshBubble, updateMessageDom } from './timeline.ts';
 
 export function followChats() {
   listen(API.onGroupUpdated, groupUpdated);

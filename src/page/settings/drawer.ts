@@ -1,8 +1,9 @@
 /** The menu that comes in from the left: the own device, and what isn't needed every day. */
 import { openGroupModal } from '../chat/groups/members.ts';
-import { avatar, colorOf } from '../chat/people.ts';
-import { pickAvatar } from '../settings/me.ts';
-import { openSettings } from '../settings/settings.ts';
+import { avatar, colorOf } from '../people.ts';
+import { openDiagnosis } from '../shell/diagnosis.ts';
+import { updateRailBadges } from '../shell/rail.ts';
+import { isNight, toggleNight } from '../shell/theme.ts';
 import { state } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { type IconName, icon } from '../ui/icons.ts';
@@ -10,9 +11,8 @@ import { type Layer, openLayer } from '../ui/layers.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
-import { openDiagnosis } from './diagnosis.ts';
-import { updateRailBadges } from './rail.ts';
-import { isNight, toggleNight } from './theme.ts';
+import { pickAvatar } from './me.ts';
+import { openSettings } from './settings.ts';
 import './drawer.css';
 
 interface Entry {

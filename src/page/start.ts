@@ -1,18 +1,18 @@
 /** The page's start: listens first, then reads what there is, then applies what has happened meanwhile. */
-import { isNoteChat } from '../../shared/messages/chats.ts';
-import type { AiChatInfo } from '../../shared/messages/views.ts';
-import { updateHeaderStatus } from '../chat/header.ts';
-import { renderChatList } from '../chat/list.ts';
-import { startLiveUpdates } from '../chat/live.ts';
-import { closeChat, openChat } from '../chat/open.ts';
-import { aiChatOf, announceChat, groupToChat, peerToChat } from '../chat/people.ts';
-import { API, activeChat, findChat, state } from '../state.ts';
-import { followChats } from './chat-events.ts';
-import { applyMe } from './drawer.ts';
-import { drawEmptyChat } from './empty-chat.ts';
-import { applyEvents, listen } from './events.ts';
-import { screenOf, setRail, setRailNow } from './modes.ts';
-import { refreshTasks } from './rail.ts';
+import { isNoteChat } from '../shared/messages/chats.ts';
+import type { AiChatInfo } from '../shared/messages/views.ts';
+import { followChats } from './chat/chat-events.ts';
+import { drawEmptyChat } from './chat/empty-chat.ts';
+import { updateHeaderStatus } from './chat/header.ts';
+import { renderChatList } from './chat/list.ts';
+import { startLiveUpdates } from './chat/live.ts';
+import { closeChat, openChat } from './chat/open.ts';
+import { aiChatOf, announceChat, groupToChat, peerToChat } from './people.ts';
+import { applyMe } from './settings/drawer.ts';
+import { applyEvents, listen } from './shell/events.ts';
+import { screenOf, setRail, setRailNow } from './shell/modes.ts';
+import { refreshTasks } from './shell/rail.ts';
+import { API, activeChat, findChat, state } from './state.ts';
 
 export async function initReal() {
   startLiveUpdates();

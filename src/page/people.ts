@@ -1,12 +1,12 @@
 /** How people, groups and channels are named, coloured and pictured, and how their records are made. */
-import { bdayToday, parseBday } from '../../shared/birthday.ts';
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import type { AiChatInfo, PersonalNote } from '../../shared/messages/views.ts';
-import type { GroupInfo, PeerEntry } from '../../shared/people.ts';
-import { type ChatRecord, findChat, state } from '../state.ts';
-import { type Html, html } from '../ui/html.ts';
-import { icon } from '../ui/icons.ts';
-import { t } from '../ui/texts.ts';
+import { bdayToday, parseBday } from '../shared/birthday.ts';
+import type { StoredMessage } from '../shared/messages/kinds.ts';
+import type { AiChatInfo, PersonalNote } from '../shared/messages/views.ts';
+import type { GroupInfo, PeerEntry } from '../shared/people.ts';
+import { type ChatRecord, findChat, state } from './state.ts';
+import { type Html, html } from './ui/html.ts';
+import { icon } from './ui/icons.ts';
+import { t } from './ui/texts.ts';
 
 /** The avatar colours of `base.css`. */
 const COLORS = 7;

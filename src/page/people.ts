@@ -1,7 +1,8 @@
 /** How people, groups and channels are named, coloured and pictured, and how their records are made. */
 import { bdayToday, parseBday } from '../shared/birthday.ts';
+import { ANNOUNCE_CHAT_ID, isAiPeer, SELF_CHAT_ID } from '../shared/messages/chats.ts';
 import type { StoredMessage } from '../shared/messages/kinds.ts';
-import type { AiChatInfo, PersonalNote } from '../shared/messages/views.ts';
+import type { AiChatInfo, NoteSummary } from '../shared/messages/views.ts';
 import type { GroupInfo, PeerEntry } from '../shared/people.ts';
 import { type ChatRecord, findChat, state } from './state.ts';
 import { type Html, html } from './ui/html.ts';
@@ -45,6 +46,14 @@ function avatarInner(chat: Omit<Pictured, 'color'>): Html {
 export const isPerson = (
   chat: Partial<Pick<ChatRecord, 'group' | 'announce' | 'saved' | 'aiAssistant'>>,
 ): boolean => !(chat.group || chat.announce || chat.saved || chat.aiAssistant);
+
+/** People, groups and notes; not the bulletin, the assistant or a group that was left. */
+export const takesFiles = (chatId: string | null): chatId is string =>
+  !!chatId &&
+  chatId !== SELF_CHAT_ID &&
+  chatId !== ANNOUNCE_CHAT_ID &&
+  !isAiPeer(chatId) &&
+  !findChat(chatId)?.left;
 
 /**
  * The whole avatar: round for people, with a dot while they are online. `--size` around it sets its size. The name
@@ -157,11 +166,12 @@ export const aiChatOf = (chat: AiChatInfo): ChatRecord => ({
   createdAt: chat.ts,
 });
 
-export const noteToChat = (note: Pick<PersonalNote, 'id' | 'name'>): ChatRecord => ({
+export const noteToChat = (note: NoteSummary): ChatRecord => ({
   ...fresh,
   id: `note:${note.id}`,
   name: note.name,
   color: 5,
   saved: true,
   isNote: true,
+  note,
 });

@@ -2,9 +2,12 @@
 
 import type { Talvero } from '../shared/bridge/index.ts';
 import type { MeInfo } from '../shared/bridge/shell.ts';
-import type { StoredMessage } from '../shared/messages/kinds.ts';
+import type { MessageKind, StoredMessage } from '../shared/messages/kinds.ts';
+import type { NoteSummary } from '../shared/messages/views.ts';
 import type { GroupMember } from '../shared/people.ts';
 import { createDemo } from './demo/bridge.ts';
+import { everyFrame } from './ui/on.ts';
+import { signal } from './ui/signal.ts';
 
 const bridge = (globalThis as { talvero?: Talvero }).talvero;
 
@@ -12,6 +15,13 @@ const bridge = (globalThis as { talvero?: Talvero }).talvero;
 export const isDemo = !bridge;
 /** The back end, or the demo that answers the same operations on this page. */
 export const API: Talvero = bridge ?? createDemo();
+
+/** Asks the back end; a call that fails counts like one that was refused. */
+export const answerOf = <T>(asked: Promise<T>): Promise<T | null> =>
+  asked.catch(error => {
+    console.error('[page]', error);
+    return null;
+  });
 
 export type WindowMode = 'today' | 'chat' | 'tasks' | 'calendar' | 'notes' | 'files';
 
@@ -46,6 +56,8 @@ export interface ChatRecord {
   /** A chat of this device only; notes have both marks. */
   saved?: boolean;
   isNote?: boolean;
+  /** What the back end counts in a note, also in messages that aren't loaded. */
+  note?: NoteSummary;
   aiAssistant?: boolean;
   aiUnnamed?: boolean;
   createdAt?: number;
@@ -69,3 +81,19 @@ export const state = {
 
 export const findChat = (id: unknown): ChatRecord | undefined => state.chats.find(chat => chat.id === id);
 export const activeChat = (): ChatRecord | undefined => findChat(state.activeId);
+
+/** To be called after any change of `state`: of a conversation, of what is open, of the own device. */
+export const stateChanged = signal();
+/** Draws something in the next frame after each change of `state`, however many there were until then. */
+export const drawWithState = (draw: () => void) => stateChanged.on(everyFrame(draw));
+
+/** Changes a conversation's record; nothing for one that the page doesn't know. */
+export function changeChat(id: string, change: Partial<ChatRecord>) {
+  const chat = findChat(id);
+  if (!chat) return;
+  Object.assign(chat, change);
+  stateChanged();
+}
+
+/** A message was added, changed or removed, by whomever. Its kind isn't known of one that isn't loaded. */
+export const messageChanged = signal<{ peerId: string; kind?: MessageKind }>();

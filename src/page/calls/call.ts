@@ -67,8 +67,3 @@ export const makeCall = (base: Base, me: string): Call => ({
   remoteVideoLive: false,
   ...base,
 });
-
-/** Gives microphone, camera or screen back. */
-export function stopStream(stream: MediaStream | null | undefined) {
-  for (const track of stream?.getTracks() ?? []) track.stop();
-}

@@ -1,17 +1,29 @@
 /** Voice and video calls with one colleague. Here the call is joined to the page; without a back end there are none. */
 import type { CallLog } from '../../shared/messages/kinds.ts';
-import { isChatSeen, openChat } from '../chat/open.ts';
-import { answerOf, pushSentMessages } from '../chat/sent.ts';
+import { openChat } from '../chat/open.ts';
+import { isChatSeen } from '../chat/reading.ts';
+import { pushSentMessages } from '../chat/sent.ts';
 import { isPerson } from '../people.ts';
 import { listen } from '../shell/events.ts';
 import { setRail } from '../shell/modes.ts';
-import { API, activeChat, type ChatRecord, findChat, isDemo, state } from '../state.ts';
+import {
+  API,
+  activeChat,
+  answerOf,
+  type ChatRecord,
+  drawWithState,
+  findChat,
+  isDemo,
+  state,
+} from '../state.ts';
+import { openCamera, openMicrophone } from '../ui/devices.ts';
 import { tellModal } from '../ui/dialogs.ts';
+import { on } from '../ui/on.ts';
 import { t } from '../ui/texts.ts';
 import type { Call } from './call.ts';
 import { createCalls } from './engine.ts';
 import { hideIncoming, showIncoming } from './incoming.ts';
-import { openCamera, openMicrophone, openScreen } from './media.ts';
+import { openScreen } from './media.ts';
 import { drawCall, setUpCallScreen } from './screen.ts';
 import { closeScreenPicker } from './source-picker.ts';
 import { playTone } from './tones.ts';
@@ -49,7 +61,13 @@ export function setUpCalls() {
     },
     hangup: calls.hangup,
   });
+  on(document.getElementById('chatHead')!, 'click', { '#callBtn': callOpenChat });
+  drawWithState(() => {
+    const chat = activeChat();
+    if (chat) CallUI.updateHeaderButton(chat);
+  });
   listen(API.onCallSignal, calls.onSignal);
+  listen(API.onPeerUpdated, peer => peer.online || CallUI.onPeerOffline(peer.deviceId));
   // The connection goes with the page, and the other side would talk to nobody for a while.
   addEventListener('pagehide', calls.hangup);
 }
@@ -59,7 +77,7 @@ const canCall = (chat: ChatRecord | undefined): boolean => !isDemo && !!chat?.on
 const callButton = () => document.getElementById('callBtn') as HTMLButtonElement;
 
 /** Calls the colleague whose chat is open. */
-export const callOpenChat = () => void (state.activeId && calls.startCall(state.activeId));
+const callOpenChat = () => void (state.activeId && calls.startCall(state.activeId));
 
 function show(call: Call | null) {
   const isIncoming = call?.state === 'incoming';

@@ -4,7 +4,8 @@
  */
 import type { CallSignal } from '../../shared/bridge/messages.ts';
 import type { CallLog, CallStatus } from '../../shared/messages/kinds.ts';
-import { type Call, makeCall, stopStream } from './call.ts';
+import { stopStream } from '../ui/media.ts';
+import { type Call, makeCall } from './call.ts';
 import {
   applyPendingCandidates,
   releaseCandidates,

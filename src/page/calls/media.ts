@@ -1,40 +1,7 @@
-/** Microphone, camera and screen. Whoever can't have one is told where to look. */
-import type { TextKey } from '../../shared/texts.ts';
-import { tellModal } from '../ui/dialogs.ts';
-import { t } from '../ui/texts.ts';
+/** The screen or window that is shared. Whoever can't share one is told where to look. */
+import { capture } from '../ui/devices.ts';
 import type { Call } from './call.ts';
 import { BROWSER_CHOOSES, pickScreenSource } from './source-picker.ts';
-
-/** The notice isn't waited for: the other side learns at once that nothing comes. */
-async function capture(
-  opening: Promise<MediaStream | null>,
-  title: TextKey,
-  desc: TextKey,
-): Promise<MediaStream | null> {
-  try {
-    return await opening;
-  } catch (error) {
-    console.warn('[call]', (error as Error).name);
-    void tellModal({ title: t(title), desc: t(desc) });
-    return null;
-  }
-}
-
-export const openMicrophone = () =>
-  capture(
-    navigator.mediaDevices.getUserMedia({
-      audio: { echoCancellation: true, noiseSuppression: true, autoGainControl: true },
-    }),
-    'call.micDeniedTitle',
-    'call.micDeniedDesc',
-  );
-
-export const openCamera = () =>
-  capture(
-    navigator.mediaDevices.getUserMedia({ video: { width: { ideal: 1280 }, height: { ideal: 720 } } }),
-    'call.cameraDeniedTitle',
-    'call.cameraDeniedDesc',
-  );
 
 export async function openScreen(call: Call): Promise<MediaStream | null> {
   const id = await pickScreenSource(call);

@@ -1,7 +1,6 @@
 /** The dialog in which the user chooses a screen or window to share. */
 import type { ScreenSource } from '../../shared/bridge/messages.ts';
-import { answerOf } from '../chat/sent.ts';
-import { API } from '../state.ts';
+import { API, answerOf } from '../state.ts';
 import { type Dialog, openDialog } from '../ui/dialogs.ts';
 import { type Html, html } from '../ui/html.ts';
 import { on } from '../ui/on.ts';

@@ -1,5 +1,6 @@
 /** The picture that this side sends: its camera, a screen, or none. */
-import { type Call, stopStream, type VideoMode } from './call.ts';
+import { stopStream } from '../ui/media.ts';
+import type { Call, VideoMode } from './call.ts';
 
 const MAX_BITRATE = { camera: 4_000_000, screen: 8_000_000 };
 

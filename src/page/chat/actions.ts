@@ -1,7 +1,8 @@
 /** The controls on message cards. Whatever can be pressed in the timeline stands in one table here. */
 import { eventStateOf } from '../../shared/messages/tallies.ts';
 import { setRail } from '../shell/modes.ts';
-import { API, activeChat, type ChatRecord, findChat } from '../state.ts';
+import { API, activeChat, answerOf, type ChatRecord, findChat } from '../state.ts';
+import { copyText } from '../ui/copy.ts';
 import { on } from '../ui/on.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
@@ -10,10 +11,10 @@ import { messageById, messagesAbout, subjectMessage } from './log.ts';
 import { showSeenList, showUnseenDialog } from './menus/seen.ts';
 import { openChat } from './open.ts';
 import { sendReaction } from './reactions.ts';
-import { answerOf, pushSentMessages } from './sent.ts';
+import { pushSentMessages } from './sent.ts';
 import { findMessage, jumpToMsg, refreshBubble, refreshEventBubble, refreshPollBubble } from './timeline.ts';
 import { openImageLightbox } from './viewer.ts';
-import { playVoice } from './voice.ts';
+import { playVoice } from './voice-player.ts';
 
 type Press = (chat: ChatRecord, data: DOMStringMap, element: HTMLElement) => unknown;
 
@@ -72,12 +73,6 @@ const messageIdAt = (control: HTMLElement): string =>
   control.closest<HTMLElement>('[data-msg]')?.dataset.msg ??
   control.closest<HTMLElement>('.msg-row')?.dataset.id ??
   '';
-
-export const copyText = (text: string) =>
-  navigator.clipboard.writeText(text).then(
-    () => appToast(t('copy.done')),
-    () => {}, // nothing is lost: the text is still there to select
-  );
 
 async function vote(chat: ChatRecord, pollId: string, option: number) {
   const cast = await answerOf(API.votePoll(chat.id, pollId, [option]));

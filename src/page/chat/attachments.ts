@@ -1,22 +1,14 @@
 /** Files on their way into a chat: chosen, dropped anywhere on the window, or pasted. */
-import { ANNOUNCE_CHAT_ID, isAiPeer, SELF_CHAT_ID } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import { API, findChat, state } from '../state.ts';
+import { takesFiles } from '../people.ts';
+import { API, answerOf, findChat, state } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
-import { isChatSeen } from './open.ts';
-import { answerOf, pushSentMessages } from './sent.ts';
-
-/** People, groups and notes; not the bulletin, the assistant or a group that was left. */
-export const takesFiles = (chatId: string | null): chatId is string =>
-  !!chatId &&
-  chatId !== SELF_CHAT_ID &&
-  chatId !== ANNOUNCE_CHAT_ID &&
-  !isAiPeer(chatId) &&
-  !findChat(chatId)?.left;
+import { isChatSeen } from './reading.ts';
+import { pushSentMessages } from './sent.ts';
 
 /** Shows what was sent, and says so when something of it wasn't. */
 async function show(sending: Promise<StoredMessage[]>, expected = 0) {

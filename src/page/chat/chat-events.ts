@@ -1,18 +1,13 @@
-/** Small changes of known conversations; peers, new messages and downloads are followed in chat/live.ts. */
+/** Small changes of known conversations; people, new messages and downloads are followed in live.ts. */
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import type { GroupInfo } from '../../shared/people.ts';
-import { noteChanged } from '../notes/notes.ts';
 import { groupToChat, syncGroupFields } from '../people.ts';
 import { listen } from '../shell/events.ts';
-import { API, type ChatRecord, findChat, state } from '../state.ts';
-import { leaveMessage, updateComposerContext } from './composer.ts';
-import { drawEmptyChat } from './empty-chat.ts';
-import { updateHeaderStatus } from './header.ts';
-import { renderChatList } from './list.ts';
+import { API, changeChat, findChat, messageChanged, state, stateChanged } from '../state.ts';
 import { messageById } from './log.ts';
-import { renderRightPanel } from './panel/panel.ts';
 import { updatePinBar } from './pins.ts';
 import { refreshBubble, updateMessageDom } from './timeline.ts';
+import { leaveMessage } from './writing.ts';
 
 export function followChats() {
   listen(API.onGroupUpdated, groupUpdated);
@@ -26,7 +21,7 @@ export function followChats() {
     if (message) message.pinned = on;
     if (!chat || chat.id !== state.activeId) return;
     void updatePinBar(chat);
-    renderRightPanel();
+    stateChanged();
   });
   listen(API.onMessageState, ({ peerId, id, ...delivery }) => {
     const message = changeMessage(peerId, id, delivery);
@@ -49,7 +44,7 @@ export function followChats() {
 function rewriteMessage(chatId: string, id: string, change: object) {
   changeMessage(chatId, id, change);
   refreshBubble(chatId, id);
-  noteChanged(findChat(chatId));
+  messageChanged({ peerId: chatId, kind: messageById(findChat(chatId), id)?.kind });
   if (chatId === state.activeId) void updatePinBar(findChat(chatId));
 }
 
@@ -57,18 +52,7 @@ function groupUpdated(group: GroupInfo) {
   const chat = findChat(group.groupId);
   if (chat) syncGroupFields(chat, group);
   else state.chats.push(groupToChat(group));
-  changeChat(group.groupId, {});
-  drawEmptyChat();
-}
-
-/** Changes a conversation's record and redraws what shows it; nothing for one that the page doesn't know. */
-export function changeChat(id: string, change: Partial<ChatRecord>) {
-  const chat = findChat(id);
-  if (!chat) return;
-  Object.assign(chat, change);
-  renderChatList();
-  updateHeaderStatus(chat);
-  if (chat.id === state.activeId) updateComposerContext(chat);
+  stateChanged();
 }
 
 /** Changes a message where it is loaded, and the list's preview of it. */
@@ -77,18 +61,14 @@ function changeMessage(chatId: string, id: string, change: object): StoredMessag
   const message = messageById(chat, id);
   if (message) Object.assign(message, change);
   if (chat?.preview?.id === id) Object.assign(chat.preview, change);
-  renderChatList();
+  stateChanged();
   return message;
 }
 
 const TYPING_MS = 3000;
 
 function showTyping(chatId: string, name?: string) {
-  const chat = findChat(chatId);
-  if (!chat) return;
-  chat.typingUntil = Date.now() + TYPING_MS;
-  chat.typingName = name ?? null;
-  updateHeaderStatus(chat);
-  // A little later than the end, when the next signal would have come; the newest signal's time decides.
-  setTimeout(() => Date.now() >= (chat.typingUntil ?? 0) && updateHeaderStatus(chat), TYPING_MS + 200);
+  changeChat(chatId, { typingUntil: Date.now() + TYPING_MS, typingName: name ?? null });
+  // A little later than the end, when the next signal would have come.
+  setTimeout(stateChanged, TYPING_MS + 200);
 }

@@ -1,48 +1,33 @@
-/** The strip under the timeline: text, reply and edit bars, drafts, and the button that sends or records. */
-
-import type { ReplyDraft } from '../../shared/bridge/messages.ts';
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import { API, activeChat, type ChatRecord, isDemo, state } from '../state.ts';
+/** The strip under the timeline: what is written, and the buttons that add to it, send or record. */
+import { activeChat, drawWithState, isDemo, state } from '../state.ts';
 import { html } from '../ui/html.ts';
-import { type IconName, icon } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { tellDemo } from '../ui/toast.ts';
-import { typed } from '../ui/typed.ts';
-import { attachFiles, pasteImage, takesFiles } from './attachments.ts';
+import { attachFiles, pasteImage } from './attachments.ts';
 import { openTaskModal } from './dialogs/task.ts';
 import { drafts, setUpDrafts } from './drafts.ts';
 import { toggleEmojiPanel } from './emoji.ts';
-import { chooseMention, hideMentionList, updateMentions } from './mention-list.ts';
-import { previewText } from './preview.ts';
+import { hideMentionList } from './mention-list.ts';
+import { completeMention } from './mentions.ts';
 import { sendMessage } from './send.ts';
-import { canRecordVoice, startVoiceRecording, stopVoiceRecording } from './voice.ts';
+import { startVoiceRecording, stopVoiceRecording } from './voice-recorder.ts';
+import {
+  canRecordVoice,
+  clearEdit,
+  clearReply,
+  composerText,
+  field,
+  focusComposer,
+  restoreDraft,
+  signalTyping,
+  textChanged,
+  typeText,
+  updateComposerContext,
+  writing,
+} from './writing.ts';
 import './composer.css';
-
-/** What the next message answers, or which own message is being changed; never both. */
-export const writing = {
-  reply: null as ReplyDraft | null,
-  edit: null as { id: string } | null,
-};
-
-const field = () => document.getElementById('msgInput') as HTMLTextAreaElement;
-export const composerText = (): string => typed(field());
-
-function setText(text: string) {
-  field().value = text;
-  textChanged();
-}
-
-/** Replaces the text as if the user had typed the new one. */
-export function typeText(text: string) {
-  setText(text);
-  signalTyping();
-  focusComposer();
-}
-export const focusComposer = () => field().focus({ preventScroll: true });
-
-const canWrite = (chat: ChatRecord | undefined) => !!chat && !chat.left && !chat.aiAssistant;
 
 /** Draws the composer into `#chatComposer` and listens to it. */
 export function setUpComposer() {
@@ -77,7 +62,10 @@ export function setUpComposer() {
       if (composerText().trim() || writing.edit) return sendMessage();
       if (canRecordVoice()) return isDemo ? tellDemo() : startVoiceRecording();
     }),
-    '[data-mention]': chooseMention,
+    '[data-mention]': ({ dataset }) => {
+      typeText(completeMention(composerText(), dataset.mention!));
+      hideMentionList();
+    },
     '#voiceCancelBtn': () => stopVoiceRecording(true),
     '#voiceSendBtn': () => stopVoiceRecording(false),
   });
@@ -94,6 +82,7 @@ export function setUpComposer() {
   root.addEventListener('focusout', event => {
     if (!root.contains(event.relatedTarget as Node | null)) hideMentionList();
   });
+  drawWithState(updateComposerContext);
   setUpDrafts(() => state.activeId && leaveComposer(state.activeId));
   markKeyboardFocus(field());
   field().addEventListener('scroll', () => {
@@ -115,21 +104,6 @@ function isSendKey(event: KeyboardEvent): boolean {
   return activeChat()?.isNote ? event.ctrlKey || event.metaKey : !event.shiftKey;
 }
 
-function textChanged() {
-  drawSendButton();
-  updateMentions();
-}
-
-const TYPING_EVERY_MS = 2500;
-let lastTypingSent = 0;
-
-function signalTyping() {
-  const chatId = state.activeId;
-  if (!chatId || !takesFiles(chatId) || Date.now() - lastTypingSent <= TYPING_EVERY_MS) return;
-  lastTypingSent = Date.now();
-  API.sendTyping(chatId).catch(() => {}); // only a passing sign; the next keystroke sends another
-}
-
 /** Before another chat opens: keeps the text as a draft, ends reply, edit, recording and mention list. */
 export function leaveComposer(chatId: string) {
   if (!writing.edit) drafts.set(chatId, composerText());
@@ -140,148 +114,7 @@ export function leaveComposer(chatId: string) {
 }
 
 /** After a chat became the open one: its labels and its draft. */
-export function enterComposer(chat: ChatRecord) {
-  updateComposerContext(chat);
+export function enterComposer() {
+  updateComposerContext();
   restoreDraft();
-}
-const restoreDraft = () => setText(drafts.get(state.activeId ?? '') ?? '');
-
-/** Empties the composer for a text that is on its way. */
-export function takeText(): string {
-  const text = composerText();
-  drafts.delete(state.activeId ?? '');
-  setText('');
-  return text;
-}
-
-/** Gives back a text that couldn't be sent, in front of what was written since, and what it answered. */
-export function giveBackText(chatId: string, text: string, reply: ReplyDraft | null = null) {
-  const join = (later = '') => (later ? `${text}\n${later}` : text);
-  if (state.activeId !== chatId || writing.edit) return void drafts.set(chatId, join(drafts.get(chatId)));
-  setText(join(composerText()));
-  writing.reply ??= reply;
-  drawBars(activeChat());
-}
-
-export function setReply(message: StoredMessage) {
-  const chat = activeChat();
-  if (!chat || message.deleted) return;
-  clearEdit();
-  const senderName = message.out ? (state.me?.name ?? t('service.you')) : (message.senderName ?? chat.name);
-  writing.reply = { id: message.id, text: previewText(message), senderName };
-  updateComposerContext(chat);
-  focusComposer();
-}
-
-export function clearReply() {
-  writing.reply = null;
-  drawBars(activeChat());
-}
-
-export function startEdit(message: StoredMessage, text = message.text) {
-  if (!message.out || message.kind !== 'text' || message.deleted) return;
-  // What was being written comes back when the edit ends.
-  if (!writing.edit) drafts.set(message.peerId, composerText());
-  writing.reply = null;
-  writing.edit = { id: message.id };
-  updateComposerContext(activeChat());
-  typeText(text);
-}
-
-/** A message was taken back: it can be neither answered nor changed. What was being written for it stays. */
-export function leaveMessage(id: string) {
-  if (writing.reply?.id === id) clearReply();
-  if (writing.edit?.id !== id) return;
-  const text = composerText();
-  clearEdit();
-  if (text) giveBackText(state.activeId!, text);
-}
-
-export function clearEdit() {
-  if (!writing.edit) return;
-  writing.edit = null;
-  updateComposerContext(activeChat());
-  restoreDraft();
-}
-
-/** Placeholder, bars and buttons for the open chat, a note, or an edit. */
-export function updateComposerContext(chat: ChatRecord | undefined) {
-  const note = !!chat?.saved;
-  document.getElementById('chatComposer')!.classList.toggle('note-mode', note);
-  const closed = !!chat && !canWrite(chat);
-  const placeholder = t(
-    closed ? 'composer.closedPlaceholder' : note ? 'notes.composerPlaceholder' : 'composer.msgPlaceholder',
-  );
-  field().placeholder = placeholder;
-  field().ariaLabel = placeholder;
-  field().readOnly = closed;
-  drawBars(chat);
-  drawTools(chat);
-  drawSendButton();
-}
-
-function drawBars(chat: ChatRecord | undefined) {
-  const { reply, edit } = writing;
-  const bar = (
-    id: string,
-    sign: IconName,
-    title: string,
-    text: string,
-    cancel: string,
-    cancelText: string,
-  ) => html`
-    <div class="composer-bar" id="${id}">
-      ${icon(sign, 16)}<span class="ellipsis" title="${text}"><b>${title}</b> ${text}</span>
-      <button class="icon-button small" id="${cancel}" title="${cancelText}" aria-label="${cancelText}">${icon('x', 16)}</button>
-    </div>`;
-  render(
-    document.getElementById('composerBars')!,
-    html`
-      ${reply && bar('replyBar', 'reply', reply.senderName ?? '', reply.text, 'replyCancel', t('reply.cancelTitle'))}
-      ${edit && bar('editBar', 'pencil', t('edit.editingLabel'), '', 'editCancel', t('edit.cancelTitle'))}
-      ${
-        chat?.saved &&
-        html`<p class="meta" id="noteComposerHint">
-          <span class="ellipsis">${t(edit ? 'notes.composerEditTarget' : 'notes.composerTarget', { name: chat.name })}</span>
-          · ${icon('lock', 14)} ${t('notes.composerPrivate')}
-        </p>`
-      }
-    `,
-  );
-}
-
-const tool = (id: string, sign: IconName, text: string) =>
-  html`<button class="icon-button" id="${id}" title="${text}" aria-label="${text}">${icon(sign)}</button>`;
-
-function drawTools(chat: ChatRecord | undefined) {
-  const note = !!chat?.saved;
-  const withFiles = canWrite(chat) && takesFiles(chat!.id);
-  render(
-    document.getElementById('composerTools')!,
-    html`
-      ${withFiles && tool('attachBtn', 'paperclip', t(note ? 'notes.attachTitle' : 'composer.attachTitle'))}
-      ${canWrite(chat) && tool('emojiBtn', 'smile', t('composer.emojiTitle'))}
-      ${withFiles && tool('taskBtn', 'square-check', t('task.modalTitle'))}
-      ${note && html`<span class="meta keys">${t(writing.edit ? 'notes.composerEditKeyboard' : 'notes.composerKeyboard')}</span>`}
-    `,
-  );
-}
-
-function sendButtonTitle(chat: ChatRecord | undefined, records: boolean): string {
-  if (!chat?.saved) return t(records ? 'voice.recordTitle' : 'composer.sendTitle');
-  if (records) return t('notes.voiceTitle');
-  return t(writing.edit ? 'notes.saveEdit' : 'notes.addContent');
-}
-
-/** Sends the text; without any it records, where that is possible. */
-function drawSendButton() {
-  const chat = activeChat();
-  const hasText = composerText().trim() !== '';
-  const records = !hasText && !writing.edit && canRecordVoice();
-  const title = sendButtonTitle(chat, records);
-  render(
-    document.getElementById('composerSend')!,
-    html`<button class="icon-button ${hasText ? 'solid' : 'soft'}" id="sendBtn" title="${title}" aria-label="${title}"
-      aria-disabled="${String(!records && !(hasText && canWrite(chat)))}">${icon(records ? 'mic' : 'send-horizontal')}</button>`,
-  );
 }

@@ -3,7 +3,7 @@ import { html } from '../ui/html.ts';
 import { openPopup, type Place, type Popup } from '../ui/menu.ts';
 import { on } from '../ui/on.ts';
 import { t } from '../ui/texts.ts';
-import { composerText, typeText } from './composer.ts';
+import { composerText, typeText } from './writing.ts';
 
 const EMOJIS = (
   '😀 😂 🤣 😊 😍 🥰 😘 😎 🤔 😴 😢 😭 😡 🥳 🤗 🙄 👍 👎 👌 ✌️ ' +

@@ -1,5 +1,6 @@
 /** The main area while no conversation is open. */
-import { state } from '../state.ts';
+import { isPerson } from '../people.ts';
+import { drawWithState, state } from '../state.ts';
 import { emptyState } from '../ui/empty.ts';
 import { html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
@@ -9,13 +10,13 @@ import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
 
 export function setUpEmptyChat() {
-  drawEmptyChat();
+  draw();
+  drawWithState(draw);
   on(document.getElementById('emptyState')!, 'click', { '.invite': invite });
 }
 
-/** The bulletin is always there, so a single record means that nobody has been found yet. */
-export function drawEmptyChat() {
-  const isAlone = state.chats.length <= 1;
+function draw() {
+  const isAlone = !state.chats.some(chat => isPerson(chat) || chat.group);
   render(
     document.getElementById('emptyState')!,
     isAlone

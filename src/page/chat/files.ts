@@ -1,7 +1,7 @@
 /** The buttons of file cards, photos and voice messages. */
 import { API } from '../state.ts';
 import { t } from '../ui/texts.ts';
-import { showHeaderError } from './header.ts';
+import { showHeaderError } from './standing.ts';
 
 /** "accept" downloads or tries again, "open" uses the system's program, "folder" shows where the file lies. */
 export type FileAction = 'accept' | 'open' | 'folder';

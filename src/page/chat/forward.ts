@@ -1,12 +1,12 @@
 /** Choosing chats, and sending copies of a message to them. */
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { avatar } from '../people.ts';
-import { API, type ChatRecord, state } from '../state.ts';
+import { API, answerOf, type ChatRecord, state } from '../state.ts';
 import { openDialog } from '../ui/dialogs.ts';
 import { html } from '../ui/html.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
-import { answerOf, pushSentMessages } from './sent.ts';
+import { pushSentMessages } from './sent.ts';
 import './forward.css';
 
 /** Notes take copies too, and so does the chat that the message is from. */

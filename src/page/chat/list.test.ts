@@ -4,7 +4,8 @@ import '../../../test/kit/page-texts.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import type { ChatRecord } from '../state.ts';
 
-const { chatRow, shownChats, sortedChats } = await import('./list.ts');
+const { chatRow, shownChats } = await import('./list.ts');
+const { sortedChats } = await import('./order.ts');
 const { previewText } = await import('./preview.ts');
 const { state } = await import('../state.ts');
 

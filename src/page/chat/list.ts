@@ -1,37 +1,18 @@
 /** The conversation list in the second column. */
-
 import { avatar, lastOf, nameWithCake, senderOf } from '../people.ts';
-import { updateRailBadges } from '../shell/rail.ts';
-import { type ChatRecord, findChat, isDemo, state } from '../state.ts';
+import { type ChatRecord, drawWithState, findChat, state, stateChanged } from '../state.ts';
 import { fmtTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
-import { everyFrame, on } from '../ui/on.ts';
+import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { renderRows, walkRows } from '../ui/rows.ts';
 import { t } from '../ui/texts.ts';
 import { openChatItemMenu } from './menus/chat.ts';
 import { openChat } from './open.ts';
-import { renderRightPanel } from './panel/panel.ts';
+import { sortedChats } from './order.ts';
 import { previewText } from './preview.ts';
 import './list.css';
-
-// Vietnamese names are most, and a list that changes its order with the interface's language confuses.
-const byName = new Intl.Collator('vi');
-
-/** Every conversation in the order of the list: pinned first, then the latest activity, of whatever kind. */
-export function sortedChats(): ChatRecord[] {
-  // The demo's conversations are numbered; they stay where they are while it plays.
-  if (isDemo) return state.chats.toSorted((a, b) => (Number(a.id) || 0) - (Number(b.id) || 0));
-  const active = new Map(state.chats.map(chat => [chat, lastOf(chat)?.ts ?? chat.createdAt ?? 0]));
-  return [...state.chats].sort(
-    (a, b) =>
-      Number(!!b.pinned) - Number(!!a.pinned) ||
-      active.get(b)! - active.get(a)! ||
-      Number(b.online) - Number(a.online) ||
-      byName.compare(a.name, b.name),
-  );
-}
 
 const FILTERS = {
   all: () => true,
@@ -90,25 +71,22 @@ export function chatRow(chat: ChatRecord): Html {
   }</span><span class="chat-line"><span class="chat-preview ellipsis">${lastLine(chat)}</span>${mark(chat)}</span></span></button>`;
 }
 
-let filter = '';
-const redraw = everyFrame(() => {
+/** The text that names are searched for. */
+let searched = '';
+
+function draw() {
   const list = document.getElementById('chatList')!;
-  const chats = shownChats(filter);
+  const chats = shownChats(searched);
   renderRows(list, new Map(chats.map(chat => [chat.id, chatRow(chat)])));
   document.getElementById('chatListEmpty')!.hidden = chats.length > 0;
   // One row takes the Tab key; the arrow keys go on from there.
   if (!list.querySelector('[tabindex="0"]')) list.firstElementChild?.setAttribute('tabindex', '0');
-});
+}
 
-/**
- * Redraws the list in the next frame, however often it is asked for until then, and with it what else tells of chats
- * beside the open one. A text becomes the filter for names.
- */
-export function renderChatList(text = filter) {
-  filter = text;
-  redraw();
-  updateRailBadges();
-  renderRightPanel();
+/** Shows only chats whose name holds the text. */
+export function searchChats(text: string) {
+  searched = text;
+  stateChanged();
 }
 
 export function setUpChatList() {
@@ -128,10 +106,11 @@ export function setUpChatList() {
     '[data-filter]': tab => {
       state.chatFilterMode = tab.dataset.filter as typeof state.chatFilterMode;
       drawTabs();
-      renderChatList();
+      stateChanged();
     },
   });
   drawTabs();
+  drawWithState(draw);
 }
 
 const TABS = [

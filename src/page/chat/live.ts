@@ -1,22 +1,16 @@
 /** Keeps people, messages and downloads current while the page runs. */
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import type { PeerEntry } from '../../shared/people.ts';
-import { CallUI } from '../calls/calls.ts';
 import { peerToChat, senderOf, unknownChat } from '../people.ts';
 import { countSweptPeer } from '../shell/diagnosis.ts';
 import { listen } from '../shell/events.ts';
-import { refreshTasks } from '../shell/rail.ts';
-import { API, activeChat, type ChatRecord, findChat, state } from '../state.ts';
+import { API, activeChat, type ChatRecord, findChat, messageChanged, state, stateChanged } from '../state.ts';
 import { html } from '../ui/html.ts';
-import { everyFrame } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { downloadText, percentOf } from './cards/file.ts';
-import { drawEmptyChat } from './empty-chat.ts';
-import { updateHeaderStatus } from './header.ts';
-import { renderChatList } from './list.ts';
 import { messageById } from './log.ts';
-import { isChatSeen, markSeen } from './open.ts';
 import { previewText } from './preview.ts';
+import { isChatSeen, markSeen } from './reading.ts';
 import { appendMessage, refreshBubble, refreshTaskBubble, rowOf } from './timeline.ts';
 import { renameDays } from './units.ts';
 
@@ -30,17 +24,9 @@ export function startLiveUpdates() {
 
 /** What the clock alone changes: who was seen how long ago, what is overdue, whose birthday it is, and "today". */
 function timePassed() {
-  renderChatList();
-  drawPeople();
+  stateChanged();
   renameDays(document.getElementById('messages')!);
 }
-
-/** A whole office may come online within a second. */
-const drawPeople = everyFrame(() => {
-  drawEmptyChat();
-  const open = activeChat();
-  if (open) updateHeaderStatus(open);
-});
 
 function peerUpdated(peer: PeerEntry) {
   countSweptPeer(peer.deviceId);
@@ -52,9 +38,7 @@ function peerUpdated(peer: PeerEntry) {
     // An update without a picture says nothing about the known one.
     Object.assign(chat, { name, online, ip, lastSeen, bday, avatar: avatar || chat.avatar });
   }
-  if (!peer.online) CallUI.onPeerOffline(peer.deviceId);
-  renderChatList();
-  drawPeople();
+  stateChanged();
 }
 
 function messageArrived(message: StoredMessage) {
@@ -73,15 +57,14 @@ function messageArrived(message: StoredMessage) {
   if (chat === activeChat() && isChatSeen()) markSeen(chat);
   else countUnread(chat, message);
   if (isFetchedAtOnce(message)) API.acceptFile(message.id).catch(() => {}); // the card still offers the download
-  if (message.kind === 'task' || message.kind === 'task-update') void refreshTasks();
-  renderChatList();
+  stateChanged();
+  messageChanged(message);
 }
 
 function show(chat: ChatRecord, message: StoredMessage) {
   appendMessage(chat, message);
   if (!message.out) readOut([senderOf(message) ?? chat.name, previewText(message)].join(': '));
   if (message.kind === 'task-update') refreshTaskBubble(chat, message.taskUpdate.taskId);
-  updateHeaderStatus(chat);
 }
 
 /** For screen readers: the timeline itself also changes while somebody only scrolls. */

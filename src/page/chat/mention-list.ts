@@ -1,13 +1,11 @@
 /** Mentions while they are written: the list that completes a trailing "@" word, and the colour of whole names. */
-
 import { avatar, colorOf } from '../people.ts';
 import { activeChat, state } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
-import { composerText, typeText } from './composer.ts';
 import { mentionsOf } from './format.ts';
-import { completeMention, mentionChoices, splitMentions } from './mentions.ts';
+import { mentionChoices, splitMentions } from './mentions.ts';
 
 const list = () => document.getElementById('mentionPop')!;
 
@@ -15,12 +13,12 @@ export function hideMentionList() {
   list().hidden = true;
 }
 
-export function updateMentions() {
-  drawMarks();
+export function updateMentions(text: string) {
+  drawMarks(text);
   const chat = activeChat();
   const others = (chat?.members ?? []).filter(member => member.deviceId !== state.me?.deviceId);
   const everyone = t('mention.allLabel');
-  const choices = chat?.group ? mentionChoices(composerText(), others, everyone) : null;
+  const choices = chat?.group ? mentionChoices(text, others, everyone) : null;
   list().hidden = !choices;
   if (!choices) return;
   const entry = (name: string, picture: unknown) =>
@@ -34,15 +32,10 @@ export function updateMentions() {
   );
 }
 
-export function chooseMention(entry: HTMLElement) {
-  typeText(completeMention(composerText(), entry.dataset.mention!));
-  hideMentionList();
-}
-
 /** A text field has one colour, so the names lie over it, each exactly on its own letters. */
-function drawMarks() {
+function drawMarks(text: string) {
   const tags = mentionsOf(activeChat()).map(mention => mention.tag);
-  const parts = splitMentions(composerText(), tags);
+  const parts = splitMentions(text, tags);
   const marks = document.getElementById('mentionMarks')!;
   render(
     marks,

@@ -6,14 +6,14 @@ import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { ME } from '../../shared/messages/log.ts';
 import type { NotebookView } from '../../shared/messages/views.ts';
 import { listen } from '../shell/events.ts';
-import { API, type ChatRecord } from '../state.ts';
+import { API, answerOf, type ChatRecord } from '../state.ts';
 import { type Dialog, openDialog } from '../ui/dialogs.ts';
 import { relTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { t } from '../ui/texts.ts';
 import { typed } from '../ui/typed.ts';
-import { answerOf, pushSentMessages } from './sent.ts';
+import { pushSentMessages } from './sent.ts';
 import './notebook.css';
 
 /** Characters; the back end keeps no more. */

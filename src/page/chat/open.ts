@@ -1,18 +1,16 @@
 /** Opening a conversation. */
 import { isNoteChat } from '../../shared/messages/chats.ts';
-import { refreshNotes } from '../notes/notes.ts';
 import { setRailNow } from '../shell/modes.ts';
-import { updateAssistantRailState } from '../shell/rail.ts';
-import { API, activeChat, type ChatRecord, findChat, state } from '../state.ts';
+import { API, activeChat, answerOf, type ChatRecord, findChat, state, stateChanged } from '../state.ts';
 import { everyFrame } from '../ui/on.ts';
-import { enterComposer, focusComposer, leaveComposer } from './composer.ts';
-import { updateHeaderStatus } from './header.ts';
-import { renderChatList } from './list.ts';
+import { enterComposer, leaveComposer } from './composer.ts';
+import { refreshNotes } from './own-chats.ts';
 import { updatePinBar } from './pins.ts';
+import { isChatSeen, markSeen } from './reading.ts';
 import { closeMsgSearch } from './search-in-chat.ts';
-import { answerOf } from './sent.ts';
 import { fillTimeline, renderMessages } from './timeline.ts';
-import { stopVoicePlayback } from './voice.ts';
+import { stopVoicePlayback } from './voice-player.ts';
+import { focusComposer } from './writing.ts';
 
 /** What was open before the notes; whoever leaves them for the chats finds it again. */
 let beforeNotes: string | null = null;
@@ -31,17 +29,15 @@ export async function openChat(chatId: string): Promise<void> {
   chat.unread = 0;
   chat.mentionFlag = false;
   if (state.railMode === 'today') setRailNow('chat');
-  updateAssistantRailState();
   showView(chat);
-  updateHeaderStatus(chat);
-  if (isOther) enterComposer(chat);
-  renderChatList();
+  if (isOther) enterComposer();
+  stateChanged();
   if (!chat.messages) {
     if (isOther) renderMessages(chat); // takes the other chat's messages away
     if (!(await loadNewest(chat)) || chat !== activeChat()) return;
   }
   renderMessages(chat);
-  renderChatList();
+  stateChanged();
   markSeen(chat);
   focusComposer();
   await Promise.all([updatePinBar(chat), fillTimeline(chat)]);
@@ -52,7 +48,7 @@ export function closeChat() {
   leaveChat();
   state.activeId = null;
   showView(null);
-  renderChatList();
+  stateChanged();
 }
 
 function leaveChat() {
@@ -77,9 +73,6 @@ async function loadNewest(chat: ChatRecord): Promise<boolean> {
   return true;
 }
 
-/** Whether the open conversation is on the screen, and not behind another one. */
-export const isChatSeen = (): boolean => document.getElementById('chatView')!.checkVisibility();
-
 /**
  * The window comes back to the open conversation: what has arrived meanwhile is read now. Only in the next frame, for
  * whoever brought the window back may be about to open another one.
@@ -91,12 +84,6 @@ export const seeChat = everyFrame(() => {
   if (!chat?.unread || !isChatSeen()) return;
   chat.unread = 0;
   chat.mentionFlag = false;
-  renderChatList();
+  stateChanged();
   markSeen(chat);
 });
-
-/** Tells the others that what is shown was read; groups don't tell. */
-export function markSeen(chat: ChatRecord) {
-  if (chat.announce) void answerOf(API.markAnnounceRead());
-  else if (!chat.saved && !chat.group) void answerOf(API.markRead(chat.id));
-}

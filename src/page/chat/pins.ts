@@ -1,14 +1,13 @@
 /** Pinned messages and the bar above the timeline. */
-import { API, activeChat, type ChatRecord } from '../state.ts';
+import { API, activeChat, answerOf, type ChatRecord, stateChanged } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { messageById } from './log.ts';
-import { renderRightPanel } from './panel/panel.ts';
 import { previewText } from './preview.ts';
-import { answerOf, pushSentMessages } from './sent.ts';
+import { pushSentMessages } from './sent.ts';
 import { findMessage } from './timeline.ts';
 
 const bar = () => document.getElementById('pinBar')!;
@@ -44,6 +43,6 @@ export async function doPin(messageId: string, on: boolean) {
   pushSentMessages([await answerOf(API.pinMessage(messageId, on))]);
   const message = messageById(chat, messageId);
   if (message) message.pinned = on;
-  renderRightPanel();
+  stateChanged();
   await updatePinBar(chat);
 }

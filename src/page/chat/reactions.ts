@@ -1,8 +1,7 @@
-import { API, findChat } from '../state.ts';
+import { API, answerOf, findChat } from '../state.ts';
 import type { Place } from '../ui/menu.ts';
 import { t } from '../ui/texts.ts';
 import { openEmojiGrid } from './emoji.ts';
-import { answerOf } from './sent.ts';
 import { refreshBubble } from './timeline.ts';
 
 const QUICK_REACTIONS = ['👍', '❤️', '😂', '😮', '😢', '🙏', '🎉', '👏'];

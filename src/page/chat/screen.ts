@@ -1,12 +1,18 @@
 /** The fixed parts of the chat screen; each feature draws into its own region. */
 import { addScreen } from '../shell/modes.ts';
+import { API, state } from '../state.ts';
+import { askModal } from '../ui/dialogs.ts';
 import { html } from '../ui/html.ts';
+import { openMenu } from '../ui/menu.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
+import { setUpEmptyChat } from './empty-chat.ts';
+import { openGroupModal } from './groups/members.ts';
 import { setUpChatHeader } from './header.ts';
-import { setUpChatList } from './list.ts';
+import { searchChats, setUpChatList } from './list.ts';
 import { seeChat } from './open.ts';
 import { setUpPinBar } from './pins.ts';
+import { updateGlobalSearch } from './search.ts';
 import { setUpTimeline } from './timeline.ts';
 import './screen.css';
 
@@ -37,5 +43,42 @@ export function setUpChatScreen() {
   setUpChatHeader();
   setUpPinBar();
   setUpTimeline();
-  addScreen('chat', { show: seeChat });
+  setUpEmptyChat();
+  addScreen('chat', {
+    show: seeChat,
+    badge: unread,
+    list: {
+      searchHint: t('sidebar.searchPlaceholder'),
+      search(text) {
+        searchChats(text);
+        updateGlobalSearch(text);
+      },
+      createHint: t('sidebar.newTitle'),
+      create: openNewMenu,
+    },
+  });
+}
+
+function unread() {
+  const count = state.chats.reduce((sum, chat) => sum + chat.unread, 0);
+  return { count: count > 99 ? '99+' : String(count || '') };
+}
+
+const openNewMenu = (button: HTMLElement) =>
+  openMenu(
+    [
+      { icon: 'users', text: t('menu.newGroup'), run: () => openGroupModal() },
+      { icon: 'network', text: t('scan.title'), run: promptScanIp },
+    ],
+    button,
+  );
+
+/** For networks that block the broadcasts by which devices find each other. */
+async function promptScanIp() {
+  const ip = await askModal({
+    title: t('scan.title'),
+    desc: t('scan.desc'),
+    placeholder: t('scan.placeholder'),
+  });
+  if (ip) await API.addManualIp(ip);
 }

@@ -7,8 +7,8 @@ import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { typed } from '../ui/typed.ts';
-import { focusComposer } from './composer.ts';
 import { jumpToMsg } from './timeline.ts';
+import { focusComposer } from './writing.ts';
 import './search-in-chat.css';
 
 /** Oldest first, like the messages; the newest is shown first. */

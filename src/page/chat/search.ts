@@ -1,17 +1,16 @@
 /** Search in the messages of every chat, with its results under the chat list in `#msgResults`. */
 import { isNoteChat } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import { refreshNotes } from '../notes/notes.ts';
 import { avatar } from '../people.ts';
-import { API, type ChatRecord, findChat, state } from '../state.ts';
+import { API, answerOf, type ChatRecord, findChat, state } from '../state.ts';
 import { fmtTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { openChat } from './open.ts';
+import { refreshNotes } from './own-chats.ts';
 import { previewText } from './preview.ts';
-import { answerOf } from './sent.ts';
 import { jumpToMsg } from './timeline.ts';
 
 const WAIT_MS = 200;

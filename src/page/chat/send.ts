@@ -1,10 +1,12 @@
 /** What happens to the composer's text when it is sent. A text that couldn't be sent comes back. */
-
 import { isPerson } from '../people.ts';
-import { API, activeChat, type ChatRecord, state } from '../state.ts';
+import { API, activeChat, answerOf, type ChatRecord, state } from '../state.ts';
 import { confirmModal } from '../ui/dialogs.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
+import { messageById } from './log.ts';
+import { collectMentions } from './mentions.ts';
+import { pushSentMessages } from './sent.ts';
 import {
   clearEdit,
   clearReply,
@@ -13,10 +15,7 @@ import {
   startEdit,
   takeText,
   writing,
-} from './composer.ts';
-import { messageById } from './log.ts';
-import { collectMentions } from './mentions.ts';
-import { answerOf, pushSentMessages } from './sent.ts';
+} from './writing.ts';
 
 /** Sends the composer's text: as a message, as the new text of an edited one, or as an announcement. */
 export async function sendMessage() {

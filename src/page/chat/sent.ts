@@ -1,20 +1,9 @@
-import { isNoteChat } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import { refreshNotes } from '../notes/notes.ts';
-import { refreshTasks } from '../shell/rail.ts';
-import { activeChat, findChat } from '../state.ts';
+import { activeChat, answerOf, findChat, messageChanged, stateChanged } from '../state.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
-import { renderChatList } from './list.ts';
 import { messageById } from './log.ts';
 import { appendMessage, renderMessages } from './timeline.ts';
-
-/** Asks the back end; a call that fails counts like one that was refused. */
-export const answerOf = <T>(asked: Promise<T>): Promise<T | null> =>
-  asked.catch(error => {
-    console.error('[chat]', error);
-    return null;
-  });
 
 /**
  * Takes messages that this device has just made into their chats: loaded list, preview, timeline, chat list.
@@ -35,10 +24,8 @@ export function pushSentMessages(messages: readonly (StoredMessage | null | unde
   if (!messages.some(message => message)) return;
   if (open && toDraw.some(message => message.albumId)) renderMessages(open);
   else if (open) for (const message of toDraw) appendMessage(open, message);
-  renderChatList();
-  if (messages.some(message => message?.kind === 'task' || message?.kind === 'task-update'))
-    void refreshTasks();
-  if (messages.some(message => isNoteChat(message?.peerId))) void refreshNotes();
+  stateChanged();
+  for (const message of messages) if (message) messageChanged(message);
 }
 
 /**

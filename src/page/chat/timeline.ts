@@ -3,7 +3,7 @@
  * and then from the back end, as the user scrolls up.
  */
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import { API, activeChat, type ChatRecord } from '../state.ts';
+import { API, activeChat, answerOf, type ChatRecord } from '../state.ts';
 import { dayLabel } from '../ui/format.ts';
 import { html } from '../ui/html.ts';
 import { on } from '../ui/on.ts';
@@ -22,7 +22,6 @@ import {
 import { previewUrl } from './cards/file.ts';
 import { metaHtml } from './cards/parts.ts';
 import { albumPhotos, messageById, subjectMessage } from './log.ts';
-import { answerOf } from './sent.ts';
 import { albumOf, isShown, unitHtml } from './units.ts';
 import './timeline.css';
 

@@ -1,17 +1,23 @@
 /** What can be done with a note as a whole. */
-import { updateComposerContext } from '../chat/composer.ts';
-import { updateHeaderStatus } from '../chat/header.ts';
-import { closeChat } from '../chat/open.ts';
-import { answerOf } from '../chat/sent.ts';
+import { closeChat, openChat } from '../chat/open.ts';
+import { refreshNotes } from '../chat/own-chats.ts';
 import { clearSearch } from '../shell/sidebar.ts';
-import { API, activeChat, type ChatRecord, state } from '../state.ts';
+import { API, activeChat, answerOf, type ChatRecord } from '../state.ts';
 import { askModal, confirmModal } from '../ui/dialogs.ts';
 import { openMenu, type Place } from '../ui/menu.ts';
+import { remember } from '../ui/storage.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
-import { openNote, refreshNotes } from './notes.ts';
 
-const idOf = (chat: ChatRecord) => chat.id.slice('note:'.length);
+/** The note that was made or opened last, for what is captured without choosing one. */
+export const LAST_NOTE = 'talvero-last-note';
+
+const idOf = (chat: Pick<ChatRecord, 'id'>) => chat.id.slice('note:'.length);
+
+export async function openNote(chat: Pick<ChatRecord, 'id'>) {
+  remember(LAST_NOTE, idOf(chat));
+  await openChat(chat.id);
+}
 
 export const openNoteMenu = (chat: ChatRecord, at: Place) =>
   openMenu(
@@ -29,7 +35,7 @@ export async function createNote() {
   if (!note) return appToast(t('composer.createFailed'));
   clearSearch();
   await refreshNotes();
-  await openNote(`note:${note.id}`);
+  await openNote({ id: `note:${note.id}` });
 }
 
 export async function renameNote(chat: ChatRecord) {
@@ -37,14 +43,11 @@ export async function renameNote(chat: ChatRecord) {
   if (!name) return;
   await answerOf(API.renameNote(idOf(chat), name));
   await refreshNotes();
-  updateHeaderStatus(chat);
-  if (chat === activeChat()) updateComposerContext(chat);
 }
 
 export async function deleteNote(chat: ChatRecord) {
   const sure = await confirmModal({ title: chat.name, desc: t('notes.deleteConfirm') });
   if (!sure || !(await answerOf(API.deleteNote(idOf(chat))))) return;
   if (chat === activeChat()) closeChat();
-  state.chats = state.chats.filter(one => one !== chat);
   await refreshNotes();
 }

@@ -1,40 +1,35 @@
 /** Personal notes: chats that never leave this device, with a list of their own in the second column. */
+import { isNoteChat } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import type { NoteSummary } from '../../shared/messages/views.ts';
-import { openChat } from '../chat/open.ts';
-import { renderRightPanel } from '../chat/panel/panel.ts';
+import { refreshNotes } from '../chat/own-chats.ts';
 import { previewText } from '../chat/preview.ts';
-import { answerOf } from '../chat/sent.ts';
-import { noteToChat } from '../people.ts';
 import { addScreen } from '../shell/modes.ts';
-import { searchText } from '../shell/sidebar.ts';
-import { API, type ChatRecord, findChat, state } from '../state.ts';
+import {
+  API,
+  activeChat,
+  answerOf,
+  type ChatRecord,
+  drawWithState,
+  findChat,
+  messageChanged,
+  state,
+  stateChanged,
+} from '../state.ts';
 import { emptyState } from '../ui/empty.ts';
 import { fmtShort } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
-import { everyFrame, on } from '../ui/on.ts';
+import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { walkRows } from '../ui/rows.ts';
-import { remember } from '../ui/storage.ts';
 import { t } from '../ui/texts.ts';
-import { createNote, openNoteMenu } from './actions.ts';
+import { createNote, deleteNote, openNote, openNoteMenu, renameNote } from './actions.ts';
 import { onHold } from './hold.ts';
 import './notes.css';
 import './page.css';
 
-/** The note that was made or opened last, for what is captured without choosing one. */
-export const LAST_NOTE = 'talvero-last-note';
-
-/** As the back end lists them: the first one made comes first. */
-let notes: NoteSummary[] = [];
-const noteChatId = (note: { id: string }) => `note:${note.id}`;
-/** What the back end counts in a note, also in messages that aren't loaded. */
-export const summaryOf = (chat: ChatRecord): NoteSummary | undefined =>
-  notes.find(note => noteChatId(note) === chat.id);
-
 export function setUpNotes() {
   const column = document.getElementById('notesColumn')!;
-  on(column, 'click', { '[data-chat]': row => openNote(row.dataset.chat!) });
+  on(column, 'click', { '[data-chat]': row => openNote(findChat(row.dataset.chat)!) });
   on(column, 'contextmenu', {
     '[data-chat]': (row, event) => {
       event.preventDefault();
@@ -45,48 +40,24 @@ export function setUpNotes() {
   });
   walkRows(column, '[data-chat]');
   onHold(column, '[data-chat]', (row, at) => openNoteMenu(findChat(row.dataset.chat)!, at));
+  on(document.getElementById('rightPanel')!, 'click', {
+    '#rpNoteRename': () => renameNote(activeChat()!),
+    '#rpNoteDelete': () => deleteNote(activeChat()!),
+  });
+  messageChanged.on(({ peerId }) => {
+    if (isNoteChat(peerId)) void refreshNotes();
+  });
+  drawWithState(draw);
   addScreen('notes', {
-    show() {
-      search(searchText());
-      void refreshNotes();
-      renderRightPanel();
+    show: refreshNotes,
+    list: {
+      searchHint: t('notes.searchPlaceholder'),
+      search,
+      createHint: t('notes.create'),
+      create: createNote,
     },
-    create: createNote,
-    search,
   });
 }
-
-/** After a message of a chat was written, changed or removed here: a note's entry in the list tells of it. */
-export function noteChanged(chat: ChatRecord | undefined) {
-  if (chat?.isNote) void refreshNotes();
-}
-
-export async function openNote(chatId: string) {
-  remember(LAST_NOTE, chatId.slice('note:'.length));
-  const opening = openChat(chatId);
-  renderNotesView();
-  await opening;
-}
-
-/** Reads the list anew, after a note or what is in it has changed. Every note then has its record. */
-export async function refreshNotes() {
-  const list = await answerOf(API.listNotes());
-  if (!list) return;
-  const isNew = list.some(note => !findChat(noteChatId(note)));
-  const newest = isNew ? await answerOf(API.getSummary()) : null;
-  notes = list;
-  for (const note of notes) {
-    const chatId = noteChatId(note);
-    const chat = findChat(chatId);
-    const preview = newest?.find(row => row.peerId === chatId)?.last ?? null;
-    if (chat) chat.name = note.name;
-    else state.chats.push({ ...noteToChat(note), preview });
-  }
-  renderNotesView();
-  renderRightPanel();
-}
-
-// Search
 
 const WAIT_MS = 160;
 
@@ -101,23 +72,22 @@ function search(text: string) {
   const wanted = text.trim();
   query = wanted;
   hits = new Map();
-  renderNotesView();
+  stateChanged();
   if (!wanted) return;
   timer = setTimeout(async () => {
     const found = (await answerOf(API.searchNotes(wanted))) ?? [];
     if (query !== wanted || state.railMode !== 'notes') return;
     for (const hit of found) if (!hits.has(hit.peerId)) hits.set(hit.peerId, hit);
-    renderNotesView();
+    stateChanged();
   }, WAIT_MS);
 }
 
-// The list
-
-export const renderNotesView = everyFrame(() => {
+function draw() {
+  const notes = state.chats.filter(chat => chat.isNote);
   const shown = notes.filter(
-    note => note.name.toLowerCase().includes(query.toLowerCase()) || hits.has(noteChatId(note)),
+    ({ id, name }) => name.toLowerCase().includes(query.toLowerCase()) || hits.has(id),
   );
-  const reached = shown.find(note => noteChatId(note) === state.activeId) ?? shown[0];
+  const reached = shown.find(({ id }) => id === state.activeId) ?? shown[0];
   render(
     document.getElementById('notesColumn')!,
     html`
@@ -135,19 +105,17 @@ export const renderNotesView = everyFrame(() => {
       ? emptyState({ icon: 'notebook-pen', title: t('notes.select') })
       : emptyState({ icon: 'notebook-pen', title: t('notes.emptyTitle'), text: t('notes.emptyHint') }),
   );
-});
+}
 
-function noteRow(note: NoteSummary, takesTab: boolean): Html {
-  const chatId = noteChatId(note);
-  const chat = findChat(chatId);
-  const latest = chat?.messages ? chat.messages.findLast(message => !message.deleted) : chat?.preview;
-  const text = hits.get(chatId)?.text || previewText(latest) || t('notes.defaultSub');
+function noteRow({ id, name, note, messages, preview }: ChatRecord, takesTab: boolean): Html {
+  const latest = messages ? messages.findLast(message => !message.deleted) : preview;
+  const text = hits.get(id)?.text || previewText(latest) || t('notes.defaultSub');
   return html`
-    <button class="row note-item" data-key="${chatId}" data-chat="${chatId}" tabindex="${takesTab ? 0 : -1}" aria-current="${String(chatId === state.activeId)}">
+    <button class="row note-item" data-key="${id}" data-chat="${id}" tabindex="${takesTab ? 0 : -1}" aria-current="${String(id === state.activeId)}">
       <span class="chat-facts">
         <span class="chat-line">
-          <span class="chat-name ellipsis" title="${note.name}">${note.name}</span>
-          <time class="meta" title="${t('notes.infoUpdated')}">${fmtShort(note.updatedTs)}</time>
+          <span class="chat-name ellipsis" title="${name}">${name}</span>
+          <time class="meta" title="${t('notes.infoUpdated')}">${note && fmtShort(note.updatedTs)}</time>
         </span>
         <span class="chat-preview ellipsis">${text}</span>
       </span>

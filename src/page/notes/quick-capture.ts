@@ -1,12 +1,12 @@
 /** One line, written down from anywhere with the system-wide keys and filed into a note. */
-import { answerOf, pushSentMessages } from '../chat/sent.ts';
+import { pushSentMessages } from '../chat/sent.ts';
 import { listen } from '../shell/events.ts';
-import { API, activeChat, isDemo } from '../state.ts';
+import { API, activeChat, answerOf, isDemo } from '../state.ts';
 import { askModal } from '../ui/dialogs.ts';
 import { recall } from '../ui/storage.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
-import { LAST_NOTE } from './notes.ts';
+import { LAST_NOTE } from './actions.ts';
 
 let isAsking = false;
 

@@ -1,5 +1,4 @@
-import { changeChat } from '../chat/chat-events.ts';
-import { API } from '../state.ts';
+import { API, changeChat } from '../state.ts';
 import { confirmModal } from '../ui/dialogs.ts';
 import { html } from '../ui/html.ts';
 import { on } from '../ui/on.ts';

@@ -2,9 +2,8 @@
 import { openGroupModal } from '../chat/groups/members.ts';
 import { avatar, colorOf } from '../people.ts';
 import { openDiagnosis } from '../shell/diagnosis.ts';
-import { updateRailBadges } from '../shell/rail.ts';
 import { isNight, toggleNight } from '../shell/theme.ts';
-import { state } from '../state.ts';
+import { drawWithState, state } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { type IconName, icon } from '../ui/icons.ts';
 import { type Layer, openLayer } from '../ui/layers.ts';
@@ -30,7 +29,13 @@ const ENTRIES: Entry[] = [
 
 let drawer: Layer | null = null;
 
-export function openDrawer() {
+/** The own picture on the rail opens it. */
+export function setUpDrawer() {
+  on(document.getElementById('rail')!, 'click', { '#railAvatar': openDrawer });
+  drawWithState(draw);
+}
+
+function openDrawer() {
   drawer = openLayer(
     html`<div id="drawer" role="dialog" aria-label="${t('rail.menuTitle')}" tabindex="-1"></div>`,
     {
@@ -58,13 +63,7 @@ export function openDrawer() {
   });
 }
 
-export const closeDrawer = () => drawer?.close();
-
-/** The own device has changed: shows it on the rail and in the drawer's head. */
-export function applyMe() {
-  updateRailBadges();
-  draw();
-}
+const closeDrawer = () => drawer?.close();
 
 function draw() {
   const { me } = state;

@@ -1,19 +1,17 @@
 /** What the user says about themselves to the office: name, birthday and picture. */
 import { isBday } from '../../shared/birthday.ts';
 import type { PublicIdentity } from '../../shared/people.ts';
-import { answerOf } from '../chat/sent.ts';
-import { API, isDemo, state } from '../state.ts';
+import { API, answerOf, isDemo, state, stateChanged } from '../state.ts';
 import { askModal, openDialog } from '../ui/dialogs.ts';
 import { html } from '../ui/html.ts';
 import { t } from '../ui/texts.ts';
 import { tellDemo } from '../ui/toast.ts';
-import { applyMe } from './drawer.ts';
 
 /** Takes over what a change has made of the own device, and shows it everywhere. */
 async function changeMe(asked: Promise<PublicIdentity>) {
   const identity = await answerOf(asked);
   if (state.me && identity) Object.assign(state.me, identity);
-  applyMe();
+  stateChanged();
 }
 
 export async function rename() {

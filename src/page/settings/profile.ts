@@ -1,7 +1,6 @@
-import { copyText } from '../chat/actions.ts';
-import { answerOf } from '../chat/sent.ts';
 import { avatar, colorOf, formatBdayDisplay } from '../people.ts';
-import { API, state } from '../state.ts';
+import { API, answerOf, state } from '../state.ts';
+import { copyText } from '../ui/copy.ts';
 import { fmtFingerprint } from '../ui/format.ts';
 import { html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';

@@ -3,10 +3,10 @@ import { test } from 'node:test';
 import { openDemo } from '../../../test/kit/demo.ts';
 import { withoutBrowser } from '../../../test/kit/page.ts';
 
-declare const ui: typeof import('./modes.ts') & typeof import('./sidebar.ts');
+declare const ui: typeof import('./modes.ts');
 
 test('the window changes what it shows', { skip: withoutBrowser }, async t => {
-  const page = await openDemo(t, ['shell/modes.ts', 'shell/sidebar.ts']);
+  const page = await openDemo(t, ['shell/modes.ts']);
   const mode = () => page.getAttribute('#app', 'data-mode');
 
   await t.test('unsaved work asks before it is left', async () => {
@@ -23,20 +23,17 @@ test('the window changes what it shows', { skip: withoutBrowser }, async t => {
   });
 
   await t.test('chats and notes keep their own search text', async () => {
-    await page.evaluate(() => {
-      ui.addScreen('notes', { search: () => {} });
-      ui.setUpSidebar();
-    });
     const search = page.locator('#searchInput');
+    await page.click('#railChat');
     await search.fill('kế toán');
-    await page.evaluate(() => ui.setRailNow('notes'));
+    await page.click('#railSaved');
     assert.equal(await search.inputValue(), '');
     await search.fill('wifi');
-    for (const [next, wanted] of [
-      ['chat', 'kế toán'],
-      ['notes', 'wifi'],
+    for (const [button, wanted] of [
+      ['#railChat', 'kế toán'],
+      ['#railSaved', 'wifi'],
     ] as const) {
-      await page.evaluate(next => ui.setRailNow(next), next);
+      await page.click(button);
       assert.equal(await search.inputValue(), wanted);
     }
   });

@@ -1,33 +1,61 @@
 /** What the window shows: one of six modes, and the chat list limited to assistant chats. */
-import { renderChatList } from '../chat/list.ts';
-import { updateGlobalSearch } from '../chat/search.ts';
-import { state, type WindowMode } from '../state.ts';
+import { state, stateChanged, type WindowMode } from '../state.ts';
 import { emptyState } from '../ui/empty.ts';
+import type { IconName } from '../ui/icons.ts';
 import { render } from '../ui/render.ts';
+import { signal } from '../ui/signal.ts';
 import { t } from '../ui/texts.ts';
-import { MODES, updateAssistantRailState } from './rail.ts';
-import { drawSidebarHead, searchText } from './sidebar.ts';
 
-/** What a mode's screen does when the window comes to it and leaves it. */
+/** A window mode, or the assistant: the chat mode with assistant chats only. */
+export type Shown = WindowMode | 'assistant';
+
+/** Every mode in the order of the rail. */
+export const MODES = [
+  { id: 'railToday', shows: 'today', icon: 'sun', title: 'rail.todayTitle' },
+  { id: 'railChat', shows: 'chat', icon: 'message-square-text', title: 'rail.chatTitle' },
+  { id: 'railTasks', shows: 'tasks', icon: 'list-todo', title: 'rail.tasksTitle' },
+  { id: 'railCalendar', shows: 'calendar', icon: 'calendar-days', title: 'rail.calendarTitle' },
+  { id: 'railSaved', shows: 'notes', icon: 'notebook-pen', title: 'rail.notesTitle' },
+  { id: 'railAssistant', shows: 'assistant', icon: 'sparkles', title: 'rail.assistantTitle' },
+  { id: 'railFiles', shows: 'files', icon: 'folder-open', title: 'rail.filesTitle' },
+] as const satisfies { id: string; shows: Shown; icon: IconName; title: string }[];
+
+/** What waits for the user in a mode. */
+export interface Badge {
+  /** Empty for none. */
+  count: string;
+  isLate?: boolean;
+}
+
+/** The list that stands below the sidebar's search field. */
+export interface SidebarList {
+  searchHint: string;
+  search: (text: string) => void;
+  /** What the "+" beside the search field makes. */
+  createHint: string;
+  create: (button: HTMLElement) => unknown;
+}
+
+/** What an area gives the window for its mode. */
 export interface Screen {
+  /** The window comes to it. A mode without this says that it isn't in this version yet. */
   show?: () => void;
   hide?: () => void;
   /** Asks the user about unsaved work; false keeps the screen. */
   mayLeave?: () => boolean | Promise<boolean>;
-  /** What the "+" beside the search field makes here, where that isn't a chat. */
-  create?: () => unknown;
-  /** The search field's text, for a screen with a list of its own. */
-  search?: (text: string) => void;
+  badge?: () => Badge;
+  /** Modes without a list of their own stand beside the chats. */
+  list?: SidebarList;
 }
 
-/** A window mode, or the assistant: the chat mode with assistant chats only. */
-export type Shown = WindowMode | 'assistant';
-const screens = new Map<Shown, Screen>([['chat', {}]]);
+const screens = new Map<Shown, Screen>();
 
-/** Gives a mode its screen; one without says that it isn't in this version yet. */
 export const addScreen = (shown: Shown, screen: Screen) => void screens.set(shown, screen);
 export const screenOf = (shown: Shown): Screen | undefined => screens.get(shown);
 export const shownNow = (): Shown => (state.listAiOnly ? 'assistant' : state.railMode);
+
+/** The window shows another mode. */
+export const modeChanged = signal();
 
 /**
  * Switches what the window shows; every caller uses this one. Answers false when the user stays, because of unsaved
@@ -47,24 +75,19 @@ export function setRailNow(mode: WindowMode, aiOnly = false) {
   state.listAiOnly = mode === 'chat' && aiOnly;
   if (before !== mode) screens.get(before)?.hide?.();
 
-  const shown = shownNow();
+  const { show } = screens.get(shownNow()) ?? {};
   const app = document.getElementById('app')!;
   app.dataset.mode = mode;
   app.toggleAttribute('data-ai-only', state.listAiOnly);
-  app.toggleAttribute('data-absent', !screens.has(shown));
-  drawAbsent(shown);
-
-  updateAssistantRailState();
-  drawSidebarHead();
-  if (mode === 'chat' || mode === 'today') {
-    renderChatList(searchText());
-    updateGlobalSearch(searchText());
-  }
-  screens.get(shown)?.show?.();
+  app.toggleAttribute('data-absent', !show);
+  drawAbsent();
+  modeChanged();
+  stateChanged();
+  show?.();
 }
 
-function drawAbsent(shown: Shown) {
-  const { icon, title } = MODES.find(entry => entry.shows === shown)!;
+function drawAbsent() {
+  const { icon, title } = MODES.find(entry => entry.shows === shownNow())!;
   render(
     document.getElementById('absentView')!,
     emptyState({ icon, title: t(title), text: t('screen.notYet') }),

@@ -7,3 +7,8 @@ export function mediaUrl(messageId: string, part: 'file' | 'thumb'): string {
   const root = document.documentElement.dataset.media;
   return root ? `${root}${part}/${encodeURIComponent(messageId)}` : '';
 }
+
+/** Gives microphone, camera or screen back. */
+export function stopStream(stream: MediaStream | null | undefined) {
+  for (const track of stream?.getTracks() ?? []) track.stop();
+}

@@ -5,7 +5,7 @@ import { html } from '../../ui/html.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
-import { sortedChats } from '../list.ts';
+import { sortedChats } from '../order.ts';
 import { showCreated } from '../sent.ts';
 import { missing } from './fields.ts';
 import { addDays, atTime, momentOf, momentText, nextFullHour } from './moment.ts';

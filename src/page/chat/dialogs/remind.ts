@@ -1,14 +1,13 @@
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
-import { API, activeChat } from '../../state.ts';
+import { API, activeChat, answerOf } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { fmtShort, fmtTime } from '../../ui/format.ts';
 import { html } from '../../ui/html.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
-import { showHeaderNotice } from '../header.ts';
 import { previewText } from '../preview.ts';
-import { answerOf } from '../sent.ts';
+import { showHeaderNotice } from '../standing.ts';
 import { missing } from './fields.ts';
 import { momentOf } from './moment.ts';
 

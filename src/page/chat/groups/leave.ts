@@ -1,7 +1,6 @@
-import { API, type ChatRecord } from '../../state.ts';
+import { API, type ChatRecord, changeChat } from '../../state.ts';
 import { confirmModal } from '../../ui/dialogs.ts';
 import { t } from '../../ui/texts.ts';
-import { changeChat } from '../chat-events.ts';
 
 /** The group's history stays on this device. */
 export async function leaveGroup(chat: ChatRecord) {

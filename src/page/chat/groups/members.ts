@@ -1,9 +1,8 @@
 /** Making a group, and inviting more people into one. */
-
 import { avatar, groupToChat, isPerson } from '../../people.ts';
 import { setRail } from '../../shell/modes.ts';
 import { clearSearch } from '../../shell/sidebar.ts';
-import { API, type ChatRecord, state } from '../../state.ts';
+import { API, answerOf, type ChatRecord, state } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { t } from '../../ui/texts.ts';
@@ -11,7 +10,6 @@ import { appToast } from '../../ui/toast.ts';
 import { typed } from '../../ui/typed.ts';
 import { missing } from '../dialogs/fields.ts';
 import { openChat } from '../open.ts';
-import { answerOf } from '../sent.ts';
 import { changeGroup } from './change.ts';
 import './groups.css';
 

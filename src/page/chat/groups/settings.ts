@@ -1,5 +1,4 @@
 /** A group's name and picture. */
-
 import { avatar } from '../../people.ts';
 import { API, type ChatRecord, isDemo } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';

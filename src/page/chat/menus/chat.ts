@@ -1,5 +1,5 @@
 /** The menus of whole conversations: the header's and that of a row in the chat list. */
-import { API, activeChat, type ChatRecord, state } from '../../state.ts';
+import { API, activeChat, answerOf, type ChatRecord, changeChat, state } from '../../state.ts';
 import { type MenuItem, openMenu, type Place } from '../../ui/menu.ts';
 import { t } from '../../ui/texts.ts';
 import { openEventModal } from '../dialogs/event.ts';
@@ -7,8 +7,6 @@ import { openPollModal } from '../dialogs/poll.ts';
 import { leaveGroup } from '../groups/leave.ts';
 import { openGroupModal } from '../groups/members.ts';
 import { openGroupSettings } from '../groups/settings.ts';
-import { renderChatList } from '../list.ts';
-import { answerOf } from '../sent.ts';
 import { aiNeeded } from './ai.ts';
 import { CHAT_MENU, type ChatEntry, hasChatMenu, shownEntries } from './rules.ts';
 
@@ -40,9 +38,8 @@ export function openChatItemMenu(chat: ChatRecord, at: Place) {
         icon: chat.pinned ? 'pin-off' : 'pin',
         text: t(chat.pinned ? 'chatItem.unpin' : 'chatItem.pin'),
         run: async () => {
-          chat.pinned = !chat.pinned;
-          renderChatList();
-          await answerOf(API.setChatPinned(chat.id, chat.pinned));
+          changeChat(chat.id, { pinned: !chat.pinned });
+          await answerOf(API.setChatPinned(chat.id, !!chat.pinned));
         },
       },
     ],

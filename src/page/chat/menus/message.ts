@@ -1,20 +1,18 @@
 /** The menu of a message in the timeline. */
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
-import { noteChanged } from '../../notes/notes.ts';
-import { API, activeChat, type ChatRecord } from '../../state.ts';
+import { API, activeChat, type ChatRecord, messageChanged, stateChanged } from '../../state.ts';
+import { copyText } from '../../ui/copy.ts';
 import { type MenuItem, openMenu } from '../../ui/menu.ts';
 import { on } from '../../ui/on.ts';
 import { currentLocale, t, textOf } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
-import { copyText } from '../actions.ts';
-import { leaveMessage, setReply, startEdit } from '../composer.ts';
 import { openRemindModal } from '../dialogs/remind.ts';
 import { openForwardModal } from '../forward.ts';
-import { renderChatList } from '../list.ts';
 import { messageById } from '../log.ts';
 import { doPin, updatePinBar } from '../pins.ts';
 import { openReactionPicker } from '../reactions.ts';
 import { refreshBubble } from '../timeline.ts';
+import { leaveMessage, setReply, startEdit } from '../writing.ts';
 import { aiNeeded } from './ai.ts';
 import { MESSAGE_MENU, type MessageEntry, shownEntries } from './rules.ts';
 
@@ -93,8 +91,8 @@ async function deleteForMe(chat: ChatRecord, message: StoredMessage) {
   if (chat.preview?.id === message.id) chat.preview = chat.messages?.at(-1) ?? null;
   leaveMessage(message.id);
   refreshBubble(chat.id, message.id);
-  renderChatList();
-  noteChanged(chat);
+  stateChanged();
+  messageChanged(message);
   if (message.pinned) await updatePinBar(chat);
 }
 

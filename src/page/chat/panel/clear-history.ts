@@ -1,10 +1,8 @@
-import { API, type ChatRecord } from '../../state.ts';
+import { API, answerOf, type ChatRecord, stateChanged } from '../../state.ts';
 import { confirmModal } from '../../ui/dialogs.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
-import { renderChatList } from '../list.ts';
 import { updatePinBar } from '../pins.ts';
-import { answerOf } from '../sent.ts';
 import { renderMessages } from '../timeline.ts';
 
 /** Removes a chat's messages from this device; the others keep theirs. */
@@ -20,5 +18,5 @@ export async function clearHistory(chat: ChatRecord) {
   chat.preview = null;
   renderMessages(chat);
   void updatePinBar(chat);
-  renderChatList();
+  stateChanged();
 }

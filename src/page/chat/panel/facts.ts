@@ -1,12 +1,11 @@
 /** Who or what a conversation is, and how its channel is secured. */
 import { bdayToday } from '../../../shared/birthday.ts';
 import { formatBdayDisplay, isPerson } from '../../people.ts';
-import { API, type ChatRecord, isDemo } from '../../state.ts';
+import { API, answerOf, type ChatRecord, isDemo } from '../../state.ts';
 import { fmtFingerprint } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
-import { answerOf } from '../sent.ts';
 import { factRow } from './fact.ts';
 import { noteFacts } from './note.ts';
 

@@ -1,6 +1,5 @@
 /** The details of a personal note. */
 import type { MessageKind } from '../../../shared/messages/kinds.ts';
-import { summaryOf } from '../../notes/notes.ts';
 import type { ChatRecord } from '../../state.ts';
 import { fmtDateTime } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
@@ -12,11 +11,11 @@ const contentOf = (chat: ChatRecord) => (chat.messages ?? []).filter(message => 
 const moment = (ts: number) => (ts ? fmtDateTime(ts, ' · ') : '—');
 
 export function noteFacts(chat: ChatRecord): Html {
-  const summary = summaryOf(chat);
-  const created = summary?.ts ?? 0;
-  const updated = summary?.updatedTs ?? chat.messages?.at(-1)?.ts ?? created;
+  const { note } = chat;
+  const created = note?.ts ?? 0;
+  const updated = note?.updatedTs ?? chat.messages?.at(-1)?.ts ?? created;
   return html`
-    <div class="fact">${icon('message-square', 18)}<span><b>${summary?.count ?? contentOf(chat).length}</b> ${t('notes.infoMessages')}</span></div>
+    <div class="fact">${icon('message-square', 18)}<span><b>${note?.count ?? contentOf(chat).length}</b> ${t('notes.infoMessages')}</span></div>
     ${factRow('calendar', moment(created), t('notes.infoCreated'))}
     ${factRow('clock', moment(updated), t('notes.infoUpdated'))}
     <div class="note-actions">

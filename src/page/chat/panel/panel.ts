@@ -1,20 +1,27 @@
 /** The third column: who or what the open conversation is, and what has gathered in it. */
-import { deleteNote, renameNote } from '../../notes/actions.ts';
 import { avatar } from '../../people.ts';
-import { API, activeChat, type ChatRecord } from '../../state.ts';
+import {
+  API,
+  activeChat,
+  answerOf,
+  type ChatRecord,
+  changeChat,
+  drawWithState,
+  stateChanged,
+} from '../../state.ts';
+import { copyText } from '../../ui/copy.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
-import { everyFrame, on } from '../../ui/on.ts';
+import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { recall, remember } from '../../ui/storage.ts';
 import { t } from '../../ui/texts.ts';
-import { copyText } from '../actions.ts';
 import { leaveGroup } from '../groups/leave.ts';
-import { standingOf, updateHeaderStatus } from '../header.ts';
 import { openMemberMenu } from '../menus/member.ts';
 import { notebookSection, openNoteEditor } from '../notebook.ts';
-import { isChatSeen, openChat } from '../open.ts';
-import { answerOf } from '../sent.ts';
+import { openChat } from '../open.ts';
+import { isChatSeen } from '../reading.ts';
+import { standingOf } from '../standing.ts';
 import { jumpToMsg } from '../timeline.ts';
 import { clearHistory } from './clear-history.ts';
 import { factsSection, securitySection, titleOf } from './facts.ts';
@@ -57,13 +64,12 @@ export function setUpRightPanel() {
     `,
   );
   setUpTabs();
+  drawWithState(draw);
   const press = (act: (chat: ChatRecord, data: DOMStringMap, button: HTMLElement) => unknown) => {
     return (button: HTMLElement) => void act(activeChat()!, button.dataset, button);
   };
   on(panel, 'click', {
     '#rpClose': () => toggleRightPanel(false),
-    '#rpNoteRename': press(renameNote),
-    '#rpNoteDelete': press(deleteNote),
     '#rpNotifyRow': press(toggleMute),
     '#rpNoteRow': press(openNoteEditor),
     '#rpClearLocal': press(clearHistory),
@@ -79,13 +85,9 @@ export function toggleRightPanel(open = !isPanelOpen()) {
   const hadFocus = element('rightPanel').contains(document.activeElement);
   remember(OPEN, open ? '1' : '0');
   draw();
-  const chat = activeChat();
-  if (chat) updateHeaderStatus(chat);
+  stateChanged();
   if (hadFocus) element('panelToggle').focus();
 }
-
-/** Redraws the panel in the next frame; called after anything that it may show has changed. */
-export const renderRightPanel = everyFrame(draw);
 
 function draw() {
   const chat = activeChat();
@@ -115,7 +117,6 @@ async function drawSection(id: string, chat: ChatRecord) {
 }
 
 async function toggleMute(chat: ChatRecord) {
-  chat.muted = !chat.muted;
-  renderRightPanel();
-  await answerOf(API.setMute(chat.id, chat.muted));
+  changeChat(chat.id, { muted: !chat.muted });
+  await answerOf(API.setMute(chat.id, !!chat.muted));
 }

@@ -1,5 +1,4 @@
 /** The tabs over what has gathered in a conversation. */
-import { summaryOf } from '../../notes/notes.ts';
 import { API, activeChat, type ChatRecord } from '../../state.ts';
 import { html } from '../../ui/html.ts';
 import { on } from '../../ui/on.ts';
@@ -50,13 +49,12 @@ export function setUpTabs() {
 /** Draws the tabs and the content of the open one. Notes say how much each holds, also beyond what is loaded. */
 export function drawTabs(chat: ChatRecord) {
   if (chat.id !== view.chatId) view = { chatId: chat.id, shown: PAGE, category: 'all' };
-  const summary = summaryOf(chat);
   render(
     document.getElementById('rpTabs')!,
     html`${Object.entries(TABS).map(
       ([tab, { title, count, of }]) =>
         html`<button role="tab" data-tab="${tab}" data-text="${t(title)}" aria-selected="${String(tab === open)}">${t(title)}${
-          chat.saved && html` <span>${summary?.[count] ?? of(chat).length}</span>`
+          chat.saved && html` <span>${chat.note?.[count] ?? of(chat).length}</span>`
         }</button>`,
     )}`,
   );

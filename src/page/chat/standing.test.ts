@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import '../../../test/kit/page-texts.ts';
 import type { ChatRecord } from '../state.ts';
 
-const { statusOf } = await import('./header.ts');
+const { statusOf } = await import('./standing.ts');
 const { syncGroupFields } = await import('../people.ts');
 const { state } = await import('../state.ts');
 

@@ -1,0 +1,55 @@
+/** How somebody or a group is, in words, and what is said in passing in place of it. */
+import { onlineMembersCount } from '../people.ts';
+import { type ChatRecord, stateChanged } from '../state.ts';
+import { relTime } from '../ui/format.ts';
+import { t } from '../ui/texts.ts';
+
+interface Status {
+  text: string;
+  look?: 'online' | 'warning';
+}
+
+/** What the line under the name says; a changed key comes before everything else. */
+export function statusOf(chat: ChatRecord): Status {
+  if (chat.keyChanged) return { text: t('header.keyChanged'), look: 'warning' };
+  if (Date.now() < (chat.typingUntil ?? 0))
+    return { text: [chat.typingName, t('header.typing')].filter(Boolean).join(' '), look: 'online' };
+  if (chat.saved) return { text: t('header.savedNote') };
+  const { text, look } = standingOf(chat);
+  const online = chat.group && !chat.left && onlineMembersCount(chat);
+  if (online) return { text: text + t('header.membersOnline', { count: online }) };
+  return { text: chat.ip && (chat.online || chat.lastSeen) ? `${text} · ${chat.ip}` : text, look };
+}
+
+/** How somebody or a group is, without what changes from moment to moment. */
+export function standingOf(chat: ChatRecord): Status {
+  if (chat.saved) return { text: t('notes.defaultSub') };
+  if (chat.announce) return { text: t('announce.headerDesc') };
+  if (chat.aiAssistant) return { text: t('ai.assistantSub') };
+  if (chat.kicked) return { text: t('group.kickedStatus') };
+  if (chat.left) return { text: t('header.leftGroup') };
+  if (chat.members?.length) return { text: t('header.members', { count: chat.members.length }) };
+  if (chat.group) return { text: chat.status ?? t('header.group') };
+  if (chat.online) return { text: t('header.online'), look: 'online' };
+  if (chat.lastSeen) return { text: t('header.lastSeen', { time: relTime(chat.lastSeen) }) };
+  return { text: chat.status ?? t('header.offline') };
+}
+
+/** What was said just now, in place of the status line. */
+let passing: Status | null = null;
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+export const statusNow = (chat: ChatRecord): Status => passing ?? statusOf(chat);
+
+/** Says something for a while; then the status comes back of the chat which is open by then. */
+function sayInPassing(status: Status, ms: number) {
+  const show = (now: Status | null) => {
+    passing = now;
+    stateChanged();
+  };
+  clearTimeout(timer);
+  timer = setTimeout(() => show(null), ms);
+  show(status);
+}
+export const showHeaderError = (text: string) => sayInPassing({ text, look: 'warning' }, 4000);
+export const showHeaderNotice = (text: string) => sayInPassing({ text }, 3000);

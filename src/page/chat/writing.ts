@@ -1,0 +1,198 @@
+/** The text being written in the composer, and what it answers or changes. */
+import type { ReplyDraft } from '../../shared/bridge/messages.ts';
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { takesFiles } from '../people.ts';
+import { API, activeChat, type ChatRecord, state } from '../state.ts';
+import { html } from '../ui/html.ts';
+import { type IconName, icon } from '../ui/icons.ts';
+import { render } from '../ui/render.ts';
+import { t } from '../ui/texts.ts';
+import { typed } from '../ui/typed.ts';
+import { drafts } from './drafts.ts';
+import { updateMentions } from './mention-list.ts';
+import { previewText } from './preview.ts';
+
+/** What the next message answers, or which own message is being changed; never both. */
+export const writing = {
+  reply: null as ReplyDraft | null,
+  edit: null as { id: string } | null,
+};
+
+export const field = () => document.getElementById('msgInput') as HTMLTextAreaElement;
+export const composerText = (): string => typed(field());
+
+function setText(text: string) {
+  field().value = text;
+  textChanged();
+}
+
+/** Replaces the text as if the user had typed the new one. */
+export function typeText(text: string) {
+  setText(text);
+  signalTyping();
+  focusComposer();
+}
+export const focusComposer = () => field().focus({ preventScroll: true });
+
+/** Without a text, the button records one. */
+export const canRecordVoice = (): boolean => !!activeChat() && takesFiles(state.activeId);
+
+const canWrite = (chat: ChatRecord | undefined) => !!chat && !chat.left && !chat.aiAssistant;
+
+export function textChanged() {
+  drawSendButton();
+  updateMentions(composerText());
+}
+
+const TYPING_EVERY_MS = 2500;
+let lastTypingSent = 0;
+
+export function signalTyping() {
+  const chatId = state.activeId;
+  if (!chatId || !takesFiles(chatId) || Date.now() - lastTypingSent <= TYPING_EVERY_MS) return;
+  lastTypingSent = Date.now();
+  API.sendTyping(chatId).catch(() => {}); // only a passing sign; the next keystroke sends another
+}
+
+export const restoreDraft = () => setText(drafts.get(state.activeId ?? '') ?? '');
+
+/** Empties the composer for a text that is on its way. */
+export function takeText(): string {
+  const text = composerText();
+  drafts.delete(state.activeId ?? '');
+  setText('');
+  return text;
+}
+
+/** Gives back a text that couldn't be sent, in front of what was written since, and what it answered. */
+export function giveBackText(chatId: string, text: string, reply: ReplyDraft | null = null) {
+  const join = (later = '') => (later ? `${text}\n${later}` : text);
+  if (state.activeId !== chatId || writing.edit) return void drafts.set(chatId, join(drafts.get(chatId)));
+  setText(join(composerText()));
+  writing.reply ??= reply;
+  drawBars(activeChat());
+}
+
+export function setReply(message: StoredMessage) {
+  const chat = activeChat();
+  if (!chat || message.deleted) return;
+  clearEdit();
+  const senderName = message.out ? (state.me?.name ?? t('service.you')) : (message.senderName ?? chat.name);
+  writing.reply = { id: message.id, text: previewText(message), senderName };
+  updateComposerContext();
+  focusComposer();
+}
+
+export function clearReply() {
+  writing.reply = null;
+  drawBars(activeChat());
+}
+
+export function startEdit(message: StoredMessage, text = message.text) {
+  if (!message.out || message.kind !== 'text' || message.deleted) return;
+  // What was being written comes back when the edit ends.
+  if (!writing.edit) drafts.set(message.peerId, composerText());
+  writing.reply = null;
+  writing.edit = { id: message.id };
+  updateComposerContext();
+  typeText(text);
+}
+
+/** A message was taken back: it can be neither answered nor changed. What was being written for it stays. */
+export function leaveMessage(id: string) {
+  if (writing.reply?.id === id) clearReply();
+  if (writing.edit?.id !== id) return;
+  const text = composerText();
+  clearEdit();
+  if (text) giveBackText(state.activeId!, text);
+}
+
+export function clearEdit() {
+  if (!writing.edit) return;
+  writing.edit = null;
+  updateComposerContext();
+  restoreDraft();
+}
+
+/** Placeholder, bars and buttons for the open chat, a note, or an edit. */
+export function updateComposerContext() {
+  const chat = activeChat();
+  const note = !!chat?.saved;
+  document.getElementById('chatComposer')!.classList.toggle('note-mode', note);
+  const closed = !!chat && !canWrite(chat);
+  const placeholder = t(
+    closed ? 'composer.closedPlaceholder' : note ? 'notes.composerPlaceholder' : 'composer.msgPlaceholder',
+  );
+  field().placeholder = placeholder;
+  field().ariaLabel = placeholder;
+  field().readOnly = closed;
+  drawBars(chat);
+  drawTools(chat);
+  drawSendButton();
+}
+
+function drawBars(chat: ChatRecord | undefined) {
+  const { reply, edit } = writing;
+  const bar = (
+    id: string,
+    sign: IconName,
+    title: string,
+    text: string,
+    cancel: string,
+    cancelText: string,
+  ) => html`
+    <div class="composer-bar" id="${id}">
+      ${icon(sign, 16)}<span class="ellipsis" title="${text}"><b>${title}</b> ${text}</span>
+      <button class="icon-button small" id="${cancel}" title="${cancelText}" aria-label="${cancelText}">${icon('x', 16)}</button>
+    </div>`;
+  render(
+    document.getElementById('composerBars')!,
+    html`
+      ${reply && bar('replyBar', 'reply', reply.senderName ?? '', reply.text, 'replyCancel', t('reply.cancelTitle'))}
+      ${edit && bar('editBar', 'pencil', t('edit.editingLabel'), '', 'editCancel', t('edit.cancelTitle'))}
+      ${
+        chat?.saved &&
+        html`<p class="meta" id="noteComposerHint">
+          <span class="ellipsis">${t(edit ? 'notes.composerEditTarget' : 'notes.composerTarget', { name: chat.name })}</span>
+          · ${icon('lock', 14)} ${t('notes.composerPrivate')}
+        </p>`
+      }
+    `,
+  );
+}
+
+const tool = (id: string, sign: IconName, text: string) =>
+  html`<button class="icon-button" id="${id}" title="${text}" aria-label="${text}">${icon(sign)}</button>`;
+
+function drawTools(chat: ChatRecord | undefined) {
+  const note = !!chat?.saved;
+  const withFiles = canWrite(chat) && takesFiles(chat!.id);
+  render(
+    document.getElementById('composerTools')!,
+    html`
+      ${withFiles && tool('attachBtn', 'paperclip', t(note ? 'notes.attachTitle' : 'composer.attachTitle'))}
+      ${canWrite(chat) && tool('emojiBtn', 'smile', t('composer.emojiTitle'))}
+      ${withFiles && tool('taskBtn', 'square-check', t('task.modalTitle'))}
+      ${note && html`<span class="meta keys">${t(writing.edit ? 'notes.composerEditKeyboard' : 'notes.composerKeyboard')}</span>`}
+    `,
+  );
+}
+
+function sendButtonTitle(chat: ChatRecord | undefined, records: boolean): string {
+  if (!chat?.saved) return t(records ? 'voice.recordTitle' : 'composer.sendTitle');
+  if (records) return t('notes.voiceTitle');
+  return t(writing.edit ? 'notes.saveEdit' : 'notes.addContent');
+}
+
+/** Sends the text; without any it records, where that is possible. */
+function drawSendButton() {
+  const chat = activeChat();
+  const hasText = composerText().trim() !== '';
+  const records = !hasText && !writing.edit && canRecordVoice();
+  const title = sendButtonTitle(chat, records);
+  render(
+    document.getElementById('composerSend')!,
+    html`<button class="icon-button ${hasText ? 'solid' : 'soft'}" id="sendBtn" title="${title}" aria-label="${title}"
+      aria-disabled="${String(!records && !(hasText && canWrite(chat)))}">${icon(records ? 'mic' : 'send-horizontal')}</button>`,
+  );
+}

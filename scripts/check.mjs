@@ -17,16 +17,16 @@ const placeholders = text =>
     .sort()
     .join();
 
-/** Every area file holds the same keys in the same order in every language, and no key stands in two areas. */
+/** Every area file holds the same keys in every language, and keys that begin alike stand in one file. */
 export function textFaults(root = 'locales') {
   const faults = [];
   const seen = new Map();
   const read = (language, area) => JSON.parse(readFileSync(`${root}/${language}/${area}`, 'utf8'));
   for (const area of readdirSync(`${root}/en`)) {
     const english = read('en', area);
-    for (const key of Object.keys(english)) {
-      if (seen.has(key)) faults.push(`${key} stands in ${seen.get(key)} and ${area}`);
-      seen.set(key, area);
+    for (const group of new Set(Object.keys(english).map(key => key.split('.', 1)[0]))) {
+      if (seen.has(group)) faults.push(`texts of "${group}" stand in ${seen.get(group)} and ${area}`);
+      seen.set(group, area);
     }
     for (const language of readdirSync(root).filter(name => !name.includes('.'))) {
       const texts = read(language, area);

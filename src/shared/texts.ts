@@ -1,25 +1,31 @@
 /** Texts of both halves: the languages, the keys, and how a text gets its values. */
-import type app from '../../locales/en/app.json';
+import type assistant from '../../locales/en/assistant.json';
+import type calendar from '../../locales/en/calendar.json';
 import type calls from '../../locales/en/calls.json';
 import type chat from '../../locales/en/chat.json';
-import type composer from '../../locales/en/composer.json';
-import type messages from '../../locales/en/messages.json';
-import type panel from '../../locales/en/panel.json';
+import type documents from '../../locales/en/documents.json';
+import type notes from '../../locales/en/notes.json';
 import type settings from '../../locales/en/settings.json';
+import type shares from '../../locales/en/shares.json';
 import type shell from '../../locales/en/shell.json';
+import type tasks from '../../locales/en/tasks.json';
+import type today from '../../locales/en/today.json';
 
 export const LOCALES = ['vi', 'en', 'pt', 'th', 'id'] as const;
 export type Locale = (typeof LOCALES)[number];
 export const isLocale = (value: unknown): value is Locale => LOCALES.includes(value as Locale);
 
-type Dictionary = typeof app &
-  typeof shell &
-  typeof settings &
-  typeof messages &
+type Dictionary = typeof assistant &
+  typeof calendar &
+  typeof calls &
   typeof chat &
-  typeof composer &
-  typeof panel &
-  typeof calls;
+  typeof documents &
+  typeof notes &
+  typeof settings &
+  typeof shares &
+  typeof shell &
+  typeof tasks &
+  typeof today;
 export type TextKey = keyof Dictionary;
 
 export type Dicts = Partial<Record<string, Record<string, string>>>;

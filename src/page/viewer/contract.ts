@@ -1,0 +1,131 @@
+/** What the viewer asks of whoever opens a file, and what it has in common with the builders of each format. */
+import type {
+  ConvEngineReport,
+  ConvProgress,
+  ConvTarget,
+  DocExtras,
+  DocItem,
+  DocText,
+  FmResult,
+} from '../../shared/bridge/library.ts';
+
+export interface ViewerFile {
+  name: string;
+  ext?: string;
+  /** Known to the adapter only: a path, a message, a preview or a stored version. */
+  path: string;
+  size?: number;
+  mtimeMs?: number;
+}
+
+/** Reads and writes a file wherever it lies. Each host of the viewer has its own. */
+export interface ViewerApi {
+  readText(path: string): Promise<FmResult<{ text: string; mtimeMs: number }>>;
+  readBinary(path: string): Promise<FmResult<{ data: Uint8Array; mtimeMs: number }>>;
+  readDocText?(path: string): Promise<FmResult<DocText & { mtimeMs: number }>>;
+  writeText?(path: string, text: string, expectedMtimeMs: number): Promise<FmResult<{ mtimeMs: number }>>;
+  writeBinary?(
+    path: string,
+    data: Uint8Array,
+    expectedMtimeMs: number,
+  ): Promise<FmResult<{ mtimeMs: number }>>;
+  stat?(path: string): Promise<FmResult<{ size: number; mtimeMs: number }>>;
+  createDocx?(path: string, items: DocItem[], extras?: DocExtras): Promise<FmResult<{ file: ViewerFile }>>;
+  convert?: ConvertApi;
+}
+
+/** Turns old formats into newer ones. Absent where the host has no such service. */
+export interface ConvertApi {
+  engines?(refresh?: boolean): Promise<ConvEngineReport>;
+  preview(
+    path: string,
+    jobId?: string,
+    options?: { cacheOnly?: boolean },
+  ): Promise<FmResult<{ token: string; ext: ConvTarget }>>;
+  read(token: string): Promise<FmResult<{ data: Uint8Array; ext: ConvTarget; mtimeMs: number }>>;
+  close(token: string): Promise<boolean>;
+  save(
+    path: string,
+    jobId: string,
+    options?: { allowBasic?: boolean },
+  ): Promise<FmResult<{ file: ViewerFile; lossy: boolean }>>;
+  cancel(jobId: string): Promise<boolean>;
+  onProgress(listener: (progress: ConvProgress) => void): () => void;
+}
+
+export interface ViewerOptions {
+  file: ViewerFile;
+  api: ViewerApi;
+  onDirty?(dirty: boolean): void;
+  onSaved?(mtimeMs: number): void;
+  onRequestOpenExternal?(): void;
+  /** A new file was made beside the old one. */
+  onCreated?(file: ViewerFile): void;
+  /** The host opens the converted file itself. */
+  onConverted?(file: ViewerFile, info: { lossy: boolean; edit: true }): void;
+  onOpenFile?(file: ViewerFile): void;
+}
+
+export interface ViewerHandle {
+  save(): Promise<boolean>;
+  isDirty(): boolean;
+  reload(): Promise<void>;
+  destroy(): void;
+  setEditing(on: boolean): void;
+  isEditing(): boolean;
+  /** To be asked before editing is switched on: an old format is first converted. */
+  beginEdit(): Promise<'inplace' | 'handled' | 'none'>;
+}
+
+/** What a builder gets for one load of a file. */
+export interface FormatCtx {
+  file: ViewerFile;
+  /** The builder fills it. */
+  body: HTMLElement;
+  /** The toolbar's left group, for the builder's own controls. */
+  barLeft: HTMLElement;
+  /** The view was closed or loaded anew. Asked after every wait; then the builder ends what it made and answers nothing. */
+  stale(): boolean;
+  isEditing(): boolean;
+  setDirty(dirty: boolean): void;
+  notice(kind: BannerKind, message: string, ms?: number, actions?: BannerAction[]): HTMLElement;
+  /** One question for each key is open at a time. Null when it was closed. */
+  ask<T extends string>(
+    key: string,
+    kind: BannerKind,
+    message: string,
+    buttons: { value: T; label: string; primary?: boolean }[],
+    sub?: string,
+  ): Promise<T | null>;
+  errText(failure: unknown): string;
+  openExternal(): void;
+  trackBlobUrl(address: string): void;
+  showBar(): void;
+}
+export type BannerKind = 'info' | 'warn' | 'error';
+export interface BannerAction {
+  label: string;
+  run(): void;
+}
+
+/** What a builder answers. Without `payload` and `createNew` the view is never saved. */
+export interface FormatHandle {
+  /** May change while the view is open. */
+  readonly readOnly: boolean;
+  binary?: boolean;
+  /** Texts of the question whether saving may cost formatting. */
+  warnKey?: string;
+  warnConfirm?: string;
+  setEditing?(on: boolean): void;
+  isDirty?(): boolean;
+  payload?(): Promise<string | Uint8Array> | string | Uint8Array;
+  committed?(payload?: string | Uint8Array): void | Promise<void>;
+  /** Saves as a new file in place of this one. */
+  createNew?(): Promise<FmResult<{ file: ViewerFile }>>;
+  destroy?(): void;
+}
+
+export type Builder<Content> = (
+  ctx: FormatCtx,
+  content: Content,
+) => Promise<FormatHandle | undefined> | FormatHandle | undefined;

@@ -1,0 +1,242 @@
+/** The document library: the office documents in the user's own folders. On the page it is the group `fm`. */
+import type { FileCategory } from '../file-categories.ts';
+import { op, stream } from './entry.ts';
+
+export interface FmRoot {
+  id: string;
+  path: string;
+  /** A text key for a built-in root, else the folder's name. */
+  label: string;
+  builtin: boolean;
+  enabled: boolean;
+}
+
+/** The chat that a document came from or went to. */
+export interface FmSource {
+  peerId: string;
+  peerName: string;
+  chatId: string;
+  chatName: string;
+  ts: number;
+  direction: 'in' | 'out';
+  msgId: string;
+}
+
+export interface FmFile {
+  id: string;
+  path: string;
+  name: string;
+  ext: string;
+  size: number;
+  mtimeMs: number;
+  cat: FileCategory;
+  rootId: string;
+  dir: string;
+  source?: FmSource;
+}
+
+export interface FmScan {
+  files: FmFile[];
+  scannedAt: number;
+  /** There were more documents than the list takes. */
+  truncated: boolean;
+  cached?: true;
+}
+
+export interface FmChange {
+  upserted: FmFile[];
+  removed: string[];
+  /** Too much has changed to tell: ask for the list again. */
+  full?: true;
+  reason: 'watch' | 'rescan' | 'sources';
+}
+
+export interface FmDuplicates {
+  groups: FmFile[][];
+  reclaimable: number;
+}
+
+export interface FmVersion {
+  id: string;
+  ts: number;
+  size: number;
+  legacy?: true;
+}
+
+export interface FmRecent {
+  path: string;
+  ts: number;
+  kind: 'open' | 'edit';
+}
+
+export interface FmCollection {
+  id: string;
+  name: string;
+  paths: string[];
+}
+export interface FmMeta {
+  stars: string[];
+  tags: Record<string, string[]>;
+  collections: FmCollection[];
+}
+
+export interface FmTemplate {
+  id: string;
+  name: string;
+  ext: string;
+  size: number;
+  mtimeMs: number;
+}
+
+/** One paragraph of an edited document: plain, a heading, or inside the cell [table, row, column]. */
+export type DocItem =
+  | string
+  | { text: string; h?: 1 | 2 | 3 }
+  | { text: string; cell: [table: number, row: number, column: number] };
+export interface DocExtras {
+  header?: string[];
+  footer?: string[];
+}
+
+export type DocBlock = { t: 'p'; text: string; h?: 1 | 2 | 3 } | { t: 'table'; rows: string[][] };
+export type DocSections = Record<
+  'headers' | 'footers' | 'footnotes' | 'endnotes' | 'comments' | 'textboxes',
+  string[]
+>;
+/** The text of an old Word file; the structure is missing when only plain text could be read. */
+export interface DocText {
+  paragraphs: string[];
+  blocks?: DocBlock[];
+  sections?: DocSections;
+  truncated: boolean;
+}
+
+export type ConvTarget = 'docx' | 'xlsx' | 'pptx';
+export type ConvEngineId = 'libreoffice' | 'msoffice';
+export interface ConvEngine {
+  id: ConvEngineId;
+  label: string;
+  path: string;
+  version?: string;
+  targets: ConvTarget[];
+}
+export interface ConvEngineReport {
+  ok: true;
+  engines: ConvEngine[];
+  byTarget: Record<ConvTarget, ConvEngineId | null>;
+  /** What can be converted without an engine, at the cost of its looks. */
+  basic: string[];
+}
+export interface ConvProgress {
+  jobId: string;
+  phase: 'queued' | 'copy' | 'convert' | 'done' | 'error' | 'cancelled';
+  engine: ConvEngineId;
+  elapsedMs: number;
+}
+
+/** `message` holds the system's own words, `code` the finer reason of a conversion. */
+export interface FmFailure {
+  ok: false;
+  error: string;
+  message?: string;
+  code?: string;
+}
+export type FmResult<T = unknown> = ({ ok: true } & T) | FmFailure;
+
+type Stamp = { mtimeMs: number };
+
+export const library = {
+  getRoots: op<() => FmRoot[]>(),
+  /** The back end asks for the folder. */
+  addRoot: op<() => FmResult<{ roots: FmRoot[] }>>(),
+  removeRoot: op<(id: string) => FmRoot[]>(),
+  setRootEnabled: op<(id: string, enabled: boolean) => FmRoot[]>(),
+  scan: op<(options?: { force?: boolean }) => FmScan>(),
+  getCached: op<() => FmScan | null>(),
+  findDuplicates: op<() => FmDuplicates>(),
+  onProgress: stream<{ count: number }>(),
+  onChanged: stream<FmChange>(),
+
+  readText: op<(path: string) => FmResult<{ text: string } & Stamp>>(),
+  readBinary: op<(path: string) => FmResult<{ data: Uint8Array } & Stamp>>(),
+  /** Writes are refused when the file is no longer the one that was read. */
+  writeText: op<(path: string, text: string, expectedMtimeMs: number) => FmResult<Stamp>>(),
+  writeBinary: op<(path: string, data: Uint8Array, expectedMtimeMs: number) => FmResult<Stamp>>(),
+  readDocText: op<(path: string) => FmResult<DocText & Stamp>>(),
+  createDocx: op<(path: string, items: DocItem[], extras?: DocExtras) => FmResult<{ file: FmFile }>>(),
+
+  trash:
+    op<
+      (
+        paths: string[],
+      ) => FmResult<{ done: string[]; failed: { path: string; error: string; message?: string }[] }>
+    >(),
+  rename: op<(path: string, newName: string) => FmResult<{ file: FmFile }>>(),
+  open: op<(path: string) => FmResult>(),
+  reveal: op<(path: string) => FmResult>(),
+  stat: op<(path: string) => FmResult<{ size: number } & Stamp>>(),
+  locate: op<(path: string) => FmFile | null>(),
+
+  listVersions:
+    op<(path: string) => FmResult<{ versions: FmVersion[]; current: { size: number } & Stamp }>>(),
+  readVersion:
+    op<
+      (
+        path: string,
+        id: string,
+      ) => FmResult<
+        { ts: number; size: number } & ({ kind: 'text'; text: string } | { kind: 'binary'; data: Uint8Array })
+      >
+    >(),
+  restoreVersion: op<(path: string, id: string, expectedMtimeMs: number) => FmResult<Stamp>>(),
+
+  getRecent: op<() => FmRecent[]>(),
+  touchRecent: op<(path: string, kind: FmRecent['kind']) => FmResult<{ recent: FmRecent[] }>>(),
+  getMeta: op<() => FmMeta>(),
+  setStar: op<(path: string, on: boolean) => FmResult<{ meta: FmMeta }>>(),
+  setTags: op<(path: string, tags: string[]) => FmResult<{ meta: FmMeta }>>(),
+  collCreate: op<(name: string) => FmResult<{ id: string; meta: FmMeta }>>(),
+  collRename: op<(id: string, name: string) => FmResult<{ meta: FmMeta }>>(),
+  collRemove: op<(id: string) => FmResult<{ meta: FmMeta }>>(),
+  collAdd: op<(id: string, paths: string[]) => FmResult<{ meta: FmMeta }>>(),
+  collDrop: op<(id: string, paths: string[]) => FmResult<{ meta: FmMeta }>>(),
+
+  tplList: op<() => FmResult<{ dir: string; templates: FmTemplate[] }>>(),
+  tplRead: op<(id: string) => FmResult<{ data: Uint8Array; name: string; ext: string }>>(),
+  tplReveal: op<() => boolean>(),
+  tplCreate:
+    op<(rootId: string, name: string, data: Uint8Array, ext: string) => FmResult<{ file: FmFile }>>(),
+
+  convert: {
+    engines: op<(refresh?: boolean) => ConvEngineReport>(),
+    preview:
+      op<
+        (
+          path: string,
+          jobId?: string,
+          options?: { cacheOnly?: boolean },
+        ) => FmResult<{ token: string; ext: ConvTarget; engine: ConvEngineId; cached: boolean }>
+      >(),
+    read: op<(token: string) => FmResult<{ data: Uint8Array; ext: ConvTarget } & Stamp>>(),
+    close: op<(token: string) => boolean>(),
+    save: op<
+      (
+        path: string,
+        jobId: string,
+        options?: { allowBasic?: boolean },
+      ) => FmResult<{ file: FmFile; engine: ConvEngineId | 'basic'; lossy: boolean }>
+    >(),
+    cancel: op<(jobId: string) => boolean>(),
+    onProgress: stream<ConvProgress>(),
+  },
+
+  /** Files of chat messages, named by the message and never by a path. */
+  recv: {
+    readText: op<(messageId: string) => FmResult<{ text: string } & Stamp>>(),
+    readBinary: op<(messageId: string) => FmResult<{ data: Uint8Array } & Stamp>>(),
+    readDocText: op<(messageId: string) => FmResult<DocText & Stamp>>(),
+    stat: op<(messageId: string) => FmResult<{ size: number } & Stamp>>(),
+    locate: op<(messageId: string) => FmFile | null>(),
+    saveToRoot: op<(messageId: string, rootId: string) => FmResult<{ file: FmFile }>>(),
+  },
+};

@@ -1,0 +1,36 @@
+/** What browsers and Node.js both have. Their own types are left out here, so that neither's other globals slip in. */
+
+export interface Utf8Encoder {
+  encode(text: string): Uint8Array;
+}
+export interface Decoder {
+  decode(bytes: Uint8Array): string;
+}
+interface Pieces {
+  getReader(): { read(): Promise<{ done: boolean; value?: Uint8Array }>; cancel(): Promise<void> };
+}
+interface Sink {
+  getWriter(): {
+    ready: Promise<void>;
+    write(piece: Uint8Array): Promise<void>;
+    close(): Promise<void>;
+    abort(): Promise<void>;
+  };
+}
+export interface Transformer {
+  readable: Pieces;
+  writable: Sink;
+}
+
+const web = globalThis as unknown as {
+  TextEncoder: new () => Utf8Encoder;
+  TextDecoder: new (encoding?: string, options?: { fatal?: boolean; ignoreBOM?: boolean }) => Decoder;
+  CompressionStream: new (format: 'deflate-raw') => Transformer;
+  DecompressionStream: new (format: 'deflate-raw') => Transformer;
+  setTimeout(run: () => void, ms: number): unknown;
+  performance: { now(): number };
+};
+export const { TextEncoder, TextDecoder, CompressionStream, DecompressionStream, performance } = web;
+
+/** Lets the event loop go on, so that lengthy work freezes neither the window nor the network. */
+export const yieldNow = () => new Promise<void>(resolve => web.setTimeout(resolve, 0));

@@ -24,8 +24,11 @@ export function findFiles(ending) {
     .filter(file => file.endsWith(ending) && (!words.length || words.some(word => file.includes(word))));
 }
 
-/** Answers the built files. They lie in a folder for this run alone, so that several runs don't disturb each other. */
-export async function buildRun(files) {
+/**
+ * Answers the built files, each with `inject` in front. They lie in a folder for this run alone, so that several runs
+ * don't disturb each other.
+ */
+export async function buildRun(files, inject = []) {
   const out = join(process.cwd(), 'dist', `run-${process.pid}`);
   mkdirSync(out, { recursive: true });
   process.on('exit', () => rmSync(out, { recursive: true, force: true, maxRetries: 5 }));
@@ -34,6 +37,7 @@ export async function buildRun(files) {
   await build(join(out, 'app'));
   await bundle({
     entryPoints: files,
+    inject,
     outdir: join(out, 'files'),
     outbase: '.',
     bundle: true,

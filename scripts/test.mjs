@@ -6,7 +6,7 @@ import { buildRun, findFiles } from './run-folder.mjs';
 
 const isAll = process.argv.length === 2;
 const checked = isAll ? check() : [];
-const files = await buildRun(findFiles('.test.ts'));
+const files = await buildRun(findFiles('.test.ts'), ['test/kit/left-open.ts']);
 const results = run({ files, concurrency: true, timeout: 240_000 });
 results.on('test:fail', () => {
   process.exitCode = 1;

@@ -1,8 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { findBrowser } from '../src/main/platform/browser/chrome.ts';
@@ -10,6 +9,7 @@ import { chat } from './kit/desks.ts';
 import { openNetwork, withoutNetwork } from './kit/network.ts';
 import { environment, openDesk, withoutBrowser } from './kit/page.ts';
 import { ended, hold, openPhones, release, until, type Watched } from './kit/phones.ts';
+import { temporaryFolder } from './kit/temporary-folder.ts';
 
 declare const watched: Watched;
 
@@ -79,7 +79,7 @@ test('a call opens the window that its colleague had closed', {
   const network = await openNetwork(t);
   const { page } = await openDesk(t, { name: 'An', computer: await network.addComputer() });
   const computer = await network.addComputer();
-  const home = mkdtempSync(join(tmpdir(), 'desk-'));
+  const home = temporaryFolder();
   const flags =
     '--headless=new --remote-debugging-port=0 --use-fake-ui-for-media-stream --use-fake-device-for-media-stream';
   writeFileSync(join(home, 'chromium'), `#!/bin/sh\nexec '${findBrowser()}' ${flags} "$@"\n`, {
@@ -99,7 +99,6 @@ test('a call opens the window that its colleague had closed', {
     answering.kill();
     backEnd.kill();
     await once(backEnd, 'exit');
-    rmSync(home, { recursive: true, force: true, maxRetries: 5 });
   });
   await page.locator('#chatList .chat-item:has(.online)').click();
   await page.click('#callBtn');

@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict';
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { type Computer, openNetwork, withoutNetwork } from './kit/network.ts';
 import { dataOf, environment, openDesk, withoutBrowser } from './kit/page.ts';
+import { temporaryFolder } from './kit/temporary-folder.ts';
 
 declare const talvero: import('../src/shared/bridge/index.ts').Talvero;
 
@@ -90,8 +90,7 @@ test('two colleagues meet, write, and part', { skip: withoutBrowser || withoutNe
 });
 
 test('the end of `npm start` ends the program', { skip: withoutNetwork, timeout: 20_000 }, async t => {
-  const home = mkdtempSync(join(tmpdir(), 'start-'));
-  t.after(() => rmSync(home, { recursive: true }));
+  const home = temporaryFolder();
   const computer = await (await openNetwork(t)).addComputer();
   const shell = spawn(...computer.command('sh', '-c', `'${process.execPath}' '${program()}'; :`), {
     env: environment(home, 'en_US'),
@@ -107,13 +106,12 @@ test('the end of `npm start` ends the program', { skip: withoutNetwork, timeout:
   hasEnded = true;
 });
 
-test('a start that fails says why, in the language of the system', t => {
+test('a start that fails says why, in the language of the system', () => {
   for (const [reason, spoil] of [
     ['EISDIR', (home: string) => mkdirSync(join(dataOf(home), 'identity.json'), { recursive: true })],
     ['ENOTDIR', (home: string) => writeFileSync(join(home, '.config'), '')],
   ] as const) {
-    const home = mkdtempSync(join(tmpdir(), 'start-'));
-    t.after(() => rmSync(home, { recursive: true }));
+    const home = temporaryFolder();
     spoil(home);
     const { status, stderr } = startAgain(home);
     assert.equal(status, 1);

@@ -1,14 +1,14 @@
 /** The bridge between page and back end beside the bare ways that it is made of, in one browser. */
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chromium } from 'playwright-core';
 import { WebSocketServer } from 'ws';
 import { findBrowser } from '../../src/main/platform/browser/chrome.ts';
 import { openLink } from '../../src/main/platform/browser/link.ts';
+import { temporaryFolder } from '../kit/temporary-folder.ts';
 
 const EVENTS = 10_000;
 const BYTES = Buffer.alloc(50e6, 7);
@@ -17,7 +17,7 @@ const MESSAGE = {
   text: 'Nhờ anh chị kiểm tra giúp em báo cáo doanh thu tháng mười',
 };
 
-const root = mkdtempSync(join(tmpdir(), 'talvero-bench-'));
+const root = temporaryFolder();
 writeFileSync(join(root, 'index.html'), '<html><head></head></html>');
 const link = await openLink({
   window: { root, localeData: () => ({ locale: 'vi', dicts: {} }), media: () => null },
@@ -125,4 +125,3 @@ await compare(
 await browser.close();
 server.close().closeAllConnections();
 link.close();
-rmSync(root, { recursive: true });

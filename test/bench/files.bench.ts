@@ -2,16 +2,9 @@
 import { fork } from 'node:child_process';
 import { createHash, randomBytes } from 'node:crypto';
 import { once } from 'node:events';
-import {
-  createReadStream,
-  createWriteStream,
-  mkdtempSync,
-  rmSync,
-  truncateSync,
-  writeFileSync,
-} from 'node:fs';
+import { createReadStream, createWriteStream, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
-import { devNull, tmpdir } from 'node:os';
+import { devNull } from 'node:os';
 import { join } from 'node:path';
 import { performance } from 'node:perf_hooks';
 import { finished, pipeline } from 'node:stream/promises';
@@ -19,6 +12,7 @@ import { connect, createServer } from 'node:tls';
 import { fileURLToPath } from 'node:url';
 import { generateTlsMaterial } from '../../src/main/lan/certificate.ts';
 import { FileTransfer } from '../../src/main/lan/file-channel.ts';
+import { temporaryFolder } from '../kit/temporary-folder.ts';
 
 const SIZE = 400e6;
 const HUGE = 10e9;
@@ -44,7 +38,7 @@ async function serve(file: string, huge: string) {
 
 async function measure() {
   const print = console.info;
-  const folder = mkdtempSync(join(tmpdir(), 'talvero-bench-'));
+  const folder = temporaryFolder();
   const path = (name: string) => join(folder, name);
   writeFileSync(path('file'), randomBytes(SIZE));
   writeFileSync(path('huge'), '');
@@ -100,7 +94,6 @@ async function measure() {
   });
   print(`download of 10 GB: at most ${((peak - before) / 1e6).toFixed()} MB more memory than before it`);
   other.kill();
-  rmSync(folder, { recursive: true });
 }
 
 const [file, huge] = process.argv.slice(2);

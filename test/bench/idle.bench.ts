@@ -6,9 +6,8 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -18,6 +17,7 @@ import { generateTlsMaterial } from '../../src/main/lan/certificate.ts';
 import { attachParser, encode } from '../../src/main/lan/frames.ts';
 import { DISCOVERY_PORT } from '../../src/shared/protocol.ts';
 import { openNetwork, withoutNetwork } from '../kit/network.ts';
+import { temporaryFolder } from '../kit/temporary-folder.ts';
 
 const PEERS = 100;
 const HELLO_MS = 5_000;
@@ -64,7 +64,7 @@ const processorTime = ({ pid }: ChildProcess) =>
 
 async function measure() {
   if (withoutNetwork) return console.log(`idle back end: ${withoutNetwork}`);
-  const home = mkdtempSync(join(tmpdir(), 'talvero-bench-'));
+  const home = temporaryFolder();
   const cleanUp: ((...args: any[]) => unknown)[] = [];
   const network = await openNetwork({ after: work => void cleanUp.push(work!) } as Pick<
     TestContext,
@@ -98,7 +98,6 @@ async function measure() {
     );
   } finally {
     for (const work of cleanUp) await work();
-    rmSync(home, { recursive: true, force: true });
   }
 }
 

@@ -4,10 +4,7 @@
  */
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as pause } from 'node:timers/promises';
 import { connect, createSecureContext, createServer, type TLSSocket } from 'node:tls';
@@ -19,6 +16,7 @@ import { CURVES } from '../../src/main/lan/connections.ts';
 import { attachParser, encode } from '../../src/main/lan/frames.ts';
 import { Store } from '../../src/main/store/store.ts';
 import type { PeerInfo } from '../../src/shared/people.ts';
+import { temporaryFolder } from '../kit/temporary-folder.ts';
 
 const PEERS = 500;
 const THREADS = 4;
@@ -108,7 +106,7 @@ async function measure(): Promise<void> {
   }
 
   const { tlsKey: key, tlsCert: cert } = generateTlsMaterial();
-  const folder = mkdtempSync(join(tmpdir(), 'talvero-bench-'));
+  const folder = temporaryFolder();
   const store = new Store(folder);
   for (let i = 0; i < MESSAGES; i++)
     store.addMessage({
@@ -139,7 +137,6 @@ async function measure(): Promise<void> {
   const ours = await arrive(await chat.start(), MESSAGES - 3 * PEERS, meet, waiting);
   await chat.stop();
   store.flush();
-  rmSync(folder, { recursive: true });
 
   const server = createServer({ key, cert, requestCert: true, rejectUnauthorized: false });
   server.on('secureConnection', socket => socket.on('error', () => {}));

@@ -1,17 +1,17 @@
 /** From the start of the process to a page that answers, beside the same browser opening an empty page. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { chromium } from 'playwright-core';
 import { findBrowser } from '../../src/main/platform/browser/chrome.ts';
+import { temporaryFolder } from '../kit/temporary-folder.ts';
 
 const ROUNDS = 7;
-const home = mkdtempSync(join(tmpdir(), 'talvero-bench-'));
+const home = temporaryFolder();
 const bin = join(home, 'bin');
 const browser = join(bin, 'chromium');
 mkdirSync(bin);
@@ -66,4 +66,3 @@ console.log(
   `Start to live page: ${median(ours).toFixed()} ms, the browser with an empty page ${median(theirs).toFixed()} ms, ${more.toFixed()} more (at most 500)`,
 );
 server.close().closeAllConnections();
-rmSync(home, { recursive: true, force: true, maxRetries: 5 });

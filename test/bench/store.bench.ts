@@ -1,13 +1,13 @@
-import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as pause } from 'node:timers/promises';
 import { Store } from '../../src/main/store/store.ts';
 import type { StoredMessage } from '../../src/shared/messages/kinds.ts';
+import { temporaryFolder } from '../kit/temporary-folder.ts';
 
 const MESSAGES = 100_000;
-const folder = mkdtempSync(join(tmpdir(), 'talvero-bench-'));
+const folder = temporaryFolder();
 const path = join(folder, 'data.json');
 
 let seed = 7;
@@ -194,4 +194,3 @@ console.log(`${MESSAGES} stored messages, ${(statSync(path).size / 1e6).toFixed(
   show('1000 new messages to 1,000,000', many, 'the same', `to 10,000 ${few.toFixed(2)} ms`);
   store.flush();
 }
-rmSync(folder, { recursive: true });

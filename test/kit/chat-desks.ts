@@ -1,6 +1,5 @@
 import { EventEmitter } from 'node:events';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { FileTransfer } from '../../src/main/lan/file-channel.ts';
@@ -13,6 +12,7 @@ import { createNotifications } from '../../src/main/shell/notifications.ts';
 import type { PeerInfo } from '../../src/shared/people.ts';
 import { type Colleague, openOffice } from './peers.ts';
 import { shellParts } from './shell-parts.ts';
+import { temporaryFolder } from './temporary-folder.ts';
 
 /** Colleagues with everything behind the page's chat operations: real stores and sockets, but no page and no desktop. */
 export async function openChatDesks<N extends string>(
@@ -29,14 +29,11 @@ export type ChatDesk = Awaited<ReturnType<typeof sitDown>>;
 
 async function sitDown(t: TestContext, colleague: Colleague, transfers: Map<string, FileTransfer>) {
   const { store, chat, identity } = colleague;
-  const home = mkdtempSync(join(tmpdir(), 'talvero-desk-'));
+  const home = temporaryFolder();
   const transfer = new FileTransfer({ key: identity.tlsKey, cert: identity.tlsCert });
   transfers.set(colleague.id, transfer);
   await transfer.start();
-  t.after(() => {
-    transfer.stop();
-    rmSync(home, { recursive: true });
-  });
+  t.after(() => transfer.stop());
 
   const shell = shellParts();
   const getSelf = () => identity;

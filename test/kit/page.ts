@@ -2,14 +2,14 @@ import assert from 'node:assert/strict';
 import { type ChildProcess, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { chmodSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { chromium, type Page } from 'playwright-core';
 import { profileOf } from '../../src/main/platform/index.ts';
 import { testBrowser } from './browser.ts';
 import { type Computer, openNetwork, withoutNetwork } from './network.ts';
+import { temporaryFolder } from './temporary-folder.ts';
 
 export { withoutBrowser } from './browser.ts';
 
@@ -40,13 +40,13 @@ export interface Desk {
 
 /**
  * Sits a colleague down. Whatever the page reports as an error fails the test, and so does a back end that doesn't
- * end in order. Everything is stopped and deleted with the test.
+ * end in order. Everything is stopped with the test.
  */
 export async function openDesk(t: TestContext, options: DeskOptions = {}): Promise<Desk> {
   // Other tests run at the same time; in one network all their back ends would find each other.
   const computer = options.computer ?? (withoutNetwork ? null : await (await openNetwork(t)).addComputer());
   const command = computer?.command ?? ((program, ...args) => [program, args]);
-  const home = mkdtempSync(join(tmpdir(), 'desk-'));
+  const home = temporaryFolder();
   const errors: string[] = [];
   let backEnd: ChildProcess | undefined;
   let printed = '';
@@ -104,7 +104,7 @@ export async function openDesk(t: TestContext, options: DeskOptions = {}): Promi
   atEnd(t, async () => {
     const page = await opening.catch(() => null); // the test has failed with it
     await page?.context().browser()?.close();
-    await end('SIGTERM').finally(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+    await end('SIGTERM');
     assert.deepEqual(errors, [], 'the page reported errors');
   });
 

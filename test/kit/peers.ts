@@ -1,8 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import { EventEmitter, on } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { generateTlsMaterial, type TlsMaterial } from '../../src/main/lan/certificate.ts';
@@ -11,6 +8,7 @@ import type { DeviceIdentity } from '../../src/main/lan/identity.ts';
 import { Store } from '../../src/main/store/store.ts';
 import type { StoredMessage } from '../../src/shared/messages/kinds.ts';
 import type { PeerInfo } from '../../src/shared/people.ts';
+import { temporaryFolder } from './temporary-folder.ts';
 
 /** Waits until something holds, however many steps on the way there take. A test's own time limit ends it. */
 export async function until(holds: () => unknown): Promise<void> {
@@ -66,7 +64,7 @@ export async function openOffice<N extends string>(
   return Object.fromEntries(names.map((name, i) => [name, colleagues[i]])) as Record<N, Colleague>;
 
   async function open(name: string): Promise<Colleague> {
-    const folder = mkdtempSync(join(tmpdir(), 'talvero-peer-'));
+    const folder = temporaryFolder();
     const ownId = randomUUID();
     const identity: DeviceIdentity = { deviceId: ownId, name, ...lendKey(t) };
     let chat: Chat;
@@ -122,10 +120,7 @@ export async function openOffice<N extends string>(
         store.flush();
       },
     };
-    t.after(async () => {
-      await colleague.stop();
-      rmSync(folder, { recursive: true, force: true });
-    });
+    t.after(() => colleague.stop());
     await colleague.start();
     return colleague;
   }

@@ -1,9 +1,9 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { Store } from '../../src/main/store/store.ts';
 import type { AnyPayload, StoredMessage } from '../../src/shared/messages/kinds.ts';
+import { temporaryFolder } from './temporary-folder.ts';
 
 export type Fields = Partial<Omit<StoredMessage, 'kind'>> & AnyPayload & { kind?: StoredMessage['kind'] };
 
@@ -23,11 +23,8 @@ export const message = (given: Fields = {}): StoredMessage =>
 
 /** A data folder with the given files, and a store on it; `restart` saves everything and opens it anew. */
 export function openStore(t: TestContext, files: Record<string, unknown> = {}) {
-  const folder = mkdtempSync(join(tmpdir(), 'talvero-store-'));
-  t.after(() => {
-    store.flush();
-    rmSync(folder, { recursive: true });
-  });
+  const folder = temporaryFolder();
+  t.after(() => store.flush());
   for (const [name, content] of Object.entries(files)) {
     mkdirSync(dirname(join(folder, name)), { recursive: true });
     writeFileSync(join(folder, name), typeof content === 'string' ? content : JSON.stringify(content));

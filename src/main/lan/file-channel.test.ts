@@ -1,20 +1,12 @@
 import assert from 'node:assert/strict';
 import { createHash, randomBytes } from 'node:crypto';
 import { once } from 'node:events';
-import {
-  appendFileSync,
-  mkdtempSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  truncateSync,
-  writeFileSync,
-} from 'node:fs';
+import { appendFileSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { connect, createServer, type TLSSocket } from 'node:tls';
+import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 import { generateTlsMaterial } from './certificate.ts';
 import { type Download, DownloadError, FileTransfer, type OpHook } from './file-channel.ts';
 import { fpOfPem } from './fingerprint.ts';
@@ -25,11 +17,8 @@ const tls = { key, cert };
 async function channel(t: TestContext) {
   const transfer = new FileTransfer(tls);
   await transfer.start();
-  const folder = mkdtempSync(join(tmpdir(), 'file-channel-'));
-  t.after(() => {
-    transfer.stop();
-    rmSync(folder, { recursive: true });
-  });
+  const folder = temporaryFolder();
+  t.after(() => transfer.stop());
   const path = (name: string) => join(folder, name);
   const offer = (content: string | Buffer, size = content.length) => {
     writeFileSync(path('offered'), content);

@@ -1,17 +1,16 @@
 import assert from 'node:assert/strict';
 import { X509Certificate } from 'node:crypto';
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 import { generateTlsMaterial } from './certificate.ts';
 import { fpOfPem, fpShort } from './fingerprint.ts';
 import { IdentityStore } from './identity.ts';
 
 function identityFile(t: TestContext, content?: string) {
   t.mock.method(console, 'log', () => {});
-  const dir = mkdtempSync(join(tmpdir(), 'talvero-identity-'));
-  t.after(() => rmSync(dir, { recursive: true, force: true }));
+  const dir = temporaryFolder();
   const path = join(dir, 'identity.json');
   if (content !== undefined) writeFileSync(path, content);
   return { dir, path, read: () => JSON.parse(readFileSync(path, 'utf8')) };

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { type TestContext, test } from 'node:test';
+import { test } from 'node:test';
 import { crc32, deflateSync } from 'node:zlib';
 import { createCanvas, loadImage } from '@napi-rs/canvas';
+import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 import { pictureSize } from './picture-size.ts';
 import { cropToAvatarDataUrl, makeThumbnail } from './pictures.ts';
 
@@ -18,9 +18,8 @@ function picture(width: number, height: number) {
   context.fillRect(width / 2, height / 4, width / 2, height);
   return canvas;
 }
-const onDisk = (t: TestContext, bytes: Uint8Array) => {
-  const folder = mkdtempSync(join(tmpdir(), 'pictures-'));
-  t.after(() => rmSync(folder, { recursive: true }));
+const onDisk = (bytes: Uint8Array) => {
+  const folder = temporaryFolder();
   writeFileSync(join(folder, 'picture'), bytes);
   return join(folder, 'picture');
 };
@@ -80,8 +79,8 @@ test('every format tells its size before it is decoded', async () => {
     assert.equal(pictureSize(Buffer.from(bytes, 'latin1')), null, bytes);
 });
 
-test('a preview is 320 wide, an avatar the centre square; what is transparent turns white', async t => {
-  const path = onDisk(t, picture(800, 400).toBuffer('image/png'));
+test('a preview is 320 wide, an avatar the centre square; what is transparent turns white', async () => {
+  const path = onDisk(picture(800, 400).toBuffer('image/png'));
   assert.deepEqual(await drawn(await makeThumbnail(path), [10, 100], [310, 100], [10, 10]), [
     320,
     160,
@@ -97,13 +96,13 @@ test('a preview is 320 wide, an avatar the centre square; what is transparent tu
   ]);
 });
 
-test('a picture that claims too much is not decoded', async t => {
+test('a picture that claims too much is not decoded', async () => {
   for (const [why, bytes] of [
     ['81 million pixels in 12 kB', blackPng(9000)],
     ['a preview of 320 times 320,000', picture(1, 1000).toBuffer('image/png')],
     ['no picture', Buffer.from('text')],
   ] as const)
-    assert.equal(await makeThumbnail(onDisk(t, bytes)), null, why);
+    assert.equal(await makeThumbnail(onDisk(bytes)), null, why);
   assert.equal(await makeThumbnail('/no/such/file'), null);
-  assert(await makeThumbnail(onDisk(t, blackPng(1000))));
+  assert(await makeThumbnail(onDisk(blackPng(1000))));
 });

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { EventEmitter } from 'node:events';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { after, mock, test } from 'node:test';
+import { mock, test } from 'node:test';
+import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 import type { AppWindow, Platform } from './types.ts';
 
 /** The desktop's modules as far as the host uses them; `done` notes what it asked for. */
@@ -84,9 +84,8 @@ mock.module('electron', {
 const autoUpdater = Object.assign(new EventEmitter(), { quitAndInstall: () => app.quit() });
 mock.module('electron-updater', { defaultExport: { autoUpdater } });
 
-const root = mkdtempSync(join(tmpdir(), 'electron-'));
+const root = temporaryFolder();
 writeFileSync(join(root, 'clip.webm'), '0123456789');
-after(() => rmSync(root, { recursive: true }));
 
 async function open(): Promise<{ platform: Platform; window: AppWindow; shown: Window }> {
   for (const emitter of [app, ipcMain]) emitter.removeAllListeners();

@@ -1,14 +1,13 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { type TestContext, test } from 'node:test';
+import { test } from 'node:test';
 import { shellParts } from '../../../test/kit/shell-parts.ts';
+import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 import { createLoginItem, readDeployPolicy } from './login.ts';
 
-function machine(t: TestContext, policy?: string, entries: string[] = []) {
-  const programData = mkdtempSync(join(tmpdir(), 'talvero-policy-'));
-  t.after(() => rmSync(programData, { recursive: true }));
+function machine(policy?: string, entries: string[] = []) {
+  const programData = temporaryFolder();
   mkdirSync(join(programData, 'Talvero'));
   if (policy) writeFileSync(join(programData, 'Talvero', 'policy.json'), policy);
   const on = new Set(entries);
@@ -21,7 +20,7 @@ function machine(t: TestContext, policy?: string, entries: string[] = []) {
   return { programData, on, flags, login: createLoginItem({ platform, flags, programData }) };
 }
 
-test('an entry that opens the window becomes one that stays in the tray', t => {
+test('an entry that opens the window becomes one that stays in the tray', () => {
   for (const [entries, after] of [
     [[''], ['--hidden']],
     [[], []],
@@ -30,14 +29,14 @@ test('an entry that opens the window becomes one that stays in the tray', t => {
       ['', '--hidden'],
     ],
   ] as const) {
-    const { login, on } = machine(t, undefined, [...entries]);
+    const { login, on } = machine(undefined, [...entries]);
     login.migrate();
     assert.deepEqual([...on], after);
   }
 });
 
-test('the policy turns start at login on once, and the user keeps the last word', t => {
-  const { login, on } = machine(t, '\uFEFF{"autostart": true, "other": 1}');
+test('the policy turns start at login on once, and the user keeps the last word', () => {
+  const { login, on } = machine('\uFEFF{"autostart": true, "other": 1}');
   login.applyPolicy();
   assert.deepEqual([...on], ['--hidden']);
   assert.equal(login.set(false), false);
@@ -47,7 +46,7 @@ test('the policy turns start at login on once, and the user keeps the last word'
 
 test('an entry that can’t be written stays as it is, and the policy tries again', t => {
   t.mock.method(console, 'error', () => {});
-  const { programData, flags, login } = machine(t, '{"autostart": true}');
+  const { programData, flags, login } = machine('{"autostart": true}');
   const setLoginItem = () => {
     throw new Error('read-only');
   };
@@ -58,10 +57,10 @@ test('an entry that can’t be written stays as it is, and the policy tries agai
   assert.equal(login.loginItemOn(), true);
 });
 
-test('a policy that is none asks for nothing', t => {
+test('a policy that is none asks for nothing', () => {
   for (const policy of [undefined, '{"autostart": "true"}', '{', 'null', '[]'])
-    assert.deepEqual(readDeployPolicy(machine(t, policy).programData), {}, policy);
-  const { login, flags } = machine(t, '{"autostart": false}');
+    assert.deepEqual(readDeployPolicy(machine(policy).programData), {}, policy);
+  const { login, flags } = machine('{"autostart": false}');
   login.applyPolicy();
   assert.equal(login.loginItemOn(), false);
   assert.equal(flags.getFlag('policy.autostartApplied'), undefined);

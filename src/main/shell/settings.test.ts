@@ -1,9 +1,7 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { test } from 'node:test';
 import { shellParts } from '../../../test/kit/shell-parts.ts';
+import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 import { isBday } from '../../shared/birthday.ts';
 import type { ThemeChoice } from '../../shared/bridge/shell.ts';
 import { IdentityStore } from '../lan/identity.ts';
@@ -137,9 +135,8 @@ test('which birthdays a person can have', () => {
     assert.ok(!isBday(bday, today), bday);
 });
 
-test('profile changes answer what others may know, and a refused one changes nothing', async t => {
-  const dir = mkdtempSync(join(tmpdir(), 'talvero-profile-'));
-  t.after(() => rmSync(dir, { recursive: true }));
+test('profile changes answer what others may know, and a refused one changes nothing', async () => {
+  const dir = temporaryFolder();
   const self = new IdentityStore(dir);
   const { name, deviceId } = self.identity;
   const known = new Map([['binh', 'ab'.repeat(32)]]);

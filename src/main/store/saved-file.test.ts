@@ -1,16 +1,15 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { type TestContext, test } from 'node:test';
+import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { until } from '../../../test/kit/peers.ts';
+import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 import { SavedFile } from './saved-file.ts';
 
 /** A file that keeps `state.text`, in two pieces; `state.given` counts the pieces that were asked for. */
-function keep(t: TestContext) {
-  const folder = mkdtempSync(join(tmpdir(), 'talvero-saved-'));
-  t.after(() => rmSync(folder, { recursive: true, force: true }));
+function keep() {
+  const folder = temporaryFolder();
   const path = join(folder, 'file');
   const state = { text: '', given: 0, errors: [] as unknown[] };
   const file = new SavedFile({
@@ -42,8 +41,8 @@ function keep(t: TestContext) {
   };
 }
 
-test('a flush in the middle of a write has the last word', async t => {
-  const { folder, state, file, change, read } = keep(t);
+test('a flush in the middle of a write has the last word', async () => {
+  const { folder, state, file, change, read } = keep();
   for (let round = 0; round < 30; round++) {
     change(`old ${round}`);
     // Once before the first piece, once between the two, once while the file is being replaced.
@@ -57,8 +56,8 @@ test('a flush in the middle of a write has the last word', async t => {
   assert.deepEqual([readdirSync(folder), state.errors], [['file'], []]);
 });
 
-test('no change is lost, whether it is pressing, comes during a write or follows a failed one', async t => {
-  const { folder, state, file, change, read } = keep(t);
+test('no change is lost, whether it is pressing, comes during a write or follows a failed one', async () => {
+  const { folder, state, file, change, read } = keep();
   file.changed(1e6);
   change('a');
   await until(() => state.given);

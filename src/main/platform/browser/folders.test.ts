@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { after, test } from 'node:test';
+import { test } from 'node:test';
+import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
 
-const home = mkdtempSync(join(tmpdir(), 'home-'));
+const home = temporaryFolder();
 const settings = join(home, 'settings');
 mkdirSync(settings);
 writeFileSync(
@@ -12,7 +12,6 @@ writeFileSync(
   '# written by the desktop\nXDG_DOWNLOAD_DIR="$HOME/Tải xuống"\nXDG_DOCUMENTS_DIR="/data/Tài liệu"\n',
 );
 Object.assign(process.env, { HOME: home, XDG_CONFIG_HOME: settings, XDG_DATA_HOME: join(home, 'data') });
-after(() => rmSync(home, { recursive: true }));
 
 test('folders follow the system’s settings', async () => {
   const { findFolders } = await import('./folders.ts');

@@ -1,23 +1,14 @@
 import assert from 'node:assert/strict';
-import {
-  chmodSync,
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
-import { tmpdir } from 'node:os';
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, mock, test } from 'node:test';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { until } from '../../../../test/kit/peers.ts';
+import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
 import type { AppWindow, Platform } from '../types.ts';
 import { findBrowser } from './chrome.ts';
 
-const home = mkdtempSync(join(tmpdir(), 'desktop-'));
+const home = temporaryFolder();
 const userData = join(home, '.config/Talvero');
 const installed = findBrowser();
 const skip = !installed && !process.env.CI && 'no Chromium, Chrome or Edge is installed';
@@ -80,7 +71,6 @@ after(async () => {
   assert.equal(await exit, 0);
   mock.restoreAll();
   assert.equal(stops, 1);
-  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 });
 
 async function attach() {

@@ -1,16 +1,16 @@
 import assert from 'node:assert/strict';
 import { on, once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { connect } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { WebSocket } from 'ws';
+import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
 import { type Link, openLink } from './link.ts';
 import { createUploads } from './uploads.ts';
 
-const folder = mkdtempSync(join(tmpdir(), 'link-'));
+const folder = temporaryFolder();
 const uploads = createUploads();
 let link: Link;
 
@@ -45,7 +45,6 @@ before(async () => {
 after(() => {
   link.close();
   uploads.remove();
-  rmSync(folder, { recursive: true });
 });
 
 /** `fetch` would not let us choose the Host. */

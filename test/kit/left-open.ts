@@ -1,0 +1,13 @@
+import { after } from 'node:test';
+
+const PATIENCE_MS = 15_000;
+
+// Built into every test file. A socket or timer that a test left open, as a failed one often does, would keep the file
+// running until the time limit of the whole run.
+after(() => {
+  const waiting = setTimeout(() => {
+    console.error(`Left open after the last test: ${process.getActiveResourcesInfo().join(', ')}`);
+    process.exit(1);
+  }, PATIENCE_MS);
+  waiting.unref();
+});

@@ -4,9 +4,9 @@ import { ANNOUNCE_CHAT_ID, isAiPeer, SELF_CHAT_ID } from '../shared/messages/cha
 import type { StoredMessage } from '../shared/messages/kinds.ts';
 import type { AiChatInfo, NoteSummary } from '../shared/messages/views.ts';
 import type { GroupInfo, PeerEntry } from '../shared/people.ts';
-import { type ChatRecord, findChat, state } from './state.ts';
+import { type ChatKind, type ChatRecord, findChat, state } from './state.ts';
 import { type Html, html } from './ui/html.ts';
-import { icon } from './ui/icons.ts';
+import { type IconName, icon } from './ui/icons.ts';
 import { t } from './ui/texts.ts';
 
 /** The avatar colours of `base.css`. */
@@ -30,22 +30,27 @@ export function initials(name: string): string {
     .toUpperCase();
 }
 
-type Pictured = Pick<ChatRecord, 'name' | 'color'> &
-  Partial<Pick<ChatRecord, 'avatar' | 'saved' | 'announce' | 'aiAssistant' | 'group' | 'online'>>;
+/** Whoever has no chat of their own, such as this device's user, is pictured as a person. */
+type Pictured = Pick<ChatRecord, 'name' | 'color'> & Partial<Pick<ChatRecord, 'avatar' | 'kind' | 'online'>>;
+
+const SIGNS: Partial<Record<ChatKind, IconName>> = {
+  note: 'bookmark',
+  announce: 'megaphone',
+  assistant: 'sparkles',
+};
 
 function avatarInner(chat: Omit<Pictured, 'color'>): Html {
-  if (chat.saved) return icon('bookmark');
-  if (chat.announce) return icon('megaphone');
-  if (chat.aiAssistant) return icon('sparkles');
+  const sign = chat.kind && SIGNS[chat.kind];
+  if (sign) return icon(sign);
   // A peer chooses its picture, so only image data is shown and no address is ever fetched.
   if (chat.avatar?.startsWith('data:image/')) return html`<img src="${chat.avatar}" alt="">`;
   return html`${initials(chat.name)}`;
 }
 
-/** One colleague, not a group, a channel or a chat of this device only. */
-export const isPerson = (
-  chat: Partial<Pick<ChatRecord, 'group' | 'announce' | 'saved' | 'aiAssistant'>>,
-): boolean => !(chat.group || chat.announce || chat.saved || chat.aiAssistant);
+/** One colleague, not a group, the bulletin or a chat of this device only. */
+export const isPerson = (chat: ChatRecord): boolean => chat.kind === 'person';
+/** A conversation with colleagues: with one, or with a group. */
+export const hasColleagues = (chat: ChatRecord): boolean => isPerson(chat) || chat.kind === 'group';
 
 /** People, groups and notes; not the bulletin, the assistant or a group that was left. */
 export const takesFiles = (chatId: string | null): chatId is string =>
@@ -60,12 +65,14 @@ export const takesFiles = (chatId: string | null): chatId is string =>
  * always stands beside it, so nobody needs to hear its letters.
  */
 export function avatar(chat: Pictured): Html {
-  const look = [!isPerson(chat) && 'square', chat.online && 'online'].filter(Boolean).join(' ');
+  const look = [(chat.kind ?? 'person') !== 'person' && 'square', chat.online && 'online']
+    .filter(Boolean)
+    .join(' ');
   return html`<span class="avatar ${look}" data-color="${chat.color}" aria-hidden="true">${avatarInner(chat)}</span>`;
 }
 
-export const nameWithCake = (chat: Pick<ChatRecord, 'name' | 'group' | 'bday'>): Html =>
-  html`${chat.group && icon('users', 14)}${chat.name}${bdayToday(chat.bday) && ' 🎂'}`;
+export const nameWithCake = (chat: Pick<ChatRecord, 'name' | 'bday'> & Partial<ChatRecord>): Html =>
+  html`${chat.kind === 'group' && icon('users', 14)}${chat.name}${bdayToday(chat.bday) && ' 🎂'}`;
 
 export function bdayAge(text: string | null | undefined): number | null {
   const bday = parseBday(text);
@@ -103,6 +110,7 @@ const fresh = { online: false, unread: 0, messages: null, preview: null };
 export const peerToChat = (peer: PeerEntry): ChatRecord => ({
   ...fresh,
   id: peer.deviceId,
+  kind: 'person',
   name: peer.name,
   color: colorOf(peer.deviceId),
   online: peer.online,
@@ -125,8 +133,8 @@ export const groupToChat = (group: GroupInfo): ChatRecord => ({
   ...fresh,
   ...groupFields(group),
   id: group.groupId,
+  kind: 'group',
   color: colorOf(group.groupId),
-  group: true,
   createdAt: group.createdTs, // a new group stands where it is seen, not below everybody who ever wrote
 });
 /** Takes over what a group operation answered; nothing when it refused. */
@@ -144,24 +152,26 @@ export const unknownChat = ({ peerId, from }: StoredMessage): ChatRecord => ({
   ...fresh,
   id: peerId,
   color: colorOf(peerId),
-  ...(from ? { name: t('group.tempName'), group: true, members: [] } : { name: t('peer.unknownDevice') }),
+  ...(from
+    ? { kind: 'group', name: t('group.tempName'), members: [] }
+    : { kind: 'person', name: t('peer.unknownDevice') }),
 });
 
 export const announceChat = (): ChatRecord => ({
   ...fresh,
   id: 'announce',
+  kind: 'announce',
   name: t('announce.channelName'),
   color: 2,
-  announce: true,
   pinned: true,
 });
 
 export const aiChatOf = (chat: AiChatInfo): ChatRecord => ({
   ...fresh,
   id: chat.id,
+  kind: 'assistant',
   name: chat.name || t(chat.id === 'ai:assistant' ? 'ai.assistantName' : 'ai.newChat'),
   color: 6,
-  aiAssistant: true,
   aiUnnamed: !chat.name,
   createdAt: chat.ts,
 });
@@ -169,9 +179,8 @@ export const aiChatOf = (chat: AiChatInfo): ChatRecord => ({
 export const noteToChat = (note: NoteSummary): ChatRecord => ({
   ...fresh,
   id: `note:${note.id}`,
+  kind: 'note',
   name: note.name,
   color: 5,
-  saved: true,
-  isNote: true,
   note,
 });

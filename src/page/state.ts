@@ -25,10 +25,14 @@ export const answerOf = <T>(asked: Promise<T>): Promise<T | null> =>
 
 export type WindowMode = 'today' | 'chat' | 'tasks' | 'calendar' | 'notes' | 'files';
 
+/** With one colleague or a group, the bulletin of the office, or a chat of this device only. */
+export type ChatKind = 'person' | 'group' | 'announce' | 'assistant' | 'note';
+
 /** One conversation as the page holds it. */
 export interface ChatRecord {
   /** A device id, a group id, "announce", "ai:…" or "note:…". */
   id: string;
+  kind: ChatKind;
   name: string;
   /** Index into the avatar gradients. */
   color: number;
@@ -45,20 +49,14 @@ export interface ChatRecord {
   /** The newest message known without loading the chat. */
   preview: StoredMessage | null;
   hasMoreOlder?: boolean;
-  group?: boolean;
   members?: GroupMember[];
   left?: boolean;
   kicked?: boolean;
   createdBy?: string;
   admins?: string[];
-  announce?: boolean;
   pinned?: boolean;
-  /** A chat of this device only; notes have both marks. */
-  saved?: boolean;
-  isNote?: boolean;
   /** What the back end counts in a note, also in messages that aren't loaded. */
   note?: NoteSummary;
-  aiAssistant?: boolean;
   aiUnnamed?: boolean;
   createdAt?: number;
   muted?: boolean;

@@ -101,7 +101,7 @@ function markKeyboardFocus(input: HTMLElement) {
 function isSendKey(event: KeyboardEvent): boolean {
   // Enter also ends a word that an input method is still composing, as in Vietnamese and Thai.
   if (event.key !== 'Enter' || event.isComposing) return false;
-  return activeChat()?.isNote ? event.ctrlKey || event.metaKey : !event.shiftKey;
+  return activeChat()?.kind === 'note' ? event.ctrlKey || event.metaKey : !event.shiftKey;
 }
 
 /** Before another chat opens: keeps the text as a draft, ends reply, edit, recording and mention list. */

@@ -1,5 +1,5 @@
 /** The main area while no conversation is open. */
-import { isPerson } from '../people.ts';
+import { hasColleagues } from '../people.ts';
 import { drawWithState, state } from '../state.ts';
 import { emptyState } from '../ui/empty.ts';
 import { html } from '../ui/html.ts';
@@ -16,7 +16,7 @@ export function setUpEmptyChat() {
 }
 
 function draw() {
-  const isAlone = !state.chats.some(chat => isPerson(chat) || chat.group);
+  const isAlone = !state.chats.some(hasColleagues);
   render(
     document.getElementById('emptyState')!,
     isAlone

@@ -6,7 +6,7 @@ const { mdFormat, mentionsOf } = await import('./format.ts');
 const { setKnownIssues } = await import('./issue-keys.ts');
 
 const members = ['An', 'Anh Thư', 'Tí <b>'].map(name => ({ deviceId: name, name }));
-const mentions = mentionsOf({ group: true, members });
+const mentions = mentionsOf({ kind: 'group', members });
 const link = (url: string) => `<a href="${url}" data-ext rel="noreferrer">${url}</a>`;
 const at = (name: string) => `<span class="mention ">@${name}</span>`;
 
@@ -41,7 +41,7 @@ test('a fenced piece is code, named by its first line', () => {
 });
 
 test('names are plain text in a chat between two', () => {
-  assert.equal(mdFormat('@An', mentionsOf({ members })).text, '@An');
+  assert.equal(mdFormat('@An', mentionsOf({ kind: 'person', members })).text, '@An');
 });
 
 test('only keys of known projects become chips', () => {

@@ -12,8 +12,8 @@ interface Mention {
   everyone: boolean;
 }
 
-export const mentionsOf = (chat: Pick<ChatRecord, 'group' | 'members'> | undefined): Mention[] =>
-  chat?.group && chat.members?.length
+export const mentionsOf = (chat: Pick<ChatRecord, 'kind' | 'members'> | undefined): Mention[] =>
+  chat?.kind === 'group' && chat.members?.length
     ? [
         { tag: `@${t('mention.allLabel')}`, everyone: true },
         ...chat.members.map(member => ({ tag: `@${member.name}`, everyone: false })),

@@ -10,7 +10,7 @@ import { pushSentMessages } from './sent.ts';
 import './forward.css';
 
 /** Notes take copies too, and so does the chat that the message is from. */
-const takesCopies = (chat: ChatRecord) => !chat.announce && !chat.aiAssistant && !chat.left;
+const takesCopies = (chat: ChatRecord) => chat.kind !== 'announce' && chat.kind !== 'assistant' && !chat.left;
 
 export async function openForwardModal(message: StoredMessage) {
   const chatIds = await pickChats({

@@ -45,7 +45,7 @@ function draw() {
     element('chatInfo'),
     html`${avatar({ ...chat, online: false })}
       <div class="chat-title">
-        <h1><button class="ellipsis" id="panelToggle" title="${chat.name}" aria-expanded="${String(isPanelOpen())}" aria-controls="rightPanel">${nameWithCake({ ...chat, group: false })}</button></h1>
+        <h1><button class="ellipsis" id="panelToggle" title="${chat.name}" aria-expanded="${String(isPanelOpen())}" aria-controls="rightPanel">${nameWithCake({ name: chat.name, bday: chat.bday })}</button></h1>
         <p class="chat-status ellipsis ${look}" id="chStatus" title="${text}">${text}</p>
       </div>`,
   );

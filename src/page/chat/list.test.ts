@@ -11,6 +11,7 @@ const { state } = await import('../state.ts');
 
 const chat = (name: string, more: Partial<ChatRecord> = {}): ChatRecord => ({
   id: name,
+  kind: 'person',
   name,
   color: 0,
   online: false,
@@ -42,10 +43,10 @@ test('pinned chats come first, then the latest activity, then who is online, the
 
 test('the list holds what its tab and the search text ask for', () => {
   state.chats = [
-    chat('Kế toán', { group: true, unread: 2 }),
+    chat('Kế toán', { kind: 'group', unread: 2 }),
     chat('Kế bên'),
-    chat('Trợ lý', { aiAssistant: true }),
-    chat('Kế hoạch', { isNote: true }),
+    chat('Trợ lý', { kind: 'assistant' }),
+    chat('Kế hoạch', { kind: 'note' }),
   ];
   assert.equal(names(shownChats('KẾ')), 'Kế bên Kế toán');
   state.chatFilterMode = 'unread';

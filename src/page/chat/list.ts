@@ -16,7 +16,7 @@ import './list.css';
 
 const FILTERS = {
   all: () => true,
-  group: chat => !!chat.group,
+  group: chat => chat.kind === 'group',
   unread: chat => chat.unread > 0,
 } satisfies Record<typeof state.chatFilterMode, (chat: ChatRecord) => boolean>;
 
@@ -25,8 +25,8 @@ export function shownChats(text: string): ChatRecord[] {
   const wanted = text.toLowerCase();
   return sortedChats().filter(
     chat =>
-      !!chat.aiAssistant === state.listAiOnly &&
-      !chat.isNote &&
+      chat.kind !== 'note' &&
+      (chat.kind === 'assistant') === state.listAiOnly &&
       chat.name.toLowerCase().includes(wanted) &&
       FILTERS[state.chatFilterMode](chat),
   );

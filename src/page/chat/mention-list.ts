@@ -18,7 +18,7 @@ export function updateMentions(text: string) {
   const chat = activeChat();
   const others = (chat?.members ?? []).filter(member => member.deviceId !== state.me?.deviceId);
   const everyone = t('mention.allLabel');
-  const choices = chat?.group ? mentionChoices(text, others, everyone) : null;
+  const choices = chat?.kind === 'group' ? mentionChoices(text, others, everyone) : null;
   list().hidden = !choices;
   if (!choices) return;
   const entry = (name: string, picture: unknown) =>

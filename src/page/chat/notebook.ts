@@ -24,7 +24,7 @@ const isLocked = (note: NotebookView) => !!note.lockedBy && note.lockedBy !== ME
 
 /** The notebook's row in the right panel. */
 export async function notebookSection(chat: ChatRecord): Promise<Html | false> {
-  const note = chat.group ? await answerOf(API.getNote(chat.id)) : null;
+  const note = chat.kind === 'group' ? await answerOf(API.getNote(chat.id)) : null;
   if (!note) return false;
   const text = note.text.trim().split('\n', 1)[0]!.slice(0, PREVIEW) || t('note.noContent');
   return html`

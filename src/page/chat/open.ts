@@ -22,7 +22,7 @@ export async function openChat(chatId: string): Promise<void> {
   if (!chat) return;
   const isOther = chat.id !== state.activeId;
   if (isOther) {
-    if (chat.isNote && !activeChat()?.isNote) beforeNotes = state.activeId;
+    if (chat.kind === 'note' && activeChat()?.kind !== 'note') beforeNotes = state.activeId;
     leaveChat();
     state.activeId = chat.id;
   }
@@ -60,7 +60,7 @@ function leaveChat() {
 function showView(chat: ChatRecord | null) {
   const view = document.getElementById('chatView')!;
   view.hidden = !chat;
-  view.classList.toggle('note-page', !!chat?.saved);
+  view.classList.toggle('note-page', chat?.kind === 'note');
   document.getElementById('emptyState')!.hidden = !!chat;
 }
 
@@ -79,7 +79,7 @@ async function loadNewest(chat: ChatRecord): Promise<boolean> {
  */
 export const seeChat = everyFrame(() => {
   const chat = activeChat();
-  if (chat?.isNote && state.railMode === 'chat')
+  if (chat?.kind === 'note' && state.railMode === 'chat')
     return void (beforeNotes && findChat(beforeNotes) ? openChat(beforeNotes) : closeChat());
   if (!chat?.unread || !isChatSeen()) return;
   chat.unread = 0;

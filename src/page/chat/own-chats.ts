@@ -1,12 +1,12 @@
 /** Notes and assistant chats never leave this device; their records follow the back end's lists. */
 import type { AiChatInfo } from '../../shared/messages/views.ts';
 import { aiChatOf, noteToChat } from '../people.ts';
-import { API, answerOf, type ChatRecord, findChat, state, stateChanged } from '../state.ts';
+import { API, answerOf, type ChatKind, type ChatRecord, findChat, state, stateChanged } from '../state.ts';
 
 /** Takes over what the back end lists: new chats, new names, and those that are gone. */
-function follow(listed: ChatRecord[], isListed: (chat: ChatRecord) => unknown) {
+function follow(kind: ChatKind, listed: ChatRecord[]) {
   const ids = new Set(listed.map(({ id }) => id));
-  state.chats = state.chats.filter(chat => !isListed(chat) || ids.has(chat.id));
+  state.chats = state.chats.filter(chat => chat.kind !== kind || ids.has(chat.id));
   for (const fresh of listed) {
     const { name, aiUnnamed, note } = fresh;
     const chat = findChat(fresh.id);
@@ -16,7 +16,7 @@ function follow(listed: ChatRecord[], isListed: (chat: ChatRecord) => unknown) {
   stateChanged();
 }
 
-export const followAiChats = (list: AiChatInfo[]) => follow(list.map(aiChatOf), chat => chat.aiAssistant);
+export const followAiChats = (list: AiChatInfo[]) => follow('assistant', list.map(aiChatOf));
 
 /** After a note or what is in it has changed. Every note then has its record. */
 export async function refreshNotes() {
@@ -26,5 +26,5 @@ export async function refreshNotes() {
   const isNew = notes.some(({ id }) => !findChat(id));
   const newest = isNew ? await answerOf(API.getSummary()) : null;
   for (const note of notes) note.preview = newest?.find(row => row.peerId === note.id)?.last ?? null;
-  follow(notes, chat => chat.isNote);
+  follow('note', notes);
 }

@@ -6,6 +6,6 @@ export const isChatSeen = (): boolean => document.getElementById('chatView')!.ch
 
 /** Tells the others that what is shown was read; groups don't tell. */
 export function markSeen(chat: ChatRecord) {
-  if (chat.announce) void answerOf(API.markAnnounceRead());
-  else if (!chat.saved && !chat.group) void answerOf(API.markRead(chat.id));
+  if (chat.kind === 'announce') void answerOf(API.markAnnounceRead());
+  else if (chat.kind === 'person') void answerOf(API.markRead(chat.id));
 }

@@ -22,15 +22,16 @@ export async function sendMessage() {
   const chat = activeChat();
   const text = composerText().trim();
   if (!text || !chat || chat.left) return;
-  if (chat.announce) return postAnnounceMessage();
+  if (chat.kind === 'announce') return postAnnounceMessage();
   if (writing.edit) return saveEdit(chat, writing.edit.id, text);
-  if (chat.aiAssistant) return; // questions come with the assistant
+  if (chat.kind === 'assistant') return; // questions come with the assistant
 
   const { reply } = writing;
   const everyone = t('mention.allLabel');
-  const mentions = chat.group
-    ? collectMentions(text, chat.members ?? [], state.me?.deviceId, everyone)
-    : undefined;
+  const mentions =
+    chat.kind === 'group'
+      ? collectMentions(text, chat.members ?? [], state.me?.deviceId, everyone)
+      : undefined;
   const written = takeText();
   clearReply();
   const sent = await answerOf(API.send(chat.id, text, reply, mentions));

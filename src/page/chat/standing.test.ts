@@ -15,13 +15,13 @@ for (const [status, chat] of [
   ['last seen 5 min ago · 10.0.0.7', { lastSeen: NOW - 300_000, ip: '10.0.0.7' }],
   ['offline', {}],
   ['typing...', { online: true, typingUntil: NOW + 1 }],
-  ['An typing...', { group: true, typingUntil: NOW + 1, typingName: 'An' }],
+  ['An typing...', { kind: 'group', typingUntil: NOW + 1, typingName: 'An' }],
   ['online', { online: true, typingUntil: NOW }],
-  ['3 members, 1 active', { group: true, members: people }],
-  ['1 members', { group: true, members: people.slice(0, 1) }],
-  ['you left the group', { group: true, left: true, members: people }],
-  ['you were removed from the group', { group: true, left: true, kicked: true }],
-  ['your notes', { saved: true, isNote: true }],
+  ['3 members, 1 active', { kind: 'group', members: people }],
+  ['1 members', { kind: 'group', members: people.slice(0, 1) }],
+  ['you left the group', { kind: 'group', left: true, members: people }],
+  ['you were removed from the group', { kind: 'group', left: true, kicked: true }],
+  ['your notes', { kind: 'note' }],
 ] as [string, Partial<ChatRecord>][])
   test(`the status line says "${status}"`, t => {
     t.mock.timers.enable({ apis: ['Date'], now: NOW });
@@ -36,7 +36,7 @@ test('a changed key is told before everything else', () => {
 });
 
 test('who was removed from a group and taken back is a member again', () => {
-  const chat = { group: true, left: true, kicked: true } as ChatRecord;
+  const chat = { kind: 'group', left: true, kicked: true } as ChatRecord;
   const group = { groupId: 'g', name: 'Nhóm', createdBy: 'an', createdTs: 0, members: people };
   syncGroupFields(chat, { ...group, left: true });
   assert.equal(statusOf(chat).text, 'you were removed from the group');

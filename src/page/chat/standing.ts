@@ -14,22 +14,22 @@ export function statusOf(chat: ChatRecord): Status {
   if (chat.keyChanged) return { text: t('header.keyChanged'), look: 'warning' };
   if (Date.now() < (chat.typingUntil ?? 0))
     return { text: [chat.typingName, t('header.typing')].filter(Boolean).join(' '), look: 'online' };
-  if (chat.saved) return { text: t('header.savedNote') };
+  if (chat.kind === 'note') return { text: t('header.savedNote') };
   const { text, look } = standingOf(chat);
-  const online = chat.group && !chat.left && onlineMembersCount(chat);
+  const online = chat.kind === 'group' && !chat.left && onlineMembersCount(chat);
   if (online) return { text: text + t('header.membersOnline', { count: online }) };
   return { text: chat.ip && (chat.online || chat.lastSeen) ? `${text} · ${chat.ip}` : text, look };
 }
 
 /** How somebody or a group is, without what changes from moment to moment. */
 export function standingOf(chat: ChatRecord): Status {
-  if (chat.saved) return { text: t('notes.defaultSub') };
-  if (chat.announce) return { text: t('announce.headerDesc') };
-  if (chat.aiAssistant) return { text: t('ai.assistantSub') };
+  if (chat.kind === 'note') return { text: t('notes.defaultSub') };
+  if (chat.kind === 'announce') return { text: t('announce.headerDesc') };
+  if (chat.kind === 'assistant') return { text: t('ai.assistantSub') };
   if (chat.kicked) return { text: t('group.kickedStatus') };
   if (chat.left) return { text: t('header.leftGroup') };
   if (chat.members?.length) return { text: t('header.members', { count: chat.members.length }) };
-  if (chat.group) return { text: chat.status ?? t('header.group') };
+  if (chat.kind === 'group') return { text: chat.status ?? t('header.group') };
   if (chat.online) return { text: t('header.online'), look: 'online' };
   if (chat.lastSeen) return { text: t('header.lastSeen', { time: relTime(chat.lastSeen) }) };
   return { text: chat.status ?? t('header.offline') };

@@ -72,7 +72,7 @@ const drawClock = (seconds: number) => {
 /** Lies over the whole strip, whose other controls are out of reach meanwhile. */
 function showRecordingBar() {
   const cancel = t('voice.cancelTitle');
-  const send = t(activeChat()?.saved ? 'notes.voiceTitle' : 'voice.sendTitle');
+  const send = t(activeChat()?.kind === 'note' ? 'notes.voiceTitle' : 'voice.sendTitle');
   render(
     recordingBar(),
     html`

@@ -37,7 +37,7 @@ export const focusComposer = () => field().focus({ preventScroll: true });
 /** Without a text, the button records one. */
 export const canRecordVoice = (): boolean => !!activeChat() && takesFiles(state.activeId);
 
-const canWrite = (chat: ChatRecord | undefined) => !!chat && !chat.left && !chat.aiAssistant;
+const canWrite = (chat: ChatRecord | undefined) => !!chat && !chat.left && chat.kind !== 'assistant';
 
 export function textChanged() {
   drawSendButton();
@@ -117,7 +117,7 @@ export function clearEdit() {
 /** Placeholder, bars and buttons for the open chat, a note, or an edit. */
 export function updateComposerContext() {
   const chat = activeChat();
-  const note = !!chat?.saved;
+  const note = chat?.kind === 'note';
   document.getElementById('chatComposer')!.classList.toggle('note-mode', note);
   const closed = !!chat && !canWrite(chat);
   const placeholder = t(
@@ -151,7 +151,7 @@ function drawBars(chat: ChatRecord | undefined) {
       ${reply && bar('replyBar', 'reply', reply.senderName ?? '', reply.text, 'replyCancel', t('reply.cancelTitle'))}
       ${edit && bar('editBar', 'pencil', t('edit.editingLabel'), '', 'editCancel', t('edit.cancelTitle'))}
       ${
-        chat?.saved &&
+        chat?.kind === 'note' &&
         html`<p class="meta" id="noteComposerHint">
           <span class="ellipsis">${t(edit ? 'notes.composerEditTarget' : 'notes.composerTarget', { name: chat.name })}</span>
           · ${icon('lock', 14)} ${t('notes.composerPrivate')}
@@ -165,7 +165,7 @@ const tool = (id: string, sign: IconName, text: string) =>
   html`<button class="icon-button" id="${id}" title="${text}" aria-label="${text}">${icon(sign)}</button>`;
 
 function drawTools(chat: ChatRecord | undefined) {
-  const note = !!chat?.saved;
+  const note = chat?.kind === 'note';
   const withFiles = canWrite(chat) && takesFiles(chat!.id);
   render(
     document.getElementById('composerTools')!,
@@ -179,7 +179,7 @@ function drawTools(chat: ChatRecord | undefined) {
 }
 
 function sendButtonTitle(chat: ChatRecord | undefined, records: boolean): string {
-  if (!chat?.saved) return t(records ? 'voice.recordTitle' : 'composer.sendTitle');
+  if (chat?.kind !== 'note') return t(records ? 'voice.recordTitle' : 'composer.sendTitle');
   if (records) return t('notes.voiceTitle');
   return t(writing.edit ? 'notes.saveEdit' : 'notes.addContent');
 }

@@ -83,7 +83,7 @@ function search(text: string) {
 }
 
 function draw() {
-  const notes = state.chats.filter(chat => chat.isNote);
+  const notes = state.chats.filter(chat => chat.kind === 'note');
   const shown = notes.filter(
     ({ id, name }) => name.toLowerCase().includes(query.toLowerCase()) || hits.has(id),
   );

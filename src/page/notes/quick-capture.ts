@@ -42,7 +42,7 @@ async function file(text: string): Promise<boolean> {
 /** The open note, else the one used last, else the newest, else a new one. */
 async function targetNote(): Promise<string> {
   const open = activeChat();
-  if (open?.isNote) return open.id;
+  if (open?.kind === 'note') return open.id;
   const notes = await API.listNotes();
   const last = recall(LAST_NOTE);
   const note =

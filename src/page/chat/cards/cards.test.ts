@@ -26,8 +26,8 @@ const message = (more: object) =>
 
 /** Opens a group whose loaded messages are these, and answers one of them as drawn. */
 function drawn(messages: StoredMessage[], which = messages[0]!): string {
-  const group = { id: 'g', name: 'Nhóm', group: true, messages } as ChatRecord;
-  state.chats = [group, { ...group, id: 'announce', group: false }];
+  const group = { id: 'g', name: 'Nhóm', kind: 'group', messages } as ChatRecord;
+  state.chats = [group, { ...group, id: 'announce', kind: 'person' }];
   return bubbleHtml(which, true).text;
 }
 const plain = (markup: string) => markup.replace(/(<[^>]*>\s*)+/g, '|');

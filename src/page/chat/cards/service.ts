@@ -54,7 +54,7 @@ function describe(message: ServiceMessage): { icon: IconName; text: string; miss
   const chat = findChat(message.peerId);
   const who = message.out
     ? t('service.you')
-    : (senderOf(message) ?? (chat && !chat.group ? chat.name : t('service.someone')));
+    : (senderOf(message) ?? (chat && chat.kind !== 'group' ? chat.name : t('service.someone')));
   if (message.kind === 'task-update') return { icon: 'square-check', text: taskLabel(message, who) };
   const { on, refText } = message.pin;
   return {

@@ -54,11 +54,11 @@ test('tasks and events that are made elsewhere choose their chat', { skip: witho
     const common = { color: 0, online: false, unread: 0, messages: null, preview: null };
     const members = [{ deviceId: 'chi', name: 'Chi' }];
     ui.state.chats.push(
-      { ...common, id: 'binh', name: 'Bình' },
-      { ...common, id: 'group', name: 'Kế toán', group: true, members },
-      { ...common, id: 'old', name: 'Nhóm cũ', group: true, left: true },
-      { ...common, id: 'announce', name: 'Bảng tin', announce: true },
-      { ...common, id: 'note:1', name: 'Ghi chú', saved: true, isNote: true },
+      { ...common, id: 'binh', kind: 'person', name: 'Bình' },
+      { ...common, id: 'group', name: 'Kế toán', kind: 'group', members },
+      { ...common, id: 'old', name: 'Nhóm cũ', kind: 'group', left: true },
+      { ...common, id: 'announce', name: 'Bảng tin', kind: 'announce' },
+      { ...common, id: 'note:1', name: 'Ghi chú', kind: 'note' },
     );
     ui.openTaskModal({ assignee: 'CHI' }, null);
   });

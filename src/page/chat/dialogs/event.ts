@@ -1,4 +1,5 @@
 import { SELF_CHAT_ID } from '../../../shared/messages/chats.ts';
+import { hasColleagues } from '../../people.ts';
 import { API, activeChat } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
@@ -24,8 +25,8 @@ const TIMES = ['09:00', '13:30', '15:00'];
 const destinations = () => [
   { id: SELF_CHAT_ID, name: t('calendar.personal') },
   ...sortedChats()
-    .filter(chat => !chat.saved && !chat.announce && !chat.aiAssistant && !chat.left)
-    .map(chat => ({ id: chat.id, name: chat.group ? `👥 ${chat.name}` : chat.name })),
+    .filter(chat => hasColleagues(chat) && !chat.left)
+    .map(chat => ({ id: chat.id, name: chat.kind === 'group' ? `👥 ${chat.name}` : chat.name })),
 ];
 
 export function openEventModal(prefill: EventPrefill = {}) {

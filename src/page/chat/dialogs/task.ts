@@ -1,4 +1,5 @@
 import { TASK_PRIORITIES, type TaskPriority } from '../../../shared/messages/kinds.ts';
+import { hasColleagues } from '../../people.ts';
 import { API, type ChatRecord, findChat, state } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { type Html, html } from '../../ui/html.ts';
@@ -28,19 +29,16 @@ function assigneesOf(chat: ChatRecord | undefined): { id: string; name: string }
   const self = me
     ? { id: me.deviceId, name: t('task.meOption', { name: me.name }) }
     : { id: 'me', name: t('task.meDefault') };
-  if (chat?.group) {
+  if (chat?.kind === 'group') {
     const others = (chat.members ?? []).filter(member => member.deviceId !== me?.deviceId);
     return [self, ...others.map(member => ({ id: member.deviceId, name: member.name }))];
   }
-  const isPeer = chat && !chat.saved && !chat.announce && !chat.aiAssistant;
-  return isPeer ? [self, { id: chat.id, name: chat.name }] : [self];
+  return chat?.kind === 'person' ? [self, { id: chat.id, name: chat.name }] : [self];
 }
 
 /** Makes a task for the open chat, or for the given one; with null the user chooses the chat. */
 export function openTaskModal(prefill: TaskPrefill = {}, chatId: string | null | undefined = state.activeId) {
-  const choices = state.chats.filter(
-    chat => !chat.saved && !chat.announce && !chat.aiAssistant && !chat.left,
-  );
+  const choices = state.chats.filter(chat => hasColleagues(chat) && !chat.left);
   if (!chatId && !choices.length) return appToast(t('taskhub.noChatToCreate'));
   const sorted = choices.toSorted((a, b) => a.name.localeCompare(b.name, 'vi'));
   const title = t('task.titlePlaceholder');

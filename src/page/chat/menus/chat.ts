@@ -1,4 +1,5 @@
 /** The menus of whole conversations: the header's and that of a row in the chat list. */
+import { hasColleagues } from '../../people.ts';
 import { API, activeChat, answerOf, type ChatRecord, changeChat, state } from '../../state.ts';
 import { type MenuItem, openMenu, type Place } from '../../ui/menu.ts';
 import { t } from '../../ui/texts.ts';
@@ -31,7 +32,7 @@ export function openChatMenu(button: HTMLElement) {
 /** The menu of a row in the chat list, by right click or the menu key. */
 export function openChatItemMenu(chat: ChatRecord, at: Place) {
   // Notes and the bulletin always stand where they are.
-  if (chat.isNote || chat.announce || chat.aiAssistant) return;
+  if (!hasColleagues(chat)) return;
   openMenu(
     [
       {

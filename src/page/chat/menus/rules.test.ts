@@ -4,8 +4,8 @@ import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import type { ChatRecord } from '../../state.ts';
 import { CHAT_MENU, hasChatMenu, MEMBER_MENU, MESSAGE_MENU, shownEntries } from './rules.ts';
 
-const peer = { id: 'binh', name: 'Bình' } as ChatRecord;
-const assistant = { id: 'ai:chat:1', aiAssistant: true } as ChatRecord;
+const peer = { id: 'binh', kind: 'person', name: 'Bình' } as ChatRecord;
+const assistant = { id: 'ai:chat:1', kind: 'assistant' } as ChatRecord;
 const common = 'reply react pin remind';
 
 for (const [what, message, entries, chat = peer] of [
@@ -34,13 +34,13 @@ for (const [what, message, entries, chat = peer] of [
     'an own announcement',
     { kind: 'announce', out: true },
     'react pin remind deleteForMe',
-    { id: 'announce', announce: true },
+    { id: 'announce', kind: 'announce' },
   ],
   [
     'an own text in a group that was left',
     { kind: 'text', text: 'Chào', out: true },
     'remind copy translate forward edit recall deleteForMe',
-    { ...peer, group: true, left: true },
+    { ...peer, kind: 'group', left: true },
   ],
 ] as [string, object, string, ChatRecord?][])
   test(`the menu of ${what}`, () => {
@@ -48,7 +48,7 @@ for (const [what, message, entries, chat = peer] of [
     assert.equal(shownEntries(MESSAGE_MENU, subject).join(' '), entries);
   });
 
-const group = { id: 'g', group: true, createdBy: 'an', admins: ['binh'] } as ChatRecord;
+const group = { id: 'g', kind: 'group', createdBy: 'an', admins: ['binh'] } as ChatRecord;
 
 test('only the creator appoints administrators, and nobody removes the creator', () => {
   const entries = (me: string, memberId: string) =>

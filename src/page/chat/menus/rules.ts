@@ -23,7 +23,7 @@ const isComplete = ({ message }: MessageInChat) => 'file' in message && message.
 
 export const MESSAGE_MENU = {
   /** What is written in the bulletin goes to the whole office, and without a quote. */
-  reply: ({ chat }) => !chat.aiAssistant && !chat.announce && !chat.left,
+  reply: ({ chat }) => chat.kind !== 'assistant' && chat.kind !== 'announce' && !chat.left,
   react: isMarkable,
   pin: isMarkable,
   remind: always,
@@ -31,7 +31,7 @@ export const MESSAGE_MENU = {
   translate: ({ message }) => message.kind === 'text' && message.text !== '',
   transcribe: about => about.message.kind === 'voice' && isComplete(about),
   forward: about =>
-    !about.chat.aiAssistant &&
+    about.chat.kind !== 'assistant' &&
     (about.message.kind === 'text' ||
       ((about.message.kind === 'file' || about.message.kind === 'image') && isComplete(about))),
   edit: ({ message }) => message.out && message.kind === 'text',
@@ -46,7 +46,7 @@ interface Role {
   /** The own device id. */
   me: string;
 }
-const isMember = ({ chat }: Role) => !!chat.group && !chat.left;
+const isMember = ({ chat }: Role) => chat.kind === 'group' && !chat.left;
 const manages = (role: Role) => isMember(role) && isGroupAdmin(role.chat, role.me);
 
 /** The header's "more" menu. */
@@ -60,14 +60,14 @@ export const CHAT_MENU = {
 } satisfies Rules<Role, string>;
 export type ChatEntry = keyof typeof CHAT_MENU;
 export const hasChatMenu = (chat: ChatRecord | undefined): chat is ChatRecord =>
-  !!chat && !chat.saved && !chat.announce && !chat.aiAssistant;
+  chat?.kind === 'person' || chat?.kind === 'group';
 
 interface MemberOf extends Role {
   memberId: string;
 }
 const isCreator = ({ chat, memberId }: MemberOf) => chat.createdBy === memberId;
 const isAdmin = ({ chat, memberId }: MemberOf) => isGroupAdmin(chat, memberId);
-const owns = ({ chat, me }: MemberOf) => !!chat.group && chat.createdBy === me;
+const owns = ({ chat, me }: MemberOf) => chat.kind === 'group' && chat.createdBy === me;
 
 export const MEMBER_MENU = {
   promote: member => owns(member) && !isAdmin(member),

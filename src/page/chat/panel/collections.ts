@@ -21,7 +21,7 @@ export const tasksOf = (chat: ChatRecord): Message<'task'>[] => ofKind(chat, 'ta
 /** Earliest first. What is over stays only in notes. */
 export const eventsOf = (chat: ChatRecord, now = Date.now()): Message<'event'>[] =>
   ofKind(chat, 'event')
-    .filter(({ event }) => chat.saved || event.at >= now)
+    .filter(({ event }) => chat.kind === 'note' || event.at >= now)
     .sort((a, b) => a.event.at - b.event.at);
 
 export interface SharedLink {

@@ -10,17 +10,18 @@ import { factRow } from './fact.ts';
 import { noteFacts } from './note.ts';
 
 export function titleOf(chat: ChatRecord): string {
-  if (chat.saved) return t('notes.infoTitle');
-  if (chat.group) return t('rp.titleGroup');
-  if (chat.announce) return t('announce.channelName');
-  return t(chat.aiAssistant ? 'rail.assistantTitle' : 'rp.titleDefault');
+  if (chat.kind === 'note') return t('notes.infoTitle');
+  if (chat.kind === 'group') return t('rp.titleGroup');
+  if (chat.kind === 'announce') return t('announce.channelName');
+  return t(chat.kind === 'assistant' ? 'rail.assistantTitle' : 'rp.titleDefault');
 }
 
 export function factsSection(chat: ChatRecord): Html | false {
-  if (chat.saved) return noteFacts(chat);
-  if (chat.announce) return factRow('megaphone', t('announce.headerDesc'), t('announce.channelName'));
-  if (chat.aiAssistant) return factRow('sparkles', t('ai.assistantSub'), t('rail.assistantTitle'));
-  if (chat.group) return false;
+  if (chat.kind === 'note') return noteFacts(chat);
+  if (chat.kind === 'announce')
+    return factRow('megaphone', t('announce.headerDesc'), t('announce.channelName'));
+  if (chat.kind === 'assistant') return factRow('sparkles', t('ai.assistantSub'), t('rail.assistantTitle'));
+  if (chat.kind === 'group') return false;
   const birthday = formatBdayDisplay(chat.bday) + (bdayToday(chat.bday) ? t('rp.bdayToday') : '');
   return html`
     ${chat.ip && factRow('globe', chat.ip, t('rp.ipLabel'))}

@@ -7,7 +7,7 @@ import { t } from '../../ui/texts.ts';
 import { MEMBER_MENU, shownEntries } from '../menus/rules.ts';
 
 export const membersSection = (chat: ChatRecord): Html | false =>
-  !!chat.group &&
+  chat.kind === 'group' &&
   !!chat.members?.length &&
   html`
     <h3 class="section-label">${t('rp.membersSection', { count: chat.members.length })}</h3>

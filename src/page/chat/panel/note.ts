@@ -29,7 +29,7 @@ const RECENT = 3;
 const ICONS: Partial<Record<MessageKind, IconName>> = { image: 'image', file: 'file' };
 
 export function recentSection(chat: ChatRecord): Html | false {
-  if (!chat.saved) return false;
+  if (chat.kind !== 'note') return false;
   const recent = contentOf(chat).slice(-RECENT).reverse();
   return html`
     <h3 class="section-label">${t('notes.infoRecent')}</h3>

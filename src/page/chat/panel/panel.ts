@@ -98,7 +98,7 @@ function draw() {
   render(element('rpTitle'), html`${titleOf(chat)}`);
   render(
     element('rpWho'),
-    html`${chat.saved ? html`<span class="avatar square" data-color="${chat.color}">${icon('notebook-text')}</span>` : avatar({ ...chat, online: false })}
+    html`${chat.kind === 'note' ? html`<span class="avatar square" data-color="${chat.color}">${icon('notebook-text')}</span>` : avatar({ ...chat, online: false })}
       <div class="panel-who"><b>${chat.name}</b><p class="meta ${look}">${text}</p></div>`,
   );
   drawTabs(chat);

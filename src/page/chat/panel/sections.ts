@@ -1,4 +1,5 @@
 /** The short sections of the panel. */
+import { hasColleagues } from '../../people.ts';
 import type { ChatRecord } from '../../state.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
@@ -7,9 +8,7 @@ import { messageLine } from './fact.ts';
 
 /** The switch for notices of this chat, where there are any. */
 export const notifySection = (chat: ChatRecord): Html | false =>
-  !chat.saved &&
-  !chat.announce &&
-  !chat.aiAssistant &&
+  hasColleagues(chat) &&
   html`<button class="row panel-line" id="rpNotifyRow" role="switch" aria-checked="${String(!chat.muted)}">
     ${icon('bell', 18)}<span>${t('rp.notifyLabel')}</span><i class="switch"></i></button>`;
 
@@ -22,11 +21,11 @@ export function pinsSection(chat: ChatRecord): Html | false {
 }
 
 export const dangerSection = (chat: ChatRecord): Html | false =>
-  !chat.saved &&
+  chat.kind !== 'note' &&
   html`
     <button class="row panel-line danger" id="rpClearLocal">${icon('trash-2', 18)}<span>${t('rp.clearLocal')}</span></button>
     ${
-      chat.group &&
+      chat.kind === 'group' &&
       !chat.left &&
       html`<button class="row panel-line danger" id="rpLeaveGroupBtn">${icon('log-out', 18)}<span>${t('group.leave')}</span></button>`
     }`;

@@ -54,7 +54,7 @@ export function drawTabs(chat: ChatRecord) {
     html`${Object.entries(TABS).map(
       ([tab, { title, count, of }]) =>
         html`<button role="tab" data-tab="${tab}" data-text="${t(title)}" aria-selected="${String(tab === open)}">${t(title)}${
-          chat.saved && html` <span>${chat.note?.[count] ?? of(chat).length}</span>`
+          chat.kind === 'note' && html` <span>${chat.note?.[count] ?? of(chat).length}</span>`
         }</button>`,
     )}`,
   );

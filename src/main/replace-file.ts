@@ -1,5 +1,6 @@
 import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { open, rename, rm } from 'node:fs/promises';
+import { setTimeout as pause } from 'node:timers/promises';
 
 /** Writes a file whole or not at all: a crash or a full disk leaves the old one. Throws when it can't. */
 export function replaceFileSync(
@@ -66,4 +67,36 @@ function* slices(pieces: Iterable<Buffer>): Generator<Buffer[]> {
     start = performance.now();
   }
   if (slice.length) yield slice;
+}
+
+/** Windows keeps a file locked for a moment while a virus scanner or the search service looks at it. */
+const RENAME_RETRY_CODES = ['EPERM', 'EBUSY', 'EACCES'];
+const RENAME_RETRIES = 5;
+const renameWaitMs = (retry: number) => 20 * retry;
+const mayRetry = (error: unknown, retry: number) =>
+  retry <= RENAME_RETRIES && RENAME_RETRY_CODES.includes((error as NodeJS.ErrnoException).code ?? '');
+
+/** Renames over the target, and tries again for about 300 ms while another program holds one of the two. */
+export async function renameRetry(from: string, to: string): Promise<void> {
+  for (let retry = 1; ; retry++) {
+    try {
+      return await rename(from, to);
+    } catch (error) {
+      if (!mayRetry(error, retry)) throw error;
+      await pause(renameWaitMs(retry));
+    }
+  }
+}
+
+/** The same while the whole process waits. */
+export function renameRetrySync(from: string, to: string): void {
+  for (let retry = 1; ; retry++) {
+    try {
+      renameSync(from, to);
+      return;
+    } catch (error) {
+      if (!mayRetry(error, retry)) throw error;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, renameWaitMs(retry));
+    }
+  }
 }

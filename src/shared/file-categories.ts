@@ -8,9 +8,13 @@ const EXTENSIONS = {
 };
 export type FileCategory = keyof typeof EXTENSIONS;
 export const FILE_CATEGORIES = Object.keys(EXTENSIONS) as FileCategory[];
+/** Every extension of an office document; the document library takes no others. */
+export const EXT_CAT: ReadonlyMap<string, FileCategory> = new Map(
+  FILE_CATEGORIES.flatMap(category => EXTENSIONS[category].map(extension => [extension, category])),
+);
 
 /** By the extension of the name; nothing for what is no office document. */
 export function categoryOf(name: string): FileCategory | undefined {
   const extension = /\.([^./\\]+)$/.exec(name)?.[1]?.toLowerCase() ?? '';
-  return FILE_CATEGORIES.find(category => EXTENSIONS[category].includes(extension));
+  return EXT_CAT.get(extension);
 }

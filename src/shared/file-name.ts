@@ -4,7 +4,10 @@ const EXTENSION_LIMIT = 16;
 const FOLDER_LIMIT = 80;
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: Windows refuses exactly these characters.
-const FORBIDDEN = /[\\/:*?"<>|\u0000-\u001f]/g;
+export const BAD_NAME = /[\\/:*?"<>|\u0000-\u001f]/;
+/** Windows takes these for devices, whatever extension follows. */
+export const WIN_RESERVED = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\..*)?$/i;
+const FORBIDDEN = new RegExp(BAD_NAME, 'g');
 /** They show nothing, but can turn a name around so that an .exe reads like a .pdf. */
 const INVISIBLE = /[\u007f\u061c\u200b-\u200f\u202a-\u202e\u2066-\u2069\ufeff]/g;
 /** Windows drops them, so the file would stand under another name than the one written down. */

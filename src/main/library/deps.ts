@@ -1,0 +1,34 @@
+import type { FmChange, FmSource } from '../../shared/bridge/library.ts';
+
+/** A file of a chat message, and which chat it came from or went to. */
+export type FileOrigin = FmSource & { path: string };
+export interface SeedTemplate {
+  name: string;
+  data: Uint8Array;
+}
+
+/** What the library needs of the rest of the program. It never calls the desktop itself. */
+export interface FmDeps {
+  /** The user-data folder: state files, the saved list and the versions stand in it. */
+  dataDir: string;
+  /** Asked again at each use, so a folder chosen anew counts at once. */
+  builtinRoots: () => { id: string; path: string }[];
+  /** Lets the user choose a folder; null when they don't. */
+  pickFolder: () => Promise<string | null>;
+  sources: () => Iterable<FileOrigin>;
+  onProgress: (count: number) => void;
+  onChanged: (change: FmChange) => void;
+  /** Rejects when the file could not be moved. */
+  trashItem: (path: string) => Promise<void>;
+  /** Answers an empty text, or the system's error. */
+  openPath: (path: string) => Promise<string>;
+  showItem: (path: string) => void;
+  /** Names end in the language that is in use when the file is written. */
+  editedSuffix?: () => string;
+  locale?: () => string;
+  templateDefaults: (locale: string) => SeedTemplate[];
+  templateDirName?: (locale: string) => string;
+  pollMs?: number;
+  watchDebounceMs?: number;
+  cacheSaveMs?: number;
+}

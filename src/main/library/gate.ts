@@ -1,0 +1,66 @@
+import { lstat } from 'node:fs/promises';
+import { basename, dirname, resolve } from 'node:path';
+import type { FmRoot } from '../../shared/bridge/library.ts';
+import { codeOf, Refusal } from './answer.ts';
+import { EXT_CAT, extOf, isHiddenName, isInside, norm, realNative } from './paths.ts';
+
+/** Written as text. */
+export const TEXT_EDIT_EXTS: ReadonlySet<string> = new Set(['txt', 'md', 'csv', 'json']);
+/** Written as bytes. */
+export const BINARY_EDIT_EXTS: ReadonlySet<string> = new Set(['xlsx', 'docx']);
+
+/** A file that an operation may touch, by its real path. */
+export interface CheckedFile {
+  real: string;
+  root: FmRoot;
+  rootReal: string;
+  ext: string;
+}
+/** Throws a `Refusal` for a path that the operation must not touch. */
+export type Gate = (path: unknown, options?: { writableOnly?: boolean }) => Promise<CheckedFile>;
+
+/** Library files: documents inside a folder that the user has switched on. */
+export function createGate(getRoots: () => Promise<FmRoot[]>): Gate {
+  return async (path, { writableOnly = false } = {}) => {
+    const { real, ext } = await realDocument(path);
+    for (const root of await getRoots()) {
+      if (!root.enabled) continue;
+      const rootReal = await realNative(root.path).catch(() => null); // a drive that isn't there now
+      if (!rootReal || norm(rootReal) === norm(real) || !isInside(rootReal, real)) continue;
+      await checkRegular(real);
+      if (writableOnly && !TEXT_EDIT_EXTS.has(ext) && !BINARY_EDIT_EXTS.has(ext)) throw new Refusal('denied');
+      return { real, root, rootReal, ext };
+    }
+    throw new Refusal('denied');
+  };
+}
+
+/** Files of chat messages, which may lie anywhere: only the back end names them, and they are only read. */
+export const checkRecv: Gate = async path => {
+  const { real, ext } = await realDocument(path);
+  await checkRegular(real);
+  const folder = dirname(real);
+  return {
+    real,
+    root: { id: '', path: folder, label: '', builtin: false, enabled: true },
+    rootReal: folder,
+    ext,
+  };
+};
+
+async function realDocument(path: unknown): Promise<{ real: string; ext: string }> {
+  if (typeof path !== 'string' || !path || path.includes('\0')) throw new Refusal('denied');
+  const absolute = resolve(path);
+  if (!EXT_CAT.has(extOf(absolute)) || isHiddenName(basename(absolute))) throw new Refusal('denied');
+  const real = await realNative(absolute).catch(error => {
+    throw new Refusal(codeOf(error) === 'ENOENT' ? 'notFound' : 'denied');
+  });
+  // A link must not lead to a file of another kind.
+  const ext = extOf(real);
+  if (!EXT_CAT.has(ext) || basename(real).startsWith('~$')) throw new Refusal('denied');
+  return { real, ext };
+}
+
+async function checkRegular(real: string): Promise<void> {
+  if (!(await lstat(real)).isFile()) throw new Refusal('denied');
+}

@@ -1,0 +1,126 @@
+/** Documents that the library makes itself. No file of the user's is ever overwritten, and none is left half written. */
+import { randomBytes } from 'node:crypto';
+import { link, open, rm, stat, writeFile } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import type { FmFile } from '../../shared/bridge/library.ts';
+import { BAD_NAME, splitExtension } from '../../shared/file-name.ts';
+import { renameRetry } from '../replace-file.ts';
+import { codeOf, Refusal } from './answer.ts';
+import type { CheckedFile } from './gate.ts';
+import { openChecked } from './open.ts';
+import { norm, WIN } from './paths.ts';
+import type { ToFile } from './records.ts';
+
+const MAX_COPIES = 200;
+const MAX_STEM = 240;
+const MAX_SUFFIX = 40;
+/** Linux counts bytes, of which a Vietnamese letter has up to three. */
+const MAX_NAME_BYTES = 255;
+const COPY_PIECE = 1_048_576;
+
+/** Bytes, or the file to copy. */
+export type Content = Uint8Array | CheckedFile;
+
+export function createNewFiles(deps: { toFile: ToFile; add: (file: FmFile) => void }) {
+  /** Takes the first free name of "stem.ext", "stem (2).ext" and so on in a folder, and lists the new document. */
+  async function create(
+    folder: string,
+    rootId: string,
+    { stem, ext, content }: { stem: string; ext: string; content: Content },
+  ): Promise<FmFile> {
+    const source = 'real' in content ? norm(content.real) : '';
+    const temporary = temporaryBeside(join(folder, `${stem}.${ext}`));
+    try {
+      await write(temporary, content);
+      for (let number = 1; number <= MAX_COPIES; number++) {
+        const name = `${endOf(number === 1 ? stem : `${stem} (${number})`, ext)}.${ext}`;
+        const path = join(folder, name);
+        if (dirname(path) !== folder || norm(path) === source) throw new Refusal('denied');
+        if (!(await place(temporary, path))) continue;
+        const file = deps.toFile(path, rootId, await stat(path));
+        deps.add(file);
+        return file;
+      }
+    } finally {
+      await rm(temporary, { force: true });
+    }
+    throw new Refusal('exists');
+  }
+
+  return {
+    create,
+    /** A document derived from another one: "Plan (edited).docx" beside "Plan.doc". */
+    writeBeside: (source: CheckedFile, suffix: string, ext: string, content: Uint8Array): Promise<FmFile> =>
+      create(dirname(source.real), source.root.id, {
+        stem: `${splitExtension(basename(source.real)).base} ${suffix}`,
+        ext,
+        content,
+      }),
+  };
+}
+export type NewFiles = ReturnType<typeof createNewFiles>;
+
+/** What a derived document is called after its source's name. */
+export function nameSuffix(suffix: (() => string) | undefined, byDefault: string, fallback: string): string {
+  let text = byDefault;
+  try {
+    text = suffix?.().trim() || byDefault;
+  } catch {
+    // A text that can't be looked up must not keep the document from being written.
+  }
+  return text.replace(new RegExp(BAD_NAME, 'g'), '').trim().slice(0, MAX_SUFFIX) || fallback;
+}
+
+/** The temporary file that is to take a file's place. Its dot hides it from the library. */
+export function temporaryBeside(path: string): string {
+  const tail = `.fm-${randomBytes(4).toString('hex')}.tmp`;
+  let name = basename(path);
+  while (Buffer.byteLength(name) > MAX_NAME_BYTES - tail.length - 1) name = name.slice(0, -1);
+  return join(dirname(path), `.${name}${tail}`);
+}
+
+/** Of a name that is too long the end stays, with suffix and number. It must not begin like a hidden file then. */
+function endOf(stem: string, ext: string): string {
+  let end = stem.slice(-MAX_STEM);
+  while (!WIN && Buffer.byteLength(end) > MAX_NAME_BYTES - ext.length - 1) end = end.slice(1);
+  return end === stem ? stem : end.replace(/^(?:[\udc00-\udfff.\s]|~\$)+/, '');
+}
+
+async function write(path: string, content: Content): Promise<void> {
+  const bytes =
+    'real' in content
+      ? (await openChecked(content)).createReadStream({ highWaterMark: COPY_PIECE })
+      : content;
+  const file = await open(path, 'wx');
+  try {
+    await writeFile(file, bytes);
+    await file.sync();
+  } finally {
+    await file.close();
+  }
+}
+
+/** Gives a finished file its name, unless that is taken. */
+async function place(temporary: string, path: string): Promise<boolean> {
+  try {
+    await link(temporary, path);
+    return true;
+  } catch (error) {
+    if (codeOf(error) === 'EEXIST') return false;
+    if (codeOf(error) === 'ENAMETOOLONG') throw error;
+  }
+  // USB drives and many shares know no links. There an empty file holds the name until the content has moved in.
+  try {
+    await (await open(path, 'wx')).close();
+  } catch (error) {
+    if (codeOf(error) === 'EEXIST') return false;
+    throw error;
+  }
+  try {
+    await renameRetry(temporary, path);
+    return true;
+  } catch (error) {
+    await rm(path, { force: true });
+    throw error;
+  }
+}

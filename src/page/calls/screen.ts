@@ -5,7 +5,7 @@ import { focusComposer } from '../chat/writing.ts';
 import { findChat } from '../state.ts';
 import { fmtCallDur } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
-import { type IconName, icon } from '../ui/icons.ts';
+import { type IconName, icon, iconButton } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
@@ -96,7 +96,7 @@ function updateBar(call: Call) {
 
 /** The text says what a press does, so it needs no "pressed" beside it. */
 const tool = (id: string, sign: IconName, text: TextKey, look: string | false): Html =>
-  html`<button class="icon-button ${look}" id="${id}" title="${t(text)}" aria-label="${t(text)}">${icon(sign)}</button>`;
+  iconButton(sign, t(text), html`id="${id}"`, { look });
 
 function statusText({ state, startTs }: Call): string {
   if (state === 'outgoing') return t('call.statusOutgoing');

@@ -2,7 +2,7 @@
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { type ChatRecord, findChat } from '../state.ts';
 import { type Html, html, safeUrl } from '../ui/html.ts';
-import { icon } from '../ui/icons.ts';
+import { iconButton } from '../ui/icons.ts';
 import { t } from '../ui/texts.ts';
 import { issueKeyAt, knownIssue } from './issue-keys.ts';
 
@@ -49,12 +49,10 @@ function codeBlockHtml(content: string, id: string): Html {
   const lineEnd = content.indexOf('\n');
   const language = lineEnd < 0 ? '' : content.slice(0, lineEnd).trim();
   const body = content.slice(lineEnd + 1).replace(/\n$/, '');
-  const copy = t('composer.copyCode');
+  const attributes = html`data-copy-id="${id}"`;
+  const copy = iconButton('copy', t('composer.copyCode'), attributes, { look: 'small', size: 14 });
   // Without blanks between the elements: the bubble shows them.
-  return html`<div class="code-block"><div class="code-head">${language}<button class="icon-button small" data-copy-id="${id}" title="${copy}" aria-label="${copy}">${icon(
-    'copy',
-    14,
-  )}</button></div><pre><code id="${id}">${body}</code></pre></div>`;
+  return html`<div class="code-block"><div class="code-head">${language}${copy}</div><pre><code id="${id}">${body}</code></pre></div>`;
 }
 
 /** Line by line; quoted lines are blocks, so that only the others need a line break. */

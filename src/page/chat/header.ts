@@ -2,7 +2,7 @@
 import { avatar, nameWithCake } from '../people.ts';
 import { activeChat, drawWithState } from '../state.ts';
 import { html } from '../ui/html.ts';
-import { type IconName, icon } from '../ui/icons.ts';
+import { iconButton } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
@@ -16,16 +16,14 @@ import './header.css';
 const element = (id: string) => document.getElementById(id)!;
 
 export function setUpChatHeader() {
-  const button = (id: string, sign: IconName, text: string) =>
-    html`<button class="icon-button" id="${id}" title="${text}" aria-label="${text}">${icon(sign)}</button>`;
   render(
     element('chatHead'),
     html`
       <div id="chatInfo"></div>
       <div class="chat-tools">
-        ${button('callBtn', 'phone', t('chat.callTitle'))}
-        ${button('chatSearchBtn', 'search', t('chat.searchTitle'))}
-        ${button('chatMenuBtn', 'ellipsis', t('chat.moreTitle'))}
+        ${iconButton('phone', t('chat.callTitle'), html`id="callBtn"`)}
+        ${iconButton('search', t('chat.searchTitle'), html`id="chatSearchBtn"`)}
+        ${iconButton('ellipsis', t('chat.moreTitle'), html`id="chatMenuBtn"`)}
       </div>
     `,
   );

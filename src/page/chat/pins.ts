@@ -1,7 +1,7 @@
 /** Pinned messages and the bar above the timeline. */
 import { API, activeChat, answerOf, type ChatRecord, stateChanged } from '../state.ts';
 import { html } from '../ui/html.ts';
-import { icon } from '../ui/icons.ts';
+import { icon, iconButton } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
@@ -27,12 +27,11 @@ export async function updatePinBar(chat: ChatRecord | undefined) {
   const newest = pins?.at(-1);
   bar().hidden = !newest;
   if (!newest) return;
-  const unpin = t('pin.unpinTitle');
   const text = previewText(newest);
   render(
     bar(),
     html`<button class="pin-goto" data-goto="${newest.id}" title="${text}">${icon('pin', 16)}<b>${t('pin.pinnedLabel')}</b><span class="ellipsis">${text}</span></button>
-      <button class="icon-button small" data-unpin="${newest.id}" title="${unpin}" aria-label="${unpin}">${icon('x', 18)}</button>`,
+      ${iconButton('x', t('pin.unpinTitle'), html`data-unpin="${newest.id}"`, { look: 'small', size: 18 })}`,
   );
 }
 

@@ -2,7 +2,7 @@
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { activeChat } from '../state.ts';
 import { html } from '../ui/html.ts';
-import { type IconName, icon } from '../ui/icons.ts';
+import { type IconName, icon, iconButton } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
@@ -20,7 +20,7 @@ const field = () => document.getElementById('msgSearchInput') as HTMLInputElemen
 
 export function setUpMsgSearch() {
   const button = (id: string, sign: IconName, text: string) =>
-    html`<button class="icon-button small" id="${id}" title="${text}" aria-label="${text}">${icon(sign, 18)}</button>`;
+    iconButton(sign, text, html`id="${id}"`, { look: 'small', size: 18 });
   const hint = t('search.inChatPlaceholder');
   bar().hidden = true;
   render(

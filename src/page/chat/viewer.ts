@@ -2,7 +2,7 @@
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { type ChatRecord, findChat } from '../state.ts';
 import { html } from '../ui/html.ts';
-import { type IconName, icon } from '../ui/icons.ts';
+import { iconButton } from '../ui/icons.ts';
 import { type Layer, openLayer } from '../ui/layers.ts';
 import { mediaUrl } from '../ui/media.ts';
 import { on } from '../ui/on.ts';
@@ -78,9 +78,6 @@ function lightboxStep(delta: number) {
   draw();
 }
 
-const button = (id: string, sign: IconName, text: string) =>
-  html`<button class="icon-button" id="${id}" title="${text}" aria-label="${text}">${icon(sign)}</button>`;
-
 function draw() {
   if (!shown) return;
   const { chatId, ids, index, layer } = shown;
@@ -95,13 +92,13 @@ function draw() {
     html`
       <header>
         <span class="count">${several && `${index + 1}/${ids.length}`}</span>
-        ${button('lightboxJump', 'message-square', t('lightbox.jumpTitle'))}
-        ${button('lightboxOpenExternal', 'external-link', t('lightbox.openExternalTitle'))}
-        ${button('lightboxClose', 'x', t('lightbox.closeTitle'))}
+        ${iconButton('message-square', t('lightbox.jumpTitle'), html`id="lightboxJump"`)}
+        ${iconButton('external-link', t('lightbox.openExternalTitle'), html`id="lightboxOpenExternal"`)}
+        ${iconButton('x', t('lightbox.closeTitle'), html`id="lightboxClose"`)}
       </header>
-      ${several && button('lightboxPrev', 'chevron-left', t('lightbox.prevTitle'))}
+      ${several && iconButton('chevron-left', t('lightbox.prevTitle'), html`id="lightboxPrev"`)}
       <img data-key="${message?.id}" src="${address}" alt="${name}">
-      ${several && button('lightboxNext', 'chevron-right', t('lightbox.nextTitle'))}
+      ${several && iconButton('chevron-right', t('lightbox.nextTitle'), html`id="lightboxNext"`)}
     `,
   );
 }

@@ -3,7 +3,7 @@ import { API, activeChat, answerOf, state } from '../state.ts';
 import { openMicrophone } from '../ui/devices.ts';
 import { fmtCallDur } from '../ui/format.ts';
 import { html } from '../ui/html.ts';
-import { icon } from '../ui/icons.ts';
+import { iconButton } from '../ui/icons.ts';
 import { stopStream } from '../ui/media.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
@@ -71,16 +71,15 @@ const drawClock = (seconds: number) => {
 
 /** Lies over the whole strip, whose other controls are out of reach meanwhile. */
 function showRecordingBar() {
-  const cancel = t('voice.cancelTitle');
   const send = t(activeChat()?.kind === 'note' ? 'notes.voiceTitle' : 'voice.sendTitle');
   render(
     recordingBar(),
     html`
-      <button class="icon-button" id="voiceCancelBtn" title="${cancel}" aria-label="${cancel}">${icon('x')}</button>
+      ${iconButton('x', t('voice.cancelTitle'), html`id="voiceCancelBtn"`)}
       <i class="dot"></i><span class="unseen">${t('voice.recording')}</span>
       <span id="voiceRecTime">${fmtCallDur(0)}</span>
       <span class="meta ellipsis">${t('voice.slideToCancel')}</span>
-      <button class="icon-button solid" id="voiceSendBtn" title="${send}" aria-label="${send}">${icon('send-horizontal')}</button>
+      ${iconButton('send-horizontal', send, html`id="voiceSendBtn"`, { look: 'solid' })}
     `,
   );
   recordingBar().hidden = false;

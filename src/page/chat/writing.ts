@@ -4,7 +4,7 @@ import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { takesFiles } from '../people.ts';
 import { API, activeChat, type ChatRecord, state } from '../state.ts';
 import { html } from '../ui/html.ts';
-import { type IconName, icon } from '../ui/icons.ts';
+import { type IconName, icon, iconButton } from '../ui/icons.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { typed } from '../ui/typed.ts';
@@ -143,7 +143,7 @@ function drawBars(chat: ChatRecord | undefined) {
   ) => html`
     <div class="composer-bar" id="${id}">
       ${icon(sign, 16)}<span class="ellipsis" title="${text}"><b>${title}</b> ${text}</span>
-      <button class="icon-button small" id="${cancel}" title="${cancelText}" aria-label="${cancelText}">${icon('x', 16)}</button>
+      ${iconButton('x', cancelText, html`id="${cancel}"`, { look: 'small', size: 16 })}
     </div>`;
   render(
     document.getElementById('composerBars')!,
@@ -161,18 +161,15 @@ function drawBars(chat: ChatRecord | undefined) {
   );
 }
 
-const tool = (id: string, sign: IconName, text: string) =>
-  html`<button class="icon-button" id="${id}" title="${text}" aria-label="${text}">${icon(sign)}</button>`;
-
 function drawTools(chat: ChatRecord | undefined) {
   const note = chat?.kind === 'note';
   const withFiles = canWrite(chat) && takesFiles(chat!.id);
   render(
     document.getElementById('composerTools')!,
     html`
-      ${withFiles && tool('attachBtn', 'paperclip', t(note ? 'notes.attachTitle' : 'composer.attachTitle'))}
-      ${canWrite(chat) && tool('emojiBtn', 'smile', t('composer.emojiTitle'))}
-      ${withFiles && tool('taskBtn', 'square-check', t('task.modalTitle'))}
+      ${withFiles && iconButton('paperclip', t(note ? 'notes.attachTitle' : 'composer.attachTitle'), html`id="attachBtn"`)}
+      ${canWrite(chat) && iconButton('smile', t('composer.emojiTitle'), html`id="emojiBtn"`)}
+      ${withFiles && iconButton('square-check', t('task.modalTitle'), html`id="taskBtn"`)}
       ${note && html`<span class="meta keys">${t(writing.edit ? 'notes.composerEditKeyboard' : 'notes.composerKeyboard')}</span>`}
     `,
   );
@@ -192,7 +189,11 @@ function drawSendButton() {
   const title = sendButtonTitle(chat, records);
   render(
     document.getElementById('composerSend')!,
-    html`<button class="icon-button ${hasText ? 'solid' : 'soft'}" id="sendBtn" title="${title}" aria-label="${title}"
-      aria-disabled="${String(!records && !(hasText && canWrite(chat)))}">${icon(records ? 'mic' : 'send-horizontal')}</button>`,
+    iconButton(
+      records ? 'mic' : 'send-horizontal',
+      title,
+      html`id="sendBtn" aria-disabled="${String(!records && !(hasText && canWrite(chat)))}"`,
+      { look: hasText ? 'solid' : 'soft' },
+    ),
   );
 }

@@ -4,7 +4,7 @@ import { applyThemeChoice, currentTheme } from '../shell/theme.ts';
 import { API, isDemo } from '../state.ts';
 import { openDialog } from '../ui/dialogs.ts';
 import { html } from '../ui/html.ts';
-import { icon } from '../ui/icons.ts';
+import { icon, iconButton } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { currentLocale, setLocale, t, textOf } from '../ui/texts.ts';
@@ -54,9 +54,9 @@ export async function interfaceSection(root: HTMLElement) {
         ${settingRow(
           { icon: 'zoom-in', title: t('settings.zoomLabel') },
           html`<span class="zoom">
-            <button class="icon-button" data-zoom="-10" title="${smaller}" aria-label="${smaller}">${icon('minus', 16)}</button>
+            ${iconButton('minus', smaller, html`data-zoom="-10"`, { size: 16 })}
             <output>${settings.zoom}%</output>
-            <button class="icon-button" data-zoom="10" title="${larger}" aria-label="${larger}">${icon('plus', 16)}</button>
+            ${iconButton('plus', larger, html`data-zoom="10"`, { size: 16 })}
           </span>`,
         )}
         ${buttonRow('settingsLanguage', { icon: 'languages', title: t('settings.languageLabel') }, languageName(currentLocale))}

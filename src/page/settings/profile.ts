@@ -3,7 +3,7 @@ import { API, answerOf, state } from '../state.ts';
 import { copyText } from '../ui/copy.ts';
 import { fmtFingerprint } from '../ui/format.ts';
 import { html } from '../ui/html.ts';
-import { icon } from '../ui/icons.ts';
+import { icon, iconButton } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
@@ -29,7 +29,6 @@ function profileView(fingerprint: string | null) {
   const { me } = state;
   if (!me) return html``;
   const change = t('menu.avatar');
-  const copy = t('settings.copy');
   return html`
     <div class="profile">
       ${avatar({ ...me, color: colorOf(me.deviceId) })}
@@ -46,7 +45,7 @@ function profileView(fingerprint: string | null) {
         <span class="meta">${t('settings.deviceIdLabel')}</span>
         <code class="selectable">${me.deviceId}${fingerprint && ` · ${fmtFingerprint(fingerprint)}`}</code>
       </div>
-      <button class="icon-button" data-copy="${fingerprint ?? me.deviceId}" title="${copy}" aria-label="${copy}">${icon('copy', 18)}</button>
+      ${iconButton('copy', t('settings.copy'), html`data-copy="${fingerprint ?? me.deviceId}"`, { size: 18 })}
     </div>
   `;
 }

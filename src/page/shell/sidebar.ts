@@ -1,6 +1,6 @@
 /** The head of the second column: the search field of the list below it, and the button for something new. */
 import { html } from '../ui/html.ts';
-import { icon } from '../ui/icons.ts';
+import { icon, iconButton } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { typed } from '../ui/typed.ts';
@@ -33,7 +33,7 @@ function draw() {
         ${icon('search', 16)}
         <input id="searchInput" type="search" placeholder="${searchHint}" aria-label="${searchHint}" spellcheck="false" autocomplete="off">
       </label>
-      <button class="icon-button" id="newChatBtn" title="${createHint}" aria-label="${createHint}">${icon('plus')}</button>
+      ${iconButton('plus', createHint, html`id="newChatBtn"`)}
     `,
   );
   head.querySelector('input')!.value = searchText();

@@ -2,7 +2,7 @@
 import type { UpdateInfo, UpdateState } from '../../shared/bridge/shell.ts';
 import { API } from '../state.ts';
 import { html } from '../ui/html.ts';
-import { icon } from '../ui/icons.ts';
+import { iconButton } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
@@ -57,7 +57,6 @@ function draw() {
       : status === 'error'
         ? t('update.failed')
         : t(mandatory ? 'update.mandatory' : 'update.available', { version });
-  const close = t('modal.close');
   const banner = document.getElementById('updateBanner')!;
   banner.hidden = false;
   banner.classList.toggle('mandatory', mandatory);
@@ -67,7 +66,7 @@ function draw() {
       <span>${text}</span>
       <button class="button solid small" id="updateAction" ${isBusy && 'disabled'}>${t(status === 'ready' ? 'update.restart' : 'update.action')}</button>
       ${!mandatory && status !== 'downloading' && html`<button class="button text small" id="updateSkip">${t('update.skip')}</button>`}
-      ${!mandatory && html`<button class="icon-button" id="updateClose" title="${close}" aria-label="${close}">${icon('x', 16)}</button>`}
+      ${!mandatory && iconButton('x', t('modal.close'), html`id="updateClose"`, { size: 16 })}
     `,
   );
 }

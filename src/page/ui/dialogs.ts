@@ -1,5 +1,5 @@
 import { type Html, html } from './html.ts';
-import { icon } from './icons.ts';
+import { iconButton } from './icons.ts';
 import { type LayerName, openLayer } from './layers.ts';
 import { on } from './on.ts';
 import { t } from './texts.ts';
@@ -47,13 +47,12 @@ let titles = 0;
 export function openDialog(options: DialogOptions): Dialog {
   const { actions = [] } = options;
   const titleId = `dialogTitle${++titles}`;
-  const leave = t('modal.close');
   const { element, close } = openLayer(
     html`<div class="dialog" role="dialog" aria-modal="true" aria-labelledby="${titleId}" tabindex="-1"
       style="width: ${options.width ?? 420}px">
       <div class="dialog-head">
         <h2 id="${titleId}">${options.title}</h2>
-        ${options.cross && html`<button class="icon-button" data-leave title="${leave}" aria-label="${leave}">${icon('x', 18)}</button>`}
+        ${options.cross && iconButton('x', t('modal.close'), html`data-leave`, { size: 18 })}
       </div>
       <div class="dialog-body">${options.body}</div>
       ${

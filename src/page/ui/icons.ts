@@ -25,8 +25,13 @@ import copy from 'lucide-static/icons/copy.svg';
 import download from 'lucide-static/icons/download.svg';
 import ellipsis from 'lucide-static/icons/ellipsis.svg';
 import externalLink from 'lucide-static/icons/external-link.svg';
+import eye from 'lucide-static/icons/eye.svg';
 import eyeOff from 'lucide-static/icons/eye-off.svg';
 import file from 'lucide-static/icons/file.svg';
+import filePlus from 'lucide-static/icons/file-plus.svg';
+import fileSpreadsheet from 'lucide-static/icons/file-spreadsheet.svg';
+import fileText from 'lucide-static/icons/file-text.svg';
+import fileType from 'lucide-static/icons/file-type.svg';
 import fingerprint from 'lucide-static/icons/fingerprint.svg';
 import folder from 'lucide-static/icons/folder.svg';
 import folderOpen from 'lucide-static/icons/folder-open.svg';
@@ -66,6 +71,7 @@ import play from 'lucide-static/icons/play.svg';
 import plus from 'lucide-static/icons/plus.svg';
 import power from 'lucide-static/icons/power.svg';
 import radar from 'lucide-static/icons/radar.svg';
+import refreshCw from 'lucide-static/icons/refresh-cw.svg';
 import reply from 'lucide-static/icons/reply.svg';
 import rotateCw from 'lucide-static/icons/rotate-cw.svg';
 import search from 'lucide-static/icons/search.svg';
@@ -94,8 +100,9 @@ import videoOff from 'lucide-static/icons/video-off.svg';
 import volume2 from 'lucide-static/icons/volume-2.svg';
 import x from 'lucide-static/icons/x.svg';
 import zoomIn from 'lucide-static/icons/zoom-in.svg';
+import zoomOut from 'lucide-static/icons/zoom-out.svg';
 import markShape from '../../../assets/mark.svg';
-import { Html } from './html.ts';
+import { Html, html } from './html.ts';
 
 /** The icons in use, under their names in the icon set; only these enter the page. */
 const ICONS = {
@@ -195,6 +202,13 @@ const ICONS = {
   'circle-x': circleX,
   info,
   cloud,
+  eye,
+  'file-text': fileText,
+  'file-plus': filePlus,
+  'file-type': fileType,
+  'refresh-cw': refreshCw,
+  'zoom-out': zoomOut,
+  'file-spreadsheet': fileSpreadsheet,
 };
 export type IconName = keyof typeof ICONS;
 
@@ -214,3 +228,15 @@ export function icon(name: IconName, size: 14 | 16 | 18 | 20 = 20): Html {
 
 /** The product's mark, in the colour of the text around it. */
 export const mark = new Html(markShape);
+
+/**
+ * A button that shows only a sign; the text is read out, and seen under the pointer. The attributes say which button
+ * it is: `iconButton('x', t('modal.close'), html`id="rpClose"`)`.
+ */
+export const iconButton = (
+  sign: IconName,
+  text: string,
+  attributes: Html,
+  { look = '', size }: { look?: string | false; size?: 14 | 16 | 18 | 20 } = {},
+): Html =>
+  html`<button class="icon-button ${look}" ${attributes} title="${text}" aria-label="${text}">${icon(sign, size)}</button>`;

@@ -2,7 +2,7 @@
 import type { Message, StoredFile } from '../../../shared/messages/kinds.ts';
 import { fmtBytes } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
-import { type IconName, icon } from '../../ui/icons.ts';
+import { type IconName, icon, iconButton } from '../../ui/icons.ts';
 import { mediaUrl } from '../../ui/media.ts';
 import { t } from '../../ui/texts.ts';
 
@@ -49,14 +49,13 @@ export function fileCardHtml(message: Message<'file'>, meta: Html): Html {
   const stage = stageOf(file, out);
   const name = file.name || t('file.defaultName');
   const facts = html`<span class="slip-icon">${icon(stage.icon)}</span><span class="file-facts"><b class="ellipsis" title="${name}">${name}</b><span class="file-sub">${stage.text}</span></span>`;
-  const folder = t('file.openFolderTitle');
   return html`<div class="file-card">${
     stage.act
       ? html`<button class="file-main file-act" data-act="${stage.act}">${facts}</button>`
       : html`<div class="file-main">${facts}</div>`
   }${!text && meta}${
     (out || file.fstate === 'done') &&
-    html`<button class="icon-button file-act" data-act="folder" title="${folder}" aria-label="${folder}">${icon('folder', 18)}</button>`
+    iconButton('folder', t('file.openFolderTitle'), html`data-act="folder"`, { look: 'file-act', size: 18 })
   }</div>${
     !out &&
     file.fstate === 'downloading' &&

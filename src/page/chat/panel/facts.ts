@@ -4,7 +4,7 @@ import { formatBdayDisplay, isPerson } from '../../people.ts';
 import { API, answerOf, type ChatRecord, isDemo } from '../../state.ts';
 import { fmtFingerprint } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
-import { icon } from '../../ui/icons.ts';
+import { iconButton } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
 import { factRow } from './fact.ts';
 import { noteFacts } from './note.ts';
@@ -33,7 +33,6 @@ export function factsSection(chat: ChatRecord): Html | false {
 export async function securitySection(chat: ChatRecord): Promise<Html | false> {
   if (isDemo || !isPerson(chat)) return false;
   const fingerprint = await answerOf(API.getPeerFingerprint(chat.id));
-  const copy = t('rp.copyTitle');
   return html`
     <h3 class="section-label">${t('rp.securitySection')}</h3>
     ${factRow('shield', t('rp.tlsOn'), t('rp.tlsLabel'))}
@@ -43,7 +42,7 @@ export async function securitySection(chat: ChatRecord): Promise<Html | false> {
         'fingerprint',
         html`<code>${fmtFingerprint(fingerprint)}</code>`,
         t('rp.fingerprintLabel'),
-        html`<button class="icon-button" data-copy="${fingerprint}" title="${copy}" aria-label="${copy}">${icon('copy', 18)}</button>`,
+        iconButton('copy', t('rp.copyTitle'), html`data-copy="${fingerprint}"`, { size: 18 }),
       )
     }
   `;

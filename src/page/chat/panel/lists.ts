@@ -3,7 +3,7 @@ import { categoryOf, FILE_CATEGORIES, type FileCategory } from '../../../shared/
 import type { ChatRecord } from '../../state.ts';
 import { fmtBytes, fmtDateTime } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
-import { type IconName, icon } from '../../ui/icons.ts';
+import { type IconName, icon, iconButton } from '../../ui/icons.ts';
 import { mediaUrl } from '../../ui/media.ts';
 import { t } from '../../ui/texts.ts';
 import { previewUrl } from '../cards/file.ts';
@@ -88,10 +88,9 @@ export function filesTab(chat: ChatRecord, view: View): Html {
 }
 
 function fileRow({ id, file, out }: WithFile<'file'>): Html {
-  const folder = t('file.openFolderTitle');
   return html`<div class="panel-pair">${row(id, 'file', file.name || t('file.defaultName'), fmtBytes(file.size))}${
     (out || file.fstate === 'done') &&
-    html`<button class="icon-button" data-folder="${id}" title="${folder}" aria-label="${folder}">${icon('folder', 18)}</button>`
+    iconButton('folder', t('file.openFolderTitle'), html`data-folder="${id}"`, { size: 18 })
   }</div>`;
 }
 

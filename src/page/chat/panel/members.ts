@@ -2,7 +2,7 @@ import { type GroupMember, isGroupAdmin } from '../../../shared/people.ts';
 import { avatar, colorOf } from '../../people.ts';
 import { type ChatRecord, findChat, state } from '../../state.ts';
 import { type Html, html } from '../../ui/html.ts';
-import { icon } from '../../ui/icons.ts';
+import { icon, iconButton } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
 import { MEMBER_MENU, shownEntries } from '../menus/rules.ts';
 
@@ -21,7 +21,6 @@ function memberRow(chat: ChatRecord, { deviceId, name }: GroupMember): Html {
   const online = isMe || !!person?.online;
   const picture = isMe ? state.me?.avatar : person?.avatar;
   const admin = t('rp.adminTitle');
-  const more = t('chat.moreTitle');
   const content = html`${avatar({ name, color: colorOf(deviceId), avatar: picture, online })}<span class="member-name"><span class="ellipsis" title="${name}">${name}</span>${
     isMe && html`<span>${t('rp.youSuffix')}</span>`
   }${
@@ -36,6 +35,6 @@ function memberRow(chat: ChatRecord, { deviceId, name }: GroupMember): Html {
       : html`<div class="row">${content}</div>`
   }${
     isManaged &&
-    html`<button class="icon-button small" data-manage="${deviceId}" title="${more}" aria-label="${more}">${icon('ellipsis', 18)}</button>`
+    iconButton('ellipsis', t('chat.moreTitle'), html`data-manage="${deviceId}"`, { look: 'small', size: 18 })
   }</li>`;
 }

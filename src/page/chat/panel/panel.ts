@@ -11,7 +11,7 @@ import {
 } from '../../state.ts';
 import { copyText } from '../../ui/copy.ts';
 import { type Html, html } from '../../ui/html.ts';
-import { icon } from '../../ui/icons.ts';
+import { icon, iconButton } from '../../ui/icons.ts';
 import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { recall, remember } from '../../ui/storage.ts';
@@ -51,12 +51,11 @@ const element = (id: string) => document.getElementById(id)!;
 export function setUpRightPanel() {
   const panel = element('rightPanel');
   panel.ariaLabel = t('rp.toggleTitle');
-  const close = t('modal.close');
   render(
     panel,
     html`
       <header class="panel-head"><h2 id="rpTitle"></h2>
-        <button class="icon-button" id="rpClose" title="${close}" aria-label="${close}">${icon('x')}</button></header>
+        ${iconButton('x', t('modal.close'), html`id="rpClose"`)}</header>
       <div id="rpWho"></div>
       <div class="tabs" id="rpTabs" role="tablist"></div>
       <div id="rpTab" role="tabpanel"></div>

@@ -4,6 +4,12 @@ export type Fields = Record<string, unknown>;
 export const fields = (value: unknown): Fields =>
   typeof value === 'object' && value !== null ? (value as Fields) : {};
 
+/** Every id made here has 36 characters, and another program may need a few more. */
+const MAX_ID = 128;
+/** Whether a value from outside can name a device, a group, a message or a thing in one. */
+export const isId = (value: unknown): value is string =>
+  typeof value === 'string' && value !== '' && value.length <= MAX_ID;
+
 /** An argument that has to be a text. Anything else ends the call before something is stored. */
 export function asText(value: unknown): string {
   if (typeof value !== 'string') throw new TypeError('a text was expected');

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { EventEmitter, on } from 'node:events';
+import { Socket } from 'node:net';
 import type { TestContext } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { generateTlsMaterial, type TlsMaterial } from '../../src/main/lan/certificate.ts';
@@ -13,6 +14,14 @@ import { temporaryFolder } from './temporary-folder.ts';
 /** Waits until something holds, however many steps on the way there take. A test's own time limit ends it. */
 export async function until(holds: () => unknown): Promise<void> {
   while (!holds()) await pause(1);
+}
+
+/** Lets the limits of sockets run out a hundred times as fast. */
+export function hurry(t: TestContext): void {
+  const { setTimeout } = Socket.prototype;
+  t.mock.method(Socket.prototype, 'setTimeout', function (this: Socket, ms: number, end?: () => void) {
+    return setTimeout.call(this, ms / 100, end);
+  });
 }
 
 /** Making a key takes long, so each test gets those of earlier ones. */

@@ -5,10 +5,10 @@ import { ANNOUNCE_CHAT_ID } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import type { Channel, Outcome } from './packets.ts';
 
-export function createAnnouncements({ store, now, pack, send }: Channel) {
+export function createAnnouncements({ store, getPeer, now, pack, send }: Channel) {
   function deliver(message: StoredMessage, peerId: string): Promise<Outcome> {
     const { id, ts } = message;
-    return send(peerId, pack('MSG', { id, to: peerId, ts, body: bodyOf(message) }), id);
+    return send(peerId, () => pack('MSG', { id, to: peerId, ts, body: bodyOf(message) }), id);
   }
 
   /** Settles after the first attempt to reach everybody. */
@@ -27,7 +27,8 @@ export function createAnnouncements({ store, now, pack, send }: Channel) {
       announce: { announceId: id, ...(title && { title }), text },
     };
     store.addMessage(post);
-    await Promise.all(recipients.map(peer => deliver(post, peer)));
+    // What a reader hasn't acknowledged goes first, so that everybody reads the posts in their order.
+    await Promise.all(recipients.filter(peer => getPeer(peer)?.online).map(flushAnnounceTo));
     return post;
   }
 

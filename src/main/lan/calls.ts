@@ -1,6 +1,7 @@
 /** The back end's share of a call: the page runs it, and its signals and its log pass through here. */
 import { randomUUID } from 'node:crypto';
 import type { CallSignal, CallSignalType } from '../../shared/bridge/messages.ts';
+import { isId } from '../../shared/fields.ts';
 import type { CallLog, StoredMessage } from '../../shared/messages/kinds.ts';
 import type { Channel, Receiver } from './packets.ts';
 
@@ -8,7 +9,7 @@ export function createCalls({ store, events, now, pack, send }: Channel) {
   const pass =
     (type: CallSignalType): Receiver =>
     ({ callId, sdp, candidate, reason, renego }, from) => {
-      if (typeof callId !== 'string' || !callId) return;
+      if (!isId(callId)) return;
       events.emit('call-signal', {
         type,
         callId,
@@ -31,7 +32,7 @@ export function createCalls({ store, events, now, pack, send }: Channel) {
   async function sendCallSignal(peerId: string, signal: CallSignal): Promise<boolean> {
     const { type, callId, sdp, candidate, reason, renego } = signal;
     if (!Object.hasOwn(receivers, type) || typeof callId !== 'string' || !callId) return false;
-    const outcome = await send(peerId, pack(type, { callId, sdp, candidate, reason, renego }));
+    const outcome = await send(peerId, () => pack(type, { callId, sdp, candidate, reason, renego }));
     return outcome === 'sent';
   }
 

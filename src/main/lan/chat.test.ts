@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { type AddressInfo, createServer, Socket } from 'node:net';
+import { type AddressInfo, createServer } from 'node:net';
 import { type TestContext, test } from 'node:test';
-import { twoPeers, until } from '../../../test/kit/peers.ts';
+import { hurry, twoPeers, until } from '../../../test/kit/peers.ts';
 import { meetScriptedPeer, scriptedPeer } from '../../../test/kit/scripted-peer.ts';
 
 test('a message waits for a peer that is away', async t => {
@@ -33,6 +33,34 @@ test('what a failed attempt left behind goes first', async t => {
   await an.send(peer.id, 'hai');
   const texts = [await peer.next('MSG'), await peer.next('MSG')].map(({ body }) => body.text);
   assert.deepEqual(texts, ['một', 'hai']);
+});
+
+test('nothing overtakes what a lost connection has left open', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  const { groupId } = an.chat.createGroup('Kế toán', [peer.id]);
+  peer.announce();
+  await peer.next('SYNC_REQ');
+  const sendAll = async (text: string) => {
+    await an.send(peer.id, text);
+    await an.chat.sendGroupRich(groupId, 'text', text);
+    await an.chat.sendAnnounce(undefined, text);
+  };
+  for (const text of ['một', 'hai', 'ba']) await sendAll(text);
+  while (peer.heard.filter(({ type }) => type === 'MSG').length < 6) await peer.next('SYNC_REQ');
+  const [lost] = peer.sockets;
+  await once(lost!.destroy(), 'close');
+  peer.heard.length = 0;
+  await sendAll('bốn');
+  await until(() => peer.heard.filter(({ body }) => body?.text === 'bốn').length === 3);
+  for (const isOfChat of [
+    ({ type, body }: any) => type === 'MSG' && body.kind === 'text',
+    ({ type }: any) => type === 'GROUP_MSG',
+    ({ body }: any) => body?.kind === 'announce',
+  ])
+    assert.deepEqual(
+      peer.heard.filter(isOfChat).map(({ body }) => body.text),
+      ['một', 'hai', 'ba', 'bốn'],
+    );
 });
 
 test('a message that no reader would accept stays here and holds nothing up', async t => {
@@ -114,14 +142,6 @@ test('a peer that moved is called at its new address, one in two networks stays 
   }
   assert.deepEqual([peer.sockets.size, peer.heard.filter(({ type }) => type === 'SYNC_REQ')], [1, []]);
 });
-
-/** Lets the limits of sockets run out a hundred times as fast. */
-function hurry(t: TestContext): void {
-  const { setTimeout } = Socket.prototype;
-  t.mock.method(Socket.prototype, 'setTimeout', function (this: Socket, ms: number, end?: () => void) {
-    return setTimeout.call(this, ms / 100, end);
-  });
-}
 
 test('an attempt that fails does not take back what arrived meanwhile', async t => {
   const { an, peer } = await meetScriptedPeer(t);

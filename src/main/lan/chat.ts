@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events';
+import { debuglog } from 'node:util';
 import type { CallSignal, FileChange, MessageStateChange, PinChange } from '../../shared/bridge/messages.ts';
-import { fields } from '../../shared/fields.ts';
+import { type Fields, fields, isId } from '../../shared/fields.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import type { GroupInfo, PeerInfo } from '../../shared/people.ts';
 import { PROTO_V } from '../../shared/protocol.ts';
@@ -16,8 +17,11 @@ import type { DeviceIdentity } from './identity.ts';
 import { createMessages } from './messages.ts';
 import type { Channel, PacketType, Receiver } from './packets.ts';
 import { isForeignDevice } from './sender.ts';
+import { createStrangers } from './strangers.ts';
 import { createSync } from './sync.ts';
 import { createTrust } from './trust.ts';
+
+const debug = debuglog('lan');
 
 export interface ChatDeps {
   getSelf: () => DeviceIdentity;
@@ -25,6 +29,8 @@ export interface ChatDeps {
   /** The live record of a device heard from since the start. */
   getPeer: (deviceId: string) => PeerInfo | undefined;
   tlsOpts: { key: string; cert: string };
+  /** Hears of each packet of a device whose certificate was checked. */
+  onAlive?: (deviceId: string) => void;
   now?: () => number;
   /** The port to listen on; a free one is taken when it is in use. */
   port?: number;
@@ -49,21 +55,37 @@ export interface ChatEvents {
 /** The TLS chat channel: messages, groups, announcements and call signals between the devices of the network. */
 export type Chat = ReturnType<typeof createChat>;
 
-export function createChat({ getSelf, store, getPeer, tlsOpts, now = Date.now, port }: ChatDeps) {
+export function createChat(deps: ChatDeps) {
+  const { getSelf, store, getPeer, tlsOpts, onAlive, now = Date.now, port } = deps;
   const events = new EventEmitter<ChatEvents>();
   const ownId = getSelf().deviceId;
   const isGroup = (id: string) => !!store.getGroup(id);
   const trust = createTrust(store, deviceId => events.emit('key-changed', { deviceId }));
+  const strangers = createStrangers({
+    now,
+    hasWrittenTo: deviceId =>
+      [deviceId, ...groups.sharedWith(deviceId).map(({ groupId }) => groupId)].some(
+        chatId => store.getOwnSince(chatId, 0, 1).length > 0,
+      ),
+  });
   const connections = createConnections({
     tlsOpts,
     getPeer,
     port,
-    verifyPeer: trust.verifyPeer,
-    onPacket(packet, answer, socket) {
+    verifyPeer: (deviceId, socket) =>
+      strangers.admits(deviceId, socket) && trust.verifyPeer(deviceId, socket),
+    isKnown: strangers.isKnown,
+    onPacket(packet, answer, socket, bytes) {
       const received = fields(packet);
       const { type, from } = received;
-      if (!isForeignDevice(from, { ownId, isGroup }) || !trust.verifyPeer(from, socket)) return;
-      receivers.get(type)?.(received, from, answer);
+      if (!isForeignDevice(from, { ownId, isGroup })) return debug('%s from a device that cannot be', type);
+      if (!strangers.admits(from, socket, bytes, groupIn(received))) return void socket.destroy();
+      if (!trust.verifyPeer(from, socket)) return debug('%s from %s with a wrong certificate', type, from);
+      connections.identify(from, socket);
+      onAlive?.(from);
+      const receive = receivers.get(type);
+      if (receive) receive(received, from, answer);
+      else debug('%s from %s is unknown', type, from);
     },
     onLost: (deviceId, wasMade) => catchUp.later(deviceId, wasMade),
   });
@@ -77,7 +99,7 @@ export function createChat({ getSelf, store, getPeer, tlsOpts, now = Date.now, p
     pack: (type, packet) => encode({ v: PROTO_V, type, from: ownId, ...packet }),
     send: connections.send,
     post(peerIds, frame) {
-      for (const peerId of peerIds) void connections.send(peerId, frame);
+      for (const peerId of peerIds) void connections.send(peerId, () => frame);
     },
   };
   const messages = createMessages(channel);
@@ -135,4 +157,10 @@ export function createChat({ getSelf, store, getPeer, tlsOpts, now = Date.now, p
     ...calls.operations,
     ...announcements.operations,
   });
+}
+
+/** The group that a packet brings or speaks of. */
+function groupIn({ groupId, group }: Fields): string | undefined {
+  const id = groupId ?? fields(group).groupId;
+  return isId(id) ? id : undefined;
 }

@@ -3,6 +3,7 @@ import { connect, createSecureContext, createServer, type TLSSocket } from 'node
 import type { PeerInfo } from '../../shared/people.ts';
 import { CHAT_PORT } from '../../shared/protocol.ts';
 import { attachParser, isReadable, MAX_FRAME } from './frames.ts';
+import { createGate } from './gate.ts';
 import { listen } from './listen.ts';
 import type { Answer, Outcome } from './packets.ts';
 
@@ -18,9 +19,8 @@ const KEEP_ALIVE_MS = 15_000;
 /** Bytes: a peer that asks on and on without reading the answers gets no more of them. */
 const MAX_UNREAD = 16 * MAX_FRAME;
 
-/** Ten for each device of a large office. */
-const MAX_INCOMING = 5_000;
-
+/** Far more than the slowest computer needs. */
+const HANDSHAKE_TIMEOUT_MS = 10_000;
 const HANDSHAKES_PER_TURN = 4;
 /** The fastest first: Node's own choice can make a handshake three times as long. */
 export const CURVES = 'X25519:P-256:P-384';
@@ -29,7 +29,9 @@ export interface ConnectionDeps {
   tlsOpts: { key: string; cert: string };
   getPeer: (deviceId: string) => PeerInfo | undefined;
   verifyPeer: (deviceId: string, socket: TLSSocket) => boolean;
-  onPacket: (packet: unknown, answer: Answer, socket: TLSSocket) => void;
+  onPacket: (packet: unknown, answer: Answer, socket: TLSSocket, bytes: number) => void;
+  /** Whether a device is somebody whom this user knows. */
+  isKnown: (deviceId: string) => boolean;
   /** The connection to a peer broke, or couldn't even be made. */
   onLost: (deviceId: string, wasMade: boolean) => void;
   port?: number;
@@ -51,17 +53,29 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
   const outgoing = new Map<string, Promise<Connection>>();
   const sockets = new Set<Socket>();
   const inTurn = createPace();
+  const gate = createGate();
+  /** Of each connection on which a device has proved who it is: whether this user knows it. */
+  const identified = new WeakMap<TLSSocket, boolean>();
   let isStopped = false;
 
   // Devices prove themselves by their fingerprint, not by an authority.
-  const secure = createServer({ ...tlsOpts, requestCert: true, rejectUnauthorized: false }, listenTo);
-  secure.on('tlsClientError', () => {}); // Node has closed the connection.
+  const secure = createServer(
+    {
+      ...tlsOpts,
+      requestCert: true,
+      rejectUnauthorized: false,
+      handshakeTimeout: HANDSHAKE_TIMEOUT_MS,
+    },
+    listenTo,
+  );
+  // Node only reports who never finishes the handshake, and leaves the connection open.
+  secure.on('tlsClientError', (_, socket) => socket.destroy());
   const server = createTcpServer({ pauseOnConnect: true }, raw => {
     keep(raw);
+    if (!gate.admit(raw)) return;
     tune(raw);
     inTurn('incoming', () => raw.destroyed || secure.emit('connection', raw));
   });
-  server.maxConnections = MAX_INCOMING;
 
   function keep(socket: Socket): void {
     sockets.add(socket);
@@ -74,7 +88,18 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
     const answer: Answer = makeFrame => {
       if (!socket.destroyed && socket.writableLength < MAX_UNREAD) socket.write(makeFrame());
     };
-    attachParser(socket, packet => deps.onPacket(packet, answer, socket));
+    attachParser(
+      socket,
+      (packet, bytes) => deps.onPacket(packet, answer, socket, bytes),
+      () => !identified.get(socket),
+    );
+  }
+
+  /** To be called with the device that a connection's certificate speaks for. */
+  function identify(deviceId: string, socket: TLSSocket): void {
+    if (identified.has(socket)) return;
+    identified.set(socket, deps.isKnown(deviceId));
+    if (identified.get(socket)) gate.vouchFor(socket);
   }
 
   async function start(): Promise<number> {
@@ -117,19 +142,21 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
       socket.destroy();
       throw new Error('The device has another certificate');
     }
+    identify(deviceId, socket);
     tune(socket); // has no effect on a socket that isn't connected yet
     socket.setTimeout(0);
     return { socket, carried: new Set(), expectAnswer: createPatience(socket) };
   }
 
-  async function send(peerId: string, frame: Buffer, messageId?: string): Promise<Outcome> {
-    if (!isReadable(frame)) return 'too large';
+  async function send(peerId: string, makeFrame: () => Buffer, messageId?: string): Promise<Outcome> {
     const peer = getPeer(peerId);
     if (!peer?.online) return 'unreachable';
     try {
       const { socket, carried, expectAnswer } = await connectionTo(peer);
+      if (messageId !== undefined && carried.has(messageId)) return 'sent';
+      const frame = makeFrame();
+      if (!isReadable(frame)) return 'too large';
       if (messageId !== undefined) {
-        if (carried.has(messageId)) return 'sent';
         carried.add(messageId);
         expectAnswer(frame.length);
       }
@@ -161,7 +188,7 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
     await new Promise(setImmediate);
   }
 
-  return { start, stop, send, hangUp };
+  return { start, stop, send, hangUp, identify };
 }
 
 function tune(socket: Socket): void {

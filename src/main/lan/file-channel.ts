@@ -6,6 +6,7 @@ import { pipeline } from 'node:stream';
 import { connect, createServer, type Server, type TLSSocket } from 'node:tls';
 import { FILE_PORT, SHARE_REQ_MAX } from '../../shared/protocol.ts';
 import { fpOf } from './fingerprint.ts';
+import { createGate } from './gate.ts';
 import { listen } from './listen.ts';
 
 const HANDSHAKE_TIMEOUT_MS = 10_000;
@@ -59,6 +60,7 @@ export class FileTransfer {
   port = 0;
   #server: Server | null = null;
   #hook: OpHook | null = null;
+  readonly #gate = createGate();
   readonly #offers = new Map<string, { path: string; size: number }>();
   readonly #tlsOpts: { key: string; cert: string };
 
@@ -88,9 +90,10 @@ export class FileTransfer {
       connection => this.#readRequest(connection),
     );
     server.on('connection', raw => {
-      if (this.#hook && !this.#hook.admit(raw)) raw.destroy();
+      if (this.#gate.admit(raw) && this.#hook && !this.#hook.admit(raw)) raw.destroy();
     });
-    server.on('tlsClientError', () => {}); // Node has closed the connection.
+    // Node only reports who never finishes the handshake, and leaves the connection open.
+    server.on('tlsClientError', (_, socket) => socket.destroy());
     this.port = await listen(server, FILE_PORT);
     this.#server = server;
     console.log(`[file] lắng nghe TCP :${this.port}`);
@@ -124,8 +127,10 @@ export class FileTransfer {
       else if (!('op' in request)) {
         this.#hook?.preAuthDone(connection);
         void this.#serve(connection, request);
-      } else if (this.#hook) this.#hook.handle(connection, request);
-      else connection.destroy();
+      } else if (this.#hook) {
+        this.#gate.vouchFor(connection);
+        this.#hook.handle(connection, request);
+      } else connection.destroy();
     };
     connection.on('data', read);
   }
@@ -138,6 +143,7 @@ export class FileTransfer {
       connection.destroy();
       return void (await (file || undefined)?.close());
     }
+    this.#gate.vouchFor(connection);
     const { size } = offer;
     const asked = Number.isFinite(request.resumeFrom) ? Math.floor(request.resumeFrom as number) : 0;
     const start = Math.min(Math.max(asked, 0), size);

@@ -1,5 +1,4 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
 import type { Socket } from 'node:net';
 import { Duplex } from 'node:stream';
 import { test } from 'node:test';
@@ -62,18 +61,42 @@ test('4 MiB are read, one byte more ends the connection before its body comes', 
   assert.deepEqual([packets, destroyed], [[1], true]);
 });
 
-test('large frames begun on ever more connections do not fill the memory', async () => {
+test('large frames that are never finished end their own connections, not those of newcomers', () => {
   const begun = frame(Buffer.alloc(4_000_000)).subarray(0, -1);
-  const sockets = Array.from({ length: 100 }, openSocket);
-  for (const socket of sockets) {
-    attachParser(socket, () => {});
-    socket.emit('data', begun);
+  const open = (count: number, isStranger: boolean) =>
+    Array.from({ length: count }, () => {
+      const socket = openSocket();
+      attachParser(
+        socket,
+        () => {},
+        () => isStranger,
+      );
+      socket.emit('data', begun);
+      return socket;
+    });
+  const left = (sockets: Socket[]) => sockets.filter(socket => !socket.destroyed).length;
+  const colleagues = open(10, false);
+  const strangers = open(20, true);
+  assert.ok(left(strangers) < 10 && !strangers.at(-1)!.destroyed, `${left(strangers)} strangers are held`);
+  assert.equal(left(colleagues), 10);
+  const more = open(70, false);
+  assert.ok(left(more) > 50 && left(more) < 70, `${left(more)} are held`);
+  assert.deepEqual([left(colleagues), more.at(-1)!.destroyed], [0, false]);
+  for (const socket of [...strangers, ...more]) socket.destroy();
+});
+
+test('a frame has only so much time', t => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const [socket, busy] = [openSocket(), openSocket()];
+  for (const each of [socket, busy]) {
+    attachParser(each, () => {});
+    each.emit('data', FRAME.subarray(0, 9));
   }
-  const open = sockets.filter(socket => !socket.destroyed);
-  assert.ok(open.length > 50 && open.length < 80, `${open.length} are held`);
-  // Once they are gone there is room again.
-  await Promise.all(open.map(socket => once(socket.destroy(), 'close')));
-  assert.deepEqual(read([begun, Buffer.alloc(1)]).destroyed, false);
+  t.mock.timers.tick(80_000);
+  busy.emit('data', Buffer.concat([FRAME.subarray(9), FRAME.subarray(0, 9)]));
+  t.mock.timers.tick(80_000);
+  assert.deepEqual([socket.destroyed, busy.destroyed], [true, false]);
+  busy.destroy();
 });
 
 test('a large frame in small pieces is joined in linear time', () => {

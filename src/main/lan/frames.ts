@@ -1,15 +1,21 @@
 /** The chat channel's framing: the length of the body in four bytes, big-endian, then the body as UTF-8 JSON. */
 import type { Socket } from 'node:net';
+import { debuglog } from 'node:util';
+import { createMemory } from './memory.ts';
+
+const debug = debuglog('lan');
 
 /** Bytes: the longest body that a reader accepts. */
 export const MAX_FRAME = 4_194_304;
 const HEADER = 4;
+/** Time for the largest frame at 50 kB a second. */
+const MAX_FRAME_MS = 90_000;
+
 /**
- * Bytes that all connections together may keep of frames whose rest hasn't come. An office never comes near it; whoever
- * begins large frames on many connections ends with them.
+ * What connections may keep together of frames whose rest hasn't come. An office never comes near it, and strangers
+ * can't take the colleagues' part.
  */
-const MAX_HELD = 64 * MAX_FRAME;
-let heldByAll = 0;
+const memory = { known: createMemory(64 * MAX_FRAME), strangers: createMemory(8 * MAX_FRAME) };
 
 /** Whether the other side accepts it. */
 export const isReadable = (frame: Buffer): boolean => frame.length - HEADER <= MAX_FRAME;
@@ -22,24 +28,41 @@ export function encode(packet: object): Buffer {
   return frame;
 }
 
-/** Calls back with the value of every whole frame, in order; a frame that is no JSON is skipped. */
-export function attachParser(socket: Socket, onPacket: (packet: unknown) => void): void {
+/**
+ * Calls back with the value of every whole frame, in order, and its length in bytes; a frame that is no JSON is
+ * skipped. `isStranger` tells whose part of the memory the connection uses.
+ */
+export function attachParser(
+  socket: Socket,
+  onPacket: (packet: unknown, bytes: number) => void,
+  isStranger = () => false,
+): void {
   /** The beginning of a frame whose rest hasn't come yet fills `size` bytes of `held`, which doubles when full. */
   let held: Buffer = Buffer.alloc(0);
   let size = 0;
+  let share = memory.known;
+  let deadline: NodeJS.Timeout | undefined;
 
   socket.on('data', (chunk: Buffer) => {
     const bytes = size ? append(chunk) : chunk;
     const used = readFrames(bytes);
-    if (used || !size) hold(Buffer.from(bytes.subarray(used)));
+    if (used || !size) begin(Buffer.from(bytes.subarray(used)));
     size = bytes.length - used;
-    if (heldByAll > MAX_HELD) socket.destroy();
+    share.use(socket, held.length);
   });
-  socket.on('close', () => hold(Buffer.alloc(0)));
+  socket.on('close', () => begin(Buffer.alloc(0)));
 
-  function hold(buffer: Buffer): void {
-    heldByAll += buffer.length - held.length;
-    held = buffer;
+  /** Each frame has its time and its place in the memory anew. */
+  function begin(rest: Buffer): void {
+    share.free(socket);
+    clearTimeout(deadline);
+    held = rest;
+    if (!rest.length) return;
+    share = isStranger() ? memory.strangers : memory.known;
+    deadline = setTimeout(() => {
+      debug('a frame was never finished by %s', socket.remoteAddress);
+      socket.destroy();
+    }, MAX_FRAME_MS);
   }
 
   function append(chunk: Buffer): Buffer {
@@ -47,7 +70,7 @@ export function attachParser(socket: Socket, onPacket: (packet: unknown) => void
     if (needed > held.length) {
       const larger = Buffer.allocUnsafe(Math.max(2 * held.length, needed));
       held.copy(larger, 0, 0, size);
-      hold(larger);
+      held = larger;
     }
     chunk.copy(held, size);
     return held.subarray(0, needed);
@@ -59,12 +82,15 @@ export function attachParser(socket: Socket, onPacket: (packet: unknown) => void
     while (bytes.length - start >= HEADER && !socket.destroyed) {
       const body = start + HEADER;
       const end = body + bytes.readUInt32BE(start);
-      if (end - body > MAX_FRAME) socket.destroy();
+      if (end - body > MAX_FRAME) {
+        debug('a frame of %d bytes ends the connection of %s', end - body, socket.remoteAddress);
+        socket.destroy();
+      }
       if (end > bytes.length) break;
       start = end;
       const packet = parse(bytes.toString('utf8', body, end));
       try {
-        if (packet !== undefined) onPacket(packet);
+        if (packet !== undefined) onPacket(packet, end - body);
       } catch (error) {
         // Costs this packet alone: the peer sends again what matters.
         console.error('[chat] lỗi xử lý gói tin:', error);
@@ -80,9 +106,11 @@ const MAX_DEPTH = 64;
 function parse(text: string): unknown {
   try {
     const value = JSON.parse(text);
-    return isWithin(value, MAX_DEPTH) ? value : undefined;
-  } catch {
+    if (isWithin(value, MAX_DEPTH)) return value;
+    debug('skipped a frame that is nested too deeply');
+  } catch (error) {
     // Not from a device of ours; there is nothing to keep.
+    debug('skipped a frame: %s', (error as Error).message);
   }
 }
 

@@ -3,7 +3,7 @@
  * member, and a change travels as the whole new record.
  */
 import { randomUUID } from 'node:crypto';
-import { fields } from '../../shared/fields.ts';
+import { fields, isId } from '../../shared/fields.ts';
 import { bodyOf, messageFromBody } from '../../shared/messages/bodies.ts';
 import { ANNOUNCE_CHAT_ID, isLocalChat } from '../../shared/messages/chats.ts';
 import type { MessageExtras, MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
@@ -16,10 +16,14 @@ const NEW_GROUP = 'Nhóm mới';
 const PLACEHOLDER = 'Nhóm';
 const UNKNOWN_MEMBER = 'Không rõ';
 
+/** Several times the largest office. */
+const MAX_MEMBERS = 5_000;
+const MAX_NAME = 1_000;
+
 const lists = (group: Pick<GroupInfo, 'members'>, deviceId: string) =>
   group.members.some(member => member.deviceId === deviceId);
 
-export function createGroups(channel: Channel, { write, take }: Messages) {
+export function createGroups(channel: Channel, { write, take, acknowledge }: Messages) {
   const { store, events, getSelf, getPeer, now, pack, send, post } = channel;
   const others = (group: GroupInfo) => othersIn(group, getSelf().deviceId);
   /** Everyone in the group sees the name, so it is to be right also for a colleague who isn't here today. */
@@ -79,9 +83,9 @@ export function createGroups(channel: Channel, { write, take }: Messages) {
     async sendGroupRich(groupId: string, kind: MessageKind, text: string, extras?: MessageExtras) {
       const message = write(groupId, kind, text, { delivery: {}, ...extras });
       const group = store.getGroup(groupId);
-      const frame = messageFrame(message);
       // Whoever misses it gets it when next seen: the delivery map has no entry for them.
-      if (group) await Promise.all(others(group).map(member => send(member, frame, message.id)));
+      const present = group ? others(group).filter(member => getPeer(member)?.online) : [];
+      await Promise.all(present.map(member => flushGroup(groupId, member)));
       return message;
     },
 
@@ -141,14 +145,19 @@ export function createGroups(channel: Channel, { write, take }: Messages) {
 
   /** The author of each message sends it, also to members who joined later. */
   async function flushGroupsTo(peerId: string): Promise<void> {
-    for (const { groupId } of sharedWith(peerId))
-      for (const message of store.getPendingGroupFor(groupId, peerId))
-        if ((await send(peerId, messageFrame(message), message.id)) === 'unreachable') return;
+    for (const { groupId } of sharedWith(peerId)) if (!(await flushGroup(groupId, peerId))) return;
+  }
+
+  /** Sends what a member hasn't acknowledged, in the order of writing; false when it can't be reached. */
+  async function flushGroup(groupId: string, member: string): Promise<boolean> {
+    for (const message of store.getPendingGroupFor(groupId, member))
+      if ((await send(member, () => messageFrame(message), message.id)) === 'unreachable') return false;
+    return true;
   }
 
   /** Chats of every sort share one space of ids, and a new group must not take the place of another chat. */
   const isGroupId = (id: unknown): id is string => {
-    if (typeof id !== 'string' || id === '' || id === ANNOUNCE_CHAT_ID || isLocalChat(id)) return false;
+    if (!isId(id) || id === ANNOUNCE_CHAT_ID || isLocalChat(id)) return false;
     const isDevice =
       id === getSelf().deviceId || getPeer(id) || store.getPeer(id) || store.getFingerprint(id);
     return !isDevice || !!store.getGroup(id);
@@ -178,9 +187,8 @@ export function createGroups(channel: Channel, { write, take }: Messages) {
     },
 
     GROUP_MSG({ id, groupId, fromName, ts, body }, from, answer) {
-      if (typeof id !== 'string' || !body || !isGroupId(groupId)) return;
-      answer(() => pack('ACK', { id }));
-      if (store.hasMessage(id)) return;
+      if (!isId(id) || !body || !isGroupId(groupId)) return;
+      if (store.hasMessage(id)) return acknowledge(id, answer);
       const sentAt = isTime(ts) ? ts : now();
       if (!store.getGroup(groupId)) {
         save({
@@ -194,6 +202,7 @@ export function createGroups(channel: Channel, { write, take }: Messages) {
         answer(() => pack('GROUP_INFO_REQ', { groupId }));
       }
       take(messageFromBody(id, groupId, from, sentAt, body, fromName));
+      acknowledge(id, answer);
     },
 
     GROUP_INFO_REQ({ groupId }, _from, answer) {
@@ -222,17 +231,17 @@ export type Groups = ReturnType<typeof createGroups>;
 /** The usable part of a received record. A field that is missing here keeps the value held for it. */
 function readGroup(received: unknown): (Partial<GroupInfo> & Pick<GroupInfo, 'groupId' | 'members'>) | null {
   const { groupId, name, createdBy, createdTs, members, admins, avatar } = fields(received);
-  if (typeof groupId !== 'string' || !Array.isArray(members)) return null;
+  if (!isId(groupId) || !Array.isArray(members) || members.length > MAX_MEMBERS) return null;
   return {
     groupId,
     members: members.map(fields).flatMap(({ deviceId, name: known }) => {
-      const memberName = typeof known === 'string' ? known : UNKNOWN_MEMBER;
-      return typeof deviceId === 'string' ? [{ deviceId, name: memberName }] : [];
+      const memberName = typeof known === 'string' ? known.slice(0, MAX_NAME) : UNKNOWN_MEMBER;
+      return isId(deviceId) ? [{ deviceId, name: memberName }] : [];
     }),
-    ...(typeof name === 'string' && { name }),
-    ...(typeof createdBy === 'string' && { createdBy }),
+    ...(typeof name === 'string' && { name: name.slice(0, MAX_NAME) }),
+    ...(isId(createdBy) && { createdBy }),
     ...(isTime(createdTs) && { createdTs }),
-    ...(Array.isArray(admins) && { admins: admins.filter(id => typeof id === 'string') }),
+    ...(Array.isArray(admins) && { admins: admins.slice(0, MAX_MEMBERS).filter(isId) }),
     ...(typeof avatar === 'string' && avatar.length < MAX_AVATAR && { avatar }),
   };
 }

@@ -103,3 +103,19 @@ test('who asks without reading the answers does not fill the memory', async t =>
   await until(() => answered.callCount());
   assert.ok(process.memoryUsage().arrayBuffers - before < 200_000_000);
 });
+
+test('made-up names do not fill the store', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  peer.announce();
+  await peer.next('SYNC_REQ');
+  await peer.say(
+    ...Array.from({ length: 20 }, (_, i) => ({ type: 'READ', from: i + 'x'.repeat(4_000_000) })),
+  );
+  await peer.settled();
+  const remembered = an.store.getFingerprints().size;
+  assert.ok(remembered < 3);
+  const own = await peer.open();
+  await peer.say(...Array.from({ length: 5_000 }, (_, i) => ({ type: 'READ', from: `x${i}` })));
+  await until(() => own.destroyed);
+  assert.ok(an.store.getFingerprints().size <= 1_000);
+});

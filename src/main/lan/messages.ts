@@ -1,6 +1,6 @@
 /** Messages between two devices, and the small packets that go with them. */
 import { randomUUID } from 'node:crypto';
-import { fields } from '../../shared/fields.ts';
+import { fields, isId } from '../../shared/fields.ts';
 import { bodyOf, messageFromBody } from '../../shared/messages/bodies.ts';
 import { ANNOUNCE_CHAT_ID } from '../../shared/messages/chats.ts';
 import type {
@@ -10,7 +10,7 @@ import type {
   StoredMessage,
 } from '../../shared/messages/kinds.ts';
 import { othersIn } from '../../shared/people.ts';
-import { type Channel, isTime, type Receiver } from './packets.ts';
+import { type Answer, type Channel, isTime, type Receiver } from './packets.ts';
 
 /** Code units: a picture that arrives as a data URL must be shorter. */
 export const MAX_AVATAR = 300_000;
@@ -51,17 +51,16 @@ export function createMessages(channel: Channel) {
 
   async function sendRich(peerId: string, kind: MessageKind, text: string, extras?: MessageExtras) {
     const message = write(peerId, kind, text, extras);
-    // What an earlier attempt left behind goes first, so that the peer reads everything in order.
-    const isBehind =
-      getPeer(peerId)?.online && store.getPending(peerId).some(({ state }) => state === 'queued');
-    await (isBehind ? flushPending(peerId) : deliver(message));
+    // What the peer hasn't acknowledged goes first, so that it reads everything in order.
+    await (getPeer(peerId)?.online ? flushPending(peerId) : deliver(message));
     return message;
   }
 
   /** One attempt; false when the peer can't be reached. Only its acknowledgement confirms the rest. */
   async function deliver(message: StoredMessage): Promise<boolean> {
     const { id, peerId, ts } = message;
-    const outcome = await send(peerId, pack('MSG', { id, to: peerId, ts, body: bodyOf(message) }), id);
+    const makeFrame = () => pack('MSG', { id, to: peerId, ts, body: bodyOf(message) });
+    const outcome = await send(peerId, makeFrame, id);
     // An earlier copy may have arrived meanwhile.
     const isOpen = message.state === 'sending' || message.state === 'queued';
     if (outcome !== 'sent' && isOpen) setState(message, 'queued');
@@ -70,7 +69,10 @@ export function createMessages(channel: Channel) {
 
   /** Sends again what the peer hasn't acknowledged, one after the other, for as long as it can be reached. */
   async function flushPending(peerId: string): Promise<void> {
-    for (const message of store.getPending(peerId)) if (!(await deliver(message))) return;
+    let isThere = true;
+    for (const message of store.getPending(peerId))
+      if (isThere) isThere = await deliver(message);
+      else if (message.state === 'sending') setState(message, 'queued');
   }
 
   const ownMessage = (id: unknown): StoredMessage | undefined => {
@@ -78,14 +80,17 @@ export function createMessages(channel: Channel) {
     return message?.out ? message : undefined;
   };
 
+  /** The sender then forgets about it, so the receipt may only leave when the message is safe here. */
+  const acknowledge = (id: string, answer: Answer) => answer(() => pack('ACK', { id }));
+
   const receivers = {
     MSG({ id, ts, body }, from, answer) {
-      if (typeof id !== 'string' || !body) return;
+      if (!isId(id) || !body) return;
       const { kind } = fields(body);
       const chatId = kind === 'announce' || kind === 'announce-read' ? ANNOUNCE_CHAT_ID : from;
       take(messageFromBody(id, chatId, from, isTime(ts) ? ts : now(), body));
       // Also for a copy and for what can't be used: else it would be sent for ever.
-      answer(() => pack('ACK', { id }));
+      acknowledge(id, answer);
     },
 
     ACK({ id }, from) {
@@ -126,7 +131,7 @@ export function createMessages(channel: Channel) {
     },
 
     AVATAR({ hash, data }, from) {
-      if (typeof hash !== 'string' || typeof data !== 'string' || data.length >= MAX_AVATAR) return;
+      if (!isId(hash) || typeof data !== 'string' || data.length >= MAX_AVATAR) return;
       events.emit('avatar', { deviceId: from, hash, data });
     },
   } satisfies Record<string, Receiver>;
@@ -135,10 +140,13 @@ export function createMessages(channel: Channel) {
     receivers,
     write,
     take,
+    acknowledge,
     flushPending,
     operations: {
       sendRich,
-      sendRead: (peerId: string) => post([peerId], pack('READ', { upToTs: now() })),
+      /** The peer's clock may be ahead, and what it wrote last is read too. */
+      sendRead: (peerId: string) =>
+        post([peerId], pack('READ', { upToTs: Math.max(now(), store.newestReceivedTs(peerId)) })),
       sendTyping: (peerId: string) => post([peerId], pack('TYPING', {})),
       sendFileDone: (peerId: string, messageId: string) =>
         post([peerId], pack('FILE_DONE', { id: messageId })),

@@ -65,9 +65,10 @@ export interface Channel {
   pack<T extends PacketType>(type: T, packet: Packets[T]): Buffer;
   /**
    * Settles when the frame is on its way, or can't be. The id is that of the message in it, which every device
-   * acknowledges: it is written once to each connection, and silence ends the connection.
+   * acknowledges: it is written once to each connection, and silence ends the connection. The frame is only made when
+   * it is to be written.
    */
-  send(peerId: string, frame: Buffer, messageId?: string): Promise<Outcome>;
+  send(peerId: string, makeFrame: () => Buffer, messageId?: string): Promise<Outcome>;
   /** Sends to each of them once; who isn't there does without it. */
   post(peerIds: string[], frame: Buffer): void;
 }

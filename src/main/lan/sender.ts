@@ -1,3 +1,4 @@
+import { isId } from '../../shared/fields.ts';
 import { ANNOUNCE_CHAT_ID, isLocalChat } from '../../shared/messages/chats.ts';
 import { ME } from '../../shared/messages/log.ts';
 
@@ -9,10 +10,4 @@ export const isForeignDevice = (
   id: unknown,
   { ownId, isGroup }: { ownId: string; isGroup: (id: string) => boolean },
 ): id is string =>
-  typeof id === 'string' &&
-  id !== '' &&
-  id !== ownId &&
-  id !== ME &&
-  id !== ANNOUNCE_CHAT_ID &&
-  !isLocalChat(id) &&
-  !isGroup(id);
+  isId(id) && id !== ownId && id !== ME && id !== ANNOUNCE_CHAT_ID && !isLocalChat(id) && !isGroup(id);

@@ -2,7 +2,7 @@
  * History sync: a device asks each peer for what that peer has written since the newest message held here. Everyone
  * answers only for messages of their own.
  */
-import { fields } from '../../shared/fields.ts';
+import { fields, isId } from '../../shared/fields.ts';
 import { bodyOf, messageFromBody } from '../../shared/messages/bodies.ts';
 import { MAX_FRAME } from './frames.ts';
 import type { Groups } from './groups.ts';
@@ -58,7 +58,7 @@ export function createSync(
       for (const item of messages.slice(0, SYNC_LIMIT)) {
         const { id, from: author, ts, body, fromName } = fields(item);
         // The certificate speaks for the sender, not for what it says of others.
-        if (typeof id !== 'string' || !isTime(ts) || author !== from || !body) continue;
+        if (!isId(id) || !isTime(ts) || author !== from || !body) continue;
         take(messageFromBody(id, chatId, from, ts, body, fromName), { synced: true });
       }
     },

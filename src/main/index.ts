@@ -92,7 +92,8 @@ async function start() {
   const getPeer = (deviceId: string) => discovery?.getPeer(deviceId);
   let discovery: Discovery | undefined;
   const transfer = new FileTransfer(tlsOpts);
-  const chat = createChat({ getSelf, store, getPeer, tlsOpts });
+  const onAlive = (deviceId: string) => discovery?.heard(deviceId);
+  const chat = createChat({ getSelf, store, getPeer, tlsOpts, onAlive });
   const names = createNames({ store, getPeer, t });
   const send = createSender({ store, chat, toPage, now });
   const { pickFolder, pickFiles, folders } = platform;

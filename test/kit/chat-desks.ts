@@ -44,6 +44,7 @@ async function sitDown(t: TestContext, colleague: Colleague, transfers: Map<stri
   const discovery = Object.assign(new EventEmitter<{ peer: [PeerInfo] }>(), {
     peers: new Map<string, PeerInfo>(),
     probe: () => {},
+    forget: () => {},
     sweep: () => 0,
   });
   const window = { attended: () => false, visible: () => true, raise: async () => {}, flash: () => {} };

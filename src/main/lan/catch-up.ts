@@ -46,6 +46,8 @@ export function createCatchUp({ hangUp, steps, resends }: CatchUpDeps) {
   }
 
   return {
+    leave,
+
     peerChanged(peer: PeerInfo): void {
       const { deviceId, online } = peer;
       const known = present.get(deviceId);

@@ -147,6 +147,9 @@ export function createChat(deps: ChatDeps) {
      * groups, history, announcements and its picture. The connection to one that is gone is closed.
      */
     peerChanged: catchUp.peerChanged,
+    peerGone: catchUp.leave,
+    /** Whether this user has ever written to a device, alone or in a group. */
+    isKnown: strangers.isKnown,
     warnKeyChanged: trust.warnKeyChanged,
     isKeyWarned: trust.isKeyWarned,
     /** After the device's fingerprint was deleted: the next contact learns the new one. */

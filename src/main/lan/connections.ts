@@ -21,6 +21,8 @@ const MAX_UNREAD = 16 * MAX_FRAME;
 
 /** Far more than the slowest computer needs. */
 const HANDSHAKE_TIMEOUT_MS = 10_000;
+/** Devices called at a time: most that were made up never answer. */
+const MAX_CONNECTING = 1_000;
 const HANDSHAKES_PER_TURN = 4;
 /** The fastest first: Node's own choice can make a handshake three times as long. */
 export const CURVES = 'X25519:P-256:P-384';
@@ -56,6 +58,7 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
   const gate = createGate();
   /** Of each connection on which a device has proved who it is: whether this user knows it. */
   const identified = new WeakMap<TLSSocket, boolean>();
+  let connecting = 0;
   let isStopped = false;
 
   // Devices prove themselves by their fingerprint, not by an authority.
@@ -127,7 +130,18 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
     return connection;
   }
 
-  async function setUp({ deviceId, ip: host, chatPort }: PeerInfo): Promise<Connection> {
+  async function setUp(peer: PeerInfo): Promise<Connection> {
+    if (connecting >= MAX_CONNECTING && !deps.isKnown(peer.deviceId))
+      throw new Error('Too many devices are being called');
+    connecting++;
+    try {
+      return await call(peer);
+    } finally {
+      connecting--;
+    }
+  }
+
+  async function call({ deviceId, ip: host, chatPort }: PeerInfo): Promise<Connection> {
     await new Promise<void>(begin => inTurn('outgoing', begin));
     if (isStopped) throw new Error('The channel is closed');
     const socket = connect({ host, port: chatPort, secureContext, rejectUnauthorized: false });

@@ -87,6 +87,25 @@ test('a device is reported when it comes, changes and goes', t => {
   assert.deepEqual(hear({ ...HELLO, type: 'BYE' }), []);
 });
 
+test('a device that speaks on another channel is there', async t => {
+  const { discovery, clock, events, hear } = listen(t, { port: await freePort(), interfaces: () => ({}) });
+  const sent: string[] = [];
+  t.mock.method(Socket.prototype, 'send', (...[, , to]: string[]) => void sent.push(to!));
+  discovery.start();
+  hear({ ...HELLO, type: 'HELLO_ACK' });
+  clock.now = 14_000;
+  discovery.heard('binh');
+  clock.now = 17_000;
+  discovery.checkOffline();
+  assert.deepEqual([events, sent], [[], []]);
+  clock.now = 31_000;
+  discovery.checkOffline();
+  discovery.heard('binh');
+  discovery.heard('nobody');
+  assert.deepEqual([events.length, sent], [1, [SOURCE.address]]);
+  await discovery.stop();
+});
+
 for (const [why, changes] of [
   ['the own device', { deviceId: 'an' }],
   ['a device named like a group', { deviceId: 'g1' }],

@@ -1,11 +1,14 @@
 import { createSocket, type RemoteInfo, type Socket } from 'node:dgram';
 import { EventEmitter } from 'node:events';
 import { networkInterfaces } from 'node:os';
-import { type Fields, fields } from '../../shared/fields.ts';
+import { debuglog } from 'node:util';
+import { type Fields, fields, isId } from '../../shared/fields.ts';
 import type { PeerInfo, PublicIdentity } from '../../shared/people.ts';
 import { DISCOVERY_PORT, PROTO_V } from '../../shared/protocol.ts';
 import { ownAddresses } from './addresses.ts';
 import { isForeignDevice } from './sender.ts';
+
+const debug = debuglog('lan');
 
 const HELLO_INTERVAL = 5_000;
 const OFFLINE_AFTER = 16_000;
@@ -17,6 +20,8 @@ const CLOSE_DELAY_MS = 150;
 /** Far more than an office has and a device says; whoever makes up devices can't fill the memory with them. */
 const MAX_PEERS = 10_000;
 const MAX_DATAGRAM = 8_192;
+/** Twice what a device lets its user enter. */
+const MAX_NAME = 200;
 const VISIBLE = ['name', 'ip', 'chatPort', 'filePort', 'avatarHash', 'bday', 'caps'] as const;
 
 type DatagramType = 'HELLO' | 'HELLO_ACK' | 'BYE';
@@ -96,6 +101,18 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
     return this.peers.get(deviceId);
   }
 
+  /** It comes back with its next announcement. */
+  forget(deviceId: string): void {
+    this.peers.delete(deviceId);
+  }
+
+  /** A device spoke on another channel. One that was taken for gone is asked to announce itself. */
+  heard(deviceId: string): void {
+    const peer = this.peers.get(deviceId);
+    if (peer?.online) peer.lastSeen = this.#deps.now();
+    else if (peer) this.probe(peer.ip);
+  }
+
   /** Announces this device to one address, for networks that block broadcasts. */
   probe(ip: string): void {
     this.sendHello('HELLO', ip);
@@ -156,12 +173,18 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
     const received = parse(datagram);
     const { type, deviceId } = received;
     const { getSelf, isGroup } = this.#deps;
-    if (!isForeignDevice(deviceId, { ownId: getSelf().deviceId, isGroup })) return;
+    if (!isForeignDevice(deviceId, { ownId: getSelf().deviceId, isGroup })) {
+      if (deviceId !== getSelf().deviceId) debug('skipped a datagram of %s', source.address);
+      return;
+    }
     const known = this.peers.get(deviceId);
     if (type === 'BYE' && known) this.#markOffline(known);
     if (type !== 'HELLO' && type !== 'HELLO_ACK') return;
     const peer = this.#read(deviceId, received, source.address);
-    if (!peer || (!known && this.peers.size >= MAX_PEERS)) return;
+    if (!peer || (!known && this.peers.size >= MAX_PEERS)) {
+      debug('skipped %s of %s at %s', type, deviceId, source.address);
+      return;
+    }
     this.peers.set(deviceId, peer);
     if (!known?.online || VISIBLE.some(field => peer[field] !== known[field])) this.emit('peer', { ...peer });
     // Both know each other now, without waiting for the next announcement.
@@ -185,12 +208,12 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
     if (typeof chatPort !== 'number' || typeof name !== 'string') return null;
     return {
       deviceId,
-      name,
+      name: name.slice(0, MAX_NAME),
       ip,
       chatPort,
       filePort: typeof filePort === 'number' ? filePort : undefined,
-      avatarHash: typeof avatarHash === 'string' ? avatarHash : undefined,
-      bday: typeof bday === 'string' ? bday : undefined,
+      avatarHash: isId(avatarHash) ? avatarHash : undefined,
+      bday: isId(bday) ? bday : undefined,
       caps:
         Number.isInteger(caps) && (caps as number) >= 0 && (caps as number) <= 0xffff
           ? (caps as number)
@@ -220,7 +243,7 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
 }
 
 function parse(datagram: Buffer): Fields {
-  if (datagram.length > MAX_DATAGRAM) return {};
+  if (datagram.length > MAX_DATAGRAM) return {}; // The caller says that it was skipped.
   try {
     return fields(JSON.parse(datagram.toString()));
   } catch {

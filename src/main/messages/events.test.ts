@@ -20,7 +20,10 @@ function wired(t: TestContext) {
     },
   });
   const chat = new EventEmitter<ChatEvents>();
-  const discovery = new EventEmitter<{ peer: [PeerInfo] }>();
+  const forgotten: string[] = [];
+  const discovery = Object.assign(new EventEmitter<{ peer: [PeerInfo] }>(), {
+    forget: (deviceId: string) => void forgotten.push(deviceId),
+  });
   const window = {
     isVisible: true,
     visible: () => window.isVisible,
@@ -32,9 +35,21 @@ function wired(t: TestContext) {
     flash: () => void steps.push(['flashed']),
   };
   wireEvents({
-    chat: Object.assign(chat, { peerChanged: noted('caught up') }) as unknown as Chat,
+    chat: Object.assign(chat, {
+      peerChanged: noted('caught up'),
+      peerGone: () => {},
+      isKnown: (id: string) => !id.startsWith('x'),
+    }) as unknown as Chat,
     discovery,
-    store: { upsertPeer: noted('stored'), getPeerAvatar: () => undefined, setPeerAvatar: noted('stored') },
+    store: {
+      upsertPeer: noted('stored'),
+      deletePeer: () => {},
+      getPeers: () => [],
+      getPeerAvatar: () => undefined,
+      setPeerAvatar: noted('stored'),
+      getFingerprint: id => (id === 'binh' ? 'fp' : undefined),
+      getMessagesPage: () => ({ items: [], hasMore: false }),
+    },
     toPage,
     notifications,
     window,
@@ -43,7 +58,7 @@ function wired(t: TestContext) {
     revokeShares: noted('revoked'),
   });
   const takeSteps = () => steps.splice(0).map(([name]) => name);
-  return { chat, discovery, window, clock, takeSteps };
+  return { chat, discovery, forgotten, window, clock, takeSteps };
 }
 
 test('each report of the network has its effects in order, and a failing notice stops none', t => {
@@ -87,4 +102,22 @@ test('a call brings a closed window up first, but not at each try', async t => {
   clock.now += 1;
   signal('CALL_OFFER');
   assert.deepEqual(await settled(), ['flashed', 'onCallSignal']);
+
+  const strangers = Array.from({ length: 100 }, (_, i) => `x${i}`);
+  for (const stranger of strangers) signal('CALL_OFFER', stranger);
+  assert.equal((await settled()).filter(step => step === 'flashed').length, 1);
+  signal('CALL_OFFER', 'dung');
+  assert.deepEqual(await settled(), ['flashed', 'onCallSignal']);
+});
+
+test('made-up devices give way to real ones, and leave the list', t => {
+  const { discovery, forgotten, takeSteps } = wired(t);
+  const greet = (deviceId: string) =>
+    discovery.emit('peer', { deviceId, name: deviceId, online: true } as PeerInfo);
+  greet('binh');
+  for (let i = 0; i < 10_000; i++) greet(`x${i}`);
+  greet('chi');
+  assert.equal(forgotten.length, 9_001);
+  assert.equal(takeSteps().filter(step => step === 'onPeerForgotten').length, 9_001);
+  assert.ok(!forgotten.includes('binh') && !forgotten.includes('chi'));
 });

@@ -2,20 +2,24 @@ import type { EventEmitter } from 'node:events';
 import type { ToPage } from '../../shared/bridge/index.ts';
 import type { PeerInfo } from '../../shared/people.ts';
 import type { Chat } from '../lan/chat.ts';
+import type { Discovery } from '../lan/discovery.ts';
+import { createNewcomers, type NewcomerStore } from '../lan/newcomers.ts';
 import type { MainWindow } from '../shell/main-window.ts';
 import type { Notifications } from '../shell/notifications.ts';
 import type { Store } from '../store/store.ts';
 
 /** A caller who hangs up and tries again doesn't bring the window up each time. */
 const CALL_WINDOW_GAP_MS = 5_000;
+/** Callers can be made up, certificate and all, so those whom this user has never written to share one pause. */
+const STRANGERS_GAP_MS = 60_000;
 const MAX_CALLERS = 256;
 const FORGET_CALLER_MS = 60_000;
 
 /** Passes what the network reports to the page, and lets the rest of the back end act on it. */
 export function wireEvents(deps: {
   chat: Chat;
-  discovery: Pick<EventEmitter<{ peer: [peer: PeerInfo] }>, 'on'>;
-  store: Pick<Store, 'upsertPeer' | 'getPeerAvatar' | 'setPeerAvatar'>;
+  discovery: Pick<EventEmitter<{ peer: [peer: PeerInfo] }>, 'on'> & Pick<Discovery, 'forget'>;
+  store: Pick<Store, 'upsertPeer' | 'deletePeer' | 'getPeerAvatar' | 'setPeerAvatar'> & NewcomerStore;
   toPage: ToPage;
   notifications: Notifications;
   window: Pick<MainWindow, 'visible' | 'raise' | 'flash'>;
@@ -27,8 +31,18 @@ export function wireEvents(deps: {
 }): void {
   const { chat, store, toPage, notifications, window } = deps;
 
+  const newcomers = createNewcomers({
+    store,
+    forget(deviceId) {
+      chat.peerGone(deviceId);
+      deps.discovery.forget(deviceId);
+      store.deletePeer(deviceId);
+      toPage.onPeerForgotten({ deviceId });
+    },
+  });
   deps.discovery.on('peer', peer => {
     store.upsertPeer(peer);
+    newcomers.greeted(peer);
     toPage.onPeerUpdated({ ...peer, avatar: store.getPeerAvatar(peer.deviceId)?.data });
     chat.peerChanged(peer);
     if (peer.online) attempt(() => notifications.checkBirthday(peer));
@@ -65,9 +79,13 @@ export function wireEvents(deps: {
 
   const shownAt = new Map<string, number>();
   /** Whether this call may bring the window up. */
-  function mayShow(caller: string): boolean {
+  function mayShow(deviceId: string): boolean {
     const now = deps.now();
-    if (now - (shownAt.get(caller) ?? -Infinity) < CALL_WINDOW_GAP_MS) return false;
+    const isKnown = chat.isKnown(deviceId);
+    const caller = isKnown ? (store.getFingerprint(deviceId) ?? deviceId) : '';
+    const gap = isKnown ? CALL_WINDOW_GAP_MS : STRANGERS_GAP_MS;
+    // A clock that was set back must not silence anybody for hours.
+    if (Math.abs(now - (shownAt.get(caller) ?? -Infinity)) < gap) return false;
     shownAt.set(caller, now);
     if (shownAt.size > MAX_CALLERS)
       for (const [known, at] of shownAt) if (now - at > FORGET_CALLER_MS) shownAt.delete(known);

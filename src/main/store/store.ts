@@ -118,6 +118,11 @@ export class Store {
     const isSamePerson = known?.name === peer.name && known.bday === peer.bday;
     this.#file.changed(isSamePerson ? PRESENCE_WITHIN_MS : undefined);
   }
+  /** Its messages stay. */
+  deletePeer(deviceId: string): void {
+    this.#data.avatars.delete(deviceId);
+    this.#put(this.#data.peers, deviceId, undefined);
+  }
   getPeer(deviceId: string): PeerInfo | undefined {
     return this.#data.peers.get(deviceId);
   }

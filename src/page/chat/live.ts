@@ -17,6 +17,7 @@ import { renameDays } from './units.ts';
 /** Called once, before the page reads its lists. */
 export function startLiveUpdates() {
   listen(API.onPeerUpdated, peerUpdated);
+  listen(API.onPeerForgotten, peerForgotten);
   listen(API.onMessageNew, messageArrived);
   listen(API.onFileProgress, showProgress);
   setInterval(timePassed, 60_000);
@@ -38,6 +39,12 @@ function peerUpdated(peer: PeerEntry) {
     // An update without a picture says nothing about the known one.
     Object.assign(chat, { name, online, ip, lastSeen, bday, avatar: avatar || chat.avatar });
   }
+  stateChanged();
+}
+
+function peerForgotten({ deviceId }: { deviceId: string }) {
+  if (deviceId === state.activeId) return;
+  state.chats = state.chats.filter(chat => chat.id !== deviceId);
   stateChanged();
 }
 

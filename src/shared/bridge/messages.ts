@@ -154,6 +154,8 @@ export const messages = {
   getScreenSources: op<() => ScreenSource[]>(),
 
   onPeerUpdated: stream<PeerEntry>(),
+  /** It was never more than an announcement, and there were too many of them. */
+  onPeerForgotten: stream<{ deviceId: string }>(),
   onGroupUpdated: stream<GroupInfo>(),
   onGroupKicked: stream<{ groupId: string; groupName: string }>(),
   onMessageNew: stream<StoredMessage>(),

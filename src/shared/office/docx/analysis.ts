@@ -1,0 +1,224 @@
+/**
+ * Reads the main part of a DOCX file as paragraphs that can be edited without touching the rest of it. Whatever isn't
+ * surely plain text is kept or locked, and a document of unusual structure is only shown.
+ */
+import { performance, yieldNow } from '../../web.ts';
+import { attrMap, elems, isElement, XmlError, type XmlNode, XmlReader } from '../xml-scanner.ts';
+import { ContentReader, isMark, type ParaPart, type RunTemplate } from './paragraph.ts';
+
+export type ReadOnlyReason = 'track' | 'protected' | 'tooMany' | 'unsupported';
+export type LockReason = 'sdt' | 'xml' | 'field';
+
+/** What the editor needs to know of a paragraph. */
+export interface Para {
+  idx: number;
+  parts: ParaPart[];
+  locked: LockReason | null;
+  deletable: boolean;
+  canSplit: boolean;
+  canInsertAfter: boolean;
+  /** The body, or the table cell or other block that holds it; only compared. */
+  container: number | string;
+  inTable: boolean;
+  /** The style's id, or empty. */
+  style: string;
+}
+/** A paragraph with its place in the source. */
+export interface DocxPara extends Para {
+  start: number;
+  end: number;
+  selfClosing: boolean;
+  openTag: string;
+  /** Its properties without those of a section that ends here, for paragraphs made after it. */
+  tplPPr: string;
+  tplRun: RunTemplate;
+}
+export interface DocxAnalysis {
+  /** Why the document may not be edited. */
+  readOnly: ReadOnlyReason | null;
+  /** Of the names of the main namespace, with its colon. */
+  prefix: string;
+  paragraphs: DocxPara[];
+}
+
+export const MAX_PARAS = 20_000;
+const W_NS = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main';
+const W_STRICT = 'http://purl.oclc.org/ooxml/wordprocessingml/main';
+const REVISION =
+  /<(?:[A-Za-z_][\w.-]*:)?(?:ins|del|moveFrom|moveTo|moveFromRangeStart|moveToRangeStart|rPrChange|pPrChange|sectPrChange|tblPrChange|tblPrExChange|trPrChange|tcPrChange|tblGridChange|numberingChange|cellIns|cellDel|cellMerge|customXmlInsRangeStart|customXmlDelRangeStart)[\s/>]/;
+
+export const unsupported = (): DocxAnalysis => ({ readOnly: 'unsupported', prefix: '', paragraphs: [] });
+
+/** Throws an `XmlError` when the text isn't well-formed. */
+export async function analyzeDocument(text: string): Promise<DocxAnalysis> {
+  const reader = new XmlReader(text);
+  const root = reader.nextChild(reader.root);
+  if (!root) throw new XmlError('empty');
+  const prefix = mainPrefix(root);
+  const walk = new BlockWalk(reader, text, prefix ?? '');
+  const hasBody = await walk.document(root);
+  if (prefix === null || root.name !== `${prefix}document` || !hasBody || isRedeclared(text, prefix))
+    return unsupported();
+  if (walk.paragraphs.length > MAX_PARAS) return { readOnly: 'tooMany', prefix, paragraphs: [] };
+  return { readOnly: REVISION.test(text) ? 'track' : null, prefix, paragraphs: walk.paragraphs };
+}
+
+function mainPrefix(root: XmlNode): string | null {
+  let prefix: string | null = null;
+  for (const [name, value] of attrMap(root.attrs)) {
+    if (value === W_STRICT) return null;
+    if (value !== W_NS) continue;
+    if (name === 'xmlns') prefix = '';
+    else if (name.startsWith('xmlns:')) prefix = `${name.slice(6)}:`;
+  }
+  return prefix;
+}
+
+/** Another meaning of the prefix somewhere inside would make names ambiguous. */
+function isRedeclared(text: string, prefix: string): boolean {
+  const declaration = prefix ? `xmlns:${prefix.slice(0, -1)}=` : 'xmlns=';
+  const first = text.indexOf(declaration);
+  return first >= 0 && text.indexOf(declaration, first + 1) >= 0;
+}
+
+type BlockLock = 'sdt' | null;
+/** So long may one piece of the work keep the window from answering. */
+const SLICE_MS = 14;
+
+/** Goes through the blocks of a document in order and collects the paragraphs. */
+class BlockWalk {
+  readonly paragraphs: DocxPara[] = [];
+  private readonly content: ContentReader;
+  private containers = 0;
+  private since = performance.now();
+  constructor(
+    private readonly reader: XmlReader,
+    text: string,
+    prefix: string,
+  ) {
+    this.content = new ContentReader(text, prefix);
+  }
+
+  /** Whether there was a body. */
+  async document(root: XmlNode): Promise<boolean> {
+    let hasBody = false;
+    for (const { node, name } of this.children(root)) {
+      if (name !== 'body' || hasBody) continue;
+      hasBody = true;
+      await this.blocks(node, null, false);
+    }
+    while (this.reader.nextChild(this.reader.root)); // what follows must be well-formed too
+    return hasBody;
+  }
+
+  private *children(parent: XmlNode) {
+    for (let node = this.reader.nextChild(parent); node; node = this.reader.nextChild(parent))
+      yield { node, name: this.content.local(node) };
+  }
+
+  private async blocks(parent: XmlNode, lock: BlockLock, inTable: boolean) {
+    const container = ++this.containers;
+    let last: DocxPara | undefined;
+    for (const { node, name } of this.children(parent)) {
+      if (name === 'p') last = this.paragraph(this.reader.readContent(node), container, lock, inTable);
+      else if (name === 'tbl') await this.table(node, lock);
+      else await this.wrapped(node, name, inside => this.blocks(inside, 'sdt', inTable));
+      if (performance.now() - this.since < SLICE_MS) continue;
+      await yieldNow();
+      this.since = performance.now();
+    }
+    if (last) last.deletable = false;
+  }
+
+  private async table(parent: XmlNode, lock: BlockLock) {
+    for (const { node, name } of this.children(parent))
+      if (name === 'tr') await this.row(node, lock);
+      else await this.wrapped(node, name, inside => this.table(inside, 'sdt'));
+  }
+
+  private async row(parent: XmlNode, lock: BlockLock) {
+    for (const { node, name } of this.children(parent))
+      if (name === 'tc') await this.blocks(node, lock, true);
+      else await this.wrapped(node, name, inside => this.row(inside, 'sdt'));
+  }
+
+  /** A content control or custom XML around blocks, rows or cells. */
+  private async wrapped(node: XmlNode, name: string, walk: (inside: XmlNode) => Promise<void>) {
+    if (name === 'customXml') await walk(node);
+    if (name !== 'sdt') return;
+    let isFirst = true;
+    for (const child of this.children(node)) {
+      if (child.name !== 'sdtContent' || !isFirst) continue;
+      isFirst = false;
+      await walk(child.node);
+    }
+  }
+
+  private paragraph(node: XmlNode, container: number, lock: BlockLock, inTable: boolean): DocxPara {
+    const { content } = this;
+    const depthBefore = content.fieldDepth;
+    const first = node.children.find(isElement);
+    const pPr = first && content.local(first) === 'pPr' ? first : null;
+    const { pieces, isBroken } = content.read(node.children.filter(child => child !== pPr));
+    const depthAfter = content.fieldDepth;
+    const locked: LockReason | null = lock ?? (isBroken ? 'xml' : depthBefore > 0 ? 'field' : null);
+
+    const parts = pieces.filter(piece => !isMark(piece));
+    const hasAtom = parts.some(part => part.type === 'atom');
+    const hasMarks =
+      pieces.length > parts.length || parts.some(part => part.type === 'text' && part.seg.markers.length);
+    if (!parts.length && !locked) {
+      const seg = content.emptySegment(pPr?.end ?? node.openEnd);
+      parts.push({ type: 'text', text: '', link: false, seg });
+    }
+    const props = this.properties(pPr);
+    const isSimple = !locked && !hasAtom && !hasMarks && !depthBefore && !depthAfter;
+    const isFree = isSimple && !props.endsSection;
+    const para: DocxPara = {
+      idx: this.paragraphs.length,
+      start: node.start,
+      end: node.end,
+      container,
+      inTable,
+      style: props.style,
+      locked,
+      selfClosing: node.self,
+      openTag: content.openTag(node),
+      tplPPr: props.template,
+      tplRun: this.runTemplate(parts, props.markRPr),
+      parts,
+      deletable: isFree,
+      canSplit: isFree && parts.length === 1,
+      canInsertAfter: !lock && !depthAfter && locked !== 'field',
+    };
+    this.paragraphs.push(para);
+    return para;
+  }
+
+  private properties(pPr: XmlNode | null) {
+    const { content } = this;
+    const found = { style: '', markRPr: '', endsSection: false, template: '' };
+    if (!pPr) return found;
+    found.template = content.str(pPr);
+    for (const child of elems(pPr)) {
+      const name = content.local(child);
+      if (name === 'pStyle') found.style = content.attr(child, 'val') ?? '';
+      else if (name === 'rPr') found.markRPr = content.str(child);
+      else if (name === 'sectPr') {
+        found.endsSection = true;
+        found.template =
+          content.str({ start: pPr.start, end: child.start }) +
+          content.str({ start: child.end, end: pPr.end });
+      }
+    }
+    return found;
+  }
+
+  private runTemplate(parts: ParaPart[], markRPr: string): RunTemplate {
+    for (const part of parts) {
+      const run = part.type === 'text' ? part.seg.runs[0] : undefined;
+      if (run) return { open: run.open, rPr: run.rPr };
+    }
+    return { open: `<${this.content.prefix}r>`, rPr: markRPr };
+  }
+}

@@ -1,0 +1,295 @@
+/**
+ * A strict XML scanner that keeps the place of everything it finds, so that a part can be changed by replacing pieces
+ * of its text while all the rest stays as it was. It knows no document types and expands no declared entities, and its
+ * time grows with the text alone, whatever a hostile file holds.
+ */
+
+/** The text isn't well-formed, or holds something that can't be read safely. */
+export class XmlError extends Error {
+  readonly code = 'xml';
+  constructor(what: string, at?: number) {
+    super(`XML: ${what}${at === undefined ? '' : ` @${at}`}`);
+  }
+}
+
+export type XmlToken = 'open' | 'close' | '#text' | '#comment' | '#cdata' | '#pi';
+
+const code = (sign: string) => sign.charCodeAt(0);
+const [LT, GT, SLASH, BANG, QUESTION, QUOTE, APOSTROPHE] = [...'<>/!?"\''].map(code) as [
+  number,
+  number,
+  number,
+  number,
+  number,
+  number,
+  number,
+];
+const isSpace = (sign: number) => sign === 32 || (sign >= 9 && sign <= 13);
+
+/** Goes through a text token by token and allocates nothing, so that it suits parts of any size. */
+export class XmlScanner {
+  kind: XmlToken = '#text';
+  /** The token stands from `start` up to `end`. */
+  start = 0;
+  end = 0;
+  /** Of start and end tags: where the name ends. */
+  nameEnd = 0;
+  /** Of start tags: whether the element ends with them. */
+  self = false;
+  constructor(
+    readonly text: string,
+    from = 0,
+  ) {
+    this.end = from;
+  }
+
+  /** False at the end of the text. */
+  next(): boolean {
+    const { text } = this;
+    const start = this.end;
+    this.start = start;
+    if (start >= text.length) return false;
+    if (text.charCodeAt(start) !== LT) {
+      const next = text.indexOf('<', start);
+      this.kind = '#text';
+      this.end = next < 0 ? text.length : next;
+      return true;
+    }
+    const sign = text.charCodeAt(start + 1);
+    if (sign === SLASH) this.readEndTag();
+    else if (sign === QUESTION) this.readUntil('#pi', '?>', 2, 'pi');
+    else if (sign !== BANG) this.readStartTag();
+    else if (text.startsWith('<!--', start)) this.readUntil('#comment', '-->', 4, 'comment');
+    else if (text.startsWith('<![CDATA[', start)) this.readUntil('#cdata', ']]>', 9, 'cdata');
+    else throw new XmlError('doctype', start);
+    return true;
+  }
+
+  /** The qualified name of a tag, as written. */
+  get name(): string {
+    return this.text.slice(this.start + (this.kind === 'close' ? 2 : 1), this.nameEnd);
+  }
+  /** What a start tag says after its name. */
+  get attrs(): string {
+    return this.text.slice(this.nameEnd, this.end - (this.self ? 2 : 1));
+  }
+
+  private readUntil(kind: XmlToken, closing: string, opening: number, what: string) {
+    const end = this.text.indexOf(closing, this.start + opening);
+    if (end < 0) throw new XmlError(what, this.start);
+    this.kind = kind;
+    this.end = end + closing.length;
+  }
+
+  private readEndTag() {
+    const { text } = this;
+    const end = text.indexOf('>', this.start);
+    if (end < 0) throw new XmlError('close', this.start);
+    this.kind = 'close';
+    this.end = end + 1;
+    this.nameEnd = end;
+    while (isSpace(text.charCodeAt(this.nameEnd - 1))) this.nameEnd--;
+  }
+
+  private readStartTag() {
+    const { text, start } = this;
+    let nameEnd = 0;
+    let at = start + 1;
+    for (; ; at++) {
+      const sign = text.charCodeAt(at);
+      if (sign === GT) break;
+      if (!nameEnd && (sign === SLASH || isSpace(sign))) nameEnd = at;
+      if (sign === LT) throw new XmlError('lt in tag', at);
+      if (sign === QUOTE || sign === APOSTROPHE) at = text.indexOf(sign === QUOTE ? '"' : "'", at + 1);
+      if (at < 0 || at >= text.length) throw new XmlError('open', start);
+    }
+    this.kind = 'open';
+    this.end = at + 1;
+    this.nameEnd = nameEnd || at;
+    if (this.nameEnd === start + 1) throw new XmlError('name', start);
+    this.self = text.charCodeAt(at - 1) === SLASH;
+  }
+}
+
+/** A piece of the source. Text is read from its place when it is needed. */
+export interface XmlNode {
+  /** The qualified name of an element; "#doc" for the whole, else the kind of token. */
+  name: string;
+  start: number;
+  end: number;
+  children: XmlNode[];
+  parent: XmlNode | null;
+  /** Of elements: where the start tag ends. */
+  openEnd: number;
+  /** Of elements with an end tag: where that begins. */
+  closeStart: number;
+  self: boolean;
+  /** What the start tag says after the name; `attrMap` reads it. */
+  attrs: string;
+}
+
+/** Far beyond any real document; a small package can unpack to more than the memory holds as a tree. */
+const MOST_NODES = 3_000_000;
+const DEEPEST = 1000;
+const NONE: XmlNode[] = [];
+
+function node(name: string, start: number, end: number, parent: XmlNode | null): XmlNode {
+  return {
+    name,
+    start,
+    end,
+    children: NONE,
+    parent,
+    openEnd: end,
+    closeStart: end,
+    self: false,
+    attrs: '',
+  };
+}
+
+/** Reads a text element by element, so that a long one needn't lie in memory as a tree. */
+export class XmlReader {
+  readonly root: XmlNode;
+  private readonly scanner: XmlScanner;
+  /** The element given out last, while nothing inside it was read. */
+  private pending: XmlNode | null = null;
+  constructor(text: string) {
+    this.scanner = new XmlScanner(text);
+    this.root = node('#doc', 0, text.length, null);
+  }
+
+  /**
+   * The next element directly inside `parent`, whose own content wasn't read yet; null at the parent's end. What the
+   * caller left unread of the one before is passed over.
+   */
+  nextChild(parent: XmlNode): XmlNode | null {
+    if (parent.self) return null;
+    if (this.pending && this.pending !== parent) this.readContent(this.pending).children = NONE;
+    this.pending = null;
+    while (this.scanner.next()) {
+      if (this.scanner.kind === 'close') {
+        this.close(parent);
+        return null;
+      }
+      if (this.scanner.kind !== 'open') continue;
+      const child = this.element(parent);
+      this.pending = child.self ? null : child;
+      return child;
+    }
+    if (parent !== this.root) throw new XmlError(`unclosed ${parent.name}`);
+    return null;
+  }
+
+  /** Reads all that stands inside an element that `nextChild` has just answered, or the whole text. */
+  readContent(top: XmlNode): XmlNode {
+    this.pending = null;
+    if (top.self) return top;
+    const { scanner } = this;
+    top.children = [];
+    let open = top;
+    let depth = 0;
+    let count = 0;
+    while (scanner.next()) {
+      if (scanner.kind === 'close') {
+        this.close(open);
+        if (open === top) return top;
+        open = open.parent!;
+        depth--;
+        continue;
+      }
+      if (++count > MOST_NODES) throw new XmlError('too many elements', scanner.start);
+      if (scanner.kind !== 'open') {
+        open.children.push(node(scanner.kind, scanner.start, scanner.end, open));
+        continue;
+      }
+      const child = this.element(open);
+      open.children.push(child);
+      if (child.self) continue;
+      child.children = [];
+      open = child;
+      if (++depth > DEEPEST) throw new XmlError('too deep', scanner.start);
+    }
+    if (open !== this.root) throw new XmlError(`unclosed ${open.name}`);
+    return top;
+  }
+
+  private element(parent: XmlNode): XmlNode {
+    const { scanner } = this;
+    const found = node(scanner.name, scanner.start, scanner.end, parent);
+    found.attrs = scanner.attrs;
+    found.self = scanner.self;
+    return found;
+  }
+
+  private close(open: XmlNode) {
+    const { name, start, end } = this.scanner;
+    if (open === this.root || name.trimStart() !== open.name)
+      throw new XmlError(`mismatch ${name.trimStart()}`, start);
+    open.closeStart = start;
+    open.end = end;
+  }
+}
+
+/** Throws an `XmlError` unless every element is closed in order. */
+export function parseTree(text: string): XmlNode {
+  const reader = new XmlReader(text);
+  return reader.readContent(reader.root);
+}
+
+export const isElement = (node: XmlNode) => !node.name.startsWith('#');
+/** The element children. */
+export const elems = (node: XmlNode): XmlNode[] => node.children.filter(isElement);
+
+const PREDEFINED: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" };
+
+/** Resolves references; a bare "&" stays. */
+export function decodeEntities(text: string): string {
+  if (!text.includes('&')) return text;
+  return text.replace(
+    /&(?:#x([\da-f]+)|#(\d+)|([a-z]+))(;?)/gi,
+    (found, hex?: string, decimal?: string, name?: string, end?: string) => {
+      if (found.startsWith('&#X')) return found;
+      if (!end) throw new XmlError(`entity ${found.slice(0, 40)}`);
+      if (name !== undefined) {
+        if (!Object.hasOwn(PREDEFINED, name)) throw new XmlError(`entity &${name.slice(0, 40)};`);
+        return PREDEFINED[name]!;
+      }
+      const point = hex === undefined ? Number(decimal) : Number.parseInt(hex, 16);
+      if (point > 0x10ffff) throw new XmlError('char ref');
+      return String.fromCodePoint(point);
+    },
+  );
+}
+
+/** The attributes of a start tag. Values without quotes are passed over; of two with one name the later counts. */
+export function attrMap(attrs: string): Map<string, string> {
+  const found = new Map<string, string>();
+  let from = 0;
+  for (let equals = attrs.indexOf('='); equals >= 0; equals = attrs.indexOf('=', from)) {
+    let nameEnd = equals;
+    while (nameEnd > from && isSpace(attrs.charCodeAt(nameEnd - 1))) nameEnd--;
+    let name = nameEnd;
+    while (name > from && !isSpace(attrs.charCodeAt(name - 1))) name--;
+    let value = equals + 1;
+    while (isSpace(attrs.charCodeAt(value))) value++;
+    from = value;
+    const quote = attrs[value];
+    if (quote !== '"' && quote !== "'") continue;
+    const end = attrs.indexOf(quote, value + 1);
+    if (end < 0) break;
+    if (name < nameEnd) found.set(attrs.slice(name, nameEnd), decodeEntities(attrs.slice(value + 1, end)));
+    from = end + 1;
+  }
+  return found;
+}
+
+/** The text directly inside an element that holds nothing else. */
+export function textOf(node: XmlNode, source: string): string {
+  let text = '';
+  for (const child of node.children) {
+    if (child.name === '#text') text += decodeEntities(source.slice(child.start, child.end));
+    else if (child.name === '#cdata') text += source.slice(child.start + 9, child.end - 3);
+    else if (isElement(child)) throw new XmlError('element in text');
+  }
+  return text;
+}

@@ -19,11 +19,13 @@ import { setUpSidebar } from './shell/sidebar.ts';
 import { setUpTheme } from './shell/theme.ts';
 import { setUpUpdateBanner } from './shell/update-banner.ts';
 import { initReal } from './start.ts';
+import { setUpFailures } from './state.ts';
 import { setUpTasks } from './tasks/tasks.ts';
 import { setUpResizers } from './ui/resizers.ts';
 import { currentLocale } from './ui/texts.ts';
 
 document.documentElement.lang = currentLocale;
+setUpFailures();
 setUpTheme();
 drawFrame();
 setUpResizers();

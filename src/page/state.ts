@@ -8,6 +8,8 @@ import type { GroupMember } from '../shared/people.ts';
 import { createDemo } from './demo/bridge.ts';
 import { everyFrame } from './ui/on.ts';
 import { signal } from './ui/signal.ts';
+import { t } from './ui/texts.ts';
+import { appToast } from './ui/toast.ts';
 
 const bridge = (globalThis as { talvero?: Talvero }).talvero;
 
@@ -16,10 +18,33 @@ export const isDemo = !bridge;
 /** The back end, or the demo that answers the same operations on this page. */
 export const API: Talvero = bridge ?? createDemo();
 
-/** Asks the back end; a call that fails counts like one that was refused. */
+const log = (error: unknown) => console.error('[page]', error);
+function tellFailure(error: unknown) {
+  log(error);
+  appToast(t(isDemo ? 'app.notInDemo' : 'app.failed'));
+}
+
+/**
+ * Whatever fails without an answer to that is told to the user, so no call can forget it: a plain `await API.…` ends
+ * what was being done, and says so.
+ */
+export const setUpFailures = () =>
+  addEventListener('unhandledrejection', event => {
+    event.preventDefault();
+    tellFailure(event.reason);
+  });
+
+/** For what has to go on after a failure: the user is told, and the answer is null. */
 export const answerOf = <T>(asked: Promise<T>): Promise<T | null> =>
   asked.catch(error => {
-    console.error('[page]', error);
+    tellFailure(error);
+    return null;
+  });
+
+/** Null after a failure too, but nothing is said: the caller does it in better words, or nobody waits for it. */
+export const quietly = <T>(asked: Promise<T>): Promise<T | null> =>
+  asked.catch(error => {
+    log(error);
     return null;
   });
 

@@ -9,11 +9,11 @@ import { setRail } from '../shell/modes.ts';
 import {
   API,
   activeChat,
-  answerOf,
   type ChatRecord,
   drawWithState,
   findChat,
   isDemo,
+  quietly,
   state,
 } from '../state.ts';
 import { openCamera, openMicrophone } from '../ui/devices.ts';
@@ -38,7 +38,7 @@ export function setUpCalls() {
     isKnown: peerId => !!findChat(peerId),
     openMicrophone,
     createConnection: () => new RTCPeerConnection(), // colleagues reach each other without a server
-    send: async (deviceId, signal) => !!(await answerOf(API.sendCallSignal(deviceId, signal))),
+    send: async (deviceId, signal) => !!(await quietly(API.sendCallSignal(deviceId, signal))),
     log: pushLog,
     tellUnreachable,
     show,
@@ -102,7 +102,7 @@ const tellUnreachable = (peerId: string) =>
   });
 
 async function pushLog(peerId: string, out: boolean, log: CallLog) {
-  const message = await answerOf(API.logCall(peerId, out, log));
+  const message = await quietly(API.logCall(peerId, out, log));
   const chat = findChat(peerId);
   if (!message || !chat) return;
   const isMissed = !out && (log.status === 'missed' || log.status === 'busy');

@@ -1,7 +1,7 @@
 /** Files on their way into a chat: chosen, dropped anywhere on the window, or pasted. */
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { takesFiles } from '../people.ts';
-import { API, answerOf, findChat, state } from '../state.ts';
+import { API, findChat, quietly, state } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { render } from '../ui/render.ts';
@@ -12,7 +12,7 @@ import { pushSentMessages } from './sent.ts';
 
 /** Shows what was sent, and says so when something of it wasn't. */
 async function show(sending: Promise<StoredMessage[]>, expected = 0) {
-  const sent = await answerOf(sending);
+  const sent = await quietly(sending);
   if (sent) pushSentMessages(sent);
   if (!sent || sent.length < expected) appToast(t('composer.filesFailed'));
 }

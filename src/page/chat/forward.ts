@@ -1,7 +1,7 @@
 /** Choosing chats, and sending copies of a message to them. */
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { avatar } from '../people.ts';
-import { API, answerOf, type ChatRecord, state } from '../state.ts';
+import { API, type ChatRecord, quietly, state } from '../state.ts';
 import { openDialog } from '../ui/dialogs.ts';
 import { html } from '../ui/html.ts';
 import { t } from '../ui/texts.ts';
@@ -20,7 +20,7 @@ export async function openForwardModal(message: StoredMessage) {
     chats: state.chats.filter(takesCopies),
   });
   if (!chatIds?.length) return;
-  const copies = await answerOf(API.forwardMessage(message.id, chatIds));
+  const copies = await quietly(API.forwardMessage(message.id, chatIds));
   pushSentMessages(copies ?? []);
   if ((copies?.length ?? 0) < chatIds.length) appToast(t('forward.failed'));
 }

@@ -6,7 +6,7 @@ import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { ME } from '../../shared/messages/log.ts';
 import type { NotebookView } from '../../shared/messages/views.ts';
 import { listen } from '../shell/events.ts';
-import { API, answerOf, type ChatRecord } from '../state.ts';
+import { API, type ChatRecord, quietly } from '../state.ts';
 import { type Dialog, openDialog } from '../ui/dialogs.ts';
 import { relTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
@@ -24,7 +24,7 @@ const isLocked = (note: NotebookView) => !!note.lockedBy && note.lockedBy !== ME
 
 /** The notebook's row in the right panel. */
 export async function notebookSection(chat: ChatRecord): Promise<Html | false> {
-  const note = chat.kind === 'group' ? await answerOf(API.getNote(chat.id)) : null;
+  const note = chat.kind === 'group' ? await quietly(API.getNote(chat.id)) : null;
   if (!note) return false;
   const text = note.text.trim().split('\n', 1)[0]!.slice(0, PREVIEW) || t('note.noContent');
   return html`
@@ -46,8 +46,8 @@ let editor: { chatId: string; dialog: Dialog; lockTs: number; isLocked: boolean 
 export const setUpNotebook = () => listen(API.onMessageNew, yieldTo);
 
 export async function openNoteEditor(chat: ChatRecord) {
-  const note = await answerOf(API.getNote(chat.id));
-  if (!note || document.getElementById('noteOverlay')) return; // a double click opens it once
+  const note = await API.getNote(chat.id);
+  if (document.getElementById('noteOverlay')) return; // a double click opens it once
   const isReadOnly = chat.left || isLocked(note);
   const name = note.lockedByName ?? t('note.otherPersonDefault');
   const label = t('note.placeholder');
@@ -78,7 +78,7 @@ export async function openNoteEditor(chat: ChatRecord) {
   if (isReadOnly) return;
   // The lock reaches everyone before it is answered, which takes a while when somebody is away.
   editor = { chatId: chat.id, dialog, lockTs: Date.now(), isLocked: true };
-  const lock = await answerOf(API.lockNote(chat.id, true));
+  const lock = await quietly(API.lockNote(chat.id, true));
   if (lock && editor?.dialog === dialog) editor.lockTs = lock.ts;
 }
 
@@ -90,14 +90,14 @@ const say = ({ body }: Dialog, hint: string) => {
 function unlock() {
   if (!editor?.isLocked) return;
   editor.isLocked = false;
-  void answerOf(API.lockNote(editor.chatId, false)); // one that gets lost ends by itself
+  void quietly(API.lockNote(editor.chatId, false)); // one that gets lost ends by itself
 }
 
 /** Whatever comes of it, the others can write again; a text that wasn't saved stays in sight. */
 async function save(chatId: string): Promise<boolean> {
   const { dialog } = editor!;
   textOf(dialog).readOnly = true;
-  const saved = await answerOf(API.updateNote(chatId, typed(textOf(dialog))));
+  const saved = await quietly(API.updateNote(chatId, typed(textOf(dialog))));
   pushSentMessages([saved]);
   if (saved) return true;
   unlock();

@@ -1,7 +1,7 @@
 /** Notes and assistant chats never leave this device; their records follow the back end's lists. */
 import type { AiChatInfo } from '../../shared/messages/views.ts';
 import { aiChatOf, noteToChat } from '../people.ts';
-import { API, answerOf, type ChatKind, type ChatRecord, findChat, state, stateChanged } from '../state.ts';
+import { API, type ChatKind, type ChatRecord, findChat, state, stateChanged } from '../state.ts';
 
 /** Takes over what the back end lists: new chats, new names, and those that are gone. */
 function follow(kind: ChatKind, listed: ChatRecord[]) {
@@ -20,11 +20,9 @@ export const followAiChats = (list: AiChatInfo[]) => follow('assistant', list.ma
 
 /** After a note or what is in it has changed. Every note then has its record. */
 export async function refreshNotes() {
-  const list = await answerOf(API.listNotes());
-  if (!list) return;
-  const notes = list.map(noteToChat);
+  const notes = (await API.listNotes()).map(noteToChat);
   const isNew = notes.some(({ id }) => !findChat(id));
-  const newest = isNew ? await answerOf(API.getSummary()) : null;
+  const newest = isNew ? await API.getSummary() : null;
   for (const note of notes) note.preview = newest?.find(row => row.peerId === note.id)?.last ?? null;
   follow('note', notes);
 }

@@ -1,5 +1,5 @@
 /** Pinned messages and the bar above the timeline. */
-import { API, activeChat, answerOf, type ChatRecord, stateChanged } from '../state.ts';
+import { API, activeChat, type ChatRecord, quietly, stateChanged } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { icon, iconButton } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
@@ -22,7 +22,7 @@ export function setUpPinBar() {
 
 /** Shows the newest pinned message of the open chat, or hides the bar. */
 export async function updatePinBar(chat: ChatRecord | undefined) {
-  const pins = chat ? await answerOf(API.getPins(chat.id)) : [];
+  const pins = chat ? await quietly(API.getPins(chat.id)) : [];
   if (chat !== activeChat()) return;
   const newest = pins?.at(-1);
   bar().hidden = !newest;
@@ -39,7 +39,7 @@ export async function updatePinBar(chat: ChatRecord | undefined) {
 export async function doPin(messageId: string, on: boolean) {
   const chat = activeChat();
   if (!chat) return;
-  pushSentMessages([await answerOf(API.pinMessage(messageId, on))]);
+  pushSentMessages([await API.pinMessage(messageId, on)]);
   const message = messageById(chat, messageId);
   if (message) message.pinned = on;
   stateChanged();

@@ -1,6 +1,6 @@
 /** What happens to the composer's text when it is sent. A text that couldn't be sent comes back. */
 import { isPerson } from '../people.ts';
-import { API, activeChat, answerOf, type ChatRecord, state } from '../state.ts';
+import { API, activeChat, type ChatRecord, quietly, state } from '../state.ts';
 import { confirmModal } from '../ui/dialogs.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
@@ -34,7 +34,7 @@ export async function sendMessage() {
       : undefined;
   const written = takeText();
   clearReply();
-  const sent = await answerOf(API.send(chat.id, text, reply, mentions));
+  const sent = await quietly(API.send(chat.id, text, reply, mentions));
   if (sent) return pushSentMessages([sent]);
   giveBackText(chat.id, written, reply);
   tellNotSent(chat);
@@ -42,7 +42,7 @@ export async function sendMessage() {
 
 async function saveEdit(chat: ChatRecord, id: string, text: string) {
   clearEdit();
-  if (await answerOf(API.editMessage(id, text))) return; // the event of the change redraws it
+  if (await quietly(API.editMessage(id, text))) return; // the event of the change redraws it
   const message = messageById(chat, id);
   if (message && activeChat() === chat && !writing.edit) startEdit(message, text);
   else giveBackText(chat.id, text);
@@ -62,7 +62,7 @@ export async function postAnnounceMessage() {
   // The answer counts for the text that it was asked about.
   if (!agreed || activeChat() !== chat || composerText().trim() !== text) return;
   const written = takeText();
-  const sent = await answerOf(API.postAnnouncement(text));
+  const sent = await quietly(API.postAnnouncement(text));
   if (sent) return pushSentMessages([sent]);
   giveBackText(chat.id, written);
   tellNotSent(chat);

@@ -1,5 +1,5 @@
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import { activeChat, answerOf, findChat, messageChanged, stateChanged } from '../state.ts';
+import { activeChat, findChat, messageChanged, quietly, stateChanged } from '../state.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
 import { messageById } from './log.ts';
@@ -33,7 +33,7 @@ export function pushSentMessages(messages: readonly (StoredMessage | null | unde
  * with everything that was typed.
  */
 export async function showCreated(asked: Promise<StoredMessage | null>): Promise<boolean> {
-  const created = await answerOf(asked);
+  const created = await quietly(asked);
   if (created) pushSentMessages([created]);
   else appToast(t('composer.createFailed'));
   return !!created;

@@ -31,7 +31,7 @@ function updatePlayIcon(messageId: string) {
 export function playVoice(messageId: string) {
   if (playing?.id === messageId) {
     const { audio } = playing;
-    if (audio.paused) void audio.play();
+    if (audio.paused) play(audio);
     else audio.pause();
     return;
   }
@@ -60,8 +60,11 @@ export function playVoice(messageId: string) {
       ifCurrent(() => updatePlayIcon(messageId)),
     );
   for (const end of ['ended', 'error'] as const) audio.addEventListener(end, ifCurrent(stopVoicePlayback));
-  audio.play().catch(() => {}); // a file that can't be played also raises "error"
+  play(audio);
 }
+
+/** A file that can't be played also raises "error". */
+const play = (audio: HTMLAudioElement) => void audio.play().catch(() => {});
 
 export function stopVoicePlayback() {
   if (!playing) return;

@@ -1,5 +1,5 @@
 /** The one recorder of the page. */
-import { API, activeChat, answerOf, state } from '../state.ts';
+import { API, activeChat, quietly, state } from '../state.ts';
 import { openMicrophone } from '../ui/devices.ts';
 import { fmtCallDur } from '../ui/format.ts';
 import { html } from '../ui/html.ts';
@@ -59,7 +59,7 @@ export function stopVoiceRecording(cancel: boolean) {
 
 async function sendRecording(chatId: string, chunks: Blob[], duration: number) {
   const bytes = new Uint8Array(await new Blob(chunks, { type: 'audio/webm' }).arrayBuffer());
-  const sent = await answerOf(API.sendVoice(chatId, bytes, duration));
+  const sent = await quietly(API.sendVoice(chatId, bytes, duration));
   if (sent) pushSentMessages([sent]);
   else appToast(t('voice.sendFailed'));
 }

@@ -2,7 +2,7 @@
 import type { ReplyDraft } from '../../shared/bridge/messages.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { takesFiles } from '../people.ts';
-import { API, activeChat, type ChatRecord, state } from '../state.ts';
+import { API, activeChat, type ChatRecord, quietly, state } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { type IconName, icon, iconButton } from '../ui/icons.ts';
 import { render } from '../ui/render.ts';
@@ -51,7 +51,7 @@ export function signalTyping() {
   const chatId = state.activeId;
   if (!chatId || !takesFiles(chatId) || Date.now() - lastTypingSent <= TYPING_EVERY_MS) return;
   lastTypingSent = Date.now();
-  API.sendTyping(chatId).catch(() => {}); // only a passing sign; the next keystroke sends another
+  void quietly(API.sendTyping(chatId)); // only a passing sign; the next keystroke sends another
 }
 
 export const restoreDraft = () => setText(drafts.get(state.activeId ?? '') ?? '');

@@ -2,7 +2,7 @@
 import { closeChat, openChat } from '../chat/open.ts';
 import { refreshNotes } from '../chat/own-chats.ts';
 import { clearSearch } from '../shell/sidebar.ts';
-import { API, activeChat, answerOf, type ChatRecord } from '../state.ts';
+import { API, activeChat, type ChatRecord, quietly } from '../state.ts';
 import { askModal, confirmModal } from '../ui/dialogs.ts';
 import { openMenu, type Place } from '../ui/menu.ts';
 import { remember } from '../ui/storage.ts';
@@ -31,7 +31,7 @@ export const openNoteMenu = (chat: ChatRecord, at: Place) =>
 export async function createNote() {
   const name = await askModal({ title: t('notes.create'), placeholder: t('notes.namePlaceholder') });
   if (!name) return;
-  const note = await answerOf(API.createNote(name));
+  const note = await quietly(API.createNote(name));
   if (!note) return appToast(t('composer.createFailed'));
   clearSearch();
   await refreshNotes();
@@ -41,13 +41,14 @@ export async function createNote() {
 export async function renameNote(chat: ChatRecord) {
   const name = await askModal({ title: t('notes.rename'), value: chat.name });
   if (!name) return;
-  await answerOf(API.renameNote(idOf(chat), name));
+  await API.renameNote(idOf(chat), name);
   await refreshNotes();
 }
 
 export async function deleteNote(chat: ChatRecord) {
   const sure = await confirmModal({ title: chat.name, desc: t('notes.deleteConfirm') });
-  if (!sure || !(await answerOf(API.deleteNote(idOf(chat))))) return;
+  if (!sure) return;
+  await API.deleteNote(idOf(chat));
   if (chat === activeChat()) closeChat();
   await refreshNotes();
 }

@@ -1,7 +1,7 @@
 /** One line, written down from anywhere with the system-wide keys and filed into a note. */
 import { pushSentMessages } from '../chat/sent.ts';
 import { listen } from '../shell/events.ts';
-import { API, activeChat, answerOf, isDemo } from '../state.ts';
+import { API, activeChat, isDemo, quietly } from '../state.ts';
 import { askModal } from '../ui/dialogs.ts';
 import { recall } from '../ui/storage.ts';
 import { t } from '../ui/texts.ts';
@@ -32,8 +32,8 @@ export async function runQuickCapture() {
 }
 
 async function file(text: string): Promise<boolean> {
-  const chatId = await answerOf(targetNote());
-  const sent = chatId && (await answerOf(API.send(chatId, text)));
+  const chatId = await quietly(targetNote());
+  const sent = chatId && (await quietly(API.send(chatId, text)));
   if (!sent) return false;
   pushSentMessages([sent]);
   return true;

@@ -1,5 +1,5 @@
 import { openDiagnosis } from '../shell/diagnosis.ts';
-import { API, isDemo, state } from '../state.ts';
+import { API, answerOf, isDemo, state } from '../state.ts';
 import { confirmModal, tellModal } from '../ui/dialogs.ts';
 import { html } from '../ui/html.ts';
 import { on } from '../ui/on.ts';
@@ -43,14 +43,17 @@ export function advancedSection(root: HTMLElement) {
   on(root, 'change', {
     '#autostart': async field => {
       const input = field as HTMLInputElement;
-      me.autostart = await API.setAutostart(input.checked);
+      me.autostart = (await answerOf(API.setAutostart(input.checked))) ?? me.autostart;
       input.checked = me.autostart;
     },
     '#quickCapture': async field => {
-      me.quickCapture = (field as HTMLInputElement).checked;
-      // It stays on: the next start tries again.
-      if (!(await API.setQuickCapture(me.quickCapture)) && me.quickCapture)
-        await tellModal({ title: t('quick.title'), desc: t('quick.keyBusy') });
+      const input = field as HTMLInputElement;
+      const wanted = input.checked;
+      const works = await answerOf(API.setQuickCapture(wanted));
+      // Keys that another program holds stay wanted: the next start tries again.
+      if (works !== null) me.quickCapture = wanted;
+      input.checked = me.quickCapture;
+      if (works === false && wanted) await tellModal({ title: t('quick.title'), desc: t('quick.keyBusy') });
     },
   });
   on(root, 'click', {

@@ -1,5 +1,5 @@
 import { avatar, colorOf, formatBdayDisplay } from '../people.ts';
-import { API, answerOf, state } from '../state.ts';
+import { API, quietly, state } from '../state.ts';
 import { copyText } from '../ui/copy.ts';
 import { fmtFingerprint } from '../ui/format.ts';
 import { html } from '../ui/html.ts';
@@ -21,7 +21,7 @@ export async function profileSection(root: HTMLElement) {
     '[data-copy]': ({ dataset }) => copyText(dataset.copy!),
   });
   draw();
-  fingerprint = await answerOf(API.getMyFingerprint());
+  fingerprint = await quietly(API.getMyFingerprint());
   draw();
 }
 

@@ -1,6 +1,6 @@
 /** The network check, and the sweep that greets every address of the own range. */
 import type { DiagnosisItem } from '../../shared/bridge/shell.ts';
-import { API, isDemo } from '../state.ts';
+import { API, isDemo, quietly } from '../state.ts';
 import { type Dialog, openDialog } from '../ui/dialogs.ts';
 import { html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
@@ -42,8 +42,10 @@ export async function openDiagnosis(options: { sweep?: boolean } = {}) {
   });
   draw();
   if (options.sweep) void sweep();
-  rows = await API.diagnose();
-  draw();
+  const found = await quietly(API.diagnose());
+  rows = found ?? [];
+  if (found) draw();
+  else say(t('app.failed'));
 }
 
 async function sweep() {
@@ -52,10 +54,13 @@ async function sweep() {
   const begun = Date.now();
   swept = found;
   say(t('diag.sweeping', { n: 0 }));
-  await API.sweepNetwork();
+  if ((await quietly(API.sweepNetwork())) === null) {
+    swept = null;
+    return say(t('app.failed'));
+  }
   // A device that was online before answers too, but that is no news, and no event tells of it.
   const looking = setInterval(async () => {
-    for (const { deviceId, lastSeen } of await API.getPeers())
+    for (const { deviceId, lastSeen } of (await quietly(API.getPeers())) ?? [])
       if (lastSeen >= begun) countSweptPeer(deviceId);
   }, LOOK_MS);
   setTimeout(() => {

@@ -1,6 +1,6 @@
 /** Which AI features can be used now. Every AI control of the page reads this. */
 import type { AiMode } from '../../shared/bridge/assistant.ts';
-import { API } from '../state.ts';
+import { API, quietly } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { t } from '../ui/texts.ts';
@@ -16,7 +16,7 @@ export const aiState = {
 };
 
 export async function loadAiReadiness() {
-  const config = await API.ai.getConfig().catch(() => null); // without an answer every AI control stays off
+  const config = await quietly(API.ai.getConfig()); // without an answer every AI control stays off
   if (!config) return;
   const { mode, builtinGenReady: gen, builtinEmbReady: embed, localUrl, cloudUrl, cloudKeySet } = config;
   Object.assign(aiState, { mode, builtin: { gen, embed }, endpoints: { localUrl, cloudUrl, cloudKeySet } });

@@ -1,6 +1,6 @@
 /** Day and night. */
 import type { ThemeChoice } from '../../shared/bridge/shell.ts';
-import { API } from '../state.ts';
+import { API, quietly } from '../state.ts';
 import { recall, remember } from '../ui/storage.ts';
 
 /** What was shown last, so that the page has its colours before it has asked for them. */
@@ -23,7 +23,7 @@ export function setUpTheme() {
 export function setNight(on: boolean) {
   draw(on);
   remember(SHOWN, on ? '1' : '0');
-  void API.setTitleBarTheme(on);
+  void quietly(API.setTitleBarTheme(on));
 }
 
 function draw(night: boolean) {

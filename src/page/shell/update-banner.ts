@@ -1,6 +1,6 @@
 /** The line below the title strip that offers a newer version. */
 import type { UpdateInfo, UpdateState } from '../../shared/bridge/shell.ts';
-import { API } from '../state.ts';
+import { API, quietly } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { iconButton } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
@@ -40,7 +40,7 @@ async function act() {
   if (progress?.status === 'ready') return void API.installUpdate();
   progress = { status: 'downloading', percent: 0 };
   draw();
-  progress = await API.downloadUpdate(update.url);
+  progress = (await quietly(API.downloadUpdate(update.url))) ?? { status: 'error' };
   draw();
 }
 

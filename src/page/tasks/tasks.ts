@@ -1,7 +1,7 @@
 /** The tasks of every chat, for the count of those that wait for this user. */
 import type { TaskView } from '../../shared/messages/views.ts';
 import { addScreen, type Badge } from '../shell/modes.ts';
-import { API, answerOf, messageChanged, state, stateChanged } from '../state.ts';
+import { API, messageChanged, quietly, state, stateChanged } from '../state.ts';
 
 let tasks: TaskView[] = [];
 
@@ -15,7 +15,7 @@ export function setUpTasks() {
 }
 
 async function refresh() {
-  tasks = (await answerOf(API.getTasks())) ?? tasks;
+  tasks = (await quietly(API.getTasks())) ?? tasks;
   stateChanged();
 }
 

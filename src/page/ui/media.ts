@@ -2,7 +2,7 @@
  * The address of the user's own picture, voice clip or thumbnail. The page names only the message; the back end knows
  * the file. Empty in the demo, which has no files.
  */
-export function mediaUrl(messageId: string, part: 'file' | 'thumb'): string {
+export function mediaUrl(messageId: string, part: 'file' | 'preview' | 'thumb'): string {
   // The bridge leaves the root here: it holds this start's own token where the page comes over the network.
   const root = document.documentElement.dataset.media;
   return root ? `${root}${part}/${encodeURIComponent(messageId)}` : '';

@@ -14,4 +14,4 @@ export function appToast(message: string) {
 }
 
 /** Where the demo has nothing to show for what was pressed. */
-export const tellDemo = () => appToast(t('composer.notInDemo'));
+export const tellDemo = () => appToast(t('app.notInDemo'));

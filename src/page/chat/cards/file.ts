@@ -63,10 +63,10 @@ export function fileCardHtml(message: Message<'file'>, meta: Html): Html {
   }${captionHtml(text, meta)}`;
 }
 
-/** The picture itself once it is here, else its small preview, else nothing. */
+/** The picture in the size of its card once it is here, else the small one of its message, else nothing. */
 function pictureUrl(message: Message<'image'>): string {
   const { file, id } = message;
-  return (file?.fstate === 'done' && mediaUrl(id, 'file')) || previewUrl(message);
+  return (file?.fstate === 'done' && mediaUrl(id, 'preview')) || previewUrl(message);
 }
 /** The small preview of a picture, or nothing where there is none. */
 export const previewUrl = ({ file, id }: Message<'image'>): string => {

@@ -1,5 +1,5 @@
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
-import { API, activeChat, answerOf } from '../../state.ts';
+import { API, activeChat, quietly } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { fmtShort, fmtTime } from '../../ui/format.ts';
 import { html } from '../../ui/html.ts';
@@ -56,7 +56,7 @@ async function setReminder(message: StoredMessage, at: number | undefined) {
   if (!at || at < Date.now()) return;
   const chat = activeChat();
   const text = `${chat ? `${chat.name}: ` : ''}${previewText(message)}`;
-  const reminders = await answerOf(API.addReminder({ at, text, chatId: chat?.id, msgId: message.id }));
+  const reminders = await quietly(API.addReminder({ at, text, chatId: chat?.id, msgId: message.id }));
   if (reminders) showHeaderNotice(t('remind.setAt', { date: fmtShort(at), time: fmtTime(at) }));
   else appToast(t('composer.createFailed'));
 }

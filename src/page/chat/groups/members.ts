@@ -2,7 +2,7 @@
 import { avatar, groupToChat, isPerson } from '../../people.ts';
 import { setRail } from '../../shell/modes.ts';
 import { clearSearch } from '../../shell/sidebar.ts';
-import { API, answerOf, type ChatRecord, state } from '../../state.ts';
+import { API, type ChatRecord, quietly, state } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { t } from '../../ui/texts.ts';
@@ -49,7 +49,7 @@ export function openGroupModal(group?: ChatRecord) {
   }
 
   async function create(name: string, ids: string[]) {
-    const made = await answerOf(API.createGroup(name, ids));
+    const made = await quietly(API.createGroup(name, ids));
     if (!made) {
       appToast(t('composer.createFailed'));
       return false;

@@ -1,6 +1,6 @@
 /** The menus of whole conversations: the header's and that of a row in the chat list. */
 import { hasColleagues } from '../../people.ts';
-import { API, activeChat, answerOf, type ChatRecord, changeChat, state } from '../../state.ts';
+import { API, activeChat, type ChatRecord, changeChat, state } from '../../state.ts';
 import { type MenuItem, openMenu, type Place } from '../../ui/menu.ts';
 import { t } from '../../ui/texts.ts';
 import { openEventModal } from '../dialogs/event.ts';
@@ -39,8 +39,9 @@ export function openChatItemMenu(chat: ChatRecord, at: Place) {
         icon: chat.pinned ? 'pin-off' : 'pin',
         text: t(chat.pinned ? 'chatItem.unpin' : 'chatItem.pin'),
         run: async () => {
-          changeChat(chat.id, { pinned: !chat.pinned });
-          await answerOf(API.setChatPinned(chat.id, !!chat.pinned));
+          const pinned = !chat.pinned;
+          await API.setChatPinned(chat.id, pinned);
+          changeChat(chat.id, { pinned });
         },
       },
     ],

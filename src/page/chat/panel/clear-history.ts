@@ -1,4 +1,4 @@
-import { API, answerOf, type ChatRecord, stateChanged } from '../../state.ts';
+import { API, type ChatRecord, quietly, stateChanged } from '../../state.ts';
 import { confirmModal } from '../../ui/dialogs.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
@@ -12,7 +12,7 @@ export async function clearHistory(chat: ChatRecord) {
     desc: t('rp.clearLocalConfirmDesc'),
   });
   if (!sure) return;
-  if (!(await answerOf(API.clearLocalHistory(chat.id)))) return appToast(t('rp.clearFailed'));
+  if (!(await quietly(API.clearLocalHistory(chat.id)))) return appToast(t('rp.clearFailed'));
   chat.messages = [];
   chat.hasMoreOlder = false;
   chat.preview = null;

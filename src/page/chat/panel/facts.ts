@@ -1,7 +1,7 @@
 /** Who or what a conversation is, and how its channel is secured. */
 import { bdayToday } from '../../../shared/birthday.ts';
 import { formatBdayDisplay, isPerson } from '../../people.ts';
-import { API, answerOf, type ChatRecord, isDemo } from '../../state.ts';
+import { API, type ChatRecord, isDemo, quietly } from '../../state.ts';
 import { fmtFingerprint } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { iconButton } from '../../ui/icons.ts';
@@ -32,7 +32,7 @@ export function factsSection(chat: ChatRecord): Html | false {
 
 export async function securitySection(chat: ChatRecord): Promise<Html | false> {
   if (isDemo || !isPerson(chat)) return false;
-  const fingerprint = await answerOf(API.getPeerFingerprint(chat.id));
+  const fingerprint = await quietly(API.getPeerFingerprint(chat.id));
   return html`
     <h3 class="section-label">${t('rp.securitySection')}</h3>
     ${factRow('shield', t('rp.tlsOn'), t('rp.tlsLabel'))}

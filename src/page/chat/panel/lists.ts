@@ -56,7 +56,7 @@ export function photosTab(chat: ChatRecord, view: View): Html {
     const label = monthLabel(message.ts);
     const isNew = label !== month;
     month = label;
-    const url = previewUrl(message) || mediaUrl(message.id, 'file');
+    const url = previewUrl(message) || mediaUrl(message.id, 'preview');
     return html`${isNew && html`<h4 class="meta">${label}</h4>`}<button class="panel-photo" data-photo="${message.id}" title="${message.file.name}" aria-label="${message.file.name}">${
       url ? html`<img src="${url}" alt="" loading="lazy" decoding="async">` : icon('image')
     }</button>`;

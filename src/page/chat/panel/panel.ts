@@ -1,14 +1,6 @@
 /** The third column: who or what the open conversation is, and what has gathered in it. */
 import { avatar } from '../../people.ts';
-import {
-  API,
-  activeChat,
-  answerOf,
-  type ChatRecord,
-  changeChat,
-  drawWithState,
-  stateChanged,
-} from '../../state.ts';
+import { API, activeChat, type ChatRecord, changeChat, drawWithState, stateChanged } from '../../state.ts';
 import { copyText } from '../../ui/copy.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
@@ -116,6 +108,7 @@ async function drawSection(id: string, chat: ChatRecord) {
 }
 
 async function toggleMute(chat: ChatRecord) {
-  changeChat(chat.id, { muted: !chat.muted });
-  await answerOf(API.setMute(chat.id, !!chat.muted));
+  const muted = !chat.muted;
+  await API.setMute(chat.id, muted);
+  changeChat(chat.id, { muted });
 }

@@ -1,0 +1,44 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openScripted } from '../../test/kit/demo.ts';
+import { withoutBrowser } from '../../test/kit/page.ts';
+
+declare const talvero: any;
+
+test('whatever fails is told, and what was there stays', { skip: withoutBrowser }, async t => {
+  const { page } = await openScripted(t, () => {
+    console.error = () => {}; // here they are meant
+    for (const name of ['leaveGroup', 'setMute', 'diagnose', 'setAutostart'])
+      talvero[name] = async () => {
+        throw new Error('the disk is full');
+      };
+    const { getMe } = talvero;
+    talvero.getMe = async () => ({ ...(await getMe()), lacks: [] });
+  });
+  const isTold = async () => {
+    const toast = page.locator('.toast', { hasText: "That didn't work" });
+    await toast.waitFor();
+    await page.evaluate(() => document.querySelector('#toasts')!.replaceChildren());
+  };
+  await page.locator('[data-chat="3"]').click();
+  await page.click('#panelToggle');
+
+  await page.click('#rpLeaveGroupBtn');
+  await page.getByRole('button', { name: 'OK', exact: true }).click();
+  await isTold();
+  assert.ok(await page.isVisible('#rpLeaveGroupBtn'), 'still a member');
+
+  await page.click('#rpNotifyRow');
+  await isTold();
+  assert.equal(await page.getAttribute('#rpNotifyRow', 'aria-checked'), 'true');
+
+  await page.click('#railAvatar');
+  await page.click('#settingsBtn');
+  await page.click('#autostart');
+  await isTold();
+  assert.ok(!(await page.isChecked('#autostart')));
+
+  await page.click('#settingsDiag');
+  await page.locator('#diagStatus', { hasText: "That didn't work" }).waitFor();
+  assert.equal(await page.getByText('Checking').count(), 0);
+});

@@ -87,7 +87,7 @@ export class ZipPackage {
       return entry.packed;
     }
     if (entry.method !== DEFLATED) throw new ZipError('unsupported', entry.name);
-    return transform(new DecompressionStream('deflate-raw'), entry.packed, take).catch(error => {
+    return transform(new DecompressionStream('deflate-raw'), slicesOf(entry.packed), take).catch(error => {
       throw error instanceof ZipError ? error : new ZipError('damaged', entry.name);
     });
   }
@@ -242,15 +242,26 @@ export function buildPackage(parts: readonly PackedPart[]): Uint8Array {
   return bytes;
 }
 
-/** Compresses a part. One that replaces an entry keeps that entry's name and time. */
+/**
+ * Compresses a part. One that replaces an entry keeps that entry's name and time. Pieces of text are asked for one after
+ * the other, so a long part is never whole in memory.
+ */
 export async function pack(
   part: { name: string; time?: number },
-  content: string | Uint8Array,
+  content: string | Uint8Array | Iterable<string>,
 ): Promise<PackedPart> {
-  const bytes = typeof content === 'string' ? new TextEncoder().encode(content) : content;
-  const packed = await transform(new CompressionStream('deflate-raw'), bytes);
+  let size = 0;
+  let crc = 0;
+  function* measured() {
+    for (const slice of slicesOf(content)) {
+      size += slice.length;
+      crc = crc32(slice, crc);
+      yield slice;
+    }
+  }
+  const packed = await transform(new CompressionStream('deflate-raw'), measured());
   const time = part.time ?? dosTime(new Date());
-  return { name: part.name, size: bytes.length, crc: crc32(bytes), method: DEFLATED, time, packed };
+  return { name: part.name, size, crc, method: DEFLATED, time, packed };
 }
 
 /** The same package with some contents replaced by name, or left out where they are null; the rest isn't unpacked. */
@@ -282,8 +293,9 @@ const CRC_TABLE = Uint32Array.from({ length: 256 }, (_, value) => {
   return value;
 });
 
-export function crc32(bytes: Uint8Array): number {
-  let crc = 0xffffffff;
+/** Goes on from the sum of what came before. */
+export function crc32(bytes: Uint8Array, before = 0): number {
+  let crc = before ^ 0xffffffff;
   for (let at = 0; at < bytes.length; at++) crc = (crc >>> 8) ^ CRC_TABLE[(crc ^ bytes[at]!) & 0xff]!;
   return (crc ^ 0xffffffff) >>> 0;
 }
@@ -291,27 +303,44 @@ export function crc32(bytes: Uint8Array): number {
 const SLICE = 256 * 1024;
 const WORK_MS = 14;
 
+function* slicesOf(content: string | Uint8Array | Iterable<string>): Generator<Uint8Array> {
+  const encoder = new TextEncoder();
+  if (typeof content === 'string') content = encoder.encode(content);
+  if (content instanceof Uint8Array) {
+    for (let at = 0; at < content.length; at += SLICE) yield content.subarray(at, at + SLICE);
+    return;
+  }
+  let text = '';
+  for (const piece of content) {
+    text += piece;
+    if (text.length < SLICE) continue;
+    yield encoder.encode(text);
+    text = '';
+  }
+  yield encoder.encode(text);
+}
+
 /** `took` hears of every piece that comes out and may end the work by throwing. */
 async function transform(
   { readable, writable }: Transformer,
-  input: Uint8Array,
+  input: Iterable<Uint8Array>,
   took?: (count: number, soFar: number) => void,
 ): Promise<Uint8Array> {
   const writer = writable.getWriter();
   const reader = readable.getReader();
   const feed = async () => {
     let since = performance.now();
-    for (let at = 0; at < input.length; at += SLICE) {
+    for (const slice of input) {
       if (performance.now() - since > WORK_MS) {
         await yieldNow();
         since = performance.now();
       }
-      await writer.write(input.subarray(at, at + SLICE));
+      await writer.write(slice);
     }
     await writer.close();
   };
   const fed = feed();
-  fed.catch(() => {}); // the reader fails with the same error
+  fed.catch(() => writer.abort()).catch(() => {}); // the reader fails then, too
   const pieces: Uint8Array[] = [];
   let length = 0;
   try {

@@ -5,8 +5,10 @@ import { once } from 'node:events';
 import { connect, type Socket } from 'node:net';
 import { test } from 'node:test';
 import { connect as connectSecurely } from 'node:tls';
+import { createCanvas } from '@napi-rs/canvas';
 import { until } from '../../../test/kit/peers.ts';
 import { meetScriptedPeer } from '../../../test/kit/scripted-peer.ts';
+import { fileOf } from '../../shared/messages/kinds.ts';
 
 test('noise and strangers without a certificate change nothing', async t => {
   const { an, peer, events } = await meetScriptedPeer(t);
@@ -90,6 +92,23 @@ test('plausible packets with wrong fields leave other chats alone, and everythin
   peer.announce();
   assert.equal((await peer.next('MSG')).id, 'mine');
   await peer.next('SYNC_REQ');
+});
+
+test('a thumbnail of 16,000 × 16,000 points is not kept, a real one is', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  const png = createCanvas(320, 200).toBuffer('image/png');
+  const send = (id: string) => {
+    const thumb = `data:image/png;base64,${png.toString('base64')}`;
+    const file = { fileId: id, name: 'a.png', size: 1, mime: 'image/png', thumb };
+    return peer.say({ type: 'MSG', id, ts: 1, body: { kind: 'image', file } });
+  };
+  await send('small');
+  png.writeUInt32BE(16_000, 16);
+  png.writeUInt32BE(16_000, 20);
+  await send('giant');
+  await peer.settled();
+  const has = (id: string) => !!fileOf(an.store.getById(id))!.thumb;
+  assert.deepEqual([has('small'), has('giant')], [true, false]);
 });
 
 test('who asks without reading the answers does not fill the memory', async t => {

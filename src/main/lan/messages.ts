@@ -3,13 +3,15 @@ import { randomUUID } from 'node:crypto';
 import { fields, isId } from '../../shared/fields.ts';
 import { bodyOf, messageFromBody } from '../../shared/messages/bodies.ts';
 import { ANNOUNCE_CHAT_ID } from '../../shared/messages/chats.ts';
-import type {
-  DeliveryState,
-  MessageExtras,
-  MessageKind,
-  StoredMessage,
+import {
+  type DeliveryState,
+  fileOf,
+  type MessageExtras,
+  type MessageKind,
+  type StoredMessage,
 } from '../../shared/messages/kinds.ts';
 import { othersIn } from '../../shared/people.ts';
+import { isThumbnail } from '../picture-size.ts';
 import { type Answer, type Channel, isTime, type Receiver } from './packets.ts';
 
 /** Code units: a picture that arrives as a data URL must be shorter. */
@@ -35,6 +37,8 @@ export function createMessages(channel: Channel) {
   /** Stores a message of another device. Ids are unique over all chats, so a copy is dropped wherever the first is. */
   function take(message: StoredMessage | null, meta?: { synced: true }): void {
     if (!message || store.hasMessage(message.id)) return;
+    const file = fileOf(message);
+    if (file?.thumb && !isThumbnail(file.thumb)) delete file.thumb;
     store.addMessage(message);
     applyEffects(message);
     events.emit('message', message, meta);

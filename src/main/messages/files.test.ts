@@ -12,6 +12,7 @@ import {
 } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { createCanvas } from '@napi-rs/canvas';
 import { type ChatDesk, openChatDesks } from '../../../test/kit/chat-desks.ts';
 import { until } from '../../../test/kit/peers.ts';
@@ -90,7 +91,10 @@ test('a voice clip travels with its length', async t => {
   assert.equal(clip.kind, 'voice');
   await binh.files.acceptFile(clip.id);
   assert.deepEqual(contentOf(binh, clip), Buffer.from([1, 2]));
-  assert.deepEqual(binh.files.media(clip.id, 'file'), { path: held(binh, clip).path, type: 'audio/webm' });
+  assert.deepEqual(await binh.files.media(clip.id, 'file'), {
+    path: held(binh, clip).path,
+    type: 'audio/webm',
+  });
 });
 
 test('pictures of one name that arrive together keep their own files', async t => {
@@ -184,7 +188,7 @@ test('a received name cannot leave the chat folder', async t => {
   const offer = await binh.nextMessage();
   await binh.files.acceptFile(offer.id);
   assert.equal(held(binh, offer).path, join(binh.downloads.dir, 'an', '.bashrc'));
-  assert.equal(binh.files.media(offer.id, 'file'), null, 'what is no picture is not served as one');
+  assert.equal(await binh.files.media(offer.id, 'file'), null, 'what is no picture is not served as one');
 });
 
 test('a folder follows the name of its chat, with every file in it', async t => {
@@ -240,19 +244,19 @@ test('the page is served nothing but pictures, clips and previews', async t => {
     (await an.files.sendFile('self', an.file('a.png', png)))!,
     (await an.files.sendFile('self', an.file('a.txt', 'text')))!,
   ];
-  assert.deepEqual(an.files.media(photo.id, 'file'), { path: held(an, photo).path, type: 'image/png' });
-  assert.equal(an.files.media(text.id, 'file'), null);
-  assert.equal(an.files.media(photo.id, 'thumb'), null, 'still inside the record');
-  await until(() => an.files.media(photo.id, 'thumb'));
-  const preview = an.files.media(photo.id, 'thumb')!;
+  assert.deepEqual(await an.files.media(photo.id, 'file'), { path: held(an, photo).path, type: 'image/png' });
+  assert.equal(await an.files.media(text.id, 'file'), null);
+  assert.equal(await an.files.media(photo.id, 'thumb'), null, 'still inside the record');
+  while (!(await an.files.media(photo.id, 'thumb'))) await pause(5);
+  const preview = (await an.files.media(photo.id, 'thumb'))!;
   assert(existsSync(preview.path));
   rmSync(held(an, photo).path!);
-  assert.deepEqual(an.files.media(photo.id, 'file'), preview, 'in place of a deleted picture');
+  assert.deepEqual(await an.files.media(photo.id, 'file'), preview, 'in place of a deleted picture');
   for (const thumb of ['file:///etc/passwd', 'https://x/y']) {
     an.store.updateFile(photo.id, { thumb });
-    assert.equal(an.files.media(photo.id, 'thumb'), null, thumb);
+    assert.equal(await an.files.media(photo.id, 'thumb'), null, thumb);
   }
   an.store.updateFile(photo.id, { fstate: 'failed' });
-  assert.equal(an.files.media(photo.id, 'file'), null);
-  assert.equal(an.files.media('unknown', 'file'), null);
+  assert.equal(await an.files.media(photo.id, 'file'), null);
+  assert.equal(await an.files.media('unknown', 'file'), null);
 });

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { ToPage } from '../../shared/bridge/index.ts';
 import { fileOf, type StoredFile } from '../../shared/messages/kinds.ts';
@@ -11,8 +11,9 @@ import type { Translate } from '../shell/localizer.ts';
 import type { Store } from '../store/store.ts';
 import { createChatFolders } from './chat-folders.ts';
 import { createDownloads } from './downloads.ts';
-import { isPicture, mimeOf } from './file-types.ts';
+import { isPicture } from './file-types.ts';
 import type { Names } from './names.ts';
+import { createPreviews, drawable } from './previews.ts';
 import type { SendStructured } from './send.ts';
 import { createFileSender } from './send-files.ts';
 
@@ -35,7 +36,9 @@ export function createFiles(deps: FilesDeps) {
   const { store, transfer } = deps;
   const folders = createChatFolders({ ...deps, chatName: deps.names.chatName });
 
-  function preview({ thumb }: StoredFile): MediaFile | null {
+  const previews = createPreviews(join(store.thumbsDir, 'previews'));
+
+  function thumbnail({ thumb }: StoredFile): MediaFile | null {
     if (!thumb?.startsWith('file:')) return null;
     const path = fileURLToPath(thumb);
     return dirname(path) === store.thumbsDir ? { path, type: 'image/jpeg' } : null;
@@ -60,15 +63,17 @@ export function createFiles(deps: FilesDeps) {
      * For `openWindow`: what a picture, a voice clip or a thumbnail is drawn from. The type never comes from a peer,
      * who could otherwise have a page served to ours.
      */
-    media(messageId: string, part: MediaPart): MediaFile | null {
+    async media(messageId: string, part: MediaPart): Promise<MediaFile | null> {
       const message = store.getById(messageId);
       const file = fileOf(message);
       if (!message || !file) return null;
-      if (part === 'thumb') return preview(file);
+      if (part === 'thumb') return thumbnail(file);
       if (!file.path || file.fstate !== 'done') return null;
-      if (!existsSync(file.path)) return preview(file); // the user has tidied up
+      if (!existsSync(file.path)) return thumbnail(file); // the user has tidied up
       if (message.kind === 'voice') return { path: file.path, type: 'audio/webm' };
-      return isPicture(file.path) ? { path: file.path, type: mimeOf(file.path) } : null;
+      if (!isPicture(file.path)) return null;
+      const picture = part === 'preview' ? await previews.of(file.path) : await drawable(file.path);
+      return picture ?? thumbnail(file);
     },
   };
 }

@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import { crc32, deflateSync } from 'node:zlib';
 import { createCanvas, loadImage } from '@napi-rs/canvas';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
-import { pictureSize } from './picture-size.ts';
+import { pictureSize } from '../picture-size.ts';
 import { cropToAvatarDataUrl, makeThumbnail } from './pictures.ts';
 
 /** Red on the left, blue on the right, and a transparent strip on top. */

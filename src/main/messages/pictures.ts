@@ -1,11 +1,14 @@
 import { readFile, stat } from 'node:fs/promises';
 import type { Image } from '@napi-rs/canvas';
+import { pictureSize, type Size } from '../picture-size.ts';
 import type { Platform } from '../platform/types.ts';
 import type { Translate } from '../shell/localizer.ts';
-import { pictureSize } from './picture-size.ts';
 
 /** A decoded pixel takes four bytes: a file of 100 kB can claim a gigabyte. */
 const MAX_PIXELS = 64_000_000;
+/** Whether a picture may be decoded at all. */
+export const isDrawable = (size: Size | null): size is Size =>
+  !!size && size.width * size.height <= MAX_PIXELS;
 const MAX_BYTES = 100_000_000;
 
 const THUMB_WIDTH = 320;
@@ -14,21 +17,35 @@ const MAX_THUMB_HEIGHT = 10_000;
 const AVATAR_SIDE = 128;
 
 /** The small picture that travels with the message, as a data URL; null when the file can't be drawn. */
-export const makeThumbnail = (path: string): Promise<string | null> =>
-  draw(path, 70, ({ width, height }) => ({
-    width: THUMB_WIDTH,
-    height: Math.max(1, Math.round((THUMB_WIDTH * height) / width)),
-    from: [0, 0, width, height],
-  }));
+export const makeThumbnail = async (path: string): Promise<string | null> =>
+  asDataUrl(
+    await draw(path, 70, ({ width, height }) => ({
+      width: THUMB_WIDTH,
+      height: Math.max(1, Math.round((THUMB_WIDTH * height) / width)),
+      from: [0, 0, width, height],
+    })),
+  );
+
+/** The whole picture within a frame, as JPEG; null when the file can't be drawn. */
+export const shrinkPicture = (path: string, frame: Size): Promise<Buffer | null> =>
+  draw(path, 80, ({ width, height }) => {
+    const scale = Math.min(1, frame.width / width, frame.height / height);
+    const scaled = (side: number) => Math.max(1, Math.round(side * scale));
+    return { width: scaled(width), height: scaled(height), from: [0, 0, width, height] };
+  });
 
 /** The centre square of a picture, 128 pixels wide, as a data URL; null when the file can't be drawn. */
-export const cropToAvatarDataUrl = (path: string): Promise<string | null> =>
-  draw(path, 80, ({ width, height }) => {
-    const side = Math.min(width, height);
-    const left = Math.floor((width - side) / 2);
-    const top = Math.floor((height - side) / 2);
-    return { width: AVATAR_SIDE, height: AVATAR_SIDE, from: [left, top, side, side] };
-  });
+export const cropToAvatarDataUrl = async (path: string): Promise<string | null> =>
+  asDataUrl(
+    await draw(path, 80, ({ width, height }) => {
+      const side = Math.min(width, height);
+      const left = Math.floor((width - side) / 2);
+      const top = Math.floor((height - side) / 2);
+      return { width: AVATAR_SIDE, height: AVATAR_SIDE, from: [left, top, side, side] };
+    }),
+  );
+
+const asDataUrl = (jpeg: Buffer | null) => jpeg && `data:image/jpeg;base64,${jpeg.toString('base64')}`;
 
 interface Plan {
   width: number;
@@ -36,12 +53,11 @@ interface Plan {
   from: [left: number, top: number, width: number, height: number];
 }
 
-async function draw(path: string, quality: number, plan: (image: Image) => Plan): Promise<string | null> {
+async function draw(path: string, quality: number, plan: (image: Image) => Plan): Promise<Buffer | null> {
   try {
     if ((await stat(path)).size > MAX_BYTES) return null;
     const bytes = await readFile(path);
-    const claimed = pictureSize(bytes);
-    if (!claimed || claimed.width * claimed.height > MAX_PIXELS) return null;
+    if (!isDrawable(pictureSize(bytes))) return null;
     const { createCanvas, loadImage } = await import('@napi-rs/canvas');
     const image = await loadImage(bytes);
     const { width, height, from } = plan(image);
@@ -53,7 +69,7 @@ async function draw(path: string, quality: number, plan: (image: Image) => Plan)
     context.fillRect(0, 0, width, height);
     context.imageSmoothingQuality = 'high';
     context.drawImage(image, ...from, 0, 0, width, height);
-    return `data:image/jpeg;base64,${(await canvas.encode('jpeg', quality)).toString('base64')}`;
+    return await canvas.encode('jpeg', quality);
   } catch {
     return null; // Damaged or gone: whoever asked goes on without a picture.
   }

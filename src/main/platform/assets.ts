@@ -2,7 +2,7 @@ import { createReadStream } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { extname, join, normalize, sep } from 'node:path';
 import type { Readable } from 'node:stream';
-import type { MediaFile, WindowOptions } from './types.ts';
+import { isMediaPart, type MediaFile, type WindowOptions } from './types.ts';
 
 /** An answer of the page's own address, the same on every host. */
 export interface Answer {
@@ -77,9 +77,9 @@ export async function readMedia(
   range: string | null | undefined,
 ): Promise<Answer> {
   const [part, id, more] = path.split('/');
-  if ((part !== 'file' && part !== 'thumb') || !id || more !== undefined) return refusal(404);
+  if (!isMediaPart(part) || !id || more !== undefined) return refusal(404);
   try {
-    const file = media(decodeURIComponent(id), part);
+    const file = await media(decodeURIComponent(id), part);
     return file ? await stream(file, range) : refusal(404);
   } catch {
     return refusal(404); // the user moved or deleted the file

@@ -79,9 +79,12 @@ export interface WindowOptions {
   /** A page hears events from now on: the first one, or one that was loaded anew. */
   listening?: () => void;
   /** The user's own file behind a message; the page names the message, never a path. */
-  media: (messageId: string, part: MediaPart) => MediaFile | null;
+  media: (messageId: string, part: MediaPart) => MediaFile | null | Promise<MediaFile | null>;
 }
-export type MediaPart = 'file' | 'thumb';
+/** The file itself, a preview of a picture that is here, or the small one that came with its message. */
+export type MediaPart = 'file' | 'preview' | 'thumb';
+export const isMediaPart = (value: unknown): value is MediaPart =>
+  value === 'file' || value === 'preview' || value === 'thumb';
 export interface MediaFile {
   path: string;
   type: string;

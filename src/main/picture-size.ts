@@ -1,3 +1,5 @@
+import { open } from 'node:fs/promises';
+
 export interface Size {
   width: number;
   height: number;
@@ -17,6 +19,34 @@ export function pictureSize(bytes: Buffer): Size | null {
     // A header that ends too early belongs to no picture.
   }
   return null;
+}
+
+/** A thumbnail is drawn as it came, so it has to be one: 320 points wide, and of a long screenshot 10,000 high. */
+const MAX_THUMBNAIL = 4_000_000;
+
+/** Whether a data URL from a peer holds a small picture. */
+export function isThumbnail(dataUrl: string): boolean {
+  const size = pictureSize(Buffer.from(dataUrl.slice(dataUrl.indexOf(',') + 1), 'base64'));
+  return !!size && size.width * size.height <= MAX_THUMBNAIL;
+}
+
+/** Cameras put up to a few hundred kB before the size. */
+const HEAD_BYTES = 1_048_576;
+
+/** The size that a file claims; null when it is no known picture, or can't be read. */
+export async function pictureSizeOf(path: string): Promise<Size | null> {
+  try {
+    const file = await open(path);
+    try {
+      const head = Buffer.alloc(Math.min(HEAD_BYTES, (await file.stat()).size));
+      await file.read(head, 0, head.length, 0);
+      return pictureSize(head);
+    } finally {
+      await file.close();
+    }
+  } catch {
+    return null;
+  }
 }
 
 function webpSize(bytes: Buffer): Size | null {

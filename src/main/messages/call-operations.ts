@@ -1,5 +1,5 @@
 import type { Handlers } from '../../shared/bridge/entry.ts';
-import type { CallSignal, messages } from '../../shared/bridge/messages.ts';
+import type { CallSignal, calls } from '../../shared/bridge/messages.ts';
 import { asText, fields } from '../../shared/fields.ts';
 import { CALL_STATUSES, type CallStatus } from '../../shared/messages/kinds.ts';
 import type { MessageDeps } from './operations.ts';
@@ -7,7 +7,7 @@ import type { MessageDeps } from './operations.ts';
 /** The page runs the calls; here they are logged, and their signals passed on. */
 export function callOperations(
   deps: Pick<MessageDeps, 'chat' | 'platform' | 'notifications'>,
-): Pick<Handlers<typeof messages>, 'sendCallSignal' | 'logCall' | 'getScreenSources'> {
+): Handlers<typeof calls> {
   return {
     sendCallSignal: (deviceId, signal) =>
       deps.chat.sendCallSignal(asText(deviceId), { ...(signal as CallSignal) }),

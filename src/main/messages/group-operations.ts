@@ -1,25 +1,13 @@
 import type { Handlers } from '../../shared/bridge/entry.ts';
-import type { messages } from '../../shared/bridge/messages.ts';
+import type { groups } from '../../shared/bridge/messages.ts';
 import { asText, asTexts } from '../../shared/fields.ts';
 import { type GroupInfo, isGroupAdmin } from '../../shared/people.ts';
 import type { MessageDeps } from './operations.ts';
 
-type GroupOperations = Pick<
-  Handlers<typeof messages>,
-  | 'getGroups'
-  | 'createGroup'
-  | 'leaveGroup'
-  | 'addGroupMembers'
-  | 'removeGroupMember'
-  | 'renameGroup'
-  | 'setGroupAdmin'
-  | 'setGroupAvatar'
->;
-
 /** The chat channel changes groups for anyone; here stands who may. */
 export function groupOperations(
   deps: Pick<MessageDeps, 'store' | 'chat' | 'getSelf' | 'pickAvatar'>,
-): GroupOperations {
+): Handlers<typeof groups> {
   const { store, chat } = deps;
   const own = () => deps.getSelf().deviceId;
   const groupOf = (groupId: unknown) => store.getGroup(asText(groupId));

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Handlers } from '../../shared/bridge/entry.ts';
 import type { ToPage } from '../../shared/bridge/index.ts';
-import type { messages } from '../../shared/bridge/messages.ts';
+import type * as contract from '../../shared/bridge/messages.ts';
 import { asText, asTexts, fields } from '../../shared/fields.ts';
 import { readReply } from '../../shared/messages/bodies.ts';
 import { isLocalChat } from '../../shared/messages/chats.ts';
@@ -43,7 +43,7 @@ export interface MessageDeps {
 }
 
 /** Everything that the page asks of chats, groups, files, shared items, notes and calls. */
-export function messageOperations(deps: MessageDeps): Handlers<typeof messages> {
+export function messageOperations(deps: MessageDeps): Handlers<typeof contract.messages> {
   return {
     ...conversationOperations(deps),
     ...peerOperations(deps),
@@ -55,7 +55,7 @@ export function messageOperations(deps: MessageDeps): Handlers<typeof messages> 
   };
 }
 
-function conversationOperations(deps: MessageDeps) {
+function conversationOperations(deps: MessageDeps): Handlers<typeof contract.conversations> {
   const { store, chat } = deps;
   return {
     getSummary: () => store.getSummary(),
@@ -95,20 +95,16 @@ function conversationOperations(deps: MessageDeps) {
     getMutes: () => store.getMutes(),
     setChatPinned: (chatId, pinned) => store.setChatPinned(asText(chatId), !!pinned),
     getPinnedChats: () => store.getPinnedChats(),
-    getPins: chatId => store.getPinned(asText(chatId)),
-    getTasks: () => store.getTasks(),
-    getEvents: () => store.getEvents(),
     getDailyActivity(start, end) {
       const length = Number(end) - Number(start);
       // Longer than any day: the calendar never asks for it, and it would count the whole log.
       if (!(length > 0 && length <= LONGEST_DAY_MS)) return { chats: 0, messages: 0, calls: 0 };
       return store.getDailyActivity(Number(start), Number(end));
     },
-    getNote: chatId => store.getNote(asText(chatId)),
-  } satisfies Partial<Handlers<typeof messages>>;
+  };
 }
 
-function peerOperations({ store, discovery, chat }: MessageDeps) {
+function peerOperations({ store, discovery, chat }: MessageDeps): Handlers<typeof contract.peers> {
   return {
     getPeers() {
       // The stored order, and everyone who isn't heard from counts as away.
@@ -124,10 +120,10 @@ function peerOperations({ store, discovery, chat }: MessageDeps) {
     getPeerFingerprint: deviceId => store.getFingerprint(asText(deviceId)) ?? null,
     addManualIp: address => discovery.probe(asText(address).trim()),
     sweepNetwork: () => discovery.sweep(),
-  } satisfies Partial<Handlers<typeof messages>>;
+  };
 }
 
-function fileOperations({ files, platform }: MessageDeps) {
+function fileOperations({ files, platform }: MessageDeps): Handlers<typeof contract.files> {
   /** One after the other, in the order given. What can't be sent is left out. */
   async function sendAll(chatId: string, paths: string[]): Promise<StoredMessage[]> {
     const albumId = paths.length > 1 ? randomUUID() : undefined;
@@ -157,11 +153,11 @@ function fileOperations({ files, platform }: MessageDeps) {
     acceptFile: messageId => files.acceptFile(asText(messageId)),
     openFile: messageId => onPath(messageId, path => platform.openPath(path)),
     showInFolder: messageId => onPath(messageId, path => platform.reveal(path)),
-  } satisfies Partial<Handlers<typeof messages>>;
+  };
 }
 const isFilled = (bytes: unknown): bytes is Uint8Array => bytes instanceof Uint8Array && bytes.length > 0;
 
-function noteOperations({ store, now }: MessageDeps) {
+function noteOperations({ store, now }: MessageDeps): Handlers<typeof contract.notes> {
   return {
     listNotes: () => store.getNotes(),
     searchNotes: query => store.searchNotes(asText(query)),
@@ -174,5 +170,5 @@ function noteOperations({ store, now }: MessageDeps) {
       store.deleteNote(asText(id));
       return store.getNotes();
     },
-  } satisfies Partial<Handlers<typeof messages>>;
+  };
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Handlers } from '../../shared/bridge/entry.ts';
-import type { messages } from '../../shared/bridge/messages.ts';
+import type { sharedItems } from '../../shared/bridge/messages.ts';
 import { asText, fields } from '../../shared/fields.ts';
 import { ANNOUNCE_CHAT_ID } from '../../shared/messages/chats.ts';
 import {
@@ -23,26 +23,10 @@ const MAX_DESCRIPTION = 4000;
 const MAX_NOTEBOOK = 50_000;
 const MAX_OPTIONS = 10;
 
-type SharedItems = Pick<
-  Handlers<typeof messages>,
-  | 'createTask'
-  | 'updateTask'
-  | 'pinMessage'
-  | 'react'
-  | 'createPoll'
-  | 'votePoll'
-  | 'createEvent'
-  | 'rsvpEvent'
-  | 'lockNote'
-  | 'updateNote'
-  | 'postAnnouncement'
-  | 'markAnnounceRead'
->;
-
 /** Tasks, polls, events, pins, reactions and notebooks: each is a message whose payload says what it changes. */
 export function sharedItemOperations(
   deps: Pick<MessageDeps, 'store' | 'chat' | 'send' | 'names' | 'getSelf' | 't' | 'toPage' | 'now'>,
-): SharedItems {
+): Handlers<typeof sharedItems> {
   const { store, chat, t } = deps;
 
   /** Others drop a payload that doesn't pass their check, so the own log doesn't get it either. */
@@ -79,6 +63,11 @@ export function sharedItemOperations(
   }
 
   return {
+    getPins: chatId => store.getPinned(asText(chatId)),
+    getTasks: () => store.getTasks(),
+    getEvents: () => store.getEvents(),
+    getNote: chatId => store.getNote(asText(chatId)),
+
     createTask(chatId, draft) {
       const { title, assigneeId, deadline, description, priority, checklist } = fields(draft);
       const items = sanitizeChecklist(checklist);

@@ -75,8 +75,7 @@ export interface PinChange {
   on: boolean;
 }
 
-/** Conversations, groups, files, shared items, notes and calls. */
-export const messages = {
+export const conversations = {
   getSummary: op<() => ChatSummary[]>(),
   getMessages: op<(chatId: string, page?: { before?: number; limit?: number }) => MessagePage>(),
   send: op<
@@ -88,21 +87,35 @@ export const messages = {
   deleteForMe: op<(messageId: string) => boolean>(),
   clearLocalHistory: op<(chatId: string) => boolean>(),
   searchMessages: op<(query: string) => StoredMessage[]>(),
+  getDailyActivity: op<(start: number, end: number) => DailyActivity>(),
   markRead: op<(chatId: string) => void>(),
   sendTyping: op<(chatId: string) => void>(),
-  react: op<(chatId: string, refId: string, emoji: string, on: boolean) => StoredMessage | null>(),
-  pinMessage: op<(messageId: string, on: boolean) => StoredMessage | null>(),
-  getPins: op<(chatId: string) => StoredMessage[]>(),
   setMute: op<(chatId: string, muted: boolean) => void>(),
   getMutes: op<() => Record<string, true>>(),
   setChatPinned: op<(chatId: string, pinned: boolean) => void>(),
   getPinnedChats: op<() => Record<string, true>>(),
 
+  onMessageNew: stream<StoredMessage>(),
+  onMessageState: stream<MessageStateChange>(),
+  onMessageEdited: stream<{ id: string; peerId: string; text: string; editedTs: number }>(),
+  onMessageDeleted: stream<{ id: string; peerId: string }>(),
+  onTyping: stream<{ peerId: string; senderName?: string }>(),
+};
+
+export const peers = {
   getPeers: op<() => PeerEntry[]>(),
   getPeerFingerprint: op<(deviceId: string) => string | null>(),
   addManualIp: op<(ip: string) => void>(),
   sweepNetwork: op<() => number>(),
 
+  onPeerUpdated: stream<PeerEntry>(),
+  /** It was never more than an announcement, and there were too many of them. */
+  onPeerForgotten: stream<{ deviceId: string }>(),
+  onPeerAvatar: stream<{ deviceId: string; avatar: string }>(),
+  onKeyChanged: stream<{ deviceId: string }>(),
+};
+
+export const groups = {
   getGroups: op<() => GroupInfo[]>(),
   createGroup: op<(name: string, memberIds: string[]) => GroupInfo>(),
   leaveGroup: op<(groupId: string) => void>(),
@@ -112,6 +125,12 @@ export const messages = {
   setGroupAdmin: op<(groupId: string, memberId: string, isAdmin: boolean) => GroupInfo | null>(),
   setGroupAvatar: op<(groupId: string) => GroupInfo | null>(),
 
+  onGroupUpdated: stream<GroupInfo>(),
+  onGroupKicked: stream<{ groupId: string; groupName: string }>(),
+};
+
+/** Files in conversations. */
+export const files = {
   pickFiles: op<(chatId: string) => StoredMessage[]>(),
   sendFiles: op<(chatId: string, paths: string[]) => StoredMessage[]>(),
   pasteImage: op<(chatId: string, bytes: Uint8Array) => StoredMessage | null>(),
@@ -120,6 +139,15 @@ export const messages = {
   openFile: op<(messageId: string) => void>(),
   showInFolder: op<(messageId: string) => void>(),
 
+  onFileProgress: stream<{ id: string; peerId: string; received: number; size: number }>(),
+  onFileUpdate: stream<FileChange>(),
+};
+
+/** What a message makes or changes for everyone in its conversation. */
+export const sharedItems = {
+  react: op<(chatId: string, refId: string, emoji: string, on: boolean) => StoredMessage | null>(),
+  pinMessage: op<(messageId: string, on: boolean) => StoredMessage | null>(),
+  getPins: op<(chatId: string) => StoredMessage[]>(),
   getTasks: op<() => TaskView[]>(),
   createTask: op<(chatId: string, task: TaskDraft) => StoredMessage | null>(),
   updateTask: op<(chatId: string, update: TaskChange) => StoredMessage | null>(),
@@ -129,19 +157,25 @@ export const messages = {
     op<(chatId: string, event: { title: string; at: number; place?: string }) => StoredMessage | null>(),
   rsvpEvent: op<(chatId: string, eventId: string, status: string) => StoredMessage | null>(),
   getEvents: op<() => EventView[]>(),
-  getDailyActivity: op<(start: number, end: number) => DailyActivity>(),
   postAnnouncement: op<(text: string) => StoredMessage | null>(),
   markAnnounceRead: op<() => void>(),
   getNote: op<(chatId: string) => NotebookView>(),
   lockNote: op<(chatId: string, on: boolean) => StoredMessage | null>(),
   updateNote: op<(chatId: string, text: string) => StoredMessage | null>(),
 
+  onPinned: stream<PinChange>(),
+};
+
+/** Personal notes. */
+export const notes = {
   listNotes: op<() => NoteSummary[]>(),
   searchNotes: op<(query: string) => StoredMessage[]>(),
   createNote: op<(name: string) => PersonalNote>(),
   renameNote: op<(id: string, name: string) => NoteSummary[]>(),
   deleteNote: op<(id: string) => NoteSummary[]>(),
+};
 
+export const calls = {
   sendCallSignal: op<(deviceId: string, signal: CallSignal) => boolean>(),
   logCall:
     op<
@@ -153,21 +187,16 @@ export const messages = {
     >(),
   getScreenSources: op<() => ScreenSource[]>(),
 
-  onPeerUpdated: stream<PeerEntry>(),
-  /** It was never more than an announcement, and there were too many of them. */
-  onPeerForgotten: stream<{ deviceId: string }>(),
-  onGroupUpdated: stream<GroupInfo>(),
-  onGroupKicked: stream<{ groupId: string; groupName: string }>(),
-  onMessageNew: stream<StoredMessage>(),
-  onMessageState: stream<MessageStateChange>(),
-  onTyping: stream<{ peerId: string; senderName?: string }>(),
-  onFileProgress: stream<{ id: string; peerId: string; received: number; size: number }>(),
-  onFileUpdate: stream<FileChange>(),
-  onMessageDeleted: stream<{ id: string; peerId: string }>(),
-  onMessageEdited: stream<{ id: string; peerId: string; text: string; editedTs: number }>(),
-  onPeerAvatar: stream<{ deviceId: string; avatar: string }>(),
-  onPinned: stream<PinChange>(),
-  onKeyChanged: stream<{ deviceId: string }>(),
   onCallSignal: stream<CallSignal & { from: string }>(),
+};
+
+export const messages = {
+  ...conversations,
+  ...peers,
+  ...groups,
+  ...files,
+  ...sharedItems,
+  ...notes,
+  ...calls,
 };
 export type { MessageKind };

@@ -3,6 +3,7 @@ import { rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { fileOf, type StoredFile, type StoredMessage } from '../../shared/messages/kinds.ts';
 import { DownloadError } from '../lan/file-channel.ts';
+import { markWeb } from '../mark-of-the-web.ts';
 import { type ChatFolders, createFreeFile } from './chat-folders.ts';
 import type { FilesDeps } from './files.ts';
 import { hashFile } from './hash.ts';
@@ -99,6 +100,7 @@ export function createDownloads(
       return fail(t('notify.securityBody', { name: deps.names.peerName(deviceId) }), received);
     }
     if (hash && hash.digest('hex') !== sha256) return fail(t('file.checksumError'), 0);
+    await markWeb(savePath);
     update({ fstate: 'done', received: size });
   }
 

@@ -237,6 +237,19 @@ test('on Windows, chats whose names differ only in case share a folder', async t
   assert.equal(held(an, sent).path, join(an.downloads.dir, 'Lan Anh kế toán', 'a.txt'));
 });
 
+test('Windows hears that a received file came from elsewhere', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const { platform } = process;
+  t.after(() => Object.defineProperty(process, 'platform', { value: platform }));
+  Object.defineProperty(process, 'platform', { value: 'win32' });
+  await an.files.sendFile(binh.id, an.file('setup.exe', 'MZ'));
+  const offer = await binh.nextMessage();
+  await binh.files.acceptFile(offer.id);
+  // Elsewhere than on Windows, the mark is a file of its own.
+  const mark = readFileSync(`${held(binh, offer).path}:Zone.Identifier`, 'utf8');
+  assert.equal(mark, '[ZoneTransfer]\r\nZoneId=3\r\n');
+});
+
 test('the page is served nothing but pictures, clips and previews', async t => {
   const { an } = await openChatDesks(t, 'an');
   const png = createCanvas(8, 8).toBuffer('image/png');

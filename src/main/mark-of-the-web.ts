@@ -1,0 +1,18 @@
+import { writeFile } from 'node:fs/promises';
+
+/** Zone 3 is the Internet. */
+export const MOTW_TEXT = '[ZoneTransfer]\r\nZoneId=3\r\n';
+
+/**
+ * Windows asks before it opens a program that bears this mark, and Office opens documents protected. Answers whether
+ * the file has it: some drives can't keep one.
+ */
+export async function markWeb(path: string, isWanted = process.platform === 'win32'): Promise<boolean> {
+  if (!isWanted) return false;
+  try {
+    await writeFile(`${path}:Zone.Identifier`, MOTW_TEXT);
+    return true;
+  } catch {
+    return false;
+  }
+}

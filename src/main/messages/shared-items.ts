@@ -5,6 +5,7 @@ import { asText, fields } from '../../shared/fields.ts';
 import { ANNOUNCE_CHAT_ID } from '../../shared/messages/chats.ts';
 import {
   KINDS,
+  MAX_OPTIONS,
   type MessageKind,
   type StoredMessage,
   sanitizeChecklist,
@@ -21,7 +22,6 @@ import { answerSoon } from './send.ts';
 const MAX_TITLE = 300;
 const MAX_DESCRIPTION = 4000;
 const MAX_NOTEBOOK = 50_000;
-const MAX_OPTIONS = 10;
 
 /** Tasks, polls, events, pins, reactions and notebooks: each is a message whose payload says what it changes. */
 export function sharedItemOperations(

@@ -122,6 +122,19 @@ test('tasks and their changes are cut and cleaned, an absent field stays absent'
   });
 });
 
+test('a list that a peer fills has an end', () => {
+  const many = Array.from({ length: 100_000 }, (_, i) => `Món ${i}`);
+  const poll = { pollId: 'p', question: 'Ăn gì?', options: many, more: 1 };
+  const vote = { pollId: 'p', choice: many };
+  const stored = [{ poll }, { pollVote: vote }].map((payload, i) =>
+    received({ kind: ['poll', 'poll-vote'][i], ...payload }),
+  ) as { poll?: unknown; pollVote?: unknown }[];
+  assert.deepEqual(stored[0]!.poll, { ...poll, options: many.slice(0, 10) });
+  assert.deepEqual(stored[1]!.pollVote, { ...vote, choice: many.slice(0, 10) });
+  assert.equal(received({ kind: 'text', text: 'x', mentions: many })?.mentions?.length, 5_000);
+  assert.equal(received({ kind: 'pin', pin: { refId: 'x'.repeat(1_000) } }), null);
+});
+
 test('a checklist keeps 30 usable items', () => {
   const items = Array.from({ length: 40 }, (_, i) => ({ id: `i${i}`, text: `Việc ${i}`, done: i === 0 }));
   assert.deepEqual(sanitizeChecklist(items), items.slice(0, 30));

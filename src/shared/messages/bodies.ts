@@ -1,5 +1,5 @@
 /** A message's way from one device to another: what is written of it, and what of a received one is kept. */
-import { type Fields, fields } from '../fields.ts';
+import { type Fields, fields, isId } from '../fields.ts';
 import {
   type FileMeta,
   isKind,
@@ -9,6 +9,11 @@ import {
   type Reply,
   type StoredMessage,
 } from './kinds.ts';
+
+/** Several times the largest office. */
+const MAX_MENTIONS = 5_000;
+/** Of a person. */
+const MAX_NAME = 1_000;
 
 export type MessageBody = { kind: MessageKind; text?: string } & Omit<MessageExtras, 'file' | 'callLog'> & {
     file?: FileMeta;
@@ -43,18 +48,18 @@ export function messageFromBody(
     state: 'delivered',
     ...(rule.field && { [rule.field]: payload }),
     ...readReply(replyTo),
-    ...(Array.isArray(mentions) && { mentions: mentions.filter(member => typeof member === 'string') }),
-    ...(typeof forwardedFrom === 'string' && { forwardedFrom }),
-    ...(typeof albumId === 'string' && { albumId }),
+    ...(Array.isArray(mentions) && { mentions: mentions.slice(0, MAX_MENTIONS).filter(isId) }),
+    ...(typeof forwardedFrom === 'string' && { forwardedFrom: forwardedFrom.slice(0, MAX_NAME) }),
+    ...(isId(albumId) && { albumId }),
     ...(from !== chatId && { from }),
-    ...(typeof senderName === 'string' && { senderName }),
+    ...(typeof senderName === 'string' && { senderName: senderName.slice(0, MAX_NAME) }),
   } as StoredMessage;
 }
 
 /** The quoted message, as the field that holds it in a record. */
 export function readReply(received: unknown): { replyTo?: Reply } {
   const { id, text, senderName } = fields(received);
-  if (typeof id !== 'string') return {};
+  if (!isId(id)) return {};
   return { replyTo: { id, text: typeof text === 'string' ? text : '', senderName } };
 }
 

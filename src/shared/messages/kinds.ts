@@ -2,7 +2,7 @@
  * Every kind of message with its payload, and what of a received payload is kept.
  * What a check doesn't cover stays as the peer sent it, so it is typed `unknown` and its readers tolerate any value.
  */
-import type { Fields } from '../fields.ts';
+import { type Fields, isId } from '../fields.ts';
 import { readTaskUpdate, sanitizeTask } from './tasks.ts';
 
 export * from './tasks.ts';
@@ -22,6 +22,8 @@ export interface Poll {
   question: string;
   options: unknown[];
 }
+/** More would freeze whoever draws the card, and nobody would read them. */
+export const MAX_OPTIONS = 10;
 export interface PollVote {
   pollId: string;
   choice: unknown[];
@@ -101,6 +103,14 @@ const asSent =
   <P>(accepts: (payload: Fields) => boolean) =>
   (payload: Fields) =>
     accepts(payload) ? (payload as P) : null;
+/** The same, but of a list only so many items, however many came. */
+const cut =
+  <P>(list: keyof P & string, most: number, accepts: (payload: Fields) => boolean) =>
+  (payload: Fields) => {
+    const items = payload[list];
+    if (!accepts(payload) || !Array.isArray(items)) return null;
+    return (items.length > most ? { ...payload, [list]: items.slice(0, most) } : payload) as P;
+  };
 const file = kind('file', readFile);
 
 /** Only what a sender may say of a file; where it lies and what is held of it are this device's own affair. */
@@ -128,15 +138,15 @@ export const KINDS = {
   'task-update': kind('taskUpdate', readTaskUpdate),
   pin: kind(
     'pin',
-    asSent<Pin>(p => isText(p.refId)),
+    asSent<Pin>(p => isId(p.refId)),
   ),
   poll: kind(
     'poll',
-    asSent<Poll>(p => isText(p.question) && Array.isArray(p.options)),
+    cut<Poll>('options', MAX_OPTIONS, p => isText(p.question)),
   ),
   'poll-vote': kind(
     'pollVote',
-    asSent<PollVote>(v => isText(v.pollId) && Array.isArray(v.choice)),
+    cut<PollVote>('choice', MAX_OPTIONS, v => isId(v.pollId)),
   ),
   'note-update': kind(
     'note',
@@ -148,23 +158,23 @@ export const KINDS = {
   ),
   event: kind(
     'event',
-    asSent<CalendarEvent>(e => isText(e.eventId) && isText(e.title) && typeof e.at === 'number'),
+    asSent<CalendarEvent>(e => isId(e.eventId) && isText(e.title) && typeof e.at === 'number'),
   ),
   'event-rsvp': kind(
     'eventRsvp',
-    asSent<EventRsvp>(r => isText(r.eventId) && RSVP_STATUSES.includes(r.status as RsvpStatus)),
+    asSent<EventRsvp>(r => isId(r.eventId) && RSVP_STATUSES.includes(r.status as RsvpStatus)),
   ),
   reaction: kind(
     'reaction',
-    asSent<Reaction>(r => isText(r.refId) && isText(r.emoji) && typeof r.on === 'boolean'),
+    asSent<Reaction>(r => isId(r.refId) && (r.emoji === '' || isId(r.emoji)) && typeof r.on === 'boolean'),
   ),
   announce: kind(
     'announce',
-    asSent<Announcement>(a => isText(a.announceId) && isText(a.text)),
+    asSent<Announcement>(a => isId(a.announceId) && isText(a.text)),
   ),
   'announce-read': kind(
     'announceRead',
-    asSent<AnnounceRead>(r => isText(r.refId)),
+    asSent<AnnounceRead>(r => isId(r.refId)),
   ),
   /** Written by each side for itself, never sent. */
   'call-log': kind(

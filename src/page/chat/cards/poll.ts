@@ -1,4 +1,4 @@
-import type { Message } from '../../../shared/messages/kinds.ts';
+import { MAX_OPTIONS, type Message } from '../../../shared/messages/kinds.ts';
 import { pollStateOf } from '../../../shared/messages/tallies.ts';
 import { findChat } from '../../state.ts';
 import { type Html, html } from '../../ui/html.ts';
@@ -20,9 +20,9 @@ export function pollCardHtml(message: Message<'poll'>, meta: Html): Html {
       isMine && icon('check', 16)
     }<span class="poll-option">${option}</span><span class="poll-count">${voters} · ${percent}%</span></button>`;
   };
-  return html`${slipHead(html`<span class="slip-icon">${icon('chart-bar-big')}</span>`, question)}<div class="poll-options">${options.map(
-    row,
-  )}</div>${slipFoot(
+  return html`${slipHead(html`<span class="slip-icon">${icon('chart-bar-big')}</span>`, question)}<div class="poll-options">${options
+    .slice(0, MAX_OPTIONS) // one that was stored before they were counted may have any number
+    .map(row)}</div>${slipFoot(
     html`<span class="meta">${total ? t('poll.votesCount', { count: total }) : t('poll.noVotes')}</span>${meta}`,
   )}`;
 }

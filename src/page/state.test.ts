@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { openScripted } from '../../test/kit/demo.ts';
+import { openDemo, openScripted } from '../../test/kit/demo.ts';
 import { withoutBrowser } from '../../test/kit/page.ts';
 
 declare const talvero: any;
+declare const ui: typeof import('./state.ts');
 
 test('whatever fails is told, and what was there stays', { skip: withoutBrowser }, async t => {
   const { page } = await openScripted(t, () => {
@@ -41,4 +42,10 @@ test('whatever fails is told, and what was there stays', { skip: withoutBrowser 
   await page.click('#settingsDiag');
   await page.locator('#diagStatus', { hasText: "That didn't work" }).waitFor();
   assert.equal(await page.getByText('Checking').count(), 0);
+});
+
+test('the demo says what only the program can do', { skip: withoutBrowser }, async t => {
+  const page = await openDemo(t, ['state.ts']);
+  assert.equal(await page.evaluate(() => ui.answerOf(ui.API.installUpdate())), null);
+  await page.locator('.toast', { hasText: 'chỉ dùng được trong ứng dụng' }).waitFor();
 });

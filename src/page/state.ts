@@ -6,10 +6,11 @@ import type { MessageKind, StoredMessage } from '../shared/messages/kinds.ts';
 import type { NoteSummary } from '../shared/messages/views.ts';
 import type { GroupMember } from '../shared/people.ts';
 import { createDemo } from './demo/bridge.ts';
+import { NotInDemo } from './demo/lacking.ts';
 import { everyFrame } from './ui/on.ts';
 import { signal } from './ui/signal.ts';
 import { t } from './ui/texts.ts';
-import { appToast } from './ui/toast.ts';
+import { appToast, tellDemo } from './ui/toast.ts';
 
 const bridge = (globalThis as { talvero?: Talvero }).talvero;
 
@@ -18,10 +19,11 @@ export const isDemo = !bridge;
 /** The back end, or the demo that answers the same operations on this page. */
 export const API: Talvero = bridge ?? createDemo();
 
-const log = (error: unknown) => console.error('[page]', error);
+const log = (error: unknown) => error instanceof NotInDemo || console.error('[page]', error);
 function tellFailure(error: unknown) {
   log(error);
-  appToast(t(isDemo ? 'app.notInDemo' : 'app.failed'));
+  if (error instanceof NotInDemo) tellDemo();
+  else appToast(t('app.failed'));
 }
 
 /**

@@ -5,14 +5,14 @@ import { notebookOf } from '../../shared/messages/notebook.ts';
 import { taskAfter } from '../../shared/messages/tasks.ts';
 import type { EventView, NoteSummary, PersonalNote, TaskView } from '../../shared/messages/views.ts';
 import type { GroupInfo } from '../../shared/people.ts';
-import type { Answers, Emit } from './bridge.ts';
+import type { Answers, Emit } from './answers.ts';
 import { GROUPS, ME, NOTE, PEERS, PINNED, REPLIES, SAMPLE_LOG, UNREAD } from './sample.ts';
 
 const READ_MS = 700;
 const TYPING_MS = 1300;
 const TYPING_MORE_MS = 1400;
 
-export function chatAnswers(emit: Emit): Answers {
+export function chatAnswers(emit: Emit) {
   const log = [...SAMPLE_LOG];
   const groups = new Map(GROUPS.map(group => [group.groupId, group]));
   const notes = new Map<string, PersonalNote>([
@@ -286,5 +286,5 @@ export function chatAnswers(emit: Emit): Answers {
     sendCallSignal: () => false,
     logCall: (chatId, out, callLog) => add(chatId, 'call-log', '', { out, callLog, state: 'read' }),
     getScreenSources: () => [],
-  };
+  } satisfies Partial<Answers>;
 }

@@ -4,12 +4,12 @@ import type { MeInfo, NotifySettings, Reminder, ThemeChoice } from '../../shared
 import { nearestZoom } from '../../shared/zoom.ts';
 import { recall, remember } from '../ui/storage.ts';
 import { currentLocale, t } from '../ui/texts.ts';
-import type { Answers, Emit } from './bridge.ts';
+import type { Answers, Emit } from './answers.ts';
 import { ME } from './sample.ts';
 
 const THEME = 'talvero-theme';
 
-export function deviceAnswers(emit: Emit): Answers {
+export function deviceAnswers(emit: Emit) {
   const me: MeInfo = {
     deviceId: ME,
     name: t('me.selfLabel'),
@@ -85,5 +85,5 @@ export function deviceAnswers(emit: Emit): Answers {
     ai: {
       getConfig: () => AI_OFF,
     },
-  };
+  } satisfies Partial<Answers>;
 }

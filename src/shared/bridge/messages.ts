@@ -1,4 +1,4 @@
-import type { CallStatus, MessageKind, StoredFile, StoredMessage, TaskPriority } from '../messages/kinds.ts';
+import type { CallStatus, StoredFile, StoredMessage, TaskPriority } from '../messages/kinds.ts';
 import type {
   ChatSummary,
   DailyActivity,
@@ -199,4 +199,3 @@ export const messages = {
   ...notes,
   ...calls,
 };
-export type { MessageKind };

@@ -93,6 +93,11 @@ async function sitDown(t: TestContext, colleague: Colleague, transfers: Map<stri
     /** Everything the page was told, in order. */
     events: shell.events,
     notices: shell.shown,
+    /** Stops this desk's clock at a time. */
+    setClock(time: number): void {
+      colleague.time = time;
+      shell.clock.now = time;
+    },
     /** A file on this desk, outside of the chat folders. */
     file(name: string, content: string | Uint8Array): string {
       const path = join(home, name);

@@ -17,6 +17,9 @@ import { type Answer, type Channel, isTime, type Receiver } from './packets.ts';
 /** Code units: a picture that arrives as a data URL must be shorter. */
 export const MAX_AVATAR = 300_000;
 
+/** Clocks may be wrong by years, but not by centuries. */
+const FAR_MS = 10 * 365 * 86_400_000;
+
 export function createMessages(channel: Channel) {
   const { store, events, getSelf, getPeer, now, pack, send, post } = channel;
 
@@ -29,6 +32,7 @@ export function createMessages(channel: Channel) {
   ): StoredMessage {
     const common = { id: randomUUID(), peerId, out: true, ts: now(), kind, text, state: 'sending' };
     const message = { ...common, ...extras } as StoredMessage;
+    if (kind === 'note-lock') message.heardTs = now();
     store.addMessage(message);
     applyEffects(message);
     return message;
@@ -39,6 +43,9 @@ export function createMessages(channel: Channel) {
     if (!message || store.hasMessage(message.id)) return;
     const file = fileOf(message);
     if (file?.thumb && !isThumbnail(file.thumb)) delete file.thumb;
+    // Nobody could write anything after it.
+    message.ts = Math.min(message.ts, now() + FAR_MS);
+    if (message.kind === 'note-lock') message.heardTs = meta?.synced ? Math.min(message.ts, now()) : now();
     store.addMessage(message);
     applyEffects(message);
     events.emit('message', message, meta);

@@ -5,6 +5,7 @@ import { test } from 'node:test';
 import { type ChatDesk, openChatDesks } from '../../../test/kit/chat-desks.ts';
 import { until } from '../../../test/kit/peers.ts';
 import type { AnyPayload, StoredMessage } from '../../shared/messages/kinds.ts';
+import { reactionsOf } from '../../shared/messages/tallies.ts';
 
 type Any = StoredMessage & AnyPayload;
 const DEADLINE = Date.UTC(2030, 0, 2);
@@ -62,6 +63,43 @@ test('a task travels with its fields, and each change carries the status', async
   ])
     assert.equal(await update(refused), null, JSON.stringify(refused));
   await assert.rejects(async () => an.operations.createTask(binh.id, null), TypeError);
+});
+
+test('the last change counts, whatever the clocks say', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const HOUR = 3_600_000;
+  const noon = Date.UTC(2026, 0, 2, 12);
+  an.setClock(noon + 7 * HOUR);
+  binh.setClock(noon);
+  const chatId = await group(an, 'Kế toán', binh);
+  const arrivedAt = (desk: ChatDesk, message: unknown) =>
+    until(() => desk.store.hasMessage((message as StoredMessage).id));
+
+  const task = (await an.operations.createTask(chatId, { title: 'Báo cáo' })) as Any;
+  const { taskId } = task.task!;
+  await arrivedAt(binh, await an.operations.updateTask(chatId, { taskId, status: 'doing' }));
+  await arrivedAt(an, await binh.operations.updateTask(chatId, { taskId, status: 'done' }));
+  await arrivedAt(binh, await an.operations.updateNote(chatId, 'cũ'));
+  await arrivedAt(an, await binh.operations.updateNote(chatId, 'mới'));
+  await arrivedAt(binh, await an.operations.lockNote(chatId, true));
+  for (const { store } of [an, binh])
+    assert.deepEqual([store.getTasks()[0]!.status, store.getNote(chatId).text], ['done', 'mới']);
+
+  assert.equal(binh.store.getNote(chatId).lockedBy, an.id);
+  binh.setClock(noon + 600_001);
+  assert.equal(binh.store.getNote(chatId).lockedBy, undefined, 'ten minutes of the own clock later');
+
+  const question = (await an.send(binh.id, 'Còn đó không?')) as StoredMessage;
+  await arrivedAt(binh, question);
+  binh.operations.markRead(an.id);
+  await until(() => question.state === 'read');
+
+  // An's time zone is set right, and so his clock goes back.
+  const liked = (emoji: string, on: boolean) => an.operations.react(binh.id, question.id, emoji, on);
+  await liked('👍', true);
+  an.setClock(noon);
+  await liked('👍', false);
+  assert.equal(reactionsOf(an.store.getMessages(binh.id), question.id).mine, null);
 });
 
 test('a task of a group names its assignee as the group does', async t => {

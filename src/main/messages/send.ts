@@ -11,7 +11,7 @@ export type SendStructured = (
   chatId: string,
   kind: MessageKind,
   text: string,
-  extras?: MessageExtras,
+  extras?: MessageExtras & Partial<Pick<StoredMessage, 'ts'>>,
 ) => Promise<StoredMessage>;
 
 const PATIENCE_MS = 200;

@@ -30,11 +30,27 @@ export function sharedItemOperations(
   const { store, chat, t } = deps;
 
   /** Others drop a payload that doesn't pass their check, so the own log doesn't get it either. */
-  const share = async (chatId: unknown, kind: MessageKind, text: string, payload: object) => {
+  const share = async (chatId: unknown, kind: MessageKind, text: string, payload: object, replacedTs = 0) => {
     const rule = KINDS[kind];
     if (rule.field === null || !rule.read(fields(payload))) throw new TypeError(`no valid ${kind}`);
-    return deps.send(asText(chatId), kind, text, { [rule.field]: payload });
+    // Clocks differ by minutes and hours, and the later time wins: a change gets one after what it replaces.
+    const ts = Math.max(deps.now(), replacedTs + 1);
+    return deps.send(asText(chatId), kind, text, { [rule.field]: payload, ts });
   };
+  /** The time of the newest message of a kind, for what replaces it. */
+  const newest = (chatId: unknown, kind: MessageKind, isReplaced = (_: Pick<StoredMessage, 'out'>) => true) =>
+    store
+      .getOfKind(asText(chatId), kind)
+      .reduce((ts, message) => (isReplaced(message) ? Math.max(ts, message.ts) : ts), 0);
+  /** A vote replaces the own one alone; the clock may have been set back since then. */
+  const shareVoice = (chatId: unknown, kind: MessageKind, payload: object) =>
+    share(
+      chatId,
+      kind,
+      '',
+      payload,
+      newest(chatId, kind, ({ out }) => out),
+    );
 
   const memberOf = (chatId: string, deviceId: string) =>
     store.getGroup(chatId)?.members.find(member => member.deviceId === deviceId);
@@ -111,7 +127,7 @@ export function sharedItemOperations(
         update.assignee = next;
         update.assigneeName = next && assigneeName(task.chatId, next);
       }
-      return share(chatId, 'task-update', '', update);
+      return share(chatId, 'task-update', '', update, task.updatedTs);
     },
 
     pinMessage(messageId, on) {
@@ -121,7 +137,7 @@ export function sharedItemOperations(
         : null;
     },
 
-    react: (chatId, refId, emoji, on) => share(chatId, 'reaction', '', { refId, emoji, on }),
+    react: (chatId, refId, emoji, on) => shareVoice(chatId, 'reaction', { refId, emoji, on }),
 
     createPoll(chatId, asked, offered) {
       const question = asText(asked).trim();
@@ -132,7 +148,7 @@ export function sharedItemOperations(
       if (!question || options.length < 2) return null;
       return share(chatId, 'poll', question, { pollId: randomUUID(), question, options });
     },
-    votePoll: (chatId, pollId, choice) => share(chatId, 'poll-vote', '', { pollId, choice }),
+    votePoll: (chatId, pollId, choice) => shareVoice(chatId, 'poll-vote', { pollId, choice }),
 
     createEvent(chatId, draft) {
       const { title, at, place } = fields(draft);
@@ -142,11 +158,13 @@ export function sharedItemOperations(
       const event = { eventId: randomUUID(), title: name, at, ...(where && { place: where }) };
       return share(chatId, 'event', name, event);
     },
-    rsvpEvent: (chatId, eventId, status) => share(chatId, 'event-rsvp', '', { eventId, status }),
+    rsvpEvent: (chatId, eventId, status) => shareVoice(chatId, 'event-rsvp', { eventId, status }),
 
-    lockNote: (chatId, on) => share(chatId, 'note-lock', '', { on }),
-    updateNote: (chatId, text) =>
-      share(chatId, 'note-update', '', { text: String(text ?? '').slice(0, MAX_NOTEBOOK) }),
+    lockNote: (chatId, on) => share(chatId, 'note-lock', '', { on }, newest(chatId, 'note-lock')),
+    updateNote(chatId, text) {
+      const note = { text: String(text ?? '').slice(0, MAX_NOTEBOOK) };
+      return share(chatId, 'note-update', '', note, newest(chatId, 'note-update'));
+    },
 
     postAnnouncement(written) {
       const text = String(written ?? '').trim();

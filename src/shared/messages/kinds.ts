@@ -91,13 +91,37 @@ export interface StoredFile extends FileMeta {
 
 const isText = (value: unknown) => typeof value === 'string';
 
+/** What a message of a kind is to the rest of the program. */
+interface Traits {
+  /** It has a place of its own in the timeline; else it only changes what is there. */
+  isDrawn: boolean;
+  /** Its arrival raises a notice. */
+  notifies: boolean;
+  /** It counts in the activity of its day. */
+  isActivity: boolean;
+  /** It stands in the chat list and marks its chat as unread. */
+  isNews: boolean;
+}
+/** Something new is said or shared. */
+const said = { isDrawn: true, notifies: true, isActivity: true, isNews: true } as const satisfies Traits;
+/** A line between the others tells of a change. */
+const told = { ...said, notifies: false, isActivity: false } as const;
+/** A card changes, or a notebook. */
+const seen = { ...told, isDrawn: false } as const;
+/** Only counts: a hundred of them may answer one announcement. */
+const receipt = { ...seen, isNews: false } as const;
+
 interface Kind<F extends string, P> {
   /** The field that holds the payload, in a record as in a body. */
   field: F;
   /** The payload of a received body as it is kept; null rejects the message. */
   read: (payload: Fields) => P | null;
 }
-const kind = <F extends string, P>(field: F, read: Kind<F, P>['read']): Kind<F, P> => ({ field, read });
+const kind = <T extends Traits, F extends string, P>(
+  traits: T,
+  field: F,
+  read: Kind<F, P>['read'],
+): Kind<F, P> & T => ({ ...traits, field, read });
 /** Keeps a payload as it was sent when it passes. */
 const asSent =
   <P>(accepts: (payload: Fields) => boolean) =>
@@ -111,7 +135,7 @@ const cut =
     if (!accepts(payload) || !Array.isArray(items)) return null;
     return (items.length > most ? { ...payload, [list]: items.slice(0, most) } : payload) as P;
   };
-const file = kind('file', readFile);
+const file = kind(said, 'file', readFile);
 
 /** Only what a sender may say of a file; where it lies and what is held of it are this device's own affair. */
 function readFile({ fileId, name, size, mime, sha256, thumb, duration }: Fields): StoredFile | null {
@@ -130,54 +154,65 @@ function readFile({ fileId, name, size, mime, sha256, thumb, duration }: Fields)
 }
 
 export const KINDS = {
-  text: { field: null },
+  text: { ...said, field: null },
   file,
   image: file,
   voice: file,
-  task: kind('task', sanitizeTask),
-  'task-update': kind('taskUpdate', readTaskUpdate),
+  task: kind(said, 'task', sanitizeTask),
+  'task-update': kind(told, 'taskUpdate', readTaskUpdate),
   pin: kind(
+    told,
     'pin',
     asSent<Pin>(p => isId(p.refId)),
   ),
   poll: kind(
+    said,
     'poll',
     cut<Poll>('options', MAX_OPTIONS, p => isText(p.question)),
   ),
   'poll-vote': kind(
+    seen,
     'pollVote',
     cut<PollVote>('choice', MAX_OPTIONS, v => isId(v.pollId)),
   ),
   'note-update': kind(
+    seen,
     'note',
     asSent<Note>(n => isText(n.text)),
   ),
   'note-lock': kind(
+    seen,
     'noteLock',
     asSent<NoteLock>(l => typeof l.on === 'boolean'),
   ),
   event: kind(
+    said,
     'event',
     asSent<CalendarEvent>(e => isId(e.eventId) && isText(e.title) && typeof e.at === 'number'),
   ),
   'event-rsvp': kind(
+    seen,
     'eventRsvp',
     asSent<EventRsvp>(r => isId(r.eventId) && RSVP_STATUSES.includes(r.status as RsvpStatus)),
   ),
   reaction: kind(
+    seen,
     'reaction',
     asSent<Reaction>(r => isId(r.refId) && (r.emoji === '' || isId(r.emoji)) && typeof r.on === 'boolean'),
   ),
   announce: kind(
+    said,
     'announce',
     asSent<Announcement>(a => isId(a.announceId) && isText(a.text)),
   ),
   'announce-read': kind(
+    receipt,
     'announceRead',
     asSent<AnnounceRead>(r => isId(r.refId)),
   ),
   /** Written by each side for itself, never sent. */
   'call-log': kind(
+    { ...said, notifies: false },
     'callLog',
     asSent<CallLog>(() => false),
   ),
@@ -187,15 +222,15 @@ export type MessageKind = keyof typeof KINDS;
 export const isKind = (value: unknown): value is MessageKind =>
   typeof value === 'string' && Object.hasOwn(KINDS, value);
 
-/** Kinds that draw nothing of their own in a timeline: they change the card they refer to. */
-export const HIDDEN_KINDS: ReadonlySet<MessageKind> = new Set<MessageKind>([
-  'poll-vote',
-  'note-update',
-  'note-lock',
-  'event-rsvp',
-  'reaction',
-  'announce-read',
-]);
+/** A log may hold kinds that only a later version knows: they have no part in anything here. */
+export const traitsOf = ({ kind }: { kind: MessageKind }): Traits => (isKind(kind) ? KINDS[kind] : receipt);
+
+type KindsThat<T extends keyof Traits> = {
+  [K in MessageKind]: (typeof KINDS)[K][T] extends true ? K : never;
+}[MessageKind];
+export type DrawnKind = KindsThat<'isDrawn'>;
+export type HiddenKind = Exclude<MessageKind, DrawnKind>;
+export type NotifyingKind = KindsThat<'notifies'>;
 
 export type DeliveryState = 'sending' | 'queued' | 'delivered' | 'read';
 
@@ -213,6 +248,8 @@ interface MessageBase {
   out: boolean;
   /** The author's clock. */
   ts: number;
+  /** Of a notebook's lock: when this device heard of it, on its own clock. */
+  heardTs?: number;
   text: string;
   state: DeliveryState;
   readTs?: number;

@@ -19,7 +19,8 @@ export function notebookOf(chatId: string, log: Iterable<StoredMessage>, now: nu
     view.updatedBy = authorOf(update);
     view.updatedByName = nameOf(update);
   }
-  if (lock?.noteLock.on && now - lock.ts <= NOTE_LOCK_TIMEOUT_MS) {
+  // The holder's clock may be hours ahead, and the notebook would stay locked as long.
+  if (lock?.noteLock.on && Math.abs(now - (lock.heardTs ?? lock.ts)) <= NOTE_LOCK_TIMEOUT_MS) {
     view.lockedBy = authorOf(lock);
     view.lockedByName = nameOf(lock);
     view.lockTs = lock.ts;

@@ -1,7 +1,7 @@
 /** How people, groups and channels are named, coloured and pictured, and how their records are made. */
 import { bdayToday, parseBday } from '../shared/birthday.ts';
 import { ANNOUNCE_CHAT_ID, isAiPeer, SELF_CHAT_ID } from '../shared/messages/chats.ts';
-import type { StoredMessage } from '../shared/messages/kinds.ts';
+import { type StoredMessage, traitsOf } from '../shared/messages/kinds.ts';
 import type { AiChatInfo, NoteSummary } from '../shared/messages/views.ts';
 import type { GroupInfo, PeerEntry } from '../shared/people.ts';
 import { type ChatKind, type ChatRecord, findChat, state } from './state.ts';
@@ -101,9 +101,9 @@ export const senderOf = ({ senderName, from }: StoredMessage): string | null =>
   senderName ?? ((from && findChat(from)?.name) || null);
 export const senderColor = (message: StoredMessage): number => colorOf(message.from ?? '');
 
-/** The newest message this page knows of; receipts of an announcement have nothing to tell. */
+/** The newest message this page knows of that has something to tell. */
 export const lastOf = (chat: ChatRecord): StoredMessage | null =>
-  chat.messages?.findLast(message => message.kind !== 'announce-read') ?? chat.preview;
+  chat.messages?.findLast(message => traitsOf(message).isNews) ?? chat.preview;
 
 const fresh = { online: false, unread: 0, messages: null, preview: null };
 

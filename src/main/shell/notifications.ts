@@ -1,6 +1,11 @@
 import { bdayToday } from '../../shared/birthday.ts';
 import type { ToPage } from '../../shared/bridge/index.ts';
-import type { MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
+import {
+  type Message,
+  type NotifyingKind,
+  type StoredMessage,
+  traitsOf,
+} from '../../shared/messages/kinds.ts';
 import type { PeerInfo, PublicIdentity } from '../../shared/people.ts';
 import type { Names } from '../messages/names.ts';
 import type { Store } from '../store/store.ts';
@@ -9,17 +14,17 @@ import type { MainWindow } from './main-window.ts';
 import type { Notices } from './notices.ts';
 import { type Flags, inDnd } from './notify-settings.ts';
 
-/** They change a card that was announced before, or only count. */
-const SILENT_KINDS: ReadonlySet<MessageKind> = new Set<MessageKind>([
-  'pin',
-  'task-update',
-  'poll-vote',
-  'note-update',
-  'note-lock',
-  'event-rsvp',
-  'reaction',
-  'announce-read',
-]);
+/** What a notice says of a new message. */
+const BODIES: { [K in NotifyingKind]: (message: Message<K>, t: Translate) => string } = {
+  text: ({ text }) => text,
+  image: (_, t) => t('notify.imageSent'),
+  file: ({ file }, t) => t('notify.fileSent', { name: file?.name || t('notify.fileSentDefault') }),
+  voice: (_, t) => t('notify.voiceSent'),
+  task: ({ task }, t) => t('notify.taskAssigned', { title: task.title }),
+  poll: ({ poll }, t) => t('notify.pollCreated', { question: poll.question }),
+  event: ({ event }, t) => t('notify.eventCreated', { title: event.title }),
+  announce: ({ text }) => text,
+};
 
 /** Decides which events of the network deserve a desktop notice, and words them. */
 export function createNotifications(deps: {
@@ -48,28 +53,12 @@ export function createNotifications(deps: {
     return mentioned ? t('notify.mentionPrefix') + title : title;
   }
 
-  function bodyOf(message: StoredMessage): string {
-    switch (message.kind) {
-      case 'image':
-        return t('notify.imageSent');
-      case 'file':
-        return t('notify.fileSent', { name: message.file?.name || t('notify.fileSentDefault') });
-      case 'voice':
-        return t('notify.voiceSent');
-      case 'task':
-        return t('notify.taskAssigned', { title: message.task?.title ?? '' });
-      case 'poll':
-        return t('notify.pollCreated', { question: message.poll?.question ?? '' });
-      case 'event':
-        return t('notify.eventCreated', { title: message.event?.title ?? '' });
-      default:
-        return message.text;
-    }
-  }
+  const bodyOf = (message: StoredMessage) =>
+    (BODIES[message.kind as NotifyingKind] as (message: StoredMessage, t: Translate) => string)(message, t);
 
   /** For every new incoming message that didn't come through history sync. */
   function notify(message: StoredMessage) {
-    if (SILENT_KINDS.has(message.kind)) return;
+    if (!traitsOf(message).notifies) return;
     const { enabled, dnd, hideContent } = notices.settings();
     const mentioned = !!message.mentions?.includes(deps.getSelf().deviceId);
     const announced = message.kind === 'announce';

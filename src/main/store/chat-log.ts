@@ -5,6 +5,7 @@ import {
   type Message,
   type MessageKind,
   type StoredMessage,
+  traitsOf,
 } from '../../shared/messages/kinds.ts';
 
 export const BLOCK_MESSAGES = 64;
@@ -147,10 +148,10 @@ export class ChatLog {
     return this.blocks.flatMap(block => block.messages);
   }
 
-  /** What a list of chats shows: of an announcement's hundred receipts there is nothing to tell. */
+  /** What a list of chats shows: some messages have nothing to tell. */
   last(): StoredMessage | undefined {
     for (const { messages } of this.blocks.toReversed()) {
-      const last = messages.findLast(({ kind }) => kind !== 'announce-read');
+      const last = messages.findLast(message => traitsOf(message).isNews);
       if (last) return last;
     }
     return undefined;

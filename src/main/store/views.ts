@@ -1,6 +1,6 @@
 /** Views over the whole log: the items that users share are nowhere else than in its messages. */
 import { ANNOUNCE_CHAT_ID, isAiPeer, isLocalChat } from '../../shared/messages/chats.ts';
-import type { Message, MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
+import { type Message, type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
 import { authorOf } from '../../shared/messages/log.ts';
 import { taskAfter } from '../../shared/messages/tasks.ts';
 import type { DailyActivity, EventView, TaskView } from '../../shared/messages/views.ts';
@@ -40,18 +40,6 @@ export const eventsOf = (log: MessageLog): EventView[] =>
     .map(message => Object.assign({}, message.event, originOf(message)))
     .sort((a, b) => a.at - b.at);
 
-const COUNTED: ReadonlySet<MessageKind> = new Set<MessageKind>([
-  'text',
-  'file',
-  'image',
-  'voice',
-  'task',
-  'poll',
-  'event',
-  'announce',
-  'call-log',
-]);
-
 /** What went on between colleagues from `start` to before `end`. */
 export function activityOf(log: MessageLog, start: number, end: number): DailyActivity {
   const activity: DailyActivity = { chats: 0, messages: 0, calls: 0 };
@@ -60,7 +48,7 @@ export function activityOf(log: MessageLog, start: number, end: number): DailyAc
     const before = activity.messages;
     for (const message of chat.since(start)) {
       if (message.ts >= end) break;
-      if (message.deleted || !COUNTED.has(message.kind)) continue;
+      if (message.deleted || !traitsOf(message).isActivity) continue;
       activity.messages++;
       if (message.kind === 'call-log') activity.calls++;
     }

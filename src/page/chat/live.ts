@@ -1,5 +1,5 @@
 /** Keeps people, messages and downloads current while the page runs. */
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
 import type { PeerEntry } from '../../shared/people.ts';
 import { peerToChat, senderOf, unknownChat } from '../people.ts';
 import { countSweptPeer } from '../shell/diagnosis.ts';
@@ -56,8 +56,7 @@ function messageArrived(message: StoredMessage) {
   }
   if (messageById(chat, message.id)) return;
   chat.messages?.push(message);
-  // Receipts have nothing to tell in the list, and there is one from every colleague.
-  if (message.kind !== 'announce-read') chat.preview = message;
+  if (traitsOf(message).isNews) chat.preview = message;
   chat.typingUntil = 0;
   if (chat === activeChat()) show(chat, message);
   // Behind another screen the open chat is as unread as any other.
@@ -78,7 +77,7 @@ function show(chat: ChatRecord, message: StoredMessage) {
 const readOut = (text: string) => render(document.getElementById('newestMessage')!, html`${text}`);
 
 function countUnread(chat: ChatRecord, message: StoredMessage) {
-  if (message.out || message.kind === 'announce-read') return;
+  if (message.out || !traitsOf(message).isNews) return;
   chat.unread++;
   if (state.me && message.mentions?.includes(state.me.deviceId)) chat.mentionFlag = true;
 }

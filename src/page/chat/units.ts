@@ -1,5 +1,5 @@
 /** What stands in the timeline: messages, albums and the days between them. */
-import { HIDDEN_KINDS, type Message, type StoredMessage } from '../../shared/messages/kinds.ts';
+import { type Message, type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
 import { senderOf } from '../people.ts';
 import type { ChatRecord } from '../state.ts';
 import { dayLabel } from '../ui/format.ts';
@@ -21,7 +21,7 @@ export function albumOf(chat: ChatRecord, message: StoredMessage): Album | null 
   return photos.length > 1 ? [...photos].sort((a, b) => a.ts - b.ts) : null;
 }
 
-export const isShown = (message: StoredMessage): boolean => !HIDDEN_KINDS.has(message.kind);
+export const isShown = (message: StoredMessage): boolean => traitsOf(message).isDrawn;
 
 /** The units of some of a chat's messages; an album stands where its first picture does. */
 export function buildRenderUnits(chat: ChatRecord, messages: readonly StoredMessage[]): Unit[] {

@@ -106,10 +106,10 @@ interface Traits {
 const said = { isDrawn: true, notifies: true, isActivity: true, isNews: true } as const satisfies Traits;
 /** A line between the others tells of a change. */
 const told = { ...said, notifies: false, isActivity: false } as const;
-/** A card changes, or a notebook. */
-const seen = { ...told, isDrawn: false } as const;
+/** A card or a notebook changes, without a line of its own. */
+const applied = { ...told, isDrawn: false } as const;
 /** Only counts: a hundred of them may answer one announcement. */
-const receipt = { ...seen, isNews: false } as const;
+const receipt = { ...applied, isNews: false } as const;
 
 interface Kind<F extends string, P> {
   /** The field that holds the payload, in a record as in a body. */
@@ -171,17 +171,17 @@ export const KINDS = {
     cut<Poll>('options', MAX_OPTIONS, p => isText(p.question)),
   ),
   'poll-vote': kind(
-    seen,
+    applied,
     'pollVote',
     cut<PollVote>('choice', MAX_OPTIONS, v => isId(v.pollId)),
   ),
   'note-update': kind(
-    seen,
+    applied,
     'note',
     asSent<Note>(n => isText(n.text)),
   ),
   'note-lock': kind(
-    seen,
+    applied,
     'noteLock',
     asSent<NoteLock>(l => typeof l.on === 'boolean'),
   ),
@@ -191,12 +191,12 @@ export const KINDS = {
     asSent<CalendarEvent>(e => isId(e.eventId) && isText(e.title) && typeof e.at === 'number'),
   ),
   'event-rsvp': kind(
-    seen,
+    applied,
     'eventRsvp',
     asSent<EventRsvp>(r => isId(r.eventId) && RSVP_STATUSES.includes(r.status as RsvpStatus)),
   ),
   reaction: kind(
-    seen,
+    applied,
     'reaction',
     asSent<Reaction>(r => isId(r.refId) && (r.emoji === '' || isId(r.emoji)) && typeof r.on === 'boolean'),
   ),

@@ -1,5 +1,5 @@
 /** One row of the timeline, and the card of every kind of message in it. */
-import type { Message, MessageKind, StoredMessage } from '../../../shared/messages/kinds.ts';
+import type { DrawnKind, Message, MessageKind, StoredMessage } from '../../../shared/messages/kinds.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { t } from '../../ui/texts.ts';
 import { renderText } from '../format.ts';
@@ -20,8 +20,8 @@ interface Card<K extends MessageKind> {
   draw: (message: Message<K>, meta: Html) => Html;
 }
 
-/** Null for kinds that draw nothing of their own, "service" for lines between the bubbles. */
-const CARDS: { [K in MessageKind]: Card<K> | 'service' | null } = {
+/** "service" is for lines between the bubbles. */
+const CARDS: { [K in DrawnKind]: Card<K> | 'service' } = {
   text: {
     look: 'plain',
     draw: (message, meta) => html`<div class="msg-text selectable">${renderText(message)}${meta}</div>`,
@@ -36,18 +36,11 @@ const CARDS: { [K in MessageKind]: Card<K> | 'service' | null } = {
   pin: 'service',
   'task-update': 'service',
   'call-log': 'service',
-  'poll-vote': null,
-  'event-rsvp': null,
-  reaction: null,
-  'note-update': null,
-  'note-lock': null,
-  'announce-read': null,
 };
 
-/** The row of a message; nothing for a hidden kind. `isTail` marks the last of a run by one sender. */
+/** The row of a message of a drawn kind. `isTail` marks the last of a run by one sender. */
 export function bubbleHtml(message: StoredMessage, isTail: boolean): Html {
-  const card = CARDS[message.kind] as Card<MessageKind> | 'service' | null;
-  if (!card) return html``;
+  const card = CARDS[message.kind as DrawnKind] as Card<MessageKind> | 'service';
   if (card === 'service' && !message.deleted) return serviceHtml(message as ServiceMessage);
   const meta = metaHtml(message);
   const isCard = card !== 'service' && !message.deleted;

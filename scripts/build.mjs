@@ -14,6 +14,14 @@ export function dictionary(language, root = 'locales') {
   return Object.assign({}, ...areas.map(area => JSON.parse(readFileSync(join(folder, area), 'utf8'))));
 }
 
+/** What the PDF renderer loads by itself: its worker, and what files use without holding it. */
+function copyPdfRenderer(to) {
+  const from = 'node_modules/pdfjs-dist';
+  cpSync(`${from}/legacy/build/pdf.worker.min.mjs`, join(to, 'pdf.worker.min.mjs'));
+  for (const folder of ['cmaps', 'standard_fonts', 'wasm', 'iccs'])
+    cpSync(`${from}/${folder}`, join(to, folder), { recursive: true });
+}
+
 export async function build(out = 'dist') {
   const common = { bundle: true, sourcemap: 'linked', logLevel: 'warning', target: 'es2023' };
   const node = { ...common, platform: 'node', packages: 'external' };
@@ -42,6 +50,10 @@ export async function build(out = 'dist') {
       entryPoints: ['src/page/main.ts'],
       outdir: join(out, 'page'),
       format: 'esm',
+      // Large libraries are parts of their own, loaded when a document first needs one.
+      splitting: true,
+      chunkNames: 'parts/[name]-[hash]',
+      alias: { 'pdfjs-dist': 'pdfjs-dist/legacy/build/pdf.min.mjs' },
       loader: { '.svg': 'text' },
       external: ['/assets/*'],
     }),
@@ -53,5 +65,6 @@ export async function build(out = 'dist') {
     writeFileSync(join(out, `page/locales/${language}.json`), JSON.stringify(dictionary(language)));
   cpSync('src/page/index.html', join(out, 'page/index.html'));
   if (existsSync('assets/page')) cpSync('assets/page', join(out, 'page/assets'), { recursive: true });
+  copyPdfRenderer(join(out, 'page/pdf'));
   await Promise.all(jobs);
 }

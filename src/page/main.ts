@@ -23,6 +23,7 @@ import { setUpFailures } from './state.ts';
 import { setUpTasks } from './tasks/tasks.ts';
 import { setUpResizers } from './ui/resizers.ts';
 import { currentLocale } from './ui/texts.ts';
+import { FileViewer } from './viewer/viewer.ts';
 
 document.documentElement.lang = currentLocale;
 setUpFailures();
@@ -48,7 +49,7 @@ setUpDrawer();
 setUpSidebar();
 
 // The page's modules by name, for checks from outside.
-Object.assign(globalThis, { CallUI });
+Object.assign(globalThis, { CallUI, FileViewer });
 
 void loadAiReadiness();
 void initReal();

@@ -1,5 +1,6 @@
 /** What the viewer asks of whoever opens a file, and what it has in common with the builders of each format. */
 import type {
+  ConvEngineId,
   ConvEngineReport,
   ConvProgress,
   ConvTarget,
@@ -8,6 +9,7 @@ import type {
   DocText,
   FmResult,
 } from '../../shared/bridge/library.ts';
+import type { IconName } from '../ui/icons.ts';
 
 export interface ViewerFile {
   name: string;
@@ -41,7 +43,7 @@ export interface ConvertApi {
     path: string,
     jobId?: string,
     options?: { cacheOnly?: boolean },
-  ): Promise<FmResult<{ token: string; ext: ConvTarget }>>;
+  ): Promise<FmResult<{ token: string; ext: ConvTarget; engine?: ConvEngineId }>>;
   read(token: string): Promise<FmResult<{ data: Uint8Array; ext: ConvTarget; mtimeMs: number }>>;
   close(token: string): Promise<boolean>;
   save(
@@ -80,7 +82,7 @@ export interface ViewerHandle {
 /** What a builder gets for one load of a file. */
 export interface FormatCtx {
   file: ViewerFile;
-  /** The builder fills it. */
+  /** The builder fills it. It belongs to this load alone, and so does the toolbar. */
   body: HTMLElement;
   /** The toolbar's left group, for the builder's own controls. */
   barLeft: HTMLElement;
@@ -105,6 +107,7 @@ export interface FormatCtx {
 export type BannerKind = 'info' | 'warn' | 'error';
 export interface BannerAction {
   label: string;
+  icon?: IconName;
   run(): void;
 }
 
@@ -116,7 +119,12 @@ export interface FormatHandle {
   /** Texts of the question whether saving may cost formatting. */
   warnKey?: string;
   warnConfirm?: string;
+  /** The view takes no input from the payload to the end of a save, because it's opened again from what was written. */
+  rests?: boolean;
   setEditing?(on: boolean): void;
+  /** Takes over what is still being typed, such as an open cell. Asked before each save. */
+  settle?(): void;
+  /** Whether anything typed isn't saved yet, an open cell included. */
   isDirty?(): boolean;
   payload?(): Promise<string | Uint8Array> | string | Uint8Array;
   committed?(payload?: string | Uint8Array): void | Promise<void>;

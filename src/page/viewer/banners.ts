@@ -1,0 +1,106 @@
+import { type Html, html } from '../ui/html.ts';
+import { type IconName, icon, iconButton } from '../ui/icons.ts';
+import { on } from '../ui/on.ts';
+import { append } from '../ui/render.ts';
+import { t } from '../ui/texts.ts';
+import type { BannerAction, BannerKind, FormatCtx } from './contract.ts';
+
+/** Who has typed within this time goes on typing when a question comes up. */
+const TYPING_MS = 1500;
+
+interface Question {
+  answer: Promise<any>;
+  close: () => void;
+}
+
+/** Notices and questions between the toolbar and the document; newer ones stand below. */
+export function createBanners(root: HTMLElement, area: HTMLElement) {
+  const questions = new Map<string, Question>();
+  let lastTyped = -Infinity;
+  root.addEventListener('input', event => {
+    lastTyped = event.timeStamp;
+  });
+
+  function post(kind: BannerKind, role: string, content: Html): HTMLElement {
+    append(area, html`<div class="fv-banner" data-kind="${kind}" role="${role}">${content}</div>`);
+    return area.lastElementChild as HTMLElement;
+  }
+  const text = (message: string, sub?: string) =>
+    html`<div class="fv-banner-text">${message}${sub && html`<div class="fv-banner-sub">${sub}</div>`}</div>`;
+  const sign = (kind: BannerKind) => icon(kind === 'error' ? 'circle-x' : 'info', 16);
+  const cross = () => iconButton('x', t('fm.action.close'), html`data-close`, { look: 'small', size: 16 });
+
+  const notice: FormatCtx['notice'] = (kind, message, ms = 0, actions = []) => {
+    const banner = post(
+      kind,
+      kind === 'error' ? 'alert' : 'status',
+      html`${sign(kind)}${text(message)}${actions.map(actionButton)}${cross()}`,
+    );
+    on(banner, 'click', {
+      '[data-close]': () => banner.remove(),
+      '[data-action]': button => {
+        banner.remove();
+        actions[Number(button.dataset.action)]?.run();
+      },
+    });
+    if (ms) setTimeout(() => banner.remove(), ms);
+    return banner;
+  };
+
+  const ask: FormatCtx['ask'] = (key, kind, message, buttons, sub) => {
+    const open = questions.get(key);
+    if (open) return open.answer;
+    let resolve: (answer: any) => void;
+    const answer = new Promise<any>(settle => {
+      resolve = settle;
+    });
+    const banner = post(
+      kind,
+      'alertdialog',
+      html`${sign(kind)}${text(message, sub)}${buttons.map(
+        ({ label, primary }, i) =>
+          html`<button class="button small ${primary && 'solid'}" data-answer="${i}">${label}</button>`,
+      )}${cross()}`,
+    );
+    const before = document.activeElement;
+    const end = (chosen: unknown) => {
+      const hadFocus = banner.contains(document.activeElement);
+      questions.delete(key);
+      banner.remove();
+      if (hadFocus && before instanceof HTMLElement) before.focus({ preventScroll: true });
+      resolve(chosen);
+    };
+    on(banner, 'click', {
+      '[data-close]': () => end(null),
+      '[data-answer]': button => end(buttons[Number(button.dataset.answer)]?.value),
+    });
+    questions.set(key, { answer, close: () => end(null) });
+    if (performance.now() - lastTyped > TYPING_MS)
+      banner.querySelector<HTMLElement>('.solid, [data-answer]')?.focus({ preventScroll: true });
+    return answer;
+  };
+
+  return {
+    notice,
+    ask,
+    /** Says something about the view itself; it can't be closed. */
+    note(name: IconName, message: string, more: { sub?: string; title?: string } = {}) {
+      const note = post('info', 'note', html`${icon(name, 16)}${text(message, more.sub)}`);
+      if (more.title) note.title = more.title;
+    },
+    /** For content that changes while it stands, such as progress. */
+    post,
+    /** A question that follows a command takes the focus, however quickly the command followed the typing. */
+    endTyping() {
+      lastTyped = -Infinity;
+    },
+    /** Open questions are answered with null. */
+    clear() {
+      for (const { close } of [...questions.values()]) close();
+      area.replaceChildren();
+    },
+  };
+}
+
+const actionButton = ({ label, icon: name }: BannerAction, i: number) =>
+  html`<button class="button small" data-action="${i}">${name && icon(name, 16)}${label}</button>`;

@@ -1,0 +1,71 @@
+import { type Html, html } from '../ui/html.ts';
+import { icon } from '../ui/icons.ts';
+import { currentLocale, t, textOf } from '../ui/texts.ts';
+import type { ViewerFile } from './contract.ts';
+import { extOf } from './formats.ts';
+
+const UNITS = ['KB', 'MB', 'GB', 'TB'];
+
+/** A size with three digits: 1.50 KB, 10.0 KB, 118 MB. */
+export function fmtSize(bytes: number | undefined): string {
+  let value = Number(bytes) || 0;
+  if (value < 1024) return `${value} B`;
+  let unit = -1;
+  do {
+    value /= 1024;
+    unit++;
+  } while (value >= 1024 && unit < UNITS.length - 1);
+  return `${value.toFixed(value >= 100 ? 0 : value >= 10 ? 1 : 2)} ${UNITS[unit]}`;
+}
+
+const fmtDate = (ms: number) =>
+  new Date(ms).toLocaleString(currentLocale, { dateStyle: 'medium', timeStyle: 'short' });
+
+const tooBig = (file: ViewerFile) => t('fm.viewer.tooBig', { size: fmtSize(file.size) });
+
+/** What went wrong, as a sentence: a failed answer of an adapter, or an error. `fvMessage` is one already. */
+export function failureText(failure: any, file: ViewerFile): string {
+  if (failure?.fvMessage) return failure.fvMessage;
+  const error = failure?.error;
+  if (error === 'denied' || error === 'notFound' || error === 'busy') return textOf(`fm.err.${error}`);
+  if (error === 'tooBig') return tooBig(file);
+  return t('fm.err.generic', { msg: failure?.message || error || String(failure ?? '') });
+}
+
+export type CardKind = 'tooBig' | 'legacy' | 'legacyFail' | 'unsupported';
+
+/** Stands where a file can't be shown, and says why; its button opens the file with an application. */
+export function fileCard(file: ViewerFile, kind: CardKind): Html {
+  const facts: [string, string][] = [
+    [t('fm.meta.type'), extOf(file) && `.${extOf(file)}`],
+    [t('fm.meta.size'), fmtSize(file.size)],
+  ];
+  // The text stands before a date elsewhere; alone it's a label.
+  const modified = t('fm.meta.modified', { date: '' }).replace(/[\s:]+$/, '');
+  if (file.mtimeMs) facts.push([modified, fmtDate(file.mtimeMs)]);
+  if (file.path) facts.push([t('fm.meta.path'), file.path]);
+  return card(
+    html`${icon('file-type')}<h2>${file.name}</h2>`,
+    html`
+      <dl class="fv-facts">${facts.map(([name, value]) => html`<dt>${name}</dt><dd>${value}</dd>`)}</dl>
+      <p>${kind === 'tooBig' ? tooBig(file) : t(`fm.viewer.${kind}`, { ext: extOf(file) })}</p>
+      <p class="meta">${t('fm.viewer.noApp')}</p>`,
+  );
+}
+
+export const errorCard = (file: ViewerFile, failure: unknown): Html =>
+  card(
+    html`${icon('circle-x')}<h2>${file.name}</h2>`,
+    html`<p role="alert">${failureText(failure, file)}</p>`,
+  );
+
+const card = (head: Html, content: Html): Html => html`
+  <div class="fv-card">
+    <div class="fv-card-head">${head}</div>
+    ${content}
+    <button class="button solid" data-open-external>${icon('external-link', 16)}${t('fm.action.open')}</button>
+  </div>`;
+
+/** Appears only where opening takes a while. */
+export const loadingSign = (): Html => html`
+  <div class="fv-loading" role="status"><span class="spinner"></span>${t('fm.viewer.loading')}</div>`;

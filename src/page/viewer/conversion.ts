@@ -1,0 +1,227 @@
+import type { ConvEngine, ConvEngineReport, ConvProgress } from '../../shared/bridge/library.ts';
+import { html } from '../ui/html.ts';
+import { icon } from '../ui/icons.ts';
+import { on } from '../ui/on.ts';
+import { append, render } from '../ui/render.ts';
+import { t, textOf } from '../ui/texts.ts';
+import type { ConvertApi, FormatCtx, ViewerApi, ViewerFile } from './contract.ts';
+import { buildBinary, CONV_TARGET, editAs } from './formats.ts';
+import type { Frame } from './frame.ts';
+
+const ENGINES_KEPT_MS = 60_000;
+const WARNING_SHOWN_MS = 4000;
+
+/** The newest answer, shared by the whole page; a failure is remembered just as long. */
+let ENG_CACHE: { at: number; convert: ConvertApi; report: Promise<ConvEngineReport | null> } | undefined;
+
+/** The programs that can convert old formats; null where there is no such service. */
+export function engines(api: ViewerApi, refresh = false): Promise<ConvEngineReport | null> {
+  const { convert } = api;
+  if (!convert?.engines) return Promise.resolve(null);
+  const isFresh = ENG_CACHE?.convert === convert && performance.now() - ENG_CACHE.at < ENGINES_KEPT_MS;
+  if (!isFresh || refresh)
+    ENG_CACHE = { at: performance.now(), convert, report: convert.engines(refresh).catch(() => null) };
+  return ENG_CACHE!.report;
+}
+
+const CONV_ERR_KEYS = new Set([
+  ...['noEngine', 'timeout', 'cancelled', 'engineFailed', 'noOutput', 'appBusy', 'protected', 'tooBig'],
+]);
+const newJobId = () => `fv${Date.now().toString(36)}${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;
+
+/** Any failure of the service as an answer. */
+const answered = <T>(work: Promise<T>) =>
+  work.catch((): { ok: false; error: string; code?: string } => ({ ok: false, error: 'failed' }));
+
+/** Old office files: shown with all their formatting once they are converted, and edited as a converted copy. */
+export function createConversion(frame: Frame, load: () => Promise<void>) {
+  const { banners, options, ext } = frame;
+  const convert = typeof options.api.convert?.preview === 'function' ? options.api.convert : null;
+  const target = CONV_TARGET[ext];
+  let engine: ConvEngine | undefined;
+  let isBusy = false;
+  /** The user chose the quick view; it stays for as long as the frame lives. */
+  let preferBasic = false;
+
+  function convErr(failure: { error?: string; code?: string } | undefined): string {
+    if (failure?.code && CONV_ERR_KEYS.has(failure.code)) return textOf(`fm.convert.err.${failure.code}`);
+    if (['denied', 'notFound', 'busy'].includes(failure?.error ?? '')) return frame.errText(failure);
+    return t('fm.convert.err.generic');
+  }
+
+  const findEngine = async () => {
+    const report = await engines(options.api);
+    return { report, found: report?.engines.find(({ id }) => id === report.byTarget[target!]) };
+  };
+
+  /** Says below the toolbar what can convert the shown file. A result that is already there is shown at once. */
+  async function setupLegacy(ctx: FormatCtx) {
+    if (!convert || !target) return;
+    const { report, found } = await findEngine();
+    if (ctx.stale() || !report) return;
+    engine = found;
+    const title = t('fm.convert.privacy');
+    if (!engine) {
+      banners.note('info', t('fm.convert.engineNone'), { sub: t('fm.convert.engineHint'), title });
+      return;
+    }
+    banners.note('refresh-cw', t('fm.convert.engineUsing', { name: engine.label }), { title });
+    append(
+      frame.barLeft,
+      html`<button class="button small solid" data-full-view>${icon('eye', 16)}${t('fm.convert.fullView')}</button>`,
+      'start',
+    );
+    on(frame.barLeft, 'click', { '[data-full-view]': () => showFull(ctx) });
+    frame.showBar();
+    if (preferBasic) return;
+    const cached = await answered(convert.preview(frame.file.path, undefined, { cacheOnly: true }));
+    if (cached.ok && !ctx.stale()) await showFull(ctx, cached);
+  }
+
+  /** One job at a time, with its progress shown. Null when another one is at work. */
+  async function runJob<T>(start: (jobId: string) => Promise<T>) {
+    if (isBusy) return null;
+    isBusy = true;
+    const jobId = newJobId();
+    const close = progressBanner(jobId);
+    try {
+      return await answered(start(jobId));
+    } finally {
+      close();
+      isBusy = false;
+    }
+  }
+
+  async function showFull(ctx: FormatCtx, finished?: { token: string; engine?: string }) {
+    if (!convert || !target || ctx.stale() || isBusy) return;
+    if (frame.hasEdits()) {
+      banners.notice('warn', t('fm.edit.unsavedConfirm'), WARNING_SHOWN_MS);
+      return;
+    }
+    let preview = finished;
+    if (!preview) {
+      const result = await runJob(jobId => convert.preview(frame.file.path, jobId));
+      if (!result || ctx.stale()) return;
+      if (!result.ok) return tellFailure(result);
+      preview = result;
+    }
+    const content = await answered(convert.read(preview.token));
+    convert.close(preview.token).catch(() => {}); // the service drops it by itself after a while
+    if (ctx.stale()) return;
+    if (!content.ok) return tellFailure(content);
+    // Somebody may have gone on typing while the file was converted.
+    if (frame.hasEdits()) return;
+    await showConverted(content.data, preview.engine);
+  }
+
+  async function showConverted(data: Uint8Array, engineId: string | undefined) {
+    const ctx = frame.begin({ viewOnly: true });
+    try {
+      const view = await buildBinary(ctx, target!, data);
+      if (ctx.stale()) return void view?.destroy?.();
+      if (!view) throw new Error(`no view of .${target}`);
+      frame.show({ readOnly: true, destroy: () => view.destroy?.() });
+    } catch (error) {
+      if (ctx.stale()) return;
+      console.warn('[FileViewer]', error);
+      preferBasic = true; // or the same result would be tried again
+      await load();
+      if (!frame.destroyed) banners.notice('error', t('fm.convert.err.generic'));
+      return;
+    }
+    const name = engine?.label ?? (engineId === 'libreoffice' ? 'LibreOffice' : 'Microsoft Office');
+    banners.note('eye', t('fm.convert.fullNote', { ext, name }));
+    render(
+      frame.barLeft,
+      html`<button class="button small" data-quick-view>${icon('file-text', 16)}${t('fm.convert.basicView')}</button>`,
+    );
+    on(frame.barLeft, 'click', {
+      '[data-quick-view]': () => {
+        preferBasic = true;
+        return load();
+      },
+    });
+    frame.showBar();
+  }
+
+  function tellFailure(failure: { error?: string; code?: string }) {
+    if (failure.code !== 'cancelled') banners.notice('error', convErr(failure));
+  }
+
+  /** Answers how to take it away again. */
+  function progressBanner(jobId: string): () => void {
+    const began = performance.now();
+    let phase: ConvProgress['phase'] = 'queued';
+    const banner = banners.post(
+      'info',
+      'status',
+      html`<span class="spinner"></span><span class="fv-banner-text"></span><progress class="progress fv-converting"></progress>
+        <button class="button small">${icon('x', 16)}${t('fm.convert.cancel')}</button>`,
+    );
+    const text = banner.querySelector<HTMLElement>('.fv-banner-text')!;
+    const show = () => {
+      const sec = Math.round((performance.now() - began) / 1000);
+      const running = () => t('fm.convert.running', { name: engine?.label ?? '', sec });
+      render(text, html`${phase === 'queued' ? t('fm.convert.queued') : running()}`);
+    };
+    show();
+    on(banner, 'click', { button: () => void convert!.cancel(jobId).catch(() => {}) }); // the job's own answer ends the banner
+    const clock = setInterval(show, 1000);
+    const unsubscribe = convert!.onProgress?.(progress => {
+      if (progress.jobId !== jobId) return;
+      phase = progress.phase;
+      show();
+    });
+    return () => {
+      clearInterval(clock);
+      unsubscribe?.();
+      banner.remove();
+    };
+  }
+
+  /** To be asked before editing is switched on. Old files aren't edited: a converted copy is made and opened. */
+  async function beginEdit(): Promise<'inplace' | 'handled' | 'none'> {
+    if (!editAs(frame.file)) return 'inplace';
+    const { ctx } = frame;
+    const { found } = await findEngine();
+    if (ctx.stale()) return 'none';
+    if (convert && found) {
+      engine = found;
+      return convertSave({});
+    }
+    if (ext === 'doc') return 'inplace';
+    if (!convert || editAs(frame.file) === 'docx') {
+      banners.notice('error', `${t('fm.convert.err.noEngine')} ${t('fm.convert.engineHint')}`);
+      return 'none';
+    }
+    const answer = await banners.ask('convBasic', 'warn', t('fm.convert.basicWarn', { ext: target }), [
+      { value: 'create', label: t('fm.convert.basicConfirm', { ext: target }), primary: true },
+      { value: 'close', label: t('fm.action.close') },
+    ]);
+    if (answer !== 'create' || ctx.stale()) return 'none';
+    return convertSave({ allowBasic: true });
+  }
+
+  async function convertSave(how: { allowBasic?: boolean }): Promise<'handled' | 'none'> {
+    const { ctx } = frame;
+    const result = await runJob(jobId => convert!.save(frame.file.path, jobId, how));
+    if (!result || ctx.stale()) return 'none';
+    if (!result.ok) {
+      tellFailure(result);
+      return 'none';
+    }
+    const { file, lossy } = result;
+    frame.tellHost('onCreated', file);
+    if (options.onConverted) frame.tellHost('onConverted', file, { lossy, edit: true });
+    else tellCreated(file);
+    return 'handled';
+  }
+
+  function tellCreated(file: ViewerFile) {
+    banners.notice('info', t('fm.convert.done', { name: file.name }), 0, [
+      { label: t('fm.convert.openNew'), icon: 'file-plus', run: () => frame.tellHost('onOpenFile', file) },
+    ]);
+  }
+
+  return { setupLegacy, beginEdit };
+}

@@ -1,0 +1,79 @@
+/** Which files the viewer shows and edits, how large they may be, and who builds their views. */
+import type { ConvTarget, DocText } from '../../shared/bridge/library.ts';
+import type { Builder, FormatCtx, FormatHandle, ViewerApi, ViewerFile } from './contract.ts';
+
+export const TEXT_EXT = new Set(['txt', 'md', 'json', 'csv']);
+/** What the viewer shows by itself. */
+export const VIEW_EXT = new Set([...TEXT_EXT, 'pdf', 'docx', 'xlsx', 'pptx', 'doc', 'xls', 'ods']);
+/** Edits of a .doc are saved as a new .docx. */
+export const EDIT_EXT = new Set([...TEXT_EXT, 'xlsx', 'docx', 'doc']);
+/** Old sheets are shown, but never edited in place. */
+export const SHEET_LEGACY = new Set(['xls', 'ods']);
+
+/** The old formats, and the newer one that a conversion makes of each. */
+export const CONV_TARGET: { [ext: string]: ConvTarget | undefined } = {
+  doc: 'docx',
+  rtf: 'docx',
+  odt: 'docx',
+  xls: 'xlsx',
+  ods: 'xlsx',
+  ppt: 'pptx',
+  odp: 'pptx',
+};
+
+const MB = 1024 ** 2;
+const MAX_SIZE: Record<string, number> = {
+  ...{ txt: 5 * MB, md: 5 * MB, json: 5 * MB, csv: 5 * MB },
+  ...{ docx: 25 * MB, xlsx: 30 * MB, doc: 30 * MB, xls: 30 * MB, ods: 30 * MB, pdf: 60 * MB, pptx: 60 * MB },
+};
+export const isTooBig = (ext: string, size: number | undefined) => (size ?? 0) > (MAX_SIZE[ext] ?? Infinity);
+
+/** The extension in lower case, without its dot. */
+export function extOf(file: Pick<ViewerFile, 'name' | 'ext'>): string {
+  const ext = file.ext || (/\.([^.]*)$/.exec(file.name)?.[1] ?? '');
+  return ext.toLowerCase().replace(/^\./, '');
+}
+
+export const canView = (file: ViewerFile) => VIEW_EXT.has(extOf(file));
+
+/** What editing an old format makes of it; null where it's edited in place, or not at all. */
+export function editAs(file: ViewerFile): 'docx' | 'xlsx' | null {
+  const target = CONV_TARGET[extOf(file)];
+  return target === 'docx' || target === 'xlsx' ? target : null;
+}
+
+export const canEdit = (file: ViewerFile) => EDIT_EXT.has(extOf(file)) || editAs(file) !== null;
+
+export interface SheetOptions {
+  /** An old sheet is shown read-only, from what the spreadsheet library makes of it. */
+  legacy?: 'xls' | 'ods';
+}
+type BuildSheet = (
+  ctx: FormatCtx,
+  data: Uint8Array,
+  options: SheetOptions,
+) => Promise<FormatHandle | undefined>;
+type BuildDocText = (ctx: FormatCtx, text: DocText, api: ViewerApi) => FormatHandle;
+
+/** Views with large libraries are loaded when the first such file is opened. */
+export const BUILDERS: {
+  pdf?: () => Promise<Builder<Uint8Array>>;
+  docx?: () => Promise<Builder<Uint8Array>>;
+  pptx?: () => Promise<Builder<Uint8Array>>;
+  xlsx?: () => Promise<BuildSheet>;
+  docText?: () => Promise<BuildDocText>;
+} = {
+  pdf: async () => (await import('./pdf.ts')).buildPdf,
+};
+
+const isSheet = (ext: string) => ext === 'xlsx' || ext === 'xls' || ext === 'ods';
+export const hasBuilder = (ext: string) => (isSheet(ext) ? 'xlsx' : ext) in BUILDERS;
+
+/** The view of a file that isn't plain text. */
+export async function buildBinary(ctx: FormatCtx, ext: string, data: Uint8Array) {
+  if (isSheet(ext)) {
+    const legacy = ext === 'xls' || ext === 'ods' ? ext : undefined;
+    return (await BUILDERS.xlsx!())(ctx, data, { legacy });
+  }
+  return (await BUILDERS[ext as 'pdf']!())(ctx, data);
+}

@@ -1,0 +1,198 @@
+import { html } from '../ui/html.ts';
+import { on } from '../ui/on.ts';
+import { render } from '../ui/render.ts';
+import { t } from '../ui/texts.ts';
+import { createBanners } from './banners.ts';
+import { type CardKind, errorCard, failureText, fileCard, loadingSign } from './cards.ts';
+import type { FormatCtx, FormatHandle, ViewerOptions } from './contract.ts';
+import { extOf } from './formats.ts';
+
+export type Frame = ReturnType<typeof createFrame>;
+
+/** What surrounds every view: toolbar, banners and the place for the view itself; and what all formats share. */
+export function createFrame(container: HTMLElement, options: ViewerOptions) {
+  const root = document.createElement('div');
+  root.className = 'fv-root';
+  render(
+    root,
+    html`
+      <div class="fv-bar">
+        <div class="fv-bar-l"></div>
+        <span class="fv-status" role="status"></span>
+      </div>
+      <div class="fv-banners"></div>
+      <div class="fv-body"></div>`,
+  );
+  container.replaceChildren(root);
+  const part = (name: string) => root.querySelector<HTMLElement>(`.${name}`)!;
+  const bar = part('fv-bar');
+  const status = part('fv-status');
+  const banners = createBanners(root, part('fv-banners'));
+  on(root, 'click', { '[data-open-external]': openExternal });
+
+  let generation = 0;
+  let destroyed = false;
+  let dirty = false;
+  let view: FormatHandle | undefined;
+  let ctx: FormatCtx;
+  const addresses: string[] = [];
+
+  /** Whatever the host does with the news, the viewer goes on. */
+  function tellHost<
+    K extends 'onDirty' | 'onSaved' | 'onRequestOpenExternal' | 'onCreated' | 'onOpenFile' | 'onConverted',
+  >(name: K, ...news: Parameters<NonNullable<ViewerOptions[K]>>) {
+    try {
+      (options[name] as ((...news: unknown[]) => void) | undefined)?.(...news);
+    } catch (error) {
+      console.error('[FileViewer]', name, error);
+    }
+  }
+  function openExternal() {
+    tellHost('onRequestOpenExternal');
+  }
+
+  function showStatus(text = dirty ? t('fm.edit.dirty') : '') {
+    status.textContent = text;
+    status.toggleAttribute('data-dirty', dirty && text === t('fm.edit.dirty'));
+  }
+  function setDirty(now: boolean) {
+    if (now === dirty) return;
+    dirty = now;
+    showStatus();
+    tellHost('onDirty', now);
+  }
+
+  function renew(name: string): HTMLElement {
+    const fresh = document.createElement('div');
+    fresh.className = name;
+    part(name).replaceWith(fresh);
+    return fresh;
+  }
+  function endView() {
+    const old = view;
+    view = undefined;
+    try {
+      old?.destroy?.();
+    } catch (error) {
+      console.error('[FileViewer]', error);
+    }
+  }
+
+  const frame = {
+    options,
+    root,
+    banners,
+    tellHost,
+    setDirty,
+    /** The frame's own copy: a changed file gets a new size and time in it. */
+    file: options.file,
+    ext: extOf(options.file),
+    /** When the file was last changed, as far as the frame knows; a write is refused when that isn't so any more. */
+    mtimeMs: options.file.mtimeMs ?? 0,
+    editing: false,
+
+    get destroyed() {
+      return destroyed;
+    },
+    get dirty() {
+      return dirty;
+    },
+    /** There is none while a file is being opened, and none behind a card. */
+    get view() {
+      return view;
+    },
+    /** That of the newest load; `stale` tells whether another one has begun since. */
+    get ctx() {
+      return ctx;
+    },
+    errText: (failure: unknown) => failureText(failure, frame.file),
+    /** Whether anything would be lost, also what was typed a moment ago. */
+    hasEdits: () => !!view && !view.readOnly && (dirty || !!view.isDirty?.()),
+
+    /**
+     * Ends the view and makes room for the next one. Each gets a toolbar and a body of its own, so that one that comes
+     * too late draws where nobody sees it. A view that can't be edited has no say in the toolbar either.
+     */
+    begin({ viewOnly = false } = {}): FormatCtx {
+      const own = ++generation;
+      const stale = () => destroyed || own !== generation;
+      const hadFocus = root.contains(document.activeElement);
+      endView();
+      banners.clear();
+      setDirty(false);
+      showStatus();
+      const [barLeft, body] = [renew('fv-bar-l'), renew('fv-body')];
+      if (hadFocus) {
+        body.tabIndex = -1;
+        body.focus({ preventScroll: true });
+      }
+      bar.hidden = false;
+      render(body, loadingSign());
+      ctx = {
+        file: frame.file,
+        body,
+        barLeft: viewOnly ? document.createElement('div') : barLeft,
+        stale,
+        isEditing: () => !viewOnly && frame.editing,
+        setDirty: now => void (viewOnly || stale() || setDirty(now)),
+        notice: banners.notice,
+        ask: banners.ask,
+        errText: frame.errText,
+        openExternal,
+        trackBlobUrl: address => void addresses.push(address),
+        showBar: () => {
+          if (!viewOnly && !stale()) bar.hidden = false;
+        },
+      };
+      return ctx;
+    },
+
+    /** The view is there: an empty toolbar goes, and the focus moves into the view if it was in the one before. */
+    show(handle: FormatHandle) {
+      view = handle;
+      bar.hidden = !part('fv-bar-l').hasChildNodes();
+      const body = part('fv-body');
+      if (document.activeElement !== body) return;
+      body.querySelector<HTMLElement>('textarea, [tabindex="0"]')?.focus({ preventScroll: true });
+    },
+    showCard(kind: CardKind) {
+      bar.hidden = true;
+      render(part('fv-body'), fileCard(frame.file, kind));
+    },
+    showError(failure: unknown) {
+      console.warn('[FileViewer]', failure);
+      render(part('fv-body'), errorCard(frame.file, failure));
+    },
+    hideBar() {
+      bar.hidden = true;
+    },
+    get barLeft() {
+      return part('fv-bar-l');
+    },
+    get body() {
+      return part('fv-body');
+    },
+    showBar() {
+      bar.hidden = false;
+    },
+
+    /** Says something at the toolbar's end; answers how to take it back. */
+    say(text: string) {
+      showStatus(text);
+      return () => {
+        if (status.textContent === text) showStatus();
+      };
+    },
+
+    destroy() {
+      if (destroyed) return;
+      banners.clear();
+      destroyed = true;
+      generation++;
+      endView();
+      for (const address of addresses) URL.revokeObjectURL(address);
+      root.remove();
+    },
+  };
+  return frame;
+}

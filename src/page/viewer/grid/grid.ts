@@ -1,0 +1,348 @@
+import { type Html, html } from '../../ui/html.ts';
+import { everyFrame, on } from '../../ui/on.ts';
+import { render } from '../../ui/render.ts';
+import { type Axis, createAxis } from './axis.ts';
+import { colName } from './column-name.ts';
+
+/** What a grid shows and changes. Rows and columns count from 0. */
+export interface GridModel {
+  rowCount(): number;
+  colCount(): number;
+  text(r: number, c: number): string;
+  /** Classes of a cell: `fv-edited` until it's saved, `fv-ro` where it can't be edited, `fv-num` for a number. */
+  cls(r: number, c: number): string;
+  /** What the edit box and the formula bar show, and what copying takes. */
+  editValue(r: number, c: number): string;
+  canEdit(r: number, c: number): boolean;
+  /** The model decides what the text means, and tells its owner. */
+  commit(r: number, c: number, text: string): void;
+  /** In pixels; 0 hides. */
+  colW?(c: number): number | undefined;
+  rowH?(r: number): number | undefined;
+  mergeAt?(r: number, c: number): Merge | null;
+  /** Changes when sizes do while the numbers of rows and columns stay. */
+  layoutVersion?(): number;
+}
+/** From the start cell to the end cell, both in it. */
+export interface Merge {
+  s: Cell;
+  e: Cell;
+}
+interface Cell {
+  r: number;
+  c: number;
+}
+
+const ROW_H = 24;
+const HDR_H = 24;
+const COL_W = 120;
+/** Chromium ends an element at 33,554,428 pixels. In a higher table the scroll bar moves faster than the rows. */
+const MAX_HEIGHT = 30_000_000;
+const TOOLTIP_FROM = 14;
+const MAX_TOOLTIP = 2000;
+const MAX_BAR = 5000;
+
+const cut = (text: string, most: number) => (text.length > most ? `${text.slice(0, most)}…` : text);
+const clamp = (value: number, count: number) => Math.max(0, Math.min(count - 1, value));
+
+export type Grid = ReturnType<typeof createGrid>;
+
+/**
+ * A table that draws only what is in view, with one selected cell and a box to edit it in. The box lies on the selected
+ * cell all the time and has the focus, unseen until something is typed: so input methods find a place to write.
+ */
+export function createGrid(model: GridModel) {
+  const el = document.createElement('div');
+  el.className = 'fv-grid';
+  render(
+    el,
+    html`
+      <div class="fv-fbar"><b class="fv-fref"></b><span class="fv-fval"></span></div>
+      <div class="fv-gv" role="grid" tabindex="-1">
+        <div class="fv-gs">
+          <div class="fv-gcols"></div>
+          <div class="fv-grows"></div>
+          <div class="fv-gl"></div>
+          <textarea class="fv-gedit" rows="1" spellcheck="false" autocomplete="off"></textarea>
+        </div>
+      </div>`,
+  );
+  const part = <E extends HTMLElement = HTMLElement>(name: string) => el.querySelector<E>(`.${name}`)!;
+  const [reference, value] = [part('fv-fref'), part('fv-fval')];
+  const [vp, sizer, cells] = [part('fv-gv'), part('fv-gs'), part('fv-gl')];
+  const [columnHeads, rowHeads] = [part('fv-gcols'), part('fv-grows')];
+  const box = part<HTMLTextAreaElement>('fv-gedit');
+
+  const selected: Cell = { r: 0, c: 0 };
+  /** `shown` is what the box held before anything was typed; null where typing began the edit. */
+  let edit: (Cell & { shown: string | null }) | null = null;
+  let destroyed = false;
+
+  let known = '';
+  let rows: Axis = createAxis(0, ROW_H);
+  let columns: Axis = createAxis(0, COL_W);
+  let headWidth = 0;
+  function layOut() {
+    const [rowCount, colCount] = [model.rowCount(), model.colCount()];
+    const now = `${rowCount} ${colCount} ${model.layoutVersion?.()}`;
+    if (now === known) return;
+    known = now;
+    rows = createAxis(rowCount, ROW_H, model.rowH && (r => model.rowH!(r)));
+    columns = createAxis(colCount, COL_W, model.colW && (c => model.colW!(c)));
+    headWidth = Math.max(44, 8 * String(rowCount).length + 20);
+  }
+
+  /** How many pixels of the table one pixel of the scroll bar moves. */
+  const pace = () => {
+    const height = HDR_H + rows.total;
+    return height > MAX_HEIGHT ? (height - vp.clientHeight) / (MAX_HEIGHT - vp.clientHeight) : 1;
+  };
+  const scrolledTo = () => vp.scrollTop * pace();
+
+  /** A place in the table as the style of what lies there. */
+  function placed(r: number, c: number, rowSpan = 1, colSpan = 1) {
+    const top = rows.start(r) - (scrolledTo() - vp.scrollTop);
+    const left = columns.start(c);
+    const [width, height] = [columns.start(c + colSpan) - left, rows.start(r + rowSpan) - rows.start(r)];
+    return { top: HDR_H + top, left: headWidth + left, width, height };
+  }
+  const styleOf = ({ top, left, width, height }: ReturnType<typeof placed>) =>
+    `top:${top}px;left:${left}px;width:${width}px;height:${height}px`;
+
+  function draw() {
+    if (destroyed) return;
+    layOut();
+    sizer.style.width = `${headWidth + columns.total}px`;
+    sizer.style.height = `${Math.min(MAX_HEIGHT, HDR_H + rows.total)}px`;
+    const [top, left] = [scrolledTo(), vp.scrollLeft];
+    const [width, height] = [vp.clientWidth || 600, vp.clientHeight || 400];
+    const shownRows = inView(rows, rows.at(top) - 2, rows.at(top + height) + 2);
+    const shownColumns = inView(columns, columns.at(left) - 1, columns.at(left + width) + 1);
+    render(cells, html`${drawCells(shownRows, shownColumns)}`);
+
+    render(
+      columnHeads,
+      html`<div class="fv-gh fv-corner" style="width:${headWidth}px"></div>${shownColumns.map(
+        c => html`<div class="fv-gh ${c === selected.c && 'fv-hsel'}"
+          style="left:${headWidth + columns.start(c)}px;width:${columns.size(c)}px">${colName(c)}</div>`,
+      )}`,
+    );
+    render(
+      rowHeads,
+      html`${shownRows.map(r => {
+        const { top, height } = placed(r, 0);
+        return html`<div class="fv-gh ${r === selected.r && 'fv-hsel'}"
+          style="top:${top - HDR_H}px;width:${headWidth}px;height:${height}px">${r + 1}</div>`;
+      })}`,
+    );
+    placeBox();
+  }
+
+  function drawCells(shownRows: number[], shownColumns: number[]): Html[] {
+    const drawn = new Set<string>();
+    const list: Html[] = [];
+    for (const r of shownRows)
+      for (const c of shownColumns) {
+        const merge = model.mergeAt?.(r, c);
+        if (!merge) {
+          list.push(cellAt(r, c));
+          continue;
+        }
+        const { s, e } = merge;
+        const key = `${s.r},${s.c}`;
+        if (drawn.has(key)) continue;
+        drawn.add(key);
+        list.push(cellAt(s.r, s.c, e.r - s.r + 1, e.c - s.c + 1));
+      }
+    return list;
+  }
+  function cellAt(r: number, c: number, rowSpan?: number, colSpan?: number): Html {
+    const place = placed(r, c, rowSpan, colSpan);
+    if (!place.width || !place.height) return html``;
+    const text = model.text(r, c);
+    const isSelected = r === selected.r && c === selected.c;
+    const classes = `fv-gc ${model.cls(r, c)}${isSelected ? ' fv-sel' : ''}${rowSpan ? ' fv-merged' : ''}`;
+    const title = text.length > TOOLTIP_FROM && html` title="${cut(text, MAX_TOOLTIP)}"`;
+    return html`<div class="${classes}" role="gridcell" data-r="${r}" data-c="${c}" style="${styleOf(place)}"${title}>${text}</div>`;
+  }
+
+  function fillBar() {
+    const isEmpty = !model.rowCount() || !model.colCount();
+    const text = isEmpty ? '' : model.editValue(selected.r, selected.c);
+    reference.textContent = isEmpty ? '' : `${colName(selected.c)}${selected.r + 1}`;
+    value.textContent = cut(text, MAX_BAR);
+    value.title = text.length > 200 ? text.slice(0, MAX_TOOLTIP) : '';
+    box.ariaLabel = `${reference.textContent} ${value.textContent.slice(0, 200)}`;
+  }
+  function refresh() {
+    fillBar();
+    draw();
+  }
+
+  /** The unseen box must stay in view, or typing would scroll to it. */
+  function placeBox() {
+    const { r, c } = edit ?? selected;
+    const { top, left, width, height } = placed(r, c);
+    Object.assign(box.style, { top: `${top}px`, left: `${left}px`, minHeight: `${height}px` });
+    box.style.minWidth = `${Math.max(40, width)}px`;
+    box.classList.toggle('fv-editing', !!edit);
+    box.readOnly = !edit && !canEdit();
+  }
+  const canEdit = () => model.rowCount() > 0 && model.canEdit(selected.r, selected.c);
+
+  function select(r: number, c: number, ensure = true) {
+    const [rowCount, colCount] = [model.rowCount(), model.colCount()];
+    if (!rowCount || !colCount) return;
+    selected.r = clamp(r, rowCount);
+    selected.c = clamp(c, colCount);
+    if (ensure) showSelected();
+    refresh();
+  }
+
+  function showSelected() {
+    layOut();
+    sizer.style.height = `${Math.min(MAX_HEIGHT, HDR_H + rows.total)}px`;
+    const toView = (axis: Axis, index: number, from: number, room: number) =>
+      axis.start(index) < from ? axis.start(index) : Math.max(from, axis.start(index + 1) - room);
+    const top = toView(rows, selected.r, scrolledTo(), vp.clientHeight - HDR_H);
+    const left = toView(columns, selected.c, vp.scrollLeft, vp.clientWidth - headWidth);
+    if (top !== scrolledTo()) vp.scrollTop = top / pace();
+    if (left !== vp.scrollLeft) vp.scrollLeft = left;
+  }
+
+  /** Opens the box on the selected cell: with the cell's value, or with what was typed. */
+  function startEdit(initial?: string): boolean {
+    if (!canEdit()) return false;
+    showSelected();
+    box.value = initial ?? model.editValue(selected.r, selected.c);
+    edit = { ...selected, shown: initial === undefined ? box.value : null };
+    refresh();
+    box.focus({ preventScroll: true });
+    if (initial === undefined) box.select();
+    return true;
+  }
+  function endEdit() {
+    edit = null;
+    box.value = '';
+  }
+  function commitEdit() {
+    if (!edit) return;
+    const { r, c, shown } = edit;
+    const typed = box.value;
+    endEdit();
+    // The box knows only one kind of line end, so a value that was merely looked at is left alone.
+    if (typed !== shown) model.commit(r, c, typed);
+    refresh();
+  }
+  function cancelEdit() {
+    endEdit();
+    refresh();
+    vp.focus({ preventScroll: true });
+  }
+
+  function onEditKey(event: KeyboardEvent) {
+    if (event.key === 'Escape') {
+      event.stopPropagation();
+      return cancelEdit();
+    }
+    if (event.key !== 'Enter' && event.key !== 'Tab') return;
+    event.preventDefault();
+    commitEdit();
+    const step = event.shiftKey ? -1 : 1;
+    if (event.key === 'Enter') select(selected.r + step, selected.c);
+    else select(selected.r, selected.c + step);
+  }
+
+  function onMoveKey(event: KeyboardEvent) {
+    const { r, c } = selected;
+    const far = event.ctrlKey || event.metaKey;
+    const [lastRow, lastColumn] = [model.rowCount() - 1, model.colCount() - 1];
+    const page = Math.max(1, Math.floor((vp.clientHeight - HDR_H) / ROW_H) - 1);
+    const goals: Record<string, [r: number, c: number]> = {
+      ArrowUp: [far ? 0 : r - 1, c],
+      ArrowDown: [far ? lastRow : r + 1, c],
+      ArrowLeft: [r, far ? 0 : c - 1],
+      ArrowRight: [r, far ? lastColumn : c + 1],
+      PageUp: [r - page, c],
+      PageDown: [r + page, c],
+      Home: [far ? 0 : r, 0],
+      End: [far ? lastRow : r, lastColumn],
+      Tab: [r, c + (event.shiftKey ? -1 : 1)],
+    };
+    const goal = goals[event.key];
+    if (goal) select(...goal);
+    else if (event.key === 'Enter' || event.key === 'F2') {
+      if (!startEdit()) return;
+    } else if ((event.key === 'Delete' || event.key === 'Backspace') && !far) {
+      if (canEdit() && model.editValue(r, c)) model.commit(r, c, '');
+      refresh();
+    } else return;
+    event.preventDefault();
+  }
+
+  box.addEventListener('keydown', event => {
+    if (event.isComposing) return; // the keys are the input method's
+    if (edit) onEditKey(event);
+    else if (!event.altKey) onMoveKey(event);
+  });
+  // What is typed on a cell replaces its value.
+  const beginTyping = () => {
+    if (edit) return;
+    edit = { ...selected, shown: null };
+    showSelected();
+    refresh();
+  };
+  box.addEventListener('input', beginTyping);
+  box.addEventListener('compositionstart', beginTyping);
+  box.addEventListener('blur', commitEdit);
+  box.addEventListener('copy', event => {
+    if (edit || !model.rowCount()) return;
+    event.preventDefault();
+    event.clipboardData?.setData('text/plain', model.editValue(selected.r, selected.c));
+  });
+
+  vp.addEventListener('focus', () => box.focus({ preventScroll: true }));
+  vp.addEventListener('mousedown', event => {
+    if (event.target === box || event.target === vp) return;
+    event.preventDefault(); // or a text would be selected
+    const cell = (event.target as Element).closest<HTMLElement>('.fv-gc');
+    if (cell) {
+      commitEdit();
+      select(Number(cell.dataset.r), Number(cell.dataset.c), false);
+    }
+    vp.focus({ preventScroll: true });
+  });
+  on(vp, 'dblclick', { '.fv-gc': () => startEdit() });
+  const drawSoon = everyFrame(draw);
+  vp.addEventListener('scroll', drawSoon);
+  const resized = new ResizeObserver(drawSoon);
+  resized.observe(vp);
+  fillBar();
+
+  return {
+    el,
+    vp,
+    get edit(): Readonly<Cell> | null {
+      return edit;
+    },
+    /** Whether the open box holds something that the model doesn't know yet. */
+    isTyping: () => !!edit && box.value !== edit.shown,
+    refresh,
+    select,
+    startEdit,
+    commitEdit,
+    cancelEdit,
+    destroy() {
+      destroyed = true;
+      resized.disconnect();
+      el.remove();
+    },
+  };
+}
+
+/** The rows or columns from one to another, without the hidden ones. */
+function inView(axis: Axis, from: number, to: number): number[] {
+  const list: number[] = [];
+  for (let i = Math.max(0, from); i <= Math.min(axis.count - 1, to); i++) if (axis.size(i) > 0) list.push(i);
+  return list;
+}

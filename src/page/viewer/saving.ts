@@ -1,0 +1,191 @@
+import { t, textOf } from '../ui/texts.ts';
+import type { FormatHandle } from './contract.ts';
+import type { Frame } from './frame.ts';
+
+const SAVED_SHOWN_MS = 2500;
+const CHANGE_SHOWN_MS = 5000;
+const CHECK_EVERY_MS = 1000;
+
+/** Warnings that were answered with yes since the page was loaded: the text's key, "|" and the file's path. */
+const XLSX_WARNED = new Set<string>();
+
+/** Writes the edits of a view, and never over a file that changed elsewhere without asking. */
+export function createSaving(frame: Frame, load: () => Promise<void>) {
+  const { banners, options } = frame;
+  let saving: Promise<boolean> | null = null;
+
+  /** Answers whether something was written. A call while a save is at work gets that one's answer. */
+  function save(): Promise<boolean> {
+    saving ??= saveNow().finally(() => {
+      saving = null;
+    });
+    return saving;
+  }
+
+  async function saveNow(): Promise<boolean> {
+    const { view, file } = frame;
+    if (!view || view.readOnly || !(view.payload || view.createNew)) return false;
+    view.settle?.();
+    if (!frame.hasEdits()) return false;
+    banners.endTyping();
+    const { ctx } = frame;
+    const isCurrent = () => !ctx.stale();
+    if (!(await mayLoseFormatting(view, file.path)) || !isCurrent()) return false;
+
+    const taken = frame.say(t('fm.edit.saving'));
+    const wake = view.rests ? putToRest(frame.body) : null;
+    try {
+      return view.createNew ? await writeNew(view, isCurrent) : await write(view, isCurrent);
+    } catch (failure) {
+      if (isCurrent()) tellFailure(failure);
+      return false;
+    } finally {
+      wake?.();
+      taken();
+    }
+  }
+
+  function tellFailure(failure: unknown) {
+    banners.notice('error', frame.errText(failure));
+  }
+
+  /** Formats that may suffer ask before the first save of a file. */
+  async function mayLoseFormatting(view: FormatHandle, path: string): Promise<boolean> {
+    const warnKey = view.warnKey ?? (view.binary ? 'fm.edit.xlsxWarn' : null);
+    const mark = `${warnKey}|${path}`;
+    if (!warnKey || XLSX_WARNED.has(mark)) return true;
+    const answer = await banners.ask('saveWarn', 'warn', textOf(warnKey), [
+      { value: 'save', label: textOf(view.warnConfirm ?? 'fm.edit.xlsxWarnConfirm'), primary: true },
+      { value: 'close', label: t('fm.action.close') },
+    ]);
+    if (answer !== 'save') return false;
+    XLSX_WARNED.add(mark);
+    return true;
+  }
+
+  async function write(view: FormatHandle, isCurrent: () => boolean): Promise<boolean> {
+    const { path } = frame.file;
+    const payload = await view.payload!();
+    let expected = frame.mtimeMs;
+    for (let mayAsk = true; isCurrent(); mayAsk = false) {
+      const result = await (typeof payload === 'string'
+        ? options.api.writeText?.(path, payload, expected)
+        : options.api.writeBinary?.(path, payload, expected));
+      if (!isCurrent()) return false;
+      if (result?.ok) {
+        frame.mtimeMs = result.mtimeMs;
+        await view.committed?.(payload);
+        if (!isCurrent()) return false;
+        tellSaved(view);
+        return true;
+      }
+      if (result?.error !== 'conflict' || !mayAsk) {
+        tellFailure(result ?? { error: 'denied' });
+        return false;
+      }
+      const answer = await askConflict();
+      if (!isCurrent()) return false;
+      if (answer === 'reload') await load();
+      if (answer !== 'overwrite') return false;
+      const found = await options.api.stat?.(path);
+      if (!isCurrent()) return false;
+      if (!found?.ok) {
+        tellFailure(found);
+        return false;
+      }
+      expected = found.mtimeMs;
+    }
+    return false;
+  }
+
+  function tellSaved(view: FormatHandle) {
+    frame.setDirty(!!view.isDirty?.());
+    setTimeout(frame.say(t('fm.action.saved')), SAVED_SHOWN_MS);
+    frame.tellHost('onSaved', frame.mtimeMs);
+    // A host takes a saved file for one without edits, but somebody may have typed during the write.
+    if (frame.dirty) frame.tellHost('onDirty', true);
+  }
+
+  async function writeNew(view: FormatHandle, isCurrent: () => boolean): Promise<boolean> {
+    const result = await view.createNew!();
+    if (!isCurrent()) return false;
+    if (!result.ok) {
+      tellFailure(result);
+      return false;
+    }
+    const { file } = result;
+    void view.committed?.();
+    frame.setDirty(false);
+    const open = {
+      label: t('fm.doc.openNew'),
+      icon: 'file-plus' as const,
+      run: () => frame.tellHost('onOpenFile', file),
+    };
+    banners.notice('info', t('fm.doc.created', { name: file.name }), 0, options.onOpenFile ? [open] : []);
+    frame.tellHost('onCreated', file);
+    return true;
+  }
+
+  const askConflict = () =>
+    banners.ask(
+      'conflict',
+      'warn',
+      t('fm.edit.conflict'),
+      [
+        { value: 'reload', label: t('fm.edit.reload') },
+        { value: 'overwrite', label: t('fm.edit.overwrite'), primary: true },
+      ],
+      t('fm.edit.backupNote'),
+    );
+
+  let checking = false;
+  let lastCheck = -Infinity;
+
+  /** Whoever comes back to the window may have changed the file meanwhile. */
+  async function checkExternal() {
+    const { view } = frame;
+    const now = performance.now();
+    if (!view || saving || checking || !options.api.stat || now - lastCheck < CHECK_EVERY_MS) return;
+    lastCheck = now;
+    checking = true;
+    try {
+      const { ctx } = frame;
+      const isCurrent = () => !ctx.stale();
+      const found = await options.api.stat(frame.file.path);
+      if (!isCurrent() || saving || !found.ok || found.mtimeMs === frame.mtimeMs) return;
+      if (!frame.hasEdits()) {
+        frame.file = { ...frame.file, size: found.size, mtimeMs: found.mtimeMs };
+        await load();
+        if (!frame.destroyed) banners.notice('info', t('fm.edit.externalChanged'), CHANGE_SHOWN_MS);
+        return;
+      }
+      const answer = await askConflict();
+      if (!isCurrent()) return;
+      if (answer === 'reload') await load();
+      if (answer === 'overwrite') {
+        frame.mtimeMs = found.mtimeMs;
+        await save();
+      }
+    } catch (error) {
+      console.warn('[FileViewer] stat', error);
+    } finally {
+      checking = false;
+    }
+  }
+
+  return { save, checkExternal };
+}
+
+/**
+ * A view that is opened again from the written bytes would lose what is typed until then, so it takes no input. The
+ * focus comes back at the end.
+ */
+function putToRest(body: HTMLElement) {
+  const focused = document.activeElement;
+  body.inert = true;
+  return () => {
+    body.inert = false;
+    if (document.activeElement === document.body && body.contains(focused))
+      (focused as HTMLElement).focus({ preventScroll: true });
+  };
+}

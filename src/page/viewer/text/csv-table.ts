@@ -1,0 +1,75 @@
+import type { GridModel } from '../grid/grid.ts';
+import { type CsvCell, csvField, detectDelimiter, parseCsv, serializeCsv } from './csv.ts';
+
+/** A CSV text as a table that can be edited; only edited cells are written anew. */
+export function createCsvTable(source: string, delim = detectDelimiter(source)) {
+  let text = source;
+  const { rows, trailing } = parseCsv(source, delim);
+  /** Whether the table can stand for the text: written again, it's the same. */
+  const ok = serializeCsv(rows, trailing, delim) === source;
+  let width = rows.reduce((most, row) => Math.max(most, row.length), 0);
+
+  /** The edited cells, and what stands in the text in their place. */
+  const edits = new Map<CsvCell, CsvCell>();
+  /** Rows and cells that the text doesn't have yet. */
+  let added = 0;
+  let writing: { cells: Map<CsvCell, string>; added: number } | null = null;
+
+  function commit(r: number, c: number, value: string) {
+    if (value === (rows[r]?.[c]?.v ?? '')) return;
+    for (; rows.length <= r; added++) rows.push([]);
+    const row = rows[r]!;
+    for (; row.length <= c; added++) row.push({ v: '', raw: '' });
+    width = Math.max(width, row.length);
+    const cell = row[c]!;
+    const before = edits.get(cell) ?? { ...cell };
+    edits.set(cell, before);
+    cell.v = value;
+    delete cell.raw;
+    if (value !== before.v) return;
+    cell.raw = before.raw;
+    edits.delete(cell);
+  }
+
+  return {
+    delim,
+    ok,
+    isEdited: () => edits.size > 0 || added > 0,
+    text: () => (edits.size || added ? serializeCsv(rows, trailing, delim) : text),
+    /** What `text` answers now is about to be written. */
+    beginWrite() {
+      writing = { cells: new Map([...edits.keys()].map(cell => [cell, cell.v])), added };
+    },
+    /** It was written; what was edited meanwhile still counts as an edit. */
+    endWrite(written: string) {
+      for (const [cell, v] of writing?.cells ?? []) {
+        const saved = { v, raw: csvField({ v }, delim) };
+        if (cell.v === v) {
+          cell.raw = saved.raw;
+          edits.delete(cell);
+        } else edits.set(cell, saved);
+      }
+      added -= writing?.added ?? 0;
+      writing = null;
+      text = written;
+    },
+    /** One row and one column more than there are invite to go on, as long as the table may be edited. */
+    model: (isEditable: () => boolean, changed: () => void): GridModel => ({
+      rowCount: () => rows.length + Number(isEditable()),
+      colCount: () => Math.max(1, width + Number(isEditable())),
+      text: (r, c) => (rows[r]?.[c]?.v ?? '').replaceAll('\n', ' ↵ '),
+      editValue: (r, c) => rows[r]?.[c]?.v ?? '',
+      canEdit: isEditable,
+      cls(r, c) {
+        const cell = rows[r]?.[c];
+        if (cell && cell.raw === undefined) return 'fv-edited';
+        return isEditable() ? '' : 'fv-ro';
+      },
+      commit(r, c, value) {
+        commit(r, c, value);
+        changed();
+      },
+    }),
+  };
+}
+export type CsvTable = ReturnType<typeof createCsvTable>;

@@ -1,0 +1,83 @@
+/** Comma-separated values, read and written so that a cell nobody touched keeps its exact characters. */
+
+export interface CsvCell {
+  v: string;
+  /** How the cell stands in the text, quotes and all; missing once it was edited. */
+  raw?: string;
+}
+
+const DELIMITERS = [',', ';', '\t', '|'] as const;
+const SAMPLE_CHARS = 65_536;
+const SAMPLE_LINES = 30;
+
+/** The sign that parts most lines into equally many cells; at a tie the one that is named first above. */
+export function detectDelimiter(text: string): string {
+  const lines: number[][] = [];
+  let counts = DELIMITERS.map(() => 0);
+  let inQuotes = false;
+  for (let i = 0; i < Math.min(text.length, SAMPLE_CHARS) && lines.length < SAMPLE_LINES; i++) {
+    const sign = text[i]!;
+    if (sign === '"') inQuotes = !inQuotes;
+    if (inQuotes) continue;
+    const candidate = (DELIMITERS as readonly string[]).indexOf(sign);
+    if (candidate >= 0) counts[candidate]!++;
+    if (sign !== '\n') continue;
+    lines.push(counts);
+    counts = DELIMITERS.map(() => 0);
+  }
+  if (lines.length < SAMPLE_LINES && counts.some(Boolean)) lines.push(counts);
+
+  let best: string = DELIMITERS[0];
+  let bestScore = 0;
+  DELIMITERS.forEach((delimiter, i) => {
+    const found = lines.map(line => line[i]!).filter(Boolean);
+    if (!found.length || found.length < lines.length / 2) return;
+    const alike = new Map<number, number>();
+    for (const count of found) alike.set(count, (alike.get(count) ?? 0) + 1);
+    const score = Math.max(...alike.values()) * 1000 + found.length;
+    if (score > bestScore) [best, bestScore] = [delimiter, score];
+  });
+  return best;
+}
+
+/** Malformed text is taken as it stands. `trailing` tells that the text ends with a line feed. */
+export function parseCsv(text: string, d: string): { rows: CsvCell[][]; trailing: boolean } {
+  const rows: CsvCell[][] = [];
+  if (!text) return { rows, trailing: false };
+  let row: CsvCell[] = [];
+  let at = 0;
+  for (;;) {
+    const start = at;
+    let v = '';
+    if (text[at] === '"') {
+      at++;
+      for (;;) {
+        const quote = text.indexOf('"', at);
+        v += text.slice(at, quote < 0 ? text.length : quote);
+        at = quote < 0 ? text.length : quote + 1;
+        if (quote < 0 || text[at] !== '"') break;
+        v += '"';
+        at++;
+      }
+    }
+    const rest = at;
+    while (at < text.length && text[at] !== d && text[at] !== '\n') at++;
+    v += text.slice(rest, at);
+    row.push({ v, raw: text.slice(start, at) });
+
+    const sign = text[at++];
+    if (sign === d && at < text.length) continue;
+    if (sign === d) row.push({ v: '', raw: '' }); // the text ends with a delimiter
+    rows.push(row);
+    if (at >= text.length) return { rows, trailing: sign === '\n' };
+    row = [];
+  }
+}
+
+export function csvField({ v, raw }: CsvCell, d: string): string {
+  if (raw !== undefined) return raw;
+  return v.includes(d) || /["\n\r]/.test(v) ? `"${v.replaceAll('"', '""')}"` : v;
+}
+
+export const serializeCsv = (rows: CsvCell[][], trailing: boolean, d: string): string =>
+  rows.map(row => row.map(cell => csvField(cell, d)).join(d)).join('\n') + (trailing ? '\n' : '');

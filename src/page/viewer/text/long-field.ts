@@ -1,0 +1,185 @@
+import { createHistory } from './history.ts';
+import { cutText, endsLine } from './pieces.ts';
+import type { TextField } from './text-field.ts';
+
+/**
+ * A text field for texts that the browser's own takes seconds to open: it lays out only the pieces in view. The browser
+ * says what a key is about to change; that is done to the text here, and then drawn. Every character that wasn't
+ * touched stays what it was, also line ends of old kinds.
+ */
+export function createLongField(text: string, label: string): TextField {
+  const element = document.createElement('div');
+  element.className = 'fv-text';
+  element.role = 'textbox';
+  element.ariaMultiLine = 'true';
+  element.ariaLabel = label;
+  element.spellcheck = false;
+  element.tabIndex = 0;
+
+  const pieces = cutText(text, true);
+  element.append(...pieces.map(drawPiece));
+  const history = createHistory(
+    ({ at, removed, inserted }) => void replace(at, at + removed.length, inserted),
+  );
+
+  /** A place in the page, as a piece and the number of its characters before that place. */
+  function placeOf(node: Node, offset: number) {
+    if (node === element)
+      return offset < pieces.length
+        ? { index: offset, inner: 0 }
+        : { index: offset - 1, inner: pieces.at(-1)!.length };
+    let piece = node;
+    while (piece.parentNode !== element) piece = piece.parentNode!;
+    const before = document.createRange();
+    before.setStart(piece, 0);
+    before.setEnd(node, offset);
+    return { index: [...element.children].indexOf(piece as Element), inner: before.toString().length };
+  }
+  const startOf = (index: number) => pieces.slice(0, index).reduce((sum, piece) => sum + piece.length, 0);
+  const offsetOf = (node: Node, offset: number) => {
+    const { index, inner } = placeOf(node, offset);
+    return startOf(index) + inner;
+  };
+  const limitsOf = (range: AbstractRange): [start: number, end: number] => [
+    offsetOf(range.startContainer, range.startOffset),
+    offsetOf(range.endContainer, range.endOffset),
+  ];
+  function selected(): [start: number, end: number] {
+    const selection = getSelection()!;
+    return selection.rangeCount ? limitsOf(selection.getRangeAt(0)) : [0, 0];
+  }
+
+  /** Changes the text, draws the pieces that it changes, and puts the caret behind. Answers what stood there. */
+  function replace(start: number, end: number, inserted: string): string {
+    let first = 0;
+    let before = 0;
+    while (first < pieces.length - 1 && before + pieces[first]!.length <= start)
+      before += pieces[first++]!.length;
+    let last = first;
+    let old = pieces[first]!;
+    while (before + old.length < end) old += pieces[++last]!;
+    const removed = old.slice(start - before, end - before);
+    let changed = old.slice(0, start - before) + inserted + old.slice(end - before);
+    // Without its line end, a line goes on in the next piece.
+    if (changed && endsLine(old) && !endsLine(changed)) changed += pieces[++last]!;
+    const fresh = cutText(changed, last === pieces.length - 1);
+    const gone = [...element.children].slice(first, last + 1);
+    gone[0]!.before(...fresh.map(drawPiece));
+    for (const piece of gone) piece.remove();
+    pieces.splice(first, gone.length, ...fresh);
+    putCaret(start + inserted.length);
+    return removed;
+  }
+
+  function putCaret(offset: number) {
+    let index = 0;
+    let inner = offset;
+    while (index < pieces.length - 1 && inner >= pieces[index]!.length) inner -= pieces[index++]!.length;
+    const piece = element.children[index]!;
+    const node = piece.firstChild instanceof Text ? piece.firstChild : piece;
+    getSelection()!.collapse(node, node instanceof Text ? Math.min(inner, node.length) : 0);
+    reveal(element, node, inner);
+  }
+
+  function change(start: number, end: number, inserted: string) {
+    if (start === end && !inserted) return;
+    history.add({ at: start, removed: replace(start, end, inserted), inserted });
+    element.dispatchEvent(new InputEvent('input', { bubbles: true }));
+  }
+
+  element.addEventListener('beforeinput', event => {
+    const [range] = event.getTargetRanges();
+    if (!range) return event.preventDefault();
+    // An input method draws what it composes by itself, within one piece.
+    if (event.inputType === 'insertCompositionText') return compose(range, event.data ?? '');
+    event.preventDefault();
+    const [start, end] = limitsOf(range);
+    if (event.inputType.startsWith('delete')) {
+      // Where a long line goes on in the next piece, two places in the page are one in the text.
+      const backwards = start === end && event.inputType.endsWith('Backward');
+      change(backwards ? Math.max(0, start - 1) : start, end, '');
+    } else if (event.inputType === 'insertParagraph' || event.inputType === 'insertLineBreak')
+      change(start, end, '\n');
+    else if (event.inputType.startsWith('insert')) {
+      const typed = event.data ?? event.dataTransfer?.getData('text/plain') ?? '';
+      change(start, end, typed.replace(/\r\n?/g, '\n'));
+    }
+  });
+
+  function compose(range: StaticRange, composed: string) {
+    const { index, inner } = placeOf(range.startContainer, range.startOffset);
+    const end = placeOf(range.endContainer, range.endOffset).inner;
+    const piece = pieces[index]!;
+    history.add({ at: startOf(index) + inner, removed: piece.slice(inner, end), inserted: composed });
+    pieces[index] = piece.slice(0, inner) + composed + piece.slice(end);
+  }
+  element.addEventListener('compositionstart', () => {
+    const [start, end] = selected();
+    if (start !== end) change(start, end, '');
+  });
+
+  element.addEventListener('keydown', event => {
+    const key = event.key.toLowerCase();
+    if (!(event.ctrlKey || event.metaKey) || event.altKey || (key !== 'z' && key !== 'y')) return;
+    event.preventDefault();
+    if (key === 'y' || event.shiftKey) history.redo();
+    else history.undo();
+    element.dispatchEvent(new InputEvent('input', { bubbles: true }));
+  });
+
+  for (const type of ['copy', 'cut'] as const)
+    element.addEventListener(type, event => {
+      const [start, end] = selected();
+      event.preventDefault();
+      if (start === end) return;
+      event.clipboardData!.setData('text/plain', pieces.join('').slice(start, end));
+      if (type === 'cut' && element.isContentEditable) change(start, end, '');
+    });
+  // A text that is dragged within the field would be put where it no longer belongs.
+  element.addEventListener('dragstart', event => event.preventDefault());
+
+  return {
+    element,
+    text: () => pieces.join(''),
+    holds(text) {
+      let at = 0;
+      return (
+        pieces.every(piece => {
+          at += piece.length;
+          return text.startsWith(piece, at - piece.length);
+        }) && at === text.length
+      );
+    },
+    setReadOnly(on) {
+      element.contentEditable = String(!on);
+      element.ariaReadOnly = String(on);
+    },
+  };
+}
+
+/** The line end behind a piece isn't in it; an empty last line needs a sign that it's there. */
+function drawPiece(piece: string): HTMLElement {
+  const element = document.createElement('div');
+  const shown = (endsLine(piece) ? piece.slice(0, -1) : piece).replaceAll('\r', '\n');
+  if (shown) element.append(shown);
+  if (!shown || shown.endsWith('\n')) element.append(document.createElement('br'));
+  element.style.setProperty('--lines', String(shown.split('\n').length));
+  return element;
+}
+
+/** Scrolls as little as it takes to see a place in the text. */
+function reveal(field: HTMLElement, node: Node, offset: number) {
+  const range = document.createRange();
+  if (node instanceof Text && node.length) {
+    const at = Math.min(offset, node.length - 1);
+    range.setStart(node, at);
+    range.setEnd(node, at + 1);
+  } else range.selectNodeContents(node);
+  const place = range.getBoundingClientRect();
+  const view = field.getBoundingClientRect();
+  const margin = 20;
+  if (place.top < view.top) field.scrollTop -= view.top - place.top + margin;
+  else if (place.bottom > view.bottom) field.scrollTop += place.bottom - view.bottom + margin;
+  if (place.left < view.left) field.scrollLeft -= view.left - place.left + margin;
+  else if (place.right > view.right) field.scrollLeft += place.right - view.right + margin;
+}

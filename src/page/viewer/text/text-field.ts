@@ -1,0 +1,36 @@
+import { createLongField } from './long-field.ts';
+
+/** A field for a whole text. It tells each change by an `input` event on its element. */
+export interface TextField {
+  readonly element: HTMLElement;
+  text(): string;
+  /** Whether the field holds exactly this text; cheaper than asking for its own. */
+  holds(text: string): boolean;
+  setReadOnly(on: boolean): void;
+}
+
+/** From here on the browser's own field takes more than a moment to open, and to take a key. */
+const LONG_CHARS = 200_000;
+
+/** The browser's own field turns a lone CR into LF, everywhere in the text. */
+export const createTextField = (text: string, label: string): TextField =>
+  text.length > LONG_CHARS || text.includes('\r')
+    ? createLongField(text, label)
+    : createPlainField(text, label);
+
+function createPlainField(text: string, label: string): TextField {
+  const element = document.createElement('textarea');
+  element.className = 'fv-text';
+  element.ariaLabel = label;
+  element.spellcheck = false;
+  element.autocomplete = 'off';
+  element.value = text;
+  return {
+    element,
+    text: () => element.value,
+    holds: text => element.textLength === text.length && element.value === text,
+    setReadOnly(on) {
+      element.readOnly = on;
+    },
+  };
+}

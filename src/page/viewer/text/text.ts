@@ -1,0 +1,138 @@
+import { everyFrame } from '../../ui/on.ts';
+import { render } from '../../ui/render.ts';
+import { t } from '../../ui/texts.ts';
+import type { FormatCtx, FormatHandle } from '../contract.ts';
+import { createGrid, type Grid } from '../grid/grid.ts';
+import { segmented } from '../segmented.ts';
+import { type CsvTable, createCsvTable } from './csv-table.ts';
+import { mdToHtml } from './markdown.ts';
+import { createTextField, type TextField } from './text-field.ts';
+
+type Mode = 'text' | 'table' | 'preview';
+
+/** Text as it stands; Markdown also as it's meant, CSV also as a table. */
+export function buildText(ctx: FormatCtx, text: string, ext: string): FormatHandle {
+  // Bytes that aren't UTF-8 have become such a sign, and would be written as it.
+  const readOnly = /[\ufffd\0]/.test(text);
+  let saved = text;
+  let editing = ctx.isEditing() && !readOnly;
+  let mode: Mode | null = null;
+  let field: TextField | null = null;
+  let table: CsvTable | null = null;
+  let grid: Grid | null = null;
+  /** Whether the text of which the table was made wasn't saved yet. */
+  let isTableOfEdits = false;
+  /** The table whose text is being written. */
+  let written: CsvTable | null = null;
+
+  const currentText = () => (mode === 'table' ? table!.text() : (field?.text() ?? text));
+  function isDirty(): boolean {
+    if (mode === 'table') return isTableOfEdits || table!.isEdited() || !!grid?.isTyping();
+    return !!field && !field.holds(saved);
+  }
+  const tellDirty = () => ctx.setDirty(isDirty());
+  const canEditTable = () => editing && !!table?.ok;
+
+  const show: Record<Mode, () => HTMLElement> = {
+    /** The field is made when it's first seen, because a long text in it costs time. */
+    text() {
+      const content = currentText();
+      if (!field?.holds(content)) {
+        field = createTextField(content, ctx.file.name);
+        field.element.classList.toggle('fv-nowrap', ext === 'json' || ext === 'csv');
+        field.element.addEventListener('input', everyFrame(tellDirty));
+        field.setReadOnly(!editing);
+      }
+      ctx.body.replaceChildren(field.element);
+      return field.element;
+    },
+    preview() {
+      const preview = document.createElement('div');
+      preview.className = 'fv-md selectable';
+      preview.tabIndex = 0;
+      render(preview, mdToHtml(currentText()));
+      ctx.body.replaceChildren(preview);
+      return preview;
+    },
+    table() {
+      if (mode !== 'table') {
+        const content = currentText();
+        table = createCsvTable(content, table?.delim);
+        isTableOfEdits = content !== saved;
+      }
+      grid = createGrid(table!.model(canEditTable, tellDirty));
+      grid.el.classList.toggle('fv-editable', canEditTable());
+      ctx.body.replaceChildren(grid.el);
+      grid.refresh();
+      return grid.vp;
+    },
+  };
+
+  /** Whoever chose the mode in the toolbar goes on in the view. */
+  function setMode(next: Mode) {
+    grid?.commitEdit();
+    grid?.destroy();
+    grid = null;
+    const view = show[next]();
+    mode = next;
+    if (ctx.barLeft.contains(document.activeElement)) view.focus({ preventScroll: true });
+  }
+
+  if (readOnly)
+    ctx.notice('warn', t('fm.viewer.readOnlyEncoding'), 0, [
+      { label: t('fm.edit.openExternal'), icon: 'external-link', run: ctx.openExternal },
+    ]);
+  const modes =
+    ext === 'csv'
+      ? segmented<Mode>(
+          ctx.barLeft,
+          [
+            { id: 'table', label: t('fm.cat.sheet'), icon: 'file-spreadsheet' },
+            { id: 'text', label: t('fm.cat.text'), icon: 'file-text' },
+          ],
+          setMode,
+        )
+      : ext === 'md'
+        ? segmented<Mode>(
+            ctx.barLeft,
+            [
+              { id: 'text', label: t('fm.action.edit'), icon: 'pencil' },
+              { id: 'preview', label: t('fm.edit.mdPreview'), icon: 'eye' },
+            ],
+            setMode,
+          )
+        : { pick: setMode };
+  modes.pick(ext === 'csv' ? 'table' : ext === 'md' && !editing ? 'preview' : 'text');
+
+  return {
+    readOnly,
+    isDirty,
+    settle: () => grid?.commitEdit(),
+    setEditing(on) {
+      if (readOnly) return;
+      grid?.commitEdit();
+      editing = on;
+      field?.setReadOnly(!on);
+      grid?.el.classList.toggle('fv-editable', canEditTable());
+      grid?.refresh();
+      if (!on) return;
+      if (mode === 'preview') modes.pick('text');
+      if (mode === 'text') field!.element.focus({ preventScroll: true });
+    },
+    payload() {
+      written = mode === 'table' ? table : null;
+      written?.beginWrite();
+      return currentText();
+    },
+    committed(payload) {
+      saved = payload as string;
+      if (mode !== 'table') return;
+      if (written === table) {
+        table!.endWrite(saved);
+        isTableOfEdits = false;
+      } else isTableOfEdits = table!.text() !== saved;
+      grid!.refresh();
+    },
+    destroy: () => grid?.destroy(),
+  };
+}

@@ -1,0 +1,123 @@
+/** Shows and edits one file, wherever it lies: its host gives functions to read and write it. */
+import './grid/grid.css';
+import './viewer.css';
+import type { FormatHandle, ViewerHandle, ViewerOptions } from './contract.ts';
+import { createConversion, engines } from './conversion.ts';
+import {
+  BUILDERS,
+  buildBinary,
+  CONV_TARGET,
+  canEdit,
+  canView,
+  EDIT_EXT,
+  editAs,
+  hasBuilder,
+  isTooBig,
+  SHEET_LEGACY,
+  TEXT_EXT,
+  VIEW_EXT,
+} from './formats.ts';
+import { createFrame } from './frame.ts';
+import { createSaving } from './saving.ts';
+import { buildText } from './text/text.ts';
+
+/** Settles when the file is shown, or a card that says why it isn't. */
+async function render(container: HTMLElement, options: ViewerOptions): Promise<ViewerHandle> {
+  if (!container) throw new Error('FileViewer.render: container required');
+  const frame = createFrame(container, options);
+  const { root, ext } = frame;
+  const { api } = options;
+  const { setupLegacy, beginEdit } = createConversion(frame, load);
+  const { save, checkExternal } = createSaving(frame, load);
+
+  async function load() {
+    if (frame.destroyed) return;
+    const ctx = frame.begin();
+    const { file } = frame;
+    try {
+      if (ext === 'doc' && api.readDocText && BUILDERS.docText) await loadDocText();
+      else if (CONV_TARGET[ext] && !SHEET_LEGACY.has(ext)) offerConversion('legacy');
+      else if (!VIEW_EXT.has(ext) || !(TEXT_EXT.has(ext) || hasBuilder(ext))) frame.showCard('unsupported');
+      else if (isTooBig(ext, file.size)) frame.showCard('tooBig');
+      else await loadFile();
+    } catch (failure) {
+      if (ctx.stale()) return;
+      frame.hideBar();
+      frame.showError(failure);
+    }
+
+    async function loadFile() {
+      const isText = TEXT_EXT.has(ext);
+      const result = await (isText ? api.readText(file.path) : api.readBinary(file.path));
+      if (ctx.stale()) return;
+      if (!result.ok) return result.error === 'tooBig' ? frame.showCard('tooBig') : frame.showError(result);
+      frame.mtimeMs = result.mtimeMs;
+      if ('text' in result) return show(buildText(ctx, result.text, ext));
+      if (!SHEET_LEGACY.has(ext)) return show(await buildBinary(ctx, ext, result.data));
+      try {
+        show(await buildBinary(ctx, ext, result.data));
+      } catch (error) {
+        if (ctx.stale()) return;
+        console.warn('[FileViewer] legacy sheet', error);
+        return offerConversion('legacyFail');
+      }
+      if (!ctx.stale()) void setupLegacy(ctx);
+    }
+
+    async function loadDocText() {
+      if (isTooBig(ext, file.size)) return frame.showCard('tooBig');
+      const [result, build] = await Promise.all([api.readDocText!(file.path), BUILDERS.docText!()]);
+      if (ctx.stale()) return;
+      if (result.ok) {
+        frame.mtimeMs = result.mtimeMs;
+        show(build(ctx, result, api));
+        void setupLegacy(ctx);
+      } else if (result.error === 'tooBig') frame.showCard('tooBig');
+      else if (result.error === 'invalid') frame.showCard('legacy');
+      else frame.showError(result);
+    }
+
+    function show(view: FormatHandle | undefined) {
+      if (ctx.stale()) view?.destroy?.();
+      else if (view) frame.show(view);
+    }
+    function offerConversion(card: 'legacy' | 'legacyFail') {
+      frame.showCard(card);
+      void setupLegacy(ctx);
+    }
+  }
+
+  root.addEventListener('keydown', event => {
+    if (
+      event.key.toLowerCase() !== 's' ||
+      !(event.ctrlKey || event.metaKey) ||
+      event.altKey ||
+      event.shiftKey
+    )
+      return;
+    event.preventDefault();
+    event.stopPropagation();
+    void save();
+  });
+  const onFocus = () => void checkExternal();
+  addEventListener('focus', onFocus);
+
+  await load();
+  return {
+    save,
+    isDirty: frame.hasEdits,
+    reload: load,
+    destroy() {
+      removeEventListener('focus', onFocus);
+      frame.destroy();
+    },
+    setEditing(on) {
+      frame.editing = on && EDIT_EXT.has(ext);
+      frame.view?.setEditing?.(frame.editing);
+    },
+    isEditing: () => frame.editing,
+    beginEdit,
+  };
+}
+
+export const FileViewer = { render, canView, canEdit, editAs, engines };

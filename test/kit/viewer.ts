@@ -1,0 +1,112 @@
+import type { TestContext } from 'node:test';
+import type { ViewerApi, ViewerHandle, ViewerOptions } from '../../src/page/viewer/contract.ts';
+import type { FileViewer as Viewer } from '../../src/page/viewer/viewer.ts';
+import { openScripted } from './demo.ts';
+
+/** What a test finds in the page besides the page's own modules. */
+declare global {
+  /** The files by their names, as bytes; a test may change them, and `touch` them as another program would. */
+  var shelf: Map<string, { data: Uint8Array; mtimeMs: number }>;
+  var touch: (name: string, text?: string) => void;
+  /** The adapter of the files. A test may put its own functions in it before it opens one. */
+  var api: ViewerApi & Record<string, any>;
+  /** What the host was told, in order. */
+  var told: [name: string, ...news: unknown[]][];
+  var handle: ViewerHandle;
+  var FileViewer: typeof Viewer;
+  var show: (name: string, options?: Partial<ViewerOptions>) => Promise<void>;
+}
+
+/** The built page with the viewer over the whole window, and the files that it shows in the page's memory. */
+export async function openViewer(t: TestContext) {
+  const { page } = await openScripted(t);
+  const contents = new Map<string, Uint8Array>();
+  await page.route('**/files/*', route => {
+    const name = decodeURIComponent(new URL(route.request().url()).pathname.slice('/files/'.length));
+    return route.fulfill({ body: Buffer.from(contents.get(name)!) });
+  });
+  await page.evaluate(prepare);
+  return {
+    page,
+    /** Puts a file on the shelf. */
+    async put(name: string, content: string | Uint8Array) {
+      contents.set(name, typeof content === 'string' ? Buffer.from(content) : content);
+      await page.evaluate(async name => {
+        const answer = await fetch(`/files/${encodeURIComponent(name)}`);
+        shelf.set(name, { data: new Uint8Array(await answer.arrayBuffer()), mtimeMs: 1_790_000_000_000.25 });
+      }, name);
+    },
+    /** Shows a file of the shelf, and settles when the viewer has. */
+    show: (name: string) => page.evaluate(name => show(name), name),
+    /** The text that the file holds now. */
+    read: (name: string) =>
+      page.evaluate(
+        name => new TextDecoder('utf-8', { ignoreBOM: true }).decode(shelf.get(name)!.data),
+        name,
+      ),
+  };
+}
+export type OpenViewer = Awaited<ReturnType<typeof openViewer>>;
+
+/** Runs in the page. The answers are those of the document library. */
+function prepare() {
+  const failure = (error: string) => ({ ok: false as const, error });
+  const write = (name: string, data: Uint8Array, expected: number) => {
+    const file = shelf.get(name);
+    if (!file) return failure('notFound');
+    if (Math.abs(file.mtimeMs - expected) > 1) return failure('conflict');
+    file.data = data;
+    file.mtimeMs += 1000;
+    return { ok: true as const, mtimeMs: file.mtimeMs };
+  };
+  const container = document.createElement('div');
+  container.id = 'viewer';
+  container.style.cssText = 'position:fixed;inset:0;z-index:1000;background:var(--bg-main)';
+  document.body.append(container);
+  const api: ViewerApi = {
+    async readText(name) {
+      const file = shelf.get(name);
+      if (!file) return failure('notFound');
+      const text = new TextDecoder().decode(file.data).replaceAll('\r\n', '\n');
+      return { ok: true, text, mtimeMs: file.mtimeMs };
+    },
+    async readBinary(name) {
+      const file = shelf.get(name);
+      return file ? { ok: true, data: file.data.slice(), mtimeMs: file.mtimeMs } : failure('notFound');
+    },
+    writeText: async (name, text, expected) => write(name, new TextEncoder().encode(text), expected),
+    writeBinary: async (name, data, expected) => write(name, data, expected),
+    async stat(name) {
+      const file = shelf.get(name);
+      return file ? { ok: true, size: file.data.length, mtimeMs: file.mtimeMs } : failure('notFound');
+    },
+  };
+  Object.assign(globalThis, {
+    api,
+    shelf: new Map(),
+    told: [],
+    touch(name: string, text?: string) {
+      const file = shelf.get(name)!;
+      file.mtimeMs += 5000;
+      if (text !== undefined) file.data = new TextEncoder().encode(text);
+    },
+    async show(name: string, options: Partial<ViewerOptions> = {}) {
+      globalThis.handle?.destroy();
+      const tell =
+        (what: string) =>
+        (...news: unknown[]) =>
+          void told.push([what, ...news]);
+      const file = shelf.get(name);
+      globalThis.handle = await FileViewer.render(container, {
+        file: { name, path: name, size: file?.data.length, mtimeMs: file?.mtimeMs },
+        api: globalThis.api,
+        onDirty: tell('dirty'),
+        onSaved: tell('saved'),
+        onCreated: tell('created'),
+        onOpenFile: tell('open'),
+        onRequestOpenExternal: tell('external'),
+        ...options,
+      });
+    },
+  });
+}

@@ -35,9 +35,11 @@ export interface GroupInfo {
   members: GroupMember[];
   admins?: string[];
   avatar?: string;
-  /** Only this device knows the next two; they are never taken from a peer. */
+  /** Only this device knows the next three; they are never taken from a peer. */
   left?: boolean;
   pendingInfo?: boolean;
+  /** When it became a member, on its own clock. */
+  joinedTs?: number;
 }
 
 /** The own device, without its key and certificate. */

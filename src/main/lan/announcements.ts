@@ -3,12 +3,16 @@ import { randomUUID } from 'node:crypto';
 import { bodyOf } from '../../shared/messages/bodies.ts';
 import { ANNOUNCE_CHAT_ID } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import type { Channel, Outcome } from './packets.ts';
+import { ageOf, type Channel, type Outcome } from './packets.ts';
 
 export function createAnnouncements({ store, getPeer, now, pack, send }: Channel) {
   function deliver(message: StoredMessage, peerId: string): Promise<Outcome> {
     const { id, ts } = message;
-    return send(peerId, () => pack('MSG', { id, to: peerId, ts, body: bodyOf(message) }), id);
+    return send(
+      peerId,
+      () => pack('MSG', { id, to: peerId, ts, age: ageOf(message, now()), body: bodyOf(message) }),
+      id,
+    );
   }
 
   /** Settles after the first attempt to reach everybody. */

@@ -146,7 +146,10 @@ export function createChat(deps: ChatDeps) {
      * To be called with every change that discovery reports. A peer that is online is caught up: with queued messages,
      * groups, history, announcements and its picture. The connection to one that is gone is closed.
      */
-    peerChanged: catchUp.peerChanged,
+    peerChanged(peer: PeerInfo): void {
+      groups.renameMember(peer.deviceId);
+      catchUp.peerChanged(peer);
+    },
     peerGone: catchUp.leave,
     /** Whether this user has ever written to a device, alone or in a group. */
     isKnown: strangers.isKnown,
@@ -154,6 +157,8 @@ export function createChat(deps: ChatDeps) {
     isKeyWarned: trust.isKeyWarned,
     /** After the device's fingerprint was deleted: the next contact learns the new one. */
     resetKeyWarning: trust.resetKeyWarning,
+    /** To be called when this device has another name. */
+    renamed: () => groups.renameMember(ownId),
     ...messages.operations,
     ...groups.operations,
     ...edits.operations,

@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { openOffice, until } from '../../../test/kit/peers.ts';
 import { meetScriptedPeer, NOW } from '../../../test/kit/scripted-peer.ts';
 
@@ -49,6 +51,60 @@ test('a member that joins later gets the earlier messages of each author', async
   assert.deepEqual(texts.sort(), ['của An', 'của Bình']);
 });
 
+test('a new member has the notebook at once, and old messages are no news', async t => {
+  const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
+  const { groupId } = an.chat.createGroup('Kế toán', [binh.id]);
+  await until(() => binh.store.getGroup(groupId));
+  await an.chat.sendGroupRich(groupId, 'note-update', '', { note: { text: 'cũ' } });
+  await an.chat.sendGroupRich(groupId, 'text', 'của An');
+  await until(() => binh.store.getNote(groupId).text);
+  await binh.chat.sendGroupRich(groupId, 'note-update', '', { note: { text: 'mới' } });
+  await until(() => an.store.getNote(groupId).text === 'mới');
+  await binh.stop();
+  await pause(150);
+
+  const news: string[] = [];
+  const listen = () =>
+    chi.chat.on('message', ({ text }, meta) => void (text && !meta?.synced && news.push(text)));
+  an.chat.addMembers(groupId, [chi.id]);
+  await until(() => chi.store.getGroup(groupId) && chi.store.getNote(groupId).text);
+  const { text, updatedByName } = chi.store.getNote(groupId);
+  assert.deepEqual([text, updatedByName], ['mới', 'binh']);
+
+  await chi.stop();
+  await an.chat.sendGroupRich(groupId, 'text', 'chào Chi');
+  await pause(150);
+  const started = chi.start();
+  listen();
+  await started;
+  await until(() => chi.store.getMessages(groupId).filter(({ kind }) => kind === 'text').length === 2);
+  assert.deepEqual(news, ['chào Chi']);
+});
+
+test('a new name reaches the groups', async t => {
+  const { an, binh } = await openOffice(t, 'an', 'binh');
+  const { groupId } = an.chat.createGroup('Kế toán', [binh.id]);
+  await until(() => binh.store.getGroup(groupId));
+  const names = ({ store }: typeof an) => store.getGroup(groupId)!.members.map(({ name }) => name);
+  binh.identity.name = 'Bình Trần';
+  binh.chat.renamed();
+  const told = once(an.chat, 'group');
+  an.hear({ ...an.store.getPeer(binh.id)!, name: 'Bình Trần' });
+  await told;
+  assert.deepEqual(
+    [names(an), names(binh)],
+    [
+      ['an', 'Bình Trần'],
+      ['an', 'Bình Trần'],
+    ],
+  );
+  // An administrator who doesn't know the name yet doesn't bring the old one back.
+  an.identity.name = 'An Lê';
+  an.chat.renameGroup(groupId, 'Phòng kế toán');
+  await until(() => binh.store.getGroup(groupId)?.name === 'Phòng kế toán');
+  assert.deepEqual(names(binh), ['an', 'Bình Trần'], 'until An is heard under the new name');
+});
+
 test('a removed member learns it, a left group stays left', async t => {
   const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
   const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);
@@ -81,7 +137,7 @@ test('a group first met through a message is asked for', async t => {
   assert.deepEqual(await peer.next('GROUP_INFO_REQ'), { ...packet, type: 'GROUP_INFO_REQ', groupId: 'g1' });
   const placeholder = { groupId: 'g1', name: 'Nhóm', createdBy: peer.id, createdTs: NOW, members: [] };
   assert.deepEqual(events, [
-    ['group', { ...placeholder, pendingInfo: true }],
+    ['group', { ...placeholder, pendingInfo: true, joinedTs: NOW }],
     [
       'message',
       {
@@ -97,7 +153,7 @@ test('a group first met through a message is asked for', async t => {
     ],
   ]);
 
-  const member = { deviceId: an.id, name: 'An' };
+  const member = { deviceId: an.id, name: 'an' };
   await peer.say({
     type: 'GROUP_INVITE',
     group: {
@@ -120,6 +176,7 @@ test('a group first met through a message is asked for', async t => {
     members: [member, { deviceId: 'chi', name: 'Không rõ' }],
     admins: ['binh'],
     pendingInfo: false,
+    joinedTs: NOW,
   });
   await peer.say({ type: 'GROUP_INFO_REQ', groupId: 'g1' });
   const { group } = await peer.next('GROUP_INVITE');
@@ -132,6 +189,7 @@ test('a group first met through a message is asked for', async t => {
 
 test('only administrators change a group, and nobody its creator', async t => {
   const { an, peer } = await meetScriptedPeer(t);
+  an.identity.name = an.id;
   const members = [an.id, 'chi', peer.id].map(deviceId => ({ deviceId, name: deviceId }));
   const group = { groupId: 'g1', name: 'Kế toán', createdBy: 'chi', createdTs: 3, members, avatar: 'old' };
   an.store.upsertGroup(group);

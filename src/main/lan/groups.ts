@@ -9,7 +9,7 @@ import { ANNOUNCE_CHAT_ID, isLocalChat } from '../../shared/messages/chats.ts';
 import type { MessageExtras, MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
 import { type GroupInfo, type GroupMember, isGroupAdmin, othersIn } from '../../shared/people.ts';
 import { MAX_AVATAR, type Messages } from './messages.ts';
-import { type Channel, isTime, type Receiver } from './packets.ts';
+import { ageOf, type Channel, isTime, type Receiver } from './packets.ts';
 
 const NEW_GROUP = 'Nhóm mới';
 /** Until the record of a group arrives that is first met through a message. */
@@ -23,25 +23,30 @@ const MAX_NAME = 1_000;
 const lists = (group: Pick<GroupInfo, 'members'>, deviceId: string) =>
   group.members.some(member => member.deviceId === deviceId);
 
-export function createGroups(channel: Channel, { write, take, acknowledge }: Messages) {
+export function createGroups(channel: Channel, { write, take, acknowledge, asNews }: Messages) {
   const { store, events, getSelf, getPeer, now, pack, send, post } = channel;
   const others = (group: GroupInfo) => othersIn(group, getSelf().deviceId);
   /** Everyone in the group sees the name, so it is to be right also for a colleague who isn't here today. */
-  const asMember = (deviceId: string): GroupMember => ({
+  const asMember = (deviceId: string, name = UNKNOWN_MEMBER): GroupMember => ({
     deviceId,
-    name: (getPeer(deviceId) ?? store.getPeer(deviceId))?.name ?? UNKNOWN_MEMBER,
+    name: nameOf(deviceId) ?? name,
   });
+  const nameOf = (deviceId: string): string | undefined =>
+    deviceId === getSelf().deviceId ? getSelf().name : (getPeer(deviceId) ?? store.getPeer(deviceId))?.name;
 
-  /** Stores the record and tells of it. */
+  /** Stores the record, with the names that people have now, and tells of it. */
   function save(group: GroupInfo): GroupInfo {
-    store.upsertGroup(group);
+    store.upsertGroup({
+      ...group,
+      members: group.members.map(({ deviceId, name }) => asMember(deviceId, name)),
+    });
     const saved = store.getGroup(group.groupId)!;
     events.emit('group', saved);
     return saved;
   }
 
   /** What this device alone knows stays here. */
-  const invite = ({ left, pendingInfo, ...group }: GroupInfo) => pack('GROUP_INVITE', { group });
+  const invite = ({ left, pendingInfo, joinedTs, ...group }: GroupInfo) => pack('GROUP_INVITE', { group });
 
   /** Whoever was a member before or is one now learns of the change: a removed member by not being listed any more. */
   function change(groupId: string, edit: (group: GroupInfo) => Partial<GroupInfo> | null): GroupInfo | null {
@@ -55,12 +60,13 @@ export function createGroups(channel: Channel, { write, take, acknowledge }: Mes
     return changed;
   }
 
-  const messageFrame = (message: StoredMessage) =>
+  const messageFrame = (message: StoredMessage, fromName = getSelf().name) =>
     pack('GROUP_MSG', {
       id: message.id,
       groupId: message.peerId,
-      fromName: getSelf().name,
+      fromName,
       ts: message.ts,
+      age: ageOf(message, now()),
       body: bodyOf(message),
     });
 
@@ -72,7 +78,7 @@ export function createGroups(channel: Channel, { write, take, acknowledge }: Mes
         name: name.trim() || NEW_GROUP,
         createdBy: deviceId,
         createdTs: now(),
-        members: [{ deviceId, name: ownName }, ...memberIds.map(asMember)],
+        members: [{ deviceId, name: ownName }, ...memberIds.map(id => asMember(id))],
       };
       store.upsertGroup(group);
       post(memberIds, invite(group));
@@ -96,11 +102,14 @@ export function createGroups(channel: Channel, { write, take, acknowledge }: Mes
       save({ ...group, left: true });
     },
 
-    addMembers: (groupId: string, memberIds: string[]) =>
-      change(groupId, group => {
+    addMembers(groupId: string, memberIds: string[]) {
+      const changed = change(groupId, group => {
         const added = [...new Set(memberIds)].filter(id => !lists(group, id));
-        return { members: [...group.members, ...added.map(asMember)] };
-      }),
+        return { members: [...group.members, ...added.map(id => asMember(id))] };
+      });
+      for (const member of memberIds) handOverNotebook(groupId, member);
+      return changed;
+    },
 
     removeMember: (groupId: string, memberId: string) =>
       change(groupId, ({ createdBy, members, admins }) => {
@@ -139,8 +148,28 @@ export function createGroups(channel: Channel, { write, take, acknowledge }: Mes
 
   /** Administrators hand a member that came back the record it may have missed. */
   function inviteAgain(peerId: string): void {
-    for (const group of sharedWith(peerId))
-      if (isGroupAdmin(group, getSelf().deviceId)) post([peerId], invite(group));
+    for (const group of sharedWith(peerId)) {
+      if (!isGroupAdmin(group, getSelf().deviceId)) continue;
+      post([peerId], invite(group));
+      handOverNotebook(group.groupId, peerId);
+    }
+  }
+
+  /**
+   * Each author sends the own messages to a new member, but whoever wrote the notebook last may be away, and what the
+   * new member saved would replace everyone's text. A copy that comes later is dropped by its id.
+   */
+  function handOverNotebook(groupId: string, memberId: string): void {
+    const changes = store.getOfKind(groupId, 'note-update').filter(({ deleted }) => !deleted);
+    const newest = changes.reduce((a, b) => (b.ts >= a.ts ? b : a), changes[0]!);
+    if (newest) post([memberId], messageFrame(newest, newest.out ? undefined : (newest.senderName ?? '')));
+  }
+
+  /** To be called when a device, or this one, has another name. */
+  function renameMember(deviceId: string): void {
+    const name = nameOf(deviceId);
+    for (const group of store.getGroups())
+      if (group.members.some(member => member.deviceId === deviceId && member.name !== name)) save(group);
   }
 
   /** The author of each message sends it, also to members who joined later. */
@@ -182,11 +211,12 @@ export function createGroups(channel: Channel, { write, take, acknowledge }: Mes
         ...(isKnown && { createdBy: held.createdBy }),
         left: isRemoved || held?.left,
         pendingInfo: false,
+        joinedTs: held ? held.joinedTs : now(),
       });
       if (isRemoved) events.emit('kicked', { groupId: saved.groupId, groupName: saved.name });
     },
 
-    GROUP_MSG({ id, groupId, fromName, ts, body }, from, answer) {
+    GROUP_MSG({ id, groupId, fromName, ts, age, body }, from, answer) {
       if (!isId(id) || !body || !isGroupId(groupId)) return;
       if (store.hasMessage(id)) return acknowledge(id, answer);
       const sentAt = isTime(ts) ? ts : now();
@@ -198,10 +228,12 @@ export function createGroups(channel: Channel, { write, take, acknowledge }: Mes
           createdTs: sentAt,
           members: [],
           pendingInfo: true,
+          joinedTs: now(),
         });
         answer(() => pack('GROUP_INFO_REQ', { groupId }));
       }
-      take(messageFromBody(id, groupId, from, sentAt, body, fromName));
+      const { joinedTs } = store.getGroup(groupId)!;
+      take(messageFromBody(id, groupId, from, sentAt, body, fromName), asNews(age, joinedTs));
       acknowledge(id, answer);
     },
 
@@ -224,7 +256,7 @@ export function createGroups(channel: Channel, { write, take, acknowledge }: Mes
     },
   } satisfies Record<string, Receiver>;
 
-  return { receivers, operations, sharedWith, inviteAgain, flushGroupsTo };
+  return { receivers, operations, sharedWith, inviteAgain, flushGroupsTo, renameMember };
 }
 export type Groups = ReturnType<typeof createGroups>;
 

@@ -1,5 +1,5 @@
 /** Messages between two devices, and the small packets that go with them. */
-import { randomUUID } from 'node:crypto';
+import { randomUUID, X509Certificate } from 'node:crypto';
 import { fields, isId } from '../../shared/fields.ts';
 import { bodyOf, messageFromBody } from '../../shared/messages/bodies.ts';
 import { ANNOUNCE_CHAT_ID } from '../../shared/messages/chats.ts';
@@ -12,7 +12,7 @@ import {
 } from '../../shared/messages/kinds.ts';
 import { othersIn } from '../../shared/people.ts';
 import { isThumbnail } from '../picture-size.ts';
-import { type Answer, type Channel, isTime, type Receiver } from './packets.ts';
+import { type Answer, ageOf, type Channel, isTime, type Receiver } from './packets.ts';
 
 /** Code units: a picture that arrives as a data URL must be shorter. */
 export const MAX_AVATAR = 300_000;
@@ -37,6 +37,10 @@ export function createMessages(channel: Channel) {
     applyEffects(message);
     return message;
   }
+
+  /** For a message that was written before this device was there to read it: that is history, and no news. */
+  const asNews = (age: unknown, since: number | undefined): { synced: true } | undefined =>
+    typeof age === 'number' && since !== undefined && now() - age < since ? { synced: true } : undefined;
 
   /** Stores a message of another device. Ids are unique over all chats, so a copy is dropped wherever the first is. */
   function take(message: StoredMessage | null, meta?: { synced: true }): void {
@@ -70,7 +74,8 @@ export function createMessages(channel: Channel) {
   /** One attempt; false when the peer can't be reached. Only its acknowledgement confirms the rest. */
   async function deliver(message: StoredMessage): Promise<boolean> {
     const { id, peerId, ts } = message;
-    const makeFrame = () => pack('MSG', { id, to: peerId, ts, body: bodyOf(message) });
+    const makeFrame = () =>
+      pack('MSG', { id, to: peerId, ts, age: ageOf(message, now()), body: bodyOf(message) });
     const outcome = await send(peerId, makeFrame, id);
     // An earlier copy may have arrived meanwhile.
     const isOpen = message.state === 'sending' || message.state === 'queued';
@@ -91,15 +96,19 @@ export function createMessages(channel: Channel) {
     return message?.out ? message : undefined;
   };
 
+  /** When this device came to the network: its certificate was made then. */
+  const firstStart = () => Date.parse(new X509Certificate(getSelf().tlsCert).validFrom);
+
   /** The sender then forgets about it, so the receipt may only leave when the message is safe here. */
   const acknowledge = (id: string, answer: Answer) => answer(() => pack('ACK', { id }));
 
   const receivers = {
-    MSG({ id, ts, body }, from, answer) {
+    MSG({ id, ts, age, body }, from, answer) {
       if (!isId(id) || !body) return;
       const { kind } = fields(body);
       const chatId = kind === 'announce' || kind === 'announce-read' ? ANNOUNCE_CHAT_ID : from;
-      take(messageFromBody(id, chatId, from, isTime(ts) ? ts : now(), body));
+      const message = messageFromBody(id, chatId, from, isTime(ts) ? ts : now(), body);
+      take(message, kind === 'announce' ? asNews(age, firstStart()) : undefined);
       // Also for a copy and for what can't be used: else it would be sent for ever.
       acknowledge(id, answer);
     },
@@ -152,6 +161,7 @@ export function createMessages(channel: Channel) {
     write,
     take,
     acknowledge,
+    asNews,
     flushPending,
     operations: {
       sendRich,

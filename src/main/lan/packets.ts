@@ -19,11 +19,19 @@ export interface SyncItem {
 }
 
 /**
+ * How many milliseconds ago a message was written that had to wait. The clocks of two computers can't tell. Versions
+ * before don't send it.
+ */
+interface Aged {
+  age?: number;
+}
+
+/**
  * Every packet with its fields; `v`, `type` and `from` come with each. ACK, AVATAR, SYNC_RES, and the answers to and
  * from GROUP_INFO_REQ go back on the connection that brought the question, all others on the sender's own one.
  */
 export type Packets = {
-  MSG: { id: string; to: string; ts: number; body: MessageBody };
+  MSG: { id: string; to: string; ts: number; body: MessageBody } & Aged;
   ACK: { id: string };
   /** The file of this message is downloaded and sound. */
   FILE_DONE: { id: string };
@@ -35,7 +43,7 @@ export type Packets = {
   READ: { upToTs: number };
   TYPING: object;
   GROUP_INVITE: { group: GroupInfo };
-  GROUP_MSG: { id: string; groupId: string; fromName: string; ts: number; body: MessageBody };
+  GROUP_MSG: { id: string; groupId: string; fromName: string; ts: number; body: MessageBody } & Aged;
   GROUP_INFO_REQ: { groupId: string };
   GROUP_LEAVE: { groupId: string };
   GROUP_TYPING: { groupId: string; fromName: string };
@@ -72,6 +80,11 @@ export interface Channel {
   /** Sends to each of them once; who isn't there does without it. */
   post(peerIds: string[], frame: Buffer): void;
 }
+
+/** What came with a message at once has no age. */
+const AT_ONCE_MS = 100;
+export const ageOf = ({ ts }: { ts: number }, now: number): number | undefined =>
+  now - ts >= AT_ONCE_MS ? now - ts : undefined;
 
 /** A time that can be shown: what can't be is replaced by the time of receipt, or breaks every list it is in. */
 export const isTime = (value: unknown): value is number =>

@@ -72,6 +72,9 @@ test('each report of the network has its effects in order, and a failing notice 
   const text = { id: 'm', kind: 'text', text: 'Xin chào' } as ChatEvents['message'][0];
   chat.emit('message', text);
   assert.deepEqual(takeSteps(), ['onMessageNew', 'notify', 'embedded']);
+  const photo = { ...text, kind: 'image', text: '', albumId: 'a' } as ChatEvents['message'][0];
+  for (const id of ['1', '2', '3']) chat.emit('message', { ...photo, id });
+  assert.deepEqual(takeSteps(), ['onMessageNew', 'notify', 'onMessageNew', 'onMessageNew']);
   chat.emit('message', text, { synced: true });
   assert.deepEqual(takeSteps(), ['onMessageNew', 'embedded']);
   chat.emit('key-changed', { deviceId: 'binh' });

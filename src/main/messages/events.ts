@@ -1,5 +1,6 @@
 import type { EventEmitter } from 'node:events';
 import type { ToPage } from '../../shared/bridge/index.ts';
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import type { PeerInfo } from '../../shared/people.ts';
 import type { Chat } from '../lan/chat.ts';
 import type { Discovery } from '../lan/discovery.ts';
@@ -13,6 +14,7 @@ const CALL_WINDOW_GAP_MS = 5_000;
 /** Callers can be made up, certificate and all, so those whom this user has never written to share one pause. */
 const STRANGERS_GAP_MS = 60_000;
 const MAX_CALLERS = 256;
+const MAX_ALBUMS = 256;
 const FORGET_CALLER_MS = 60_000;
 
 /** Passes what the network reports to the page, and lets the rest of the back end act on it. */
@@ -48,9 +50,18 @@ export function wireEvents(deps: {
     if (peer.online) attempt(() => notifications.checkBirthday(peer));
   });
 
+  /** Pictures that were sent together are one piece of news. */
+  const albums = new Set<string>();
+  function isMoreOfAlbum({ albumId }: StoredMessage): boolean {
+    if (albumId === undefined || albums.has(albumId)) return albumId !== undefined;
+    if (albums.size >= MAX_ALBUMS) albums.clear();
+    albums.add(albumId);
+    return false;
+  }
+
   chat.on('message', (message, meta) => {
     toPage.onMessageNew(message);
-    if (!meta?.synced) attempt(() => notifications.notify(message));
+    if (!meta?.synced && !isMoreOfAlbum(message)) attempt(() => notifications.notify(message));
     if (message.kind === 'text' && message.text) deps.onText?.();
   });
   chat.on('state', toPage.onMessageState);

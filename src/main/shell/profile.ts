@@ -15,7 +15,7 @@ import type { QuickCapture } from './quick-capture.ts';
 export function profileOperations(deps: {
   self: IdentityStore;
   store: Pick<Store, 'getFingerprints' | 'deleteFingerprint'>;
-  chat: Pick<Chat, 'resetKeyWarning'>;
+  chat: Pick<Chat, 'resetKeyWarning' | 'renamed'>;
   login: Pick<LoginItem, 'loginItemOn'>;
   quickCapture: Pick<QuickCapture, 'isOn'>;
   names: Pick<Names, 'peerName'>;
@@ -42,6 +42,7 @@ export function profileOperations(deps: {
     }),
     setName(name) {
       if (typeof name === 'string') self.setName(name);
+      deps.chat.renamed();
       return shown();
     },
     setBday(bday) {

@@ -143,7 +143,7 @@ test('profile changes answer what others may know, and a refused one changes not
   const profile = profileOperations({
     self,
     store: { getFingerprints: () => known, deleteFingerprint: id => void known.delete(id) },
-    chat: { resetKeyWarning: id => void assert.ok(!known.has(id)) },
+    chat: { resetKeyWarning: id => void assert.ok(!known.has(id)), renamed: () => {} },
     login: { loginItemOn: () => false },
     quickCapture: { isOn: () => true },
     names: { peerName: () => 'Bình' },

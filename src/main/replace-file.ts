@@ -19,7 +19,7 @@ export function replaceFileSync(
     } finally {
       closeSync(file);
     }
-    renameSync(temporary, path);
+    renameRetrySync(temporary, path);
   } catch (error) {
     // On a full disk it takes the room that the next try needs.
     rmSync(temporary, { force: true });
@@ -45,7 +45,7 @@ export async function replaceFile(path: string, pieces: Iterable<Buffer>): Promi
     } finally {
       await file.close();
     }
-    await rename(temporary, path);
+    await renameRetry(temporary, path);
   } catch (error) {
     await rm(temporary, { force: true });
     throw error;
@@ -76,17 +76,20 @@ const renameWaitMs = (retry: number) => 20 * retry;
 const mayRetry = (error: unknown, retry: number) =>
   retry <= RENAME_RETRIES && RENAME_RETRY_CODES.includes((error as NodeJS.ErrnoException).code ?? '');
 
-/** Renames over the target, and tries again for about 300 ms while another program holds one of the two. */
-export async function renameRetry(from: string, to: string): Promise<void> {
+/** Tries again for about 300 ms while another program holds the file. */
+export async function retryHeld<T>(work: () => Promise<T>): Promise<T> {
   for (let retry = 1; ; retry++) {
     try {
-      return await rename(from, to);
+      return await work();
     } catch (error) {
       if (!mayRetry(error, retry)) throw error;
       await pause(renameWaitMs(retry));
     }
   }
 }
+
+/** Renames over the target, which is replaced. */
+export const renameRetry = (from: string, to: string): Promise<void> => retryHeld(() => rename(from, to));
 
 /** The same while the whole process waits. */
 export function renameRetrySync(from: string, to: string): void {

@@ -26,7 +26,7 @@ export interface FmDeps {
   /** Names end in the language that is in use when the file is written. */
   editedSuffix?: () => string;
   locale?: () => string;
-  templateDefaults: (locale: string) => SeedTemplate[];
+  templateDefaults: (locale: string) => SeedTemplate[] | Promise<SeedTemplate[]>;
   templateDirName?: (locale: string) => string;
   pollMs?: number;
   watchDebounceMs?: number;

@@ -20,14 +20,21 @@ export interface CheckedFile {
 export type Gate = (path: unknown, options?: { writableOnly?: boolean }) => Promise<CheckedFile>;
 
 /** Library files: documents inside a folder that the user has switched on. */
-export function createGate(getRoots: () => Promise<FmRoot[]>): Gate {
+export function createGate(deps: { getRoots: () => Promise<FmRoot[]>; dataDir: string }): Gate {
+  /** A root may hold the program's own folder. Its files tell which folders are roots, so no page may write them. */
+  async function isOwn(rootReal: string, real: string): Promise<boolean> {
+    const own = await realNative(deps.dataDir).catch(() => null);
+    return !!own && isInside(rootReal, own) && isInside(own, real);
+  }
+
   return async (path, { writableOnly = false } = {}) => {
     const { real, ext } = await realDocument(path);
-    for (const root of await getRoots()) {
+    for (const root of await deps.getRoots()) {
       if (!root.enabled) continue;
       const rootReal = await realNative(root.path).catch(() => null); // a drive that isn't there now
       if (!rootReal || norm(rootReal) === norm(real) || !isInside(rootReal, real)) continue;
-      await checkRegular(real);
+      if (await isOwn(rootReal, real)) continue;
+      if (!(await lstat(real)).isFile()) throw new Refusal('denied');
       if (writableOnly && !TEXT_EDIT_EXTS.has(ext) && !BINARY_EDIT_EXTS.has(ext)) throw new Refusal('denied');
       return { real, root, rootReal, ext };
     }
@@ -38,7 +45,7 @@ export function createGate(getRoots: () => Promise<FmRoot[]>): Gate {
 /** Files of chat messages, which may lie anywhere: only the back end names them, and they are only read. */
 export const checkRecv: Gate = async path => {
   const { real, ext } = await realDocument(path);
-  await checkRegular(real);
+  if (!(await lstat(real)).isFile()) throw new Refusal('denied');
   const folder = dirname(real);
   return {
     real,
@@ -59,8 +66,4 @@ async function realDocument(path: unknown): Promise<{ real: string; ext: string 
   const ext = extOf(real);
   if (!EXT_CAT.has(ext) || basename(real).startsWith('~$')) throw new Refusal('denied');
   return { real, ext };
-}
-
-async function checkRegular(real: string): Promise<void> {
-  if (!(await lstat(real)).isFile()) throw new Refusal('denied');
 }

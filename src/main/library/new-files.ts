@@ -19,7 +19,7 @@ const MAX_NAME_BYTES = 255;
 const COPY_PIECE = 1_048_576;
 
 /** Bytes, or the file to copy. */
-export type Content = Uint8Array | CheckedFile;
+export type Content = Uint8Array | Pick<CheckedFile, 'real'>;
 
 export function createNewFiles(deps: { toFile: ToFile; add: (file: FmFile) => void }) {
   /** Takes the first free name of "stem.ext", "stem (2).ext" and so on in a folder, and lists the new document. */
@@ -29,22 +29,18 @@ export function createNewFiles(deps: { toFile: ToFile; add: (file: FmFile) => vo
     { stem, ext, content }: { stem: string; ext: string; content: Content },
   ): Promise<FmFile> {
     const source = 'real' in content ? norm(content.real) : '';
-    const temporary = temporaryBeside(join(folder, `${stem}.${ext}`));
-    try {
-      await write(temporary, content);
+    function* paths() {
       for (let number = 1; number <= MAX_COPIES; number++) {
-        const name = `${endOf(number === 1 ? stem : `${stem} (${number})`, ext)}.${ext}`;
-        const path = join(folder, name);
+        const path = join(folder, `${endOf(number === 1 ? stem : `${stem} (${number})`, ext)}.${ext}`);
         if (dirname(path) !== folder || norm(path) === source) throw new Refusal('denied');
-        if (!(await place(temporary, path))) continue;
-        const file = deps.toFile(path, rootId, await stat(path));
-        deps.add(file);
-        return file;
+        yield path;
       }
-    } finally {
-      await rm(temporary, { force: true });
     }
-    throw new Refusal('exists');
+    const path = await createFirstFree(paths(), content);
+    if (!path) throw new Refusal('exists');
+    const file = deps.toFile(path, rootId, await stat(path));
+    deps.add(file);
+    return file;
   }
 
   return {
@@ -59,6 +55,23 @@ export function createNewFiles(deps: { toFile: ToFile; add: (file: FmFile) => vo
   };
 }
 export type NewFiles = ReturnType<typeof createNewFiles>;
+
+/** Writes a new file under the first of these paths that is free, all in one folder; null when none is. */
+export async function createFirstFree(paths: Iterable<string>, content: Content): Promise<string | null> {
+  let temporary: string | undefined;
+  try {
+    for (const path of paths) {
+      if (!temporary) {
+        temporary = temporaryBeside(path);
+        await write(temporary, content);
+      }
+      if (await place(temporary, path)) return path;
+    }
+    return null;
+  } finally {
+    if (temporary) await rm(temporary, { force: true });
+  }
+}
 
 /** What a derived document is called after its source's name. */
 export function nameSuffix(suffix: (() => string) | undefined, byDefault: string, fallback: string): string {

@@ -5,7 +5,7 @@ import type { CheckedFile } from './gate.ts';
 import { realNative } from './paths.ts';
 
 /** Systems without these flags leave them undefined, which adds nothing. A pipe would otherwise wait for its writer. */
-const READ_ITSELF = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
+export const READ_ITSELF = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
 
 /** Opens a file for reading. Since it was checked, it or a folder above may have become a link that leads elsewhere. */
 export async function openChecked({ real }: Pick<CheckedFile, 'real'>): Promise<FileHandle> {

@@ -1,22 +1,45 @@
 import type { Stats } from 'node:fs';
-import { basename, dirname } from 'node:path';
+import { basename, dirname, resolve } from 'node:path';
 import type { FmFile, FmSource } from '../../shared/bridge/library.ts';
+import type { FmDeps } from './deps.ts';
 import { EXT_CAT, extOf, fileId, norm } from './paths.ts';
 
 /** Builds a document's record, with the chat that it came from or went to. */
 export type ToFile = (real: string, rootId: string, stats: Pick<Stats, 'size' | 'mtimeMs'>) => FmFile;
-/** By the path's `norm`. */
-export type Origins = ReadonlyMap<string, FmSource>;
 
-export const createToFile =
-  (origins: () => Origins): ToFile =>
-  (path, rootId, { size, mtimeMs }) => {
+/** Makes the library's records. The chats that files belong to are read from the log now and then, not for each file. */
+export function createRecords(sources: FmDeps['sources']) {
+  let origins = new Map<string, FmSource>();
+  const originOf = (path: string) => origins.get(norm(path));
+
+  const toFile: ToFile = (path, rootId, { size, mtimeMs }) => {
     const name = basename(path);
     const ext = extOf(name);
-    const source = origins().get(norm(path));
+    const source = originOf(path);
     return {
       ...{ id: fileId(path), path, name, ext, size, mtimeMs },
       ...{ cat: EXT_CAT.get(ext)!, rootId, dir: dirname(path) },
       ...(source && { source }),
     };
   };
+
+  return {
+    toFile,
+    originOf,
+    /** A file sent more than once belongs to the newest message. */
+    reloadOrigins(): void {
+      origins = new Map();
+      try {
+        for (const { path, ...source } of sources()) {
+          if (typeof path !== 'string' || !path) continue;
+          const key = norm(resolve(path));
+          const known = origins.get(key);
+          if (!known || source.ts > known.ts) origins.set(key, source);
+        }
+      } catch (error) {
+        console.error('[library] origins:', (error as Error).message); // the documents are there without them
+      }
+    },
+  };
+}
+export type Records = ReturnType<typeof createRecords>;

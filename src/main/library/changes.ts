@@ -1,0 +1,87 @@
+import { lstat } from 'node:fs/promises';
+import { basename, relative, sep } from 'node:path';
+import type { FmFile } from '../../shared/bridge/library.ts';
+import { isGone } from './answer.ts';
+import { EXT_CAT, extOf, fileId, isHiddenName, isInside, isSkippedFolder, norm } from './paths.ts';
+import type { ToFile } from './records.ts';
+import type { Scan } from './scan.ts';
+import { MAX_DEPTH, walk } from './walk.ts';
+
+/** The names from a root down to a path. */
+const stepsTo = (root: string, path: string) => relative(root, path).split(sep);
+
+/** Whether a scan of the root would come to this path. */
+export function isReached(root: string, path: string): boolean {
+  const folders = stepsTo(root, path).slice(0, -1);
+  return (
+    folders.length <= MAX_DEPTH &&
+    !isHiddenName(basename(path)) &&
+    !folders.some(name => isHiddenName(name) || isSkippedFolder(name))
+  );
+}
+
+/**
+ * Brings the list in line with the disk at the given paths; each tells whether it is new there. Answers what differs, or
+ * nothing when a root itself has come or gone, which takes a new scan.
+ */
+export async function applyChanges(
+  { list, roots, absent }: Scan,
+  changes: ReadonlyMap<string, boolean>,
+  toFile: ToFile,
+): Promise<{ upserted: FmFile[]; removed: string[] } | null> {
+  const upserted = new Map<string, FmFile>();
+  const removed = new Set<string>();
+  const rootPaths = new Set([...absent, ...roots.map(root => root.real)].map(norm));
+  const ownerOf = (path: string) =>
+    roots.find(({ real }) => norm(real) !== norm(path) && isInside(real, path));
+
+  function put(file: FmFile): void {
+    const known = list.get(file.id);
+    if (known?.size === file.size && known.mtimeMs === file.mtimeMs && known.rootId === file.rootId) return;
+    if (!list.put(file)) return;
+    removed.delete(file.id);
+    upserted.set(file.id, file);
+  }
+  function drop(id: string): void {
+    if (!list.delete(id)) return;
+    upserted.delete(id);
+    removed.add(id);
+  }
+
+  /** Whatever stood in the folder before, what is there now counts. */
+  async function look(folder: string, { id, real, watch }: Scan['roots'][number]): Promise<boolean> {
+    const before = new Set(list.below(folder).map(file => file.id));
+    let hasRoot = false;
+    await walk(folder, stepsTo(real, folder).length, {
+      enter(path) {
+        hasRoot ||= rootPaths.has(norm(path));
+        watch.enter(path);
+        return true;
+      },
+      found(path, stats) {
+        const file = toFile(path, id, stats);
+        before.delete(file.id);
+        put(file);
+        return true;
+      },
+    });
+    before.forEach(drop);
+    return !hasRoot;
+  }
+
+  for (const [path, isNew] of changes) {
+    if (isNew && rootPaths.has(norm(path))) return null;
+    const owner = ownerOf(path);
+    if (!owner) continue;
+    const stats = await lstat(path).catch(error => (isGone(error) ? null : undefined));
+    if (stats === undefined) continue; // it is there, though nobody may look at it now
+    if (EXT_CAT.has(extOf(path))) {
+      if (stats?.isFile()) put(toFile(path, owner.id, stats));
+      else drop(fileId(path));
+    }
+    if (!stats?.isDirectory()) for (const file of list.below(path)) drop(file.id);
+    else if (isNew && !isSkippedFolder(basename(path)) && stepsTo(owner.real, path).length <= MAX_DEPTH)
+      if (!(await look(path, owner))) return null;
+  }
+  return { upserted: [...upserted.values()], removed: [...removed] };
+}

@@ -1,0 +1,189 @@
+/** Reads documents for the viewer and writes them back: only over what was read, and keeping what is replaced. */
+import { constants } from 'node:fs';
+import { access, lstat, open, rename, rm } from 'node:fs/promises';
+import type { FmResult, FmVersion } from '../../shared/bridge/library.ts';
+import { retryHeld } from '../replace-file.ts';
+import { answer, Refusal } from './answer.ts';
+import { BINARY_EDIT_EXTS, type CheckedFile, type Gate, TEXT_EDIT_EXTS } from './gate.ts';
+import { temporaryBeside } from './new-files.ts';
+import { readChecked } from './open.ts';
+import { norm, realNative, WIN } from './paths.ts';
+import type { Versions } from './versions.ts';
+
+const MIB = 1_048_576;
+export const MAX_TEXT = 5 * MIB;
+export const MAX_BIN = 60 * MIB;
+
+const BYTE_ORDER_MARK = Buffer.from([0xef, 0xbb, 0xbf]);
+const hasMark = (bytes: Buffer) => bytes.subarray(0, 3).equals(BYTE_ORDER_MARK);
+/** Without the mark, and with plain line feeds. */
+const textOf = (bytes: Buffer) => bytes.toString('utf8', hasMark(bytes) ? 3 : 0).replaceAll('\r\n', '\n');
+
+const ZIP_SIGNATURE = Buffer.from('PK\x03\x04');
+const isPackage = (bytes: Buffer) => bytes.length > 22 && bytes.subarray(0, 4).equals(ZIP_SIGNATURE);
+
+/** The readers of library files and of chat files differ only in what they may touch. */
+export function createReaders(gate: Gate) {
+  return {
+    readText: (path: unknown): Promise<FmResult<{ text: string; mtimeMs: number }>> =>
+      answer(async () => {
+        const { bytes, mtimeMs } = await readChecked(await gate(path), MAX_TEXT);
+        return { text: textOf(bytes), mtimeMs };
+      }),
+    readBinary: (path: unknown): Promise<FmResult<{ data: Uint8Array; mtimeMs: number }>> =>
+      answer(async () => {
+        const { bytes, mtimeMs } = await readChecked(await gate(path), MAX_BIN);
+        return { data: bytes, mtimeMs };
+      }),
+    stat: (path: unknown): Promise<FmResult<{ size: number; mtimeMs: number }>> =>
+      answer(async () => {
+        const { size, mtimeMs } = await lstat((await gate(path)).real);
+        return { size, mtimeMs };
+      }),
+  };
+}
+
+export function createWriters(check: Gate, versions: Versions) {
+  const turns = new Map<string, Promise<unknown>>();
+
+  /** One write of a file at a time, or two could both keep the same old content and lose the first one's. */
+  async function inTurn<T>({ real }: CheckedFile, work: () => Promise<T>): Promise<T> {
+    const key = norm(real);
+    const turn = (turns.get(key) ?? Promise.resolve()).then(work, work);
+    turns.set(key, turn);
+    try {
+      return await turn;
+    } finally {
+      if (turns.get(key) === turn) turns.delete(key);
+    }
+  }
+
+  async function guardedWrite(
+    file: CheckedFile,
+    expectedMtimeMs: unknown,
+    build: () => Uint8Array | Promise<Uint8Array>,
+  ): Promise<{ mtimeMs: number }> {
+    const { mtimeMs } = await lstat(file.real);
+    // An expected time that isn't a number, or is none, is a conflict too.
+    if (typeof expectedMtimeMs !== 'number' || !(Math.abs(expectedMtimeMs - mtimeMs) <= 1))
+      throw new Refusal('conflict');
+    return inTurn(file, () => replace(file.real, build));
+  }
+
+  async function replace(
+    real: string,
+    build: () => Uint8Array | Promise<Uint8Array>,
+  ): Promise<{ mtimeMs: number }> {
+    await access(real, constants.W_OK); // or a rename would replace what the user has made read-only
+    const before = await lstat(real);
+    const bytes = await build();
+    const temporary = temporaryBeside(real);
+    // Both at once: the disk is what takes time.
+    const [kept, written] = [versions.keep(real), writeNew(temporary, bytes, before.mode)];
+    await Promise.allSettled([kept, written]);
+    try {
+      await written;
+      const version = await kept; // without a copy the file stays as it is
+      await retryHeld(async () => {
+        await checkUnchanged(real, before);
+        await rename(temporary, real);
+      });
+      const { mtimeMs } = await lstat(real);
+      await version.settle();
+      return { mtimeMs };
+    } catch (error) {
+      await rm(temporary, { force: true });
+      await kept.then(version => version.discard()).catch(() => {}); // the file itself still holds it
+      throw error;
+    }
+  }
+
+  const ownVersions = async (path: unknown) => {
+    const file = await check(path, { writableOnly: true });
+    return { file, isText: TEXT_EDIT_EXTS.has(file.ext) };
+  };
+
+  return {
+    writeText: (path: unknown, text: unknown, expectedMtimeMs: unknown) =>
+      answer(async () => {
+        if (typeof text !== 'string') throw new Refusal('invalid');
+        const file = await check(path, { writableOnly: true });
+        if (!TEXT_EDIT_EXTS.has(file.ext)) throw new Refusal('denied');
+        if (Buffer.byteLength(text) > MAX_TEXT) throw new Refusal('tooBig');
+        return guardedWrite(file, expectedMtimeMs, async () => {
+          const { bytes: now } = await readChecked(file, Infinity);
+          return inFormOf(now, text);
+        });
+      }),
+
+    writeBinary: (path: unknown, data: unknown, expectedMtimeMs: unknown) =>
+      answer(async () => {
+        if (!(data instanceof Uint8Array)) throw new Refusal('invalid');
+        const file = await check(path, { writableOnly: true });
+        if (!BINARY_EDIT_EXTS.has(file.ext)) throw new Refusal('denied');
+        if (data.length > MAX_BIN) throw new Refusal('tooBig');
+        checkPackage(file, data);
+        return guardedWrite(file, expectedMtimeMs, () => data);
+      }),
+
+    listVersions: (
+      path: unknown,
+    ): Promise<FmResult<{ versions: FmVersion[]; current: { size: number; mtimeMs: number } }>> =>
+      answer(async () => {
+        const { real } = await check(path, { writableOnly: true });
+        const { size, mtimeMs } = await lstat(real);
+        return { versions: await versions.list(real), current: { size, mtimeMs } };
+      }),
+
+    readVersion: (path: unknown, id: unknown) =>
+      answer(async () => {
+        const { file, isText } = await ownVersions(path);
+        const { version, bytes } = await versions.read(file.real, id, isText ? MAX_TEXT : MAX_BIN);
+        const { ts, size } = version;
+        return isText
+          ? { kind: 'text' as const, text: textOf(bytes), ts, size }
+          : { kind: 'binary' as const, data: bytes, ts, size };
+      }),
+
+    /** The stored bytes as they are. What they replace becomes a version too, so a restore can be undone. */
+    restoreVersion: (path: unknown, id: unknown, expectedMtimeMs: unknown) =>
+      answer(async () => {
+        const { file } = await ownVersions(path);
+        const { bytes } = await versions.read(file.real, id, MAX_BIN);
+        checkPackage(file, bytes);
+        return guardedWrite(file, expectedMtimeMs, () => bytes);
+      }),
+  };
+}
+
+function checkPackage({ ext }: CheckedFile, data: Uint8Array): void {
+  if (ext === 'docx' && !isPackage(Buffer.from(data.buffer, data.byteOffset, data.length)))
+    throw new Refusal('invalid');
+}
+
+/** A text with the byte order mark and the line ends that the file has on disk. */
+function inFormOf(now: Buffer, text: string): Buffer {
+  const plain = text.replaceAll('\r\n', '\n');
+  const body = Buffer.from(now.includes('\r\n') ? plain.replaceAll('\n', '\r\n') : plain);
+  const bytes = hasMark(now) ? Buffer.concat([BYTE_ORDER_MARK, body]) : body;
+  if (bytes.length > MAX_TEXT) throw new Refusal('tooBig'); // it could be saved, but never opened again
+  return bytes;
+}
+
+async function writeNew(path: string, bytes: Uint8Array, mode: number): Promise<void> {
+  const file = await open(path, 'wx');
+  try {
+    await file.writeFile(bytes);
+    if (!WIN) await file.chmod(mode);
+    await file.sync();
+  } finally {
+    await file.close();
+  }
+}
+
+/** Another program may have saved the file while ours was written. */
+async function checkUnchanged(real: string, before: { ino: number; mtimeMs: number; size: number }) {
+  const now = await lstat(real);
+  const isSame = now.ino === before.ino && now.mtimeMs === before.mtimeMs && now.size === before.size;
+  if (!isSame || (await realNative(real)) !== real) throw new Refusal('conflict');
+}

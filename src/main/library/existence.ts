@@ -1,0 +1,47 @@
+import { readdir } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { isGone } from './answer.ts';
+
+/** The paths of a folder's entries by their names in lower case, which several may share. */
+type Names = Map<string, string[]>;
+
+/**
+ * Answers whether the document that a lower-case path stands for is gone: its folder is there and holds it under no
+ * spelling. Whatever can't be looked at counts as there. Each folder is listed once, so an answerer is for one use.
+ */
+export function createExistence(): (key: string) => Promise<boolean> {
+  const folders = new Map<string, Promise<Names | null>>();
+
+  function open(folder: string): Promise<Names | null> {
+    let names = folders.get(folder);
+    if (!names) {
+      names = look(folder);
+      folders.set(folder, names);
+    }
+    return names;
+  }
+
+  /** Null for a folder that isn't there, or can't be read. */
+  async function look(folder: string): Promise<Names | null> {
+    const above = dirname(folder);
+    const spellings = above === folder ? [folder] : ((await open(above))?.get(basename(folder)) ?? []);
+    const names: Names = new Map();
+    let isThere = false;
+    for (const path of spellings) {
+      const found = await readdir(path).catch(error => (isGone(error) ? 'none' : 'unreadable'));
+      if (found === 'unreadable') return null;
+      if (found === 'none') continue; // a file, or just deleted
+      isThere = true;
+      for (const name of found) {
+        const key = name.toLowerCase();
+        names.set(key, [...(names.get(key) ?? []), join(path, name)]);
+      }
+    }
+    return isThere ? names : null;
+  }
+
+  return async key => {
+    const names = await open(dirname(key));
+    return !!names && !names.has(basename(key));
+  };
+}

@@ -1,0 +1,154 @@
+import { lstat, rename } from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
+import type { FmFile, FmResult, FmRoot } from '../../shared/bridge/library.ts';
+import { BAD_NAME, splitExtension, WIN_RESERVED } from '../../shared/file-name.ts';
+import { answer, isGone, Refusal } from './answer.ts';
+import type { FmDeps } from './deps.ts';
+import { checkRecv, type Gate } from './gate.ts';
+import type { List } from './list.ts';
+import type { Marks } from './marks.ts';
+import type { NewFiles } from './new-files.ts';
+import { EXT_CAT, extOf, fileId, isHiddenName, metaKey, norm, realNative } from './paths.ts';
+import type { ToFile } from './records.ts';
+
+const MAX_TRASH = 5_000;
+const MAX_NAME = 255;
+
+type Failed = { path: string; error: string; message?: string };
+
+/** What users do with documents as a whole. */
+export function createFileOperations(deps: {
+  check: Gate;
+  list: Pick<List, 'find' | 'rename' | 'remove' | 'duplicateGroups'>;
+  marks: Pick<Marks, 'dropMetaKeys' | 'moveMetaKey'>;
+  newFiles: NewFiles;
+  toFile: ToFile;
+  getRoots: () => Promise<FmRoot[]>;
+  desktop: Pick<FmDeps, 'trashItem' | 'openPath' | 'showItem'>;
+}) {
+  const { check, list, marks, toFile, desktop } = deps;
+
+  return {
+    /** Answers success however many failed: each failure stands beside its path. */
+    trash: (paths: unknown): Promise<FmResult<{ done: string[]; failed: Failed[] }>> =>
+      answer(async () => {
+        const isValid = Array.isArray(paths) && paths.length <= MAX_TRASH;
+        if (!isValid || paths.some(path => typeof path !== 'string')) throw new Refusal('invalid');
+        const kept = await lastCopies(paths, list.duplicateGroups());
+        const done: string[] = [];
+        const failed: Failed[] = [];
+        const droppedMarks: string[] = [];
+        for (const path of paths as string[]) {
+          if (kept.has(path)) {
+            failed.push({ path, error: 'denied', message: 'lastCopy' });
+            continue;
+          }
+          const moved = await answer(async () => {
+            const { real } = await check(path);
+            await desktop.trashItem(real);
+            return { real };
+          });
+          if (moved.ok) {
+            done.push(path);
+            list.remove(fileId(moved.real));
+            droppedMarks.push(metaKey(moved.real));
+          } else failed.push({ path, error: moved.error });
+        }
+        await marks.dropMetaKeys(droppedMarks);
+        return { done, failed };
+      }),
+
+    rename: (path: unknown, newName: unknown): Promise<FmResult<{ file: FmFile }>> =>
+      answer(async () => {
+        const { real, root } = await check(path);
+        const target = join(dirname(real), checkName(newName));
+        const isSameFile = norm(target) === norm(real); // in other letter case
+        if (!isSameFile && (await exists(target))) throw new Refusal('exists');
+        if (target !== real) await rename(real, target);
+        const file = toFile(target, root.id, await lstat(target));
+        list.rename(fileId(real), file);
+        if (metaKey(target) !== metaKey(real)) await marks.moveMetaKey(metaKey(real), metaKey(target));
+        return { file };
+      }),
+
+    open: (path: unknown): Promise<FmResult> =>
+      answer(async () => {
+        const message = await desktop.openPath((await check(path)).real);
+        if (message) throw new Refusal('failed', { message });
+        return {};
+      }),
+    reveal: (path: unknown): Promise<FmResult> =>
+      answer(async () => {
+        desktop.showItem((await check(path)).real);
+        return {};
+      }),
+
+    /** The record of a document that the user may see, or null. */
+    async locate(path: unknown): Promise<FmFile | null> {
+      try {
+        const { real, root } = await check(path);
+        return list.find(fileId(real)) ?? toFile(real, root.id, await lstat(real));
+      } catch {
+        return null;
+      }
+    },
+
+    /** Copies the file of a chat message into the top folder of a root, under a name that is free there. */
+    copyIntoRoot: (path: unknown, rootId: unknown): Promise<FmResult<{ file: FmFile }>> =>
+      answer(async () => {
+        if (typeof rootId !== 'string') throw new Refusal('invalid');
+        const source = await checkRecv(path);
+        const folder = await folderOf(await deps.getRoots(), rootId);
+        const { base, extension } = splitExtension(basename(source.real));
+        const named = { stem: base, ext: extension.slice(1), content: source };
+        return { file: await deps.newFiles.create(folder, rootId, named) };
+      }),
+  };
+}
+export type FileOperations = ReturnType<typeof createFileOperations>;
+
+/** Where new documents of a root go. */
+export async function folderOf(roots: FmRoot[], rootId: string): Promise<string> {
+  const root = roots.find(({ id, enabled }) => enabled && id === rootId);
+  if (!root) throw new Refusal('denied');
+  return realNative(root.path);
+}
+
+/** A name for the whole life of a file, on every system that it may get to. */
+function checkName(given: unknown): string {
+  const name = typeof given === 'string' ? given.trim() : '';
+  const isValid =
+    name.length > 0 &&
+    name.length <= MAX_NAME &&
+    !BAD_NAME.test(name) &&
+    !name.endsWith('.') &&
+    !isHiddenName(name) &&
+    !WIN_RESERVED.test(name) &&
+    EXT_CAT.has(extOf(name));
+  if (!isValid) throw new Refusal('invalid');
+  return name;
+}
+
+/**
+ * Of a document found several times one copy always stays: where all that are still there are to go, the first of them
+ * is kept. Answers those among the given paths.
+ */
+async function lastCopies(paths: string[], groups: readonly string[][]): Promise<Set<string>> {
+  const kept = new Set<string>();
+  if (!groups.length) return kept;
+  const requested = new Map<string, string>();
+  for (const path of paths) requested.set(norm(await realNative(path).catch(() => resolve(path))), path);
+  for (const group of groups) {
+    if (!group.some(path => requested.has(path))) continue;
+    const there: string[] = [];
+    for (const path of group) if (await exists(path)) there.push(path);
+    if (there[0] && there.every(path => requested.has(path))) kept.add(requested.get(there[0])!);
+  }
+  return kept;
+}
+
+const exists = (path: string): Promise<boolean> =>
+  lstat(path).then(
+    () => true,
+    error => !isGone(error),
+  );

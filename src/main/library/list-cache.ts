@@ -1,0 +1,128 @@
+/** The last list on disk, so that the Documents screen has something to show before the first scan is through. */
+import { mkdirSync, rmSync } from 'node:fs';
+import { mkdir, readFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { setImmediate as yieldLoop } from 'node:timers/promises';
+import type { FmFile, FmRoot, FmScan } from '../../shared/bridge/library.ts';
+import { fields } from '../../shared/fields.ts';
+import { replaceFile, replaceFileSync } from '../replace-file.ts';
+import { JsonReader } from '../store/json-reader.ts';
+import type { DocumentList } from './document-list.ts';
+import { EXT_CAT, extOf, isInside, realNative } from './paths.ts';
+import type { ToFile } from './records.ts';
+
+const CACHE_VERSION = 1;
+/** Records that are read or written at a time. */
+const RUN = 500;
+const RUN_BYTES = 1_000_000;
+
+export function createListCache(deps: {
+  dataDir: string;
+  delayMs: number;
+  list: () => DocumentList | undefined;
+}) {
+  const path = join(deps.dataDir, 'fm-cache.json');
+  let isOutdated = false;
+  let isSaving = false;
+  let timer: NodeJS.Timeout | undefined;
+
+  /** However many changes come, one write follows them. */
+  function changed(): void {
+    isOutdated = true;
+    timer ??= setTimeout(() => void save(), deps.delayMs).unref();
+  }
+
+  async function save(): Promise<void> {
+    timer = undefined;
+    const list = deps.list();
+    if (!list) return;
+    if (isSaving) return changed();
+    isSaving = true;
+    isOutdated = false;
+    try {
+      await mkdir(deps.dataDir, { recursive: true });
+      await replaceFile(path, body(list));
+    } catch {
+      isOutdated = true; // it only makes the next start faster
+    }
+    isSaving = false;
+  }
+
+  return {
+    changed,
+    /** To be written with the next change, or at the end. */
+    outdated(): void {
+      isOutdated = true;
+    },
+    /** Of each record only what a scan would read from the disk is taken. Null for none, or a damaged one. */
+    read: (roots: FmRoot[], toFile: ToFile): Promise<FmScan | null> =>
+      read(path, roots, toFile).catch(() => null),
+
+    dispose(): void {
+      clearTimeout(timer);
+      const list = deps.list();
+      if (!list || !(isOutdated || isSaving)) return;
+      try {
+        mkdirSync(deps.dataDir, { recursive: true });
+        rmSync(`${path}.tmp`, { force: true }); // calls off a write of an older list
+        replaceFileSync(path, body(list), undefined, `${path}.quit.tmp`);
+      } catch {
+        // The next start shows an older list until its scan is through.
+      }
+    },
+  };
+}
+
+function* body({ files, scannedAt, truncated }: DocumentList): Generator<Buffer> {
+  const head = JSON.stringify({ version: CACHE_VERSION, scannedAt, truncated });
+  yield Buffer.from(`${head.slice(0, -1)},"files":[`);
+  for (let start = 0; start < files.length; start += RUN) {
+    const records = files.slice(start, start + RUN).map(({ source: _, ...file }) => JSON.stringify(file));
+    yield Buffer.from((start ? ',' : '') + records.join(','));
+  }
+  yield Buffer.from(']}');
+}
+
+async function read(path: string, roots: FmRoot[], toFile: ToFile): Promise<FmScan | null> {
+  const reader = new JsonReader(await readFile(path));
+  const isListed = await membership(roots);
+  const head: Record<string, unknown> = {};
+  let files: FmFile[] | undefined;
+  for (const key of reader.members()) {
+    if (key !== 'files') {
+      head[key] = reader.value();
+      continue;
+    }
+    files = [];
+    for (const run of reader.runs(RUN, RUN_BYTES)) {
+      for (const record of JSON.parse(`[${run}]`)) {
+        const { path, name, size, mtimeMs, rootId } = fields(record);
+        if (typeof path !== 'string' || typeof name !== 'string' || !EXT_CAT.has(extOf(name))) continue;
+        if (typeof size !== 'number' || typeof mtimeMs !== 'number' || typeof rootId !== 'string') continue;
+        if (isListed(rootId, path)) files.push(toFile(path, rootId, { size, mtimeMs }));
+      }
+      await yieldLoop();
+    }
+  }
+  reader.end();
+  if (head.version !== CACHE_VERSION || !files) return null;
+  return { files, scannedAt: Number(head.scannedAt) || 0, truncated: !!head.truncated, cached: true };
+}
+
+/** Whether a file lies in the root that it was listed under, which may since have been switched off or moved. */
+async function membership(roots: FmRoot[]): Promise<(rootId: string, path: string) => boolean> {
+  const folders = new Map<string, string[]>();
+  for (const { id, path } of roots.filter(root => root.enabled))
+    folders.set(id, [path, await realNative(path).catch(() => path)]);
+  const known = new Map<string, boolean>(); // few folders hold many files
+  return (rootId, path) => {
+    const folder = dirname(path);
+    const key = `${rootId}\n${folder}`;
+    let isIn = known.get(key);
+    if (isIn === undefined) {
+      isIn = !!folders.get(rootId)?.some(root => isInside(root, folder));
+      known.set(key, isIn);
+    }
+    return isIn;
+  };
+}

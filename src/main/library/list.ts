@@ -1,0 +1,220 @@
+import type { FmDuplicates, FmFile, FmRoot, FmScan } from '../../shared/bridge/library.ts';
+import { applyChanges, isReached } from './changes.ts';
+import type { FmDeps } from './deps.ts';
+import type { DocumentList } from './document-list.ts';
+import { findDuplicates } from './duplicates.ts';
+import { createListCache } from './list-cache.ts';
+import { norm, realNative } from './paths.ts';
+import type { Records } from './records.ts';
+import { type Scan, scanRoots, stopWatching } from './scan.ts';
+
+/** More changed paths at a time are found sooner by a new scan. */
+const MAX_WATCH_BATCH = 300;
+
+/** The library's list: scanned once, then kept right by what the system reports. */
+export function createList(
+  deps: Pick<
+    FmDeps,
+    'dataDir' | 'onProgress' | 'onChanged' | 'pollMs' | 'watchDebounceMs' | 'cacheSaveMs'
+  > & {
+    records: Records;
+    getRoots: () => Promise<FmRoot[]>;
+    /** A new scan is through. */
+    onScanned: (list: DocumentList) => void;
+  },
+) {
+  const { pollMs = 120_000, watchDebounceMs = 400, cacheSaveMs = 3_000 } = deps;
+  const { toFile, reloadOrigins, originOf } = deps.records;
+  const cache = createListCache({
+    dataDir: deps.dataDir,
+    delayMs: cacheSaveMs,
+    list: () => current?.list,
+  });
+  let current: Scan | undefined;
+  let scanning: Promise<DocumentList> | undefined;
+  /** A scan that began before the last change of the roots has listed the wrong ones. */
+  let rootChanges = 0;
+  /** Changed paths, each with whether it is new there. */
+  let changes = new Map<string, boolean>();
+  let mustRescan = false;
+  let applying = Promise.resolve();
+  let flushTimer: NodeJS.Timeout | undefined;
+  let pollTimer: NodeJS.Timeout | undefined;
+  let duplicates: string[][] = [];
+  let isDisposed = false;
+
+  async function scan({ force = false } = {}): Promise<DocumentList> {
+    if (current && !force) return current.list;
+    scanning ??= scanAll().finally(() => {
+      scanning = undefined;
+    });
+    return scanning;
+  }
+
+  async function scanAll(): Promise<DocumentList> {
+    for (;;) {
+      const changesBefore = rootChanges;
+      reloadOrigins();
+      const next = await scanRoots(await deps.getRoots(), {
+        toFile,
+        onProgress: deps.onProgress,
+        onChange: noteChange,
+      });
+      if (changesBefore === rootChanges) {
+        await adopt(next);
+        return next.list;
+      }
+      stopWatching(next);
+    }
+  }
+
+  async function adopt(next: Scan): Promise<void> {
+    if (current) stopWatching(current); // only now, so that nothing went unseen
+    current = next;
+    if (isDisposed) return stopWatching(next);
+    pollTimer ??= setInterval(() => void poll().catch(logged), pollMs).unref();
+    // What was reported meanwhile may have happened in folders that were listed already.
+    if (mustRescan || changes.size > MAX_WATCH_BATCH) armFlush();
+    else await applyPending();
+    cache.changed();
+    deps.onScanned(next.list);
+  }
+
+  async function rescan(): Promise<void> {
+    await scan({ force: true });
+    if (!isDisposed) deps.onChanged({ upserted: [], removed: [], full: true, reason: 'rescan' });
+  }
+
+  /** Finds what no watcher tells: changes in roots that can't be watched, and drives that are back. */
+  async function poll(): Promise<void> {
+    if (!current) return;
+    const { unwatched, absent } = current;
+    const found = await Promise.all(absent.map(path => realNative(path).catch(() => null)));
+    if (unwatched.size || found.some(Boolean)) await rescan();
+  }
+
+  function noteChange(root: string, path?: string, isNew = false): void {
+    if (isDisposed || (path && !isReached(root, path))) return;
+    if (path) changes.set(path, isNew || !!changes.get(path));
+    else mustRescan = true;
+    armFlush();
+  }
+
+  /** Later reports don't put it off, or a busy folder would never be heard. */
+  function armFlush(): void {
+    flushTimer ??= setTimeout(() => {
+      flushTimer = undefined;
+      void flush().catch(logged);
+    }, watchDebounceMs);
+  }
+
+  async function flush(): Promise<void> {
+    if (scanning || isDisposed) return; // what has come in is applied to the scan's result
+    if (current && !mustRescan && changes.size <= MAX_WATCH_BATCH) return applyPending();
+    changes.clear();
+    mustRescan = false;
+    if (current) await rescan();
+  }
+
+  function applyPending(): Promise<void> {
+    const batch = changes;
+    changes = new Map();
+    applying = applying.then(() => apply(batch)).catch(logged);
+    return applying;
+  }
+
+  async function apply(batch: ReadonlyMap<string, boolean>): Promise<void> {
+    const scanned = current;
+    if (!scanned || !batch.size) return;
+    const change = await applyChanges(scanned, batch, toFile);
+    if (scanned !== current || isDisposed) return; // a newer scan has seen it
+    if (!change) {
+      mustRescan = true;
+      armFlush();
+    } else if (change.upserted.length || change.removed.length) {
+      deps.onChanged({ ...change, reason: 'watch' });
+      cache.changed();
+    }
+  }
+
+  const view = ({ files, scannedAt, truncated }: DocumentList): FmScan => ({ files, scannedAt, truncated });
+
+  return {
+    scan: async (options?: { force?: boolean }): Promise<FmScan> => view(await scan(options)),
+
+    /** What can be shown at once, before a scan is through. */
+    async getCached(): Promise<FmScan | null> {
+      if (current) return { ...view(current.list), cached: true };
+      reloadOrigins();
+      return cache.read(await deps.getRoots(), toFile);
+    },
+
+    async findDuplicates(): Promise<FmDuplicates> {
+      const found = await findDuplicates((await scan()).files);
+      duplicates = found.groups.map(group => group.map(file => norm(file.path)));
+      return found;
+    },
+    /** The groups of the last search, by their paths' `norm`. */
+    duplicateGroups: (): readonly string[][] => duplicates,
+
+    /** A file was sent or has arrived: some documents may now belong to a chat. */
+    touchSources(): void {
+      reloadOrigins();
+      if (!current || isDisposed) return;
+      const upserted: FmFile[] = [];
+      for (const file of current.list.files) {
+        const source = originOf(file.path);
+        if (source?.msgId === file.source?.msgId && sameFields(source, file.source)) continue;
+        const { source: _, ...plain } = file;
+        const now = source ? { ...plain, source } : plain;
+        current.list.put(now);
+        upserted.push(now);
+      }
+      if (upserted.length) deps.onChanged({ upserted, removed: [], reason: 'sources' });
+    },
+
+    /** The roots are others now: whoever asks for the list next has a new scan made. */
+    rootsChanged(): void {
+      rootChanges++;
+      if (current) stopWatching(current);
+      current = undefined;
+    },
+
+    // The library's own changes, of which the page learns from the operation's answer.
+    find: (id: string): FmFile | undefined => current?.list.get(id),
+    add(file: FmFile): void {
+      if (current && !current.list.get(file.id)) current.list.put(file);
+      cache.outdated();
+    },
+    rename(id: string, file: FmFile): void {
+      current?.list.rename(id, file);
+      cache.outdated();
+    },
+    remove(id: string): void {
+      current?.list.delete(id);
+      cache.outdated();
+    },
+
+    watchStatus() {
+      const unwatched = [...(current?.unwatched ?? [])];
+      const watching = (current?.roots ?? []).map(({ id }) => id).filter(id => !unwatched.includes(id));
+      return { watching, unwatched, polling: unwatched.length > 0 };
+    },
+
+    dispose(): void {
+      isDisposed = true;
+      if (current) stopWatching(current);
+      clearTimeout(flushTimer);
+      clearInterval(pollTimer);
+      cache.dispose();
+    },
+  };
+}
+export type List = ReturnType<typeof createList>;
+
+const logged = (error: unknown) => console.error('[library]', error);
+
+function sameFields(a: object | undefined, b: object | undefined): boolean {
+  if (!a || !b) return a === b;
+  return Object.entries(a).every(([key, value]) => b[key as keyof typeof b] === value);
+}

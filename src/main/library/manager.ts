@@ -1,0 +1,55 @@
+import { answer } from './answer.ts';
+import { createReaders, createWriters } from './content.ts';
+import type { FmDeps } from './deps.ts';
+import { createDocxWriter } from './documents/create-docx.ts';
+import { createFileOperations } from './file-operations.ts';
+import { checkRecv, createGate } from './gate.ts';
+import { createList } from './list.ts';
+import { createMarks } from './marks.ts';
+import { createNewFiles } from './new-files.ts';
+import { createRecords } from './records.ts';
+import { createRoots } from './roots.ts';
+import { createTemplates } from './templates.ts';
+import { createVersions } from './versions.ts';
+
+/** The document library: the office documents in the user's own folders, and everything that can be done with them. */
+export function createFilesManager(deps: FmDeps) {
+  const { dataDir } = deps;
+  const { getRoots, ...roots } = createRoots({ ...deps, changed: () => list.rootsChanged() });
+  const check = createGate({ getRoots, dataDir });
+  const records = createRecords(deps.sources);
+  const { toFile } = records;
+  const { dropMetaKeys, moveMetaKey, pruneMeta, ...marks } = createMarks({ dataDir, check });
+  const list = createList({
+    ...deps,
+    ...{ records, getRoots },
+    onScanned: documents => void pruneMeta(documents).catch(logged),
+  });
+  const newFiles = createNewFiles({ toFile, add: list.add });
+  const files = createFileOperations({
+    ...{ check, toFile, list, newFiles, getRoots },
+    marks: { dropMetaKeys, moveMetaKey },
+    desktop: deps,
+  });
+  const { scan, getCached, findDuplicates, touchSources, watchStatus, dispose } = list;
+
+  return {
+    ...createTemplates({ ...deps, getRoots, newFiles }),
+    ...{ getRoots, ...roots },
+    ...{ scan, getCached, findDuplicates, touchSources, watchStatus, dispose },
+    ...createReaders(check),
+    ...createWriters(check, createVersions(dataDir)),
+    createDocx: createDocxWriter({ ...deps, check, writeBeside: newFiles.writeBeside }),
+    ...files,
+    ...marks,
+    pruneMeta,
+    /** Readers of files that the back end itself names: those of chat messages may lie anywhere. */
+    recv: {
+      ...createReaders(checkRecv),
+      check: (path: unknown) => answer(async () => ({ real: (await checkRecv(path)).real })),
+    },
+  };
+}
+export type FilesManager = ReturnType<typeof createFilesManager>;
+
+const logged = (error: unknown) => console.error('[library]', error);

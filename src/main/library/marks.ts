@@ -1,0 +1,269 @@
+/** What the user has noted of documents: lately opened ones, stars, tags and collections. Never stored in the documents. */
+import { randomBytes } from 'node:crypto';
+import { join } from 'node:path';
+import type { FmCollection, FmMeta, FmRecent, FmResult } from '../../shared/bridge/library.ts';
+import { type Fields, fields } from '../../shared/fields.ts';
+import { answer, Refusal } from './answer.ts';
+import type { DocumentList } from './document-list.ts';
+import { createExistence } from './existence.ts';
+import type { Gate } from './gate.ts';
+import { metaKey, norm } from './paths.ts';
+import { createStateFile } from './state-file.ts';
+
+const MAX_RECENT = 40;
+const MAX_STARS = 5_000;
+const MAX_TAG_FILES = 5_000;
+const MAX_TAGS_PER_FILE = 10;
+const MAX_TAG_LEN = 30;
+const MAX_TAGS_GIVEN = 50;
+const MAX_COLLECTIONS = 50;
+const MAX_COLL_NAME = 60;
+const MAX_COLL_PATHS = 5_000;
+const MAX_ADD_BATCH = 500;
+const MAX_STORED_TEXT = 1_023;
+
+type MetaResult<T = unknown> = Promise<FmResult<T & { meta: FmMeta }>>;
+
+export function createMarks(deps: { dataDir: string; check: Gate }) {
+  const file = createStateFile(join(deps.dataDir, 'fm-state.json'));
+  let isPruning = false;
+
+  /** Saves what `work` makes of the marks, unless it throws. */
+  async function mutate(work: (meta: FmMeta) => void): Promise<{ meta: FmMeta }> {
+    let meta = readMeta({});
+    await file.change(state => {
+      meta = readMeta(state);
+      work(meta);
+      return withMeta(state, meta);
+    });
+    return { meta };
+  }
+
+  /** For marks that follow their documents: nobody waits for an answer, and most documents have none. */
+  async function follow(work: (meta: FmMeta) => boolean): Promise<void> {
+    await file
+      .change(state => {
+        const meta = readMeta(state);
+        return work(meta) ? withMeta(state, meta) : undefined;
+      })
+      .catch(error => console.error('[library] marks:', error.message));
+  }
+
+  /** The keys of documents that the user may see. */
+  async function metaKeys(paths: unknown): Promise<string[]> {
+    if (!Array.isArray(paths) || !paths.length || paths.length > MAX_ADD_BATCH) throw new Refusal('denied');
+    const files = await Promise.all(paths.map(path => deps.check(path))).catch(() => {
+      throw new Refusal('denied');
+    });
+    return unique(files.map(({ real }) => metaKey(real)));
+  }
+
+  async function dropMetaKeys(keys: Iterable<string>): Promise<void> {
+    const gone = new Set(keys);
+    if (!gone.size) return;
+    const isLeft = (key: string) => !gone.has(key);
+    await follow(meta => {
+      const before = countOf(meta);
+      meta.stars = meta.stars.filter(isLeft);
+      meta.tags = Object.fromEntries(Object.entries(meta.tags).filter(([key]) => isLeft(key)));
+      for (const collection of meta.collections) collection.paths = collection.paths.filter(isLeft);
+      return countOf(meta) < before;
+    });
+  }
+
+  return {
+    dropMetaKeys,
+    moveMetaKey: (from: string, to: string): Promise<void> =>
+      follow(meta => {
+        if (!keysOf(meta).has(from)) return false;
+        const move = (keys: string[]) => unique(keys.map(key => (key === from ? to : key)));
+        meta.stars = move(meta.stars);
+        for (const collection of meta.collections) collection.paths = move(collection.paths);
+        const { [from]: tags, ...others } = meta.tags;
+        if (tags) meta.tags = { ...others, [to]: tags };
+        return true;
+      }),
+
+    /** Drops the marks of documents that are gone. A missing folder may be a drive that comes back. */
+    async pruneMeta(list?: DocumentList): Promise<void> {
+      if (isPruning) return;
+      isPruning = true;
+      try {
+        const keys = keysOf(readMeta(await file.read()));
+        if (!keys.size) return;
+        for (const { path } of list?.files ?? []) keys.delete(metaKey(path));
+        const isGone = createExistence();
+        const gone: string[] = [];
+        for (const key of keys) if (await isGone(key)) gone.push(key);
+        await dropMetaKeys(gone);
+      } finally {
+        isPruning = false;
+      }
+    },
+
+    getRecent: async (): Promise<FmRecent[]> => readRecent(await file.read()),
+    touchRecent: (path: unknown, kind: unknown): Promise<FmResult<{ recent: FmRecent[] }>> =>
+      answer(async () => {
+        if (kind !== 'open' && kind !== 'edit') throw new Refusal('invalid');
+        const { real } = await deps.check(path);
+        let recent: FmRecent[] = [];
+        await file.change(state => {
+          const others = readRecent(state).filter(entry => norm(entry.path) !== norm(real));
+          recent = [{ path: real, ts: Date.now(), kind } as const, ...others].slice(0, MAX_RECENT);
+          return { ...state, version: 1, recent };
+        });
+        return { recent };
+      }),
+
+    getMeta: async (): Promise<FmMeta> => readMeta(await file.read()),
+    setStar: (path: unknown, on: boolean): MetaResult =>
+      answer(async () => {
+        const [key] = await metaKeys([path]);
+        return mutate(meta => {
+          meta.stars = meta.stars.filter(other => other !== key);
+          if (on && meta.stars.length >= MAX_STARS) throw new Refusal('tooBig');
+          if (on) meta.stars.push(key!);
+        });
+      }),
+    setTags: (path: unknown, given: unknown): MetaResult =>
+      answer(async () => {
+        const tags = normTags(given);
+        const [key] = await metaKeys([path]);
+        return mutate(meta => {
+          const { [key!]: known, ...others } = meta.tags;
+          if (tags.length && !known && Object.keys(others).length >= MAX_TAG_FILES)
+            throw new Refusal('tooBig');
+          if (tags.length) meta.tags[key!] = tags;
+          else meta.tags = others;
+        });
+      }),
+
+    createCollection: (givenName: unknown): MetaResult<{ id: string }> =>
+      answer(async () => {
+        const name = normCollName(givenName);
+        const id = `c_${randomBytes(5).toString('hex')}`;
+        const changed = await mutate(({ collections }) => {
+          if (collections.length >= MAX_COLLECTIONS) throw new Refusal('tooBig');
+          checkFree(name, collections);
+          collections.push({ id, name, paths: [] });
+        });
+        return { id, ...changed };
+      }),
+    renameCollection: (id: unknown, givenName: unknown): MetaResult =>
+      answer(async () => {
+        const name = normCollName(givenName);
+        checkId(id);
+        return mutate(({ collections }) => {
+          const collection = find(collections, id);
+          checkFree(
+            name,
+            collections.filter(other => other !== collection),
+          );
+          collection.name = name;
+        });
+      }),
+    /** The documents stay. */
+    removeCollection: (id: unknown): MetaResult =>
+      answer(async () => {
+        checkId(id);
+        return mutate(meta => {
+          const collection = find(meta.collections, id);
+          meta.collections = meta.collections.filter(other => other !== collection);
+        });
+      }),
+    collectionAdd: (id: unknown, paths: unknown): MetaResult =>
+      answer(async () => {
+        checkId(id);
+        const keys = await metaKeys(paths);
+        return mutate(({ collections }) => {
+          const collection = find(collections, id);
+          collection.paths = unique([...collection.paths, ...keys]);
+          if (collection.paths.length > MAX_COLL_PATHS) throw new Refusal('tooBig');
+        });
+      }),
+    /** Without the gate, so that documents that no longer exist can be taken out too. */
+    collectionRemove: (id: unknown, paths: unknown): MetaResult =>
+      answer(async () => {
+        checkId(id);
+        const isPath = (path: unknown) => typeof path === 'string' && path !== '' && !path.includes('\0');
+        if (!Array.isArray(paths) || paths.length > MAX_ADD_BATCH || !paths.every(isPath))
+          throw new Refusal('invalid');
+        const keys = new Set(paths.map(metaKey));
+        return mutate(({ collections }) => {
+          const collection = find(collections, id);
+          collection.paths = collection.paths.filter(key => !keys.has(key));
+        });
+      }),
+  };
+}
+export type Marks = ReturnType<typeof createMarks>;
+
+function checkId(id: unknown): void {
+  if (typeof id !== 'string') throw new Refusal('invalid');
+}
+function find(collections: FmCollection[], id: unknown): FmCollection {
+  const collection = collections.find(other => other.id === id);
+  if (!collection) throw new Refusal('notFound');
+  return collection;
+}
+function checkFree(name: string, collections: FmCollection[]): void {
+  const wanted = name.toLowerCase();
+  if (collections.some(other => other.name.toLowerCase() === wanted)) throw new Refusal('exists');
+}
+
+/** What people typed, on one line. */
+const plainLine = (text: string) => text.replace(/[\s\p{Cc}]+/gu, ' ').trim();
+
+function normTags(given: unknown): string[] {
+  const isValid = Array.isArray(given) && given.length <= MAX_TAGS_GIVEN;
+  if (!isValid || given.some(tag => typeof tag !== 'string')) throw new Refusal('invalid');
+  const tags = new Map<string, string>();
+  for (const tag of given.map(plainLine))
+    if (tag && tag.length <= MAX_TAG_LEN && !tags.has(tag.toLowerCase())) tags.set(tag.toLowerCase(), tag);
+  return [...tags.values()].slice(0, MAX_TAGS_PER_FILE);
+}
+function normCollName(given: unknown): string {
+  const name = typeof given === 'string' ? plainLine(given) : '';
+  if (!name || name.length > MAX_COLL_NAME) throw new Refusal('invalid');
+  return name;
+}
+
+const unique = (texts: string[]) => [...new Set(texts)];
+const keysOf = ({ stars, tags, collections }: FmMeta) =>
+  new Set([...stars, ...Object.keys(tags), ...collections.flatMap(({ paths }) => paths)]);
+const countOf = ({ stars, tags, collections }: FmMeta) =>
+  stars.length + Object.keys(tags).length + collections.reduce((sum, { paths }) => sum + paths.length, 0);
+
+// The file as other versions may have left it. Keys that this one doesn't know stay.
+
+const withMeta = (state: Fields, meta: FmMeta) => ({ ...state, version: 1, ...meta });
+const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+const storedTexts = (value: unknown, limit: number) =>
+  list(value)
+    .filter((text): text is string => typeof text === 'string' && !!text && text.length <= MAX_STORED_TEXT)
+    .slice(0, limit);
+
+function readMeta(state: Fields): FmMeta {
+  const tags = Object.entries(Array.isArray(state.tags) ? {} : fields(state.tags))
+    .map(([key, stored]) => {
+      return [key, storedTexts(stored, MAX_TAGS_PER_FILE).filter(tag => tag.length <= MAX_TAG_LEN)] as const;
+    })
+    .filter(([, kept]) => kept.length);
+  const collections = list(state.collections).flatMap(stored => {
+    const { id, name, paths } = fields(stored);
+    if (typeof id !== 'string' || typeof name !== 'string') return [];
+    return { id, name: name.slice(0, MAX_COLL_NAME), paths: unique(storedTexts(paths, MAX_COLL_PATHS)) };
+  });
+  return {
+    stars: unique(storedTexts(state.stars, MAX_STARS)),
+    tags: Object.fromEntries(tags),
+    collections: collections.slice(0, MAX_COLLECTIONS),
+  };
+}
+
+function readRecent({ recent }: Fields): FmRecent[] {
+  return list(recent).filter((entry): entry is FmRecent => {
+    const { path, ts, kind } = fields(entry);
+    return typeof path === 'string' && typeof ts === 'number' && (kind === 'open' || kind === 'edit');
+  });
+}

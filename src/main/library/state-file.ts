@@ -1,0 +1,43 @@
+import { mkdir, readFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import type { Fields } from '../../shared/fields.ts';
+import { replaceFile, retryHeld } from '../replace-file.ts';
+import { isGone } from './answer.ts';
+
+/** A small JSON file that every operation reads afresh, so nothing held in memory can go stale. */
+export function createStateFile(path: string) {
+  let lastChange: Promise<unknown> = Promise.resolve();
+
+  /** A damaged file is empty. One that can't be read now is not: the next save would erase what it holds. */
+  async function load(): Promise<Fields> {
+    const text = await retryHeld(() => readFile(path, 'utf8')).catch(error => {
+      if (isGone(error)) return '';
+      throw error;
+    });
+    try {
+      const state = JSON.parse(text);
+      return typeof state === 'object' && state && !Array.isArray(state) ? state : {};
+    } catch {
+      return {};
+    }
+  }
+
+  return {
+    read: (): Promise<Fields> => load().catch(() => ({})),
+    /**
+     * Changes run one after another, each on what the one before has saved. `work` answers the whole new state, or
+     * nothing to leave the file as it is; what it throws ends the change.
+     */
+    change(work: (state: Fields) => object | undefined): Promise<void> {
+      const change = lastChange.then(async () => {
+        const state = work(await load());
+        if (!state) return;
+        await mkdir(dirname(path), { recursive: true });
+        await replaceFile(path, [Buffer.from(JSON.stringify(state, null, 2))]);
+      });
+      lastChange = change.catch(() => {}); // whoever asked for it hears of it
+      return change;
+    },
+  };
+}
+export type StateFile = ReturnType<typeof createStateFile>;

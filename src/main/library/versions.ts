@@ -1,0 +1,114 @@
+/** What documents held before they were saved over: up to 20 copies of each, in a folder of the program's own. */
+import { lstat, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import type { FmVersion } from '../../shared/bridge/library.ts';
+import { Refusal } from './answer.ts';
+import { createFirstFree } from './new-files.ts';
+import { norm } from './paths.ts';
+
+const BACKUP_KEEP = 20;
+const SECOND = 1_000;
+/** A copy bears the time of its making. Where that name is taken, it moves on by a second, so many times at most. */
+const MAX_STAMPS = 600;
+/** "20260131-142500-" and the document's name. */
+const BK_RE = /^(\d{4})(\d\d)(\d\d)-(\d\d)(\d\d)(\d\d)-([^/\\]+)$/;
+/** Beside a copy, the path that it was taken from. A copy of an older version without it may be any file's of its name. */
+const OWNER = '.src';
+const MAX_NAME_BYTES = 255 - 'yyyymmdd-hhmmss-'.length - OWNER.length;
+
+export interface NewVersion {
+  /** The file couldn't be replaced: what it holds needs no copy. */
+  discard(): Promise<void>;
+  /** The file was replaced: versions older than the newest 20 go. */
+  settle(): Promise<void>;
+}
+
+export function createVersions(dataDir: string) {
+  const folder = join(dataDir, 'fm-backup');
+
+  const remove = (id: string) =>
+    Promise.allSettled([
+      rm(join(folder, id), { force: true }),
+      rm(join(folder, id + OWNER), { force: true }),
+    ]);
+
+  /** A file's versions, newest first. */
+  async function list(real: string): Promise<FmVersion[]> {
+    const names = await readdir(folder).catch(() => []);
+    const base = storedName(real);
+    const found = names.filter(name => BK_RE.exec(name)?.[7] === base).map(id => look(id, real));
+    return (await Promise.all(found)).filter(version => !!version).sort((a, b) => (a.id < b.id ? 1 : -1));
+  }
+
+  async function look(id: string, real: string): Promise<FmVersion | null> {
+    const owner = await readFile(join(folder, id + OWNER), 'utf8').catch(() => null);
+    if (owner !== null && norm(owner.trim()) !== norm(real)) return null;
+    const stats = await lstat(join(folder, id)).catch(() => null);
+    if (!stats?.isFile()) return null;
+    return { id, ts: timeOf(id), size: stats.size, ...(owner === null && { legacy: true }) };
+  }
+
+  /** Keeps what a file holds now. Rejects when that can't be done, and then the file must not be replaced. */
+  async function keep(real: string): Promise<NewVersion> {
+    await mkdir(folder, { recursive: true });
+    const known = await list(real);
+    const copies = function* () {
+      for (const ts of stamps(known[0]?.ts)) yield join(folder, `${stampOf(ts)}-${storedName(real)}`);
+    };
+    const copy = await createFirstFree(copies(), { real });
+    const id = copy && basename(copy);
+    if (id) await writeFile(join(folder, id + OWNER), real).catch(() => {}); // it counts as an older copy then
+    return {
+      async discard() {
+        if (id) await remove(id);
+      },
+      async settle() {
+        // Stamps far ahead come from a clock that was wrong, and are older than they say.
+        const isAhead = ({ ts }: FmVersion) => ts > Date.now() + MAX_STAMPS * SECOND;
+        const byAge = [...known.filter(version => !isAhead(version)), ...known.filter(isAhead)];
+        const kept = id ? BACKUP_KEEP - 1 : BACKUP_KEEP;
+        await Promise.all(byAge.slice(kept).map(version => remove(version.id)));
+      },
+    };
+  }
+
+  return {
+    list,
+    keep,
+    /** Only a file's own versions are handed out. */
+    async read(real: string, id: unknown, limit: number): Promise<{ version: FmVersion; bytes: Buffer }> {
+      if (typeof id !== 'string' || id.includes('\0') || !BK_RE.test(id)) throw new Refusal('invalid');
+      const version = (await list(real)).find(known => known.id === id);
+      if (!version) throw new Refusal('notFound');
+      if (version.size > limit) throw new Refusal('tooBig');
+      return { version, bytes: await readFile(join(folder, id)) };
+    },
+  };
+}
+export type Versions = ReturnType<typeof createVersions>;
+
+/** From now on, or behind the newest version, which may lie ahead after many saves within seconds. */
+function* stamps(newest = 0): Generator<number> {
+  const now = Date.now();
+  const last = now + (MAX_STAMPS - 1) * SECOND;
+  const next = newest + SECOND;
+  for (let ts = next > now && next <= last ? next : now; ts <= last; ts += SECOND) yield ts;
+}
+
+function stampOf(ts: number): string {
+  const time = new Date(ts);
+  const two = (value: number) => String(value).padStart(2, '0');
+  const date = `${time.getFullYear()}${two(time.getMonth() + 1)}${two(time.getDate())}`;
+  return `${date}-${two(time.getHours())}${two(time.getMinutes())}${two(time.getSeconds())}`;
+}
+function timeOf(id: string): number {
+  const [year, month, day, hours, minutes, seconds] = BK_RE.exec(id)!.slice(1, 7).map(Number) as number[];
+  return new Date(year!, month! - 1, day, hours, minutes, seconds).getTime();
+}
+
+/** A document's name as its copies bear it; of one too long for that, the end. */
+function storedName(real: string): string {
+  let name = basename(real);
+  while (Buffer.byteLength(name) > MAX_NAME_BYTES) name = name.slice(1);
+  return name;
+}

@@ -1,5 +1,5 @@
-import type { NotifySettings } from '../../shared/bridge/shell.ts';
-import { fields } from '../../shared/fields.ts';
+import { NOTIFY_DEFAULTS, type NotifySettings } from '../../shared/bridge/shell.ts';
+import { type Fields, fields } from '../../shared/fields.ts';
 
 /** The store's settings: text by key, kept across starts. */
 export interface Flags {
@@ -8,20 +8,24 @@ export interface Flags {
 }
 
 /** Read anew for every decision, so a change counts at once. */
-export const notifySettings = (flags: Flags): NotifySettings => ({
-  enabled: flags.getFlag('notify.enabled') !== '0',
-  sound: flags.getFlag('notify.sound') !== '0',
-  hideContent: flags.getFlag('notify.hideContent') === '1',
-  dnd: flags.getFlag('notify.dnd') ?? '',
-  briefing: flags.getFlag('notify.briefing') !== '0',
-});
+export function notifySettings(flags: Flags): NotifySettings {
+  const settings: Fields = {};
+  for (const [name, fallback] of Object.entries(NOTIFY_DEFAULTS)) {
+    const stored = flags.getFlag(`notify.${name}`);
+    if (typeof fallback === 'string') settings[name] = stored ?? fallback;
+    else settings[name] = fallback ? stored !== '0' : stored === '1';
+  }
+  return settings as NotifySettings;
+}
 
 /** Applies the fields that have their type; anything else stays as it was. */
 export function changeNotifySettings(flags: Flags, patch: unknown): NotifySettings {
   const changes = fields(patch);
-  for (const name of ['enabled', 'sound', 'hideContent', 'briefing'])
-    if (typeof changes[name] === 'boolean') flags.setFlag(`notify.${name}`, changes[name] ? '1' : '0');
-  if (typeof changes.dnd === 'string') flags.setFlag('notify.dnd', changes.dnd);
+  for (const [name, fallback] of Object.entries(NOTIFY_DEFAULTS)) {
+    const value = changes[name];
+    if (typeof value !== typeof fallback) continue;
+    flags.setFlag(`notify.${name}`, typeof value === 'boolean' ? (value ? '1' : '0') : String(value));
+  }
   return notifySettings(flags);
 }
 

@@ -1,6 +1,6 @@
 /** The demo's own device and its settings; they last as long as the page, the theme longer. */
 import { AI_OFF } from '../../shared/bridge/assistant.ts';
-import type { MeInfo, NotifySettings, Reminder, ThemeChoice } from '../../shared/bridge/shell.ts';
+import { type MeInfo, NOTIFY_DEFAULTS, type Reminder, type ThemeChoice } from '../../shared/bridge/shell.ts';
 import { nearestZoom } from '../../shared/zoom.ts';
 import { recall, remember } from '../ui/storage.ts';
 import { currentLocale, t } from '../ui/texts.ts';
@@ -21,13 +21,7 @@ export function deviceAnswers(emit: Emit) {
     lacks: ['tray', 'shortcuts', 'login'],
     version: '',
   };
-  const notify: NotifySettings = {
-    enabled: true,
-    sound: true,
-    hideContent: false,
-    dnd: '',
-    briefing: true,
-  };
+  const notify = { ...NOTIFY_DEFAULTS };
   const reminders: Reminder[] = [];
   const downloadDir = `${t('settings.downloadDirLabel')} (demo)`;
   let zoom = 100;

@@ -1,5 +1,6 @@
 import type { NotifySettings } from '../../shared/bridge/shell.ts';
-import { API } from '../state.ts';
+import type { TextKey } from '../../shared/texts.ts';
+import { API, answerOf } from '../state.ts';
 import { html } from '../ui/html.ts';
 import type { IconName } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
@@ -7,12 +8,16 @@ import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { settingRow, switchRow } from './row.ts';
 
-const SWITCHES = [
-  { id: 'notifyEnabled', field: 'enabled', icon: 'bell' },
-  { id: 'notifySound', field: 'sound', icon: 'volume-2' },
-  { id: 'notifyHideContent', field: 'hideContent', icon: 'eye-off' },
-  { id: 'notifyBriefing', field: 'briefing', icon: 'sunrise' },
-] as const satisfies { id: string; field: keyof NotifySettings; icon: IconName }[];
+type Switch = {
+  [K in keyof NotifySettings]: NotifySettings[K] extends boolean ? K : never;
+}[keyof NotifySettings];
+/** In the order in which they stand there. */
+const SWITCHES: Record<Switch, { icon: IconName; title: TextKey }> = {
+  enabled: { icon: 'bell', title: 'settings.notifyEnabled' },
+  sound: { icon: 'volume-2', title: 'settings.notifySound' },
+  hideContent: { icon: 'eye-off', title: 'settings.notifyHideContent' },
+  briefing: { icon: 'sunrise', title: 'settings.notifyBriefing' },
+};
 
 export async function notifySection(root: HTMLElement) {
   const settings = await API.getNotifySettings();
@@ -21,7 +26,7 @@ export async function notifySection(root: HTMLElement) {
   render(
     root,
     html`
-      ${SWITCHES.map(({ id, field, icon }) => switchRow(id, { icon, title: t(`settings.${id}`) }, { on: settings[field] }))}
+      ${Object.entries(SWITCHES).map(([name, { icon, title }]) => switchRow(`notify.${name}`, { icon, title: t(title) }, { on: settings[name as Switch] }))}
       ${settingRow(
         { icon: 'moon', title, note: t('settings.notifyDndHint') },
         html`<span class="quiet-hours">
@@ -33,10 +38,11 @@ export async function notifySection(root: HTMLElement) {
   );
   const time = (id: string) => root.querySelector<HTMLInputElement>(id)!.value;
   on(root, 'change', {
-    '.switch': field => {
-      const { id, checked } = field as HTMLInputElement;
-      const changed = SWITCHES.find(each => each.id === id)!;
-      void API.setNotifySettings({ [changed.field]: checked });
+    '.switch': async field => {
+      const input = field as HTMLInputElement;
+      const name = input.id.slice('notify.'.length) as Switch;
+      const saved = await answerOf(API.setNotifySettings({ [name]: input.checked }));
+      input.checked = saved ? saved[name] : !input.checked;
     },
     '.quiet-hours': () => {
       const [from, to] = [time('#quietFrom'), time('#quietTo')];

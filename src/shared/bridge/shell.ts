@@ -23,14 +23,16 @@ export interface TrustedDevice {
   name: string;
 }
 
-export interface NotifySettings {
-  enabled: boolean;
-  sound: boolean;
-  hideContent: boolean;
+/** Every setting of the notices, with what holds until the user changes it. */
+export const NOTIFY_DEFAULTS = {
+  enabled: true,
+  sound: true,
+  hideContent: false,
   /** Quiet hours as "HH:MM-HH:MM", or empty. */
-  dnd: string;
-  briefing: boolean;
-}
+  dnd: '',
+  briefing: true,
+};
+export type NotifySettings = typeof NOTIFY_DEFAULTS;
 
 export type ThemeChoice = 'light' | 'dark' | 'system';
 export interface UiSettings {

@@ -1,4 +1,5 @@
 /** What the window shows: one of six modes, and the chat list limited to assistant chats. */
+import type { TextKey } from '../../shared/texts.ts';
 import { state, stateChanged, type WindowMode } from '../state.ts';
 import { emptyState } from '../ui/empty.ts';
 import type { IconName } from '../ui/icons.ts';
@@ -9,16 +10,16 @@ import { t } from '../ui/texts.ts';
 /** A window mode, or the assistant: the chat mode with assistant chats only. */
 export type Shown = WindowMode | 'assistant';
 
-/** Every mode in the order of the rail. */
-export const MODES = [
-  { id: 'railToday', shows: 'today', icon: 'sun', title: 'rail.todayTitle' },
-  { id: 'railChat', shows: 'chat', icon: 'message-square-text', title: 'rail.chatTitle' },
-  { id: 'railTasks', shows: 'tasks', icon: 'list-todo', title: 'rail.tasksTitle' },
-  { id: 'railCalendar', shows: 'calendar', icon: 'calendar-days', title: 'rail.calendarTitle' },
-  { id: 'railSaved', shows: 'notes', icon: 'notebook-pen', title: 'rail.notesTitle' },
-  { id: 'railAssistant', shows: 'assistant', icon: 'sparkles', title: 'rail.assistantTitle' },
-  { id: 'railFiles', shows: 'files', icon: 'folder-open', title: 'rail.filesTitle' },
-] as const satisfies { id: string; shows: Shown; icon: IconName; title: string }[];
+/** The rail's buttons, in their order. */
+export const MODES: Record<Shown, { id: string; icon: IconName; title: TextKey }> = {
+  today: { id: 'railToday', icon: 'sun', title: 'rail.todayTitle' },
+  chat: { id: 'railChat', icon: 'message-square-text', title: 'rail.chatTitle' },
+  tasks: { id: 'railTasks', icon: 'list-todo', title: 'rail.tasksTitle' },
+  calendar: { id: 'railCalendar', icon: 'calendar-days', title: 'rail.calendarTitle' },
+  notes: { id: 'railSaved', icon: 'notebook-pen', title: 'rail.notesTitle' },
+  assistant: { id: 'railAssistant', icon: 'sparkles', title: 'rail.assistantTitle' },
+  files: { id: 'railFiles', icon: 'folder-open', title: 'rail.filesTitle' },
+};
 
 /** What waits for the user in a mode. */
 export interface Badge {
@@ -87,7 +88,7 @@ export function setRailNow(mode: WindowMode, aiOnly = false) {
 }
 
 function drawAbsent() {
-  const { icon, title } = MODES.find(entry => entry.shows === shownNow())!;
+  const { icon, title } = MODES[shownNow()];
   render(
     document.getElementById('absentView')!,
     emptyState({ icon, title: t(title), text: t('screen.notYet') }),

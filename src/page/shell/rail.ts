@@ -6,7 +6,7 @@ import { icon } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
-import { MODES, screenOf, setRail, shownNow } from './modes.ts';
+import { MODES, type Shown, screenOf, setRail, shownNow } from './modes.ts';
 import { toggleNight } from './theme.ts';
 import './rail.css';
 
@@ -26,7 +26,7 @@ function draw() {
   render(
     document.getElementById('rail')!,
     html`
-      ${MODES.map(modeButton)}
+      ${(Object.keys(MODES) as Shown[]).map(modeButton)}
       <div class="rail-gap"></div>
       <button class="rail-button" id="railNight" title="${night}" aria-label="${night}">${icon('moon')}</button>
       <button class="rail-button" id="railAvatar" title="${menu}" aria-label="${menu}">${
@@ -36,7 +36,8 @@ function draw() {
   );
 }
 
-function modeButton({ id, shows, title, icon: name }: (typeof MODES)[number]): Html {
+function modeButton(shows: Shown): Html {
+  const { id, icon: name, title } = MODES[shows];
   const badge = screenOf(shows)?.badge?.();
   const label = badge?.count ? `${t(title)} (${badge.count})` : t(title);
   return html`

@@ -1,5 +1,5 @@
 /** Finds things among the loaded messages of a chat without walking through all of them. */
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import type { HiddenKind, Message, StoredMessage } from '../../shared/messages/kinds.ts';
 import type { ChatRecord } from '../state.ts';
 
 interface Index {
@@ -54,20 +54,19 @@ function subjectOf(message: StoredMessage): string | undefined {
   return typeof pollId === 'string' ? pollId : undefined;
 }
 
-function refOf(message: StoredMessage): string | undefined {
-  switch (message.kind) {
-    case 'poll-vote':
-      return message.pollVote.pollId;
-    case 'reaction':
-      return message.reaction.refId;
-    case 'event-rsvp':
-      return message.eventRsvp.eventId;
-    case 'task-update':
-      return message.taskUpdate.taskId;
-    case 'announce-read':
-      return message.announceRead.refId;
-  }
-  return undefined;
+/** What a message is about: another message, or a task, poll or event. Every kind that isn't drawn itself stands here. */
+const REFS: { [K in HiddenKind | 'task-update']: ((message: Message<K>) => string) | null } = {
+  'task-update': ({ taskUpdate }) => taskUpdate.taskId,
+  'poll-vote': ({ pollVote }) => pollVote.pollId,
+  'event-rsvp': ({ eventRsvp }) => eventRsvp.eventId,
+  reaction: ({ reaction }) => reaction.refId,
+  'announce-read': ({ announceRead }) => announceRead.refId,
+  'note-update': null,
+  'note-lock': null,
+};
+export function refOf(message: StoredMessage): string | undefined {
+  const read = REFS[message.kind as HiddenKind] as ((message: StoredMessage) => string) | null | undefined;
+  return read?.(message);
 }
 
 const none: readonly StoredMessage[] = [];

@@ -2,7 +2,7 @@
  * The scrolling column of the open chat. The newest loaded messages are drawn at first; the others follow, from memory
  * and then from the back end, as the user scrolls up.
  */
-import type { HiddenKind, Message, StoredMessage } from '../../shared/messages/kinds.ts';
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { API, activeChat, answerOf, type ChatRecord } from '../state.ts';
 import { dayLabel } from '../ui/format.ts';
 import { html } from '../ui/html.ts';
@@ -21,7 +21,7 @@ import {
 } from './blocks.ts';
 import { previewUrl } from './cards/file.ts';
 import { metaHtml } from './cards/parts.ts';
-import { albumPhotos, messageById, subjectMessage } from './log.ts';
+import { albumPhotos, messageById, refOf, subjectMessage } from './log.ts';
 import { albumOf, isShown, unitHtml } from './units.ts';
 import './timeline.css';
 
@@ -117,23 +117,12 @@ function blockStart(chat: ChatRecord, end: number): number {
 /** Shows a message that was just added to the open chat; does nothing for other chats. */
 export function appendMessage(chat: ChatRecord, message: StoredMessage) {
   if (chat !== activeChat()) return;
-  if (!isShown(message)) return redrawSubject(chat, message);
-  appendRow(chat, message);
-  scrollToEnd();
-}
-
-/** What a message that isn't drawn itself changes in the timeline. */
-const SUBJECTS: { [K in HiddenKind]: ((chat: ChatRecord, message: Message<K>) => void) | null } = {
-  'poll-vote': (chat, { pollVote }) => refreshPollBubble(chat, pollVote.pollId),
-  'event-rsvp': (chat, { eventRsvp }) => refreshEventBubble(chat, eventRsvp.eventId),
-  reaction: (chat, { reaction }) => refreshBubble(chat.id, reaction.refId),
-  'announce-read': (chat, { announceRead }) => refreshBubble(chat.id, announceRead.refId),
-  'note-update': null,
-  'note-lock': null,
-};
-function redrawSubject(chat: ChatRecord, message: StoredMessage) {
-  const redraw = SUBJECTS[message.kind as HiddenKind] as typeof redrawSubject | null;
-  redraw?.(chat, message);
+  if (isShown(message)) {
+    appendRow(chat, message);
+    return scrollToEnd();
+  }
+  const ref = refOf(message);
+  if (ref !== undefined) refreshBubble(chat.id, subjectMessage(chat, ref)?.id ?? ref);
 }
 
 function appendRow(chat: ChatRecord, message: StoredMessage) {

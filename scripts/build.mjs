@@ -28,7 +28,10 @@ export async function build(out = 'dist') {
   const jobs = [
     bundle({
       ...node,
-      entryPoints: ['src/main/index.ts'],
+      entryPoints: {
+        index: 'src/main/index.ts',
+        'document-worker': 'src/main/library/documents/worker.ts',
+      },
       outdir: join(out, 'main'),
       format: 'esm',
       splitting: true,

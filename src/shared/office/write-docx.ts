@@ -3,6 +3,7 @@
  * element stand in another order than its schema has them.
  */
 import type { DocExtras } from '../bridge/library.ts';
+import { runContent } from './docx/paragraph.ts';
 import {
   buildZip,
   contentTypes,
@@ -11,7 +12,7 @@ import {
   relationships,
   XML,
 } from './package-parts.ts';
-import { cleanDocText, xmlEsc } from './text.ts';
+import { cleanDocText } from './text.ts';
 
 /** A cell is one text whose line feeds part its paragraphs, or a list of them. */
 export type Cell = string | string[];
@@ -20,19 +21,9 @@ export type Block = { t: 'p'; text?: string; h?: number } | { t: 'table'; rows: 
 const W = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
 const W_R = `${W} xmlns:r="${RELATIONSHIPS}"`;
 
-/** Cleaned text as the content of a run. */
-export function runXml(text: string): string {
-  let xml = '';
-  for (const [piece] of text.matchAll(/\t|\n|[^\t\n]+/g))
-    if (piece === '\t') xml += '<w:tab/>';
-    else if (piece === '\n') xml += '<w:br/>';
-    else xml += `<w:t${/^\s|\s$|\s\s/.test(piece) ? ' xml:space="preserve"' : ''}>${xmlEsc(piece)}</w:t>`;
-  return xml;
-}
-
 export function paraXml(text: string, styleId?: string): string {
   const style = styleId ? `<w:pPr><w:pStyle w:val="${styleId}"/></w:pPr>` : '';
-  const run = runXml(cleanDocText(text));
+  const run = runContent(cleanDocText(text), 'w:');
   return `<w:p>${style}${run && `<w:r>${run}</w:r>`}</w:p>`;
 }
 

@@ -1,0 +1,45 @@
+/** Spreadsheets without an office program: what they hold comes over, and most of their looks is lost. */
+import { openZip } from '../../../shared/office/zip.ts';
+import { isCompoundFile } from '../documents/word/compound-file.ts';
+
+export type SheetLibrary = typeof import('@e965/xlsx');
+export type BasicSheetExt = 'xls' | 'ods';
+
+let library: Promise<SheetLibrary> | undefined;
+
+/** Loaded when it is first needed. Old Excel files also need the code pages of their time. */
+export const loadSheetLibrary = (): Promise<SheetLibrary> =>
+  (library ??= (async () => {
+    const [sheets, codePages] = await Promise.all([
+      import('@e965/xlsx'),
+      import('@e965/xlsx/dist/cpexcel.full.mjs'),
+    ]);
+    sheets.set_cptable(codePages);
+    return sheets;
+  })());
+
+/** Of all parts of a package together. */
+const MAX_UNPACKED = 512 * 2 ** 20;
+const MARKUP = /^(<\?xml|<!doctype html|<html|<table|<meta|<workbook)/i;
+
+/** Throws when the bytes are no such spreadsheet. The library itself would take anything for a table of text. */
+export function basicSheetToXlsx(bytes: Buffer, sheets: SheetLibrary, ext: BasicSheetExt): Uint8Array {
+  if (!(ext === 'ods' ? isPackage(bytes) : isCompoundFile(bytes) || isMarkup(bytes)))
+    throw new Error('not a spreadsheet');
+  const workbook = sheets.read(bytes, { type: 'buffer', cellFormula: true, cellNF: true, cellStyles: true });
+  if (!workbook.SheetNames.length) throw new Error('empty');
+  return sheets.write(workbook, { type: 'buffer', bookType: 'xlsx', compression: true, cellStyles: true });
+}
+
+/** Many programs export a table as a web page and call it .xls. */
+function isMarkup(bytes: Buffer): boolean {
+  const start = bytes.toString('latin1', 0, 512);
+  return start.startsWith('\xff\xfe') || MARKUP.test(start.replace(/^\xef\xbb\xbf/, '').trimStart());
+}
+
+function isPackage(bytes: Buffer): boolean {
+  if (bytes.toString('latin1', 0, 2) !== 'PK') return false;
+  const size = openZip(bytes).entries.reduce((sum, entry) => sum + entry.size, 0);
+  if (size > MAX_UNPACKED) throw new Error('too large when unpacked');
+  return true;
+}

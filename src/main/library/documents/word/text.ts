@@ -1,0 +1,174 @@
+/** The running text of an old Word file, put together from the pieces that it is stored in. */
+import { isOldVietnameseFont, oldVietnameseLetter } from '../../../../shared/office/old-vietnamese.ts';
+import { CELL, CELL_PARA, HEAD_BASE, isMarker } from './body.ts';
+import { readFonts, readStyleFonts } from './fonts.ts';
+import { SINCE_97 } from './layout.ts';
+import {
+  type CharacterRun,
+  characterRuns,
+  type ParagraphRun,
+  paragraphRuns,
+  type Run,
+  runsWithin,
+  type Streams,
+  tableAt,
+} from './properties.ts';
+
+/** A stretch of text as it lies in the file's main stream. */
+interface Piece extends Run {
+  /** Bytes of a character. */
+  width: 1 | 2;
+  /** Its first character's place in the whole text. */
+  start: number;
+}
+
+const LINE_FEED = 0x0a;
+const PARAGRAPH_END = 0x0d;
+const CELL_END = 0x07;
+/** Ends a page, or a section and its last paragraph. */
+const BREAK = 0x0c;
+/** What is left when all looks are known. The last two are hyphens: unbreakable, and only for the end of a line. */
+const READ_AS = new Map([
+  [PARAGRAPH_END, LINE_FEED],
+  [CELL_END, CELL],
+  [0x1e, 0x2011],
+  [0x1f, 0xad],
+]);
+
+/** What one byte stands for from 0x80 on; below and above they are as in Unicode. */
+const WESTERN = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ';
+const CODES = Uint16Array.from({ length: 256 }, (_, byte) => WESTERN.charCodeAt(byte - 0x80) || byte);
+
+/**
+ * All of the document's stories in a row. What isn't to be read is zero, so that each character keeps its place, and the
+ * ends of cells, paragraphs and headings are marked for `parseDocBody`.
+ */
+export function readText(streams: Streams): Uint16Array {
+  const pieces = readPieces(streams);
+  const last = pieces.at(-1);
+  const text = new Uint16Array(last ? last.start + lengthOf(last) : 0);
+  for (const piece of pieces) copyPiece(streams.main, piece, text);
+  // The text is there also where the description of its looks is damaged.
+  const paragraphs = unlessDamaged(() => paragraphRuns(streams), []);
+  const characters = unlessDamaged(() => characterRuns(streams), []);
+  const translate = unlessDamaged(() => createTranslation(streams, paragraphs, characters), null);
+  for (const piece of pieces) {
+    translate?.(piece, text);
+    replaceCharacters(piece, text, characters);
+    markParagraphs(piece, text, paragraphs);
+  }
+  for (let at = 0; at < text.length; at++)
+    if (text[at]! < 0x20) text[at] = READ_AS.get(text[at]!) ?? text[at]!;
+  return text;
+}
+
+function unlessDamaged<T>(read: () => T, otherwise: T): T {
+  try {
+    return read();
+  } catch {
+    return otherwise;
+  }
+}
+
+const lengthOf = ({ from, to, width }: Piece) => Math.floor((to - from) / width);
+
+function readPieces(streams: Streams): Piece[] {
+  const { main, layout } = streams;
+  const list = pieceTable(tableAt(streams, layout.pieces));
+  if (!list) {
+    // Before 97 most files have their text in one piece.
+    if (layout === SINCE_97) throw new Error('the text has no table of its pieces');
+    return [
+      {
+        from: main.readUInt32LE(0x18),
+        to: Math.min(main.readUInt32LE(0x1c), main.length),
+        width: 1,
+        start: 0,
+      },
+    ];
+  }
+  const count = Math.floor((list.length - 4) / 12);
+  const pieces: Piece[] = [];
+  let start = 0;
+  for (let index = 0; index < count; index++) {
+    const place = list.readUInt32LE((count + 1) * 4 + index * 8 + 2);
+    const isNarrow = layout !== SINCE_97 || (place & 0x40000000) !== 0;
+    const width = isNarrow ? 1 : 2;
+    const from = layout === SINCE_97 && isNarrow ? (place & 0x3fffffff) / 2 : place;
+    const length = list.readUInt32LE(index * 4 + 4) - list.readUInt32LE(index * 4);
+    const piece: Piece = { from, to: from + length * width, width, start };
+    // Text may be used twice, but a small file can't hold any amount of it.
+    if (length < 0 || piece.to > main.length || start + length > 2 * main.length)
+      throw new Error('a damaged table of the text');
+    pieces.push(piece);
+    start += length;
+  }
+  return pieces;
+}
+
+/** It stands behind changes that a quick save has noted. */
+function pieceTable(notes: Buffer): Buffer | null {
+  let at = 0;
+  while (notes[at] === 1 && at + 3 <= notes.length) at += 3 + notes.readUInt16LE(at + 1);
+  return notes[at] === 2 ? notes.subarray(at + 5, at + 5 + notes.readUInt32LE(at + 1)) : null;
+}
+
+function copyPiece(main: Buffer, piece: Piece, text: Uint16Array): void {
+  const { from, start, width } = piece;
+  const end = start + lengthOf(piece);
+  if (width === 2) main.copy(new Uint8Array(text.buffer), start * 2, from, piece.to);
+  else for (let at = start; at < end; at++) text[at] = CODES[main[from + at - start]!]!;
+  for (let at = start; at < end; at++) if (isMarker(text[at]!)) text[at] = 0;
+}
+
+/** The places in the whole text of what a run and a piece have in common. */
+function common(piece: Piece, run: Run): [start: number, end: number] {
+  const placeOf = (byte: number) => piece.start + Math.ceil((byte - piece.from) / piece.width);
+  return [placeOf(Math.max(run.from, piece.from)), placeOf(Math.min(run.to, piece.to))];
+}
+
+function replaceCharacters(piece: Piece, text: Uint16Array, characters: CharacterRun[]): void {
+  for (const run of runsWithin(characters, piece.from, piece.to)) {
+    if (!run.isDeleted && run.symbol === undefined) continue;
+    const [start, end] = common(piece, run);
+    for (let at = start; at < end; at++)
+      if (!run.isDeleted) text[at] = run.symbol!;
+      else if (text[at] !== CELL_END) text[at] = 0;
+  }
+}
+
+function markParagraphs(piece: Piece, text: Uint16Array, paragraphs: ParagraphRun[]): void {
+  for (const run of runsWithin(paragraphs, piece.from, piece.to)) {
+    const isHeading = run.style >= 1 && run.style <= 9;
+    const mark = run.isInTable ? CELL_PARA : isHeading ? HEAD_BASE + run.style : LINE_FEED;
+    const [start, end] = common(piece, run);
+    for (let at = start; at < end; at++) {
+      const code = text[at];
+      if (code === PARAGRAPH_END) text[at] = run.isInnerRowEnd ? 0 : mark;
+      else if (code === CELL_END) text[at] = run.isRowEnd ? LINE_FEED : CELL;
+      else if (code === BREAK && at === end - 1 && run.to <= piece.to) text[at] = mark;
+    }
+  }
+}
+
+/** Turns text in old Vietnamese fonts into today's letters; nothing for a document that has no such font. */
+function createTranslation(streams: Streams, paragraphs: ParagraphRun[], characters: CharacterRun[]) {
+  const fonts = readFonts(streams).map(font => (isOldVietnameseFont(font) ? font : null));
+  if (!fonts.some(font => font)) return null;
+  const fontOfStyle = readStyleFonts(streams);
+  return (piece: Piece, text: Uint16Array) => {
+    for (const paragraph of runsWithin(paragraphs, piece.from, piece.to))
+      for (const run of runsWithin(
+        characters,
+        Math.max(piece.from, paragraph.from),
+        Math.min(piece.to, paragraph.to),
+      )) {
+        const font = fonts[run.font ?? fontOfStyle(run.style, paragraph.style)];
+        if (!font) continue;
+        const from = Math.max(run.from, paragraph.from);
+        const [start, end] = common(piece, { from, to: Math.min(run.to, paragraph.to) });
+        for (let at = start; at < end; at++)
+          text[at] = oldVietnameseLetter(String.fromCharCode(text[at]!), font).charCodeAt(0);
+      }
+  };
+}

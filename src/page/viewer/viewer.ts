@@ -19,6 +19,7 @@ import {
 } from './formats.ts';
 import { createFrame } from './frame.ts';
 import { createSaving } from './saving.ts';
+import { decodeText, isForeign } from './text/encoding.ts';
 import { buildText } from './text/text.ts';
 
 /** Settles when the file is shown, or a card that says why it isn't. */
@@ -52,7 +53,7 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
       if (ctx.stale()) return;
       if (!result.ok) return result.error === 'tooBig' ? frame.showCard('tooBig') : frame.showError(result);
       frame.mtimeMs = result.mtimeMs;
-      if ('text' in result) return show(buildText(ctx, result.text, ext));
+      if ('text' in result) return showText(result.text);
       if (!SHEET_LEGACY.has(ext)) return show(await buildBinary(ctx, ext, result.data));
       try {
         show(await buildBinary(ctx, ext, result.data));
@@ -62,6 +63,13 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
         return offerConversion('legacyFail');
       }
       if (!ctx.stale()) void setupLegacy(ctx);
+    }
+
+    /** Of a text in another encoding the adapter gives only the letters that it knows. */
+    async function showText(text: string) {
+      const readOnly = isForeign(text);
+      const bytes = readOnly ? await api.readBinary(file.path).catch(() => null) : null;
+      if (!ctx.stale()) show(buildText(ctx, bytes?.ok ? decodeText(bytes.data) : text, ext, readOnly));
     }
 
     async function loadDocText() {

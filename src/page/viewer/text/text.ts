@@ -10,10 +10,8 @@ import { createTextField, type TextField } from './text-field.ts';
 
 type Mode = 'text' | 'table' | 'preview';
 
-/** Text as it stands; Markdown also as it's meant, CSV also as a table. */
-export function buildText(ctx: FormatCtx, text: string, ext: string): FormatHandle {
-  // Bytes that aren't UTF-8 have become such a sign, and would be written as it.
-  const readOnly = /[\ufffd\0]/.test(text);
+/** Text as it stands; Markdown also as it's meant, CSV also as a table. What isn't UTF-8 can only be read. */
+export function buildText(ctx: FormatCtx, text: string, ext: string, readOnly: boolean): FormatHandle {
   let saved = text;
   let editing = ctx.isEditing() && !readOnly;
   let mode: Mode | null = null;

@@ -9,6 +9,8 @@ import { createChat } from './lan/chat.ts';
 import { Discovery } from './lan/discovery.ts';
 import { FileTransfer } from './lan/file-channel.ts';
 import { IdentityStore } from './lan/identity.ts';
+import { createLibrary } from './library/create-library.ts';
+import { libraryOperations } from './library/operations.ts';
 import { createDownloadFolder } from './messages/download-folder.ts';
 import { wireEvents } from './messages/events.ts';
 import { createFiles } from './messages/files.ts';
@@ -99,7 +101,20 @@ async function start() {
   const { pickFolder, pickFiles, folders } = platform;
   const downloads = createDownloadFolder({ flags, downloads: folders.downloads, pickFolder });
   const downloadDir = downloads.current;
-  const files = createFiles({ store, chat, transfer, send, getPeer, names, downloadDir, t, toPage });
+  const library = createLibrary({ platform, application, store, names, downloads, i18n, toPage });
+  const onOrigins = library.originsChanged;
+  const files = createFiles({
+    store,
+    chat,
+    transfer,
+    send,
+    getPeer,
+    names,
+    downloadDir,
+    t,
+    toPage,
+    onOrigins,
+  });
   const filePort = await transfer.start();
   files.offerAgain();
   const chatPort = await chat.start();
@@ -148,7 +163,7 @@ async function start() {
     listAiChats: () => store.getAiChats(),
     ai: { getConfig: () => AI_OFF },
     ocr: {},
-    fm: {},
+    fm: libraryOperations({ library, store }),
   };
   quickCapture.applyQuickCapture();
   schedule.every(3 * SECOND, 6 * HOUR, () => runUpdateCheck(updater, toPage, false));
@@ -174,5 +189,6 @@ async function start() {
     void discovery.stop();
     void chat.stop(); // or it would still take in messages that nobody saves
     store.flush();
+    library.dispose();
   });
 }

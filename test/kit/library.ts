@@ -40,6 +40,7 @@ export function openLibrary(
       openPath: async () => '',
       showItem: () => {},
       templateDefaults: () => [],
+      documentWorker: join(process.env.TALVERO_BUILD!, 'main/document-worker.js'),
       watchDebounceMs: 50,
       ...given,
     });

@@ -28,6 +28,8 @@ export interface FmDeps {
   locale?: () => string;
   templateDefaults: (locale: string) => SeedTemplate[] | Promise<SeedTemplate[]>;
   templateDirName?: (locale: string) => string;
+  /** Where `documents/worker.ts` was built. */
+  documentWorker: string;
   pollMs?: number;
   watchDebounceMs?: number;
   cacheSaveMs?: number;

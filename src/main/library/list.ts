@@ -11,6 +11,9 @@ import { type Scan, scanRoots, stopWatching } from './scan.ts';
 /** More changed paths at a time are found sooner by a new scan. */
 const MAX_WATCH_BATCH = 300;
 
+/** An album is several files, and the log is read once for all of them. */
+const SOURCES_DELAY_MS = 300;
+
 /** The library's list: scanned once, then kept right by what the system reports. */
 export function createList(
   deps: Pick<
@@ -40,6 +43,7 @@ export function createList(
   let applying = Promise.resolve();
   let flushTimer: NodeJS.Timeout | undefined;
   let pollTimer: NodeJS.Timeout | undefined;
+  let sourcesTimer: NodeJS.Timeout | undefined;
   let duplicates: string[][] = [];
   let isDisposed = false;
 
@@ -47,6 +51,7 @@ export function createList(
     if (current && !force) return current.list;
     scanning ??= scanAll().finally(() => {
       scanning = undefined;
+      if (mustRescan || changes.size) armFlush(); // it has waited for the scan
     });
     return scanning;
   }
@@ -74,8 +79,7 @@ export function createList(
     if (isDisposed) return stopWatching(next);
     pollTimer ??= setInterval(() => void poll().catch(logged), pollMs).unref();
     // What was reported meanwhile may have happened in folders that were listed already.
-    if (mustRescan || changes.size > MAX_WATCH_BATCH) armFlush();
-    else await applyPending();
+    if (!mustRescan && changes.size <= MAX_WATCH_BATCH) await applyPending();
     cache.changed();
     deps.onScanned(next.list);
   }
@@ -102,6 +106,7 @@ export function createList(
 
   /** Later reports don't put it off, or a busy folder would never be heard. */
   function armFlush(): void {
+    if (isDisposed) return;
     flushTimer ??= setTimeout(() => {
       flushTimer = undefined;
       void flush().catch(logged);
@@ -137,6 +142,22 @@ export function createList(
     }
   }
 
+  /** Tells the page of documents whose chat is another than before. */
+  function touchSources(): void {
+    reloadOrigins();
+    if (!current || isDisposed) return;
+    const upserted: FmFile[] = [];
+    for (const file of current.list.files) {
+      const source = originOf(file.path);
+      if (sameFields(source, file.source)) continue;
+      const { source: _, ...plain } = file;
+      const now = source ? { ...plain, source } : plain;
+      current.list.put(now);
+      upserted.push(now);
+    }
+    if (upserted.length) deps.onChanged({ upserted, removed: [], reason: 'sources' });
+  }
+
   const view = ({ files, scannedAt, truncated }: DocumentList): FmScan => ({ files, scannedAt, truncated });
 
   return {
@@ -157,20 +178,14 @@ export function createList(
     /** The groups of the last search, by their paths' `norm`. */
     duplicateGroups: (): readonly string[][] => duplicates,
 
+    touchSources,
     /** A file was sent or has arrived: some documents may now belong to a chat. */
-    touchSources(): void {
-      reloadOrigins();
-      if (!current || isDisposed) return;
-      const upserted: FmFile[] = [];
-      for (const file of current.list.files) {
-        const source = originOf(file.path);
-        if (source?.msgId === file.source?.msgId && sameFields(source, file.source)) continue;
-        const { source: _, ...plain } = file;
-        const now = source ? { ...plain, source } : plain;
-        current.list.put(now);
-        upserted.push(now);
-      }
-      if (upserted.length) deps.onChanged({ upserted, removed: [], reason: 'sources' });
+    originsChanged(): void {
+      if (isDisposed) return;
+      sourcesTimer ??= setTimeout(() => {
+        sourcesTimer = undefined;
+        touchSources();
+      }, SOURCES_DELAY_MS);
     },
 
     /** The roots are others now: whoever asks for the list next has a new scan made. */
@@ -205,6 +220,7 @@ export function createList(
       isDisposed = true;
       if (current) stopWatching(current);
       clearTimeout(flushTimer);
+      clearTimeout(sourcesTimer);
       clearInterval(pollTimer);
       cache.dispose();
     },

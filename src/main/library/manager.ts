@@ -2,6 +2,8 @@ import { answer } from './answer.ts';
 import { createReaders, createWriters } from './content.ts';
 import type { FmDeps } from './deps.ts';
 import { createDocxWriter } from './documents/create-docx.ts';
+import { readDocTextWith } from './documents/read-doc-text.ts';
+import { createWorkers } from './documents/run-worker.ts';
 import { createFileOperations } from './file-operations.ts';
 import { checkRecv, createGate } from './gate.ts';
 import { createList } from './list.ts';
@@ -31,13 +33,15 @@ export function createFilesManager(deps: FmDeps) {
     marks: { dropMetaKeys, moveMetaKey },
     desktop: deps,
   });
-  const { scan, getCached, findDuplicates, touchSources, watchStatus, dispose } = list;
+  const runWorker = createWorkers(deps.documentWorker);
+  const { scan, getCached, findDuplicates, touchSources, originsChanged, watchStatus, dispose } = list;
 
   return {
     ...createTemplates({ ...deps, getRoots, newFiles }),
     ...{ getRoots, ...roots },
-    ...{ scan, getCached, findDuplicates, touchSources, watchStatus, dispose },
+    ...{ scan, getCached, findDuplicates, touchSources, originsChanged, watchStatus, dispose },
     ...createReaders(check),
+    readDocText: readDocTextWith(check, runWorker),
     ...createWriters(check, createVersions(dataDir)),
     createDocx: createDocxWriter({ ...deps, check, writeBeside: newFiles.writeBeside }),
     ...files,
@@ -46,6 +50,7 @@ export function createFilesManager(deps: FmDeps) {
     /** Readers of files that the back end itself names: those of chat messages may lie anywhere. */
     recv: {
       ...createReaders(checkRecv),
+      readDocText: readDocTextWith(checkRecv, runWorker),
       check: (path: unknown) => answer(async () => ({ real: (await checkRecv(path)).real })),
     },
   };

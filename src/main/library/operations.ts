@@ -1,0 +1,44 @@
+import type { Handlers } from '../../shared/bridge/entry.ts';
+import type { library } from '../../shared/bridge/library.ts';
+import { fields } from '../../shared/fields.ts';
+import type { Store } from '../store/store.ts';
+import type { FilesManager } from './manager.ts';
+import { documentPath } from './origins.ts';
+
+/**
+ * What the page asks of the library. The manager checks every path, name and id itself; a chat file is named by its
+ * message, never by a path.
+ */
+export function libraryOperations(deps: {
+  library: FilesManager;
+  store: Pick<Store, 'getById'>;
+}): Omit<Handlers<typeof library>, 'convert'> {
+  const { library: files, store } = deps;
+  const { recv } = files;
+  const pathOf = (messageId: unknown) =>
+    typeof messageId === 'string' ? documentPath(store.getById(messageId)) : undefined;
+
+  return {
+    ...files,
+    removeRoot: id => files.removeRoot(String(id)),
+    setRootEnabled: (id, enabled) => files.setRootEnabled(String(id), !!enabled),
+    scan: options => files.scan({ force: !!fields(options).force }),
+
+    setStar: (path, on) => files.setStar(path, !!on),
+    collCreate: files.createCollection,
+    collRename: files.renameCollection,
+    collRemove: files.removeCollection,
+    collAdd: files.collectionAdd,
+    collDrop: files.collectionRemove,
+
+    // Without a path the gate refuses, and nothing touches the disk.
+    recv: {
+      readText: messageId => recv.readText(pathOf(messageId)),
+      readBinary: messageId => recv.readBinary(pathOf(messageId)),
+      readDocText: messageId => recv.readDocText(pathOf(messageId)),
+      stat: messageId => recv.stat(pathOf(messageId)),
+      locate: messageId => files.locate(pathOf(messageId)),
+      saveToRoot: (messageId, rootId) => files.copyIntoRoot(pathOf(messageId), String(rootId)),
+    },
+  };
+}

@@ -11,8 +11,14 @@ type Rule = (text: string) => (at: number) => Found | null;
 /** Stands around the number of a finished piece of markup, where the later rules take it for a single sign. */
 const MARK = '\0';
 
+/** Nobody writes so long a line of formatted text. */
+const MAX_LINE = 100_000;
+/** Without one of these there's nothing to format. */
+const SIGNS = /[`[*_~\0]/;
+
 /** One line of text; code spans first, and nothing within them is formatted. */
 export function mdInline(line: string): Html {
+  if (line.length > MAX_LINE || !SIGNS.test(line)) return html`${line}`;
   const made: Html[] = [];
   const keep = (piece: Html) => `${MARK}${made.push(piece) - 1}${MARK}`;
   const expand = (text: string): Html =>

@@ -6,13 +6,19 @@ import { type Html, html } from '../../ui/html.ts';
 import { mdInline } from './markdown-inline.ts';
 
 const MAX_DEPTH = 5;
+/** What comes after so many lines is left to the plain text. */
+const MAX_LINES = 100_000;
 
 const MD_LIST = /^\s*([-*+]|\d{1,9}[.)])\s+(.*)$/;
 const MD_FENCE = /^\s*(```|~~~)/;
 const MD_HEADING = /^\s*(#{1,6})\s+(.*)$/;
 
 const isBlank = (line: string) => !line.trim();
-const isRule = (line: string) => /^([-*_])\1{2,}$/.test(line.replace(/\s/g, ''));
+function isRule(line: string): boolean {
+  if (!/^\s*[-*_]/.test(line)) return false;
+  const signs = line.replace(/\s/g, '');
+  return signs.length > 2 && signs === signs[0]!.repeat(signs.length);
+}
 const isQuote = (line: string) => line.trimStart().startsWith('>');
 const isSeparator = (line = '') => mdCells(line).every(cell => /^:?-+:?$/.test(cell));
 const isTable = (line: string, next: string | undefined) => line.includes('|') && isSeparator(next);
@@ -29,7 +35,8 @@ export function mdCells(line: string): string[] {
 }
 
 export function mdToHtml(source: string, depth = 0): Html {
-  const lines = source.replace(/\r\n?/g, '\n').split('\n');
+  const lines = source.replace(/\r\n?/g, '\n').split('\n', MAX_LINES + 1);
+  if (lines.length > MAX_LINES) lines.splice(-1, 1, '', '…');
   const blocks: Html[] = [];
   let at = 0;
   /** Takes lines as long as they belong to the block. */

@@ -4,6 +4,7 @@ import arrowUp from 'lucide-static/icons/arrow-up.svg';
 import bell from 'lucide-static/icons/bell.svg';
 import bellOff from 'lucide-static/icons/bell-off.svg';
 import bookmark from 'lucide-static/icons/bookmark.svg';
+import braces from 'lucide-static/icons/braces.svg';
 import cake from 'lucide-static/icons/cake.svg';
 import calendar from 'lucide-static/icons/calendar.svg';
 import calendarDays from 'lucide-static/icons/calendar-days.svg';
@@ -79,6 +80,7 @@ import sendHorizontal from 'lucide-static/icons/send-horizontal.svg';
 import settings from 'lucide-static/icons/settings.svg';
 import shield from 'lucide-static/icons/shield.svg';
 import shieldMinus from 'lucide-static/icons/shield-minus.svg';
+import sigma from 'lucide-static/icons/sigma.svg';
 import smile from 'lucide-static/icons/smile.svg';
 import smilePlus from 'lucide-static/icons/smile-plus.svg';
 import sparkles from 'lucide-static/icons/sparkles.svg';
@@ -87,6 +89,8 @@ import squareCheckBig from 'lucide-static/icons/square-check-big.svg';
 import sun from 'lucide-static/icons/sun.svg';
 import sunMoon from 'lucide-static/icons/sun-moon.svg';
 import sunrise from 'lucide-static/icons/sunrise.svg';
+import superscript from 'lucide-static/icons/superscript.svg';
+import textCursorInput from 'lucide-static/icons/text-cursor-input.svg';
 import trash2 from 'lucide-static/icons/trash-2.svg';
 import triangleAlert from 'lucide-static/icons/triangle-alert.svg';
 import undo2 from 'lucide-static/icons/undo-2.svg';
@@ -202,6 +206,10 @@ const ICONS = {
   'circle-x': circleX,
   info,
   cloud,
+  braces,
+  sigma,
+  superscript,
+  'text-cursor-input': textCursorInput,
   eye,
   'file-text': fileText,
   'file-plus': filePlus,

@@ -64,6 +64,9 @@ export const BUILDERS: {
   docText?: () => Promise<BuildDocText>;
 } = {
   pdf: async () => (await import('./pdf.ts')).buildPdf,
+  docx: async () => (await import('./docx/view.ts')).buildDocx,
+  docText: async () => (await import('./docx/doc-text.ts')).buildDocText,
+  pptx: async () => (await import('./docx/slides.ts')).buildPptx,
 };
 
 const isSheet = (ext: string) => ext === 'xlsx' || ext === 'xls' || ext === 'ods';

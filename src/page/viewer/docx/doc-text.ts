@@ -1,0 +1,200 @@
+import './doc-text.css';
+import type { DocBlock, DocItem, DocSections, DocText, FmResult } from '../../../shared/bridge/library.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { icon } from '../../ui/icons.ts';
+import { render } from '../../ui/render.ts';
+import { t } from '../../ui/texts.ts';
+import type { FormatCtx, FormatHandle, ViewerApi, ViewerFile } from '../contract.ts';
+import { createParaEditor, type ParaEditor } from './editor.ts';
+import { addRows } from './rows.ts';
+import { showWithNote } from './view.ts';
+
+/** One paragraph of the editor: in the body, or one line of a table's cell. */
+export interface TextItem {
+  text: string;
+  /** "b", or for a cell "t", table, row and column, such as "t0:2:1". */
+  container: string;
+  /** "Heading" and its level, or empty. */
+  style: string;
+}
+
+const BODY = 'b';
+const cellOf = (container: string) => container.slice(1).split(':').map(Number) as [number, number, number];
+const levelOf = (style: string) => Number(/^Heading(\d)$/.exec(style)?.[1] ?? 0);
+
+export function docItemsFromBlocks(blocks: readonly DocBlock[]): TextItem[] {
+  const items: TextItem[] = [];
+  let table = 0;
+  for (const block of blocks) {
+    if (block.t === 'p') {
+      items.push({ text: block.text, container: BODY, style: block.h ? `Heading${block.h}` : '' });
+      continue;
+    }
+    for (const [row, cells] of block.rows.entries())
+      for (const [column, cell] of cells.entries())
+        for (const text of (cell ?? '').split('\n'))
+          items.push({ text, container: `t${table}:${row}:${column}`, style: '' });
+    table++;
+  }
+  return items.length ? items : [{ text: '', container: BODY, style: '' }];
+}
+
+export function docBlocksFromItems(items: readonly TextItem[]): DocBlock[] {
+  const blocks: DocBlock[] = [];
+  let open: { number: number; rows: (string | undefined)[][] } | undefined;
+  for (const { text, container, style } of items) {
+    if (container === BODY) {
+      open = undefined;
+      const h = levelOf(style) as 0 | 1 | 2 | 3;
+      blocks.push({ t: 'p', text, ...(h && { h }) });
+      continue;
+    }
+    const [number, row, column] = cellOf(container);
+    if (!open || open.number !== number) {
+      open = { number, rows: [] };
+      blocks.push({ t: 'table', rows: open.rows as string[][] });
+    }
+    while (open.rows.length <= row) open.rows.push([]);
+    const cells = open.rows[row]!;
+    cells[column] = cells[column] === undefined ? text : `${cells[column]}\n${text}`;
+  }
+  for (const block of blocks)
+    if (block.t === 'table') block.rows = block.rows.map(cells => Array.from(cells, cell => cell ?? ''));
+  return blocks;
+}
+
+export const docPayload = (items: readonly TextItem[]): DocItem[] =>
+  items.map(({ text, container, style }) => {
+    if (container !== BODY) return { text, cell: cellOf(container) };
+    const level = Math.min(3, levelOf(style)) as 0 | 1 | 2 | 3;
+    return level ? { text, h: level } : text;
+  });
+
+/** What a new document takes at the most. */
+const MOST_ITEMS = 100_000;
+const MOST_MARGIN_LINES = 200;
+const LONGEST_MARGIN_LINE = 9999;
+const MOST_SHOWN_LINES = 2000;
+
+/** The text of an old Word file. Edits become a new file beside it. */
+export function buildDocText(ctx: FormatCtx, doc: DocText, api: ViewerApi): FormatHandle {
+  const { sections } = doc;
+  let blocks: DocBlock[] = doc.blocks?.length
+    ? doc.blocks
+    : doc.paragraphs.map(text => ({ t: 'p', text }) as const);
+  let editor: ParaEditor | null = null;
+
+  function showPage() {
+    editor?.destroy();
+    editor = null;
+    const page = document.createElement('div');
+    page.className = 'fv-doc';
+    page.tabIndex = 0;
+    const paper = document.createElement('div');
+    paper.className = 'fv-doc-page';
+    page.append(paper);
+    const note = [t('fm.doc.textOnlyNote'), doc.truncated && t('fm.doc.truncated')];
+    showWithNote(ctx.body, note.filter(Boolean).join(' '), page);
+    const rows = rowsOf(blocks, sections);
+    let at = 0;
+    const next = (count: number) => {
+      at += count;
+      return page.isConnected ? rows.slice(at - count, at) : [];
+    };
+    void addRows(paper, next, draw => draw());
+  }
+  const parasOf = (items: readonly TextItem[]) =>
+    items.map(({ text, container, style }, idx) => ({
+      idx,
+      parts: [
+        { type: 'text' as const, text, link: false, seg: { start: 0, end: 0, text, runs: [], markers: [] } },
+      ],
+      locked: null,
+      deletable: true,
+      canInsertAfter: true,
+      canSplit: true,
+      container,
+      inTable: container !== BODY,
+      style,
+    }));
+
+  function setEditing(on: boolean) {
+    if (!on) {
+      if (editor) showPage();
+      return;
+    }
+    if (editor) return;
+    const items = docItemsFromBlocks(blocks);
+    if (items.length > MOST_ITEMS) {
+      ctx.notice('warn', t('fm.doc.tooLong'));
+      return;
+    }
+    editor = createParaEditor(parasOf(items), ctx.setDirty);
+    showWithNote(ctx.body, `${t('fm.doc.textOnlyNote')} ${t('fm.doc.saveAsWarn')}`, editor.el);
+  }
+
+  render(
+    ctx.barLeft,
+    html`<button class="button small" data-open-external>${icon('external-link', 16)}${t('fm.action.open')}</button>`,
+  );
+  ctx.showBar();
+  showPage();
+  if (ctx.isEditing()) setEditing(true);
+
+  const marginLines = (lines: readonly string[] | undefined) =>
+    lines?.length
+      ? lines.slice(0, MOST_MARGIN_LINES).map(line => line.slice(0, LONGEST_MARGIN_LINE))
+      : undefined;
+
+  return {
+    readOnly: false,
+    warnKey: 'fm.doc.saveAsWarn',
+    warnConfirm: 'fm.doc.saveAsConfirm',
+    rests: true,
+    setEditing,
+    isDirty: () => !!editor?.isDirty(),
+    async createNew(): Promise<FmResult<{ file: ViewerFile }>> {
+      if (!editor || !api.createDocx) return { ok: false, error: 'failed' };
+      editor.flush();
+      const header = marginLines(sections?.headers);
+      const footer = marginLines(sections?.footers);
+      return api.createDocx(ctx.file.path, docPayload(editor.structItems()), {
+        ...(header && { header }),
+        ...(footer && { footer }),
+      });
+    },
+    committed() {
+      if (!editor) return;
+      const items = editor.structItems();
+      blocks = docBlocksFromItems(items);
+      editor.rebase(parasOf(items));
+    },
+    destroy: () => editor?.destroy(),
+  };
+}
+
+const SECTIONS = ['footers', 'footnotes', 'endnotes', 'comments', 'textboxes'] as const;
+
+/** What the page shows, each drawn when its turn comes. */
+function rowsOf(blocks: readonly DocBlock[], sections: DocSections | undefined): (() => Html)[] {
+  const boxes = (names: readonly (keyof DocSections)[]) =>
+    names.flatMap(name => (sections?.[name]?.length ? [() => sectionBox(name, sections[name])] : []));
+  return [...boxes(['headers']), ...blocks.map(block => () => blockOf(block)), ...boxes(SECTIONS)];
+}
+
+const sectionBox = (name: keyof DocSections, lines: readonly string[]): Html => html`
+  <section class="fv-doc-section">
+    <h6>${t(`fm.doc.sec.${name}`)}</h6>
+    ${lines.slice(0, MOST_SHOWN_LINES).map(line => html`<p dir="auto">${line}</p>`)}
+  </section>`;
+
+function blockOf(block: DocBlock): Html {
+  if (block.t === 'table')
+    return html`<table>${block.rows.map(cells => html`<tr>${cells.map(cell => html`<td dir="auto">${cell}</td>`)}</tr>`)}</table>`;
+  if (!block.h) return html`<p dir="auto">${block.text}</p>`;
+  return block.h === 1
+    ? html`<h2>${block.text}</h2>`
+    : block.h === 2
+      ? html`<h3>${block.text}</h3>`
+      : html`<h4>${block.text}</h4>`;
+}

@@ -1,0 +1,69 @@
+/** A drawing as both of Word's formats for them are read: measures are pixels, colours are CSS. */
+
+export interface Box {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface Shape extends Box {
+  /** Degrees clockwise. */
+  rotate?: number;
+  flipX?: boolean;
+  flipY?: boolean;
+  /** The outline in a field of the shape's size. */
+  path?: string;
+  fill?: string;
+  line?: { color: string; width: number; dashed?: boolean };
+  picture?: Picture;
+  text?: TextBox;
+}
+export interface Picture {
+  /** The relationship that leads to it. */
+  id: string;
+  alt?: string;
+  /** Shares of the picture that are cut off. */
+  crop?: [left: number, top: number, right: number, bottom: number];
+}
+export interface TextBox {
+  /** The paragraphs in Word's own form. */
+  content?: string;
+  /** Decorative letters that fill the shape. */
+  letters?: { text: string; style: string };
+  insets: [left: number, top: number, right: number, bottom: number];
+  align: 'top' | 'middle' | 'bottom';
+}
+
+export interface Position {
+  /** What the distance or the side is meant of: "page", "margin", "column", "paragraph" … */
+  from: string;
+  offset?: number;
+  /** "left", "center", "right", "top", "bottom" … */
+  align?: string;
+}
+export interface Placement {
+  x: Position;
+  y: Position;
+  /** How the text goes around it. */
+  wrap: 'none' | 'square' | 'topAndBottom';
+  behind: boolean;
+}
+export interface Drawing {
+  width: number;
+  height: number;
+  shapes: Shape[];
+  /** Absent for one that stands in the line like a letter. */
+  placement?: Placement;
+}
+
+export const rectangle = (width: number, height: number) => `M0 0H${width}V${height}H0Z`;
+export const ellipse = (width: number, height: number) =>
+  `M0 ${height / 2}a${width / 2} ${height / 2} 0 1 1 ${width} 0a${width / 2} ${height / 2} 0 1 1 ${-width} 0Z`;
+export function rounded(width: number, height: number, share = 1 / 6) {
+  const r = Math.min(width, height) * Math.min(0.5, share);
+  return `M${r} 0H${width - r}a${r} ${r} 0 0 1 ${r} ${r}V${height - r}a${r} ${r} 0 0 1 ${-r} ${r}H${r}a${r} ${r} 0 0 1 ${-r} ${-r}V${r}a${r} ${r} 0 0 1 ${r} ${-r}Z`;
+}
+/** Corners as shares of width and height. */
+export const polygon = (width: number, height: number, corners: readonly (readonly [number, number])[]) =>
+  `M${corners.map(([x, y]) => `${x * width} ${y * height}`).join('L')}Z`;

@@ -1,0 +1,121 @@
+/**
+ * The drawings of a document. The layout library finds only a mark in the place of each, so that pictures, lines and text
+ * boxes are drawn the same way whichever of Word's formats they have.
+ */
+import { UNPACKED } from '../../../shared/office/limits.ts';
+import type { ZipPackage } from '../../../shared/office/zip.ts';
+import { adaptXml, type Replacement } from './adapt-xml.ts';
+import { readDrawingMl } from './drawing/drawingml.ts';
+import { paint } from './drawing/paint.ts';
+import type { Drawing, Placement, TextBox } from './drawing/shape.ts';
+import { readVml } from './drawing/vml.ts';
+import { Xml } from './drawing/xml.ts';
+import type { DocxPart } from './parts.ts';
+
+interface Found {
+  drawing: Drawing;
+  part: DocxPart;
+  /** The number of the first of its text boxes. */
+  boxes: Map<TextBox, number>;
+}
+
+/** Around the number of a drawing, in the text that stands for it. */
+const [BEGIN, END] = ['\ue000', '\ue001'];
+const MARK = new RegExp(`^${BEGIN}(\\d+)${END}$`);
+/** The class that the library gives to a table of this style. */
+const BOX = 'text-box-';
+export const boxClass = (number: number) => `docx_${BOX}${number}`;
+
+export class Drawings {
+  private readonly found: Found[] = [];
+  private readonly addresses = new Map<string, string>();
+  private boxes = 0;
+  /** Where those stand that don't flow with the text. */
+  readonly placements = new Map<HTMLElement, Placement>();
+  constructor(private readonly zip: ZipPackage) {}
+
+  /** The part with a mark for each drawing; the content of text boxes stands in tables before the paragraph. */
+  takeFrom(part: DocxPart): DocxPart {
+    return { ...part, xml: this.adapt(part.xml, part) };
+  }
+
+  private adapt(xml: string, part: DocxPart): string {
+    return adaptXml(xml, source => {
+      try {
+        return this.replace(Xml.parse(source)!, part) ?? { inside: '' };
+      } catch (error) {
+        console.warn('[FileViewer] drawing', error);
+        return { inside: '' };
+      }
+    });
+  }
+
+  private replace(node: Xml, part: DocxPart): Replacement | null {
+    if (node.name === 'AlternateContent') {
+      for (const choice of node.kids())
+        for (const kid of choice.kids()) {
+          const replacement = this.replace(kid, part);
+          if (replacement) return replacement;
+        }
+      return null;
+    }
+    const drawing = node.name === 'drawing' ? readDrawingMl(node) : readVml(node);
+    if (!drawing?.shapes.length) return null;
+    const boxes = new Map<TextBox, number>();
+    let before = '';
+    for (const { text } of drawing.shapes) {
+      if (text?.content === undefined) continue;
+      const number = this.boxes++;
+      boxes.set(text, number);
+      const content = this.adapt(text.content, part);
+      before += `<tbl><tblPr><tblStyle val="${BOX}${number}"/></tblPr><tr><tc>${content}</tc></tr></tbl>`;
+    }
+    this.found.push({ drawing, part, boxes });
+    return { inside: `<t>${BEGIN}${this.found.length - 1}${END}</t>`, before };
+  }
+
+  /** Unpacks every picture that is used, once. */
+  async load() {
+    for (const { drawing, part } of this.found)
+      for (const { picture } of drawing.shapes) {
+        const path = picture && part.rels.find(({ id }) => id === picture.id)?.target;
+        const entry = path && !this.addresses.has(path) && this.zip.entry(path);
+        if (entry) this.addresses.set(path, await imageAddress(await this.zip.bytes(entry, UNPACKED.part)));
+      }
+  }
+
+  /** The drawing that a text stands for. */
+  paint(text: string, page: Document): HTMLElement | null {
+    const found = this.found[Number(MARK.exec(text)?.[1] ?? -1)];
+    if (!found) return null;
+    const address = (id: string) =>
+      this.addresses.get(found.part.rels.find(rel => rel.id === id)?.target ?? '');
+    const element = paint(page, found.drawing, address, (frame, box) => {
+      const number = found.boxes.get(box);
+      if (number !== undefined) frame.classList.add(boxClass(number));
+      else if (box.letters) frame.append(box.letters.text);
+    });
+    if (found.drawing.placement) this.placements.set(element, found.drawing.placement);
+    return element;
+  }
+}
+
+const SIGNATURES: [type: string, ...bytes: number[]][] = [
+  ['png', 0x89, 0x50],
+  ['jpeg', 0xff, 0xd8],
+  ['gif', 0x47, 0x49],
+  ['bmp', 0x42, 0x4d],
+  ['webp', 0x52, 0x49],
+];
+
+/** Empty for a format that browsers don't know. */
+function imageAddress(bytes: Uint8Array): Promise<string> {
+  const type = SIGNATURES.find(([, ...first]) => first.every((byte, i) => bytes[i] === byte))?.[0];
+  if (!type) return Promise.resolve('');
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(reader.result as string);
+    reader.onerror = () => reject(reader.error);
+    reader.readAsDataURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type: `image/${type}` }));
+  });
+}

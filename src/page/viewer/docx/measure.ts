@@ -1,0 +1,62 @@
+/** Gives cleaned pages their places in an area that nobody sees, and writes them down as a document of their own. */
+
+export interface Pages {
+  /** A document for a frame. */
+  markup: Blob;
+  width: number;
+  height: number;
+  /** Where each page begins. */
+  tops: number[];
+}
+
+const MAX_MARKUP = 150 * 1024 * 1024;
+const POLICY =
+  "default-src 'none'; img-src data:; style-src 'unsafe-inline'; base-uri 'none'; form-action 'none'";
+const STYLE = `
+:root { color-scheme: light; text-size-adjust: none; overflow: hidden }
+body { margin: 0 }
+.docx-wrapper { display: flex; flex-flow: column; align-items: center; padding: 20px 24px 4px; background: none }
+.docx-wrapper > section.docx { margin-bottom: 16px; background: white; color: black; box-shadow: 0 0 0 1px #0001, 0 1px 6px #0002 }
+a { cursor: default }
+.x-link { text-decoration: underline dotted }
+`;
+
+export function measurePages(content: HTMLElement): Pages {
+  const area = document.createElement('div');
+  area.setAttribute('aria-hidden', 'true');
+  area.style.cssText =
+    'position:fixed;left:-100000px;top:0;width:8000px;visibility:hidden;pointer-events:none;contain:layout style';
+  document.body.append(area);
+  try {
+    const root = area.attachShadow({ mode: 'open' });
+    const style = document.createElement('style');
+    style.textContent = STYLE;
+    root.append(...content.childNodes, style);
+    const wrapper = root.querySelector<HTMLElement>('.docx-wrapper');
+    const sections = [...(wrapper?.querySelectorAll<HTMLElement>('section.docx') ?? [])];
+    if (!wrapper || !sections.length) throw new Error('no pages');
+    const top = wrapper.getBoundingClientRect().top;
+    const boxes = sections.map(section => section.getBoundingClientRect());
+    const pages = {
+      tops: boxes.map(box => box.top - top),
+      width: Math.ceil(Math.max(...boxes.map(box => box.width)) + 48),
+      height: Math.ceil(wrapper.scrollHeight + 4),
+    };
+    return { ...pages, markup: writeDocument([...root.childNodes]) };
+  } finally {
+    area.remove();
+  }
+}
+
+/** Cleaned content as a document for a frame without permissions. */
+export function writeDocument(nodes: readonly Node[], style = ''): Blob {
+  const serializer = new XMLSerializer();
+  const body = nodes.map(node => serializer.serializeToString(node)).join('');
+  if (body.length > MAX_MARKUP) throw new Error('output too large');
+  const head = `<meta charset="utf-8"/><meta http-equiv="Content-Security-Policy" content="${POLICY}"/><style>${style}</style>`;
+  // As XML it comes out exactly as it was measured, also where HTML would close a paragraph before a table.
+  return new Blob(
+    [`<html xmlns="http://www.w3.org/1999/xhtml"><head>${head}</head><body>${body}</body></html>`],
+    { type: 'application/xhtml+xml' },
+  );
+}

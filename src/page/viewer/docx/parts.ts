@@ -1,0 +1,95 @@
+/** What a layout needs of a DOCX file, unpacked within bounds before any library sees it. */
+import { UNPACKED } from '../../../shared/office/limits.ts';
+import { type Relationship, readRelationships } from '../../../shared/office/relationships.ts';
+import { buildPackage, openZip, type ZipPackage } from '../../../shared/office/zip.ts';
+import { esc } from '../../ui/html.ts';
+
+/** The library goes through every element several times, so a small file could keep the window busy for hours. */
+const MOST_TAGS = 6_000_000;
+
+export interface DocxPart {
+  path: string;
+  /** What it is for the main part: "styles", "header" …; empty for the main part itself. */
+  kind: string;
+  xml: string;
+  rels: Relationship[];
+}
+
+/** The last word of a relationship's type, which is the same in both forms of the format. */
+const kindOf = ({ type }: Relationship) => type.slice(type.lastIndexOf('/') + 1);
+const LAID_OUT = /^(styles|numbering|theme|settings|footnotes|endnotes|header|footer)$/;
+const BULLET = /\.(png|jpe?g|gif)$/i;
+
+/** The main part comes first. Throws a `ZipError` when the file unpacks to more than is allowed. */
+export async function readParts(bytes: Uint8Array): Promise<{ zip: ZipPackage; parts: DocxPart[] }> {
+  const zip = openZip(bytes, UNPACKED.total);
+  let tags = 0;
+  const read = async (path: string, kind: string): Promise<DocxPart | undefined> => {
+    const entry = zip.entry(path);
+    if (!entry) return undefined;
+    const content = await zip.bytes(entry, kind ? UNPACKED.part : UNPACKED.main);
+    for (let at = content.indexOf(0x3c); at >= 0; at = content.indexOf(0x3c, at + 1)) tags++;
+    if (tags > MOST_TAGS) throw new Error('too many elements');
+    return { path, kind, xml: new TextDecoder().decode(content), rels: await readRelationships(zip, path) };
+  };
+  const root = (await readRelationships(zip, '')).find(
+    rel => kindOf(rel) === 'officeDocument' && !rel.external,
+  );
+  const main = await read(root?.target ?? 'word/document.xml', '');
+  if (!main) throw new Error('document.xml missing');
+  const parts = new Map([[main.path, main]]);
+  for (const rel of main.rels) {
+    if (rel.external || parts.has(rel.target) || !LAID_OUT.test(kindOf(rel))) continue;
+    const part = await read(rel.target, kindOf(rel));
+    if (part) parts.set(part.path, part);
+  }
+  return { zip, parts: [...parts.values()] };
+}
+
+const RELS = 'http://schemas.openxmlformats.org';
+const relsXml = (rels: { id: string; kind: string; target: string; external?: boolean }[]) =>
+  `<Relationships>${rels
+    .map(
+      ({ id, kind, target, external }) =>
+        `<Relationship Id="${esc(id)}" Type="${RELS}/officeDocument/2006/relationships/${kind}" Target="${esc(target)}"${external ? ' TargetMode="External"' : ''}/>`,
+    )
+    .join('')}</Relationships>`;
+
+/**
+ * A package of these parts alone, under plain names and uncompressed, since the library unpacks slowly. It holds no
+ * pictures but those of list bullets.
+ */
+export async function packParts(zip: ZipPackage, parts: readonly DocxPart[]): Promise<Uint8Array> {
+  const files = new Map<string, string | Uint8Array>([
+    [
+      '[Content_Types].xml',
+      '<Types><Default Extension="png" ContentType="image/png"/><Default Extension="jpg" ContentType="image/jpeg"/><Default Extension="jpeg" ContentType="image/jpeg"/><Default Extension="gif" ContentType="image/gif"/></Types>',
+    ],
+    ['_rels/.rels', relsXml([{ id: 'main', kind: 'officeDocument', target: '0.xml' }])],
+  ]);
+  const names = new Map(parts.map(({ path }, i) => [path, `${i}.xml`]));
+  for (const part of parts) {
+    const rels: Parameters<typeof relsXml>[0] = [];
+    for (const rel of part.rels) {
+      const kind = kindOf(rel);
+      let target = rel.external ? (kind === 'hyperlink' ? rel.target : undefined) : names.get(rel.target);
+      const ending = part.kind === 'numbering' && kind === 'image' && BULLET.exec(rel.target)?.[0];
+      const bullet = ending && !rel.external && zip.entry(rel.target);
+      if (bullet) {
+        target = `${files.size}${ending.toLowerCase()}`;
+        files.set(target, await zip.bytes(bullet, UNPACKED.part));
+      }
+      if (target !== undefined) rels.push({ ...rel, kind, target });
+    }
+    const name = names.get(part.path)!;
+    files.set(name, part.xml);
+    files.set(`_rels/${name}.rels`, relsXml(rels));
+  }
+  const encoder = new TextEncoder();
+  return buildPackage(
+    [...files].map(([name, content]) => {
+      const packed = typeof content === 'string' ? encoder.encode(content) : content;
+      return { name, size: packed.length, crc: 0, method: 0, time: 0, packed };
+    }),
+  );
+}

@@ -1,0 +1,44 @@
+import './doc-text.css';
+import { readSlides, type SlideText } from '../../../shared/office/slides.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { icon } from '../../ui/icons.ts';
+import { append, render } from '../../ui/render.ts';
+import { t } from '../../ui/texts.ts';
+import type { FormatCtx, FormatHandle } from '../contract.ts';
+import { explained, showWithNote } from './view.ts';
+
+/** The text of every slide. */
+export async function buildPptx(ctx: FormatCtx, data: Uint8Array): Promise<FormatHandle | undefined> {
+  const list = document.createElement('div');
+  list.className = 'fv-doc';
+  list.tabIndex = 0;
+  const slides: Html[] = [];
+  try {
+    for await (const texts of readSlides(data, (what, error) => console.warn('[FileViewer]', what, error))) {
+      if (ctx.stale()) return undefined;
+      slides.push(slideOf(slides.length + 1, texts));
+    }
+  } catch (error) {
+    throw explained(error, data, 'pptx');
+  }
+  append(list, html`${slides}`);
+  showWithNote(ctx.body, t('fm.viewer.pptxNote'), list);
+  render(
+    ctx.barLeft,
+    html`<button class="button small" data-open-external>${icon('external-link', 16)}${t('fm.edit.openExternal')}</button>`,
+  );
+  ctx.showBar();
+  return { readOnly: true, isDirty: () => false };
+}
+
+const slideOf = (number: number, texts: readonly SlideText[]): Html => html`
+  <section class="fv-doc-page fv-slide">
+    <h2>${t('fm.viewer.slide', { n: number })}</h2>
+    ${
+      texts.length
+        ? texts.map(
+            ({ text, isTitle }) => html`<p dir="auto" class="${isTitle && 'fv-slide-title'}">${text}</p>`,
+          )
+        : html`<p class="fv-slide-empty">—</p>`
+    }
+  </section>`;

@@ -1,0 +1,188 @@
+import './view.css';
+import type { ReadOnlyReason } from '../../../shared/office/docx/analysis.ts';
+import { type OpenedDocx, openDocx, saveDocx } from '../../../shared/office/docx/package.ts';
+import type { TextKey } from '../../../shared/texts.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { icon, iconButton } from '../../ui/icons.ts';
+import { on } from '../../ui/on.ts';
+import { render } from '../../ui/render.ts';
+import { t } from '../../ui/texts.ts';
+import type { FormatCtx, FormatHandle } from '../contract.ts';
+import { createParaEditor, type ParaEditor } from './editor.ts';
+import type { DocxViewHandle } from './pages.ts';
+
+const REASONS: Record<ReadOnlyReason, TextKey> = {
+  track: 'fm.edit.docxRoTrack',
+  protected: 'fm.edit.docxRoProtected',
+  tooMany: 'fm.edit.docxRoTooMany',
+  unsupported: 'fm.edit.docxRoUnsupported',
+};
+const SMALL = { size: 18 as const };
+
+/** Says why a file can't be shown; the libraries explain themselves in English. */
+export function explained(error: unknown, bytes: Uint8Array, ext = 'docx') {
+  console.warn('[FileViewer]', ext, error);
+  // Encrypted documents lie in a package of the old format.
+  const isLocked = bytes[0] === 0xd0 && bytes[1] === 0xcf;
+  return { fvMessage: isLocked ? t('fm.convert.err.protected') : t('fm.viewer.legacyFail', { ext }) };
+}
+
+function checkXml(xml: string) {
+  const parsed = new DOMParser().parseFromString(xml, 'application/xml');
+  if (parsed.getElementsByTagName('parsererror').length) throw new Error('document.xml parse error');
+}
+
+export const noteLine = (text: string): Html =>
+  html`<div class="fv-banner" role="note">${icon('info', 16)}<div class="fv-banner-text">${text}</div></div>`;
+
+/** A line about the view, and below it the view. */
+export function showWithNote(body: HTMLElement, text: string, view: HTMLElement) {
+  render(body, noteLine(text));
+  body.append(view);
+}
+
+/** Shows the document in pages. While it's edited, its paragraphs stand there one by one. */
+export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<FormatHandle | undefined> {
+  let source = data;
+  let opened: OpenedDocx = await openDocx(data).catch(error => {
+    throw explained(error, data);
+  });
+  if (ctx.stale()) return undefined;
+  /** Of the newest view; one that comes too late is given up. */
+  let newest = 0;
+  let pages: DocxViewHandle | null = null;
+  let editor: ParaEditor | null = null;
+  let notice: HTMLElement | null = null;
+
+  function drawBar() {
+    const zoom = pages && `${Math.round(pages.getZoom() * 100)}%`;
+    const place = pages && t('fm.viewer.page', { cur: pages.currentPage(), total: pages.pageCount() });
+    render(
+      ctx.barLeft,
+      html`
+        ${
+          pages &&
+          html`
+            ${iconButton('zoom-out', t('fm.viewer.zoomOut'), html`data-zoom="-1"`, SMALL)}
+            <span class="fv-bar-text">${zoom}</span>
+            ${iconButton('zoom-in', t('fm.viewer.zoomIn'), html`data-zoom="1"`, SMALL)}
+            <button class="button small" data-zoom="0" title="${t('fm.dx.fit')}">${t('fm.dx.fit')}</button>
+            <span class="fv-bar-text">${place}</span>`
+        }
+        ${iconButton('external-link', t('fm.edit.openExternal'), html`data-open-external`, SMALL)}`,
+    );
+    ctx.showBar();
+  }
+  on(ctx.barLeft, 'click', {
+    '[data-zoom="1"]': () => pages?.zoomIn(),
+    '[data-zoom="-1"]': () => pages?.zoomOut(),
+    '[data-zoom="0"]': () => pages?.fit(),
+  });
+
+  /** Makes room for another view; answers whether that one is still wanted. */
+  function begin(): () => boolean {
+    const own = ++newest;
+    pages?.destroy();
+    editor?.destroy();
+    pages = editor = null;
+    drawBar();
+    return () => own === newest && !ctx.stale();
+  }
+
+  async function showPages() {
+    const isWanted = begin();
+    const host = document.createElement('div');
+    host.className = 'dxr-host';
+    render(
+      host,
+      html`<div class="fv-loading" role="status"><span class="spinner"></span>${t('fm.dx.loading')}</div>`,
+    );
+    ctx.body.replaceChildren(host);
+    try {
+      const { renderPages } = await import('./pages.ts');
+      if (!isWanted()) return;
+      const redraw = () => pages && drawBar();
+      const shown = await renderPages(host, source, { title: ctx.file.name, onZoom: redraw, onPage: redraw });
+      if (!isWanted()) return shown.destroy();
+      pages = shown;
+      host.querySelector('.fv-loading')?.remove();
+      drawBar();
+    } catch (error) {
+      if (!isWanted()) return;
+      console.warn('[FileViewer] docx layout', error);
+      const { renderPlain } = await import('./fallback.ts');
+      const frame = await renderPlain(source, ctx.file.name);
+      if (isWanted()) showWithNote(ctx.body, t('fm.dx.fallback'), frame);
+    }
+  }
+
+  function showEditor() {
+    begin();
+    editor = createParaEditor(opened.analysis.paragraphs, ctx.setDirty);
+    showWithNote(ctx.body, t('fm.edit.docxNote'), editor.el);
+  }
+
+  /** Why the document can't be edited, unless it's already said. */
+  function tellReadOnly(reason: ReadOnlyReason) {
+    if (notice?.isConnected) return;
+    notice = ctx.notice('warn', t(REASONS[reason]), 0, [
+      { label: t('fm.edit.openExternal'), icon: 'external-link', run: ctx.openExternal },
+    ]);
+  }
+
+  function setEditing(on: boolean) {
+    const reason = opened.analysis.readOnly;
+    if (on && reason) tellReadOnly(reason);
+    if (on && !reason) {
+      if (!editor) showEditor();
+    } else if (editor)
+      showPages().catch(error => {
+        ctx.body.replaceChildren();
+        ctx.notice('error', ctx.errText(explained(error, source)));
+      });
+  }
+
+  if (ctx.isEditing() && !opened.analysis.readOnly) showEditor();
+  else {
+    await showPages().catch(error => {
+      throw explained(error, data);
+    });
+    if (ctx.stale()) return undefined;
+    if (ctx.isEditing()) setEditing(true);
+  }
+
+  let saved = opened;
+  return {
+    get readOnly() {
+      return opened.analysis.readOnly !== null;
+    },
+    binary: true,
+    warnKey: 'fm.edit.docxWarn',
+    rests: true,
+    setEditing,
+    isDirty: () => !!editor?.isDirty(),
+    async payload() {
+      if (!editor) throw new Error('not editing');
+      editor.flush();
+      try {
+        const result = await saveDocx(source, editor.editItems(), { validateXml: checkXml });
+        saved = result.opened;
+        return result.bytes;
+      } catch (error) {
+        console.warn('[FileViewer] docx save verify', error);
+        const msg = error instanceof Error ? error.message : '';
+        throw { fvMessage: t('fm.edit.docxVerifyFail', { msg }) };
+      }
+    },
+    committed(bytes) {
+      source = bytes as Uint8Array;
+      opened = saved;
+      editor?.rebase(opened.analysis.paragraphs);
+    },
+    destroy() {
+      newest++;
+      pages?.destroy();
+      editor?.destroy();
+    },
+  };
+}

@@ -1,0 +1,113 @@
+/** The text of a PPTX file, slide by slide. */
+import { UNPACKED } from './limits.ts';
+import { readRelationships } from './relationships.ts';
+import { attrMap, parseTree, textOf, type XmlNode } from './xml-scanner.ts';
+import { openZip, type ZipPackage } from './zip.ts';
+
+export interface SlideText {
+  text: string;
+  isTitle: boolean;
+}
+
+const local = (node: XmlNode) => node.name.slice(node.name.indexOf(':') + 1);
+
+function* all(parent: XmlNode, name: string): Generator<XmlNode> {
+  for (const child of parent.children) {
+    if (local(child) === name) yield child;
+    yield* all(child, name);
+  }
+}
+
+/**
+ * The paragraphs of each slide, in the order of the presentation. `failed` hears of what couldn't be read: such a slide is
+ * empty, and without an order the slides follow their numbers.
+ */
+export async function* readSlides(
+  bytes: Uint8Array,
+  failed: (what: string, error: unknown) => void,
+): AsyncGenerator<SlideText[]> {
+  const zip = openZip(bytes, UNPACKED.total);
+  const listed = await slideOrder(zip).catch(error => {
+    failed('pptx order', error);
+    return [];
+  });
+  for (const path of listed.length ? listed : slidesByNumber(zip)) {
+    const entry = zip.entry(path);
+    try {
+      const xml = entry ? await zip.text(entry, UNPACKED.part) : '';
+      yield paragraphsOf(parseTree(xml), xml);
+    } catch (error) {
+      failed(`slide ${path}`, error);
+      yield [];
+    }
+  }
+}
+
+async function slideOrder(zip: ZipPackage): Promise<string[]> {
+  const main = (await readRelationships(zip, '')).find(({ type }) => type.endsWith('/officeDocument'));
+  const path = main?.target ?? 'ppt/presentation.xml';
+  const entry = zip.entry(path);
+  if (!entry) return [];
+  const rels = new Map((await readRelationships(zip, path)).map(rel => [rel.id, rel]));
+  const order: string[] = [];
+  for (const node of all(parseTree(await zip.text(entry, UNPACKED.part)), 'sldId')) {
+    const id = [...attrMap(node.attrs)].find(([name]) => name.endsWith(':id'))?.[1];
+    const slide = rels.get(id ?? '');
+    if (slide && !slide.external) order.push(slide.target);
+  }
+  return order;
+}
+
+function slidesByNumber(zip: ZipPackage): string[] {
+  const found: [number: number, path: string][] = [];
+  for (const { name } of zip.entries) {
+    const number = /^ppt\/slides\/slide(\d+)\.xml$/i.exec(name)?.[1];
+    if (number) found.push([Number(number), name]);
+  }
+  return found.sort(([a], [b]) => a - b).map(([, path]) => path);
+}
+
+function paragraphsOf(slide: XmlNode, source: string): SlideText[] {
+  const found: SlideText[] = [];
+  const titles = new Map<XmlNode, boolean>();
+  const isTitle = (paragraph: XmlNode) => {
+    let shape = paragraph.parent;
+    while (shape && local(shape) !== 'sp') shape = shape.parent;
+    if (!shape) return false;
+    let title = titles.get(shape);
+    if (title === undefined) {
+      const [holder] = all(shape, 'ph');
+      title = /^(title|ctrTitle)$/.test((holder && attrMap(holder.attrs).get('type')) ?? '');
+      titles.set(shape, title);
+    }
+    return title;
+  };
+  for (const paragraph of all(slide, 'p')) {
+    if (!/drawingml/i.test(namespaceOf(paragraph))) continue;
+    const text = plainText(paragraph, source);
+    if (text.trim()) found.push({ text, isTitle: isTitle(paragraph) });
+  }
+  return found;
+}
+
+function namespaceOf(element: XmlNode): string {
+  const colon = element.name.indexOf(':');
+  const declaration = colon < 0 ? 'xmlns' : `xmlns:${element.name.slice(0, colon)}`;
+  for (let node: XmlNode | null = element; node; node = node.parent) {
+    const found = node.attrs.includes(declaration) && attrMap(node.attrs).get(declaration);
+    if (found) return found;
+  }
+  return '';
+}
+
+function plainText(parent: XmlNode, source: string): string {
+  let text = '';
+  for (const child of parent.children) {
+    const name = local(child);
+    if (name === 't') text += textOf(child, source);
+    else if (name === 'br') text += '\n';
+    else if (name === 'tab') text += '\t';
+    else if (name !== 'pPr' && name !== 'rPr') text += plainText(child, source);
+  }
+  return text;
+}

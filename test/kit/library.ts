@@ -28,7 +28,7 @@ export function openLibrary(
   mkdirSync(documents);
   for (const [name, content] of Object.entries(files)) put(name, content);
 
-  const open = () => {
+  const open = (more: Partial<FmDeps> = {}) => {
     const library = createFilesManager({
       dataDir,
       builtinRoots: () => [{ id: 'documents', path: documents }],
@@ -43,6 +43,7 @@ export function openLibrary(
       documentWorker: join(process.env.TALVERO_BUILD!, 'main/document-worker.js'),
       watchDebounceMs: 50,
       ...given,
+      ...more,
     });
     t.after(library.dispose);
     return library;

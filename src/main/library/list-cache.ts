@@ -12,9 +12,9 @@ import { EXT_CAT, extOf, isInside, realNative } from './paths.ts';
 import type { ToFile } from './records.ts';
 
 const CACHE_VERSION = 1;
-/** Records that are read or written at a time. */
+/** Records that are written at a time, and about as many bytes that are read. */
 const RUN = 500;
-const RUN_BYTES = 1_000_000;
+const RUN_BYTES = 100_000;
 
 export function createListCache(deps: {
   dataDir: string;
@@ -94,8 +94,8 @@ async function read(path: string, roots: FmRoot[], toFile: ToFile): Promise<FmSc
       continue;
     }
     files = [];
-    for (const run of reader.runs(RUN, RUN_BYTES)) {
-      for (const record of JSON.parse(`[${run}]`)) {
+    for (const { items } of reader.runs(RUN_BYTES)) {
+      for (const record of items) {
         const { path, name, size, mtimeMs, rootId } = fields(record);
         if (typeof path !== 'string' || typeof name !== 'string' || !EXT_CAT.has(extOf(name))) continue;
         if (typeof size !== 'number' || typeof mtimeMs !== 'number' || typeof rootId !== 'string') continue;

@@ -1,9 +1,12 @@
 import assert from 'node:assert/strict';
-import { renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, renameSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
+import { isDeepStrictEqual } from 'node:util';
 import { namesIn, openLibrary } from '../../../test/kit/library.ts';
+import type { FmFile } from '../../shared/bridge/library.ts';
+import type { FileOrigin } from './deps.ts';
 import { WIN } from './paths.ts';
 
 type Library = ReturnType<typeof openLibrary>;
@@ -89,4 +92,159 @@ test('follows what other programs do', async t => {
     'back/old/e.txt',
   ]);
   assert.ok(desk.changes.every(({ reason }) => reason === 'watch'));
+});
+
+test('stays right through a storm of changes, for whoever only hears the notices', async t => {
+  const shown = new Map<string, FmFile>();
+  let library: Library['library'];
+  async function show(force = false) {
+    const { files } = await library.scan({ force });
+    shown.clear();
+    for (const file of files) shown.set(file.id, file);
+  }
+  const desk = openLibrary(
+    t,
+    {},
+    {
+      onChanged({ upserted, removed, full }) {
+        for (const file of upserted) shown.set(file.id, file);
+        for (const id of removed) shown.delete(id);
+        if (full) void show();
+      },
+    },
+  );
+  ({ library } = desk);
+  const { documents, folder, path, put } = desk;
+  await show();
+  const any = (count: number) => Math.floor(Math.random() * count);
+  const somewhere = () => ['', 'a/', 'b/', 'a/b/', 'a/b.pdf/', 'c/d/'][any(6)]!;
+  const steps = [
+    () => put(`${somewhere()}${any(9)}.txt`, 'x'.repeat(any(99))),
+    () => renameSync(path(`${somewhere()}${any(9)}.txt`), path(`${somewhere()}${any(9)}.txt`)),
+    () => rmSync(path(`${somewhere()}${any(9)}.txt`)),
+    () => renameSync(path(somewhere() || 'a'), path(`${somewhere()}e`)),
+    () => renameSync(path(somewhere() || 'b'), join(folder, 'away')),
+    () => renameSync(join(folder, 'away'), path(`${somewhere()}b`)),
+    () => rmSync(path(`${somewhere()}e`), { recursive: true }),
+  ];
+  for (let i = 0; i < 400; i++) {
+    try {
+      steps[any(3) ? 0 : any(steps.length)]!();
+    } catch {
+      // Not everything is there to be moved.
+    }
+    if (!any(4)) await pause(any(15));
+    if (!any(60)) void show(true); // the user looks for themselves meanwhile
+  }
+  const sizes = (files: FmFile[]) => files.map(file => `${file.path} ${file.size}`).sort();
+  const truth = () =>
+    sizes(
+      readdirSync(documents, { recursive: true, withFileTypes: true })
+        .filter(entry => entry.isFile())
+        .map(entry => join(entry.parentPath, entry.name))
+        .map(file => ({ path: file, size: statSync(file).size }) as FmFile),
+    );
+  for (let i = 0; i < 100 && !isDeepStrictEqual(sizes([...shown.values()]), truth()); i++) await pause(30);
+  assert.deepEqual(sizes([...shown.values()]), truth());
+  assert.deepEqual(sizes((await library.scan()).files), truth());
+});
+
+test('very many changes at a time are told as one', async t => {
+  const desk = openLibrary(t, { 'a.txt': 'x' }, { watchDebounceMs: 400 });
+  await desk.library.scan();
+  for (let i = 0; i < 301; i++) desk.put(`${i}.txt`);
+  for (let i = 0; i < 100 && !desk.changes.length; i++) await pause(50);
+  assert.deepEqual(desk.changes, [{ upserted: [], removed: [], full: true, reason: 'rescan' }]);
+  assert.equal((await desk.library.scan()).files.length, 302);
+});
+
+test('a folder that comes back with its drive is found again', async t => {
+  const desk = openLibrary(t, { 'a.txt': 'x' }, { pollMs: 50 });
+  const away = join(desk.folder, 'away');
+  await desk.library.scan();
+  renameSync(desk.documents, away);
+  await listBecomes(desk, []);
+  renameSync(away, desk.documents);
+  await listBecomes(desk, ['a.txt']);
+  desk.put('b.txt');
+  await listBecomes(desk, ['a.txt', 'b.txt']);
+});
+
+test('the next start has the last list at once, whatever has become of the file', async t => {
+  const desk = openLibrary(t, { 'a.txt': 'x', 'sub/b.docx': 'y' });
+  assert.equal(await desk.library.getCached(), null);
+  const { files, scannedAt } = await desk.library.scan();
+  desk.library.dispose();
+  const path = join(desk.dataDir, 'fm-cache.json');
+  const cached = JSON.parse(readFileSync(path, 'utf8'));
+  assert.deepEqual(await desk.open().getCached(), { files, scannedAt, truncated: false, cached: true });
+
+  const record = cached.files[0];
+  const strange = [
+    { ...record, id: 'x', cat: 'x' },
+    { ...record, name: 'a.exe' },
+    { ...record, rootId: 'u' },
+    null,
+    7,
+  ];
+  const outside = { ...record, path: join(desk.folder, 'c.txt') };
+  writeFileSync(path, JSON.stringify({ ...cached, files: [...strange, outside] }));
+  assert.deepEqual((await desk.open().getCached())!.files, [record]);
+  for (const damaged of [
+    { ...cached, version: 2 },
+    { ...cached, files: {} },
+    [],
+    'x',
+    `${JSON.stringify(cached)}]`,
+  ]) {
+    writeFileSync(path, typeof damaged === 'string' ? damaged : JSON.stringify(damaged));
+    assert.equal(await desk.open().getCached(), null);
+  }
+});
+
+test('documents know the chat that they belong to', async t => {
+  const sources: FileOrigin[] = [];
+  const { library, path, changes } = openLibrary(
+    t,
+    { 'a.txt': 'x', 'b.txt': 'y' },
+    { sources: () => sources },
+  );
+  const source = {
+    ...{ peerId: 'binh', peerName: 'Bình', chatId: 'binh', chatName: 'Bình' },
+    direction: 'in',
+    msgId: 'm1',
+  } as const;
+  sources.push(
+    { path: path('a.txt'), ...source, ts: 2 },
+    { path: path('a.txt'), ...source, ts: 1, msgId: 'm0' },
+  );
+  assert.deepEqual(
+    (await library.scan()).files.map(file => file.source),
+    [{ ...source, ts: 2 }, undefined],
+  );
+  sources[0]!.path = path('b.txt');
+  library.originsChanged();
+  library.originsChanged();
+  for (let i = 0; i < 50 && !changes.length; i++) await pause(30);
+  assert.deepEqual(
+    changes.map(({ reason, upserted }) => [reason, upserted.map(file => file.source?.msgId)]),
+    [['sources', ['m0', 'm1']]],
+  );
+});
+
+test('finds documents of equal content, the most room first', async t => {
+  const { library } = openLibrary(t, {
+    ...{ 'empty1.txt': '', 'empty2.txt': '', 'other.txt': '987654321x' },
+    ...{ '1.txt': '123456789x', '2.txt': '123456789x', '3.txt': '123456789x' },
+    ...{ 'big1.pdf': 'x'.repeat(100), 'big2.pdf': 'x'.repeat(100) },
+  });
+  const { groups, reclaimable } = await library.findDuplicates();
+  assert.deepEqual(
+    groups.map(group => group.map(file => file.name).sort()),
+    [
+      ['big1.pdf', 'big2.pdf'],
+      ['1.txt', '2.txt', '3.txt'],
+    ],
+  );
+  assert.equal(reclaimable, 120);
 });

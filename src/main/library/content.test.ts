@@ -1,0 +1,172 @@
+import assert from 'node:assert/strict';
+import { chmodSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { holdFile, limitFiles } from '../../../test/kit/disk.ts';
+import { namesIn, openLibrary } from '../../../test/kit/library.ts';
+import { WIN } from './paths.ts';
+
+type Library = ReturnType<typeof openLibrary>['library'];
+const PACKAGE = Buffer.concat([Buffer.from('PK\x03\x04'), Buffer.alloc(30, 1)]);
+const MAX_TEXT = 5_242_880;
+
+async function timeOf(library: Library, path: string): Promise<number> {
+  const now = await library.stat(path);
+  assert.ok(now.ok);
+  return now.mtimeMs;
+}
+/** Writes over what is there now. */
+const save = async (library: Library, path: string, text: string) =>
+  library.writeText(path, text, await timeOf(library, path));
+
+async function versionsOf(library: Library, path: string): Promise<string[]> {
+  const listed = await library.listVersions(path);
+  assert.ok(listed.ok);
+  const read = await Promise.all(listed.versions.map(({ id }) => library.readVersion(path, id)));
+  return read.map(version => (version.ok && 'text' in version ? version.text : 'unreadable'));
+}
+
+test('a text keeps its byte order mark and line ends', async t => {
+  const marked = '\ufeffMột\r\nHai\nBa\rBốn';
+  const { library, path } = openLibrary(t, { 'windows.txt': marked, 'plain.md': 'a\nb' });
+  const read = await library.readText(path('windows.txt'));
+  assert.ok(read.ok);
+  assert.equal(read.text, 'Một\nHai\nBa\rBốn');
+  assert.equal((await library.writeText(path('windows.txt'), 'A\r\nB\nC', read.mtimeMs)).ok, true);
+  assert.equal(readFileSync(path('windows.txt'), 'utf8'), '\ufeffA\r\nB\r\nC');
+  assert.equal((await save(library, path('plain.md'), 'A\r\nB')).ok, true);
+  assert.equal(readFileSync(path('plain.md'), 'utf8'), 'A\nB');
+});
+
+test('a write over a file that has changed is refused', async t => {
+  const { library, path, dataDir } = openLibrary(t, { 'a.txt': 'first' });
+  const read = await library.readText(path('a.txt'));
+  assert.ok(read.ok);
+  writeFileSync(path('a.txt'), 'by another program');
+  utimesSync(path('a.txt'), 1e9, 1e9);
+  for (const expected of [read.mtimeMs, undefined, NaN, '1', 1e12 + 2]) {
+    const written = await library.writeText(path('a.txt'), 'mine', expected);
+    assert.equal(!written.ok && written.error, 'conflict', `${expected}`);
+  }
+  assert.equal(readFileSync(path('a.txt'), 'utf8'), 'by another program');
+  assert.throws(() => readdirSync(join(dataDir, 'fm-backup'))); // nothing was copied for nothing
+  assert.equal((await library.writeText(path('a.txt'), 'mine', 1e12 + 1)).ok, true);
+});
+
+test('every content that was written over is among the versions', async t => {
+  const { library, path } = openLibrary(t, { 'a.txt': '0', 'other/a.txt': 'other 0' });
+  await save(library, path('other/a.txt'), 'other 1');
+  // Two that both saw the same file: the first one's text must not be lost.
+  const before = await timeOf(library, path('a.txt'));
+  const both = await Promise.all(['1', '2'].map(text => library.writeText(path('a.txt'), text, before)));
+  assert.ok(both.every(({ ok }) => ok));
+  for (let i = 3; i <= 24; i++) assert.equal((await save(library, path('a.txt'), `${i}`)).ok, true);
+  const newest = Array.from({ length: 20 }, (_, at) => `${23 - at}`);
+  assert.deepEqual(await versionsOf(library, path('a.txt')), newest);
+  assert.deepEqual(await versionsOf(library, path('other/a.txt')), ['other 0']);
+
+  const listed = await library.listVersions(path('a.txt'));
+  assert.ok(listed.ok);
+  const oldest = listed.versions.at(-1)!;
+  const restored = await library.restoreVersion(path('a.txt'), oldest.id, listed.current.mtimeMs);
+  assert.ok(restored.ok);
+  assert.equal(readFileSync(path('a.txt'), 'utf8'), '4');
+  assert.equal((await versionsOf(library, path('a.txt')))[0], '24');
+  assert.equal(restored.mtimeMs, await timeOf(library, path('a.txt')));
+
+  for (const [id, error] of [
+    [`../fm-backup/${oldest.id}`, 'invalid'],
+    [7, 'invalid'],
+    ['20200101-000000-a.txt', 'notFound'],
+    [((await library.listVersions(path('other/a.txt'))) as any).versions[0].id, 'notFound'],
+  ] as const) {
+    const read = await library.readVersion(path('a.txt'), id);
+    assert.equal(!read.ok && read.error, error, `${id}`);
+  }
+});
+
+test('copies that a wrong clock has dated ahead don’t push out new ones', async t => {
+  const { library, path, dataDir } = openLibrary(t, { 'a.txt': '0' });
+  await save(library, path('a.txt'), '1');
+  for (let i = 10; i < 35; i++) writeFileSync(join(dataDir, `fm-backup/209901${i}-000000-a.txt`), 'ahead');
+  for (let i = 2; i <= 4; i++) await save(library, path('a.txt'), `${i}`);
+  const kept = await versionsOf(library, path('a.txt'));
+  assert.equal(kept.length, 20);
+  assert.deepEqual(
+    kept.filter(text => text !== 'ahead'),
+    ['3', '2', '1', '0'],
+  );
+});
+
+test('a file that can’t be replaced stays whole, and costs no version', async t => {
+  const { library, path, documents } = openLibrary(t, { 'sub/a.txt': '0' });
+  await save(library, path('sub/a.txt'), '1');
+  const before = await timeOf(library, path('sub/a.txt'));
+  const release = holdFile(path('sub/a.txt'));
+  if (!release) return t.skip('only root can hold a file here');
+  try {
+    for (let i = 0; i < 3; i++) {
+      const written = await library.writeText(path('sub/a.txt'), '2', before);
+      assert.equal(!written.ok && written.error, 'busy');
+    }
+  } finally {
+    release();
+  }
+  assert.deepEqual(namesIn(documents, await library.scan()), ['sub/a.txt']);
+  assert.deepEqual(readdirSync(path('sub')), ['a.txt']); // nothing half written lies beside it
+  assert.equal(readFileSync(path('sub/a.txt'), 'utf8'), '1');
+  assert.deepEqual(await versionsOf(library, path('sub/a.txt')), ['0']);
+});
+
+test('a full disk leaves the file as it was and no half ones', async t => {
+  const { library, path } = openLibrary(t, { 'a.txt': '0', 'big.txt': 'x'.repeat(200_000) });
+  const big = await timeOf(library, path('big.txt'));
+  if (!limitFiles(100_000)) return t.skip('no limit can be set here');
+  try {
+    const written = await save(library, path('a.txt'), 'y'.repeat(200_000));
+    assert.equal(!written.ok && written.error, 'failed');
+    // Here only the copy of what is replaced finds no room.
+    const replaced = await library.writeText(path('big.txt'), 'small', big);
+    assert.equal(!replaced.ok && replaced.error, 'failed');
+  } finally {
+    limitFiles('unlimited');
+  }
+  assert.equal(readFileSync(path('a.txt'), 'utf8'), '0');
+  assert.equal(statSync(path('big.txt')).size, 200_000);
+  assert.deepEqual(readdirSync(path('.')).sort(), ['a.txt', 'big.txt']);
+  assert.deepEqual(await versionsOf(library, path('a.txt')), []);
+});
+
+test('types, sizes and forms are checked before anything is written', async t => {
+  const big = Buffer.alloc(MAX_TEXT, 'x');
+  const { library, path } = openLibrary(t, {
+    ...{ 'a.txt': 'a\r\n', 'full.txt': big, 'over.txt': Buffer.concat([big, Buffer.from('x')]) },
+    ...{ 'a.docx': PACKAGE, 'a.xlsx': PACKAGE, 'a.pdf': 'x' },
+  });
+  assert.equal((await library.readText(path('full.txt'))).ok, true);
+  const over = await library.readText(path('over.txt'));
+  assert.equal(!over.ok && over.error, 'tooBig');
+
+  const write = async (kind: 'writeText' | 'writeBinary', name: string, content: unknown) => {
+    const written = await library[kind](path(name), content, await timeOf(library, path(name)));
+    return written.ok || written.error;
+  };
+  assert.equal(await write('writeText', 'a.txt', 7), 'invalid');
+  assert.equal(await write('writeText', 'a.docx', 'x'), 'denied');
+  assert.equal(await write('writeText', 'a.pdf', 'x'), 'denied');
+  assert.equal(await write('writeText', 'a.txt', `x${big}`), 'tooBig');
+  assert.equal(await write('writeText', 'a.txt', '\n'.repeat(MAX_TEXT / 2 + 1)), 'tooBig'); // two bytes a line there
+  assert.equal(await write('writeBinary', 'a.docx', 'x'), 'invalid');
+  assert.equal(await write('writeBinary', 'a.txt', PACKAGE), 'denied');
+  assert.equal(await write('writeBinary', 'a.docx', Buffer.from('no package at all, only text')), 'invalid');
+  assert.equal(await write('writeBinary', 'a.xlsx', Buffer.from('not looked into')), true);
+  assert.equal(await write('writeBinary', 'a.docx', PACKAGE), true);
+  assert.equal(readFileSync(path('a.txt'), 'utf8'), 'a\r\n');
+});
+
+test('a replaced file keeps its rights', { skip: WIN && 'Windows has others' }, async t => {
+  const { library, path } = openLibrary(t, { 'a.txt': '0' });
+  chmodSync(path('a.txt'), 0o640);
+  await save(library, path('a.txt'), '1');
+  assert.equal(statSync(path('a.txt')).mode & 0o777, 0o640);
+});

@@ -1,0 +1,144 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { namesIn, openLibrary } from '../../../test/kit/library.ts';
+import type { FmResult } from '../../shared/bridge/library.ts';
+import { checkRecv } from './gate.ts';
+import { createNewFiles, nameSuffix } from './new-files.ts';
+import { metaKey, WIN } from './paths.ts';
+import { createRecords } from './records.ts';
+
+const trashItem = async (path: string) => rmSync(path);
+const errorOf = (answer: FmResult) => (answer.ok ? undefined : answer.error);
+
+test('the last copy of a document never goes to the trash', async t => {
+  const twins = { 'a.txt': 'same', 'b.txt': 'same', 'c.txt': 'other' };
+  const { library, documents, path, put } = openLibrary(t, twins, { trashItem });
+  await library.findDuplicates();
+  const trash = async (...names: string[]) => {
+    const moved = await library.trash(names.map(path));
+    assert.ok(moved.ok);
+    return moved.failed.map(failed => [failed.path, failed.error, failed.message]);
+  };
+  assert.deepEqual(await trash('a.txt', 'b.txt'), [[path('a.txt'), 'denied', 'lastCopy']]);
+  assert.deepEqual(namesIn(documents, await library.scan()), ['a.txt', 'c.txt']);
+  assert.deepEqual(await trash('a.txt', 'c.txt'), [[path('a.txt'), 'denied', 'lastCopy']]);
+
+  // The first of the pair is gone already, so the other one is what has to stay.
+  put('b.txt', 'same');
+  rmSync(path('a.txt'));
+  assert.deepEqual(await trash('a.txt', 'b.txt'), [
+    [path('a.txt'), 'notFound', undefined],
+    [path('b.txt'), 'denied', 'lastCopy'],
+  ]);
+  await library.findDuplicates();
+  assert.deepEqual(await trash('b.txt'), []);
+  assert.equal(errorOf(await library.trash('b.txt')), 'invalid');
+  assert.equal(errorOf(await library.trash(Array(5001).fill(''))), 'invalid');
+});
+
+test('renames within the folder, with stars and place in the list', async t => {
+  const { library, documents, path } = openLibrary(t, { 'a.docx': 'x', 'b.docx': 'y', 'c.docx': 'z' });
+  await library.scan();
+  await library.setStar(path('a.docx'), true);
+  const before = (await library.scan()).files.map(({ name }) => name);
+  const renamed = await library.rename(path('a.docx'), ' Kế hoạch.txt ');
+  assert.ok(renamed.ok);
+  assert.equal(renamed.file.path, path('Kế hoạch.txt'));
+  assert.deepEqual((await library.getMeta()).stars, [metaKey(path('Kế hoạch.txt'))]);
+  const after = (await library.scan()).files.map(({ name }) => name);
+  assert.deepEqual(
+    after,
+    before.map(name => (name === 'a.docx' ? 'Kế hoạch.txt' : name)),
+  );
+
+  for (const [name, error] of [
+    ['c.docx', 'exists'],
+    ['b.exe', 'invalid'],
+    ['CON.docx', 'invalid'],
+    ['x.docx.', 'invalid'],
+    ['.x.docx', 'invalid'],
+    ['~$x.docx', 'invalid'],
+    ['sub/x.docx', 'invalid'],
+    ['a:b.docx', 'invalid'],
+    [`${'x'.repeat(251)}.docx`, 'invalid'],
+    [7, 'invalid'],
+  ] as const)
+    assert.equal(errorOf(await library.rename(path('b.docx'), name)), error, `${name}`);
+  assert.deepEqual(readdirSync(documents).sort(), ['Kế hoạch.txt', 'b.docx', 'c.docx']);
+});
+
+test('chat files are copied into a root under a free name', async t => {
+  const { library, folder, path } = openLibrary(t, { 'plan.xlsx': 'old' });
+  const received = join(folder, 'received');
+  mkdirSync(received);
+  for (const name of ['plan.xlsx', 'tool.exe']) writeFileSync(join(received, name), 'new');
+  for (const name of ['plan (2).xlsx', 'plan (3).xlsx']) {
+    const copied = await library.copyIntoRoot(join(received, 'plan.xlsx'), 'documents');
+    assert.equal(copied.ok && copied.file.name, name);
+    assert.equal(readFileSync(path(name), 'utf8'), 'new');
+  }
+  assert.equal(readFileSync(path('plan.xlsx'), 'utf8'), 'old');
+  assert.equal(errorOf(await library.copyIntoRoot(path('plan.xlsx'), 'documents')), 'denied');
+  assert.equal(errorOf(await library.copyIntoRoot(join(received, 'plan.xlsx'), 'unknown')), 'denied');
+  assert.equal(errorOf(await library.copyIntoRoot(join(received, 'tool.exe'), 'documents')), 'denied');
+  assert.equal((await library.recv.readText(join(received, 'plan.xlsx'))).ok, true);
+});
+
+test('a derived document gets the first free name that its folder takes', async t => {
+  const name = `${'Kế hoạch công tác '.repeat(9)}.. năm`.slice(-120);
+  const { folder, path } = openLibrary(t, { 'Plan.doc': 'x', [`${name}.doc`]: 'x' });
+  const listed: string[] = [];
+  const newFiles = createNewFiles({
+    toFile: createRecords(() => []).toFile,
+    add: file => listed.push(file.name),
+  });
+  const write = async (source: string) =>
+    (await newFiles.writeBeside(await checkRecv(path(source)), '(edited)', 'docx', Buffer.from('new'))).name;
+  assert.deepEqual(await Promise.all([write('Plan.doc'), write('Plan.doc')]).then(names => names.sort()), [
+    'Plan (edited) (2).docx',
+    'Plan (edited).docx',
+  ]);
+  const long = await write(`${name}.doc`);
+  assert.ok(long.endsWith('.. năm (edited).docx') && !long.startsWith('.') && existsSync(path(long)), long);
+  assert.equal(listed.length, 3);
+  assert.ok(folder && readdirSync(path('.')).every(entry => !entry.startsWith('.')));
+});
+
+test('the suffix of a derived document is a part of a name', () => {
+  for (const [suffix, expected] of [
+    [() => ' (đã/sửa:) ', '(đãsửa)'],
+    [() => '  ', '(mặc định)'],
+    [() => '/:*', '(fallback)'],
+    [() => 'x'.repeat(50), 'x'.repeat(40)],
+    [undefined, '(mặc định)'],
+    [
+      () => {
+        throw new Error('no text');
+      },
+      '(mặc định)',
+    ],
+  ] as const)
+    assert.equal(nameSuffix(suffix, '(mặc định)', '(fallback)'), expected);
+});
+
+test('opens and shows documents, and tells why one can’t be opened', async t => {
+  const shown: string[] = [];
+  const { library, path } = openLibrary(
+    t,
+    { 'a.txt': 'x' },
+    {
+      openPath: async file => (file.endsWith('a.txt') ? 'No program for it' : ''),
+      showItem: file => shown.push(file),
+    },
+  );
+  assert.deepEqual(await library.open(path('a.txt')), {
+    ok: false,
+    error: 'failed',
+    message: 'No program for it',
+  });
+  assert.deepEqual(await library.reveal(path('a.txt')), { ok: true });
+  assert.deepEqual(shown, [path('a.txt')]);
+  assert.equal(WIN || (await library.locate(path('A.TXT'))) === null, true);
+});

@@ -1,0 +1,118 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { openLibrary } from '../../../test/kit/library.ts';
+import type { FmResult } from '../../shared/bridge/library.ts';
+import { metaKey } from './paths.ts';
+
+const errorOf = (answer: FmResult) => (answer.ok ? undefined : answer.error);
+
+/** A library whose state file holds this. */
+function withState(t: Parameters<typeof openLibrary>[0], state: object, files = {}) {
+  const desk = openLibrary(t, files);
+  mkdirSync(desk.dataDir);
+  const path = join(desk.dataDir, 'fm-state.json');
+  writeFileSync(path, JSON.stringify(state));
+  return { ...desk, state: () => JSON.parse(readFileSync(path, 'utf8')) };
+}
+
+test('stars, tags and collections are kept beside the documents', async t => {
+  const { library, path, state } = withState(t, { later: 'kept' }, { 'A.txt': 'x', 'b.txt': 'y' });
+  const [a, b] = ['A.txt', 'b.txt'].map(name => metaKey(path(name)));
+  await library.setStar(path('A.txt'), true);
+  await library.setStar(path('b.txt'), true);
+  await library.setStar(path('A.txt'), true);
+  await library.setTags(path('b.txt'), [' ', 'Kế\n hoạch', 'kế hoạch', 'x'.repeat(31)]);
+  const made = await library.createCollection('Dự án\t1');
+  assert.ok(made.ok && /^c_[0-9a-f]{10}$/.test(made.id));
+  assert.equal(errorOf(await library.createCollection('DỰ ÁN 1')), 'exists');
+  assert.equal(errorOf(await library.renameCollection(made.id, 'DỰ ÁN 1')), undefined);
+  await library.collectionAdd(made.id, [path('b.txt'), path('A.txt'), path('b.txt')]);
+  const meta = {
+    stars: [b, a],
+    tags: { [b!]: ['Kế hoạch'] },
+    collections: [{ id: made.id, name: 'DỰ ÁN 1', paths: [b, a] }],
+  };
+  assert.deepEqual(await library.getMeta(), meta);
+  assert.deepEqual(state(), { later: 'kept', version: 1, ...meta });
+
+  await library.setTags(path('b.txt'), []);
+  await library.collectionRemove(made.id, [path('gone.txt'), path('b.txt')]);
+  assert.deepEqual((await library.getMeta()).collections[0]!.paths, [a]);
+  await library.removeCollection(made.id);
+  assert.deepEqual(await library.getMeta(), { stars: [b, a], tags: {}, collections: [] });
+});
+
+test('marks have limits, and refused ones change nothing', async t => {
+  const full = {
+    stars: Array.from({ length: 5000 }, (_, at) => `/s/${at}`),
+    tags: Object.fromEntries(Array.from({ length: 5000 }, (_, at) => [`/t/${at}`, ['x']])),
+    collections: Array.from({ length: 50 }, (_, at) => ({
+      id: `c${at}`,
+      name: `${at}`,
+      paths: at ? [] : Array.from({ length: 5000 }, (_, of) => `/c/${of}`),
+    })),
+  };
+  const { library, path, state } = withState(t, full, { 'a.txt': 'x' });
+  const file = path('a.txt');
+  for (const [answer, error] of [
+    [library.setStar(file, true), 'tooBig'],
+    [library.setStar(path('gone.txt'), false), 'denied'],
+    [library.setTags(file, ['x']), 'tooBig'],
+    [library.setTags(file, Array(51).fill('x')), 'invalid'],
+    [library.setTags(path('gone.txt'), [7]), 'invalid'],
+    [library.createCollection('new'), 'tooBig'],
+    [library.createCollection(' '), 'invalid'],
+    [library.renameCollection('c0', '1'), 'exists'],
+    [library.renameCollection('unknown', 'new'), 'notFound'],
+    [library.collectionAdd('c0', [file]), 'tooBig'],
+    [library.collectionAdd('unknown', [file]), 'notFound'],
+    [library.collectionAdd('unknown', []), 'denied'],
+    [library.collectionAdd(7, [file]), 'invalid'],
+    [library.collectionRemove('c0', ['']), 'invalid'],
+    [library.touchRecent(file, 'look'), 'invalid'],
+    [library.touchRecent(path('gone.txt'), 'open'), 'notFound'],
+  ] as const)
+    assert.equal(errorOf(await answer), error);
+  assert.deepEqual(state(), full);
+});
+
+test('lately used documents come first, forty of them', async t => {
+  const files = Object.fromEntries(Array.from({ length: 41 }, (_, at) => [`${at}.txt`, 'x']));
+  const { library, path } = openLibrary(t, files);
+  for (const name of Object.keys(files)) await library.touchRecent(path(name), 'open');
+  await library.touchRecent(path('7.txt'), 'edit');
+  const recent = await library.getRecent();
+  assert.equal(recent.length, 40);
+  assert.deepEqual(
+    recent.slice(0, 2).map(({ path: file, kind }) => [file, kind]),
+    [
+      [path('7.txt'), 'edit'],
+      [path('40.txt'), 'open'],
+    ],
+  );
+});
+
+test('marks go with their documents, but not with a folder that may come back', async t => {
+  const { library, folder, path } = openLibrary(t, {
+    'Gone.txt': 'x',
+    'Hợp Đồng/Stays.txt': 'y',
+    'Drive/C.txt': 'z',
+  });
+  const keys = ['Gone.txt', 'Hợp Đồng/Stays.txt', 'Drive/C.txt'].map(name => metaKey(path(name)));
+  for (const name of ['Gone.txt', 'Hợp Đồng/Stays.txt', 'Drive/C.txt'])
+    await library.setStar(path(name), true);
+  await library.setTags(path('Gone.txt'), ['x']);
+  rmSync(path('Gone.txt'));
+  renameSync(path('Drive'), join(folder, 'unplugged'));
+  await library.pruneMeta();
+  assert.deepEqual(await library.getMeta(), { stars: keys.slice(1), tags: {}, collections: [] });
+});
+
+test('marks that can’t be read now are not replaced by new ones', async t => {
+  const { library, path, dataDir } = openLibrary(t, { 'a.txt': 'x' });
+  mkdirSync(join(dataDir, 'fm-state.json'), { recursive: true });
+  assert.equal(errorOf(await library.touchRecent(path('a.txt'), 'open')), 'failed');
+  assert.deepEqual(await library.getRecent(), []);
+});

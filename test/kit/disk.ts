@@ -1,0 +1,27 @@
+import { execFileSync } from 'node:child_process';
+import { closeSync, openSync } from 'node:fs';
+
+/** Another program has the file open, so that nothing can take its place. Answers how to let go; null where the system has no such state for us. */
+export function holdFile(path: string): (() => void) | null {
+  if (process.platform === 'win32') {
+    const file = openSync(path, 'r+');
+    return () => closeSync(file);
+  }
+  try {
+    execFileSync('mount', ['--bind', path, path], { stdio: 'ignore' });
+  } catch {
+    return null; // only for root
+  }
+  return () => void execFileSync('umount', [path]);
+}
+
+/** From now on no file of this process grows beyond so many bytes, as on a disk that is full. */
+export function limitFiles(bytes: number | 'unlimited'): boolean {
+  process.on('SIGXFSZ' as NodeJS.Signals, () => {}); // else it ends the process
+  try {
+    execFileSync('prlimit', [`--pid=${process.pid}`, `--fsize=${bytes}:`], { stdio: 'ignore' });
+    return true;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,408 @@
+/**
+ * What a workbook is once it was read: the grid, the editor and saving share these records. Rows and columns count from
+ * zero, colours are "#" and six digits, sizes of the sheet are pixels at 100 %, heights of rows are points.
+ */
+
+export interface CellRef {
+  r: number;
+  c: number;
+}
+/** Both ends belong to it. */
+export interface Range {
+  r0: number;
+  c0: number;
+  r1: number;
+  c1: number;
+}
+
+// --- Workbook
+
+export interface Book {
+  env: BookEnv;
+  /** All sheets in their order, hidden ones too. */
+  sheets: SheetEntry[];
+  definedNames: DefinedName[];
+  /** The tab that was open when the workbook was saved. */
+  activeTab: number;
+  /** The look of a cell format; one that doesn't exist looks like the first. */
+  xf(index: number): CellStyle;
+  /** Reads a sheet once. After a failure, the next call tries again. */
+  loadSheet(index: number): Promise<Sheet>;
+  /** Whether `loadSheet` was called for it and hasn't failed, so that it answers soon. */
+  isLoaded(index: number): boolean;
+  openMs: number;
+}
+export interface SheetEntry {
+  name: string;
+  /** Only "visible" ones have a tab. */
+  state: string;
+  type: SheetType;
+}
+export type SheetType = 'sheet' | 'chart' | 'dialog' | 'macro' | 'other' | 'missing';
+export interface DefinedName {
+  name: string;
+  /** The sheet that it belongs to, or −1 for the whole workbook. */
+  local: number;
+  ref: string;
+  hidden: boolean;
+}
+/** What colours and number formats depend on. */
+export interface BookEnv {
+  /** Light 1, dark 1, light 2, dark 2, accents 1 to 6, two link colours; six digits without "#". */
+  theme: string[];
+  indexed: string[];
+  themeFonts: { major: string; minor: string };
+  defaultFont: { name: string; sz: number; color: string | null };
+  date1904: boolean;
+  /** The language of the interface, such as "vi". */
+  locale: string;
+  /** The workbook's own table styles: of each its elements, such as "headerRow". */
+  tableStyles: Map<string, Map<string, DiffStyle>>;
+}
+
+// --- Sheet
+
+export interface Sheet {
+  index: number;
+  name: string;
+  /** Only a "sheet" has cells; a "chart" has drawings. */
+  type: SheetType;
+  cells: Cells;
+  /** The last row and column with a value or a style; −1 when there is none. */
+  maxR: number;
+  maxC: number;
+  /** More cells than can be held: the rest is missing. */
+  truncated: boolean;
+  rowMeta: Map<number, RowEntry>;
+  cols: ColumnEntry[];
+  merges: RangeIndex<Range>;
+  view: SheetView;
+  fmtPr: {
+    defaultRowHeight?: number;
+    defaultColWidth?: number;
+    baseColWidth?: number;
+    zeroHeight: boolean;
+    customHeight: boolean;
+  };
+  /** By `cellKey`. */
+  links: Map<number, Link>;
+  comments: Map<number, { author: string; text: string }>;
+  cf: ConditionalRule[];
+  dv: Validation[];
+  drawings: Drawing[];
+  tables: Table[];
+  autoFilter: Range | null;
+  parseMs: number;
+}
+
+/** Kinds of stored values. A date is a number. */
+export const CELL = { empty: 0, number: 1, text: 2, boolean: 3, error: 4, rich: 5 } as const;
+export type CellType = (typeof CELL)[keyof typeof CELL];
+
+/**
+ * The stored cells, row by row and by column in each row. A cell is known by its place in this order, so that walking a
+ * row needs no search: `for (let at = cells.from(r, c0); at < cells.end(r) && cells.column(at) <= c1; at++)`.
+ */
+export interface Cells {
+  readonly count: number;
+  /** The place of a cell, or −1 when it isn't stored. */
+  find(r: number, c: number): number;
+  /** The first place in a row whose column is at least c; `end` of the row when there is none. */
+  from(r: number, c: number): number;
+  end(r: number): number;
+  column(at: number): number;
+  type(at: number): CellType;
+  /** For `Book.xf`. */
+  style(at: number): number;
+  /** The number, text, boolean or error text; null for an empty cell. Rich text answers its plain text. */
+  value(at: number): number | string | boolean | null;
+  /** The pieces of a rich text. */
+  runs(at: number): TextRun[] | null;
+  /** As it's stored; `formulaAt` in reader/formula-text.ts also knows the cells that share one. */
+  formula(at: number): Formula | null;
+  /** The cell whose formula the others of a group share. */
+  sharedMaster(group: number): (CellRef & { f: string }) | undefined;
+  /** Areas that one array formula fills. */
+  readonly arrays: RangeIndex<Range>;
+}
+export interface TextRun {
+  t: string;
+  f: FontRecord | null;
+}
+export interface Formula {
+  /** Without "="; empty in a cell that only belongs to a group. */
+  f: string;
+  /** "shared", "array", "dataTable" or empty. */
+  type: string;
+  ref: string;
+  /** The group of a shared formula, or −1. */
+  si: number;
+}
+
+/** Finds the ranges that hold a cell, however many there are and however tall. */
+export interface RangeIndex<R extends Range> {
+  readonly all: readonly R[];
+  /** The first one that holds the cell. */
+  at(r: number, c: number): R | undefined;
+  /** Those that touch an area, each once, in their order. */
+  touching(area: Range): R[];
+}
+
+export interface RowEntry {
+  /** In points. */
+  ht?: number;
+  hidden?: boolean;
+  s?: number;
+}
+export interface ColumnEntry {
+  min: number;
+  max: number;
+  /** In characters. */
+  width?: number;
+  hidden: boolean;
+  style: number;
+}
+export interface SheetView {
+  grid: boolean;
+  headers: boolean;
+  zeros: boolean;
+  /** In percent. */
+  zoom: number;
+  /** Frozen rows and columns. */
+  fr: number;
+  fc: number;
+  top: CellRef | null;
+  paneTop: CellRef | null;
+  active: CellRef | null;
+  sqref: Range | null;
+  /** Column A stands at the right. */
+  rightToLeft: boolean;
+}
+export interface Link {
+  /** An address outside the workbook, or empty. */
+  target: string;
+  /** A place in the workbook, or empty. */
+  location: string;
+  tooltip: string;
+}
+export interface Validation {
+  ranges: Range[];
+  type: string;
+  f1: string;
+  prompt: string;
+  promptTitle: string;
+  showInput: boolean;
+  /** No list is offered in the cell. */
+  noDrop: boolean;
+}
+export interface Table {
+  g: Range;
+  /** Numbers of rows. */
+  header: number;
+  totals: number;
+  style: string;
+  rowStripes: boolean;
+  firstCol: boolean;
+  lastCol: boolean;
+  filter: boolean;
+}
+
+// --- Look
+
+export interface FontRecord {
+  name?: string;
+  sz?: number;
+  b?: boolean;
+  i?: boolean;
+  strike?: boolean;
+  /** "single", "double" …; empty for none. */
+  u?: string;
+  color?: string | null;
+  vertAlign?: string;
+}
+export interface Fill {
+  /** One colour that stands for the whole, also for a pattern or gradient. */
+  bg: string;
+  pattern?: string;
+  /** A gradient, as CSS writes it. */
+  css?: string;
+}
+export interface BorderSide {
+  /** In pixels at 100 %. */
+  w: number;
+  css: 'solid' | 'dotted' | 'dashed' | 'double';
+  style: string;
+  color: string;
+}
+export interface Border {
+  l?: BorderSide;
+  r?: BorderSide;
+  t?: BorderSide;
+  b?: BorderSide;
+  /** The diagonal, from below left to above right (`du`), from above left to below right (`dd`), or both. */
+  d?: BorderSide;
+  du?: boolean;
+  dd?: boolean;
+}
+/** What a table style or a conditional format lays over a cell. */
+export interface DiffStyle {
+  font: FontRecord | null;
+  fill: Fill | null;
+  border: Border | null;
+  numFmt: string | null;
+}
+export interface CellStyle {
+  font: {
+    name: string;
+    sz: number;
+    b: boolean;
+    i: boolean;
+    u: string;
+    strike: boolean;
+    color: string | null;
+    vertAlign: string;
+  };
+  fill: Fill | null;
+  border: Border | null;
+  h: string;
+  v: string;
+  wrap: boolean;
+  shrink: boolean;
+  indent: number;
+  /** 0 to 90 upwards, 91 to 180 downwards, 255 stacked. */
+  rot: number;
+  numFmtId: number;
+  fmt: string;
+  isDate: boolean;
+  quotePrefix: boolean;
+  locked: boolean;
+  /** The formula isn't shown. */
+  hiddenF: boolean;
+  hasBox: boolean;
+}
+
+// --- Conditional formats
+
+/** `ConditionalFormats` in reader/conditional/formats.ts applies them. */
+export interface ConditionalRule {
+  ranges: Range[];
+  type: string;
+  priority: number;
+}
+export interface ConditionalLook {
+  font?: Pick<FontRecord, 'b' | 'i' | 'strike' | 'u' | 'color'>;
+  fill?: Fill;
+  border?: Border;
+  numFmt?: string;
+  /** The colour of a colour scale. */
+  scale?: string;
+  /** The length is a fraction of the cell's width. */
+  bar?: { pct: number; color: string; showValue: boolean };
+  /** `idx` 0 is the lowest of `n` icons. */
+  icon?: { set: string; idx: number; n: number; showValue: boolean };
+}
+
+// --- Drawings
+
+export interface AnchorCell extends CellRef {
+  /** Pixels into the column and the row. */
+  co: number;
+  ro: number;
+}
+export type Anchor =
+  | { kind: 'two'; from: AnchorCell | null; to: AnchorCell | null }
+  | { kind: 'one'; from: AnchorCell | null; w: number; h: number }
+  | { kind: 'abs'; x: number; y: number; w: number; h: number };
+
+interface Placed {
+  anchor: Anchor;
+  /** The place inside the group's box, which the anchor gives, as fractions of it. */
+  sub?: { fx: number; fy: number; fw: number; fh: number };
+}
+export type Drawing = Placed &
+  (
+    | { kind: 'pic'; name: string; src: string | null }
+    | ({ kind: 'chart'; name: string } & ChartData)
+    | { kind: 'frame'; name: string }
+    | { kind: 'shape'; text: string; fill: string | null; line: string | null; geom: string; conn: boolean }
+  );
+
+export type ChartKind =
+  | 'column'
+  | 'bar'
+  | 'line'
+  | 'pie'
+  | 'doughnut'
+  | 'area'
+  | 'scatter'
+  | 'radar'
+  | 'bubble'
+  | 'stock'
+  | 'surface';
+export interface ChartData {
+  /** "combo" when it joins several kinds; empty when it couldn't be read. */
+  chartType: ChartKind | 'combo' | '';
+  title: string;
+  series: ChartSeries[];
+}
+export interface ChartSeries {
+  type: ChartKind;
+  grouping: string;
+  name: string;
+  /** By point; a gap is null. */
+  cat: (string | null)[];
+  val: (number | null)[];
+  color: string | null;
+  /** Points with a colour of their own. */
+  pts: { idx: number; color: string | null }[];
+}
+
+// --- For the grid
+
+/** Pixels at 100 %. Column c reaches from `colX[c]` to `colX[c + 1]`; hidden ones have no width. */
+export interface Geometry {
+  R: number;
+  C: number;
+  colX: Float64Array;
+  rowY: Float64Array;
+  defRowPx: number;
+  defColPx: number;
+  /** Styles of whole columns. */
+  colStyle: Map<number, number>;
+  /** The last row and column that anything reaches. */
+  dataR: number;
+  dataC: number;
+}
+export interface CellInfo extends CellRef {
+  /** Such as "B3". */
+  ref: string;
+  /** Nothing, number, text, boolean or error. */
+  t: 'z' | 'n' | 's' | 'b' | 'e';
+  v: number | string | boolean | null;
+  /** As the cell shows it. */
+  text: string;
+  style: CellStyle;
+  s: number;
+  rich?: TextRun[];
+  /** Without "=". */
+  f?: string;
+}
+
+// --- For editing and saving
+
+/**
+ * All that the edit model and saving ask about the cells of a sheet, whoever has read them: the reader here, or the
+ * spreadsheet library for the plain view.
+ */
+export interface CellSource {
+  /** The last used row and column; −1 when the sheet is empty. */
+  readonly maxR: number;
+  readonly maxC: number;
+  value(r: number, c: number): { t: CellInfo['t']; v: CellInfo['v'] };
+  /** The cell's own text without "=", also where several cells share one; empty when there is none. */
+  formula(r: number, c: number): string;
+  /** The number format, such as "dd/mm/yyyy". */
+  format(r: number, c: number): string;
+  /** The area of the array formula that fills the cell. */
+  arrayRange(r: number, c: number): Range | null;
+}

@@ -1,30 +1,10 @@
 // Makes `npm start` and `npm test` work on a fresh clone, and does nothing when nothing has changed.
 import { execSync } from 'node:child_process';
-import { createHash } from 'node:crypto';
-import { once } from 'node:events';
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:net';
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
+import { takeTurn } from './turn.mjs';
 
 const changed = file => (existsSync(file) ? statSync(file).mtimeMs : 0);
-
-/** Two starts at the same moment: the second waits until the first has installed and built. */
-async function takeTurn() {
-  const name = `talvero-prepare-${createHash('sha256').update(process.cwd()).digest('hex')}`;
-  const turn = createServer();
-  for (;;) {
-    // Both systems take such a name back when the process ends, however it ends.
-    turn.listen(process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : `\0${name}`);
-    try {
-      await once(turn, 'listening');
-      return turn;
-    } catch (error) {
-      if (error.code !== 'EADDRINUSE') throw error;
-      await wait(100);
-    }
-  }
-}
 
 /** What the build reads, as one line that differs after any change. */
 function sources() {
@@ -38,7 +18,8 @@ function sources() {
   return `${files} ${newest}`;
 }
 
-const turn = await takeTurn();
+// Two starts at the same moment: the second waits until the first has installed and built.
+const turn = await takeTurn(`prepare-${process.cwd()}`);
 if (changed('node_modules/.package-lock.json') < changed('package-lock.json'))
   execSync('npm ci --no-audit --no-fund --loglevel=error', { stdio: 'inherit' });
 const now = sources();

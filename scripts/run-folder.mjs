@@ -1,6 +1,6 @@
 // What tests and measurements need before they run: the built application, and their own files built beside it.
 import { mkdirSync, readdirSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, sep } from 'node:path';
 import { build as bundle } from 'esbuild';
 import { build } from './build.mjs';
 
@@ -21,7 +21,8 @@ export function findFiles(ending) {
   const words = process.argv.slice(2);
   return ['test', 'src']
     .flatMap(root => readdirSync(root, { recursive: true }).map(file => join(root, file)))
-    .filter(file => file.endsWith(ending) && (!words.length || words.some(word => file.includes(word))));
+    .filter(file => file.endsWith(ending))
+    .filter(file => !words.length || words.some(word => file.replaceAll(sep, '/').includes(word)));
 }
 
 /**
@@ -55,3 +56,6 @@ export async function buildRun(files, inject = []) {
   process.env.NODE_OPTIONS = `${process.env.NODE_OPTIONS ?? ''} --enable-source-maps`;
   return files.map(file => join(out, 'files', file.replace(/\.ts$/, '.mjs')));
 }
+
+/** The built tests; one that leaves something open ends soon. */
+export const buildTests = (files = findFiles('.test.ts')) => buildRun(files, ['test/kit/left-open.ts']);

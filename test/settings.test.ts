@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { button, chat, openDesks, picture, row, write } from './kit/desks.ts';
 import { withoutNetwork } from './kit/network.ts';
-import { type Desk, openDesk, withoutBrowser } from './kit/page.ts';
+import { type Desk, dataOf, openDesk, withoutBrowser } from './kit/page.ts';
 
 declare const talvero: import('../src/shared/bridge/index.ts').Talvero;
 
@@ -135,7 +135,7 @@ test('the settings', { skip: withoutBrowser }, async t => {
     await button(question(page), 'Đồng ý').click();
     await page.goto('about:blank'); // its back end is gone
     await endSuccessor(desk);
-    const identity = JSON.parse(readFileSync(join(home, '.config/Talvero/identity.json'), 'utf8'));
+    const identity = JSON.parse(readFileSync(join(dataOf(home), 'identity.json'), 'utf8'));
     assert.notEqual(identity.deviceId, old.deviceId);
     assert.notEqual(identity.name, 'Lê Minh Châu');
   });
@@ -168,7 +168,7 @@ test('a colleague with a new key is heard again once the old key is forgotten', 
   const [an, binh] = (await openDesks(t, 'An', 'Bình')) as [Desk, Desk];
   await chat(an.page, 'Bình').click();
   await binh.quit();
-  const file = join(binh.home, '.config/Talvero/identity.json');
+  const file = join(dataOf(binh.home), 'identity.json');
   const { tlsKey, tlsCert, ...identity } = JSON.parse(readFileSync(file, 'utf8'));
   writeFileSync(file, JSON.stringify(identity));
   await binh.start();

@@ -21,6 +21,8 @@ export interface DeskOptions {
   /** The system's language, such as "en_US". */
   language?: string;
   args?: string[];
+  /** The back end runs on Windows: `npm run test:windows` sets it up. */
+  onWindows?: boolean;
 }
 
 /** A colleague's desk: a real back end with its own data, and its page in a browser. */
@@ -68,7 +70,7 @@ export async function openDesk(t: TestContext, options: DeskOptions = {}): Promi
   /** Answers the printed address. */
   function startBackEnd(): Promise<string> {
     const [program, args] = command(
-      process.execPath,
+      options.onWindows ? process.env.TALVERO_WINDOWS! : process.execPath,
       join(process.env.TALVERO_BUILD!, 'main/index.js'),
       ...(options.args ?? []),
     );
@@ -110,7 +112,7 @@ export async function openDesk(t: TestContext, options: DeskOptions = {}): Promi
 
   if (options.name) {
     // Known from the first announcement on; a new name would wait for the next.
-    const data = dataOf(home, profileOf(options.args ?? []));
+    const data = dataOf(home, profileOf(options.args ?? []), options.onWindows);
     mkdirSync(data, { recursive: true });
     writeFileSync(
       join(data, 'identity.json'),
@@ -147,8 +149,8 @@ function atEnd(t: TestContext, work: () => Promise<void>) {
 }
 
 /** Where the back end of this home keeps its data. */
-export const dataOf = (home: string, profile = '') =>
-  join(home, '.config/Talvero', profile && `profiles/${profile}`);
+export const dataOf = (home: string, profile = '', onWindows = process.platform === 'win32') =>
+  join(home, onWindows ? 'AppData/Roaming' : '.config', 'Talvero', profile && `profiles/${profile}`);
 
 /** The test's own environment without its display and its settings. */
 export function environment(home: string, language: string) {
@@ -157,7 +159,9 @@ export function environment(home: string, language: string) {
   const TALVERO_UPDATE_URL = 'http://127.0.0.1:9';
   const npm_lifecycle_event = 'start'; // then it ends with the test's process, however that ends
   const locale = `${language}.UTF-8`;
-  return { ...env, TALVERO_UPDATE_URL, npm_lifecycle_event, HOME: home, LANG: locale, LC_ALL: locale };
+  // Windows has names of its own for where everything of the user lies.
+  const folders = { HOME: home, USERPROFILE: home, APPDATA: join(home, 'AppData/Roaming') };
+  return { ...env, ...folders, TALVERO_UPDATE_URL, npm_lifecycle_event, LANG: locale, LC_ALL: locale };
 }
 
 /** The browser runs on the desk's computer, but can only be started by the name of one program. */

@@ -11,9 +11,16 @@ import type { StoredMessage } from '../../src/shared/messages/kinds.ts';
 import type { PeerInfo } from '../../src/shared/people.ts';
 import { temporaryFolder } from './temporary-folder.ts';
 
-/** Waits until something holds, however many steps on the way there take. A test's own time limit ends it. */
+/** Far more than anything takes on a busy machine. */
+const PATIENCE_MS = 60_000;
+
+/** Waits until something holds, however many steps on the way there take. */
 export async function until(holds: () => unknown): Promise<void> {
-  while (!holds()) await pause(1);
+  const end = performance.now() + PATIENCE_MS;
+  while (!holds()) {
+    if (performance.now() > end) throw new Error(`Still not so: ${holds}`);
+    await pause(1);
+  }
 }
 
 /** Lets the limits of sockets run out a hundred times as fast. */

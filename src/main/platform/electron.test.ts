@@ -127,7 +127,7 @@ test('closing hides the window, and only quitting ends it, in order and once', a
 
 test('each profile has its own data', async () => {
   const { platform } = await open();
-  assert.equal(platform.folders.userData, '/settings/Talvero/profiles/an');
+  assert.equal(platform.folders.userData, join('/settings/Talvero/profiles/an'));
 });
 
 test('answers and events reach the page in their order, and a frame gets none', async () => {

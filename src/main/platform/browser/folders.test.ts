@@ -11,7 +11,8 @@ writeFileSync(
   join(settings, 'user-dirs.dirs'),
   '# written by the desktop\nXDG_DOWNLOAD_DIR="$HOME/Tải xuống"\nXDG_DOCUMENTS_DIR="/data/Tài liệu"\n',
 );
-Object.assign(process.env, { HOME: home, XDG_CONFIG_HOME: settings, XDG_DATA_HOME: join(home, 'data') });
+const onLinux = { HOME: home, XDG_CONFIG_HOME: settings, XDG_DATA_HOME: join(home, 'data') };
+Object.assign(process.env, onLinux, { USERPROFILE: home, APPDATA: settings });
 
 test('folders follow the system’s settings', async () => {
   const { findFolders } = await import('./folders.ts');
@@ -31,12 +32,13 @@ test('protected texts are read by the same account alone', async () => {
   changed[15]! ^= 1;
   for (const text of [changed.toString('base64'), '', 'x']) assert.equal(unprotect(text), null);
   const key = join(home, 'data/Talvero/protection.key');
-  assert.equal(statSync(key).mode & 0o777, 0o600);
+  if (process.platform !== 'win32') assert.equal(statSync(key).mode & 0o777, 0o600);
   rmSync(key);
   assert.equal(unprotect(secret), null);
 });
 
-test('the login entry belongs to its arguments', async () => {
+const skip = process.platform !== 'linux' && 'only Linux has such entries';
+test('the login entry belongs to its arguments', { skip }, async () => {
   const { hasLoginEntry, setLoginEntry } = await import('./login-entry.ts');
   setLoginEntry(['--hidden'], true);
   assert.equal(hasLoginEntry(['--hidden']), true);

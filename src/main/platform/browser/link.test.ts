@@ -3,7 +3,7 @@ import { on, once } from 'node:events';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { connect } from 'node:net';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { WebSocket } from 'ws';
 import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
@@ -171,7 +171,7 @@ test('only the page hands files over, and they stay in their folder', async () =
   ] as const) {
     const options = { method: 'POST', headers: { Authorization, origin }, body: 'Xin chào' };
     const path = JSON.parse((await ask(`/upload/${encodeURIComponent(name)}`, options)).text);
-    assert.equal(path.split('/').at(-1), stored);
+    assert.equal(basename(path), stored);
     assert.equal(readFileSync(path, 'utf8'), 'Xin chào');
   }
 });

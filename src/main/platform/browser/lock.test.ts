@@ -1,9 +1,12 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { test } from 'node:test';
+import { exceptOnWine } from '../../../../test/kit/wine.ts';
 import { lockFolder } from './lock.ts';
 
-test('one process at a time holds a folder', async () => {
+const skip = exceptOnWine('two servers may listen on one pipe');
+
+test('one process at a time holds a folder', { skip }, async () => {
   const folder = `/home/an/${randomUUID()}`;
   let told = 0;
   const starts = await Promise.all(Array.from({ length: 5 }, () => lockFolder(folder, () => told++)));

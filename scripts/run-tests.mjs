@@ -1,0 +1,15 @@
+// Runs built test files and prints what they found; the exit code tells whether one failed.
+import { run } from 'node:test';
+import { spec } from 'node:test/reporters';
+import { pathToFileURL } from 'node:url';
+
+export async function runTests(files) {
+  const results = run({ files, concurrency: true, timeout: 240_000 });
+  results.on('test:fail', () => {
+    process.exitCode = 1;
+  });
+  results.compose(new spec()).pipe(process.stdout);
+  await new Promise(done => results.on('end', done));
+}
+
+if (import.meta.url === pathToFileURL(process.argv[1]).href) await runTests(process.argv.slice(2));

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { type AddressInfo, createServer } from 'node:net';
 import { type TestContext, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { hurry, twoPeers, until } from '../../../test/kit/peers.ts';
 import { meetScriptedPeer, scriptedPeer } from '../../../test/kit/scripted-peer.ts';
 
@@ -49,6 +50,7 @@ test('nothing overtakes what a lost connection has left open', async t => {
   while (peer.heard.filter(({ type }) => type === 'MSG').length < 6) await peer.next('SYNC_REQ');
   const [lost] = peer.sockets;
   await once(lost!.destroy(), 'close');
+  await pause(100); // until An notices
   peer.heard.length = 0;
   await sendAll('bốn');
   await until(() => peer.heard.filter(({ body }) => body?.text === 'bốn').length === 3);

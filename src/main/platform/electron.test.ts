@@ -3,7 +3,10 @@ import { EventEmitter } from 'node:events';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { mock, test } from 'node:test';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
+import { lockFolder } from './lock.ts';
 import type { AppWindow, Platform } from './types.ts';
 
 /** The desktop's modules as far as the host uses them; `done` notes what it asked for. */
@@ -56,6 +59,15 @@ const app = Object.assign(new EventEmitter(), {
     paths[name] = path;
   },
   setAppUserModelId() {},
+  requestSingleInstanceLock: () => true,
+  /** Windows starts whatever this entry says. */
+  loginEntry: '',
+  setLoginItemSettings({ openAtLogin, path, args }: { openAtLogin: boolean; path: string; args: string[] }) {
+    app.loginEntry = openAtLogin ? [path, ...args].join(' ') : '';
+  },
+  getLoginItemSettings: ({ path, args }: { path: string; args: string[] }) => ({
+    openAtLogin: app.loginEntry === [path, ...args].join(' '),
+  }),
   whenReady: async () => {},
   quit() {
     app.emit('before-quit');
@@ -72,12 +84,17 @@ const protocol = {
 };
 const session = { defaultSession: { setPermissionRequestHandler() {} } };
 const unused = Object.fromEntries(
-  ['desktopCapturer', 'dialog', 'globalShortcut', 'Menu', 'Notification', 'nativeImage'].map(name => [
-    name,
-    {},
-  ]),
+  ['desktopCapturer', 'dialog', 'globalShortcut', 'Menu', 'nativeImage'].map(name => [name, {}]),
 );
-const more = { nativeTheme: {}, net: {}, Tray: {}, safeStorage: {}, shell: {} };
+class Notification extends EventEmitter {
+  static last: WeakRef<Notification>;
+  constructor() {
+    super();
+    Notification.last = new WeakRef(this);
+  }
+  show() {}
+}
+const more = { Notification, nativeTheme: {}, net: {}, Tray: {}, safeStorage: {}, shell: {} };
 mock.module('electron', {
   namedExports: { ...unused, ...more, app, BrowserWindow: Window, ipcMain, protocol, session },
 });
@@ -128,6 +145,40 @@ test('closing hides the window, and only quitting ends it, in order and once', a
 test('each profile has its own data', async () => {
   const { platform } = await open();
   assert.equal(platform.folders.userData, join('/settings/Talvero/profiles/an'));
+});
+
+test('the browser host is kept off the data, and tells when it is started', async () => {
+  const { platform } = await open();
+  const again = new Promise<void>(told => void platform.lock(told));
+  assert.equal(await lockFolder(platform.folders.userData, () => {}), null);
+  await again;
+});
+
+test('start at login finds the program wherever it lies', async () => {
+  const { platform } = await open();
+  platform.setLoginItem(['--hidden'], true);
+  assert.equal(app.loginEntry, `"${process.execPath}" --hidden`);
+  assert.equal(platform.loginItem(['--hidden']), true);
+  platform.setLoginItem(['--hidden'], false);
+  assert.equal(platform.loginItem(['--hidden']), false);
+});
+
+test('a notice can be clicked in the notification centre until it is dismissed', async () => {
+  const { platform } = await open();
+  setFlagsFromString('--expose-gc');
+  const collect = runInNewContext('gc') as () => void;
+  /** Whether the notice is still there after it was closed for this reason. */
+  const outlives = async (reason: string) => {
+    platform.notify({ title: 'An', body: 'Chào', icon: '', silent: false, click: () => note('click') });
+    Notification.last.deref()!.emit('close', { reason });
+    await new Promise(setImmediate); // a reference holds until the end of its turn
+    collect();
+    return !!Notification.last.deref();
+  };
+  assert.equal(await outlives('userCanceled'), false);
+  assert.equal(await outlives('timedOut'), true);
+  Notification.last.deref()!.emit('click');
+  assert.deepEqual(took(), ['click']);
 });
 
 test('answers and events reach the page in their order, and a frame gets none', async () => {

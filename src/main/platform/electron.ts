@@ -22,12 +22,25 @@ import {
 import { answerCall } from './answer.ts';
 import { type Answer, readAsset, readMedia } from './assets.ts';
 import { createListening } from './listening.ts';
+import { lockFolder } from './lock.ts';
 import { createSelfUpdate } from './self-update.ts';
-import type { AppWindow, Handlers, Platform, WindowColors, WindowOptions } from './types.ts';
+import {
+  type AppWindow,
+  DATES_FOLLOW_PAGE,
+  type Handlers,
+  type Platform,
+  type WindowColors,
+  type WindowOptions,
+} from './types.ts';
 
 const PAGE = 'app://page/';
 const TITLE_BAR_HEIGHT = 36;
 const PERMISSIONS = ['media', 'display-capture', 'clipboard-read', 'clipboard-sanitized-write', 'fullscreen'];
+
+/** The notification centre keeps fewer. */
+const NOTICES_HELD = 100;
+/** Unquoted, "C:\\Program Files" would start a program called "Program". */
+const program = `"${process.execPath}"`;
 
 const overlay = ({ overlay: color, symbols: symbolColor }: WindowColors) => ({
   color,
@@ -82,8 +95,11 @@ export function electronPlatform({
       exe: dirname(app.getPath('exe')),
     },
     async lock(again) {
+      // Windows lets the first instance come to the front only when the desktop's own lock tells it.
       app.on('second-instance', again);
-      return app.requestSingleInstanceLock();
+      if (!app.requestSingleInstanceLock()) return false;
+      // The browser host may be at work on the same data; it knows this lock alone.
+      return !!(await lockFolder(app.getPath('userData'), again));
     },
     onQuit(given) {
       stop = given;
@@ -118,6 +134,7 @@ export function electronPlatform({
           sandbox: true,
           nodeIntegration: false,
           backgroundThrottling: false, // a hidden window still gets its calls in time
+          enableBlinkFeatures: DATES_FOLLOW_PAGE,
         },
       });
       window = opened;
@@ -157,11 +174,13 @@ export function electronPlatform({
       const notice = new Notification(texts);
       const forget = () => void notices.delete(notice);
       notices.add(notice);
+      if (notices.size > NOTICES_HELD) notices.delete([...notices][0]!);
       notice.on('click', () => {
         forget();
         click?.();
       });
-      notice.on('close', forget);
+      // After its time on the screen it lies in the notification centre, where it can still be clicked.
+      notice.on('close', ({ reason }) => reason !== 'timedOut' && forget());
       notice.on('failed', forget);
       notice.show();
     },
@@ -202,8 +221,8 @@ export function electronPlatform({
 
     registerShortcut: (keys, pressed) => globalShortcut.register(keys, pressed),
     unregisterShortcut: keys => globalShortcut.unregister(keys),
-    loginItem: args => app.getLoginItemSettings({ args }).openAtLogin,
-    setLoginItem: (args, on) => app.setLoginItemSettings({ openAtLogin: on, args }),
+    loginItem: args => app.getLoginItemSettings({ path: program, args }).openAtLogin,
+    setLoginItem: (args, on) => app.setLoginItemSettings({ openAtLogin: on, path: program, args }),
 
     trash: path => shell.trashItem(path),
     openPath: path => shell.openPath(path),

@@ -1,5 +1,8 @@
 import type { DesktopPart } from '../../shared/bridge/shell.ts';
 
+/** The browser's feature that writes dates in the page's language; else they come in that of the system. */
+export const DATES_FOLLOW_PAGE = 'LangAttributeAwareFormControlUI';
+
 /** Everything the back end asks of the desktop. Each host implements it; only hosts import a shell. */
 export interface Platform {
   readonly ready: Promise<void>;

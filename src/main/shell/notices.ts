@@ -1,3 +1,4 @@
+import { cleanDocText } from '../../shared/office/text.ts';
 import type { Platform } from '../platform/types.ts';
 import type { MainWindow } from './main-window.ts';
 import { type Flags, inDnd, notifySettings } from './notify-settings.ts';
@@ -10,6 +11,10 @@ export interface NoticeDraft {
   /** Flashes the taskbar button until the window gets the focus. */
   flash?: boolean;
 }
+
+const LONGEST = 300;
+/** Windows refuses a notice with control characters, and one that is far too long; no desktop shows more of it. */
+const shown = (text: string) => cleanDocText(text.slice(0, LONGEST));
 
 /** What every notice of the program has in common. */
 export function createNotices(deps: {
@@ -30,7 +35,8 @@ export function createNotices(deps: {
     raise({ title, body, open, flash }: NoticeDraft) {
       const click = open && (() => void deps.window.raise().then(open));
       try {
-        deps.platform.notify({ title, body, icon: deps.icon, silent: !settings().sound, click });
+        const texts = { title: shown(title), body: shown(body) };
+        deps.platform.notify({ ...texts, icon: deps.icon, silent: !settings().sound, click });
       } catch (error) {
         // What it tells of is in the window too, and stays marked as announced.
         console.error('[notify]', (error as Error).message);

@@ -1,10 +1,11 @@
+import packaging from '../../../packaging/builder.json' with { type: 'json' };
 import type { UpdateInfo } from '../../shared/bridge/shell.ts';
 import { type Fields, fields } from '../../shared/fields.ts';
 import { PROTO_V } from '../../shared/protocol.ts';
 import type { Flags } from './notify-settings.ts';
 
-/** A reserved name, where nobody answers, until the releases have a home of their own. */
-const MANIFEST_URL = 'https://update.talvero.example/update/version.json';
+/** Beside the installers. */
+const MANIFEST_URL = new URL('version.json', packaging.publish.url).href;
 const CHECK_EVERY_MS = 86_400_000;
 const SILENCE_MS = 5_000;
 /** Characters. */

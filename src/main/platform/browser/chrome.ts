@@ -3,6 +3,7 @@ import { EventEmitter } from 'node:events';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
+import { DATES_FOLLOW_PAGE } from '../types.ts';
 
 const isWindows = process.platform === 'win32';
 const NAMES = isWindows
@@ -31,6 +32,7 @@ const FLAGS = [
   '--disable-background-networking',
   '--disable-component-update',
   '--disable-quic',
+  `--enable-features=${DATES_FOLLOW_PAGE}`,
   // Else the page stays blank until someone answers the keyring's question for a password.
   '--password-store=basic',
   '--use-mock-keychain',

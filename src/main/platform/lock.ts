@@ -3,8 +3,11 @@ import { connect, createServer, type Server } from 'node:net';
 
 /** Both systems take these names back when the process ends, however it ends. */
 function addressOf(folder: string): string {
-  const name = `talvero-${createHash('sha256').update(folder).digest('hex')}`;
-  return process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : `\0${name}`;
+  const isWindows = process.platform === 'win32'; // there one folder has many spellings
+  const name = createHash('sha256')
+    .update(isWindows ? folder.toLowerCase() : folder)
+    .digest('hex');
+  return isWindows ? `\\\\.\\pipe\\talvero-${name}` : `\0talvero-${name}`;
 }
 
 /**

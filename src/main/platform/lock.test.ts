@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { test } from 'node:test';
-import { exceptOnWine } from '../../../../test/kit/wine.ts';
+import { exceptOnWine } from '../../../test/kit/wine.ts';
 import { lockFolder } from './lock.ts';
 
 const skip = exceptOnWine('two servers may listen on one pipe');

@@ -1,0 +1,238 @@
+/** Converts old Office documents into new ones with the office programs of this computer. */
+import { randomBytes } from 'node:crypto';
+import { constants } from 'node:fs';
+import { copyFile, mkdir, readdir, rm, stat } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type { ConvEngine, ConvEngineId, ConvProgress, ConvTarget } from '../../../shared/bridge/library.ts';
+import { extOf } from '../paths.ts';
+import { type Detection, detectEngines } from './engines.ts';
+import { JOB_ID_RE, SRC_TARGET, TARGETS } from './formats.ts';
+import { killTreeDefault, regQueryDefault, runProcess } from './processes.ts';
+import { createResultCache, type Source } from './result-cache.ts';
+import { type Environment, type Run, type RunFault, runEngine } from './run-engine.ts';
+
+const HOUR = 3_600_000;
+
+export interface LegacyConverterDeps extends Partial<Detection> {
+  /** Holds results and the folders of running jobs. */
+  cacheDir: string;
+  onProgress?: (progress: ConvProgress) => void;
+  timeoutMs?: number;
+  maxInputBytes?: number;
+  cacheMaxBytes?: number;
+  cacheMaxAgeMs?: number;
+  now?: () => number;
+  /** Ends an office process that a conversion has left behind. */
+  killPid?: (pid: number) => void;
+  run?: Run;
+  /** What is started in place of a program. */
+  launcher?: (program: string, args: string[]) => [program: string, args: string[]];
+}
+
+export type ConvFault =
+  RunFault | 'invalid' | 'unsupported' | 'notFound' | 'tooBig' | 'noEngine' | 'notCached';
+export type ConvResult =
+  { ok: true; path: string; engine: ConvEngineId; cached: boolean } | { ok: false; code: ConvFault };
+
+interface Job {
+  id: string;
+  signal: AbortSignal;
+  source: Source;
+  engine: ConvEngine;
+  /** When it was queued. */
+  since: number;
+}
+
+const refused = (code: ConvFault): ConvResult => ({ ok: false, code });
+const hex = (bytes: number) => randomBytes(bytes).toString('hex');
+
+export type LegacyConverter = ReturnType<typeof createLegacyConverter>;
+
+export function createLegacyConverter(deps: LegacyConverterDeps) {
+  const { env = process.env, platform = process.platform, now = Date.now, killPid = killTreeDefault } = deps;
+  const { timeoutMs = 90_000, maxInputBytes = 60 * 2 ** 20, run = runProcess } = deps;
+  const launched =
+    deps.launcher ?? ((program: string, args: string[]): [string, string[]] => [program, args]);
+  const environment: Environment = {
+    ...{ env, timeoutMs, killPid },
+    run: (program, args, options) => run(...launched(program, args), options),
+  };
+  const jobsFolder = join(deps.cacheDir, 'jobs');
+  const results = createResultCache({
+    folder: join(deps.cacheDir, 'out'),
+    maxBytes: deps.cacheMaxBytes ?? 500 * 2 ** 20,
+    maxAgeMs: deps.cacheMaxAgeMs ?? 7 * 24 * HOUR,
+    now,
+  });
+  const jobs = new Map<string, AbortController>();
+  /** The last job of each engine. */
+  const queues = new Map<ConvEngineId, Promise<ConvResult>>();
+  let isDisposed = false;
+
+  let found: ConvEngine[] | undefined;
+  let detection: Promise<void> | undefined;
+  let checkedAt = 0;
+
+  /** Detects on the first call, and when asked for it. */
+  async function engines(refresh = false): Promise<ConvEngine[]> {
+    if (found && !refresh) return found;
+    detection ??= detectEngines({ ...deps, env, platform, regQuery: deps.regQuery ?? regQueryDefault })
+      .then(list => {
+        found = list;
+        checkedAt = now();
+      })
+      .finally(() => {
+        detection = undefined;
+      });
+    await detection;
+    return found!;
+  }
+  const engineFor = async (target: ConvTarget) =>
+    (await engines()).find(engine => engine.targets.includes(target));
+
+  /** Looks for a result without making one. */
+  async function cached(real: string, target: ConvTarget): Promise<ConvResult> {
+    const engine = await engineFor(target);
+    if (!engine) return refused('noEngine');
+    const stats = await stat(real).catch(() => null);
+    if (!stats) return refused('notFound');
+    const path = await results.find({ path: real, ...pick(stats), target, engine: engine.id });
+    return path ? { ok: true, path, engine: engine.id, cached: true } : refused('notCached');
+  }
+
+  async function convert(
+    real: string,
+    target: ConvTarget,
+    { jobId, cacheOnly = false }: { jobId?: string; cacheOnly?: boolean } = {},
+  ): Promise<ConvResult> {
+    if (isDisposed) return refused('cancelled');
+    if (typeof real !== 'string' || !real || !TARGETS.includes(target)) return refused('invalid');
+    if (SRC_TARGET.get(extOf(real)) !== target) return refused('unsupported');
+    const id = typeof jobId === 'string' && JOB_ID_RE.test(jobId) ? jobId : `j${hex(6)}`;
+    if (jobs.has(id)) return refused('invalid');
+    // Taken before the first wait: no second job gets this id, and the job can be cancelled from here on.
+    const { signal } = addJob(id);
+    try {
+      const stats = await stat(real).catch(() => null);
+      if (!stats) return refused('notFound');
+      if (!stats.isFile()) return refused('invalid');
+      if (stats.size > maxInputBytes) return refused('tooBig');
+      const known = await cached(real, target);
+      if (known.ok || cacheOnly || known.code !== 'notCached') return known;
+      const engine = await engineFor(target);
+      if (!engine) return refused('noEngine');
+      if (signal.aborted) return refused('cancelled');
+      const source = { path: real, ...pick(stats), target, engine: engine.id };
+      return await inTurn({ id, signal, source, engine, since: now() });
+    } finally {
+      jobs.delete(id);
+    }
+  }
+
+  function addJob(id: string): AbortController {
+    const abort = new AbortController();
+    jobs.set(id, abort);
+    return abort;
+  }
+
+  function tell({ id, engine, since }: Job, phase: ConvProgress['phase']): void {
+    try {
+      deps.onProgress?.({
+        jobId: id,
+        phase,
+        engine: engine.id,
+        elapsedMs: phase === 'queued' ? 0 : now() - since,
+      });
+    } catch {
+      // Whoever listens can't keep a job from its end.
+    }
+  }
+
+  /** An office program does one thing at a time. */
+  async function inTurn(job: Job): Promise<ConvResult> {
+    tell(job, 'queued');
+    const turn = (queues.get(job.engine.id) ?? Promise.resolve()).then(() => runJob(job));
+    queues.set(job.engine.id, turn);
+    const result = await turn;
+    if (queues.get(job.engine.id) === turn) queues.delete(job.engine.id);
+    void cleanup();
+    return result;
+  }
+
+  async function runJob(job: Job): Promise<ConvResult> {
+    const folder = join(jobsFolder, `${job.id}-${hex(4)}`);
+    const result = job.signal.aborted
+      ? refused('cancelled')
+      : await work(job, folder).catch(() => refused('engineFailed'));
+    tell(job, result.ok ? 'done' : result.code === 'cancelled' ? 'cancelled' : 'error');
+    await rm(folder, { recursive: true, force: true, maxRetries: 3, retryDelay: 200 }).catch(() => {}); // `cleanup` will
+    return result;
+  }
+
+  async function work(job: Job, folder: string): Promise<ConvResult> {
+    const { signal, engine, source } = job;
+    const { path, target } = source;
+    const input = join(folder, 'in', `input.${extOf(path)}`);
+    const outFolder = join(folder, 'out');
+    const output = join(outFolder, `input.${target}`);
+    for (const needed of [dirname(input), outFolder]) await mkdir(needed, { recursive: true });
+    tell(job, 'copy');
+    // The program never sees the user's file, nor its name.
+    await copyFile(path, input, constants.COPYFILE_EXCL);
+    tell(job, 'convert');
+    const fault = await runEngine({ engine, target, folder, input, outFolder, output, signal }, environment);
+    if (fault) return refused(fault);
+    return { ok: true, path: await results.store(source, output), engine: engine.id, cached: false };
+  }
+
+  /** Results that are too many or too old, and the folders of jobs that a crash has left behind. */
+  async function cleanOnce(): Promise<void> {
+    const time = now();
+    await results.trim();
+    for (const name of await readdir(jobsFolder).catch(() => [])) {
+      if (jobs.has(name.replace(/-[0-9a-f]{8}$/, ''))) continue;
+      const folder = join(jobsFolder, name);
+      const stats = await stat(folder).catch(() => null);
+      if (stats && time - stats.mtimeMs > HOUR)
+        await rm(folder, { recursive: true, force: true }).catch(() => {});
+    }
+  }
+
+  let cleaning: Promise<void> | undefined;
+  let cleanedNext: Promise<void> | undefined;
+  /** Calls during a pass lead to one more, which sees what has come in between. */
+  function cleanup(): Promise<void> {
+    if (!cleaning) {
+      cleaning = cleanOnce().finally(() => {
+        cleaning = undefined;
+      });
+      return cleaning;
+    }
+    cleanedNext ??= cleaning.then(() => {
+      cleanedNext = undefined;
+      return cleanup();
+    });
+    return cleanedNext;
+  }
+
+  return {
+    engines,
+    engineFor,
+    checkedAt: () => checkedAt,
+    convert,
+    cached,
+    /** False when there is no such job. */
+    cancel(jobId: string): boolean {
+      jobs.get(jobId)?.abort();
+      return jobs.has(jobId);
+    },
+    cleanup,
+    dispose(): void {
+      isDisposed = true;
+      for (const job of jobs.values()) job.abort();
+    },
+    running: () => jobs.size,
+  };
+}
+
+const pick = ({ size, mtimeMs }: { size: number; mtimeMs: number }) => ({ size, mtimeMs });

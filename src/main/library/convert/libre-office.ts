@@ -1,0 +1,63 @@
+/** LibreOffice without a window, in a profile of its own, so that the user's own LibreOffice is never touched. */
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { ConvTarget } from '../../../shared/bridge/library.ts';
+
+const SCRIPTING = '/org.openoffice.Office.Common/Security/Scripting';
+const NETWORK = '/org.openoffice.Inet/Settings';
+/**
+ * A document may name pictures, styles and other parts anywhere in the network. Blocking untrusted links keeps back only
+ * some of them, so every request is also sent to a proxy that isn't there.
+ */
+const SETTINGS: [path: string, name: string, value: string][] = [
+  [SCRIPTING, 'BlockUntrustedRefererLinks', 'true'],
+  [SCRIPTING, 'DisableMacrosExecution', 'true'],
+  [SCRIPTING, 'MacroSecurityLevel', '3'],
+  [NETWORK, 'ooInetProxyType', '1'],
+  [NETWORK, 'ooInetHTTPProxyName', '127.0.0.1'],
+  [NETWORK, 'ooInetHTTPProxyPort', '9'],
+  [NETWORK, 'ooInetHTTPSProxyName', '127.0.0.1'],
+  [NETWORK, 'ooInetHTTPSProxyPort', '9'],
+  [NETWORK, 'ooInetNoProxy', ''],
+];
+
+export async function writeProfile(profile: string): Promise<void> {
+  const items = SETTINGS.map(
+    ([path, name, value]) =>
+      `<item oor:path="${path}"><prop oor:name="${name}" oor:op="fuse"><value>${value}</value></prop></item>`,
+  );
+  const folder = join(profile, 'user');
+  await mkdir(folder, { recursive: true });
+  await writeFile(
+    join(folder, 'registrymodifications.xcu'),
+    `<?xml version="1.0" encoding="UTF-8"?>\n<oor:items xmlns:oor="http://openoffice.org/2001/registry" xmlns:xs="http://www.w3.org/2001/XMLSchema" xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance">${items.join('')}</oor:items>\n`,
+  );
+}
+
+export const libreOfficeArguments = (job: {
+  profile: string;
+  target: ConvTarget;
+  outFolder: string;
+  input: string;
+}): string[] => [
+  `-env:UserInstallation=${folderUrl(job.profile)}`,
+  '--headless',
+  '--invisible',
+  '--norestore',
+  '--nologo',
+  '--nodefault',
+  '--nolockcheck',
+  '--nofirststartwizard',
+  '--convert-to',
+  job.target,
+  '--outdir',
+  job.outFolder,
+  job.input,
+];
+
+/** Stricter than most URLs: LibreOffice would take a "$" in it for the name of a variable. */
+function folderUrl(path: string): string {
+  const [first, ...rest] = path.replaceAll('\\', '/').replace(/^\/+/, '').split('/');
+  const start = /^[a-z]:$/i.test(first!) ? first : encodeURIComponent(first!);
+  return `file:///${[start, ...rest.map(encodeURIComponent)].join('/')}`;
+}

@@ -1,0 +1,95 @@
+/** One run of an office program over a private copy of the document. */
+import { stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { ConvEngine, ConvTarget } from '../../../shared/bridge/library.ts';
+import { libreOfficeArguments, writeProfile } from './libre-office.ts';
+import { encodePs, OFFICE_PS } from './office-script.ts';
+import type { ProcessResult, RunOptions } from './processes.ts';
+import { isPackage } from './result-cache.ts';
+
+export type Run = (program: string, args: string[], options: RunOptions) => Promise<ProcessResult>;
+export type RunFault = 'cancelled' | 'timeout' | 'appBusy' | 'protected' | 'noOutput' | 'engineFailed';
+
+export interface EngineJob {
+  engine: ConvEngine;
+  target: ConvTarget;
+  /** The job's own folder, with everything that belongs to it. */
+  folder: string;
+  input: string;
+  outFolder: string;
+  output: string;
+  signal: AbortSignal;
+}
+export interface Environment {
+  env: NodeJS.ProcessEnv;
+  timeoutMs: number;
+  run: Run;
+  killPid: (pid: number) => void;
+}
+
+/** Answers why there is no result, or nothing when it lies at `output`. */
+export async function runEngine(job: EngineJob, on: Environment): Promise<RunFault | null> {
+  const { signal, output } = job;
+  const isOffice = job.engine.id === 'msoffice';
+  const ended = await (isOffice ? runMicrosoftOffice(job, on) : runLibreOffice(job, on));
+  if (ended.aborted || signal.aborted) return 'cancelled';
+  if (ended.timedOut) return 'timeout';
+  if (isOffice && ended.stdout.includes('ERR:appBusy')) return 'appBusy';
+  if (isOffice && WRONG_PASSWORD.test(ended.stdout)) return 'protected';
+  if (await isPackage(output)) return null;
+  return ended.code === 0 ? 'noOutput' : 'engineFailed';
+}
+const WRONG_PASSWORD = /ERR:800A1520/i;
+
+const OUTPUT_TRIES = 40;
+const OUTPUT_PAUSE_MS = 250;
+
+async function runLibreOffice(job: EngineJob, { env, timeoutMs, run }: Environment): Promise<ProcessResult> {
+  const { folder, signal } = job;
+  const profile = join(folder, 'profile');
+  await writeProfile(profile);
+  const ended = await run(job.engine.path, libreOfficeArguments({ ...job, profile }), {
+    ...{ env: { ...env, SAL_USE_VCLPLUGIN: 'svp' }, cwd: folder, timeoutMs, signal },
+  });
+  // On Windows the program may end while another one of its own still writes.
+  let size = -1;
+  for (let tries = 0; ended.code === 0 && tries < OUTPUT_TRIES && !signal.aborted; tries++) {
+    const found = await stat(job.output).catch(() => null);
+    if (found && (!tries || found.size === size)) break;
+    size = found?.size ?? -1;
+    await pause(OUTPUT_PAUSE_MS, null, { signal }).catch(() => {}); // cancelled
+  }
+  return ended;
+}
+
+const APPLICATIONS: Record<ConvTarget, { name: string; format: string }> = {
+  docx: { name: 'word', format: '16' },
+  xlsx: { name: 'excel', format: '51' },
+  pptx: { name: 'powerpoint', format: '24' },
+};
+
+async function runMicrosoftOffice(job: EngineJob, on: Environment): Promise<ProcessResult> {
+  const application = APPLICATIONS[job.target];
+  const env = {
+    ...on.env,
+    TALVERO_CV_SRC: job.input,
+    TALVERO_CV_DST: job.output,
+    TALVERO_CV_APP: application.name,
+    TALVERO_CV_FMT: application.format,
+  };
+  const script = ['-EncodedCommand', encodePs(OFFICE_PS)];
+  const quietly = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-WindowStyle', 'Hidden'];
+  const started = new Set<number>();
+  let output = '';
+  const ended = await on.run(job.engine.path, [...quietly, ...script], {
+    ...{ env, cwd: job.folder, timeoutMs: on.timeoutMs, signal: job.signal },
+    onStdout(text) {
+      output += text;
+      // Half a number would be that of somebody else's process.
+      for (const [, pid] of output.matchAll(/PID:(\d{1,7})\r?\n/g)) started.add(Number(pid));
+    },
+  });
+  if (ended.timedOut || ended.aborted) for (const pid of started) if (pid > 0) on.killPid(pid);
+  return ended;
+}

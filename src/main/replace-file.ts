@@ -92,14 +92,14 @@ export async function retryHeld<T>(work: () => Promise<T>): Promise<T> {
 export const renameRetry = (from: string, to: string): Promise<void> => retryHeld(() => rename(from, to));
 
 /** The same while the whole process waits. */
-export function renameRetrySync(from: string, to: string): void {
+export function retryHeldSync<T>(work: () => T): T {
   for (let retry = 1; ; retry++) {
     try {
-      renameSync(from, to);
-      return;
+      return work();
     } catch (error) {
       if (!mayRetry(error, retry)) throw error;
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, renameWaitMs(retry));
     }
   }
 }
+export const renameRetrySync = (from: string, to: string): void => retryHeldSync(() => renameSync(from, to));

@@ -54,9 +54,11 @@ function histories() {
       ...payloads[kind],
     };
   };
-  talvero.getMessages = async (chatId: string, { before = Infinity, limit = 300 } = {}) => {
+  talvero.getMessages = async (chatId: string, { before = '', limit = 300 } = {}) => {
     const length = chatId === 'long' ? 12_000 : 300;
-    const found = Array.from({ length }, (_, i) => write(chatId, i)).filter(message => message.ts < before);
+    const all = Array.from({ length }, (_, i) => write(chatId, i));
+    const end = all.findIndex(({ id }) => id === before);
+    const found = end < 0 ? all : all.slice(0, end);
     return { items: found.slice(-limit), hasMore: found.length > limit };
   };
   let written = 12_000;

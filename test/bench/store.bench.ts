@@ -150,7 +150,7 @@ console.log(`${MESSAGES} stored messages, ${(statSync(path).size / 1e6).toFixed(
     m => m.kind === 'event',
   );
   const busiest = 'group-0';
-  const before = store.getMessages(busiest).at(-500)!.ts;
+  const before = store.getMessages(busiest).at(-500)!.id;
   ask(
     'A page of history',
     () => store.getMessagesPage(busiest, { before }),

@@ -233,7 +233,7 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
         answer(() => pack('GROUP_INFO_REQ', { groupId }));
       }
       const { joinedTs } = store.getGroup(groupId)!;
-      take(messageFromBody(id, groupId, from, sentAt, body, fromName), asNews(age, joinedTs));
+      take(messageFromBody(id, groupId, from, sentAt, body, fromName), asNews(age, joinedTs), age);
       acknowledge(id, answer);
     },
 

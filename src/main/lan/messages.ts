@@ -17,6 +17,8 @@ import { type Answer, ageOf, type Channel, isTime, type Receiver } from './packe
 /** Code units: a picture that arrives as a data URL must be shorter. */
 export const MAX_AVATAR = 300_000;
 
+/** A connection that has to be made first takes less. What had to wait longer stands where it would have arrived. */
+const LATE_MS = 5_000;
 /** Clocks may be wrong by years, but not by centuries. */
 const FAR_MS = 10 * 365 * 86_400_000;
 
@@ -43,13 +45,15 @@ export function createMessages(channel: Channel) {
     typeof age === 'number' && since !== undefined && now() - age < since ? { synced: true } : undefined;
 
   /** Stores a message of another device. Ids are unique over all chats, so a copy is dropped wherever the first is. */
-  function take(message: StoredMessage | null, meta?: { synced: true }): void {
+  function take(message: StoredMessage | null, meta?: { synced: true }, age?: unknown): void {
     if (!message || store.hasMessage(message.id)) return;
     const file = fileOf(message);
     if (file?.thumb && !isThumbnail(file.thumb)) delete file.thumb;
     // Nobody could write anything after it.
     message.ts = Math.min(message.ts, now() + FAR_MS);
     if (message.kind === 'note-lock') message.heardTs = meta?.synced ? Math.min(message.ts, now()) : now();
+    if (typeof age === 'number' && age >= LATE_MS) message.lateTs = now() - age;
+    else if (meta?.synced) message.lateTs = message.ts;
     store.addMessage(message);
     applyEffects(message);
     events.emit('message', message, meta);
@@ -100,7 +104,9 @@ export function createMessages(channel: Channel) {
   const firstStart = () => Date.parse(new X509Certificate(getSelf().tlsCert).validFrom);
 
   /** The sender then forgets about it, so the receipt may only leave when the message is safe here. */
-  const acknowledge = (id: string, answer: Answer) => answer(() => pack('ACK', { id }));
+  const acknowledge = (id: string, answer: Answer) => {
+    if (store.isSafe) answer(() => pack('ACK', { id }));
+  };
 
   const receivers = {
     MSG({ id, ts, age, body }, from, answer) {
@@ -108,7 +114,7 @@ export function createMessages(channel: Channel) {
       const { kind } = fields(body);
       const chatId = kind === 'announce' || kind === 'announce-read' ? ANNOUNCE_CHAT_ID : from;
       const message = messageFromBody(id, chatId, from, isTime(ts) ? ts : now(), body);
-      take(message, kind === 'announce' ? asNews(age, firstStart()) : undefined);
+      take(message, kind === 'announce' ? asNews(age, firstStart()) : undefined, age);
       // Also for a copy and for what can't be used: else it would be sent for ever.
       acknowledge(id, answer);
     },

@@ -291,16 +291,22 @@ test('the people list shows everyone ever met, and who is here now', async t => 
   ]);
 });
 
-test('a conversation is shown by time, also where an old message came last', async t => {
+test('a conversation is shown as it arrived, page by page', async t => {
   const { an, binh } = await openChatDesks(t, 'an', 'binh');
   for (const ts of [1, 5, 3, 5]) {
     const common = { peerId: binh.id, out: false, kind: 'text', text: '', state: 'delivered' } as const;
     an.store.addMessage({ ...common, id: `${an.store.getMessages(binh.id).length}`, ts });
   }
-  const { items } = await an.operations.getMessages(binh.id);
+  const page = async (before?: string) => {
+    const { items, hasMore } = await an.operations.getMessages(binh.id, { before, limit: 2 });
+    return [...items.map(({ id }) => id), hasMore];
+  };
   assert.deepEqual(
-    items.map(({ id }) => id),
-    ['0', '2', '1', '3'],
+    [await page(), await page('2')],
+    [
+      ['2', '3', true],
+      ['0', '1', false],
+    ],
   );
 });
 

@@ -61,12 +61,10 @@ function conversationOperations(deps: MessageDeps): Handlers<typeof contract.con
     getSummary: () => store.getSummary(),
     getMessages(chatId, page) {
       const { before, limit } = fields(page);
-      const { items, hasMore } = store.getMessagesPage(asText(chatId), {
-        before: typeof before === 'number' ? before : undefined,
+      return store.getMessagesPage(asText(chatId), {
+        before: typeof before === 'string' ? before : undefined,
         limit: typeof limit === 'number' ? limit : undefined,
       });
-      // The log has them as they came in, and history may bring an old one last.
-      return { items: items.toSorted((a, b) => a.ts - b.ts), hasMore };
     },
     send: (chatId, text, reply, mentions) =>
       deps.send(asText(chatId), 'text', asText(text), {

@@ -7,26 +7,33 @@ import {
   type StoredMessage,
   traitsOf,
 } from '../../shared/messages/kinds.ts';
+import { latePlace, placeTs } from '../../shared/messages/log.ts';
+import type { Run } from './json-reader.ts';
 
-export const BLOCK_MESSAGES = 64;
 export const BLOCK_BYTES = 65_536;
+const BLOCK_MESSAGES = 64;
+/** Late messages make a block grow; beyond this it is cut in two. */
+const MAX_BLOCK_MESSAGES = 512;
 
 /** Messages that are serialized together, and again only after one of them has changed. */
 export class Block {
-  readonly messages: StoredMessage[] = [];
-  /** The items of a JSON list, without its brackets. */
-  json: Buffer | undefined;
+  /** Rises from block to block. */
+  place = 0;
+  /** No message in it is older. */
+  oldest = Number.POSITIVE_INFINITY;
 
-  constructor(json?: Buffer) {
-    this.json = json;
-  }
+  constructor(
+    /** The items of a JSON list, without its brackets. */
+    public json?: Buffer,
+    public entries: Entry[] = [],
+  ) {}
 
   get isFull(): boolean {
-    return this.messages.length >= BLOCK_MESSAGES || (this.json?.length ?? 0) >= BLOCK_BYTES;
+    return this.entries.length >= BLOCK_MESSAGES || (this.json?.length ?? 0) >= BLOCK_BYTES;
   }
 
   serialize(): Buffer {
-    this.json ??= Buffer.from(JSON.stringify(this.messages).slice(1, -1));
+    this.json ??= Buffer.from(JSON.stringify(this.entries.map(entry => entry.message)).slice(1, -1));
     return this.json;
   }
 }
@@ -35,9 +42,7 @@ export class Block {
 export interface Entry {
   readonly message: StoredMessage;
   readonly chat: ChatLog;
-  readonly block: Block;
-  /** Rises in the order of adding. */
-  readonly place: number;
+  block: Block;
 }
 
 /** Messages that are asked for at every event, by what makes them so. */
@@ -51,7 +56,10 @@ const MARKS = {
 type Mark = keyof typeof MARKS;
 const EACH_MARK = Object.entries(MARKS) as [Mark, (message: StoredMessage) => boolean][];
 
-/** One chat's messages in the order of adding, with what is needed to answer without walking them. */
+/**
+ * One chat's messages as they arrived, those that came late at their place by time, with what is needed to answer
+ * without walking them.
+ */
 export class ChatLog {
   readonly blocks: Block[] = [];
   readonly #byTime: Entry[] = [];
@@ -62,15 +70,14 @@ export class ChatLog {
   /** Own messages that go to several devices, and how many of them each device has acknowledged. */
   readonly #fannedOut: Entry[] = [];
   readonly #acknowledged = new Map<string, number>();
-  #places = 0;
 
   constructor(readonly id: string) {}
 
   /** Takes a run of messages as it stands in the file. */
-  load(json: Buffer): Entry[] {
-    const block = new Block(json);
-    this.blocks.push(block);
-    return JSON.parse(`[${json}]`).map((message: StoredMessage) => {
+  load({ json, items }: Run): Entry[] {
+    const block = this.#addBlock(json);
+    return items.map(item => {
+      const message = item as StoredMessage;
       // Older versions took messages without a time, and one of them would put the order by time in disorder.
       if (typeof message.ts !== 'number') message.ts = this.#byTime.at(-1)?.message.ts ?? 0;
       return this.#put(message, block);
@@ -78,30 +85,70 @@ export class ChatLog {
   }
 
   add(message: StoredMessage): Entry {
-    let block = this.blocks.at(-1);
-    if (!block || block.isFull) {
-      block = new Block();
-      this.blocks.push(block);
-    }
+    if (message.lateTs !== undefined)
+      for (const block of this.blocks.toReversed()) {
+        const at =
+          block.oldest <= message.lateTs ? latePlace(block.entries, message, entry => entry.message) : 0;
+        if (at || block === this.blocks[0]) return this.#insert(message, block, at);
+      }
+    const last = this.blocks.at(-1);
+    const block = last && !last.isFull ? last : this.#addBlock();
     block.json = undefined;
     return this.#put(message, block);
   }
 
-  #put(message: StoredMessage, block: Block): Entry {
-    block.messages.push(message);
-    const entry: Entry = { message, chat: this, block, place: this.#places++ };
+  /** Older versions kept what had come late at the end, and showed every chat by time. */
+  sortByTime(): void {
+    const isSorted = this.blocks.every(({ entries }) =>
+      entries.every((entry, i) => !i || entry.message.ts >= entries[i - 1]!.message.ts),
+    );
+    if (isSorted && this.blocks.every((block, i) => !i || block.oldest >= newestIn(this.blocks[i - 1]!)))
+      return;
+    this.blocks.length = 0;
+    for (const entry of this.#byTime) {
+      const last = this.blocks.at(-1);
+      entry.block = last && !last.isFull ? last : this.#addBlock();
+      entry.block.entries.push(entry);
+      entry.block.oldest = Math.min(entry.block.oldest, entry.message.ts);
+    }
+    for (const list of [this.#fannedOut, ...this.#byKind.values()]) sort(list);
+  }
+
+  #addBlock(json?: Buffer): Block {
+    const block = new Block(json);
+    block.place = (this.blocks.at(-1)?.place ?? 0) + 1;
+    this.blocks.push(block);
+    return block;
+  }
+
+  #insert(message: StoredMessage, block: Block, at: number): Entry {
+    block.json = undefined;
+    const entry = this.#put(message, block, at);
+    if (block.entries.length > MAX_BLOCK_MESSAGES) {
+      const rest = new Block(undefined, block.entries.splice(MAX_BLOCK_MESSAGES / 2));
+      rest.oldest = block.oldest;
+      for (const moved of rest.entries) moved.block = rest;
+      this.blocks.splice(this.blocks.indexOf(block) + 1, 0, rest);
+      for (const [place, each] of this.blocks.entries()) each.place = place;
+    }
+    return entry;
+  }
+
+  /** Without a place in its block, the message stands last in the chat. */
+  #put(message: StoredMessage, block: Block, at?: number): Entry {
+    const entry: Entry = { message, chat: this, block };
+    const isLast = at === undefined;
+    if (isLast) block.entries.push(entry);
+    else block.entries.splice(at, 0, entry);
+    block.oldest = Math.min(block.oldest, placeTs(message));
     const last = this.#byTime.at(-1);
-    // Late deliveries and synced history are older than what is here already.
     if (!last || message.ts >= last.message.ts) this.#byTime.push(entry);
-    else
-      this.#byTime.splice(
-        this.#firstAt(ts => ts > message.ts),
-        0,
-        entry,
-      );
+    else insert(this.#byTime, entry, other => other.message.ts > message.ts);
+    const enter = (list: Entry[]) =>
+      isLast ? list.push(entry) : insert(list, entry, other => isBefore(entry, other));
     if (hasPayload(message)) {
       const sameKind = this.#byKind.get(message.kind);
-      if (sameKind) sameKind.push(entry);
+      if (sameKind) enter(sameKind);
       else this.#byKind.set(message.kind, [entry]);
     }
     this.#mark(entry);
@@ -110,7 +157,7 @@ export class ChatLog {
       if (message.ts > (this.#newest.get(author) ?? 0)) this.#newest.set(author, message.ts);
     }
     if (message.out && message.delivery) {
-      this.#fannedOut.push(entry);
+      enter(this.#fannedOut);
       this.#countAcknowledged(message.delivery, 1);
     }
     return entry;
@@ -122,11 +169,21 @@ export class ChatLog {
     this.#mark(entry);
   }
 
+  /** Gives a message another state, with the same author, time and kind. */
+  replace(entry: Entry, state: StoredMessage): void {
+    const { message } = entry;
+    if (message.out && message.delivery) this.#countAcknowledged(message.delivery, -1);
+    for (const key of Object.keys(message)) delete (message as unknown as Fields)[key];
+    Object.assign(message, state);
+    if (message.out && message.delivery) this.#countAcknowledged(message.delivery, 1);
+    this.changed(entry);
+  }
+
   remove(entry: Entry): void {
     const { message, block } = entry;
-    drop(block.messages, message);
+    drop(block.entries, entry);
     block.json = undefined;
-    if (!block.messages.length) drop(this.blocks, block);
+    if (!block.entries.length) drop(this.blocks, block);
     drop(this.#byTime, entry);
     drop(this.#byKind.get(message.kind) ?? [], entry);
     for (const [mark] of EACH_MARK) this.#marked[mark].delete(entry);
@@ -145,14 +202,14 @@ export class ChatLog {
   }
 
   all(): StoredMessage[] {
-    return this.blocks.flatMap(block => block.messages);
+    return this.blocks.flatMap(block => block.entries.map(entry => entry.message));
   }
 
   /** What a list of chats shows: some messages have nothing to tell. */
   last(): StoredMessage | undefined {
-    for (const { messages } of this.blocks.toReversed()) {
-      const last = messages.findLast(message => traitsOf(message).isNews);
-      if (last) return last;
+    for (const { entries } of this.blocks.toReversed()) {
+      const last = entries.findLast(({ message }) => traitsOf(message).isNews);
+      if (last) return last.message;
     }
     return undefined;
   }
@@ -162,16 +219,17 @@ export class ChatLog {
   }
 
   marked(mark: Mark): StoredMessage[] {
-    return inOrder([...this.#marked[mark]]);
+    return sort([...this.#marked[mark]]).map(entry => entry.message);
   }
 
-  /** The newest messages before a time, in the order of adding; equal times are never torn apart. */
-  page(before: number | undefined, limit: number): { items: StoredMessage[]; hasMore: boolean } {
-    const end = before === undefined ? this.#byTime.length : this.#firstAt(ts => ts >= before);
-    let start = Math.max(0, end - limit);
-    const seam = this.#byTime[start]?.message.ts;
-    while (start > 0 && start < end && this.#byTime[start - 1]!.message.ts === seam) start--;
-    return { items: inOrder(this.#byTime.slice(start, end)), hasMore: start > 0 };
+  /** Up to `limit` messages that stand before an entry, or at the end. */
+  page(before: Entry | undefined, limit: number): { items: StoredMessage[]; hasMore: boolean } {
+    let at = before ? this.blocks.lastIndexOf(before.block) : this.blocks.length - 1;
+    let entries = before ? before.block.entries.slice(0, before.block.entries.indexOf(before)) : [];
+    if (!before && at >= 0) entries = this.blocks[at]!.entries;
+    while (entries.length <= limit && at > 0) entries = this.blocks[--at]!.entries.concat(entries);
+    const start = Math.max(0, entries.length - limit);
+    return { items: entries.slice(start).map(entry => entry.message), hasMore: start > 0 };
   }
 
   /** Own messages newer than a time, oldest first. The next request starts behind the last one's time. */
@@ -191,13 +249,18 @@ export class ChatLog {
 
   /** By time, from the first one at or after `from`. */
   *since(from: number): Generator<StoredMessage> {
-    for (let i = this.#firstAt(ts => ts >= from); i < this.#byTime.length; i++)
+    for (let i = firstWhere(this.#byTime, entry => entry.message.ts >= from); i < this.#byTime.length; i++)
       yield this.#byTime[i]!.message;
   }
 
   /** By time, from the newest to the oldest. */
   *backwards(): Generator<StoredMessage> {
     for (let i = this.#byTime.length - 1; i >= 0; i--) yield this.#byTime[i]!.message;
+  }
+
+  /** Everyone of whom messages were received, with the time of the newest. */
+  newest(): [author: string, ts: number][] {
+    return [...this.#newest];
   }
 
   /** The time of the newest message received from an author; 0 without any. */
@@ -241,18 +304,6 @@ export class ChatLog {
     for (const [deviceId, has] of Object.entries(delivery))
       if (has) this.#acknowledged.set(deviceId, (this.#acknowledged.get(deviceId) ?? 0) + change);
   }
-
-  /** The first position by time from which on a condition holds. */
-  #firstAt(holds: (ts: number) => boolean): number {
-    let low = 0;
-    let high = this.#byTime.length;
-    while (low < high) {
-      const middle = (low + high) >>> 1;
-      if (holds(this.#byTime[middle]!.message.ts)) high = middle;
-      else low = middle + 1;
-    }
-    return low;
-  }
 }
 
 /** Another version may have stored less than the kind promises. A recalled file has none, and keeps its place. */
@@ -262,13 +313,36 @@ function hasPayload(message: StoredMessage): boolean {
 }
 
 /** Call logs are each side's own, so they tell nothing of what a peer has sent. */
-const isReceived = (message: StoredMessage) => !message.out && message.kind !== 'call-log';
+export const isReceived = (message: StoredMessage) => !message.out && message.kind !== 'call-log';
 
 const hasAcknowledged = (delivery: Record<string, boolean>, deviceId: string) =>
   Object.hasOwn(delivery, deviceId) && delivery[deviceId] === true;
 
-const inOrder = (entries: Entry[]): StoredMessage[] =>
-  entries.sort((a, b) => a.place - b.place).map(entry => entry.message);
+const sort = (entries: Entry[]) => entries.sort((a, b) => (isBefore(a, b) ? -1 : 1));
+
+/** In the order of the chat. */
+const isBefore = (a: Entry, b: Entry): boolean =>
+  a.block === b.block
+    ? a.block.entries.lastIndexOf(a) < a.block.entries.lastIndexOf(b)
+    : a.block.place < b.block.place;
+
+const newestIn = (block: Block) => block.entries.at(-1)?.message.ts ?? 0;
+
+/** Puts an entry into an ordered list, before those that follow it. */
+const insert = (list: Entry[], entry: Entry, follows: (other: Entry) => boolean) =>
+  list.splice(firstWhere(list, follows), 0, entry);
+
+/** The first position from which on a condition holds. */
+function firstWhere(list: Entry[], holds: (entry: Entry) => boolean): number {
+  let low = 0;
+  let high = list.length;
+  while (low < high) {
+    const middle = (low + high) >>> 1;
+    if (holds(list[middle]!)) high = middle;
+    else low = middle + 1;
+  }
+  return low;
+}
 
 /** From the end, where what is removed mostly stands. */
 function drop<T>(list: T[], item: T): void {

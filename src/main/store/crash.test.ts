@@ -11,16 +11,16 @@ import { Store } from './store.ts';
 
 const KILLS = 5;
 
-/** Another process running this file: writes numbered messages without end. */
+/** Another process running this file: writes numbered messages without end, and tells of each that is safe. */
 if (process.argv[2] === 'write') {
   const store = new Store(process.argv[3]!);
   let next = store.getMessages('an').length;
   setInterval(() => {
     store.addMessage(message({ id: `${next}`, peerId: 'an', text: `số ${next++}` }));
+    if (store.isSafe) console.log(next);
   }, 2);
-  console.log('writing');
 } else
-  test('a process killed while it saves finds its data again, whole and in order', async t => {
+  test('a process killed while it saves finds all its data again, whole and in order', async t => {
     const { folder, add, store } = openStore(t);
     const path = join(folder, 'data.json');
     // A file that takes its time.
@@ -32,13 +32,20 @@ if (process.argv[2] === 'write') {
         stdio: ['ignore', 'pipe', 'inherit'],
         env: { ...process.env, NODE_OPTIONS: '' },
       });
+      let told = '';
+      writer.stdout.on('data', data => {
+        told += data;
+      });
       await once(writer.stdout, 'data');
       const { ino } = statSync(path);
       await until(() => statSync(path).ino !== ino && existsSync(`${path}.tmp`));
       writer.kill('SIGKILL');
-      await once(writer, 'exit');
-      const messages = new Store(folder).getMessages('an');
-      assert.ok(messages.length > saved);
+      await once(writer, 'close');
+      const after = new Store(folder);
+      const messages = after.getMessages('an');
+      after.flush();
+      const safe = Number(told.trim().split('\n').at(-1));
+      assert.ok(messages.length >= safe && safe > saved, `${messages.length} of ${safe} are here`);
       assert.ok(messages.every(({ id }, i) => id === `${i}`));
       saved = messages.length;
     }

@@ -1,7 +1,10 @@
-import { existsSync, readFileSync, renameSync } from 'node:fs';
+import { closeSync, openSync } from 'node:fs';
 import type { Reminder } from '../../shared/bridge/shell.ts';
+import { isLocalChat } from '../../shared/messages/chats.ts';
 import type { AiChatInfo, PersonalNote } from '../../shared/messages/views.ts';
 import type { GroupInfo, PeerInfo } from '../../shared/people.ts';
+import { renameRetrySync, retryHeldSync } from '../replace-file.ts';
+import { Journal } from './journal.ts';
 import { JsonReader } from './json-reader.ts';
 import { MessageLog } from './message-log.ts';
 import { List, type Section, Table, Unknown } from './sections.ts';
@@ -9,6 +12,13 @@ import { List, type Section, Table, Unknown } from './sections.ts';
 export interface PeerAvatar {
   hash: string;
   data: string;
+}
+
+/** What has arrived in a chat since its user last saw it. */
+export interface Unread {
+  count: number;
+  /** One of the messages mentions this device. */
+  mention?: true;
 }
 
 /** Everything in `data.json`, under the names and in the order that it has there. */
@@ -27,6 +37,11 @@ const newSections = () => ({
   aiChats: new List<AiChatInfo>(),
   /** The folder that holds a chat's files, to notice when the chat's name has changed. */
   fileFolders: new Table<string>(),
+  unread: new Table<Unread>(),
+  /** Received messages that the user deleted here last: another copy of one is on its way now and then. */
+  deleted: new Table<true>(),
+  /** By chat, the time of each author's newest message that was deleted: history is asked for only behind it. */
+  deletedUpTo: new Table<[author: string, ts: number][]>(),
 });
 export type Data = ReturnType<typeof newSections>;
 
@@ -34,37 +49,67 @@ export type Data = ReturnType<typeof newSections>;
 export interface OpenedData {
   data: Data;
   order: Map<string, Section>;
+  /** What was changed since the file was written. */
+  journal: Journal;
+  /** Whether an earlier run has left such changes. */
+  hasChanges: boolean;
+  /** Where the file stands now that couldn't be read. */
+  setAside?: string;
 }
 
 export function openData(path: string): OpenedData {
-  if (!existsSync(path)) return inOrder(newSections());
+  const { data, order, setAside } = read(path);
+  const isOfOlderVersion = order.size > 0 && !order.has('deletedUpTo');
+  if (isOfOlderVersion)
+    for (const chat of data.messages.chats.values()) if (!isLocalChat(chat.id)) chat.sortByTime();
+  // Keys that an older file lacks come last.
+  for (const [key, section] of Object.entries(data)) if (!order.has(key)) order.set(key, section);
+  const journal = new Journal(path);
+  let hasChanges = false;
+  for (const [key, id, value] of journal.changes()) {
+    order.get(key)?.apply(id, value);
+    hasChanges = true;
+  }
+  return { data, order, journal, hasChanges, setAside };
+}
+
+function read(path: string): Pick<OpenedData, 'data' | 'order' | 'setAside'> {
+  const file = openIfThere(path);
+  if (file === undefined) return { data: newSections(), order: new Map() };
   try {
-    return parse(readFileSync(path));
+    return parse(new JsonReader(file));
   } catch (error) {
-    // The next save would replace it. When it can't even be renamed, the start ends here, and nothing is lost.
-    const aside = `${path}.damaged-${Date.now()}`;
-    renameSync(path, aside);
-    console.error('[store] không đọc được dữ liệu, bắt đầu trống; tệp cũ:', aside, error);
-    return inOrder(newSections());
+    // A disk that doesn't answer says nothing of the content. The start ends here, and the next one may read it.
+    if ((error as NodeJS.ErrnoException).syscall) throw error;
+    console.error('[store] không đọc được dữ liệu, bắt đầu trống:', error);
+  } finally {
+    closeSync(file);
+  }
+  // The next save would replace it. When it can't even be renamed, the start ends here too, and nothing is lost.
+  const setAside = `${path}.damaged-${Date.now()}`;
+  renameRetrySync(path, setAside);
+  return { data: newSections(), order: new Map(), setAside };
+}
+
+/** Nothing when there is no such file. One that another program holds is waited for, else this throws. */
+function openIfThere(path: string): number | undefined {
+  try {
+    return retryHeldSync(() => openSync(path, 'r'));
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return;
+    throw error;
   }
 }
 
-function parse(bytes: Buffer): OpenedData {
+function parse(file: JsonReader): Pick<OpenedData, 'data' | 'order'> {
   const data = newSections();
   const order = new Map<string, Section>();
-  const file = new JsonReader(bytes);
   for (const key of file.members()) {
     const section = Object.hasOwn(data, key) ? data[key as keyof Data] : new Unknown();
     section.read(file);
     order.set(key, section);
   }
   file.end();
-  return inOrder(data, order);
-}
-
-/** Keys that an older file lacks come last. */
-function inOrder(data: Data, order = new Map<string, Section>()): OpenedData {
-  for (const [key, section] of Object.entries(data)) if (!order.has(key)) order.set(key, section);
   return { data, order };
 }
 

@@ -1,14 +1,16 @@
-import { existsSync, readFileSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
+import { closeSync, existsSync, openSync } from 'node:fs';
 import { setImmediate as breath } from 'node:timers/promises';
 import { isAiPeer } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { retryHeldSync } from '../replace-file.ts';
 import { JsonReader } from './json-reader.ts';
 import type { MessageLog } from './message-log.ts';
 import { SavedFile } from './saved-file.ts';
 import { newestOf } from './search.ts';
 
 const SLICE_MS = 4;
+/** Read at once, while nothing else runs. */
+const PIECE_BYTES = 2 ** 20;
 
 interface Vector {
   values: number[];
@@ -40,7 +42,7 @@ export class Embeddings {
   readonly #handedOut = new Map<string, string>();
 
   /** The file may hold hundreds of megabytes, so it is read while the program already runs. */
-  #reading: Generator<void> | undefined;
+  readonly #reading = this.#read();
   #isRead: boolean;
   /** What the file says of these ids is out of date. */
   readonly #changedMeanwhile = new Set<string>();
@@ -61,10 +63,8 @@ export class Embeddings {
   }
 
   flush(): void {
-    if (!this.#isRead && this.#changedMeanwhile.size) {
-      this.#reading ??= this.#read(() => readFileSync(this.#path));
-      while (!this.#reading.next().done);
-    }
+    // Windows doesn't replace a file that is open, and what wasn't read yet would be lost.
+    if (this.#changedMeanwhile.size) while (!this.#reading.next().done);
     this.#file.flush();
   }
 
@@ -150,27 +150,28 @@ export class Embeddings {
 
   async #readInBackground(): Promise<void> {
     if (this.#isRead) return;
-    const bytes = await readFile(this.#path).catch(() => Buffer.from('{}'));
-    this.#reading ??= this.#read(() => bytes);
-    let start = performance.now();
-    while (!this.#reading.next().done) {
-      if (performance.now() - start < SLICE_MS) continue;
+    for (;;) {
       await breath();
-      start = performance.now();
+      for (const end = performance.now() + SLICE_MS; performance.now() < end; )
+        if (this.#reading.next().done) return;
     }
   }
 
-  *#read(bytes: () => Buffer): Generator<void> {
+  *#read(): Generator<void> {
+    let file: number | undefined;
     try {
-      const file = new JsonReader(bytes());
-      for (const id of file.members()) {
-        const values = file.value();
+      file = retryHeldSync(() => openSync(this.#path, 'r'));
+      const json = new JsonReader(file, PIECE_BYTES);
+      for (const id of json.members()) {
+        const values = json.value();
         if (Array.isArray(values) && !this.#changedMeanwhile.has(id))
           this.#vectors.set(id, { values, norm: normOf(values) });
         yield;
       }
     } catch {
       // What a damaged file has lost is computed again.
+    } finally {
+      if (file !== undefined) closeSync(file);
     }
     this.#isRead = true;
     this.#changedMeanwhile.clear();

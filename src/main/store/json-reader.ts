@@ -1,3 +1,5 @@
+import { fstatSync, readSync } from 'node:fs';
+
 const QUOTE = 0x22;
 const BACKSLASH = 0x5c;
 const COMMA = 0x2c;
@@ -7,17 +9,43 @@ const CLOSE_LIST = 0x5d;
 const OPEN_OBJECT = 0x7b;
 const CLOSE_OBJECT = 0x7d;
 
+const PIECE_BYTES = 2 ** 30;
+/** How the records begin that this program writes. */
+const NEXT_RECORD = Buffer.from(',{"id":"');
+
+/** Items of a list, with the bytes between its brackets that they were made from. */
+export interface Run {
+  json: Buffer;
+  items: unknown[];
+}
+
 /**
- * Walks JSON as it lies on disk and gives out its values one by one. A file may so be larger than the longest string,
- * and the bytes of a value can be kept and written again as they are.
+ * Walks a JSON file and gives out its values one by one. It is read in pieces, so it may be larger than the longest
+ * buffer or string, and the bytes of a value can be kept and written again as they are.
  *
  * After each step of `members` or `items` the reader stands before a value, which the caller takes in one of the
  * other ways before the next step.
  */
 export class JsonReader {
+  readonly #file: number = -1;
+  readonly #pieceBytes: number = 0;
+  /** What was read and is still needed. */
+  #bytes: Buffer = Buffer.alloc(0);
+  #isAll = false;
   #at = 0;
+  /** The value that is being taken begins here; what lies before is dropped when more is read. */
+  #from = 0;
 
-  constructor(readonly source: Buffer) {}
+  /** Takes a file that the caller opens and closes, or its bytes. */
+  constructor(source: number | Buffer, pieceBytes = PIECE_BYTES) {
+    if (typeof source === 'number') {
+      this.#file = source;
+      this.#pieceBytes = Math.min(pieceBytes, fstatSync(source).size + 1);
+    } else {
+      this.#bytes = source;
+      this.#isAll = true;
+    }
+  }
 
   /** The keys of the object that follows. */
   *members(): Generator<string, void> {
@@ -32,30 +60,20 @@ export class JsonReader {
     this.#expect(CLOSE_OBJECT);
   }
 
-  /** One step for each item of the list that follows. */
-  *items(): Generator<void, void> {
+  /** The items of the list that follows, about so many bytes at a time. */
+  *runs(bytes: number): Generator<Run, void> {
     this.#expect(OPEN_LIST);
     if (this.#take(CLOSE_LIST)) return;
-    do yield;
-    while (this.#take(COMMA));
+    do {
+      this.#next();
+      this.#from = this.#at;
+      yield this.#leap(bytes) ?? this.#walk(bytes);
+    } while (this.#take(COMMA));
     this.#expect(CLOSE_LIST);
   }
 
-  /** The items of the list that follows, several at a time, as they stand between its brackets. */
-  *runs(maxItems: number, maxBytes: number): Generator<Buffer, void> {
-    let start = 0;
-    let end = 0;
-    let count = 0;
-    for (const _ of this.items()) {
-      const from = this.#skip();
-      if (count === 0) start = from;
-      end = this.#at;
-      count++;
-      if (count < maxItems && end - start < maxBytes) continue;
-      yield this.source.subarray(start, end);
-      count = 0;
-    }
-    if (count) yield this.source.subarray(start, end);
+  isObject(): boolean {
+    return this.#next() === OPEN_OBJECT;
   }
 
   value(): unknown {
@@ -63,50 +81,114 @@ export class JsonReader {
   }
 
   bytes(): Buffer {
-    const start = this.#skip();
-    return this.source.subarray(start, this.#at);
-  }
-
-  /** Goes behind the value that follows, unchecked but for its end, and answers where it starts. */
-  #skip(): number {
-    const start = this.#next();
-    const { source } = this;
-    let at = start;
-    let depth = 0;
-    do {
-      const byte = source[at++];
-      if (byte === undefined) throw new SyntaxError('The file ends inside a value');
-      if (byte === QUOTE) {
-        while (at < source.length && source[at] !== QUOTE) at += source[at] === BACKSLASH ? 2 : 1;
-        at++;
-      } else if (byte === OPEN_OBJECT || byte === OPEN_LIST) depth++;
-      else if (byte === CLOSE_OBJECT || byte === CLOSE_LIST) depth--;
-      else if (depth === 0) while (!endsPlainValue(source[at])) at++;
-    } while (depth > 0);
-    this.#at = at;
-    return start;
+    this.#next();
+    this.#from = this.#at;
+    this.#skip();
+    const bytes = this.#bytes.subarray(this.#from, this.#at);
+    this.#from = this.#at;
+    return bytes;
   }
 
   /** Nothing but blanks may follow the value. */
   end(): void {
-    if (this.#next() < this.source.length) throw new SyntaxError('More than one value');
+    if (this.#next() !== undefined) throw new SyntaxError('More than one value');
   }
 
-  #next(): number {
-    // Tab, line feed, carriage return, blank.
-    while (this.#at < this.source.length && this.source[this.#at]! <= 0x20) this.#at++;
-    return this.#at;
+  /**
+   * Goes to where a record seems to begin, without a look at each byte. What lies between are whole items exactly when
+   * it can be read as a list; else it was a thing inside a record, or the list is shorter.
+   */
+  #leap(bytes: number): Run | undefined {
+    while (!this.#isAll && this.#bytes.length - this.#at < 2 * bytes) this.#more();
+    const end = this.#bytes.subarray(0, this.#at + 2 * bytes).indexOf(NEXT_RECORD, this.#at + bytes);
+    if (end < 0) return;
+    const json = this.#bytes.subarray(this.#at, end);
+    try {
+      const items = listOf(json);
+      this.#at = end;
+      return { json, items };
+    } catch {
+      return;
+    }
+  }
+
+  #walk(bytes: number): Run {
+    let length = 0;
+    for (;;) {
+      this.#skip();
+      length = this.#at - this.#from;
+      if (length >= bytes || this.#next() !== COMMA) break;
+      this.#at++;
+      this.#next();
+    }
+    const json = this.#bytes.subarray(this.#from, this.#from + length);
+    return { json, items: listOf(json) };
+  }
+
+  /** Goes behind the value that begins here, unchecked but for its end. */
+  #skip(): void {
+    for (;;) {
+      const end = endOfValue(this.#bytes, this.#at);
+      // A number that ends with the bytes may go on.
+      if (end && (this.#isAll || end < this.#bytes.length)) {
+        this.#at = end;
+        return;
+      }
+      if (this.#isAll) throw new SyntaxError('The file ends inside a value');
+      this.#more();
+    }
+  }
+
+  #more(): void {
+    const rest = this.#bytes.subarray(this.#from);
+    // Twice as much each time, or a long value would be walked through again for every piece.
+    const bytes = Buffer.allocUnsafe(rest.length + Math.max(rest.length, this.#pieceBytes));
+    rest.copy(bytes);
+    const count = readSync(this.#file, bytes, rest.length, bytes.length - rest.length, null);
+    this.#isAll = count === 0;
+    this.#bytes = bytes.subarray(0, rest.length + count);
+    this.#at -= this.#from;
+    this.#from = 0;
+  }
+
+  /** The next byte that isn't blank; none at the end of the file. */
+  #next(): number | undefined {
+    for (;;) {
+      // Tab, line feed, carriage return, blank.
+      while (this.#at < this.#bytes.length && this.#bytes[this.#at]! <= 0x20) this.#at++;
+      if (this.#at < this.#bytes.length || this.#isAll) return this.#bytes[this.#at];
+      this.#more();
+    }
   }
 
   #take(byte: number): boolean {
-    if (this.source[this.#next()] !== byte) return false;
+    if (this.#next() !== byte) return false;
     this.#at++;
     return true;
   }
 
   #expect(byte: number): void {
-    if (!this.#take(byte)) throw new SyntaxError(`Expected ${String.fromCharCode(byte)} at byte ${this.#at}`);
+    if (!this.#take(byte)) throw new SyntaxError(`Expected ${String.fromCharCode(byte)}`);
   }
+}
+
+const listOf = (json: Buffer): unknown[] => JSON.parse(`[${json}]`);
+
+/** Where the value ends that begins at a place; 0 when the bytes end before it does. */
+function endOfValue(bytes: Buffer, start: number): number {
+  let at = start;
+  let depth = 0;
+  do {
+    const byte = bytes[at++];
+    if (byte === undefined) return 0;
+    if (byte === QUOTE) {
+      while (at < bytes.length && bytes[at] !== QUOTE) at += bytes[at] === BACKSLASH ? 2 : 1;
+      if (at++ >= bytes.length) return 0;
+    } else if (byte === OPEN_OBJECT || byte === OPEN_LIST) depth++;
+    else if (byte === CLOSE_OBJECT || byte === CLOSE_LIST) depth--;
+    else if (depth === 0) while (!endsPlainValue(bytes[at])) at++;
+  } while (depth > 0);
+  return at;
 }
 
 /** Numbers, true, false and null end before one of these. */

@@ -2,8 +2,26 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { message, openStore } from '../../../test/kit/store.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { latePlace } from '../../shared/messages/log.ts';
 
 const ids = (messages: { id: string }[]) => messages.map(({ id }) => id).join(' ');
+
+test('a chat stands as it arrived, whatever the clocks said, and what came late at its place by time', t => {
+  const desk = openStore(t);
+  // Bình's clock is an hour slow.
+  const hour = 3_600_000;
+  const [come, yes, when] = [
+    { id: 'come', ts: 2 * hour, out: true },
+    { id: 'yes', ts: hour + 1000 },
+    { id: 'when', ts: 2 * hour + 2000, out: true },
+  ];
+  desk.add(come, yes, when, { id: 'at three', ts: hour + 3000 });
+  desk.add({ id: 'noon', ts: 5, lateTs: hour + 2000 }, { id: 'first', ts: 1, lateTs: 1 });
+  desk.add({ id: 'last', ts: 4, lateTs: 3 * hour });
+  const order = 'first come yes noon when at three last';
+  assert.equal(ids(desk.store.getMessages('binh')), order);
+  assert.equal(ids(desk.restart().getMessages('binh')), order);
+});
 
 test('pages go back through the whole history, also past messages that arrived late', t => {
   const { store, add } = openStore(t);
@@ -11,21 +29,23 @@ test('pages go back through the whole history, also past messages that arrived l
   add(...inTime);
   const first = store.getMessagesPage('binh');
   assert.deepEqual([first.items[0]?.id, first.items.at(-1)?.id, first.hasMore], ['700', '999', true]);
-  const second = store.getMessagesPage('binh', { before: first.items[0]!.ts });
+  const second = store.getMessagesPage('binh', { before: '700' });
   assert.deepEqual([second.items[0]?.id, second.items.at(-1)?.id, second.hasMore], ['400', '699', true]);
 
   // Late arrivals, and more messages of one moment than a page holds.
   add({ id: 'late', ts: 15 }, ...Array.from({ length: 7 }, (_, i) => ({ id: `tied${i}`, ts: 5000 })));
-  const seen = new Set<string>();
-  let before: number | undefined;
+  let seen: StoredMessage[] = [];
   for (let hasMore = true; hasMore; ) {
-    const page = store.getMessagesPage('binh', { before, limit: 5 });
-    for (const { id } of page.items) seen.add(id);
-    before = Math.min(...page.items.map(({ ts }) => ts));
+    const page = store.getMessagesPage('binh', { before: seen[0]?.id, limit: 5 });
+    seen = [...page.items, ...seen];
     hasMore = page.hasMore;
   }
-  assert.equal(seen.size, 1008);
-  assert.deepEqual(store.getMessagesPage('nobody'), { items: [], hasMore: false });
+  assert.equal(ids(seen), ids(store.getMessages('binh')));
+  const nothing = { items: [], hasMore: false };
+  assert.deepEqual(
+    [store.getMessagesPage('nobody'), store.getMessagesPage('an', { before: '5' })],
+    [nothing, nothing],
+  );
 });
 
 test('only what has arrived becomes read; the rest is still to be sent', t => {
@@ -76,15 +96,21 @@ test('the indexes answer like a walk through the whole log, after any change and
   };
   const pick = <T>(list: readonly T[]): T => list[random(list.length)]!;
   const log: StoredMessage[] = [];
+  /** What was received from each member, also when it was deleted since. */
+  const newest = new Map<string, number>();
 
   const changes = {
     add() {
       const out = random(2) === 0;
       const kind = random(9) ? 'text' : 'call-log';
       const fields = out ? { state: 'sending' as const, delivery: {} } : { from: pick(members) };
-      const added = message({ peerId: 'group', ts: random(500), out, kind, ...fields });
+      const ts = random(500);
+      const lateTs = random(3) ? undefined : ts;
+      const added = message({ peerId: 'group', ts, out, kind, lateTs, ...fields });
       desk.store.addMessage(added);
-      log.push(added);
+      log.splice(lateTs === undefined ? log.length : latePlace(log, added, m => m), 0, added);
+      if (added.from && kind === 'text')
+        newest.set(added.from, Math.max(added.ts, newest.get(added.from) ?? 0));
     },
     acknowledge: (one: StoredMessage) => one.out && desk.store.acknowledge(one, pick(members)),
     setState: (one: StoredMessage) =>
@@ -129,8 +155,7 @@ test('the indexes answer like a walk through the whole log, after any change and
         ids(store.getPendingGroupFor('group', member)),
         matching(m => m.out && !m.delivery?.[member]),
       );
-      const received = log.filter(m => !m.out && m.from === member && m.kind !== 'call-log');
-      assert.equal(store.newestReceivedTs('group', member), Math.max(0, ...received.map(m => m.ts)));
+      assert.equal(store.newestReceivedTs('group', member), newest.get(member) ?? 0);
     }
   }
 });

@@ -1,11 +1,12 @@
 import type { MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
-import { BLOCK_BYTES, BLOCK_MESSAGES, ChatLog, type Entry } from './chat-log.ts';
+import { BLOCK_BYTES, ChatLog, type Entry } from './chat-log.ts';
 import type { JsonReader } from './json-reader.ts';
+import type { Section } from './sections.ts';
 
 const COMMA = Buffer.from(',');
 
 /** Every message of every chat: the chats in the order of their first message, and each message by its id. */
-export class MessageLog {
+export class MessageLog implements Section {
   readonly chats = new Map<string, ChatLog>();
   readonly #byId = new Map<string, Entry>();
 
@@ -13,9 +14,17 @@ export class MessageLog {
   read(file: JsonReader): void {
     for (const chatId of file.members()) {
       const chat = this.#open(chatId);
-      for (const json of file.runs(BLOCK_MESSAGES, BLOCK_BYTES))
-        for (const entry of chat.load(json)) this.#byId.set(entry.message.id, entry);
+      for (const run of file.runs(BLOCK_BYTES))
+        for (const entry of chat.load(run)) this.#byId.set(entry.message.id, entry);
     }
+  }
+
+  /** Null deletes the message with this id, or else the chat. */
+  apply(id: string, value: unknown): void {
+    const entry = this.#byId.get(id);
+    if (value === null) this.remove(id) || this.removeChat(id);
+    else if (entry) entry.chat.replace(entry, value as StoredMessage);
+    else this.add(value as StoredMessage);
   }
 
   /** The chats as one JSON object. Which blocks there are is fixed at the start, their content when its turn comes. */
@@ -28,7 +37,7 @@ export class MessageLog {
       let isFirst = true;
       for (const block of blocks) {
         // Its last message may have been deleted meanwhile.
-        if (!block.messages.length) continue;
+        if (!block.entries.length) continue;
         if (!isFirst) yield COMMA;
         isFirst = false;
         yield block.serialize();
@@ -75,6 +84,14 @@ export class MessageLog {
   /** A chat to ask; an empty one when there is none. */
   chat(chatId: string): ChatLog {
     return this.chats.get(chatId) ?? new ChatLog(chatId);
+  }
+
+  /** Up to `limit` messages that stand before one of the chat, or before its end. */
+  page(chatId: string, before: string | undefined, limit: number) {
+    const entry = before === undefined ? undefined : this.#byId.get(before);
+    // One that is gone, or of another chat, has nothing before it.
+    if (before !== undefined && entry?.chat.id !== chatId) return { items: [], hasMore: false };
+    return this.chat(chatId).page(entry, limit);
   }
 
   /** The messages of some kinds in every chat, recalled ones left out. */

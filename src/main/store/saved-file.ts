@@ -1,6 +1,17 @@
 import { rmSync } from 'node:fs';
 import { replaceFile, replaceFileSync } from '../replace-file.ts';
 
+/** Hears what becomes of the files that must not be lost. */
+export interface SaveWatch {
+  saved(path: string): void;
+  failed(path: string, error: unknown): void;
+  /** The file couldn't be read, and stands under another name now. */
+  setAside(path: string, newPath: string): void;
+}
+
+/** A full disk gets room again, and another program lets go of the file. */
+const RETRY_MS = 5_000;
+
 export interface SavedFileOptions {
   path: string;
   /** From the first unsaved change to its write. */
@@ -14,6 +25,8 @@ export interface SavedFileOptions {
   pieces: () => Iterable<Buffer>;
   /** Runs before each write in the background. */
   prepare?: () => Promise<void>;
+  onSaved?: () => void;
+  /** The write is tried again by itself. */
   onError: (error: unknown) => void;
 }
 
@@ -49,7 +62,7 @@ export class SavedFile {
   }
 
   async #write(): Promise<void> {
-    const { path, prepare, onError } = this.#options;
+    const { path, prepare, onSaved, onError } = this.#options;
     if (!this.#isChanged) return;
     const start = performance.now();
     this.#isWriting = true;
@@ -58,15 +71,21 @@ export class SavedFile {
       if (!this.#isWriting) return;
       this.#isChanged = false;
       await replaceFile(path, this.#content());
+      if (this.#isWriting) onSaved?.();
     } catch (error) {
       // After a flush the file is up to date, and this write was called off.
       if (!this.#isWriting) return;
-      this.#isChanged = true;
+      this.#retry();
       onError(error);
     } finally {
       this.#isWriting = false;
       this.#tookMs = performance.now() - start;
     }
+  }
+
+  #retry(): void {
+    this.changed(RETRY_MS);
+    this.#timer?.unref(); // It doesn't keep a program that wants to end.
   }
 
   *#content(): Generator<Buffer> {
@@ -78,7 +97,7 @@ export class SavedFile {
 
   /** Writes what isn't on disk yet before it returns, and stops the timer. */
   flush(): void {
-    const { path, pieces, onError } = this.#options;
+    const { path, pieces, onSaved, onError } = this.#options;
     clearTimeout(this.#timer);
     this.#timer = undefined;
     if (!this.#isChanged && !this.#isWriting) return;
@@ -89,8 +108,9 @@ export class SavedFile {
       replaceFileSync(path, pieces(), undefined, `${path}.last`);
       this.#isChanged = false;
       this.#isWriting = false;
+      onSaved?.();
     } catch (error) {
-      this.#isChanged = true;
+      this.#retry();
       onError(error);
     }
   }

@@ -1,9 +1,10 @@
-import { fields } from '../../shared/fields.ts';
 import type { JsonReader } from './json-reader.ts';
 
 /** The value of one top-level key of the store's file. */
 export interface Section {
   read(file: JsonReader): void;
+  /** Takes a change from the journal; null deletes. */
+  apply(id: string, value: unknown): void;
   pieces(): Iterable<Buffer>;
 }
 
@@ -12,7 +13,12 @@ export class Table<V> implements Section {
   readonly #rows = new Map<string, { value: V; json?: Buffer }>();
 
   read(file: JsonReader): void {
-    for (const [id, value] of Object.entries(fields(file.value()))) this.set(id, value as V);
+    if (file.isObject()) for (const id of file.members()) this.set(id, file.value() as V);
+    else file.value();
+  }
+  apply(id: string, value: unknown): void {
+    if (value === null) this.delete(id);
+    else this.set(id, value as V);
   }
 
   *pieces(): Generator<Buffer> {
@@ -51,7 +57,10 @@ export class List<T> implements Section {
   items: T[] = [];
 
   read(file: JsonReader): void {
-    const value = file.value();
+    this.apply('', file.value());
+  }
+  /** A short list changes as a whole. */
+  apply(_id: string, value: unknown): void {
     if (Array.isArray(value)) this.items = value;
   }
   pieces(): Buffer[] {
@@ -67,6 +76,7 @@ export class Unknown implements Section {
     this.#bytes = file.bytes();
     JSON.parse(this.#bytes.toString()); // damaged bytes must not be written again
   }
+  apply(): void {}
   pieces(): Buffer[] {
     return [this.#bytes];
   }

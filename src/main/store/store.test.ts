@@ -8,7 +8,7 @@ import { message, openStore } from '../../../test/kit/store.ts';
 import { fileOf, type StoredFile } from '../../shared/messages/kinds.ts';
 
 const KEYS =
-  'peers messages groups mutes pinnedChats avatars reminders flags fingerprints notes aiChats fileFolders';
+  'peers messages groups mutes pinnedChats avatars reminders flags fingerprints notes aiChats fileFolders unread deleted deletedUpTo';
 const ids = (messages: { id: string }[]) => messages.map(({ id }) => id).join(' ');
 const saved = (folder: string) => JSON.parse(readFileSync(join(folder, 'data.json'), 'utf8'));
 
@@ -20,7 +20,7 @@ test('the file is one object with its keys in order, written some time after the
   await until(() => existsSync(join(folder, 'data.json')));
   assert.equal(Object.keys(saved(folder)).join(' '), KEYS);
   assert.deepEqual(saved(folder).flags, { 'ui.zoom': '2' });
-  assert.deepEqual(readdirSync(folder), ['data.json', 'thumbs']);
+  await until(() => readdirSync(folder).join() === 'data.json,thumbs'); // the journal is needless now
 });
 
 test('a new name of a colleague is saved as soon as a message', { timeout: 20_000 }, async t => {
@@ -97,8 +97,8 @@ test('messages that other versions stored incomplete stay, and disturb no other'
   assert.deepEqual([store.getTasks(), store.getEvents(), store.getNote('binh').text], [[], [], '']);
   assert.equal(ids(store.getMessages('binh')), 'first 0 1 2 3 4 5 6 7 last');
   assert.equal(ids(store.getMessagesPage('binh', { limit: 1 }).items), 'last');
-  assert.equal(ids(store.getMessagesPage('binh', { before: 9, limit: 20 }).items), 'first 0 1 2 3 4 5 6 7');
-  assert.equal(ids(store.getMessagesPage('binh', { before: 1 }).items), '');
+  assert.equal(ids(store.getMessagesPage('binh', { before: 'last' }).items), 'first 0 1 2 3 4 5 6 7');
+  assert.equal(ids(store.getMessagesPage('binh', { before: 'first' }).items), '');
   assert.ok(store.deleteLocalMessage('1'));
 });
 

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { PinChange } from '../../shared/bridge/messages.ts';
 import type { Reminder } from '../../shared/bridge/shell.ts';
 import { AI_ASSISTANT_PEER, ANNOUNCE_CHAT_ID, isNoteChat } from '../../shared/messages/chats.ts';
+import { advance } from '../../shared/messages/delivery.ts';
 import {
   type DeliveryState,
   fileOf,
@@ -10,6 +11,7 @@ import {
   type StoredFile,
   type StoredMessage,
 } from '../../shared/messages/kinds.ts';
+import { authorOf } from '../../shared/messages/log.ts';
 import { notebookOf } from '../../shared/messages/notebook.ts';
 import type {
   AiChatInfo,
@@ -23,12 +25,14 @@ import type {
   TaskView,
 } from '../../shared/messages/views.ts';
 import type { GroupInfo, PeerInfo } from '../../shared/people.ts';
-import { type Data, openData, type PeerAvatar, pieces } from './data.ts';
+import { isReceived } from './chat-log.ts';
+import { type Data, openData, type PeerAvatar, pieces, type Unread } from './data.ts';
 import { Embeddings, type ScoredMessage } from './embeddings.ts';
+import type { Journal } from './journal.ts';
 import { moveSavedTexts, noteChatId, summarizeNotes } from './notes.ts';
-import { SavedFile } from './saved-file.ts';
+import { SavedFile, type SaveWatch } from './saved-file.ts';
 import { containing, newestOf } from './search.ts';
-import type { Table } from './sections.ts';
+import type { List, Table } from './sections.ts';
 import { Thumbs } from './thumbs.ts';
 import { activityOf, eventsOf, recentTexts, tasksOf } from './views.ts';
 
@@ -36,50 +40,82 @@ export type FileMessage = StoredMessage & { file: StoredFile };
 
 const AI_CHAT_PREFIX = 'ai:chat:';
 
+/** What each kind of section holds, by the section's name. */
+type Tables = { [N in keyof Data]: Data[N] extends Table<infer V> ? V : never };
+type Lists = { [N in keyof Data]: Data[N] extends List<infer T> ? T : never };
+
+/** A copy of a message may arrive long after the first; of so many deleted ones that is noticed. */
+const MAX_DELETED = 1_000;
+
 /** Colleagues come and go all day, and after a restart they announce themselves again. */
 const PRESENCE_WITHIN_MS = 60_000;
 /** After a crash a download goes on from the last count that was saved. */
 const PROGRESS_WITHIN_MS = 5_000;
 
 /**
- * The one persistent store: every message, the peers and groups, and every setting. All of it is held in memory and
- * saved as one file shortly after a change. Records are handed out live: whoever changes a message in place calls
- * `touch` with it.
+ * The one persistent store: every message, the peers and groups, and every setting. All of it is held in memory. Each
+ * change goes to a journal at once, and shortly after it everything is saved as one file. Records are handed out live:
+ * whoever changes a message in place calls `touch` with it.
  */
 export class Store {
   /** The thumbnails of pictures stand here as files of their own. */
   readonly thumbsDir: string;
   readonly #data: Data;
+  readonly #journal: Journal;
   readonly #file: SavedFile;
   readonly #thumbs: Thumbs;
   readonly #embeddings: Embeddings;
   readonly #now: () => number;
+  readonly #onError: (error: unknown) => void;
   #tasks: TaskView[] | undefined;
 
-  constructor(folder: string, options: { now?: () => number } = {}) {
+  constructor(folder: string, options: { now?: () => number; watch?: SaveWatch } = {}) {
     const path = join(folder, 'data.json');
     const opened = openData(path);
+    const { watch } = options;
+    if (opened.setAside) watch?.setAside(path, opened.setAside);
     this.#now = options.now ?? Date.now;
     this.#data = opened.data;
+    this.#journal = opened.journal;
     this.thumbsDir = join(folder, 'thumbs');
     this.#thumbs = new Thumbs(this.thumbsDir, message => this.#messages.changed(message));
     this.#embeddings = new Embeddings(join(folder, 'embeddings.json'), this.#messages);
+    this.#onError = error => {
+      console.error('[store] lỗi ghi file:', error);
+      watch?.failed(path, error);
+    };
     this.#file = new SavedFile({
       path,
       delayMs: 300,
-      pieces: () => pieces(opened),
+      share: 0.1, // the journal has what a large file lacks
+      pieces: () => {
+        this.#journal.saving();
+        return pieces(opened);
+      },
       prepare: () => this.#thumbs.moveOut(),
-      onError: error => console.error('[store] lỗi ghi file:', error),
+      onSaved: () => {
+        this.#journal.saved();
+        watch?.saved(path);
+      },
+      onError: error => {
+        this.#journal.failed();
+        this.#onError(error);
+      },
     });
     this.#thumbs.addKnown(this.#messages.ofKind('image'));
     this.#failCutDownloads();
-    if (moveSavedTexts(this.#data, this.#now())) this.#save();
+    if (moveSavedTexts(this.#data, this.#now()) || opened.hasChanges) this.#file.changed();
+  }
+
+  /** Whether nothing is lost if the program ends now. What a peer sent may be acknowledged only then. */
+  get isSafe(): boolean {
+    return this.#journal.isWhole;
   }
 
   /** Saves a message that was changed in place. */
   touch(message: StoredMessage): void {
     this.#messages.changed(message);
-    this.#save();
+    if (this.getById(message.id) === message) this.#save('messages', message.id, message);
   }
   /** Writes every change before it returns, and stops the timers. */
   flush(): void {
@@ -91,14 +127,26 @@ export class Store {
   get #messages() {
     return this.#data.messages;
   }
-  #save(): void {
+  #save(section: keyof Data, id: string, value: unknown): void {
+    this.#changed();
+    try {
+      this.#journal.add(section, id, value);
+    } catch (error) {
+      this.#onError(error);
+    }
+  }
+  /** For what a crash may take away, since it is soon learnt again. */
+  #changed(): void {
     this.#tasks = undefined;
     this.#file.changed();
   }
-  #put<V>(table: Table<V>, id: string, value: V | undefined): void {
-    if (value === undefined) table.delete(id);
-    else table.set(id, value);
-    this.#save();
+  #put<N extends keyof Data>(name: N, id: string, value: Tables[N] | undefined): void {
+    (this.#data[name] as Table<Tables[N]>).apply(id, value ?? null);
+    this.#save(name, id, value ?? null);
+  }
+  #setItems<N extends keyof Data>(name: N, items: Lists[N][]): void {
+    (this.#data[name] as List<Lists[N]>).items = items;
+    this.#save(name, '', items);
   }
   /** A download that was under way when the program ended can be asked for again, and goes on from where it was. */
   #failCutDownloads(): void {
@@ -114,14 +162,17 @@ export class Store {
   /** Merges the record over the stored one; a field given as undefined is removed. */
   upsertPeer(peer: PeerInfo): void {
     const known = this.getPeer(peer.deviceId);
-    this.#data.peers.set(peer.deviceId, merged(known, peer));
-    const isSamePerson = known?.name === peer.name && known.bday === peer.bday;
-    this.#file.changed(isSamePerson ? PRESENCE_WITHIN_MS : undefined);
+    const now = merged(known, peer);
+    if (known?.name !== peer.name || known.bday !== peer.bday) this.#put('peers', peer.deviceId, now);
+    else {
+      this.#data.peers.set(peer.deviceId, now);
+      this.#file.changed(PRESENCE_WITHIN_MS);
+    }
   }
   /** Its messages stay. */
   deletePeer(deviceId: string): void {
-    this.#data.avatars.delete(deviceId);
-    this.#put(this.#data.peers, deviceId, undefined);
+    this.#put('avatars', deviceId, undefined);
+    this.#put('peers', deviceId, undefined);
   }
   getPeer(deviceId: string): PeerInfo | undefined {
     return this.#data.peers.get(deviceId);
@@ -137,10 +188,10 @@ export class Store {
   }
   /** Merges like `upsertPeer`. */
   upsertGroup(group: GroupInfo): void {
-    this.#put(this.#data.groups, group.groupId, merged(this.getGroup(group.groupId), group));
+    this.#put('groups', group.groupId, merged(this.getGroup(group.groupId), group));
   }
   setPeerAvatar(deviceId: string, hash: string, data: string): void {
-    this.#put(this.#data.avatars, deviceId, { hash, data });
+    this.#put('avatars', deviceId, { hash, data });
   }
   getPeerAvatar(deviceId: string): PeerAvatar | undefined {
     return this.#data.avatars.get(deviceId);
@@ -152,11 +203,11 @@ export class Store {
     return new Map(this.#data.fingerprints.entries());
   }
   setFingerprint(deviceId: string, fingerprint: string): void {
-    this.#put(this.#data.fingerprints, deviceId, fingerprint);
+    this.#put('fingerprints', deviceId, fingerprint);
   }
   /** The next contact with the device counts as the first. */
   deleteFingerprint(deviceId: string): void {
-    this.#put(this.#data.fingerprints, deviceId, undefined);
+    this.#put('fingerprints', deviceId, undefined);
   }
 
   // Settings
@@ -165,25 +216,25 @@ export class Store {
     return this.#data.flags.get(key);
   }
   setFlag(key: string, value: string): void {
-    this.#put(this.#data.flags, key, value);
+    this.#put('flags', key, value);
   }
   getFileFolder(chatId: string): string | undefined {
     return this.#data.fileFolders.get(chatId);
   }
   setFileFolder(chatId: string, name: string): void {
-    this.#put(this.#data.fileFolders, chatId, name);
+    this.#put('fileFolders', chatId, name);
   }
   isMuted(chatId: string): boolean {
     return this.#data.mutes.get(chatId) === true;
   }
   setMuted(chatId: string, muted: boolean): void {
-    this.#put(this.#data.mutes, chatId, muted || undefined);
+    this.#put('mutes', chatId, muted || undefined);
   }
   getMutes(): Record<string, true> {
     return Object.fromEntries(this.#data.mutes.entries());
   }
   setChatPinned(chatId: string, pinned: boolean): void {
-    this.#put(this.#data.pinnedChats, chatId, pinned || undefined);
+    this.#put('pinnedChats', chatId, pinned || undefined);
   }
   getPinnedChats(): Record<string, true> {
     return Object.fromEntries(this.#data.pinnedChats.entries());
@@ -193,19 +244,21 @@ export class Store {
     return [...this.#data.reminders.items].sort((a, b) => a.at - b.at);
   }
   addReminder(reminder: Reminder): void {
-    this.#data.reminders.items.push(reminder);
-    this.#save();
+    this.#setItems('reminders', [...this.#data.reminders.items, reminder]);
   }
   removeReminder(id: string): void {
-    const { reminders } = this.#data;
-    reminders.items = reminders.items.filter(reminder => reminder.id !== id);
-    this.#save();
+    const { items } = this.#data.reminders;
+    this.#setItems(
+      'reminders',
+      items.filter(reminder => reminder.id !== id),
+    );
   }
 
   // Messages
 
+  /** Also for one that the user deleted here: another copy of it must not bring it back. */
   hasMessage(id: string): boolean {
-    return this.#messages.get(id) !== undefined;
+    return this.#messages.get(id) !== undefined || this.#data.deleted.get(id) === true;
   }
   getById(id: string): StoredMessage | undefined {
     return this.#messages.get(id);
@@ -215,7 +268,7 @@ export class Store {
     this.#messages.add(message);
     this.#thumbs.add(message);
     this.#embeddings.added(message);
-    this.#save();
+    this.#save('messages', message.id, message);
   }
   /** What a message just added does to others: a pin marks its target, which must stand in the same chat. */
   applyMessageEffects(message: StoredMessage): { pinChanged?: PinChange } {
@@ -229,40 +282,79 @@ export class Store {
     }
     return { pinChanged: { chatId: message.peerId, refId, on } };
   }
-  /** A whole chat in the order of adding; the operations below answer faster what is asked often. */
+  /** A whole chat in its order; the operations below answer faster what is asked often. */
   getMessages(chatId: string): StoredMessage[] {
     return this.#messages.chat(chatId).all();
   }
-  /** The messages of one kind in a chat, in the order of adding. */
+  /** The messages of one kind in a chat, in its order. */
   getOfKind<K extends MessageKind>(chatId: string, kind: K): Message<K>[] {
     return this.#messages.chat(chatId).ofKind(kind);
   }
-  /** The newest messages before a time, in the order of adding. A page may exceed its limit by equal times. */
+  /** The last messages of a chat, or those that stand before the one with the given id. */
   getMessagesPage(
     chatId: string,
-    { before, limit = 300 }: { before?: number; limit?: number } = {},
+    { before, limit = 300 }: { before?: string; limit?: number } = {},
   ): MessagePage {
-    return this.#messages.chat(chatId).page(before, limit);
+    return this.#messages.page(chatId, before, limit);
   }
   deleteLocalMessage(id: string): boolean {
-    if (!this.#messages.remove(id)) return false;
+    const message = this.getById(id);
+    if (!message) return false;
+    this.#messages.remove(id);
     this.#embeddings.delete(id);
-    this.#save();
+    this.#save('messages', id, null);
+    if (!isReceived(message)) return true;
+    const { deleted } = this.#data;
+    this.#put('deleted', id, true);
+    for (const old of deleted.ids().slice(0, -MAX_DELETED)) this.#put('deleted', old, undefined);
+    this.#keepDeleted(message.peerId, [[authorOf(message), message.ts]]);
     return true;
   }
+  /** Deletes the history; what a group wrote into its notebook is none. */
   clearLocal(chatId: string): void {
+    const notebook = [
+      ...newest(this.getOfKind(chatId, 'note-update')),
+      ...newest(this.getOfKind(chatId, 'note-lock')),
+    ];
+    const authors = this.#messages.chat(chatId).newest();
     for (const { id } of this.#messages.removeChat(chatId)) this.#embeddings.delete(id);
-    this.#save();
+    this.#save('messages', chatId, null);
+    if (authors.length) this.#keepDeleted(chatId, authors);
+    for (const message of notebook) this.addMessage(message);
+    this.markSeen(chatId);
+  }
+  /** History sync would bring back whatever is newer than the newest message held here. */
+  #keepDeleted(chatId: string, upTo: [author: string, ts: number][]): void {
+    const known = new Map(this.#data.deletedUpTo.get(chatId));
+    for (const [author, ts] of upTo) known.set(author, Math.max(ts, known.get(author) ?? 0));
+    this.#put('deletedUpTo', chatId, [...known]);
+  }
+
+  /** Counts a message that arrived in a chat, until the chat was seen. */
+  addUnread(chatId: string, isMention: boolean): Unread {
+    const { count, mention } = this.getUnread(chatId);
+    const unread: Unread = { count: count + 1, ...((mention || isMention) && { mention: true }) };
+    this.#put('unread', chatId, unread);
+    return unread;
+  }
+  getUnread(chatId: string): Unread {
+    return this.#data.unread.get(chatId) ?? { count: 0 };
+  }
+  /** Answers whether there was anything new. */
+  markSeen(chatId: string): boolean {
+    if (!this.#data.unread.get(chatId)) return false;
+    this.#put('unread', chatId, undefined);
+    return true;
   }
 
   // Delivery
 
+  /** Answers the message, or nothing for a step back. */
   setState(id: string, state: DeliveryState, readTs?: number): StoredMessage | undefined {
     const message = this.getById(id);
-    if (!message) return;
-    message.state = state;
-    if (state === 'read' && readTs) message.readTs = readTs;
-    this.touch(message);
+    const before = message?.state;
+    if (!message || !advance(message, state, readTs)) return;
+    if (message.state !== before) this.touch(message);
     return message;
   }
   /** Own messages that arrived become read, and their ids are answered; the others are still to be sent. */
@@ -271,13 +363,13 @@ export class Store {
       .chat(chatId)
       .marked('unread')
       .filter(message => message.ts <= upToTs);
-    for (const message of read) this.touch(Object.assign(message, { state: 'read', readTs }));
+    for (const { id } of read) this.setState(id, 'read', readTs);
     return read.map(message => message.id);
   }
   /** Notes in the message's delivery map that this device has it. */
   acknowledge(message: StoredMessage, deviceId: string): void {
     this.#messages.acknowledge(message, deviceId);
-    this.#save();
+    this.#changed(); // Without the receipt it is sent again, and acknowledged again.
   }
   /** Own messages of a one-to-one chat that the peer hasn't acknowledged. */
   getPending(chatId: string): StoredMessage[] {
@@ -291,9 +383,13 @@ export class Store {
   getPendingAnnouncesFor(deviceId: string): StoredMessage[] {
     return this.getPendingGroupFor(ANNOUNCE_CHAT_ID, deviceId);
   }
-  /** The time of the newest message received in a chat: from its peer, or in a group from the given member. */
+  /**
+   * The time of the newest message received in a chat, also when it was deleted here: from its peer, or in a group from
+   * the given member.
+   */
   newestReceivedTs(chatId: string, from = chatId): number {
-    return this.#messages.chat(chatId).newestFrom(from);
+    const deleted = this.#data.deletedUpTo.get(chatId)?.find(([author]) => author === from)?.[1] ?? 0;
+    return Math.max(deleted, this.#messages.chat(chatId).newestFrom(from));
   }
   /** What history sync hands over: own messages newer than `sinceTs`, oldest first. */
   getOwnSince(chatId: string, sinceTs: number, limit = 200): StoredMessage[] {
@@ -354,7 +450,10 @@ export class Store {
   getSummary(): ChatSummary[] {
     const { messages, peers, groups } = this.#data;
     const chatIds = new Set([...messages.chats.keys(), ...peers.ids(), ...groups.ids()]);
-    return [...chatIds].map(peerId => ({ peerId, last: messages.chat(peerId).last() ?? null }));
+    return [...chatIds].map(peerId => {
+      const { count: unread, mention } = this.getUnread(peerId);
+      return { peerId, last: messages.chat(peerId).last() ?? null, unread, mention };
+    });
   }
   recentTexts(takes: (message: StoredMessage) => boolean, limit: number): StoredMessage[] {
     return recentTexts(this.#messages, takes, limit);
@@ -367,19 +466,22 @@ export class Store {
   }
   createNote(name: string, id: string, ts: number): PersonalNote {
     const note = { id, name: name.trim() || 'Ghi chú', ts };
-    this.#data.notes.items.push(note);
-    this.#save();
+    this.#setItems('notes', [...this.#data.notes.items, note]);
     return note;
   }
   renameNote(id: string, name: string): void {
-    const note = this.#data.notes.items.find(item => item.id === id);
+    const { items } = this.#data.notes;
+    const note = items.find(item => item.id === id);
     if (!note || !name.trim()) return;
     note.name = name.trim();
-    this.#save();
+    this.#setItems('notes', items);
   }
   deleteNote(id: string): void {
-    const { notes } = this.#data;
-    notes.items = notes.items.filter(note => note.id !== id);
+    const { items } = this.#data.notes;
+    this.#setItems(
+      'notes',
+      items.filter(note => note.id !== id),
+    );
     this.clearLocal(noteChatId(id));
   }
 
@@ -393,8 +495,7 @@ export class Store {
   }
   createAiChat(id: string, ts: number): AiChatInfo {
     const chat = { id, name: '', ts };
-    this.#data.aiChats.items.push(chat);
-    this.#save();
+    this.#setItems('aiChats', [...this.#data.aiChats.items, chat]);
     return { ...chat, id: AI_CHAT_PREFIX + id };
   }
   renameAiChat(chatId: string, name: string): void {
@@ -402,14 +503,17 @@ export class Store {
     const wanted = name.trim().slice(0, 80);
     if (!chat || !wanted) return;
     chat.name = wanted;
-    this.#save();
+    this.#setItems('aiChats', this.#data.aiChats.items);
   }
   aiChatHasName(chatId: string): boolean {
     return this.#aiChat(chatId)?.name !== '';
   }
   deleteAiChat(chatId: string): void {
-    const { aiChats } = this.#data;
-    aiChats.items = aiChats.items.filter(chat => AI_CHAT_PREFIX + chat.id !== chatId);
+    const { items } = this.#data.aiChats;
+    this.#setItems(
+      'aiChats',
+      items.filter(chat => AI_CHAT_PREFIX + chat.id !== chatId),
+    );
     this.clearLocal(chatId);
   }
   #aiChat(chatId: string): AiChatInfo | undefined {
@@ -448,6 +552,13 @@ export class Store {
     return this.#embeddings.search(query, limit, minScore);
   }
 }
+
+/** Of equal times the later one in the log. */
+const newest = <M extends StoredMessage>(log: M[]): M[] =>
+  log
+    .filter(message => !message.deleted)
+    .sort((a, b) => a.ts - b.ts)
+    .slice(-1);
 
 /** Keeps every field as a plain one, whatever its name. */
 const merged = <T extends object>(old: T | undefined, patch: Partial<T>): T =>

@@ -40,9 +40,11 @@ function longLog() {
   ];
   Object.assign(globalThis, { log, asked: 0 });
   talvero.getPins = async (chatId: string) => log.filter(({ id }) => chatId === '5' && id === 'n50');
-  talvero.getMessages = async (chatId: string, { before = Infinity, limit = 300 } = {}) => {
+  talvero.getMessages = async (chatId: string, { before = '', limit = 300 } = {}) => {
     (globalThis as any).asked++;
-    const found = log.filter(message => message.peerId === chatId && message.ts < before);
+    const all = log.filter(message => message.peerId === chatId);
+    const end = all.findIndex(({ id }) => id === before);
+    const found = end < 0 ? all : all.slice(0, end);
     return { items: found.slice(-limit), hasMore: found.length > limit };
   };
 }

@@ -196,17 +196,12 @@ const loadOlderMessages = oneAtATime(async chat => {
 const fetchOlder = oneAtATime(async chat => {
   const { messages } = chat;
   if (!messages?.length || !chat.hasMoreOlder) return false;
-  const oldest = messages[0]!.ts;
-  // Others may share the oldest time, so it is asked for again, and what is known already is dropped.
-  const known = messages.findIndex(message => message.ts !== oldest);
-  const limit = PAGE + (known < 0 ? messages.length : known);
-  const page = await answerOf(API.getMessages(chat.id, { before: oldest + 1, limit }));
+  const page = await answerOf(API.getMessages(chat.id, { before: messages[0]!.id, limit: PAGE }));
   if (!page || chat !== activeChat()) return false;
-  const older = page.items.filter(message => !messageById(chat, message.id));
   chat.hasMoreOlder = page.hasMore;
-  messages.unshift(...older);
-  undrawn += older.length;
-  return older.length > 0;
+  messages.unshift(...page.items);
+  undrawn += page.items.length;
+  return page.items.length > 0;
 });
 
 /** About the height of a message, for blocks that were never drawn. */

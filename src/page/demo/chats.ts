@@ -149,9 +149,12 @@ export function chatAnswers(emit: Emit) {
       [...new Set(log.map(message => message.peerId))].map(peerId => ({
         peerId,
         last: of(peerId).at(-1) ?? null,
+        unread: 0,
       })),
-    getMessages: (chatId, { before = Number.POSITIVE_INFINITY, limit = 300 } = {}) => {
-      const older = of(chatId).filter(message => message.ts < before);
+    getMessages: (chatId, { before, limit = 300 } = {}) => {
+      const all = of(chatId);
+      const end = all.findIndex(({ id }) => id === before);
+      const older = end < 0 ? all : all.slice(0, end);
       return { items: older.slice(-limit), hasMore: older.length > limit };
     },
 

@@ -77,7 +77,8 @@ export interface PinChange {
 
 export const conversations = {
   getSummary: op<() => ChatSummary[]>(),
-  getMessages: op<(chatId: string, page?: { before?: number; limit?: number }) => MessagePage>(),
+  /** The newest, or those that stand before a message. */
+  getMessages: op<(chatId: string, page?: { before?: string; limit?: number }) => MessagePage>(),
   send: op<
     (chatId: string, text: string, replyTo?: ReplyDraft | null, mentions?: string[]) => StoredMessage | null
   >(),

@@ -268,6 +268,8 @@ interface MessageBase {
   /** Recalled: the text is empty and the file part is gone. */
   deleted?: boolean;
   pinned?: boolean;
+  /** Came long after it was written, at this time by the clock here, and stands at its place by time. */
+  lateTs?: number;
   aiSources?: unknown[];
   aiHint?: string;
 }

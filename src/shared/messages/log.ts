@@ -18,3 +18,14 @@ export function latestByAuthor<M extends Authored>(log: Iterable<M>): Map<string
   }
   return latest;
 }
+
+/** The time by which others find their place beside a message. */
+export const placeTs = (message: Pick<StoredMessage, 'ts' | 'lateTs'>): number =>
+  message.lateTs ?? message.ts;
+
+/** Where a message belongs that came late: behind the last one that isn't newer. */
+export const latePlace = <T>(
+  list: readonly T[],
+  late: StoredMessage,
+  messageOf: (item: T) => StoredMessage,
+): number => list.findLastIndex(item => placeTs(messageOf(item)) <= placeTs(late)) + 1;

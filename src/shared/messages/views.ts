@@ -60,6 +60,10 @@ export interface AiChatInfo {
 export interface ChatSummary {
   peerId: string;
   last: StoredMessage | null;
+  /** Messages that arrived since the chat was last seen. */
+  unread: number;
+  /** One of them mentions this device. */
+  mention?: true;
 }
 
 export interface MessagePage {

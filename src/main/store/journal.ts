@@ -1,0 +1,131 @@
+import {
+  appendFileSync,
+  closeSync,
+  existsSync,
+  ftruncateSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  truncateSync,
+} from 'node:fs';
+import { basename, dirname } from 'node:path';
+
+/** The section of the store, the id in it, and the new value; null for one that was deleted. */
+export type Change = [section: string, id: string, value: unknown];
+
+interface Part {
+  path: string;
+  /** Stays open while this process writes: nobody can keep it from being emptied. */
+  file?: number;
+  /** Something couldn't be written. */
+  hasGap?: boolean;
+}
+
+/**
+ * The changes that aren't in the store's file yet. Each is appended as it is made, which takes microseconds, so that the
+ * end of the program takes none away. A save of the whole file begins a new part, and makes the earlier ones needless.
+ *
+ * Every change holds the whole value: those that the file has already do no harm when they are applied again.
+ */
+export class Journal {
+  readonly #prefix: string;
+  /** Those that the last save lacks, the newest last. */
+  readonly #parts: Part[];
+  /** How many of them the save that is under way covers. */
+  #covered = 0;
+  #last: number;
+
+  constructor(storePath: string) {
+    this.#prefix = `${storePath}.journal-`;
+    const numbers = namesIn(dirname(storePath))
+      .filter(name => name.startsWith(basename(this.#prefix)))
+      .map(name => Number(name.slice(basename(this.#prefix).length)))
+      .sort((a, b) => a - b);
+    this.#parts = numbers.map(number => ({ path: this.#prefix + number }));
+    this.#covered = this.#parts.length;
+    this.#last = numbers.at(-1) ?? 0;
+  }
+
+  /** What an earlier run of the program has left. */
+  *changes(): Generator<Change> {
+    for (const { path } of this.#parts)
+      for (const line of readFileSync(path, 'utf8').split('\n')) {
+        const change = parse(line);
+        if (change) yield change;
+      }
+  }
+
+  /** Whether everything would be there again if the program ended now. */
+  get isWhole(): boolean {
+    return this.#parts.every(part => !part.hasGap);
+  }
+
+  /** Throws when it can't be written; the next save then has to bring it. */
+  add(...change: Change): void {
+    if (this.#covered === this.#parts.length) this.#parts.push({ path: this.#prefix + ++this.#last });
+    const part = this.#parts.at(-1)!;
+    try {
+      part.file ??= openSync(part.path, 'a');
+      // The break stands in front, or a line that a full disk cut off would spoil the next one.
+      appendFileSync(part.file, `\n${JSON.stringify(change)}`);
+    } catch (error) {
+      part.hasGap = true;
+      throw error;
+    }
+  }
+
+  /** A save of everything begins: later changes may not be in it. */
+  saving(): void {
+    this.#covered = this.#parts.length;
+  }
+
+  /** It came to nothing: the newest part goes on, or there would be one for each try. */
+  failed(): void {
+    this.#covered = Math.min(this.#covered, this.#parts.length - 1);
+  }
+
+  /** It is on the disk. */
+  saved(): void {
+    const stuck = this.#parts.splice(0, this.#covered).filter(part => !discard(part));
+    this.#parts.unshift(...stuck);
+    this.#covered = stuck.length;
+  }
+}
+
+/** A part that came back later would undo newer changes, so it is emptied, whoever keeps it from being deleted. */
+function discard(part: Part): boolean {
+  try {
+    if (part.file === undefined) truncateSync(part.path);
+    else {
+      ftruncateSync(part.file);
+      closeSync(part.file);
+      part.file = undefined;
+    }
+  } catch {
+    return !existsSync(part.path);
+  }
+  part.hasGap = false;
+  try {
+    rmSync(part.path, { force: true });
+  } catch {
+    // Empty, it does no harm.
+  }
+  return true;
+}
+
+function parse(line: string): Change | undefined {
+  try {
+    return line ? JSON.parse(line) : undefined;
+  } catch {
+    return; // The disk was full, or the program ended while it wrote: nobody was told that it is safe.
+  }
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return []; // It is made with the first file.
+  }
+}

@@ -39,7 +39,7 @@ test('only documents inside the roots can be touched', async t => {
     [`${documents}/../secret.txt`, 'denied'],
     [path('missing.txt'), 'notFound'],
     ...(WIN
-      ? [[path('con.txt'), 'denied']]
+      ? [[path('con.txt'), 'notFound']] // a plain name there, and no device
       : [
           [path('a.TXT/x.txt'), 'denied'],
           [path('link.txt'), 'denied'],

@@ -89,12 +89,16 @@ export function createList(
     if (!isDisposed) deps.onChanged({ upserted: [], removed: [], full: true, reason: 'rescan' });
   }
 
-  /** Finds what no watcher tells: changes in roots that can't be watched, and drives that are back. */
+  /** Finds what no watcher tells: changes in roots that can't be watched, and drives that have come or gone. */
   async function poll(): Promise<void> {
     if (!current) return;
-    const { unwatched, absent } = current;
-    const found = await Promise.all(absent.map(path => realNative(path).catch(() => null)));
-    if (unwatched.size || found.some(Boolean)) await rescan();
+    const { roots, unwatched, absent } = current;
+    const isThere = (path: string) => realNative(path).then(Boolean, () => false);
+    const [stay, come] = await Promise.all([
+      Promise.all(roots.map(root => isThere(root.real))),
+      Promise.all(absent.map(isThere)),
+    ]);
+    if (unwatched.size || stay.includes(false) || come.includes(true)) await rescan();
   }
 
   function noteChange(root: string, path?: string, isNew = false): void {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join, posix, win32 } from 'node:path';
+import { join, parse, posix, win32 } from 'node:path';
 import { test } from 'node:test';
 import { namesIn, openLibrary } from '../../../test/kit/library.ts';
 import { extOf, forbiddenRoot } from './paths.ts';
@@ -21,7 +21,7 @@ test('the user adds, switches off and removes folders', async t => {
   assert.deepEqual(await add(null), []); // the dialog was closed
   assert.equal(await add(join(folder, 'missing')), 'notFound');
   assert.equal(await add(join(other, 'b.txt')), 'invalid');
-  assert.equal(await add(posix.parse(folder).root), 'denied');
+  assert.equal(await add(parse(folder).root), 'denied');
   assert.deepEqual(await add(other), [['Khách hàng', true]]);
   assert.deepEqual(await add(`${other}/sub/..`), [['Khách hàng', true]]);
   assert.deepEqual(await add(join(other, 'sub')), [

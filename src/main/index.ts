@@ -101,7 +101,9 @@ async function start() {
   const { pickFolder, pickFiles, folders } = platform;
   const downloads = createDownloadFolder({ flags, downloads: folders.downloads, pickFolder });
   const downloadDir = downloads.current;
-  const library = createLibrary({ platform, application, store, names, downloads, i18n, toPage });
+  const { library, converter } = createLibrary({
+    ...{ platform, application, store, names, downloads, i18n, toPage },
+  });
   const onOrigins = library.originsChanged;
   const files = createFiles({
     store,
@@ -131,6 +133,7 @@ async function start() {
   schedule.once(20 * SECOND, briefing.fire);
   schedule.every(25 * SECOND, MINUTE, () => checkDueTasks(work));
   schedule.every(8 * SECOND, 5 * MINUTE, jira.refresh);
+  schedule.once(30 * SECOND, converter.cleanup);
 
   // What the network reports
   const notifications = createNotifications({ ...shared, store, names, window });
@@ -189,6 +192,7 @@ async function start() {
     void discovery.stop();
     void chat.stop(); // or it would still take in messages that nobody saves
     store.flush();
+    converter.dispose();
     library.dispose();
   });
 }

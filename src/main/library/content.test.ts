@@ -23,7 +23,7 @@ async function versionsOf(library: Library, path: string): Promise<string[]> {
   const listed = await library.listVersions(path);
   assert.ok(listed.ok);
   const read = await Promise.all(listed.versions.map(({ id }) => library.readVersion(path, id)));
-  return read.map(version => (version.ok && 'text' in version ? version.text : 'unreadable'));
+  return read.map(version => (version.ok && version.kind === 'text' ? version.text : 'unreadable'));
 }
 
 test('a text keeps its byte order mark and line ends', async t => {

@@ -6,11 +6,12 @@ import type { Names } from '../messages/names.ts';
 import type { Platform } from '../platform/types.ts';
 import type { I18n } from '../shell/localizer.ts';
 import type { Store } from '../store/store.ts';
-import { createFilesManager, type FilesManager } from './manager.ts';
+import { createLegacyConverter } from './convert/converter.ts';
+import { createFilesManager } from './manager.ts';
 import { fileOrigins } from './origins.ts';
 import { defaultTemplates, templatesDirName } from './seed-templates.ts';
 
-/** The library with the desktop, the chats and the page that it works for. */
+/** The library and its converter, with the desktop, the chats and the page that they work for. */
 export function createLibrary(deps: {
   platform: Pick<Platform, 'folders' | 'pickFolder' | 'trash' | 'openPath' | 'reveal'>;
   /** Where the built application lies. */
@@ -22,10 +23,14 @@ export function createLibrary(deps: {
   toPage: Pick<ToPage, 'fm'>;
   /** Hears of each change after the page. */
   onChanged?: (change: FmChange) => void;
-}): FilesManager {
+}) {
   const { platform, toPage, i18n } = deps;
   const { userData, documents, desktop, downloads } = platform.folders;
-  return createFilesManager({
+  const converter = createLegacyConverter({
+    cacheDir: join(userData, 'fm-convert'),
+    onProgress: toPage.fm.convert.onProgress,
+  });
+  const library = createFilesManager({
     dataDir: userData,
     builtinRoots: () => [
       { id: 'documents', path: documents },
@@ -43,10 +48,13 @@ export function createLibrary(deps: {
     trashItem: platform.trash,
     openPath: platform.openPath,
     showItem: platform.reveal,
+    converter,
+    convertedSuffix: () => i18n.t('fm.convert.suffix'),
     editedSuffix: () => i18n.t('fm.doc.editedSuffix'),
     locale: () => i18n.locale,
     templateDefaults: defaultTemplates,
     templateDirName: templatesDirName,
     documentWorker: join(deps.application, 'main/document-worker.js'),
   });
+  return { library, converter };
 }

@@ -1,4 +1,5 @@
 import type { FmChange, FmSource } from '../../shared/bridge/library.ts';
+import type { LegacyConverter } from './convert/converter.ts';
 
 /** A file of a chat message, and which chat it came from or went to. */
 export type FileOrigin = FmSource & { path: string };
@@ -25,6 +26,9 @@ export interface FmDeps {
   showItem: (path: string) => void;
   /** Names end in the language that is in use when the file is written. */
   editedSuffix?: () => string;
+  convertedSuffix?: () => string;
+  /** Without it nothing can be converted but what needs no office program. */
+  converter?: LegacyConverter;
   locale?: () => string;
   templateDefaults: (locale: string) => SeedTemplate[] | Promise<SeedTemplate[]>;
   templateDirName?: (locale: string) => string;

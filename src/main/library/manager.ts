@@ -1,5 +1,6 @@
 import { answer } from './answer.ts';
 import { createReaders, createWriters } from './content.ts';
+import { createConversion } from './convert/library-conversion.ts';
 import type { FmDeps } from './deps.ts';
 import { createDocxWriter } from './documents/create-docx.ts';
 import { readDocTextWith } from './documents/read-doc-text.ts';
@@ -44,6 +45,7 @@ export function createFilesManager(deps: FmDeps) {
     readDocText: readDocTextWith(check, runWorker),
     ...createWriters(check, createVersions(dataDir)),
     createDocx: createDocxWriter({ ...deps, check, writeBeside: newFiles.writeBeside }),
+    ...createConversion({ ...deps, check, runWorker, writeBeside: newFiles.writeBeside }),
     ...files,
     ...marks,
     pruneMeta,

@@ -12,7 +12,7 @@ import { documentPath } from './origins.ts';
 export function libraryOperations(deps: {
   library: FilesManager;
   store: Pick<Store, 'getById'>;
-}): Omit<Handlers<typeof library>, 'convert'> {
+}): Handlers<typeof library> {
   const { library: files, store } = deps;
   const { recv } = files;
   const pathOf = (messageId: unknown) =>
@@ -30,6 +30,15 @@ export function libraryOperations(deps: {
     collRemove: files.removeCollection,
     collAdd: files.collectionAdd,
     collDrop: files.collectionRemove,
+
+    convert: {
+      engines: refresh => files.convertEngines(refresh === true),
+      preview: files.convertPreview,
+      read: files.convertRead,
+      close: files.convertClose,
+      save: files.convertSave,
+      cancel: files.convertCancel,
+    },
 
     // Without a path the gate refuses, and nothing touches the disk.
     recv: {

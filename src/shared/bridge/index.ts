@@ -4,10 +4,8 @@ import { library } from './library.ts';
 import { messages } from './messages.ts';
 import { shell } from './shell.ts';
 
-const { convert: _, ...fm } = library; // conversion joins with its service
-
 /** Everything the page can ask for and hear, in the shape it has there. */
-export const contract = { ...messages, ...shell, ...assistantChats, ai, ocr: {}, fm };
+export const contract = { ...messages, ...shell, ...assistantChats, ai, ocr: {}, fm: library };
 export type Contract = typeof contract;
 
 export interface LocaleData {

@@ -1,0 +1,159 @@
+/** Conversion as the page sees it: by library paths in, and by tokens or new documents out. */
+import { randomBytes } from 'node:crypto';
+import { readFile, stat } from 'node:fs/promises';
+import type {
+  ConvEngineId,
+  ConvEngineReport,
+  ConvTarget,
+  FmFile,
+  FmResult,
+} from '../../../shared/bridge/library.ts';
+import { fields } from '../../../shared/fields.ts';
+import { answer, type ErrorCode, Refusal } from '../answer.ts';
+import { MAX_DOC } from '../documents/read-doc-text.ts';
+import type { RunWorker } from '../documents/run-worker.ts';
+import type { CheckedFile, Gate } from '../gate.ts';
+import { type NewFiles, nameSuffix } from '../new-files.ts';
+import { openChecked } from '../open.ts';
+import type { ConvResult, LegacyConverter } from './converter.ts';
+import { JOB_ID_RE, SRC_TARGET, TARGETS } from './formats.ts';
+
+const MAX_BIN = 62_914_560;
+const PREVIEW_MAX = 16;
+const PREVIEW_TTL = 1_800_000;
+/** What needs no office program, at the cost of its looks. */
+const BASIC = ['doc', 'xls', 'ods'] as const;
+type Basic = (typeof BASIC)[number];
+
+/** Codes that the page also knows as errors of files; every other one is "failed" to it. */
+const CONV_ERR: Record<string, ErrorCode> = {
+  tooBig: 'tooBig',
+  notFound: 'notFound',
+  invalid: 'invalid',
+  appBusy: 'busy',
+};
+const refusalOf = (code: string) => new Refusal(CONV_ERR[code] ?? 'failed', { code });
+
+export interface ConversionDeps {
+  check: Gate;
+  writeBeside: NewFiles['writeBeside'];
+  runWorker: RunWorker;
+  converter?: LegacyConverter;
+  convertedSuffix?: () => string;
+}
+
+export function createConversion(deps: ConversionDeps) {
+  const { check, converter } = deps;
+  /** In the order of their creation. The results themselves belong to the converter. */
+  const previews = new Map<string, { path: string; target: ConvTarget; usedAt: number }>();
+
+  async function convertCheck(path: unknown, jobId: unknown) {
+    if (jobId !== undefined && jobId !== null && !isJobId(jobId)) throw new Refusal('invalid');
+    const source = await check(path);
+    const target = SRC_TARGET.get(source.ext);
+    if (!target) throw new Refusal('denied');
+    return { source, target, jobId: jobId ? (jobId as string) : undefined };
+  }
+
+  function prunePreviews() {
+    for (const [token, { usedAt }] of previews) if (Date.now() - usedAt > PREVIEW_TTL) previews.delete(token);
+    for (const token of previews.keys()) {
+      if (previews.size <= PREVIEW_MAX) break;
+      previews.delete(token);
+    }
+  }
+
+  async function convertBasic(source: CheckedFile): Promise<Buffer> {
+    const pieces: Buffer[] = [];
+    const file = await openChecked(source).catch(() => {
+      throw refusalOf('invalid');
+    });
+    try {
+      if ((await file.stat()).size > MAX_DOC) throw refusalOf('tooBig');
+      await deps
+        .runWorker(source.ext as Basic, file, piece => pieces.push(piece))
+        .catch(() => {
+          throw refusalOf('invalid');
+        });
+    } finally {
+      await file.close();
+    }
+    return Buffer.concat(pieces);
+  }
+
+  return {
+    async convertEngines(refresh = false): Promise<ConvEngineReport> {
+      const engines = (await converter?.engines(refresh)) ?? [];
+      const engineOf = (target: ConvTarget) =>
+        engines.find(engine => engine.targets.includes(target))?.id ?? null;
+      return {
+        ok: true,
+        engines: engines.map(engine => (engine.id === 'libreoffice' ? engine : { ...engine, path: '' })),
+        byTarget: Object.fromEntries(
+          TARGETS.map(target => [target, engineOf(target)]),
+        ) as ConvEngineReport['byTarget'],
+        basic: [...BASIC],
+      };
+    },
+
+    /** Answers a token, under which the converted document can be read until it is closed. */
+    convertPreview: (
+      path: unknown,
+      job?: unknown,
+      options?: unknown,
+    ): Promise<FmResult<{ token: string; ext: ConvTarget; engine: ConvEngineId; cached: boolean }>> =>
+      answer(async () => {
+        const { source, target, jobId } = await convertCheck(path, job);
+        const cacheOnly = fields(options).cacheOnly === true;
+        const result = await convert(source.real, target, { jobId, cacheOnly });
+        if (!result.ok) throw refusalOf(result.code);
+        prunePreviews();
+        const token = `cv_${randomBytes(16).toString('hex')}`;
+        previews.set(token, { path: result.path, target, usedAt: Date.now() });
+        return { token, ext: target, engine: result.engine, cached: result.cached };
+      }),
+
+    convertRead: (
+      token: unknown,
+    ): Promise<FmResult<{ data: Uint8Array; ext: ConvTarget; mtimeMs: number }>> =>
+      answer(async () => {
+        const preview = previews.get(token as string);
+        if (!preview) throw new Refusal('denied');
+        const { size, mtimeMs } = await stat(preview.path);
+        if (size > MAX_BIN) throw new Refusal('tooBig');
+        const data = await readFile(preview.path);
+        preview.usedAt = Date.now();
+        return { data, ext: preview.target, mtimeMs };
+      }),
+
+    convertClose: (token: unknown): boolean => previews.delete(token as string),
+    convertCancel: (jobId: unknown): boolean => isJobId(jobId) && !!converter?.cancel(jobId),
+
+    /** Writes the converted document beside its source. Without an office program only its content comes over. */
+    convertSave: (
+      path: unknown,
+      job?: unknown,
+      options?: unknown,
+    ): Promise<FmResult<{ file: FmFile; engine: ConvEngineId | 'basic'; lossy: boolean }>> =>
+      answer(async () => {
+        const { source, target, jobId } = await convertCheck(path, job);
+        const result = await convert(source.real, target, { jobId });
+        const isBasic =
+          !result.ok &&
+          result.code === 'noEngine' &&
+          fields(options).allowBasic === true &&
+          BASIC.includes(source.ext as Basic);
+        if (!result.ok && !isBasic) throw refusalOf(result.code);
+        const bytes = result.ok ? await readFile(result.path) : await convertBasic(source);
+        const suffix = nameSuffix(deps.convertedSuffix, '(đã chuyển)', '(converted)');
+        const file = await deps.writeBeside(source, suffix, target, bytes);
+        return { file, engine: result.ok ? result.engine : 'basic', lossy: !result.ok };
+      }),
+  };
+
+  async function convert(...job: Parameters<LegacyConverter['convert']>): Promise<ConvResult> {
+    return converter ? converter.convert(...job) : { ok: false, code: 'noEngine' };
+  }
+}
+
+const isJobId = (value: unknown): value is string => typeof value === 'string' && JOB_ID_RE.test(value);

@@ -36,6 +36,7 @@ import { createQuickCapture } from './shell/quick-capture.ts';
 import { createReminders } from './shell/reminders.ts';
 import { createSchedule } from './shell/schedule.ts';
 import { settingsOperations, themeChoice } from './shell/settings.ts';
+import { createStorageNews } from './shell/storage.ts';
 import { createTrayIcon } from './shell/tray.ts';
 import { retellUpdate, runUpdateCheck, updateOperations } from './shell/update-operations.ts';
 import { Updater } from './shell/updater.ts';
@@ -69,9 +70,11 @@ async function start() {
   // What everything else stands on
   const folder = platform.folders.userData;
   mkdirSync(folder, { recursive: true, mode: 0o700 }); // other users of the computer have no business in it
-  const self = new IdentityStore(folder);
+  const storageNews = createStorageNews();
+  const { watch } = storageNews;
+  const self = new IdentityStore(folder, watch);
   const getSelf = () => self.identity;
-  const store = new Store(folder);
+  const store = new Store(folder, { watch });
   const flags: Flags = store;
   const { version } = platform;
   const updater = new Updater({ version, flags });
@@ -157,6 +160,7 @@ async function start() {
     ...profileOperations(parts),
     ...settingsOperations(parts),
     ...updateOperations(parts),
+    ...storageNews.operations(parts),
     addReminder: reminders.add,
     listReminders: () => store.getReminders(),
     jiraIssues: async () => (await jira.refresh()) ?? { ok: false, error: 'notConfigured' },

@@ -31,10 +31,10 @@ export function replaceFileSync(
  * The same in the background. Pieces that are still to be made are asked for in slices, between which the event loop
  * goes on. As long as the file isn't replaced, removing the temporary one calls the write off.
  */
-export async function replaceFile(path: string, pieces: Iterable<Buffer>): Promise<void> {
+export async function replaceFile(path: string, pieces: Iterable<Buffer>, mode = 0o666): Promise<void> {
   const temporary = `${path}.tmp`;
   try {
-    const file = await open(temporary, 'w');
+    const file = await open(temporary, 'w', mode);
     try {
       for (const slice of slices(pieces)) {
         const { bytesWritten } = await file.writev(slice);

@@ -1,9 +1,10 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { existsSync, readFileSync, renameSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { hostname, userInfo } from 'node:os';
 import { join } from 'node:path';
 import type { PublicIdentity } from '../../shared/people.ts';
-import { replaceFileSync } from '../replace-file.ts';
+import { renameRetrySync, retryHeldSync } from '../replace-file.ts';
+import { SavedFile, type SaveWatch } from '../store/saved-file.ts';
 import { generateTlsMaterial, type TlsMaterial } from './certificate.ts';
 
 /** This device as the others know it, with the key that proves it. */
@@ -21,23 +22,33 @@ export const publicIdentity = ({ tlsKey, tlsCert, ...shown }: DeviceIdentity): P
  */
 export class IdentityStore {
   readonly identity: DeviceIdentity;
-  readonly #path: string;
+  readonly #file: SavedFile;
 
-  constructor(dir: string) {
-    this.#path = join(dir, 'identity.json');
-    const known = read(this.#path) ?? { deviceId: randomUUID(), name: firstName() };
-    if (!known.tlsKey || !known.tlsCert) {
-      console.log('[identity] sinh cặp khóa TLS cho thiết bị...');
-      Object.assign(known, generateTlsMaterial());
-    }
+  constructor(dir: string, watch?: SaveWatch) {
+    const path = join(dir, 'identity.json');
+    this.#file = new SavedFile({
+      path,
+      mode: 0o600, // it holds the private key
+      delayMs: 0,
+      pieces: () => [Buffer.from(JSON.stringify(this.identity, null, 2))],
+      onSaved: () => watch?.saved(path),
+      onError: error => {
+        console.error('[identity] lỗi ghi tệp danh tính:', error);
+        watch?.failed(path, error);
+      },
+    });
+    const known = read(path, watch) ?? { deviceId: randomUUID(), name: firstName() };
     this.identity = known as DeviceIdentity;
+    if (known.tlsKey && known.tlsCert) return;
+    console.log('[identity] sinh cặp khóa TLS cho thiết bị...');
+    Object.assign(known, generateTlsMaterial());
     this.save();
   }
 
-  /** Throws when the file can't be written; `identity` holds the change all the same. */
+  /** At once, or as soon as the disk allows it. */
   save(): void {
-    // The file holds the private key, so only this user may read it.
-    replaceFileSync(this.#path, JSON.stringify(this.identity, null, 2), 0o600);
+    this.#file.changed();
+    this.#file.flush();
   }
 
   /** Blanks alone change nothing. */
@@ -71,9 +82,9 @@ type Known = PublicIdentity & Partial<TlsMaterial>;
  * A file that can't be opened ends the start: it may be readable the next time, and a new device id would make this
  * device a stranger to everyone. A damaged one is set aside, so that the user can work on.
  */
-function read(path: string): Known | undefined {
+function read(path: string, watch?: SaveWatch): Known | undefined {
   if (!existsSync(path)) return;
-  const text = readFileSync(path, 'utf8');
+  const text = retryHeldSync(() => readFileSync(path, 'utf8'));
   try {
     const known = JSON.parse(text);
     if (typeof known.deviceId === 'string' && typeof known.name === 'string') return known;
@@ -81,7 +92,8 @@ function read(path: string): Known | undefined {
     // Handled below like a file without an id.
   }
   const aside = `${path}.damaged-${Date.now()}`;
-  renameSync(path, aside);
+  renameRetrySync(path, aside);
+  watch?.setAside(path, aside);
   console.error('[identity] tệp danh tính bị hỏng, thiết bị nhận mã mới; tệp cũ:', aside);
 }
 

@@ -14,6 +14,8 @@ const RETRY_MS = 5_000;
 
 export interface SavedFileOptions {
   path: string;
+  /** Who may read a new file. */
+  mode?: number;
   /** From the first unsaved change to its write. */
   delayMs: number;
   /** The part of its time that the program may spend on writing; a large file is then written less often. */
@@ -62,7 +64,7 @@ export class SavedFile {
   }
 
   async #write(): Promise<void> {
-    const { path, prepare, onSaved, onError } = this.#options;
+    const { path, mode, prepare, onSaved, onError } = this.#options;
     if (!this.#isChanged) return;
     const start = performance.now();
     this.#isWriting = true;
@@ -70,7 +72,7 @@ export class SavedFile {
       await prepare?.();
       if (!this.#isWriting) return;
       this.#isChanged = false;
-      await replaceFile(path, this.#content());
+      await replaceFile(path, this.#content(), mode);
       if (this.#isWriting) onSaved?.();
     } catch (error) {
       // After a flush the file is up to date, and this write was called off.
@@ -97,7 +99,7 @@ export class SavedFile {
 
   /** Writes what isn't on disk yet before it returns, and stops the timer. */
   flush(): void {
-    const { path, pieces, onSaved, onError } = this.#options;
+    const { path, mode, pieces, onSaved, onError } = this.#options;
     clearTimeout(this.#timer);
     this.#timer = undefined;
     if (!this.#isChanged && !this.#isWriting) return;
@@ -105,7 +107,7 @@ export class SavedFile {
       // The write in the background would bring older content back. Its temporary file may still be open, so this
       // one takes another name.
       if (this.#isWriting) rmSync(`${path}.tmp`, { force: true, maxRetries: 3 });
-      replaceFileSync(path, pieces(), undefined, `${path}.last`);
+      replaceFileSync(path, pieces(), mode, `${path}.last`);
       this.#isChanged = false;
       this.#isWriting = false;
       onSaved?.();

@@ -45,6 +45,8 @@ export function deviceAnswers(emit: Emit) {
     setAutostart: () => false,
     setQuickCapture: () => false,
     factoryReset: () => undefined,
+    getStorageNews: () => ({ fault: null, setAside: [] }),
+    setAsideRead: () => undefined,
 
     getNotifySettings: () => ({ ...notify }),
     setNotifySettings: patch => ({ ...Object.assign(notify, patch) }),

@@ -73,6 +73,20 @@ export interface UpdateState {
   error?: string;
 }
 
+/** A file that couldn't be read. The program began anew without it. */
+export interface SetAsideFile {
+  what: 'messages' | 'identity';
+  /** Where it stands now. */
+  path: string;
+}
+
+export interface StorageNews {
+  /** Why nothing can be saved at the moment: the disk is full, or refuses to be written. */
+  fault: 'full' | 'refused' | null;
+  /** Until the user has read it. */
+  setAside: SetAsideFile[];
+}
+
 /** The own device, and the devices it remembers. */
 export const profile = {
   getMe: op<() => MeInfo>(),
@@ -99,6 +113,12 @@ export const settings = {
 
   onThemeNight: stream<boolean>(),
   onQuickCapture: stream(),
+};
+
+export const storage = {
+  getStorageNews: op<() => StorageNews>(),
+  setAsideRead: op<() => void>(),
+  onStorageNews: stream<StorageNews>(),
 };
 
 export const updates = {
@@ -132,6 +152,7 @@ export const notices = {
 export const shell = {
   ...profile,
   ...settings,
+  ...storage,
   ...updates,
   ...notices,
   diagnose: op<() => DiagnosisItem[]>(),

@@ -1,0 +1,58 @@
+import { basename } from 'node:path';
+import type { Handlers } from '../../shared/bridge/entry.ts';
+import type { ToPage } from '../../shared/bridge/index.ts';
+import type { SetAsideFile, StorageNews, storage } from '../../shared/bridge/shell.ts';
+import type { SaveWatch } from '../store/saved-file.ts';
+import type { Flags } from './notify-settings.ts';
+
+/** Files set aside of which the user hasn't read yet: the window may be closed until after the next start. */
+const UNREAD_FLAG = 'storage.setAside';
+
+/** Tells the user when nothing can be saved, and what became of a file that couldn't be read. */
+export function createStorageNews() {
+  const faults = new Map<string, StorageNews['fault']>();
+  const found: SetAsideFile[] = [];
+  let tell = () => {};
+
+  const watch: SaveWatch = {
+    saved(path) {
+      if (faults.delete(path)) tell();
+    },
+    failed(path, error) {
+      const fault = faultOf(error);
+      if (faults.get(path) === fault) return;
+      faults.set(path, fault);
+      tell();
+    },
+    setAside(path, newPath) {
+      found.push({ what: basename(path) === 'identity.json' ? 'identity' : 'messages', path: newPath });
+    },
+  };
+
+  /** To be called when the files were read: the store remembers what the user hasn't seen. */
+  function operations({
+    flags,
+    toPage,
+  }: {
+    flags: Flags;
+    toPage: Pick<ToPage, 'onStorageNews'>;
+  }): Handlers<typeof storage> {
+    const unread = (): SetAsideFile[] => JSON.parse(flags.getFlag(UNREAD_FLAG) || '[]');
+    const news = () => ({ fault: [...faults.values()][0] ?? null, setAside: unread() });
+    if (found.length) flags.setFlag(UNREAD_FLAG, JSON.stringify([...unread(), ...found]));
+    tell = () => toPage.onStorageNews(news());
+    return {
+      getStorageNews: news,
+      setAsideRead() {
+        flags.setFlag(UNREAD_FLAG, '');
+      },
+    };
+  }
+
+  return { watch, operations };
+}
+
+function faultOf(error: unknown): StorageNews['fault'] {
+  const { code } = error as NodeJS.ErrnoException;
+  return code === 'ENOSPC' || code === 'EDQUOT' ? 'full' : 'refused';
+}

@@ -92,9 +92,9 @@ test('a frame has only so much time', t => {
     attachParser(each, () => {});
     each.emit('data', FRAME.subarray(0, 9));
   }
-  t.mock.timers.tick(80_000);
+  t.mock.timers.tick(90_000);
   busy.emit('data', Buffer.concat([FRAME.subarray(9), FRAME.subarray(0, 9)]));
-  t.mock.timers.tick(80_000);
+  t.mock.timers.tick(90_000);
   assert.deepEqual([socket.destroyed, busy.destroyed], [true, false]);
   busy.destroy();
 });

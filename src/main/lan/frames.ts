@@ -8,8 +8,8 @@ const debug = debuglog('lan');
 /** Bytes: the longest body that a reader accepts. */
 export const MAX_FRAME = 4_194_304;
 const HEADER = 4;
-/** Time for the largest frame at 50 kB a second. */
-const MAX_FRAME_MS = 90_000;
+/** More than the largest frame takes at 50 kB a second. */
+const MAX_FRAME_MS = 100_000;
 
 /**
  * What connections may keep together of frames whose rest hasn't come. An office never comes near it, and strangers
@@ -108,9 +108,9 @@ function parse(text: string): unknown {
     const value = JSON.parse(text);
     if (isWithin(value, MAX_DEPTH)) return value;
     debug('skipped a frame that is nested too deeply');
-  } catch (error) {
+  } catch {
     // Not from a device of ours; there is nothing to keep.
-    debug('skipped a frame: %s', (error as Error).message);
+    debug('skipped a frame that is no JSON');
   }
 }
 

@@ -2,7 +2,7 @@ import type { PeerInfo } from '../../shared/people.ts';
 import type { Store } from '../store/store.ts';
 
 /** More than the largest office has behind firewalls. */
-const MAX_NEWCOMERS = 1_000;
+const MAX_NEWCOMERS = 500;
 
 export type NewcomerStore = Pick<Store, 'getPeers' | 'getFingerprint' | 'getMessagesPage'>;
 

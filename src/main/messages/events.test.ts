@@ -120,7 +120,7 @@ test('made-up devices give way to real ones, and leave the list', t => {
   greet('binh');
   for (let i = 0; i < 10_000; i++) greet(`x${i}`);
   greet('chi');
-  assert.equal(forgotten.length, 9_001);
-  assert.equal(takeSteps().filter(step => step === 'onPeerForgotten').length, 9_001);
+  assert.equal(forgotten.length, 9_501);
+  assert.equal(takeSteps().filter(step => step === 'onPeerForgotten').length, 9_501);
   assert.ok(!forgotten.includes('binh') && !forgotten.includes('chi'));
 });

@@ -64,9 +64,8 @@ export function createChat(deps: ChatDeps) {
   const strangers = createStrangers({
     now,
     hasWrittenTo: deviceId =>
-      [deviceId, ...groups.sharedWith(deviceId).map(({ groupId }) => groupId)].some(
-        chatId => store.getOwnSince(chatId, 0, 1).length > 0,
-      ),
+      store.hasWrittenIn(deviceId) ||
+      groups.sharedWith(deviceId).some(({ groupId }) => store.hasWrittenIn(groupId)),
   });
   const connections = createConnections({
     tlsOpts,

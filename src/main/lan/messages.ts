@@ -1,5 +1,6 @@
 /** Messages between two devices, and the small packets that go with them. */
 import { randomUUID, X509Certificate } from 'node:crypto';
+import { debuglog } from 'node:util';
 import { fields, isId } from '../../shared/fields.ts';
 import { bodyOf, messageFromBody } from '../../shared/messages/bodies.ts';
 import { ANNOUNCE_CHAT_ID } from '../../shared/messages/chats.ts';
@@ -13,6 +14,8 @@ import {
 import { othersIn } from '../../shared/people.ts';
 import { isThumbnail } from '../picture-size.ts';
 import { type Answer, ageOf, type Channel, isTime, type Receiver } from './packets.ts';
+
+const debug = debuglog('lan');
 
 /** Code units: a picture that arrives as a data URL must be shorter. */
 export const MAX_AVATAR = 300_000;
@@ -46,6 +49,7 @@ export function createMessages(channel: Channel) {
 
   /** Stores a message of another device. Ids are unique over all chats, so a copy is dropped wherever the first is. */
   function take(message: StoredMessage | null, meta?: { synced: true }, age?: unknown): void {
+    if (!message) debug('a message that cannot be used');
     if (!message || store.hasMessage(message.id)) return;
     const file = fileOf(message);
     if (file?.thumb && !isThumbnail(file.thumb)) delete file.thumb;

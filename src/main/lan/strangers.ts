@@ -26,7 +26,7 @@ export function createStrangers({
   hasWrittenTo,
   now,
 }: {
-  /** Whether this user has, alone or in a group. Costs a look through the chats, so it is asked rarely. */
+  /** Whether this user has, alone or in a group. */
   hasWrittenTo: (deviceId: string) => boolean;
   now: () => number;
 }) {

@@ -71,6 +71,9 @@ export class ChatLog {
   readonly #fannedOut: Entry[] = [];
   readonly #acknowledged = new Map<string, number>();
 
+  /** This device's user has written here. */
+  hasOwn = false;
+
   constructor(readonly id: string) {}
 
   /** Takes a run of messages as it stands in the file. */
@@ -137,6 +140,7 @@ export class ChatLog {
   /** Without a place in its block, the message stands last in the chat. */
   #put(message: StoredMessage, block: Block, at?: number): Entry {
     const entry: Entry = { message, chat: this, block };
+    this.hasOwn ||= message.out;
     const isLast = at === undefined;
     if (isLast) block.entries.push(entry);
     else block.entries.splice(at, 0, entry);

@@ -391,6 +391,9 @@ export class Store {
     const deleted = this.#data.deletedUpTo.get(chatId)?.find(([author]) => author === from)?.[1] ?? 0;
     return Math.max(deleted, this.#messages.chat(chatId).newestFrom(from));
   }
+  hasWrittenIn(chatId: string): boolean {
+    return this.#messages.chat(chatId).hasOwn;
+  }
   /** What history sync hands over: own messages newer than `sinceTs`, oldest first. */
   getOwnSince(chatId: string, sinceTs: number, limit = 200): StoredMessage[] {
     return this.#messages.chat(chatId).ownSince(sinceTs, limit);

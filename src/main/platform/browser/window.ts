@@ -87,7 +87,11 @@ export function openBrowserWindow(
       },
       port: existsSync(portFile) ? Number(readFileSync(portFile, 'utf8')) || 0 : 0,
     });
-    writeFileSync(portFile, String(served.port));
+    try {
+      writeFileSync(portFile, String(served.port));
+    } catch {
+      // A full disk still shows the window. The next one may have to do without the page's local storage.
+    }
     link = served;
     return served;
   }

@@ -11,6 +11,7 @@ import { FileTransfer } from './lan/file-channel.ts';
 import { IdentityStore } from './lan/identity.ts';
 import { createLibrary } from './library/create-library.ts';
 import { libraryOperations } from './library/operations.ts';
+import { createArrivals } from './messages/arrivals.ts';
 import { createDownloadFolder } from './messages/download-folder.ts';
 import { wireEvents } from './messages/events.ts';
 import { createFiles } from './messages/files.ts';
@@ -121,6 +122,7 @@ async function start() {
     onOrigins,
   });
   const filePort = await transfer.start();
+  const arrivals = createArrivals({ store, files, getSelf, toPage });
   files.offerAgain();
   const chatPort = await chat.start();
   discovery = new Discovery({ getSelf, isGroup, chatPort, filePort });
@@ -140,7 +142,7 @@ async function start() {
 
   // What the network reports
   const notifications = createNotifications({ ...shared, store, names, window });
-  wireEvents({ chat, discovery, store, toPage, notifications, window, now });
+  wireEvents({ chat, discovery, store, toPage, notifications, arrivals, window, now });
 
   // What the page asks for
   const pickAvatar = createAvatarPicker({ pickFiles, t });
@@ -152,7 +154,7 @@ async function start() {
   // Each takes only the parts that its type names.
   const parts = {
     ...{ ...shared, platform, window, notifications, i18n, self, store, profile, version },
-    ...{ chat, chatPort, discovery, transfer, files, send, names, downloads },
+    ...{ chat, chatPort, discovery, transfer, files, arrivals, send, names, downloads },
     ...{ pickAvatar, login, quickCapture, tray, updater, appUpdater, factoryReset },
   };
   const backEnd: BackEnd = {

@@ -26,6 +26,7 @@ test('what happens while the page reads its lists is not lost', { skip: withoutB
   await page.waitForFunction(() => 'answerSummary' in globalThis);
   await tell('onGroupUpdated', group('new', 'Founded just now'));
   await tell('onMessageNew', message('new', 'first'));
+  await tell('onUnread', { peerId: 'new', unread: 1 });
   await page.evaluate(() => answerSummary());
   const row = page.locator('#chatList >> text=Founded just now');
   await row.waitFor();

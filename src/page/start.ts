@@ -25,10 +25,11 @@ export async function initReal() {
     API.getMutes(),
     API.getPinnedChats(),
   ]);
-  const newest = new Map(summary.map(row => [row.peerId, row.last]));
+  const known = new Map(summary.map(row => [row.peerId, row]));
   state.chats = [announceChat(), ...peers.map(peerToChat), ...groups.map(groupToChat)];
   for (const chat of state.chats) {
-    chat.preview = newest.get(chat.id) ?? null;
+    const { last = null, unread = 0, mention } = known.get(chat.id) ?? {};
+    Object.assign(chat, { preview: last, unread, mentionFlag: mention });
     chat.muted = Object.hasOwn(mutes, chat.id);
     chat.pinned ||= Object.hasOwn(pinned, chat.id);
   }

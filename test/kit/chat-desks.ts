@@ -3,6 +3,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { FileTransfer } from '../../src/main/lan/file-channel.ts';
+import { createArrivals } from '../../src/main/messages/arrivals.ts';
 import { wireEvents } from '../../src/main/messages/events.ts';
 import { createFiles } from '../../src/main/messages/files.ts';
 import { createNames } from '../../src/main/messages/names.ts';
@@ -57,15 +58,18 @@ async function sitDown(t: TestContext, colleague: Colleague, transfers: Map<stri
     names: called,
     send,
     downloadDir: () => downloads.dir,
+    noPicture: join(process.env.TALVERO_BUILD!, 'page/assets/no-picture.svg'),
   });
   const notifications = createNotifications({ ...parts, names: called });
-  wireEvents({ ...parts, notifications });
+  const arrivals = createArrivals({ ...parts, files });
+  wireEvents({ ...parts, notifications, arrivals });
   /** What the desktop answers and was asked to show. */
   const desktop = { picked: [] as string[], opened: [] as string[], avatar: null as string | null };
   const operations = messageOperations({
     ...parts,
     names: called,
     files,
+    arrivals,
     send,
     notifications,
     pickAvatar: async () => desktop.avatar,

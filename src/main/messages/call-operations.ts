@@ -6,7 +6,7 @@ import type { MessageDeps } from './operations.ts';
 
 /** The page runs the calls; here they are logged, and their signals passed on. */
 export function callOperations(
-  deps: Pick<MessageDeps, 'chat' | 'platform' | 'notifications'>,
+  deps: Pick<MessageDeps, 'chat' | 'platform' | 'notifications' | 'arrivals'>,
 ): Handlers<typeof calls> {
   return {
     sendCallSignal: (deviceId, signal) =>
@@ -20,7 +20,10 @@ export function callOperations(
         status: CALL_STATUSES.includes(status as CallStatus) ? (status as CallStatus) : 'ended',
         ...(typeof duration === 'number' && duration >= 0 && { duration: Math.round(duration) }),
       });
-      if (!out && (status === 'missed' || status === 'busy')) deps.notifications.notifyMissedCall(deviceId);
+      if (!out && (status === 'missed' || status === 'busy')) {
+        deps.arrivals.arrived(message);
+        deps.notifications.notifyMissedCall(deviceId);
+      }
       return message;
     },
 

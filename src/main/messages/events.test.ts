@@ -52,6 +52,7 @@ function wired(t: TestContext) {
     },
     toPage,
     notifications,
+    arrivals: { arrived: noted('counted') },
     window,
     now,
     onText: () => void steps.push(['embedded']),
@@ -71,12 +72,20 @@ test('each report of the network has its effects in order, and a failing notice 
 
   const text = { id: 'm', kind: 'text', text: 'Xin chào' } as ChatEvents['message'][0];
   chat.emit('message', text);
-  assert.deepEqual(takeSteps(), ['onMessageNew', 'notify', 'embedded']);
+  assert.deepEqual(takeSteps(), ['onMessageNew', 'counted', 'notify', 'embedded']);
   const photo = { ...text, kind: 'image', text: '', albumId: 'a' } as ChatEvents['message'][0];
   for (const id of ['1', '2', '3']) chat.emit('message', { ...photo, id });
-  assert.deepEqual(takeSteps(), ['onMessageNew', 'notify', 'onMessageNew', 'onMessageNew']);
+  assert.deepEqual(takeSteps(), [
+    'onMessageNew',
+    'counted',
+    'notify',
+    'onMessageNew',
+    'counted',
+    'onMessageNew',
+    'counted',
+  ]);
   chat.emit('message', text, { synced: true });
-  assert.deepEqual(takeSteps(), ['onMessageNew', 'embedded']);
+  assert.deepEqual(takeSteps(), ['onMessageNew', 'counted', 'embedded']);
   chat.emit('key-changed', { deviceId: 'binh' });
   assert.deepEqual(takeSteps(), ['onKeyChanged', 'revoked', 'notifyKeyChanged']);
   chat.emit('avatar', { deviceId: 'binh', hash: 'h', data: 'data:' });

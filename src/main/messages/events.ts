@@ -8,6 +8,7 @@ import { createNewcomers, type NewcomerStore } from '../lan/newcomers.ts';
 import type { MainWindow } from '../shell/main-window.ts';
 import type { Notifications } from '../shell/notifications.ts';
 import type { Store } from '../store/store.ts';
+import type { Arrivals } from './arrivals.ts';
 
 /** A caller who hangs up and tries again doesn't bring the window up each time. */
 const CALL_WINDOW_GAP_MS = 5_000;
@@ -24,6 +25,7 @@ export function wireEvents(deps: {
   store: Pick<Store, 'upsertPeer' | 'deletePeer' | 'getPeerAvatar' | 'setPeerAvatar'> & NewcomerStore;
   toPage: ToPage;
   notifications: Notifications;
+  arrivals: Pick<Arrivals, 'arrived'>;
   window: Pick<MainWindow, 'visible' | 'raise' | 'flash'>;
   now: () => number;
   /** A new text waits for its embedding. */
@@ -61,6 +63,7 @@ export function wireEvents(deps: {
 
   chat.on('message', (message, meta) => {
     toPage.onMessageNew(message);
+    deps.arrivals.arrived(message);
     if (!meta?.synced && !isMoreOfAlbum(message)) attempt(() => notifications.notify(message));
     if (message.kind === 'text' && message.text) deps.onText?.();
   });

@@ -14,6 +14,7 @@ import type { Platform } from '../platform/types.ts';
 import type { Translate } from '../shell/localizer.ts';
 import type { Notifications } from '../shell/notifications.ts';
 import type { Store } from '../store/store.ts';
+import type { Arrivals } from './arrivals.ts';
 import { callOperations } from './call-operations.ts';
 import type { Files } from './files.ts';
 import { createForwarding } from './forward.ts';
@@ -30,6 +31,7 @@ export interface MessageDeps {
   discovery: Pick<Discovery, 'peers' | 'probe' | 'sweep'>;
   transfer: Pick<FileTransfer, 'register'>;
   files: Files;
+  arrivals: Arrivals;
   send: SendStructured;
   names: Names;
   getSelf: () => { deviceId: string; name: string };
@@ -81,6 +83,7 @@ function conversationOperations(deps: MessageDeps): Handlers<typeof contract.con
     },
     searchMessages: query => store.searchMessages(asText(query)),
     markRead(chatId) {
+      deps.arrivals.seen(asText(chatId));
       if (!isLocalChat(chatId) && !store.getGroup(asText(chatId))) chat.sendRead(asText(chatId));
     },
     sendTyping(id) {

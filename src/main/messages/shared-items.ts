@@ -25,7 +25,10 @@ const MAX_NOTEBOOK = 50_000;
 
 /** Tasks, polls, events, pins, reactions and notebooks: each is a message whose payload says what it changes. */
 export function sharedItemOperations(
-  deps: Pick<MessageDeps, 'store' | 'chat' | 'send' | 'names' | 'getSelf' | 't' | 'toPage' | 'now'>,
+  deps: Pick<
+    MessageDeps,
+    'store' | 'chat' | 'send' | 'names' | 'getSelf' | 'arrivals' | 't' | 'toPage' | 'now'
+  >,
 ): Handlers<typeof sharedItems> {
   const { store, chat, t } = deps;
 
@@ -173,6 +176,7 @@ export function sharedItemOperations(
     },
 
     markAnnounceRead() {
+      deps.arrivals.seen(ANNOUNCE_CHAT_ID);
       const readTs = deps.now();
       for (const { id, out, state, from } of store.getOfKind(ANNOUNCE_CHAT_ID, 'announce')) {
         if (out || state === 'read' || !from) continue;

@@ -1,7 +1,7 @@
 import { closeSync, openSync } from 'node:fs';
 import type { Reminder } from '../../shared/bridge/shell.ts';
 import { isLocalChat } from '../../shared/messages/chats.ts';
-import type { AiChatInfo, PersonalNote } from '../../shared/messages/views.ts';
+import type { AiChatInfo, PersonalNote, Unread } from '../../shared/messages/views.ts';
 import type { GroupInfo, PeerInfo } from '../../shared/people.ts';
 import { renameRetrySync, retryHeldSync } from '../replace-file.ts';
 import { Journal } from './journal.ts';
@@ -12,13 +12,6 @@ import { List, type Section, Table, Unknown } from './sections.ts';
 export interface PeerAvatar {
   hash: string;
   data: string;
-}
-
-/** What has arrived in a chat since its user last saw it. */
-export interface Unread {
-  count: number;
-  /** One of the messages mentions this device. */
-  mention?: true;
 }
 
 /** Everything in `data.json`, under the names and in the order that it has there. */

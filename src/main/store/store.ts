@@ -23,10 +23,11 @@ import type {
   NoteSummary,
   PersonalNote,
   TaskView,
+  Unread,
 } from '../../shared/messages/views.ts';
 import type { GroupInfo, PeerInfo } from '../../shared/people.ts';
 import { isReceived } from './chat-log.ts';
-import { type Data, openData, type PeerAvatar, pieces, type Unread } from './data.ts';
+import { type Data, openData, type PeerAvatar, pieces } from './data.ts';
 import { Embeddings, type ScoredMessage } from './embeddings.ts';
 import type { Journal } from './journal.ts';
 import { moveSavedTexts, noteChatId, summarizeNotes } from './notes.ts';
@@ -332,13 +333,13 @@ export class Store {
 
   /** Counts a message that arrived in a chat, until the chat was seen. */
   addUnread(chatId: string, isMention: boolean): Unread {
-    const { count, mention } = this.getUnread(chatId);
-    const unread: Unread = { count: count + 1, ...((mention || isMention) && { mention: true }) };
-    this.#put('unread', chatId, unread);
-    return unread;
+    const { unread, mention } = this.#unread(chatId);
+    const now: Unread = { unread: unread + 1, ...((mention || isMention) && { mention: true }) };
+    this.#put('unread', chatId, now);
+    return now;
   }
-  getUnread(chatId: string): Unread {
-    return this.#data.unread.get(chatId) ?? { count: 0 };
+  #unread(chatId: string): Unread {
+    return this.#data.unread.get(chatId) ?? { unread: 0 };
   }
   /** Answers whether there was anything new. */
   markSeen(chatId: string): boolean {
@@ -453,10 +454,11 @@ export class Store {
   getSummary(): ChatSummary[] {
     const { messages, peers, groups } = this.#data;
     const chatIds = new Set([...messages.chats.keys(), ...peers.ids(), ...groups.ids()]);
-    return [...chatIds].map(peerId => {
-      const { count: unread, mention } = this.getUnread(peerId);
-      return { peerId, last: messages.chat(peerId).last() ?? null, unread, mention };
-    });
+    return [...chatIds].map(peerId => ({
+      peerId,
+      last: messages.chat(peerId).last() ?? null,
+      ...this.#unread(peerId),
+    }));
   }
   recentTexts(takes: (message: StoredMessage) => boolean, limit: number): StoredMessage[] {
     return recentTexts(this.#messages, takes, limit);

@@ -1,7 +1,6 @@
 /** Voice and video calls with one colleague. Here the call is joined to the page; without a back end there are none. */
 import type { CallLog } from '../../shared/messages/kinds.ts';
 import { openChat } from '../chat/open.ts';
-import { isChatSeen } from '../chat/reading.ts';
 import { pushSentMessages } from '../chat/sent.ts';
 import { isPerson } from '../people.ts';
 import { listen } from '../shell/events.ts';
@@ -103,11 +102,7 @@ const tellUnreachable = (peerId: string) =>
 
 async function pushLog(peerId: string, out: boolean, log: CallLog) {
   const message = await quietly(API.logCall(peerId, out, log));
-  const chat = findChat(peerId);
-  if (!message || !chat) return;
-  const isMissed = !out && (log.status === 'missed' || log.status === 'busy');
-  if (isMissed && !(chat === activeChat() && isChatSeen())) chat.unread++;
-  pushSentMessages([message]);
+  if (message) pushSentMessages([message]);
 }
 
 /** What the rest of the page, and checks from outside, may know and do of calls. */

@@ -38,7 +38,7 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
   const { page, tell } = await openScripted(t, () => {
     const calls: string[] = [];
     Object.assign(globalThis, { calls });
-    for (const name of ['acceptFile', 'markRead', 'markAnnounceRead'])
+    for (const name of ['markRead', 'markAnnounceRead'])
       talvero[name] = async (id = '') => void calls.push(`${name} ${id}`.trim());
     const { setInterval } = globalThis;
     globalThis.setInterval = ((run: () => void, ms: number) => {
@@ -53,11 +53,13 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
   await timeline.locator('.msg-row').first().waitFor();
   await calls();
 
-  await t.test('a closed chat counts what waits in it', async () => {
-    const me = await page.evaluate(async () => (await talvero.getMe()).deviceId);
-    await tell('onMessageNew', message('7', 'one'));
-    await tell('onMessageNew', message('7', 'two', { mentions: [me] }));
-    await tell('onMessageNew', message('7', 'own', { out: true }));
+  const arrive = async (peerId: string, id: string, unread: number, more: object = {}) => {
+    await tell('onMessageNew', message(peerId, id));
+    await tell('onUnread', { peerId, unread, ...more });
+  };
+  await t.test('a closed chat tells what waits in it', async () => {
+    await arrive('7', 'one', 1);
+    await arrive('7', 'two', 2, { mention: true });
     await row('7').getByText('@ 2', { exact: true }).waitFor();
     const before = await row('announce').textContent();
     const announceRead = { refId: 'x' };
@@ -69,9 +71,15 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     assert.deepEqual(await calls(), []);
   });
 
+  await t.test('what the open chat shows is read at once', async () => {
+    await arrive('4', 'seen', 1);
+    assert.deepEqual(await calls(), ['markRead 4']);
+    assert.equal(await row('4').locator('.badge').count(), 0);
+  });
+
   await t.test('the open chat counts too while another screen is before it', async () => {
     await page.click('#railSaved');
-    await tell('onMessageNew', message('4', 'behind'));
+    await arrive('4', 'behind', 1);
     await page.locator('#railChat .badge').waitFor();
     assert.deepEqual(await calls(), []);
     await page.click('#railChat');
@@ -79,7 +87,7 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     assert.deepEqual(await calls(), ['markRead 4']);
 
     await page.click('#railSaved');
-    await tell('onMessageNew', message('4', 'still behind'));
+    await arrive('4', 'still behind', 1);
     await tell('onOpenChat', '7');
     await row('4').getByText('1', { exact: true }).waitFor();
     assert.deepEqual(await calls(), ['markRead 7']);
@@ -105,19 +113,17 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     assert.equal(await row('new-peer').locator('.avatar.online img').count(), 1);
   });
 
-  await t.test('small pictures and voice messages are fetched at once', async () => {
-    await tell('onMessageNew', picture('small'));
-    await tell('onMessageNew', picture('large', { size: FETCHED + 1 }));
-    await tell('onMessageNew', {
-      ...picture('voice', { size: FETCHED * 9 }),
-      kind: 'voice',
-    } as StoredMessage);
-    const asked = await calls();
-    assert.deepEqual(
-      asked.filter((call: string) => call.startsWith('accept')),
-      ['acceptFile small', 'acceptFile voice'],
-    );
-    assert.ok(asked.includes('markRead 4'), 'the open chat is read');
+  await t.test('what comes late stands at its place by time, and what is seen stays in place', async () => {
+    const times = [10, 20, 30].map(minutes => Date.now() + minutes * 60_000);
+    for (const [i, ts] of times.entries()) await tell('onMessageNew', message('4', `in time ${i}`, { ts }));
+    const lateTs = times[1]! - 1;
+    await tell('onMessageNew', message('4', 'late', { ts: 1, lateTs }));
+    await tell('onMessageNew', message('4', 'late, too', { ts: 1, lateTs }));
+    const shown = await timeline
+      .locator('.msg-row')
+      .evaluateAll(rows => rows.slice(-5).map(one => (one as HTMLElement).dataset.id));
+    assert.deepEqual(shown, ['in time 0', 'late', 'late, too', 'in time 1', 'in time 2']);
+    await row('4').getByText('in time 2').waitFor();
   });
 
   await t.test('a vote changes its poll and adds no row', async () => {

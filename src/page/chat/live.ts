@@ -1,17 +1,28 @@
 /** Keeps people, messages and downloads current while the page runs. */
 import { type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
+import { latePlace, placeTs } from '../../shared/messages/log.ts';
+import type { Unread } from '../../shared/messages/views.ts';
 import type { PeerEntry } from '../../shared/people.ts';
 import { peerToChat, senderOf, unknownChat } from '../people.ts';
 import { countSweptPeer } from '../shell/diagnosis.ts';
 import { listen } from '../shell/events.ts';
-import { API, activeChat, type ChatRecord, findChat, messageChanged, state, stateChanged } from '../state.ts';
+import {
+  API,
+  activeChat,
+  type ChatRecord,
+  changeChat,
+  findChat,
+  messageChanged,
+  state,
+  stateChanged,
+} from '../state.ts';
 import { html } from '../ui/html.ts';
 import { render } from '../ui/render.ts';
 import { downloadText, percentOf } from './cards/file.ts';
 import { messageById } from './log.ts';
 import { previewText } from './preview.ts';
 import { isChatSeen, markSeen } from './reading.ts';
-import { appendMessage, refreshBubble, refreshTaskBubble, rowOf } from './timeline.ts';
+import { appendMessage, insertMessage, refreshBubble, refreshTaskBubble, rowOf } from './timeline.ts';
 import { renameDays } from './units.ts';
 
 /** Called once, before the page reads its lists. */
@@ -19,6 +30,7 @@ export function startLiveUpdates() {
   listen(API.onPeerUpdated, peerUpdated);
   listen(API.onPeerForgotten, peerForgotten);
   listen(API.onMessageNew, messageArrived);
+  listen(API.onUnread, unreadChanged);
   listen(API.onFileProgress, showProgress);
   setInterval(timePassed, 60_000);
 }
@@ -55,20 +67,27 @@ function messageArrived(message: StoredMessage) {
     state.chats.push(chat);
   }
   if (messageById(chat, message.id)) return;
-  chat.messages?.push(message);
-  if (traitsOf(message).isNews) chat.preview = message;
+  const place = placeOf(chat, message);
+  const isLast = place === chat.messages?.length;
+  if (place >= 0) chat.messages?.splice(place, 0, message);
+  const isNewest = message.lateTs === undefined || !chat.preview || placeTs(chat.preview) <= message.lateTs;
+  if (isNewest && traitsOf(message).isNews) chat.preview = message;
   chat.typingUntil = 0;
-  if (chat === activeChat()) show(chat, message);
-  // Behind another screen the open chat is as unread as any other.
-  if (chat === activeChat() && isChatSeen()) markSeen(chat);
-  else countUnread(chat, message);
-  if (isFetchedAtOnce(message)) API.acceptFile(message.id).catch(() => {}); // the card still offers the download
+  if (chat === activeChat() && place >= 0) show(chat, message, isLast);
   stateChanged();
   messageChanged(message);
 }
 
-function show(chat: ChatRecord, message: StoredMessage) {
-  appendMessage(chat, message);
+/** Where it stands among the loaded messages; -1 when that is above them. */
+function placeOf({ messages, hasMoreOlder }: ChatRecord, message: StoredMessage): number {
+  if (!messages) return -1;
+  if (message.lateTs === undefined) return messages.length;
+  return latePlace(messages, message, one => one) || (hasMoreOlder ? -1 : 0);
+}
+
+function show(chat: ChatRecord, message: StoredMessage, isLast: boolean) {
+  if (isLast) appendMessage(chat, message);
+  else insertMessage(chat, message);
   if (!message.out) readOut([senderOf(message) ?? chat.name, previewText(message)].join(': '));
   if (message.kind === 'task-update') refreshTaskBubble(chat, message.taskUpdate.taskId);
 }
@@ -76,18 +95,13 @@ function show(chat: ChatRecord, message: StoredMessage) {
 /** For screen readers: the timeline itself also changes while somebody only scrolls. */
 const readOut = (text: string) => render(document.getElementById('newestMessage')!, html`${text}`);
 
-function countUnread(chat: ChatRecord, message: StoredMessage) {
-  if (message.out || !traitsOf(message).isNews) return;
-  chat.unread++;
-  if (state.me && message.mentions?.includes(state.me.deviceId)) chat.mentionFlag = true;
+/** What is on the screen is read at once. Behind another one the open chat is as unread as any other. */
+function unreadChanged({ peerId, unread, mention }: { peerId: string } & Unread) {
+  const chat = findChat(peerId);
+  if (!chat) return;
+  if (unread && chat === activeChat() && isChatSeen()) markSeen(chat);
+  else changeChat(peerId, { unread, mentionFlag: mention });
 }
-
-/** Bytes up to which pictures are fetched without a click; voice messages always are. */
-const FETCHED_PICTURE = 5 * 1024 * 1024;
-
-const isFetchedAtOnce = (message: StoredMessage): boolean =>
-  (message.kind === 'voice' || (message.kind === 'image' && (message.file?.size ?? 0) <= FETCHED_PICTURE)) &&
-  message.file?.fstate === 'offered';
 
 /** Moves the bar and the numbers of a drawn file; everything else of its card stays as it is. */
 function showProgress(progress: { id: string; peerId: string; received: number; size: number }) {

@@ -125,6 +125,26 @@ export function appendMessage(chat: ChatRecord, message: StoredMessage) {
   if (ref !== undefined) refreshBubble(chat.id, subjectMessage(chat, ref)?.id ?? ref);
 }
 
+/** Shows a message of the open chat that came late and stands between others. What is seen stays in place. */
+export function insertMessage(chat: ChatRecord, message: StoredMessage) {
+  const place = chat.messages!.indexOf(message);
+  if (undrawn && place <= undrawn) {
+    undrawn++;
+    return;
+  }
+  const next = isShown(message) && chat.messages!.slice(place + 1).find(isShown);
+  const block = next && [...list().children].find(one => messagesOf(one).includes(next));
+  if (!block) return appendMessage(chat, message);
+  const topOf = () => rowOf(next.id)?.getBoundingClientRect().top;
+  const before = topOf();
+  messagesOf(block).splice(messagesOf(block).indexOf(next), 0, message);
+  redrawAround(chat, message);
+  const after = topOf();
+  if (isAtEnd) scrollToEnd();
+  else if (before !== undefined && after !== undefined && before < root().getBoundingClientRect().bottom)
+    scrollTo(root().scrollTop + after - before);
+}
+
 function appendRow(chat: ChatRecord, message: StoredMessage) {
   let block = list().lastElementChild!;
   const above = messagesOf(block).at(-1);

@@ -20,6 +20,7 @@ export function chatAnswers(emit: Emit) {
   ]);
   const pinned = new Set(PINNED);
   const muted = new Set<string>();
+  const unread = new Map(UNREAD);
   let nextId = 1000;
   let replyTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -63,18 +64,15 @@ export function chatAnswers(emit: Emit) {
           const text = REPLIES[Math.floor(Math.random() * REPLIES.length)]!;
           const from = writer && { from: writer.deviceId, senderName: writer.name };
           emit.onMessageNew({ ...add(chatId, 'text', text, { out: false, state: 'read', ...from }) });
+          unread.set(chatId, (unread.get(chatId) ?? 0) + 1);
+          emit.onUnread({ peerId: chatId, unread: unread.get(chatId)! });
         },
         TYPING_MS + Math.random() * TYPING_MORE_MS,
       );
     }, READ_MS);
   }
 
-  /** What came in last is told while the page starts, as the network would. */
-  setTimeout(() => {
-    for (const [chatId, count] of UNREAD)
-      for (const message of of(chatId).slice(-count)) emit.onMessageNew(message);
-    emit.onOpenChat('2');
-  });
+  setTimeout(() => emit.onOpenChat('2'));
 
   const tasks = (): TaskView[] =>
     ofKind('task').map(message => ({
@@ -149,7 +147,7 @@ export function chatAnswers(emit: Emit) {
       [...new Set(log.map(message => message.peerId))].map(peerId => ({
         peerId,
         last: of(peerId).at(-1) ?? null,
-        unread: 0,
+        unread: unread.get(peerId) ?? 0,
       })),
     getMessages: (chatId, { before, limit = 300 } = {}) => {
       const all = of(chatId);
@@ -197,7 +195,9 @@ export function chatAnswers(emit: Emit) {
     deleteForMe: id => remove(message => message.id === id),
     clearLocalHistory: chatId => remove(message => message.peerId === chatId),
     searchMessages: query => search(query, message => !message.deleted && !isNoteChat(message.peerId)),
-    markRead: () => undefined,
+    markRead: chatId => {
+      if (unread.delete(chatId)) emit.onUnread({ peerId: chatId, unread: 0 });
+    },
     sendTyping: () => undefined,
     react: (chatId, refId, emoji, on) => add(chatId, 'reaction', '', { reaction: { refId, emoji, on } }),
     pinMessage: (refId, on) => {

@@ -8,6 +8,7 @@ import type {
   NoteSummary,
   PersonalNote,
   TaskView,
+  Unread,
 } from '../messages/views.ts';
 import type { GroupInfo, PeerEntry } from '../people.ts';
 import { op, stream } from './entry.ts';
@@ -97,6 +98,7 @@ export const conversations = {
   getPinnedChats: op<() => Record<string, true>>(),
 
   onMessageNew: stream<StoredMessage>(),
+  onUnread: stream<{ peerId: string } & Unread>(),
   onMessageState: stream<MessageStateChange>(),
   onMessageEdited: stream<{ id: string; peerId: string; text: string; editedTs: number }>(),
   onMessageDeleted: stream<{ id: string; peerId: string }>(),

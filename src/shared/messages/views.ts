@@ -57,13 +57,16 @@ export interface AiChatInfo {
   ts: number;
 }
 
-export interface ChatSummary {
+/** What has arrived in a chat since it was last seen. */
+export interface Unread {
+  unread: number;
+  /** One of the messages mentions this device. */
+  mention?: true;
+}
+
+export interface ChatSummary extends Unread {
   peerId: string;
   last: StoredMessage | null;
-  /** Messages that arrived since the chat was last seen. */
-  unread: number;
-  /** One of them mentions this device. */
-  mention?: true;
 }
 
 export interface MessagePage {

@@ -1,0 +1,57 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { shellParts } from '../../../test/kit/shell-parts.ts';
+import { type Fields, message, openStore } from '../../../test/kit/store.ts';
+import { createArrivals } from './arrivals.ts';
+
+test('whatever arrives is counted until its chat was seen, also over a restart', t => {
+  const desk = openStore(t);
+  const parts = shellParts();
+  const arrive = (given: Fields) => {
+    const files = { acceptFile: async () => {} };
+    createArrivals({ ...parts, store: desk.store, files }).arrived(message(given));
+  };
+  const waiting = (peerId: string) => {
+    const { unread, mention } = desk.store.getSummary().find(row => row.peerId === peerId) ?? {};
+    return [unread, mention];
+  };
+  desk.add({}, { peerId: 'chi' });
+  arrive({});
+  arrive({ mentions: ['me'] });
+  arrive({ peerId: 'chi' });
+  arrive({ peerId: 'chi', kind: 'announce-read', announceRead: { refId: 'x' } });
+  assert.deepEqual(parts.events.at(-1), ['onUnread', { peerId: 'chi', unread: 1 }]);
+  desk.restart();
+  assert.deepEqual(
+    [waiting('binh'), waiting('chi')],
+    [
+      [2, true],
+      [1, undefined],
+    ],
+  );
+  const arrivals = createArrivals({ ...parts, store: desk.store, files: { acceptFile: async () => {} } });
+  arrivals.seen('binh');
+  arrivals.seen('binh');
+  assert.deepEqual(parts.events.slice(3), [['onUnread', { peerId: 'binh', unread: 0 }]]);
+  assert.deepEqual(waiting('binh'), [0, undefined]);
+});
+
+test('small pictures and voice messages are fetched at once', t => {
+  const fetched: string[] = [];
+  const files = {
+    async acceptFile(id: string) {
+      fetched.push(id);
+      throw new Error('the sender has just left');
+    },
+  };
+  const { arrived } = createArrivals({ ...shellParts(), store: openStore(t).store, files });
+  const small = 5 * 1024 * 1024;
+  const file = (size: number, fstate = 'offered') =>
+    ({ file: { fileId: 'f', name: 'a', size, mime: '', fstate, received: 0 } }) as Fields;
+  arrived(message({ id: 'picture', kind: 'image', ...file(small) }));
+  arrived(message({ id: 'large', kind: 'image', ...file(small + 1) }));
+  arrived(message({ id: 'here', kind: 'image', ...file(1, 'done') }));
+  arrived(message({ id: 'voice', kind: 'voice', ...file(small * 9) }));
+  arrived(message({ id: 'file', kind: 'file', ...file(1) }));
+  assert.deepEqual(fetched, ['picture', 'voice']);
+});

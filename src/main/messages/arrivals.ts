@@ -1,0 +1,35 @@
+import type { ToPage } from '../../shared/bridge/index.ts';
+import { type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
+import type { Store } from '../store/store.ts';
+import type { Files } from './files.ts';
+
+/** Bytes up to which pictures are fetched without a click; voice messages always are. */
+const FETCHED_PICTURE = 5 * 1024 * 1024;
+
+const isFetchedAtOnce = (message: StoredMessage): boolean =>
+  (message.kind === 'voice' || (message.kind === 'image' && (message.file?.size ?? 0) <= FETCHED_PICTURE)) &&
+  message.file?.fstate === 'offered';
+
+/** What becomes of a message as soon as it is here, whether a page is open or not. */
+export function createArrivals(deps: {
+  store: Pick<Store, 'addUnread' | 'markSeen'>;
+  files: Pick<Files, 'acceptFile'>;
+  getSelf: () => { deviceId: string };
+  toPage: Pick<ToPage, 'onUnread'>;
+}) {
+  const { store, toPage } = deps;
+  return {
+    arrived(message: StoredMessage): void {
+      if (traitsOf(message).isNews) {
+        const isMention = !!message.mentions?.includes(deps.getSelf().deviceId);
+        toPage.onUnread({ peerId: message.peerId, ...store.addUnread(message.peerId, isMention) });
+      }
+      if (isFetchedAtOnce(message)) deps.files.acceptFile(message.id).catch(() => {}); // the card still offers it
+    },
+    /** The user has the chat on the screen. */
+    seen(peerId: string): void {
+      if (store.markSeen(peerId)) toPage.onUnread({ peerId, unread: 0 });
+    },
+  };
+}
+export type Arrivals = ReturnType<typeof createArrivals>;

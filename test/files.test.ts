@@ -4,8 +4,11 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
+import { createCanvas } from '@napi-rs/canvas';
 import type { Page } from 'playwright-core';
 import type { Message } from '../src/shared/messages/kinds.ts';
+import { blackPng } from './kit/black-png.ts';
+import { chat, openDesks } from './kit/desks.ts';
 import { openNetwork, withoutNetwork } from './kit/network.ts';
 import { openDesk, withoutBrowser } from './kit/page.ts';
 
@@ -67,4 +70,22 @@ test('a download goes on after a power cut', { skip: withoutBrowser || withoutNe
   for (; now.file!.fstate === 'downloading'; now = await offerOf()) await pause(20);
   assert(readFileSync(now.file!.path!).equals(content));
   assert.deepEqual(readdirSync(join(binh.home, 'Downloads/Talvero/An')), ['Bản vẽ.zip']);
+});
+
+test('the timeline decodes previews alone, and a giant picture freezes nobody', {
+  skip: withoutBrowser || withoutNetwork,
+}, async t => {
+  const [an, binh] = await openDesks(t, 'An', 'Bình');
+  const photo = join(an!.home, 'photo.png');
+  writeFileSync(photo, createCanvas(4000, 3000).toBuffer('image/png'));
+  const giant = join(an!.home, 'giant.png');
+  writeFileSync(giant, blackPng(16_000));
+  const { page } = binh!;
+  await chat(page, 'An').click();
+  const binhId = await online(an!.page, 'Bình');
+  await an!.page.evaluate(([to, ...paths]) => talvero.sendFiles(to!, paths), [binhId, giant, photo]);
+  const pictures = page.locator('#messages .photo img');
+  const sizes = () => pictures.evaluateAll(all => all.map(img => (img as HTMLImageElement).naturalWidth));
+  // The sign in place of a picture is 320 points wide.
+  while (`${await sizes()}` !== '320,720') await pause(20);
 });

@@ -117,6 +117,7 @@ async function start() {
     getPeer,
     names,
     downloadDir,
+    noPicture: join(page, 'assets/no-picture.svg'),
     t,
     toPage,
     onOrigins,

@@ -25,6 +25,8 @@ export interface FilesDeps {
   getPeer: (deviceId: string) => PeerInfo | undefined;
   names: Names;
   downloadDir: () => string;
+  /** Shown for a picture that can't be drawn, or that nobody should try to. */
+  noPicture: string;
   t: Translate;
   toPage: Pick<ToPage, 'onFileUpdate' | 'onFileProgress'>;
   /** A file was sent or has arrived; the document library shows where its files came from. */
@@ -73,7 +75,7 @@ export function createFiles(deps: FilesDeps) {
       if (message.kind === 'voice') return { path: file.path, type: 'audio/webm' };
       if (!isPicture(file.path)) return null;
       const picture = part === 'preview' ? await previews.of(file.path) : await drawable(file.path);
-      return picture ?? thumbnail(file);
+      return picture ?? thumbnail(file) ?? { path: deps.noPicture, type: 'image/svg+xml' };
     },
   };
 }

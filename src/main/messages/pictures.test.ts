@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { crc32, deflateSync } from 'node:zlib';
 import { createCanvas, loadImage } from '@napi-rs/canvas';
+import { blackPng } from '../../../test/kit/black-png.ts';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 import { pictureSize } from '../picture-size.ts';
 import { cropToAvatarDataUrl, makeThumbnail } from './pictures.ts';
@@ -23,28 +23,6 @@ const onDisk = (bytes: Uint8Array) => {
   writeFileSync(join(folder, 'picture'), bytes);
   return join(folder, 'picture');
 };
-/** A square of one bit per pixel. */
-function blackPng(side: number): Buffer {
-  const chunk = (type: string, content: Buffer) => {
-    const body = Buffer.concat([Buffer.from(type), content]);
-    const numbers = Buffer.alloc(8);
-    numbers.writeUInt32BE(content.length);
-    numbers.writeUInt32BE(crc32(body), 4);
-    return Buffer.concat([numbers.subarray(0, 4), body, numbers.subarray(4)]);
-  };
-  const header = Buffer.alloc(13);
-  header.writeUInt32BE(side);
-  header.writeUInt32BE(side, 4);
-  header[8] = 1;
-  const rows = deflateSync(Buffer.alloc(side * (Math.ceil(side / 8) + 1)));
-  const signature = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1');
-  return Buffer.concat([
-    signature,
-    chunk('IHDR', header),
-    chunk('IDAT', rows),
-    chunk('IEND', Buffer.alloc(0)),
-  ]);
-}
 /** What was made of a picture: its size, and the colours at the given places. */
 async function drawn(dataUrl: string | null, ...places: [number, number][]) {
   const image = await loadImage(dataUrl!);

@@ -68,6 +68,7 @@ export function createMessages(channel: Channel) {
     if (pinChanged) events.emit('pinned', pinChanged);
   }
 
+  /** Tells of each step forward; an earlier copy of the message may have arrived already. */
   function setState({ id, peerId, delivery }: StoredMessage, state: DeliveryState, readTs?: number): void {
     if (store.setState(id, state, readTs)) events.emit('state', { id, peerId, state, readTs, delivery });
   }
@@ -85,9 +86,7 @@ export function createMessages(channel: Channel) {
     const makeFrame = () =>
       pack('MSG', { id, to: peerId, ts, age: ageOf(message, now()), body: bodyOf(message) });
     const outcome = await send(peerId, makeFrame, id);
-    // An earlier copy may have arrived meanwhile.
-    const isOpen = message.state === 'sending' || message.state === 'queued';
-    if (outcome !== 'sent' && isOpen) setState(message, 'queued');
+    if (outcome !== 'sent') setState(message, 'queued');
     return outcome !== 'unreachable';
   }
 
@@ -127,7 +126,7 @@ export function createMessages(channel: Channel) {
       const message = ownMessage(id);
       if (!message) return;
       if (!message.delivery) {
-        if (message.peerId === from && message.state !== 'read') setState(message, 'delivered');
+        if (message.peerId === from) setState(message, 'delivered');
         return;
       }
       store.acknowledge(message, from);

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { message, openStore } from '../../../test/kit/store.ts';
+import { type Fields, message, openStore } from '../../../test/kit/store.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { latePlace } from '../../shared/messages/log.ts';
 
@@ -59,6 +59,45 @@ test('only what has arrived becomes read; the rest is still to be sent', t => {
   assert.equal(ids(store.getPending('binh')), ids([queued!, sending!]));
   store.setState(sending!.id, 'delivered');
   assert.equal(ids(store.getPending('binh')), queued!.id);
+});
+
+test('delivery only goes forward, also when news of an earlier step comes late', t => {
+  const { store, add } = openStore(t);
+  const steps = ['sending', 'queued', 'delivered', 'read'] as const;
+  for (const [from, before] of steps.entries())
+    for (const [to, news] of steps.entries()) {
+      const [{ id } = { id: '' }] = add({ out: true, state: before, delivery: {} });
+      assert.equal(!!store.setState(id, news), to >= from);
+      assert.equal(store.getById(id)?.state, steps[Math.max(from, to)]);
+    }
+});
+
+test('what was deleted here stays deleted, and history is asked for only behind it', t => {
+  const desk = openStore(t);
+  desk.add({ id: 'a', ts: 1 }, { id: 'b', ts: 2 }, { id: 'c', ts: 3 }, { id: 'own', ts: 9, out: true });
+  desk.add({ id: 'call', ts: 8, kind: 'call-log', callLog: { callId: 'x', status: 'missed' } });
+  for (const id of ['c', 'own', 'call']) desk.store.deleteLocalMessage(id);
+  const state = () => [desk.store.hasMessage('c'), desk.store.newestReceivedTs('binh')];
+  assert.deepEqual(state(), [true, 3]);
+  desk.restart();
+  assert.deepEqual(state(), [true, 3]);
+  desk.store.clearLocal('binh');
+  assert.deepEqual([...state(), desk.store.getMessages('binh')], [true, 3, []]);
+});
+
+test('clearing the history leaves the notebook of a group as it is', t => {
+  const desk = openStore(t);
+  const write = (text: string, ts: number): Fields => ({
+    peerId: 'g',
+    ts,
+    kind: 'note-update',
+    note: { text },
+  });
+  desk.add(write('mới', 5), write('cũ', 3), { peerId: 'g', text: 'Chào' });
+  desk.add({ ...write('thu hồi', 9), deleted: true });
+  desk.store.clearLocal('g');
+  for (const store of [desk.store, desk.restart()])
+    assert.deepEqual([store.getNote('g').text, store.getMessages('g').length], ['mới', 1]);
 });
 
 test('history sync hands over own messages, and never tears equal times apart', t => {

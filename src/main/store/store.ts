@@ -355,7 +355,7 @@ export class Store {
     const message = this.getById(id);
     const before = message?.state;
     if (!message || !advance(message, state, readTs)) return;
-    if (message.state !== before) this.touch(message);
+    if (message.state !== before || readTs) this.touch(message);
     return message;
   }
   /** Own messages that arrived become read, and their ids are answered; the others are still to be sent. */

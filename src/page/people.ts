@@ -96,9 +96,13 @@ export const onlineMembersCount = (chat: ChatRecord): number =>
     member => member.deviceId !== state.me?.deviceId && findChat(member.deviceId)?.online,
   ).length;
 
-/** The sender's name as it came with the message, or in the bulletin as this device knows it; none between two. */
+/** What somebody is called now, or was when it was written down. */
+export const nameNow = (deviceId: string | undefined, written?: string): string | undefined =>
+  (deviceId && (deviceId === state.me?.deviceId ? state.me.name : findChat(deviceId)?.name)) || written;
+
+/** The name of a message's sender in a group or in the bulletin; none between two. */
 export const senderOf = ({ senderName, from }: StoredMessage): string | null =>
-  senderName ?? ((from && findChat(from)?.name) || null);
+  nameNow(from, senderName) ?? null;
 export const senderColor = (message: StoredMessage): number => colorOf(message.from ?? '');
 
 /** The newest message this page knows of that has something to tell. */

@@ -1,0 +1,106 @@
+/** Windows refuses to open, read or replace a file that a scanner or a back-up holds for a moment. */
+import assert from 'node:assert/strict';
+import fs, { readdirSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { until } from '../../../test/kit/peers.ts';
+import { openStore } from '../../../test/kit/store.ts';
+import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
+import { IdentityStore } from '../lan/identity.ts';
+import { Store } from './store.ts';
+
+/** Another program holds the file: so many calls for it are refused. */
+function hold(t: TestContext, call: 'openSync' | 'renameSync', name: string, refusals: number) {
+  const real = fs[call] as (...args: unknown[]) => unknown;
+  const mocked = t.mock.method(fs, call, (...args: unknown[]) => {
+    if (args.some(arg => String(arg).endsWith(name)) && refusals-- > 0)
+      throw Object.assign(new Error('held'), { code: 'EBUSY', syscall: call });
+    return real(...args);
+  });
+  syncBuiltinESMExports();
+  const release = () => {
+    mocked.mock.restore();
+    syncBuiltinESMExports();
+  };
+  t.after(release);
+  return release;
+}
+
+test('a data file that is held at the start is waited for, and never set aside', t => {
+  const { folder, add, store } = openStore(t);
+  add({ id: 'a' });
+  store.flush();
+  hold(t, 'openSync', 'data.json', 3);
+  assert.ok(new Store(folder).hasMessage('a'));
+  const release = hold(t, 'openSync', 'data.json', 99);
+  assert.throws(() => new Store(folder), /held/);
+  release();
+  assert.deepEqual(readdirSync(folder), ['data.json', 'thumbs']);
+  assert.ok(new Store(folder).hasMessage('a'));
+});
+
+test('a file that is held while it should be replaced is saved a little later', async t => {
+  t.mock.method(console, 'log', () => {});
+  const error = t.mock.method(console, 'error', () => {});
+  const folder = temporaryFolder();
+  const path = join(folder, 'identity.json');
+  const self = new IdentityStore(folder);
+  hold(t, 'renameSync', 'identity.json', 5);
+  self.setName('Ánh');
+  assert.equal(JSON.parse(readFileSync(path, 'utf8')).name, 'Ánh');
+  const release = hold(t, 'renameSync', 'identity.json', 99);
+  self.setName('Bình');
+  assert.equal(error.mock.callCount(), 1);
+  release();
+  await until(() => JSON.parse(readFileSync(path, 'utf8')).name === 'Bình');
+});
+
+test('a start writes nothing that has not changed', async t => {
+  t.mock.method(console, 'log', () => {});
+  const { folder, add, store } = openStore(t);
+  add({ id: 'a' });
+  store.flush();
+  new IdentityStore(folder);
+  const opened = t.mock.method(fs, 'openSync');
+  syncBuiltinESMExports();
+  t.after(syncBuiltinESMExports);
+  new IdentityStore(folder);
+  new Store(folder).flush();
+  assert.deepEqual(
+    opened.mock.calls.filter(({ arguments: [, flags] }) => flags !== 'r' && flags !== undefined),
+    [],
+  );
+});
+
+/** Whether this process has the file open itself. */
+const isOpen = (path: string) =>
+  readdirSync('/proc/self/fd').some(fd => {
+    try {
+      return readlinkSync(`/proc/self/fd/${fd}`) === path;
+    } catch {
+      return false; // the one that lists them
+    }
+  });
+
+test('the search vectors are not being read while they are replaced', {
+  skip: process.platform !== 'linux' && 'asks Linux what is open',
+}, async t => {
+  const { folder } = openStore(t);
+  const path = join(folder, 'embeddings.json');
+  const vector = JSON.stringify(Array(400).fill(0.123456789));
+  writeFileSync(path, `{${Array.from({ length: 3_000 }, (_, i) => `"${i}":${vector}`).join(',')}}`);
+  const rename = fs.renameSync;
+  t.mock.method(fs, 'renameSync', (from: string, to: string) => {
+    assert.ok(to !== path || !isOpen(path), 'Windows would refuse');
+    rename(from, to);
+  });
+  syncBuiltinESMExports();
+  t.after(syncBuiltinESMExports);
+  const store = new Store(folder);
+  await until(() => isOpen(path));
+  store.setEmbedding('new', [1, 0]);
+  store.flush();
+  const saved = JSON.parse(readFileSync(path, 'utf8'));
+  assert.deepEqual([Object.keys(saved).length, saved.new], [3_001, [1, 0]]);
+});

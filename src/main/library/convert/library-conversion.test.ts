@@ -1,0 +1,231 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { copyFileSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { NO_LIBRE_OFFICE, officeConverts } from '../../../../test/kit/libre-office.ts';
+import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
+import type { FmFile } from '../../../shared/bridge/library.ts';
+import { buildZip } from '../../../shared/office/package-parts.ts';
+import { openZip } from '../../../shared/office/zip.ts';
+import { createWorkers } from '../documents/run-worker.ts';
+import { checkRecv } from '../gate.ts';
+import { createNewFiles } from '../new-files.ts';
+import { loadSheetLibrary } from './basic-sheet.ts';
+import { createLegacyConverter, type LegacyConverter, type LegacyConverterDeps } from './converter.ts';
+import { createConversion } from './library-conversion.ts';
+
+const conversion = (converter?: LegacyConverter) =>
+  createConversion({
+    check: checkRecv,
+    writeBeside: createNewFiles({ toFile: path => ({ path }) as FmFile, add: () => {} }).writeBeside,
+    runWorker: createWorkers(join(process.env.TALVERO_BUILD!, 'main/document-worker.js')),
+    converter,
+    convertedSuffix: () => '(converted)',
+  });
+
+/** An office program that answers at once. */
+const quick = (deps: Partial<LegacyConverterDeps> = {}) =>
+  createLegacyConverter({
+    cacheDir: temporaryFolder(),
+    sofficeCandidates: [],
+    regQuery: async () => 'Word.Application.16',
+    async run(_, __, { env }) {
+      writeFileSync(env.TALVERO_CV_DST!, 'PK\x03\x04');
+      return { code: 0, stdout: 'OK\n', timedOut: false, aborted: false };
+    },
+    ...deps,
+  });
+
+const xls = async () => {
+  const sheets = await loadSheetLibrary();
+  const workbook = sheets.utils.book_new();
+  sheets.utils.book_append_sheet(workbook, sheets.utils.aoa_to_sheet([['Số tiền', 5]]), 'Quý');
+  return sheets.write(workbook, { type: 'buffer', bookType: 'biff8' }) as Buffer;
+};
+
+/** All text that a new Office document holds, without its tags. */
+async function wordsOf(path: string): Promise<string> {
+  const zip = openZip(readFileSync(path));
+  const parts = zip.entries.filter(({ name }) =>
+    /document\.xml$|sharedStrings|(sheet|slide)1\.xml$/.test(name),
+  );
+  return (await Promise.all(parts.map(part => zip.text(part)))).join(' ').replace(/<[^>]*>/g, ' ');
+}
+
+test('a preview is read by its token, which lives as long as it is used', async t => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  const folder = temporaryFolder();
+  writeFileSync(join(folder, 'a.doc'), 'old');
+  const { convertPreview, convertRead, convertClose } = conversion(quick());
+  const preview = async () => {
+    const answer = await convertPreview(join(folder, 'a.doc'));
+    assert.ok(answer.ok && /^cv_[0-9a-f]{32}$/.test(answer.token));
+    return answer.token;
+  };
+  const isOpen = async (token: string) => (await convertRead(token)).ok;
+
+  const first = await preview();
+  const answer = await convertRead(first);
+  assert.deepEqual(answer.ok && [answer.ext, `${answer.data}`], ['docx', 'PK\x03\x04']);
+  assert.deepEqual([convertClose(first), convertClose(first), await isOpen(first)], [true, false, false]);
+
+  const [used, unused] = [await preview(), await preview()];
+  for (let minutes = 0; minutes < 40; minutes += 10) {
+    t.mock.timers.tick(600_001);
+    assert.ok(await isOpen(used));
+  }
+  await preview();
+  assert.deepEqual([await isOpen(used), await isOpen(unused)], [true, false]);
+  for (let count = 0; count < 15; count++) await preview();
+  assert.ok(await isOpen(used));
+  await preview();
+  assert.ok(!(await isOpen(used)), 'the earliest made way');
+});
+
+test('every refusal says what the page needs to know', async () => {
+  const folder = temporaryFolder();
+  const path = (name: string, size?: number) => {
+    writeFileSync(join(folder, name), 'x');
+    if (size) truncateSync(join(folder, name), size);
+    return join(folder, name);
+  };
+  const [withOffice, without] = [conversion(quick()), conversion()];
+  const allowBasic = { allowBasic: true };
+  for (const [answer, error, code] of [
+    [withOffice.convertPreview(path('a.doc'), 'a b'), 'invalid'],
+    [withOffice.convertPreview(path('a.doc'), ''), 'invalid'],
+    [withOffice.convertPreview(path('a.docx')), 'denied'],
+    [withOffice.convertPreview(path('a.exe')), 'denied'],
+    [withOffice.convertPreview(path('a.odt'), null, { cacheOnly: true }), 'failed', 'notCached'],
+    [withOffice.convertSave(path('long.doc', 62_914_561)), 'tooBig', 'tooBig'],
+    [without.convertPreview(path('a.doc')), 'failed', 'noEngine'],
+    [without.convertSave(path('a.xls'), null, { allowBasic: 'true' }), 'failed', 'noEngine'],
+    [without.convertSave(path('a.ppt'), null, allowBasic), 'failed', 'noEngine'],
+    [without.convertSave(path('a.xls'), null, allowBasic), 'invalid', 'invalid'],
+    [without.convertSave(path('a.ods'), null, allowBasic), 'invalid', 'invalid'],
+    [without.convertSave(path('b.doc'), null, allowBasic), 'invalid', 'invalid'],
+    [without.convertSave(path('b.xls', 31_457_281), null, allowBasic), 'tooBig', 'tooBig'],
+  ] as const)
+    assert.deepEqual(await answer, code ? { ok: false, error, code } : { ok: false, error });
+  assert.ok(!readdirSync(folder).some(name => name.includes('(converted)')));
+  assert.deepEqual([without.convertCancel('a'), withOffice.convertCancel(1)], [false, false]);
+});
+
+test('the page hears which formats can be made, and no path but that of LibreOffice', async () => {
+  const { engines, byTarget, basic } = await conversion(
+    quick({ regQuery: async key => (key.includes('Excel') ? '' : null), powershellPath: 'C:\\ps.exe' }),
+  ).convertEngines();
+  assert.deepEqual(engines, [{ id: 'msoffice', label: 'Microsoft Office', path: '', targets: ['xlsx'] }]);
+  assert.deepEqual(byTarget, { docx: null, xlsx: 'msoffice', pptx: null });
+  assert.deepEqual(basic, ['doc', 'xls', 'ods']);
+  assert.deepEqual((await conversion().convertEngines()).engines, []);
+});
+
+test('without an office program the content of a document comes over', async () => {
+  const folder = temporaryFolder();
+  copyFileSync('test/files/every-kind-of-text.doc', join(folder, 'a.doc'));
+  writeFileSync(join(folder, 'b.xls'), await xls());
+  writeFileSync(join(folder, 'c.xls'), '\n<HTML><table><tr><td>Số tiền</td></tr></table></html>');
+  for (const [name, words] of [
+    ['a.doc', /Tiêu đề.*đầu ô.*mục sau ngắt/s],
+    ['b.xls', /Số tiền/],
+    ['c.xls', /Số tiền/],
+  ] as const) {
+    const answer = await conversion().convertSave(join(folder, name), null, { allowBasic: true });
+    assert.ok(answer.ok, JSON.stringify(answer));
+    assert.deepEqual([answer.engine, answer.lossy], ['basic', true]);
+    assert.match(answer.file.path, / \(converted\)\.(docx|xlsx)$/);
+    assert.match(await wordsOf(answer.file.path), words);
+  }
+});
+
+/** Documents in the open format, each with a picture that lies at `url`. */
+function openDocument(kind: 'text' | 'spreadsheet' | 'presentation', url: string) {
+  const picture = `<draw:frame svg:width="3cm" svg:height="3cm"><draw:image xlink:href="${url}/${kind}.png"/></draw:frame>`;
+  const body = {
+    text: `<text:p>Xin chào${picture}</text:p>`,
+    spreadsheet: `<table:table table:name="A"><table:shapes>${picture}</table:shapes><table:table-row><table:table-cell office:value-type="string"><text:p>Xin chào</text:p></table:table-cell></table:table-row></table:table>`,
+    presentation: `<draw:page draw:name="1">${picture}<draw:frame svg:width="9cm" svg:height="2cm"><draw:text-box><text:p>Xin chào</text:p></draw:text-box></draw:frame></draw:page>`,
+  }[kind];
+  const open = 'urn:oasis:names:tc:opendocument:xmlns';
+  const type = `application/vnd.oasis.opendocument.${kind}`;
+  return buildZip([
+    ['mimetype', type],
+    [
+      'META-INF/manifest.xml',
+      `<m:manifest xmlns:m="${open}:manifest:1.0"><m:file-entry m:full-path="/" m:media-type="${type}"/><m:file-entry m:full-path="content.xml" m:media-type="text/xml"/></m:manifest>`,
+    ],
+    [
+      'content.xml',
+      `<office:document-content xmlns:office="${open}:office:1.0" xmlns:text="${open}:text:1.0" xmlns:table="${open}:table:1.0" xmlns:draw="${open}:drawing:1.0" xmlns:svg="${open}:svg-compatible:1.0" xmlns:xlink="http://www.w3.org/1999/xlink" office:version="1.2"><office:body><office:${kind}>${body}</office:${kind}></office:body></office:document-content>`,
+    ],
+  ]);
+}
+
+async function countingServer(t: TestContext) {
+  const asked: string[] = [];
+  const server = createServer((request, response) => {
+    asked.push(`${request.method} ${request.url}`);
+    response.writeHead(404).end();
+  }).listen(0, '127.0.0.1');
+  t.after(() => server.close());
+  await once(server, 'listening');
+  return { asked, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
+}
+
+test('LibreOffice converts every old format and asks nobody for anything', {
+  skip: NO_LIBRE_OFFICE,
+}, async t => {
+  const { asked, url } = await countingServer(t);
+  const folder = temporaryFolder();
+  const slides = await openDocument('presentation', url);
+  const [ppt] = await officeConverts('ppt', { 'a.odp': slides });
+  assert.ok(asked.length, 'as it is installed, it asks');
+  asked.length = 0;
+  const documents: Record<string, Uint8Array | string> = {
+    'a.doc': readFileSync('test/files/every-kind-of-text.doc'),
+    'b.rtf': `{\\rtf1{\\field{\\*\\fldinst INCLUDEPICTURE "${url}/a.png" \\\\d}{\\fldrslt }}Xin ch\\u224 ?o}`,
+    'c.odt': await openDocument('text', url),
+    'd.xls': await xls(),
+    'e.ods': await openDocument('spreadsheet', url),
+    'f.ppt': ppt!,
+    'g.odp': slides,
+  };
+  const converter = createLegacyConverter({ cacheDir: temporaryFolder() });
+  const { convertSave } = conversion(converter);
+  for (const [name, bytes] of Object.entries(documents)) writeFileSync(join(folder, name), bytes);
+  for (const name of Object.keys(documents)) {
+    const answer = await convertSave(join(folder, name));
+    assert.ok(
+      answer.ok && answer.engine === 'libreoffice' && !answer.lossy,
+      `${name}: ${JSON.stringify(answer)}`,
+    );
+    assert.match(await wordsOf(answer.file.path), /Xin chào|Tiêu đề|Số tiền/, name);
+  }
+  assert.deepEqual(asked, []);
+
+  const again = await convertSave(join(folder, 'a.doc'));
+  assert.ok(again.ok && again.file.path.endsWith('a (converted) (2).docx'));
+});
+
+test('a cancelled LibreOffice ends with all its processes', { skip: NO_LIBRE_OFFICE }, async () => {
+  const cacheDir = temporaryFolder();
+  const running = () =>
+    readdirSync('/proc').filter(pid => {
+      try {
+        return /^\d+$/.test(pid) && readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(cacheDir);
+      } catch {
+        return false; // it has just ended
+      }
+    }).length;
+  const converter = createLegacyConverter({ cacheDir });
+  const result = converter.convert('test/files/every-kind-of-text.doc', 'docx', { jobId: 'a' });
+  while (running() < 2) await new Promise(next => setTimeout(next, 5)); // its starter and the office itself
+  converter.cancel('a');
+  assert.deepEqual(await result, { ok: false, code: 'cancelled' });
+  assert.equal(running(), 0);
+  assert.deepEqual(readdirSync(join(cacheDir, 'jobs')), []);
+});

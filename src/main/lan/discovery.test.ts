@@ -133,9 +133,22 @@ test('noise is dropped', t => {
   assert.deepEqual(events, []);
 });
 
-test('made-up devices fill a bounded list', t => {
-  const { discovery, hear } = listen(t);
-  for (let i = 0; i < 10_100; i++) hear({ ...HELLO, deviceId: `d${i}` });
+test('made-up devices fill a bounded list, and one address brings few of them', t => {
+  const { discovery, clock, hear } = listen(t);
+  const greet = (count: number, addressOf: (i: number) => string) => {
+    for (let i = 0; i < count; i++)
+      hear({ ...HELLO, deviceId: `${clock.now} ${i}` }, { ...SOURCE, address: addressOf(i) });
+    return discovery.peers.size;
+  };
+  assert.equal(
+    greet(10_000, () => '10.0.0.9'),
+    100,
+  );
+  assert.equal(hear(HELLO).length, 1, 'a colleague is heard all the same');
+  for (let minute = 1; minute < 8; minute++) {
+    clock.now += 60_000;
+    greet(3_000, i => `10.0.${i % 250}.1`);
+  }
   assert.equal(discovery.peers.size, 10_000);
 });
 

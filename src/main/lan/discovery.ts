@@ -20,6 +20,10 @@ const CLOSE_DELAY_MS = 150;
 /** Far more than an office has and a device says; whoever makes up devices can't fill the memory with them. */
 const MAX_PEERS = 10_000;
 const MAX_DATAGRAM = 8_192;
+/** New devices in a minute: an office that arrives in the morning, and a terminal server with its users. */
+const MAX_NEW = 2_000;
+const MAX_NEW_OF_ONE = 100;
+const MINUTE = 60_000;
 /** Twice what a device lets its user enter. */
 const MAX_NAME = 200;
 const VISIBLE = ['name', 'ip', 'chatPort', 'filePort', 'avatarHash', 'bday', 'caps'] as const;
@@ -47,6 +51,8 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
   /** False while another program keeps the port to itself: then nobody is heard. */
   isListening = false;
   readonly #deps: Required<DiscoveryDeps>;
+  /** How many new devices each address has brought in this minute. */
+  readonly #arrivals = { since: 0, count: 0, byAddress: new Map<string, number>() };
   readonly #timers = new Set<NodeJS.Timeout>();
   #socket: Socket | null = null;
 
@@ -181,7 +187,7 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
     if (type === 'BYE' && known) this.#markOffline(known);
     if (type !== 'HELLO' && type !== 'HELLO_ACK') return;
     const peer = this.#read(deviceId, received, source.address);
-    if (!peer || (!known && this.peers.size >= MAX_PEERS)) {
+    if (!peer || (!known && !this.#mayJoin(source.address))) {
       debug('skipped %s of %s at %s', type, deviceId, source.address);
       return;
     }
@@ -189,6 +195,21 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
     if (!known?.online || VISIBLE.some(field => peer[field] !== known[field])) this.emit('peer', { ...peer });
     // Both know each other now, without waiting for the next announcement.
     if (type === 'HELLO') this.sendHello('HELLO_ACK', source.address, source.port);
+  }
+
+  /** Whoever makes up devices mostly has one address for all of them. */
+  #mayJoin(address: string): boolean {
+    const now = this.#deps.now();
+    const arrivals = this.#arrivals;
+    if (Math.abs(now - arrivals.since) >= MINUTE) {
+      Object.assign(arrivals, { since: now, count: 0 });
+      arrivals.byAddress.clear();
+    }
+    const ofOne = arrivals.byAddress.get(address) ?? 0;
+    if (this.peers.size >= MAX_PEERS || arrivals.count >= MAX_NEW || ofOne >= MAX_NEW_OF_ONE) return false;
+    arrivals.count++;
+    arrivals.byAddress.set(address, ofOne + 1);
+    return true;
   }
 
   checkOffline(): void {

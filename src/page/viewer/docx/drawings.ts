@@ -10,7 +10,10 @@ import { paint } from './drawing/paint.ts';
 import type { Drawing, Placement, TextBox } from './drawing/shape.ts';
 import { readVml } from './drawing/vml.ts';
 import { Xml } from './drawing/xml.ts';
+import { MARK } from './marks.ts';
 import type { DocxPart } from './parts.ts';
+
+const TEXT_PARTS = /^(header|footer|footnotes|endnotes)?$/;
 
 interface Found {
   drawing: Drawing;
@@ -19,9 +22,7 @@ interface Found {
   boxes: Map<TextBox, number>;
 }
 
-/** Around the number of a drawing, in the text that stands for it. */
-const [BEGIN, END] = ['\ue000', '\ue001'];
-const MARK = new RegExp(`^${BEGIN}(\\d+)${END}$`);
+const NUMBER = new RegExp(`^${MARK.drawing}(\\d+)${MARK.drawingEnd}$`);
 /** The class that the library gives to a table of this style. */
 const BOX = 'text-box-';
 export const boxClass = (number: number) => `docx_${BOX}${number}`;
@@ -34,9 +35,22 @@ export class Drawings {
   readonly placements = new Map<HTMLElement, Placement>();
   constructor(private readonly zip: ZipPackage) {}
 
+  /** Puts the paragraphs of text boxes, which the library has drawn as tables, into their boxes. */
+  fillBoxes(root: ParentNode) {
+    for (let number = 0; number < this.boxes; number++) {
+      const [table, ...frames] = [...root.querySelectorAll<HTMLElement>(`.${boxClass(number)}`)];
+      const cell = table?.querySelector('td');
+      frames[0]?.append(...(cell?.childNodes ?? []));
+      table?.remove();
+    }
+  }
+
+  /** Moves drawings that don't flow with the text to their places on the page. */
+  place(_root: ParentNode) {}
+
   /** The part with a mark for each drawing; the content of text boxes stands in tables before the paragraph. */
   takeFrom(part: DocxPart): DocxPart {
-    return { ...part, xml: this.adapt(part.xml, part) };
+    return TEXT_PARTS.test(part.kind) ? { ...part, xml: this.adapt(part.xml, part) } : part;
   }
 
   private adapt(xml: string, part: DocxPart): string {
@@ -71,7 +85,7 @@ export class Drawings {
       before += `<tbl><tblPr><tblStyle val="${BOX}${number}"/></tblPr><tr><tc>${content}</tc></tr></tbl>`;
     }
     this.found.push({ drawing, part, boxes });
-    return { inside: `<t>${BEGIN}${this.found.length - 1}${END}</t>`, before };
+    return { inside: `<t>${MARK.drawing}${this.found.length - 1}${MARK.drawingEnd}</t>`, before };
   }
 
   /** Unpacks every picture that is used, once. */
@@ -86,7 +100,7 @@ export class Drawings {
 
   /** The drawing that a text stands for. */
   paint(text: string, page: Document): HTMLElement | null {
-    const found = this.found[Number(MARK.exec(text)?.[1] ?? -1)];
+    const found = this.found[Number(NUMBER.exec(text)?.[1] ?? -1)];
     if (!found) return null;
     const address = (id: string) =>
       this.addresses.get(found.part.rels.find(rel => rel.id === id)?.target ?? '');

@@ -43,15 +43,17 @@ interface ParaEntry {
 const textsOf = (para: EditedPara) => para.parts.flatMap(part => (part.type === 'text' ? [part.text] : []));
 const isHeading = (style: string) => /heading|title|^u?\d$/i.test(style);
 
-/** The text of an editable element, as it was typed. */
+/**
+ * The text of an editable element, as it was typed. The editing engine keeps a last line break, so that an empty line can
+ * hold the caret; that one isn't part of it.
+ */
 export function readSpan(span: Node): string {
   let text = '';
   const walk = (parent: Node) => {
     for (const node of parent.childNodes) {
       if (node.nodeType === Node.TEXT_NODE) text += node.nodeValue;
       else if (node.nodeName === 'BR') {
-        // The editing engine keeps a last one so that an empty line can hold the caret.
-        if (node !== span.lastChild) text += '\n';
+        text += '\n';
       } else {
         if (/^(DIV|P)$/.test(node.nodeName) && text && !text.endsWith('\n')) text += '\n';
         walk(node);
@@ -59,8 +61,11 @@ export function readSpan(span: Node): string {
     }
   };
   walk(span);
-  return text.replace(/\r\n?/g, '\n');
+  return text.replace(/\r\n?/g, '\n').replace(/\n$/, '');
 }
+
+/** A text that ends in a line feed needs another one, or its last line couldn't be seen. `readSpan` takes it off. */
+const displayed = (text: string) => (text.endsWith('\n') ? `${text}\n` : text);
 
 /** Where the caret stands in the text of the element. */
 function caretOffset(span: Element): number | null {
@@ -177,7 +182,7 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
     if (!entry.para.canSplit || !entry.para.canInsertAfter) return;
     const text = readSpan(span);
     const at = caretOffset(span) ?? text.length;
-    span.textContent = text.slice(0, at);
+    span.textContent = displayed(text.slice(0, at));
     setText(entry, 0, text.slice(0, at));
     insertAfter(entry, text.slice(at));
   }
@@ -301,7 +306,7 @@ function rowOf({ para, texts, src }: ParaEntry): Html {
 }
 
 const spanOf = (text: string, part: number, link: boolean, editable: boolean) =>
-  html`<span class="fv-dx-t ${link && 'fv-dx-link'}" data-part="${part}" ${editable && EDITABLE}>${text}</span>`;
+  html`<span class="fv-dx-t ${link && 'fv-dx-link'}" data-part="${part}" ${editable && EDITABLE}>${displayed(text)}</span>`;
 const EDITABLE = html`contenteditable="plaintext-only" spellcheck="true" role="textbox" aria-multiline="true"`;
 
 function chipOf(kind: AtomKind, text: string): Html {

@@ -1,3 +1,9 @@
+import { boxOf } from './breaks.ts';
+import type { Drawings } from './drawings.ts';
+import type { Prepared } from './model.ts';
+import { Paginator } from './paginate.ts';
+import { layOutTabs } from './tabs.ts';
+
 /** Gives cleaned pages their places in an area that nobody sees, and writes them down as a document of their own. */
 
 export interface Pages {
@@ -16,27 +22,44 @@ const STYLE = `
 :root { color-scheme: light; text-size-adjust: none; overflow: hidden }
 body { margin: 0 }
 .docx-wrapper { display: flex; flex-flow: column; align-items: center; padding: 20px 24px 4px; background: none }
-.docx-wrapper > section.docx { margin-bottom: 16px; background: white; color: black; box-shadow: 0 0 0 1px #0001, 0 1px 6px #0002 }
+.docx { --line: 1.15 }
+:where(.docx) p { direction: ltr }
+.docx p { list-style: none !important }
+.docx p::before { content: none !important }
+.dx-break { display: block }
+.dx-rest { margin-top: 0 !important; text-indent: 0 !important }
+.dx-cut, .dx-cut-justified { margin-bottom: 0 !important }
+.dx-cut-justified { text-align-last: justify }
+.dx-notes { margin-top: auto; padding-top: 8px }
+.dx-notes::before { display: block; width: 192px; margin-bottom: 8px; border-top: 1px solid; content: "" }
+.dx-notes li, section.docx > li { display: block }
+.docx-wrapper > section.docx { margin-bottom: 16px; background: white; color: black; font: 10pt "Times New Roman", "Liberation Serif", serif; box-shadow: 0 0 0 1px #0001, 0 1px 6px #0002 }
 a { cursor: default }
 .x-link { text-decoration: underline dotted }
 `;
 
-export function measurePages(content: HTMLElement): Pages {
+export function makePages(content: HTMLElement, prepared: Prepared, drawings: Drawings): Pages {
   const area = document.createElement('div');
   area.setAttribute('aria-hidden', 'true');
   area.style.cssText =
     'position:fixed;left:-100000px;top:0;width:8000px;visibility:hidden;pointer-events:none;contain:layout style';
-  document.body.append(area);
   try {
     const root = area.attachShadow({ mode: 'open' });
     const style = document.createElement('style');
     style.textContent = STYLE;
     root.append(...content.childNodes, style);
     const wrapper = root.querySelector<HTMLElement>('.docx-wrapper');
-    const sections = [...(wrapper?.querySelectorAll<HTMLElement>('section.docx') ?? [])];
-    if (!wrapper || !sections.length) throw new Error('no pages');
-    const top = wrapper.getBoundingClientRect().top;
-    const boxes = sections.map(section => section.getBoundingClientRect());
+    if (!wrapper) throw new Error('no pages');
+    drawings.fillBoxes(root);
+    const paginator = new Paginator(wrapper, prepared);
+    document.body.append(area);
+    layOutTabs(root, prepared);
+    paginator.plan();
+    paginator.cut();
+    drawings.place(root);
+    const top = boxOf(wrapper).top;
+    const boxes = [...wrapper.children].map(boxOf);
+    if (!boxes.length) throw new Error('no pages');
     const pages = {
       tops: boxes.map(box => box.top - top),
       width: Math.ceil(Math.max(...boxes.map(box => box.width)) + 48),

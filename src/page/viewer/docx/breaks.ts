@@ -1,0 +1,167 @@
+/** Finds where a laid-out text can be cut so that it ends above a line, and cuts it there. */
+import { CLASS } from './model.ts';
+
+/** A place between two nodes or characters. */
+interface Place {
+  node: Node;
+  offset: number;
+  /** Within a paragraph whose lines all reach its right edge; then the last one before the cut does so, too. */
+  justified?: boolean;
+}
+/** A row can be cut through its cells. */
+export type Cut = Place | { row: HTMLTableRowElement; cells: (Cut | null)[] };
+
+export const boxOf = (element: Element) => element.getBoundingClientRect();
+
+export const before = (element: Element): Place => ({
+  node: element.parentNode!,
+  offset: [...element.parentNode!.childNodes].indexOf(element),
+});
+
+/** The first number below `count` that the test holds for, where it holds for all that follow. */
+function firstWhere(count: number, test: (index: number) => boolean): number {
+  let [low, high] = [0, count];
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (test(middle)) high = middle;
+    else low = middle + 1;
+  }
+  return low;
+}
+
+/** Where the rest begins, with its first line's top. */
+export interface Break {
+  cut: Cut;
+  top: number;
+}
+
+/**
+ * The last place in the container where what stands before it ends above `limit`; null when all of it does. A page begins
+ * at `from`. With `mustMove` something stays on it, however large it is.
+ */
+export function findBreak(container: Element, from: number, limit: number, mustMove = true): Break | null {
+  const blocks = container.children;
+  const over = firstWhere(blocks.length, i => boxOf(blocks[i]!).bottom > limit + 0.5);
+  const block = blocks[over];
+  if (!block) return null;
+  const inside =
+    block instanceof HTMLTableElement
+      ? breakTable(block, from, limit)
+      : block instanceof HTMLParagraphElement
+        ? breakParagraph(block, from, limit)
+        : null;
+  if (inside) return inside;
+  // A heading stays with what follows it.
+  let at = over;
+  while (at && blocks[at - 1]!.classList.contains(CLASS.keep) && boxOf(blocks[at - 1]!).top > from + 1) at--;
+  if (mustMove && boxOf(blocks[at]!).top <= from + 1) at = over + 1;
+  const next = blocks[at];
+  return next ? { cut: before(next), top: boxOf(next).top } : null;
+}
+
+function breakTable(table: HTMLTableElement, from: number, limit: number): Break | null {
+  const { rows } = table;
+  const over = firstWhere(rows.length, i => boxOf(rows[i]!).bottom > limit + 0.5);
+  const row = rows[over];
+  if (!row) return null;
+  const isFirst = boxOf(row).top <= from + 1;
+  const found = [...row.cells].map(cell => findBreak(cell, from, limit, false));
+  const fits = (one: Break | null, i: number) =>
+    !one || one.top > boxOf(row.cells[i]!.firstElementChild!).top + 1;
+  if (found.some((one, i) => one && fits(one, i)) && (isFirst || found.every(fits))) {
+    const tops = found.flatMap(one => (one ? [one.top] : []));
+    return { cut: { row, cells: found.map(one => one?.cut ?? null) }, top: Math.min(...tops) };
+  }
+  // Rows that share a cell stay together, unless they fill the page.
+  let at = over;
+  while (at && boxOf(rows[at]!).top > from + 1 && isSpanned(rows, at)) at--;
+  if (!at || boxOf(rows[at]!).top <= from + 1) at = isFirst ? over + 1 : over;
+  const next = rows[at];
+  return next && boxOf(next).top > from + 1 ? { cut: before(next), top: boxOf(next).top } : null;
+}
+
+function isSpanned(rows: HTMLCollectionOf<HTMLTableRowElement>, at: number): boolean {
+  for (let above = Math.max(0, at - 30); above < at; above++)
+    for (const cell of rows[above]!.cells) if (cell.rowSpan > at - above) return true;
+  return false;
+}
+
+function breakParagraph(paragraph: HTMLElement, from: number, limit: number): Break | null {
+  const box = boxOf(paragraph);
+  if (box.top >= limit) return null;
+  const texts: Text[] = [];
+  const walker = document.createTreeWalker(paragraph, NodeFilter.SHOW_TEXT);
+  while (walker.nextNode()) if ((walker.currentNode as Text).length) texts.push(walker.currentNode as Text);
+  const range = document.createRange();
+  const letter = (text: Text, offset: number) => {
+    range.setStart(text, offset);
+    range.setEnd(text, offset + 1);
+    return boxOf(range as unknown as Element);
+  };
+  /** The beginning of the first line that reaches below. */
+  const lineBelow = (line: number) => {
+    const text =
+      texts[firstWhere(texts.length, i => letter(texts[i]!, texts[i]!.length - 1).bottom > line + 0.5)];
+    if (!text) return null;
+    const offset = firstWhere(text.length - 1, i => letter(text, i).bottom > line + 0.5);
+    const { top, height } = letter(text, offset);
+    return { node: text, offset, top, height };
+  };
+  let found = lineBelow(limit);
+  // No line stands alone on its page.
+  if (found && box.bottom - found.top < found.height * 1.8) found = lineBelow(found.top - 1);
+  if (!found || found.top - Math.max(box.top, from) < found.height * 1.5) return null;
+  const justified = getComputedStyle(paragraph).textAlign === 'justify';
+  return { cut: { node: found.node, offset: found.offset, justified }, top: found.top };
+}
+
+/** Takes everything behind the cut out of the container. Tables and rows that are parted go on with the same columns. */
+export function takeRest(container: Element, cut: Cut): DocumentFragment {
+  const { node, offset, justified }: Place = 'row' in cut ? before(splitRow(cut.row, cut.cells)) : cut;
+  const tables: HTMLTableElement[] = [];
+  let paragraph: Element | undefined;
+  for (let parent: Node | null = node; parent && parent !== container; parent = parent.parentNode) {
+    if (parent instanceof HTMLTableElement) tables.unshift(parent);
+    if (parent instanceof HTMLParagraphElement) paragraph ??= parent;
+  }
+  const range = document.createRange();
+  range.setStart(node, offset);
+  range.setEnd(container, container.childNodes.length);
+  const rest = range.extractContents();
+  if (paragraph) {
+    paragraph.classList.add(justified ? 'dx-cut-justified' : 'dx-cut');
+    rest.querySelector('p')?.classList.add('dx-rest');
+  }
+  let parent: ParentNode = rest;
+  for (const table of tables) {
+    const next: HTMLTableElement | null = parent.querySelector('table');
+    if (!next) break;
+    next.prepend(
+      ...[...table.querySelectorAll(':scope > colgroup'), ...headRows(table)].map(one => one.cloneNode(true)),
+    );
+    parent = next;
+  }
+  return rest;
+}
+
+function headRows(table: HTMLTableElement): HTMLTableRowElement[] {
+  const heads: HTMLTableRowElement[] = [];
+  for (const row of table.rows) {
+    if (!row.classList.contains(CLASS.headRow)) break;
+    heads.push(row);
+  }
+  return heads;
+}
+
+function splitRow(row: HTMLTableRowElement, cells: (Cut | null)[]): HTMLTableRowElement {
+  const next = row.cloneNode() as HTMLTableRowElement;
+  for (const [i, cell] of [...row.cells].entries()) {
+    const rest = cell.cloneNode() as HTMLTableCellElement;
+    const cut = cells[i];
+    if (cut) rest.append(takeRest(cell, cut));
+    next.append(rest);
+  }
+  row.style.height = next.style.height = '';
+  row.after(next);
+  return next;
+}

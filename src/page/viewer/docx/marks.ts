@@ -1,0 +1,15 @@
+/** Signs that stand in the text of an adapted document for what the layout library knows nothing of. */
+export const MARK = {
+  /** Around the number of a drawing. */
+  drawing: '\ue000',
+  drawingEnd: '\ue001',
+  pageBreak: '\ue002',
+  /** Where Word itself last began a page. */
+  usualBreak: '\ue003',
+  /** The number of a list item, in the look of the paragraph's end. */
+  listNumber: '\ue005',
+  /** The number of a note, at its beginning. */
+  noteNumber: '\ue006',
+  /** Before a list number that has plain figures for the levels above, too. */
+  plainFigures: '\ue007',
+};

@@ -1,0 +1,368 @@
+/**
+ * Prepares a document as the layout library has read it. The library only draws what stands in it: the numbers of lists
+ * are counted here, and pages are made afterwards, because it knows too little of both.
+ */
+import { oldVietnameseFont } from '../../../shared/office/vietnamese-fonts.ts';
+import { MARK } from './marks.ts';
+import { AUTOMATIC_CSS, TOGETHER } from './mend-properties.ts';
+import { ListCounter, type ListDefinitions } from './numbering.ts';
+import { inSymbolFont, isSymbolFont } from './symbols.ts';
+
+type Css = Record<string, string | undefined>;
+/** A node of the library's document; each kind has some of these. */
+interface Node {
+  type: string;
+  children?: Node[];
+  cssStyle?: Css;
+  className?: string;
+  styleName?: string;
+  text?: string;
+  numbering?: { id?: string; level?: number } | null;
+  tabs?: TabStop[];
+  sectionProps?: SectionProps;
+  pageBreakBefore?: boolean;
+  keepNext?: boolean;
+  textAlignment?: string;
+  isHeader?: boolean;
+  charType?: string;
+  /** Of the paragraph's end. */
+  runProps?: { fontSize?: string };
+}
+export interface TabStop {
+  /** As a length of CSS. */
+  position: string;
+  leader?: string;
+  style?: string;
+}
+export interface SectionProps {
+  type?: string;
+  pageSize?: { width: string; height: string };
+  pageMargins?: Partial<Record<'left' | 'right' | 'top' | 'bottom' | 'header' | 'footer' | 'gutter', string>>;
+  columns?: { numberOfColumns?: number; space?: string; separator?: boolean };
+  headerRefs?: MarginRef[];
+  footerRefs?: MarginRef[];
+  titlePage?: boolean;
+  pageNumber?: { start?: number; format?: string };
+}
+interface MarginRef {
+  id: string;
+  type: string;
+}
+
+/** What the drawn elements are recognised by; some have a number behind it. */
+export const CLASS = {
+  section: 'dx-section-',
+  tabs: 'dx-tabs-',
+  newPage: 'dx-new-page',
+  keep: 'dx-keep',
+  headRow: 'dx-head-row',
+  number: 'dx-number',
+  page: 'dx-page',
+  pages: 'dx-pages',
+};
+
+export interface Prepared {
+  sections: SectionProps[];
+  /** The stops of the paragraphs with tabs in them, by the number in their class. */
+  tabStops: TabStop[][];
+  defaultTab: string;
+}
+
+/**
+ * The library draws one long page with all the text. Behind it come three empty ones for each section, with the margins
+ * of its first page, of an even and of an odd one, in the order of their numbers.
+ */
+export function prepare(document: any): Prepared {
+  const styles = new StyleSheet(document.stylesPart?.styles ?? []);
+  const walk = new ModelWalk(styles, document.numberingPart, document.themePart?.theme?.fontScheme);
+  const body = document.documentPart.body as Node & { props: SectionProps };
+  const sections = takeSections(body);
+  walk.children(body);
+  for (const part of document.parts as { rootElement?: Node; notes?: Node[] }[]) {
+    if (part.rootElement) walk.children(part.rootElement);
+    for (const note of part.notes ?? []) walk.children(note);
+  }
+  // With one size for all the library begins no page on its own account.
+  const pageSize = { width: '600pt', height: '800pt' };
+  const last = (sectionProps: SectionProps): Node => ({ type: 'paragraph', children: [], sectionProps });
+  body.children!.push(last({ pageSize }));
+  for (const section of sections) {
+    const props = { ...section, pageSize, columns: undefined };
+    for (let page = 0; page < 3; page++) body.children!.push({ ...last(props), pageBreakBefore: true });
+  }
+  body.props = { pageSize };
+  return {
+    sections,
+    tabStops: walk.tabStops,
+    defaultTab: document.settingsPart?.settings?.defaultTabStop ?? '36pt',
+  };
+}
+
+/** Marks where each section begins. One without margins of its own goes on with those before. */
+function takeSections(body: Node & { props: SectionProps }): SectionProps[] {
+  const sections: SectionProps[] = [];
+  let isFirst = true;
+  for (const node of body.children!) {
+    if (isFirst) addClass(node, CLASS.section + sections.length);
+    isFirst = !!node.sectionProps;
+    if (node.sectionProps) sections.push(node.sectionProps);
+    node.sectionProps = undefined;
+  }
+  if (!isFirst || !sections.length) sections.push(body.props);
+  const inherit = (own: MarginRef[] = [], before: MarginRef[] = []) => [
+    ...own,
+    ...before.filter(({ type }) => !own.some(ref => ref.type === type)),
+  ];
+  for (const [i, section] of sections.entries()) {
+    section.headerRefs = inherit(section.headerRefs, sections[i - 1]?.headerRefs);
+    section.footerRefs = inherit(section.footerRefs, sections[i - 1]?.footerRefs);
+  }
+  return sections;
+}
+
+function addClass(node: Node, name: string) {
+  node.className = node.className ? `${node.className} ${name}` : name;
+}
+
+interface Style {
+  id: string | null;
+  target: string | null;
+  isDefault?: boolean;
+  basedOn: string | null;
+  styles: { target: string; values: Css }[];
+  paragraphProps?: Pick<Node, 'numbering' | 'tabs' | 'pageBreakBefore' | 'keepNext' | 'textAlignment'>;
+}
+
+class StyleSheet {
+  private readonly byId: Map<string | null, Style>;
+  private readonly defaults: Map<string | null, Style>;
+  constructor(styles: Style[]) {
+    this.byId = new Map(styles.map(style => [style.id, style]));
+    this.defaults = new Map(styles.filter(style => style.isDefault).map(style => [style.target, style]));
+    for (const { paragraphProps } of styles) {
+      if (!paragraphProps?.pageBreakBefore) continue;
+      // The library would begin a page there.
+      this.newPage.add(paragraphProps);
+      paragraphProps.pageBreakBefore = false;
+    }
+  }
+  private readonly newPage = new Set<object>();
+
+  /** The first answer that a style or one that it's based on gives. */
+  private find<T>(
+    id: string | undefined,
+    target: string,
+    read: (style: Style) => T | undefined,
+  ): T | undefined {
+    let style = id ? this.byId.get(id) : this.defaults.get(target);
+    for (let depth = 0; style && depth < 20; depth++) {
+      const found = read(style);
+      if (found !== undefined) return found;
+      style = style.basedOn ? this.byId.get(style.basedOn) : undefined;
+    }
+    return undefined;
+  }
+  paragraph<K extends 'numbering' | 'tabs' | 'keepNext' | 'textAlignment'>(
+    id: string | undefined,
+    name: K,
+  ): Node[K] | undefined {
+    return this.find(id, 'p', style => style.paragraphProps?.[name] ?? undefined);
+  }
+  beginsPage(id: string | undefined): boolean {
+    return !!this.find(
+      id,
+      'p',
+      style => (style.paragraphProps && this.newPage.has(style.paragraphProps)) || undefined,
+    );
+  }
+  /** What a run looks like when it doesn't say so itself. */
+  css(name: string, runStyle?: string, paragraphStyle?: string, of = 'span'): string | undefined {
+    const read = (style: Style) => style.styles.find(({ target }) => target === of)?.values[name];
+    const all = this.byId.get(null);
+    return (
+      (runStyle ? this.find(runStyle, 'span', read) : undefined) ??
+      this.find(paragraphStyle, 'p', read) ??
+      (all && read(all))
+    );
+  }
+}
+
+const firstFont = (list: string | undefined) => (list ?? '').split(',', 1)[0]!.replace(/["']/g, '').trim();
+/** Fields whose result depends on the page they are on. */
+const PAGE_FIELDS: [RegExp, string][] = [
+  [/^\s*PAGE\b/i, CLASS.page],
+  [/^\s*(NUMPAGES|SECTIONPAGES)\b/i, CLASS.pages],
+];
+
+class ModelWalk {
+  readonly tabStops: TabStop[][] = [];
+  private readonly knownStops = new Map<string, number>();
+  private readonly lists: ListCounter;
+  private readonly levels: Map<string, { rStyle: Css; suff: string; bullet?: unknown }>;
+  /** The instructions of the fields that are open; those whose result has begun are `shown`. */
+  private fields: { instruction: string; shown: boolean }[] = [];
+  constructor(
+    private readonly styles: StyleSheet,
+    numbering: any,
+    private readonly theme: Record<string, { latinTypeface?: string }> | undefined,
+  ) {
+    this.lists = new ListCounter(
+      numbering as ListDefinitions | undefined,
+      style => this.styles.paragraph(style, 'numbering')?.id,
+    );
+    this.levels = new Map(
+      (numbering?.domNumberings ?? []).map((level: any) => [`${level.id}-${level.level}`, level]),
+    );
+  }
+
+  children(parent: Node, paragraph?: Node) {
+    this.join(parent.children ?? []);
+    for (const node of parent.children ?? [])
+      if (node.type === 'paragraph') this.paragraph(node);
+      else if (node.type === 'run') this.run(node, paragraph);
+      else {
+        if (node.type === 'row' && node.isHeader) addClass(node, CLASS.headRow);
+        this.children(node, paragraph);
+      }
+  }
+
+  /** Takes the distance from between paragraphs that belong together. */
+  private join(nodes: Node[]) {
+    const isJoined = (node: Node, name: string) =>
+      (node.textAlignment ?? this.styles.paragraph(node.styleName, 'textAlignment')) === TOGETHER ||
+      // What Word finds by itself is nothing between the items of a list.
+      (node.numbering &&
+        (node.cssStyle?.[name] ?? this.styles.css(name, undefined, node.styleName, 'p')) === AUTOMATIC_CSS);
+    for (const [i, node] of nodes.entries()) {
+      const next = nodes[i + 1];
+      if (next?.type !== 'paragraph' || next.styleName !== node.styleName) continue;
+      if (isJoined(node, 'margin-bottom')) node.cssStyle = { ...node.cssStyle, 'margin-bottom': '0' };
+      if (isJoined(next, 'margin-top')) next.cssStyle = { ...next.cssStyle, 'margin-top': '0' };
+    }
+  }
+
+  private paragraph(node: Node) {
+    const { styles } = this;
+    if (node.pageBreakBefore ?? styles.beginsPage(node.styleName)) addClass(node, CLASS.newPage);
+    node.pageBreakBefore = false;
+    if (node.keepNext ?? styles.paragraph(node.styleName, 'keepNext')) addClass(node, CLASS.keep);
+    this.number(node);
+    this.children(node, node);
+    this.setLine(node);
+    if (!hasTab(node)) return;
+    const stops = mergeStops(styles.paragraph(node.styleName, 'tabs'), node.tabs);
+    const key = JSON.stringify(stops);
+    const known = this.knownStops.get(key) ?? this.tabStops.push(stops) - 1;
+    this.knownStops.set(key, known);
+    addClass(node, CLASS.tabs + known);
+  }
+
+  /** The height of a line follows the letters in it, which the library knows only of each run. */
+  private setLine(node: Node) {
+    const css = (run: Node | undefined, name: string) =>
+      run?.cssStyle?.[name] ?? this.styles.css(name, run?.styleName, node.styleName);
+    const runs = runsOf(node).filter(run => run.children?.some(({ text }) => text && text < MARK.drawing));
+    const sizes = runs.map(run => Number.parseFloat(css(run, 'font-size') ?? '10'));
+    const size = runs.length
+      ? `${Math.min(...sizes)}pt`
+      : (node.runProps?.fontSize ?? css(undefined, 'font-size') ?? '10pt');
+    const font = this.fontOf(css(runs[0], 'font-family'));
+    node.cssStyle = {
+      ...node.cssStyle,
+      'font-size': size,
+      '--line': String(LINE[font.toLowerCase()] ?? USUAL_LINE),
+    };
+  }
+
+  /** The first font of a list; those of the theme are named by their part in it. */
+  private fontOf(list: string | undefined): string {
+    const font = firstFont(list);
+    const [, part] = /^var\(--docx-(major|minor)/.exec(font) ?? [];
+    return part ? (this.theme?.[`${part}Font`]?.latinTypeface ?? '') : font;
+  }
+
+  /** Puts the number into the place that was kept for it. */
+  private number(node: Node) {
+    const place = node.children?.findIndex(({ children }) => children?.[0]?.text === MARK.listNumber) ?? -1;
+    const numbering = node.numbering ?? this.styles.paragraph(node.styleName, 'numbering');
+    const id = numbering?.id;
+    let text: string | null = null;
+    if (place >= 0 && id && id !== '0') {
+      const level = numbering.level ?? this.lists.levelOfStyle(id, node.styleName ?? '');
+      node.numbering = { id, level };
+      text = this.lists.next(id, level);
+      const look = this.levels.get(`${id}-${level}`);
+      if (text !== null && look?.bullet) text = '•';
+      if (text && look) {
+        const run = node.children![place]!;
+        run.cssStyle = { ...run.cssStyle, ...look.rStyle };
+        const font = firstFont(look.rStyle['font-family']);
+        if (isSymbolFont(font)) {
+          text = inSymbolFont(font, text);
+          run.cssStyle['font-family'] = undefined;
+        }
+        addClass(run, CLASS.number);
+        run.children = [{ type: 'text', text: look.suff === 'space' ? `${text} ` : text }];
+        if (look.suff === 'tab') run.children.push({ type: 'tab' });
+      }
+    } else node.numbering = null;
+    if (place >= 0 && !text) node.children!.splice(place, 1);
+  }
+
+  private run(node: Node, paragraph: Node | undefined) {
+    for (const child of node.children ?? []) this.field(child);
+    const open = this.fields.at(-1);
+    const isText = node.children?.some(({ type }) => type === 'text');
+    if (open?.shown && isText)
+      for (const [instruction, name] of PAGE_FIELDS)
+        if (instruction.test(open.instruction)) addClass(node, name);
+    const own = node.cssStyle?.['font-family'];
+    const font = this.fontOf(own ?? this.styles.css('font-family', node.styleName, paragraph?.styleName));
+    const old = oldVietnameseFont(font);
+    const isSymbols = isSymbolFont(font) && !node.className?.includes(CLASS.number);
+    if (old || isSymbols) {
+      for (const child of node.children ?? [])
+        if (child.text && child.text < '\ue000')
+          child.text = old ? old.decode(child.text) : inSymbolFont(font, child.text);
+      node.cssStyle = { ...node.cssStyle, 'font-family': old?.family ?? 'sans-serif' };
+    }
+    this.children(node, paragraph);
+  }
+
+  private field(node: Node) {
+    if (node.type === 'instruction') {
+      const open = this.fields.at(-1);
+      if (open && !open.shown) open.instruction += node.text ?? '';
+    }
+    if (node.type !== 'complexField') return;
+    if (node.charType === 'begin') this.fields.push({ instruction: '', shown: false });
+    else if (node.charType === 'end') this.fields.pop();
+    else if (this.fields.length) this.fields.at(-1)!.shown = true;
+  }
+}
+
+/** How much higher than its letters a line of these fonts is. */
+const LINE: Record<string, number> = {
+  calibri: 1.22,
+  'courier new': 1.13,
+  'segoe ui': 1.33,
+  tahoma: 1.21,
+  verdana: 1.22,
+};
+const USUAL_LINE = 1.15;
+
+const runsOf = (node: Node): Node[] =>
+  (node.children ?? []).flatMap(child =>
+    child.type === 'run' ? [child] : child.type === 'paragraph' ? [] : runsOf(child),
+  );
+
+const hasTab = (node: Node): boolean =>
+  !!node.children?.some(child => child.type === 'tab' || (child.type !== 'paragraph' && hasTab(child)));
+
+function mergeStops(ofStyle: TabStop[] = [], own: TabStop[] = []): TabStop[] {
+  const stops = new Map(ofStyle.map(stop => [stop.position, stop]));
+  for (const stop of own) stops.set(stop.position, stop);
+  return [...stops.values()]
+    .filter(({ style }) => style !== 'clear' && style !== 'bar')
+    .sort((a, b) => Number.parseFloat(a.position) - Number.parseFloat(b.position));
+}

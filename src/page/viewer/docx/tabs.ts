@@ -1,0 +1,83 @@
+/** Gives tabs their widths, which depend on where the text before them ends. */
+import { boxOf } from './breaks.ts';
+import { CLASS, type Prepared } from './model.ts';
+import { toPx } from './paginate.ts';
+
+/** Each tab of a paragraph moves the next one, so they are placed one after the other; few texts have more. */
+const MOST_IN_A_ROW = 16;
+const LEADERS: Record<string, string> = {
+  dot: 'dotted',
+  middleDot: 'dotted',
+  hyphen: 'dashed',
+  underscore: 'solid',
+  heavy: 'solid',
+};
+
+interface Line {
+  tabs: HTMLElement[];
+  paragraph: HTMLElement;
+  stops: { at: number; style: string; leader?: string }[];
+  /** Where the text's own column begins. */
+  origin: number;
+  isRightToLeft: boolean;
+}
+
+export function layOutTabs(root: ParentNode, { tabStops, defaultTab }: Prepared) {
+  const stops = tabStops.map(list =>
+    list.map(({ position, style, leader }) => ({ at: toPx(position), style: style ?? 'left', leader })),
+  );
+  const step = Math.max(8, toPx(defaultTab, 48));
+  const lines: Line[] = [];
+  for (const paragraph of root.querySelectorAll<HTMLElement>(`[class*="${CLASS.tabs}"]`)) {
+    const tabs = [...paragraph.querySelectorAll<HTMLElement>('.dx-tab')];
+    const number = [...paragraph.classList].find(name => name.startsWith(CLASS.tabs))!;
+    const look = getComputedStyle(paragraph);
+    const isRightToLeft = look.direction === 'rtl';
+    const indent = Number.parseFloat(isRightToLeft ? look.marginRight : look.marginLeft);
+    const own = stops[Number(number.slice(CLASS.tabs.length))] ?? [];
+    // What hangs over the left edge ends at that edge.
+    const hanging = Number.parseFloat(look.textIndent) < 0 ? [{ at: indent, style: 'left' }] : [];
+    const box = boxOf(paragraph);
+    lines.push({
+      tabs,
+      paragraph,
+      stops: [...own, ...hanging].sort((a, b) => a.at - b.at),
+      origin: isRightToLeft ? box.right + indent : box.left - indent,
+      isRightToLeft,
+    });
+  }
+  for (let turn = 0; turn < MOST_IN_A_ROW; turn++) {
+    const waiting = lines.filter(({ tabs }) => tabs.length > turn);
+    if (!waiting.length) return;
+    const styles = waiting.map(line => styleOf(line, turn, step));
+    for (const [i, { tabs }] of waiting.entries()) tabs[turn]!.setAttribute('style', styles[i]!);
+  }
+}
+
+function styleOf(
+  { tabs, paragraph, stops, origin, isRightToLeft }: Line,
+  turn: number,
+  step: number,
+): string {
+  const tab = tabs[turn]!;
+  const box = boxOf(tab);
+  const from = isRightToLeft ? origin - box.right : box.left - origin;
+  const stop = stops.find(({ at }) => at > from + 1) ?? {
+    at: (Math.floor((from + 1) / step) + 1) * step,
+    style: 'left',
+    leader: undefined,
+  };
+  let width = stop.at - from;
+  if (/right|end|center|decimal/.test(stop.style)) {
+    const range = document.createRange();
+    range.setStartAfter(tab);
+    const next = tabs[turn + 1];
+    if (next) range.setEndBefore(next);
+    else range.setEnd(paragraph, paragraph.childNodes.length);
+    const follows = range.getBoundingClientRect().width;
+    width -= stop.style === 'center' ? follows / 2 : follows;
+  }
+  const underlined = getComputedStyle(tab.parentElement!).textDecorationLine.includes('underline');
+  const line = underlined ? 'solid' : LEADERS[stop.leader ?? ''];
+  return `display:inline-block;width:${Math.max(2, width).toFixed(1)}px${line ? `;border-bottom:1px ${line}` : ''}`;
+}

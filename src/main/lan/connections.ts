@@ -18,6 +18,8 @@ const SLOWEST_BYTES_PER_MS = 50;
 const KEEP_ALIVE_MS = 15_000;
 /** Bytes: a peer that asks on and on without reading the answers gets no more of them. */
 const MAX_UNREAD = 16 * MAX_FRAME;
+/** A stranger asks for hardly more than receipts and a picture, and may open many connections. */
+const MAX_UNREAD_OF_STRANGER = 65_536;
 
 /** Far more than the slowest computer needs. */
 const HANDSHAKE_TIMEOUT_MS = 10_000;
@@ -89,7 +91,8 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
   function listenTo(socket: TLSSocket): void {
     socket.on('error', () => {});
     const answer: Answer = makeFrame => {
-      if (!socket.destroyed && socket.writableLength < MAX_UNREAD) socket.write(makeFrame());
+      const limit = identified.get(socket) ? MAX_UNREAD : MAX_UNREAD_OF_STRANGER;
+      if (!socket.destroyed && socket.writableLength < limit) socket.write(makeFrame());
     };
     attachParser(
       socket,

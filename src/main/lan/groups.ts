@@ -251,7 +251,7 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
       if (typeof groupId !== 'string') return;
       events.emit('typing', {
         peerId: groupId,
-        senderName: typeof fromName === 'string' ? fromName : undefined,
+        senderName: typeof fromName === 'string' ? fromName.slice(0, MAX_NAME) : undefined,
       });
     },
   } satisfies Record<string, Receiver>;

@@ -64,11 +64,13 @@ function breakTable(table: HTMLTableElement, from: number, limit: number): Break
   const over = firstWhere(rows.length, i => boxOf(rows[i]!).bottom > limit + 0.5);
   const row = rows[over];
   if (!row) return null;
-  const isFirst = boxOf(row).top <= from + 1;
+  const box = boxOf(row);
+  const isFirst = box.top <= from + 1;
+  const isTall = box.height > (limit - from) * 0.3;
   const found = [...row.cells].map(cell => findBreak(cell, from, limit, false));
   const fits = (one: Break | null, i: number) =>
     !one || one.top > boxOf(row.cells[i]!.firstElementChild!).top + 1;
-  if (found.some((one, i) => one && fits(one, i)) && (isFirst || found.every(fits))) {
+  if (found.some((one, i) => one && fits(one, i)) && (isFirst || isTall || found.every(fits))) {
     const tops = found.flatMap(one => (one ? [one.top] : []));
     return { cut: { row, cells: found.map(one => one?.cut ?? null) }, top: Math.min(...tops) };
   }

@@ -23,9 +23,12 @@ const STYLE = `
 body { margin: 0 }
 .docx-wrapper { display: flex; flex-flow: column; align-items: center; padding: 20px 24px 4px; background: none }
 .docx { --line: 1.15 }
-:where(.docx) p { direction: ltr }
+:where(.docx) p { direction: ltr; text-align: start }
 .docx p { list-style: none !important }
 .docx p::before { content: none !important }
+.docx ins { color: #1e7546; text-decoration: underline }
+.docx del { color: #be3118; text-decoration: line-through }
+.docx span:not([class], [style]) > math { display: block math; math-style: normal }
 .dx-break { display: block }
 .dx-rest { margin-top: 0 !important; text-indent: 0 !important }
 .dx-cut, .dx-cut-justified { margin-bottom: 0 !important }

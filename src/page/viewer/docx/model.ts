@@ -59,6 +59,9 @@ export const CLASS = {
   number: 'dx-number',
   page: 'dx-page',
   pages: 'dx-pages',
+  /** What refers to a note. */
+  note: 'dx-note',
+  endnote: 'dx-endnote',
 };
 
 export interface Prepared {
@@ -316,6 +319,8 @@ class ModelWalk {
     if (open?.shown && isText)
       for (const [instruction, name] of PAGE_FIELDS)
         if (instruction.test(open.instruction)) addClass(node, name);
+    if (node.children?.some(({ type }) => type === 'footnoteReference')) addClass(node, CLASS.note);
+    if (node.children?.some(({ type }) => type === 'endnoteReference')) addClass(node, CLASS.endnote);
     const own = node.cssStyle?.['font-family'];
     const font = this.fontOf(own ?? this.styles.css('font-family', node.styleName, paragraph?.styleName));
     const old = oldVietnameseFont(font);

@@ -51,7 +51,7 @@ export class Paginator {
   private readonly strips: Strip[] = [];
   private readonly pages: Page[] = [];
   private readonly notes: Element[];
-  private readonly endnotes: Element | null;
+  private readonly endnotes: Element[];
   /** For each section those of its first page, and of an even and an odd one. */
   private margins: [Margins, Margins, Margins][] = [];
   private readonly samples: HTMLElement[];
@@ -61,8 +61,12 @@ export class Paginator {
   ) {
     const [long, ...samples] = [...wrapper.children] as HTMLElement[];
     this.samples = samples.slice(0, 3 * prepared.sections.length);
-    this.endnotes = samples.at(-1)?.querySelector(':scope > ol') ?? null;
+    this.endnotes = [...(samples.at(-1)?.querySelectorAll(':scope > ol > li') ?? [])];
     this.notes = [...(long?.querySelectorAll(':scope > ol > li') ?? [])];
+    numberNotes(this.notes);
+    numberNotes(this.endnotes, 'lowerRoman');
+    for (const [i, ref] of wrapper.querySelectorAll(`.${CLASS.endnote} sup`).entries())
+      ref.textContent = formatNumber(i + 1, 'lowerRoman');
     this.unroll([...(long?.querySelector(':scope > article')?.children ?? [])]);
     long?.remove();
   }
@@ -98,8 +102,15 @@ export class Paginator {
       page.append(...this.notes);
       this.wrapper.append(page);
     }
-    for (const [i, sample] of this.samples.entries())
+    for (const [i, sample] of this.samples.entries()) {
+      const { titlePage, headerRefs, footerRefs } = sections[Math.floor(i / 3)]!;
+      // A first page of its own that has no margins has none, while the library would take the usual ones.
+      if (titlePage && i % 3 === 0) {
+        if (!headerRefs?.some(({ type }) => type === 'first')) sample.querySelector('header')?.remove();
+        if (!footerRefs?.some(({ type }) => type === 'first')) sample.querySelector('footer')?.remove();
+      }
       sample.setAttribute('style', this.pageElement(Math.floor(i / 3)).getAttribute('style')!);
+    }
   }
 
   /** Decides what stands on which page. */
@@ -121,8 +132,8 @@ export class Paginator {
       }
       const { article, columns } = strip;
       const end = article.lastElementChild ? boxOf(article.lastElementChild).bottom : boxOf(article).top;
-      const refs = [...article.querySelectorAll('.dx-note')].map(boxOf);
-      const forced = [...article.querySelectorAll(`.dx-break, .${CLASS.newPage}`)];
+      const refs = [...article.querySelectorAll(`.${CLASS.note}`)].map(boxOf);
+      const forced = [...article.querySelectorAll(`.dx-break, :scope > .${CLASS.newPage}`)];
       const usual =
         columns > 1 ? [] : [...article.querySelectorAll('.dx-usual-break')].map(mark => boxOf(mark).top);
       let from = boxOf(article).top;
@@ -236,11 +247,8 @@ export class Paginator {
       for (const field of page.querySelectorAll(`.${CLASS.pages}`)) field.textContent = total;
       return page;
     });
-    if (this.endnotes)
-      elements
-        .at(-1)
-        ?.querySelector(':scope > article:last-of-type')
-        ?.append(noteList([...this.endnotes.children]));
+    if (this.endnotes.length)
+      elements.at(-1)?.querySelector(':scope > article:last-of-type')?.append(noteList(this.endnotes));
     this.wrapper.replaceChildren(...elements);
   }
 
@@ -253,6 +261,12 @@ export class Paginator {
       );
     return article;
   }
+}
+
+function numberNotes(notes: readonly Element[], format?: string) {
+  for (const [i, note] of notes.entries())
+    for (const place of note.querySelectorAll('.dx-note-number'))
+      place.textContent = formatNumber(i + 1, format);
 }
 
 function noteList(notes: readonly Element[]): HTMLElement {

@@ -25,28 +25,36 @@ interface Found {
 const NUMBER = new RegExp(`^${MARK.drawing}(\\d+)${MARK.drawingEnd}$`);
 /** The class that the library gives to a table of this style. */
 const BOX = 'text-box-';
-export const boxClass = (number: number) => `docx_${BOX}${number}`;
+const boxClass = (number: number | '') => `docx_${BOX}${number}`;
+/** With its number, on a drawing that has a place of its own. */
+const PLACED = 'dx-placed-';
 
 export class Drawings {
   private readonly found: Found[] = [];
   private readonly addresses = new Map<string, string>();
   private boxes = 0;
-  /** Where those stand that don't flow with the text. */
-  readonly placements = new Map<HTMLElement, Placement>();
   constructor(private readonly zip: ZipPackage) {}
 
   /** Puts the paragraphs of text boxes, which the library has drawn as tables, into their boxes. */
   fillBoxes(root: ParentNode) {
-    for (let number = 0; number < this.boxes; number++) {
-      const [table, ...frames] = [...root.querySelectorAll<HTMLElement>(`.${boxClass(number)}`)];
-      const cell = table?.querySelector('td');
-      frames[0]?.append(...(cell?.childNodes ?? []));
-      table?.remove();
+    const tables = new Map<string, Element>();
+    for (const element of root.querySelectorAll(`[class*="${boxClass('')}"]`)) {
+      const name = [...element.classList].find(name => name.startsWith(boxClass('')))!;
+      const table = tables.get(name);
+      if (!table) tables.set(name, element);
+      else element.append(...(table.querySelector('td')?.childNodes ?? []));
     }
+    for (const table of tables.values()) table.remove();
   }
 
-  /** Moves drawings that don't flow with the text to their places on the page. */
-  place(_root: ParentNode) {}
+  /** The drawings that don't flow with the text. */
+  placed(root: ParentNode): [HTMLElement, Placement][] {
+    return [...root.querySelectorAll<HTMLElement>(`[class*="${PLACED}"]`)].flatMap(element => {
+      const number = [...element.classList].find(name => name.startsWith(PLACED))?.slice(PLACED.length);
+      const placement = this.found[Number(number)]?.drawing.placement;
+      return placement ? [[element, placement]] : [];
+    });
+  }
 
   /** The part with a mark for each drawing; the content of text boxes stands in tables before the paragraph. */
   takeFrom(part: DocxPart): DocxPart {
@@ -100,16 +108,23 @@ export class Drawings {
 
   /** The drawing that a text stands for. */
   paint(text: string, page: Document): HTMLElement | null {
-    const found = this.found[Number(NUMBER.exec(text)?.[1] ?? -1)];
+    const number = NUMBER.exec(text)?.[1];
+    const found = this.found[Number(number ?? -1)];
     if (!found) return null;
     const address = (id: string) =>
       this.addresses.get(found.part.rels.find(rel => rel.id === id)?.target ?? '');
     const element = paint(page, found.drawing, address, (frame, box) => {
-      const number = found.boxes.get(box);
-      if (number !== undefined) frame.classList.add(boxClass(number));
-      else if (box.letters) frame.append(box.letters.text);
+      const content = found.boxes.get(box);
+      if (content !== undefined) frame.classList.add(boxClass(content));
+      else if (box.letters) {
+        const { text, color } = box.letters;
+        const { height, width } = found.drawing;
+        const size = Math.min(height * 0.75, (width / text.length) * 1.9);
+        frame.style.cssText += `;color:${color};font:${size.toFixed(1)}px/1 Arial,sans-serif;text-align:center;white-space:nowrap`;
+        frame.append(text);
+      }
     });
-    if (found.drawing.placement) this.placements.set(element, found.drawing.placement);
+    if (found.drawing.placement) element.className = PLACED + number;
     return element;
   }
 }

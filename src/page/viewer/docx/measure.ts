@@ -1,4 +1,5 @@
 import { boxOf } from './breaks.ts';
+import { makeRoom, placeOnPages } from './drawing/place.ts';
 import type { Drawings } from './drawings.ts';
 import type { Prepared } from './model.ts';
 import { Paginator } from './paginate.ts';
@@ -56,10 +57,11 @@ export function makePages(content: HTMLElement, prepared: Prepared, drawings: Dr
     drawings.fillBoxes(root);
     const paginator = new Paginator(wrapper, prepared);
     document.body.append(area);
+    makeRoom(drawings.placed(root));
     layOutTabs(root, prepared);
     paginator.plan();
     paginator.cut();
-    drawings.place(root);
+    placeOnPages(drawings.placed(root));
     const top = boxOf(wrapper).top;
     const boxes = [...wrapper.children].map(boxOf);
     if (!boxes.length) throw new Error('no pages');

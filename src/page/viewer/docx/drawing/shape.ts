@@ -30,7 +30,7 @@ export interface TextBox {
   /** The paragraphs in Word's own form. */
   content?: string;
   /** Decorative letters that fill the shape. */
-  letters?: { text: string; style: string };
+  letters?: { text: string; color: string };
   insets: [left: number, top: number, right: number, bottom: number];
   align: 'top' | 'middle' | 'bottom';
 }

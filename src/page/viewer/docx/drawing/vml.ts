@@ -93,6 +93,10 @@ function readShape(node: Xml, box: Box, linePath?: string): Shape[] {
     ...readColors(node),
     text: readText(node, style),
   };
+  if (shape.text?.letters) {
+    shape.text.letters.color = shape.fill ?? 'black';
+    shape.fill = shape.line = undefined;
+  }
   const image = node.kid('imagedata');
   if (image) {
     const cut = (side: string) => fraction(image.attr(`crop${side}`));
@@ -183,7 +187,8 @@ function readText(node: Xml, style: Style): TextBox | undefined {
     return {
       ...frame,
       insets: [0, 0, 0, 0],
-      letters: { text: letters.attr('string')!, style: letters.attr('style') ?? '' },
+      align: 'middle',
+      letters: { text: letters.attr('string')!, color: '' },
     };
   const box = node.kid('textbox');
   const content = box?.kid('txbxContent')?.inner;

@@ -1,0 +1,120 @@
+/** Puts drawings that don't stand in the line like letters to their places. */
+import type { Placement, Position } from './shape.ts';
+
+/** Narrower ones have room for text beside them. */
+const MOST_OF_COLUMN = 0.85;
+const HALF_LINE = 8;
+const px = (value: number) => `${Math.round(value * 10) / 10}px`;
+
+/** Where a drawing stands: its own paragraph, the column of text around it, and the page. */
+function surroundings(drawing: HTMLElement) {
+  const paragraph = drawing.closest('p') ?? drawing.parentElement!;
+  const column = (
+    paragraph.closest('td') ??
+    paragraph.closest('article, header, footer') ??
+    paragraph
+  ).getBoundingClientRect();
+  return { paragraph, column };
+}
+
+/** How the text makes room for it. Says so before pages are made. */
+export function makeRoom(drawings: readonly [HTMLElement, Placement][]) {
+  const styles = drawings.map(([drawing, { x, y, wrap }]) => {
+    if (wrap === 'none') return 'position:absolute';
+    const { paragraph, column } = surroundings(drawing);
+    const { width, height } = drawing.getBoundingClientRect();
+    const down = y.from === 'paragraph' || y.from === 'line' ? (y.offset ?? 0) : 0;
+    if (wrap === 'topAndBottom' || width > column.width * MOST_OF_COLUMN) {
+      // The text goes on below; a drawing that begins below the first line pushes what follows.
+      const own = Math.max(0, paragraph.getBoundingClientRect().height - height); // it still stands in its line
+      const atEnd = down > HALF_LINE;
+      return { paragraph, atEnd, room: Math.max(0, atEnd ? down + height - own : down + height) };
+    }
+    const left = x.align ? (x.align === 'right' ? column.width : 0) : (x.offset ?? 0);
+    const isRight = left + width / 2 > column.width / 2;
+    const edge = isRight ? Math.max(0, column.width - left - width) : Math.max(0, left);
+    return `float:${isRight ? 'right' : 'left'};margin:${px(Math.max(0, down))} ${isRight ? `${px(x.align ? 0 : edge)} 4px 12px` : `12px 4px ${px(x.align ? 0 : edge)}`}`;
+  });
+  /** Several drawings side by side need the room of the tallest. */
+  const rooms = new Map<Element, { room: number; atEnd: boolean }>();
+  for (const [i, style] of styles.entries()) {
+    const [drawing] = drawings[i]!;
+    if (typeof style === 'string') {
+      drawing.style.cssText += `;${style}`;
+      continue;
+    }
+    drawing.style.position = 'absolute';
+    const known = rooms.get(style.paragraph);
+    if (!known || known.room < style.room) rooms.set(style.paragraph, style);
+  }
+  for (const [paragraph, { room, atEnd }] of rooms) {
+    const spacer = document.createElement('span');
+    spacer.style.cssText = `display:block;height:${px(room)}`;
+    if (atEnd) paragraph.append(spacer);
+    else paragraph.prepend(spacer);
+  }
+}
+
+/** Gives those that lie freely on the page their places there. */
+export function placeOnPages(drawings: readonly [HTMLElement, Placement][]) {
+  const free = drawings.filter(([drawing]) => drawing.style.position === 'absolute');
+  const places = free.map(([drawing, { x, y }]) => {
+    const page = drawing.closest<HTMLElement>('section.docx');
+    if (!page) return null;
+    const sheet = page.getBoundingClientRect();
+    const look = getComputedStyle(page);
+    const margin = (side: string) => Number.parseFloat(look.getPropertyValue(`padding-${side}`));
+    const { paragraph, column } = surroundings(drawing);
+    const { width, height } = drawing.getBoundingClientRect();
+    const place = (
+      { from, align, offset = 0 }: Position,
+      size: number,
+      areas: Record<string, [from: number, to: number]>,
+      usual: string,
+    ) => {
+      const [start, end] = areas[from] ?? areas[usual]!;
+      if (align === 'center') return (start + end - size) / 2;
+      if (align === 'right' || align === 'bottom' || align === 'outside') return end - size;
+      return align ? start : start + offset;
+    };
+    const textLeft: [number, number] = [margin('left'), sheet.width - margin('right')];
+    const textTop: [number, number] = [margin('top'), sheet.height - margin('bottom')];
+    const columnAt: [number, number] = [column.left - sheet.left, column.right - sheet.left];
+    const lines = paragraph.getBoundingClientRect();
+    const paragraphAt: [number, number] = [lines.top - sheet.top, lines.bottom - sheet.top];
+    return {
+      left: place(
+        x,
+        width,
+        {
+          page: [0, sheet.width],
+          margin: textLeft,
+          text: columnAt,
+          column: columnAt,
+          leftMargin: [0, textLeft[0]],
+          rightMargin: [textLeft[1], sheet.width],
+        },
+        'column',
+      ),
+      top: place(
+        y,
+        height,
+        {
+          page: [0, sheet.height],
+          margin: textTop,
+          topMargin: [0, textTop[0]],
+          bottomMargin: [textTop[1], sheet.height],
+          paragraph: paragraphAt,
+        },
+        'paragraph',
+      ),
+    };
+  });
+  for (const [i, place] of places.entries()) {
+    const [drawing, { behind }] = free[i]!;
+    if (!place) continue;
+    drawing.style.left = px(place.left);
+    drawing.style.top = px(place.top);
+    if (behind) drawing.style.zIndex = '-1';
+  }
+}

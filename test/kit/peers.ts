@@ -47,6 +47,8 @@ export interface Colleague {
   readonly chat: Chat;
   readonly store: Store;
   readonly port: number;
+  /** The devices that gave a sign of life on the chat channel. */
+  readonly alive: Set<string>;
   /** Set, it stops this colleague's clock at that time. */
   time?: number;
   send(to: string, text: string): Promise<StoredMessage>;
@@ -96,6 +98,7 @@ export async function openOffice<N extends string>(
     const colleague: Colleague = {
       id: ownId,
       identity,
+      alive: new Set(),
       get chat() {
         return chat;
       },
@@ -117,6 +120,7 @@ export async function openOffice<N extends string>(
           // Nobody hears from anyone while off the network.
           getPeer: id => (isHere ? peers.get(id) : undefined),
           tlsOpts: { key: identity.tlsKey, cert: identity.tlsCert },
+          onAlive: id => void colleague.alive.add(id),
           now,
           port: 0,
         });

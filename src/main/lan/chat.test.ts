@@ -174,15 +174,17 @@ test('a device is known by its first certificate', async t => {
   const text = (id: string) => ({ type: 'MSG', id, ts: 1, body: { kind: 'text', text: id } });
   await peer.say(text('first'));
   await peer.next('ACK');
+  assert.deepEqual([...an.alive], [peer.id]);
   const impostor = await scriptedPeer(t, an, peer.id);
   events.length = 0;
+  an.alive.clear();
   await impostor.say(text('second'));
   await until(() => events.length);
   impostor.announce();
   const message = await an.send(peer.id, 'Bí mật');
   assert.deepEqual([events[0], message.state], [['key-changed', { deviceId: peer.id }], 'queued']);
   assert.deepEqual([impostor.heard, an.chat.isKeyWarned(peer.id)], [[], true]);
-  assert.equal(an.store.hasMessage('second'), false);
+  assert.deepEqual([an.store.hasMessage('second'), an.alive.size], [false, 0]);
 
   // The user removes the device from the remembered ones.
   an.store.deleteFingerprint(peer.id);

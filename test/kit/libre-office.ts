@@ -6,8 +6,9 @@ import { promisify } from 'node:util';
 import { temporaryFolder } from './temporary-folder.ts';
 
 const PROGRAM = '/usr/bin/soffice';
-/** For the `skip` of tests that need it. */
-export const NO_LIBRE_OFFICE = existsSync(PROGRAM) ? false : 'LibreOffice is not installed';
+/** For the `skip` of tests that need it. Wine would see the one of Linux, but can't run it. */
+const isInstalled = process.platform !== 'win32' && existsSync(PROGRAM);
+export const NO_LIBRE_OFFICE = isInstalled ? false : 'LibreOffice is not installed';
 
 /**
  * What LibreOffice makes of each document, in their order. It takes seconds to start, so give it all of a test at once.

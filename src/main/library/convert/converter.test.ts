@@ -15,11 +15,7 @@ const [order, rest] = text.split(':');
 if (order === 'save') writeFileSync(target, 'PK\\x03\\x04' + app + format + rest);
 if (order === 'say') console.log('ERR:' + rest);
 if (order === 'exit') process.exitCode = Number(rest);
-if (order === 'hang') {
-  process.stdout.write('PID:12');
-  setTimeout(() => process.stdout.write('345\\r\\nPID:67'), 200);
-  setInterval(() => {}, 1000);
-}
+if (order === 'hang') setInterval(() => {}, 1000);
 `;
 
 function withStandIn(deps: Partial<LegacyConverterDeps> = {}) {
@@ -93,7 +89,7 @@ test('a result is kept until the file changes', async () => {
 });
 
 test('an office program has one job at a time, and a job can be cancelled from its first moment', async () => {
-  const { converter, file, phases, started } = withStandIn({ killPid: () => {} });
+  const { converter, file, phases, started } = withStandIn();
   const [hanging, waiting] = [file('a.doc', 'hang:'), file('b.doc', 'save:')];
   // While the programs are still being looked for:
   const early = converter.convert(waiting, 'docx', { jobId: 'early' });
@@ -104,9 +100,13 @@ test('an office program has one job at a time, and a job can be cancelled from i
   assert.ok(converter.cancel('early'));
   assert.deepEqual(await early, { ok: false, code: 'cancelled' });
 
+  const reached = async (job: string, phase: string) => {
+    while (!phases(job).endsWith(phase)) await new Promise(setImmediate);
+  };
   const first = converter.convert(hanging, 'docx', { jobId: 'first' });
+  await reached('first', 'convert');
   const second = converter.convert(waiting, 'docx', { jobId: 'second' });
-  while (!phases('first').endsWith('convert') || !phases('second')) await new Promise(setImmediate);
+  await reached('second', 'queued');
   assert.equal(converter.running(), 2);
   assert.ok(converter.cancel('second'));
   assert.equal(phases('second'), 'queued');
@@ -118,11 +118,17 @@ test('an office program has one job at a time, and a job can be cancelled from i
   assert.ok(!converter.cancel('first'));
 });
 
-test('what hangs is ended, with the office processes that it has named in full', async () => {
+test('office processes that a conversion leaves behind are ended, once their whole number is known', async () => {
   const killed: number[] = [];
-  const { converter, file } = withStandIn({ timeoutMs: 1500, killPid: pid => killed.push(pid) });
-  assert.deepEqual(await converter.convert(file('a.doc', 'hang:'), 'docx'), { ok: false, code: 'timeout' });
-  assert.deepEqual(killed, [12345]);
+  const { converter, file } = withStandIn({
+    async run(_, __, { onStdout }) {
+      for (const text of ['PID:12', '345\r\nPID:', '678\r\nPID:9']) onStdout!(text);
+      return { code: null, stdout: '', timedOut: true, aborted: false };
+    },
+    killPid: pid => killed.push(pid),
+  });
+  assert.deepEqual(await converter.convert(file('a.doc', ''), 'docx'), { ok: false, code: 'timeout' });
+  assert.deepEqual(killed, [12345, 678]);
 });
 
 test('old results and the folders of crashed jobs go, the least recently used first', async () => {

@@ -60,7 +60,7 @@ export function runProcess(
     child.on('error', () => end(-1));
     child.on('close', end);
     child.stdout!.setEncoding('utf8').on('data', (text: string) => {
-      if (result.stdout.length < MAX_OUTPUT) result.stdout += text;
+      if (result.stdout.length < MAX_OUTPUT) result.stdout += text.slice(0, MAX_OUTPUT);
       try {
         onStdout?.(text);
       } catch {

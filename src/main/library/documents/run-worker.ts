@@ -58,7 +58,7 @@ function runWorker(program: string, task: WorkerTask, file: FileHandle, take: (p
     child.on('error', reject);
     child.on('close', code => {
       if (code === 0) resolve();
-      else if (code === 1) reject(new Error(message.slice(0, MAX_MESSAGE)));
+      else if (code === 1 && message) reject(new Error(message.slice(0, MAX_MESSAGE)));
       else reject(new Error('reading the document took too much time or memory'));
     });
   });

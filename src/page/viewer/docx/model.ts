@@ -2,7 +2,7 @@
  * Prepares a document as the layout library has read it. The library only draws what stands in it: the numbers of lists
  * are counted here, and pages are made afterwards, because it knows too little of both.
  */
-import { oldVietnameseFont } from '../../../shared/office/vietnamese-fonts.ts';
+import { oldVietnameseFont } from '../../../shared/office/old-vietnamese.ts';
 import { MARK } from './marks.ts';
 import { AUTOMATIC_CSS, TOGETHER } from './mend-properties.ts';
 import { ListCounter, type ListDefinitions } from './numbering.ts';

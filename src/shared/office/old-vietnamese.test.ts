@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { oldVietnameseFont } from './vietnamese-fonts.ts';
+import { oldVietnameseFont } from './old-vietnamese.ts';
 
 for (const [font, stored, read] of [
   ['.VnTimeH', 'S¾c lÖnh', 'SẮC LỆNH'],

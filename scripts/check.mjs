@@ -1,11 +1,12 @@
 // Types of each half, lint and format, and the same keys and placeholders in every language.
 import { spawn } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 
 const run = (name, command, args) =>
   new Promise(done => {
-    const child = spawn(`node_modules/.bin/${command}`, args, { shell: process.platform === 'win32' });
+    const child = spawn(join('node_modules/.bin', command), args, { shell: process.platform === 'win32' });
     const output = [];
     for (const stream of [child.stdout, child.stderr]) stream.on('data', data => output.push(data));
     child.on('close', code => done(code ? `${name}:\n${Buffer.concat(output)}` : null));

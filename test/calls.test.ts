@@ -12,6 +12,7 @@ import { ended, hold, openPhones, release, until, type Watched } from './kit/pho
 import { temporaryFolder } from './kit/temporary-folder.ts';
 
 declare const watched: Watched;
+declare const CallUI: typeof import('../src/page/calls/calls.ts').CallUI;
 
 test('two colleagues call each other', { skip: withoutBrowser || withoutNetwork }, async t => {
   const { an, binh, both, talk } = await openPhones(t);
@@ -59,6 +60,14 @@ test('two colleagues call each other', { skip: withoutBrowser || withoutNetwork 
     await ended([binh], 'Cuộc gọi đến · 0:0');
     await chat(an, 'Bình').click();
     await an.locator('#messages .service-line').nth(4).filter({ hasText: 'Cuộc gọi đi · 0:0' }).waitFor();
+  });
+
+  await t.test('until one of them opens a second page', async () => {
+    await talk();
+    await binh.evaluate(() => void open('/'));
+    await binh.getByText('Talvero đang mở ở trang khác').waitFor();
+    assert.ok(await binh.evaluate(() => watched.tracks.every(track => track.readyState === 'ended')));
+    await an.waitForFunction(() => !CallUI.active());
   });
 });
 

@@ -3,7 +3,8 @@ import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { test } from 'node:test';
+import { createInterface } from 'node:readline';
+import { type TestContext, test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { type Computer, openNetwork, withoutNetwork } from './kit/network.ts';
 import { dataOf, environment, openDesk, withoutBrowser } from './kit/page.ts';
@@ -89,21 +90,71 @@ test('two colleagues meet, write, and part', { skip: withoutBrowser || withoutNe
   assert.ok(silentMs < 16_000, 'his silence was noticed, not his goodbye');
 });
 
-test('the end of `npm start` ends the program', { skip: withoutNetwork, timeout: 20_000 }, async t => {
-  const home = temporaryFolder();
+/** A terminal with the program in the foreground; it answers the next printed address. */
+async function npmStart(t: TestContext) {
   const computer = await (await openNetwork(t)).addComputer();
-  const shell = spawn(...computer.command('sh', '-c', `'${process.execPath}' '${program()}'; :`), {
-    env: environment(home, 'en_US'),
-    detached: true,
+  const command = `'${process.execPath}' scripts/start.mjs '${program()}'; :`;
+  const shell = spawn(...computer.command('sh', '-c', command), {
+    env: environment(temporaryFolder(), 'en_US'),
+    detached: true, // a terminal signals a whole group
   });
+  const ended = once(shell, 'close'); // its output ends with the last process that writes there
   let hasEnded = false;
-  t.after(() => hasEnded || process.kill(-shell.pid!, 'SIGKILL'));
-  await new Promise<void>(started => {
-    shell.stdout.on('data', line => /#token=/.test(line) && started());
+  void ended.then(() => {
+    hasEnded = true;
   });
+  t.after(() => hasEnded || process.kill(-shell.pid!, 'SIGKILL'));
+  const lines = createInterface(shell.stdout)[Symbol.asyncIterator]();
+  const address = async () => {
+    for (;;) {
+      const { value, done } = await lines.next();
+      if (done) throw new Error('the program ended');
+      if (value.includes('#token=')) return new URL(value.trim());
+    }
+  };
+  return { shell, computer, ended, address };
+}
+
+test('the end of `npm start` ends the program', { skip: withoutNetwork, timeout: 60_000 }, async t => {
+  const { shell, ended, address } = await npmStart(t);
+  await address();
   shell.kill();
-  await once(shell, 'close'); // its output ends with the last process that writes there
-  hasEnded = true;
+  await ended;
+});
+
+test('Ctrl+C ends the program also after it has erased everything', {
+  skip: withoutNetwork,
+  timeout: 60_000,
+}, async t => {
+  const { shell, computer, ended, address } = await npmStart(t);
+  const { host, origin, hash } = await address();
+  const erase = `import { WebSocket } from 'ws';
+    const page = new WebSocket('ws://${host}/bridge', '${hash.slice('#token='.length)}', { origin: '${origin}' });
+    page.on('open', () => page.send('{"message":{"id":1,"name":"factoryReset","args":[]}}'));`;
+  spawn(...computer.command(process.execPath, '--input-type=module', '-e', erase), { stdio: 'inherit' });
+  await address();
+  process.kill(-shell.pid!, 'SIGINT');
+  await ended;
+});
+
+test('a reminder missed while the program was closed waits for the window', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page, quit, start } = await openDesk(t);
+  await page.evaluate(() => talvero.addReminder({ at: Date.now() + 500, text: 'Gọi lại cho khách' }));
+  await quit();
+  await new Promise(passed => setTimeout(passed, 500));
+  await page.addInitScript(() => {
+    class Notice {
+      static requestPermission = async () => 'granted';
+      constructor(_title: string, { body }: { body: string }) {
+        document.title = body;
+      }
+    }
+    Object.assign(globalThis, { Notification: Notice });
+  });
+  await start();
+  await page.waitForFunction(() => document.title === 'Gọi lại cho khách');
 });
 
 test('a start that fails says why, in the language of the system', () => {

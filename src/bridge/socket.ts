@@ -72,8 +72,8 @@ function connect(token: string) {
     };
     next.onmessage = ({ data }) => read(typeof data === 'string' ? data : new Uint8Array(data));
     next.onclose = ({ code }) => {
-      if (next === socket) channel.lost();
       if (code === REPLACED) return showSign('link.elsewhere');
+      if (next === socket) channel.lost();
       if (++failures === ATTEMPTS) showSign('link.gone');
       setTimeout(open, RECONNECT_MS);
     };
@@ -81,13 +81,17 @@ function connect(token: string) {
 
   const dark = matchMedia('(prefers-color-scheme: dark)');
   const tellState = () => {
-    const attended = document.visibilityState === 'visible' && document.hasFocus();
-    tell('host.state', { attended, dark: dark.matches });
+    const visible = document.visibilityState === 'visible';
+    tell('host.state', { visible, attended: visible && document.hasFocus(), dark: dark.matches });
   };
   dark.addEventListener('change', tellState);
   document.addEventListener('visibilitychange', tellState);
   for (const event of ['focus', 'blur']) addEventListener(event, tellState);
 
+  listen('host.replaced', () => {
+    dispatchEvent(new Event('pagehide')); // as when it is closed: its call ends, and what is being written is kept
+    setTimeout(() => socket?.close(REPLACED)); // after the last words
+  });
   listen('host.media', (root: string) => {
     document.documentElement.dataset.media = root;
   });

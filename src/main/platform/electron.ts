@@ -293,7 +293,7 @@ function connect(window: BrowserWindow, handlers: Handlers, options: WindowOptio
       return !window.isDestroyed() && window.isVisible() && window.isFocused();
     },
     get visible() {
-      return !window.isDestroyed() && window.isVisible();
+      return !window.isDestroyed() && window.isVisible() && !window.isMinimized();
     },
     async show() {
       window.show();

@@ -101,7 +101,7 @@ export interface WindowColors {
 export interface AppWindow {
   /** Visible and focused: notices are not needed then. */
   readonly attended: boolean;
-  /** On the screen, though perhaps behind other windows. */
+  /** On the screen, though perhaps behind other windows; a minimized one is not. */
   readonly visible: boolean;
   /** Shows and focuses; settles when the page can hear events. */
   show(): Promise<void>;

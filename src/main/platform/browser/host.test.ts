@@ -104,6 +104,15 @@ test('a window comes to the front in its size', { skip }, async () => {
   }
 });
 
+test('a minimized window is not visible', { skip }, async () => {
+  // The test's debugger keeps the page from noticing by itself.
+  for (const state of ['hidden', 'visible']) {
+    await page.evaluate(`Object.defineProperty(document, 'visibilityState', { value: '${state}', configurable: true });
+      document.dispatchEvent(new Event('visibilitychange'));`);
+    await until(() => window.visible === (state === 'visible'));
+  }
+});
+
 test('dropped and picked files keep their own paths', { skip }, async () => {
   const files = ['Báo cáo.txt', 'Ảnh'].map(name => join(home, name));
   writeFileSync(files[0]!, 'x');
@@ -147,6 +156,19 @@ test('zoom, theme and notices work in the page', { skip }, async () => {
   await new Promise<void>(click =>
     platform.notify({ title: 'An', body: 'Chào', icon: '', silent: false, click }),
   );
+});
+
+test('dates are entered in the language of the page', { skip }, async () => {
+  const hand = await page.context().newCDPSession(page);
+  for (const [language, first] of [
+    ['vi', 'Day'],
+    ['en', 'Month'],
+  ]) {
+    await page.evaluate(`document.documentElement.lang = '${language}';
+      document.body.innerHTML = '<input type="date">';`);
+    const { nodes } = await hand.send('Accessibility.getFullAXTree');
+    assert.equal(nodes.find(({ role }) => role?.value === 'spinbutton')?.name?.value, first, language);
+  }
 });
 
 test('a file goes to the trash, and a missing one is an error', { skip }, async () => {

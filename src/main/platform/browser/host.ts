@@ -18,8 +18,10 @@ const LAST_MS = 3_000;
 /** The program that shows a notice waits for the click; so long, or they would pile up behind a closed window. */
 const CLICK_WAIT_MS = 600_000;
 
-/** Set by npm, whose shell stands in between and passes no SIGTERM on: when that ends, the program ends too. */
+/** Set by npm. Under `npm start` the program ends with the process that has started it, however that ends. */
 const BY_NPM = 'npm_lifecycle_event';
+/** Set by `npm start`: with this exit code the program is started again, in the same terminal. */
+const AGAIN = 'TALVERO_AGAIN';
 
 /** The desktop of development, tests and Linux: an installed browser shows the window. */
 export function browserPlatform(options: {
@@ -29,6 +31,8 @@ export function browserPlatform(options: {
 }): Platform {
   const folders = findFolders(options.profile, options.application);
   const notices = new Map<number, Notice>();
+  /** Those that came before the window's first page, such as missed reminders; null once that is there. */
+  let early: Notice[] | null = [];
   const themeListeners: ((dark: boolean) => void)[] = [];
   let window: BrowserWindow | undefined;
   let lock: Server | null = null;
@@ -58,6 +62,24 @@ export function browserPlatform(options: {
     if (dark === wasDark) return;
     wasDark = dark;
     for (const listener of themeListeners) listener(dark);
+  }
+  function showEarly() {
+    const waiting = early ?? [];
+    early = null;
+    for (const notice of waiting) notify(notice);
+  }
+  function notify(notice: Notice) {
+    const { title, body, silent } = notice;
+    if (window?.connected) {
+      notices.set(++lastNotice, notice);
+      window.send('host.notice', { id: lastNotice, title, body, silent });
+    } else if (early) {
+      early.push(notice);
+    } else if (process.platform === 'linux') {
+      const action = notice.click ? ['--action=default=Open'] : [];
+      const args = ['--app-name=Talvero', `--icon=${notice.icon}`, ...action, '--', title, plain(body)];
+      void run('notify-send', args, CLICK_WAIT_MS).then(answer => answer === 'default' && notice.click?.());
+    }
   }
   function clickNotice(id: number) {
     notices.get(id)?.click?.();
@@ -90,6 +112,7 @@ export function browserPlatform(options: {
     relaunch() {
       lock?.close();
       void window?.close();
+      if (process.env[AGAIN]) process.exit(Number(process.env[AGAIN]));
       const env = { ...process.env, [BY_NPM]: '' };
       spawn(process.execPath, process.argv.slice(1), { detached: true, stdio: 'inherit', env }).unref();
       process.exit(0);
@@ -101,23 +124,15 @@ export function browserPlatform(options: {
         userData: folders.userData,
         onThemeChange: tellTheme,
         onNoticeClick: clickNotice,
+        onPage: showEarly,
       });
+      if (windowOptions.hidden) showEarly(); // nobody knows when a page will come
       return window;
     },
     createTray() {
       throw new Error('this desktop has no tray');
     },
-    notify(notice) {
-      const { title, body, silent } = notice;
-      if (window?.visible) {
-        notices.set(++lastNotice, notice);
-        window.send('host.notice', { id: lastNotice, title, body, silent });
-      } else if (process.platform === 'linux') {
-        const action = notice.click ? ['--action=default=Open'] : [];
-        const args = ['--app-name=Talvero', `--icon=${notice.icon}`, ...action, '--', title, plain(body)];
-        void run('notify-send', args, CLICK_WAIT_MS).then(answer => answer === 'default' && notice.click?.());
-      }
-    },
+    notify,
     theme: {
       get dark() {
         return isDark();

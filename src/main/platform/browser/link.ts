@@ -8,6 +8,9 @@ import { answerCall } from '../answer.ts';
 import { type Answer, asset, readAsset, readMedia, refusal } from '../assets.ts';
 import type { Handlers, WindowOptions } from '../types.ts';
 
+/** So long a page that is replaced may take to end its call. */
+const LEAVE_MS = 2_000;
+
 export interface LinkOptions {
   window: Pick<WindowOptions, 'root' | 'localeData' | 'media'>;
   /** The page's half of the bridge. */
@@ -94,6 +97,12 @@ export async function openLink(options: LinkOptions) {
     page = null;
   }
 
+  /** It ends its call by itself and closes; its last words are still heard. */
+  function replace(old: WebSocket) {
+    for (const frame of toFrames({ stream: 'host.replaced' })) old.send(frame);
+    setTimeout(() => old.close(REPLACED), LEAVE_MS).unref();
+  }
+
   function accept(socket: WebSocket) {
     const write = (message: object) => {
       for (const frame of toFrames(message)) socket.send(frame);
@@ -109,7 +118,7 @@ export async function openLink(options: LinkOptions) {
     };
     const read = createFrameReader(message => void call(message));
     // There is one window: with two pages, one could decline the call that the other has taken.
-    page?.close(REPLACED);
+    if (page) replace(page);
     leave();
     page = socket;
     socket.on('error', () => socket.terminate());

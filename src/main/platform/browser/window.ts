@@ -9,6 +9,8 @@ import { createUploads } from './uploads.ts';
 
 export interface BrowserWindow extends AppWindow {
   readonly dark: boolean;
+  /** A page is there, though perhaps in a minimized window. */
+  readonly connected: boolean;
   pickFiles(multiple: boolean, extensions: string[]): Promise<string[]>;
   /** The page asks for a path, where the desktop has no dialog for folders. */
   askPath(suggested: string): Promise<string | null>;
@@ -27,6 +29,8 @@ export function openBrowserWindow(
     userData: string;
     onThemeChange: () => void;
     onNoticeClick: (id: number) => void;
+    /** A page hears events from now on. */
+    onPage: () => void;
   },
 ): BrowserWindow {
   const hasDisplay = process.platform !== 'linux' || !!process.env.DISPLAY || !!process.env.WAYLAND_DISPLAY;
@@ -35,7 +39,7 @@ export function openBrowserWindow(
   const uploads = createUploads();
   const questions = new Map<number, (paths: string[]) => void>();
   let lastQuestion = 0;
-  let state = { attended: false, dark: false };
+  let state = { attended: false, visible: false, dark: false };
   let zoom = 1;
   const listening = createListening(options.listening);
   let link: Link | undefined;
@@ -43,10 +47,17 @@ export function openBrowserWindow(
 
   /** What the page's half of this host asks, beside the operations of the application. */
   const own: Handlers = {
-    'host.listening': listening.begins,
+    'host.listening'() {
+      listening.begins();
+      host.onPage();
+    },
     'host.state'(next: typeof state) {
       const wasDark = state.dark;
-      state = { attended: next.attended === true, dark: next.dark === true };
+      state = {
+        attended: next.attended === true,
+        visible: next.visible === true,
+        dark: next.dark === true,
+      };
       if (state.dark !== wasDark) host.onThemeChange();
     },
     'host.noticeClicked': host.onNoticeClick,
@@ -82,6 +93,7 @@ export function openBrowserWindow(
       connected: () => served.send('host.zoom', zoom),
       disconnected() {
         state.attended = false;
+        state.visible = false;
         listening.ends();
         for (const id of questions.keys()) answer(id, []);
       },
@@ -123,6 +135,9 @@ export function openBrowserWindow(
       return state.attended;
     },
     get visible() {
+      return !!link?.connected && (state.visible || !shown); // a tab of an ordinary browser can't be brought up
+    },
+    get connected() {
       return !!link?.connected;
     },
     get dark() {

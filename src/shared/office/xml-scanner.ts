@@ -93,22 +93,28 @@ export class XmlScanner {
 
   private readStartTag() {
     const { text, start } = this;
-    let nameEnd = 0;
-    let at = start + 1;
-    for (; ; at++) {
-      const sign = text.charCodeAt(at);
-      if (sign === GT) break;
-      if (!nameEnd && (sign === SLASH || isSpace(sign))) nameEnd = at;
-      if (sign === LT) throw new XmlError('lt in tag', at);
-      if (sign === QUOTE || sign === APOSTROPHE) at = text.indexOf(sign === QUOTE ? '"' : "'", at + 1);
-      if (at < 0 || at >= text.length) throw new XmlError('open', start);
-    }
+    const at = tagEnd(text, start + 1);
+    if (at >= text.length) throw new XmlError('open', start);
+    if (text.charCodeAt(at) === LT) throw new XmlError('lt in tag', at);
     this.kind = 'open';
     this.end = at + 1;
-    this.nameEnd = nameEnd || at;
+    this.nameEnd = start + 1;
+    for (let sign = text.charCodeAt(this.nameEnd); this.nameEnd < at; sign = text.charCodeAt(++this.nameEnd))
+      if (sign === SLASH || isSpace(sign)) break;
     if (this.nameEnd === start + 1) throw new XmlError('name', start);
     this.self = text.charCodeAt(at - 1) === SLASH;
   }
+}
+
+/** The ">" of a tag, or the "<" that breaks it off; the text's length when neither comes outside quotes. */
+export function tagEnd(text: string, from: number): number {
+  for (let at = from; at < text.length; at++) {
+    const sign = text.charCodeAt(at);
+    if (sign === GT || sign === LT) return at;
+    if (sign === QUOTE || sign === APOSTROPHE) at = text.indexOf(sign === QUOTE ? '"' : "'", at + 1);
+    if (at < 0) break;
+  }
+  return text.length;
 }
 
 /** A piece of the source. Text is read from its place when it is needed. */
@@ -240,7 +246,7 @@ export const isElement = (node: XmlNode) => !node.name.startsWith('#');
 /** The element children. */
 export const elems = (node: XmlNode): XmlNode[] => node.children.filter(isElement);
 
-const PREDEFINED: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" };
+export const PREDEFINED: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" };
 
 /** Resolves references; a bare "&" stays. */
 export function decodeEntities(text: string): string {
@@ -262,7 +268,7 @@ export function decodeEntities(text: string): string {
 }
 
 /** The attributes of a start tag. Values without quotes are passed over; of two with one name the later counts. */
-export function attrMap(attrs: string): Map<string, string> {
+export function attrMap(attrs: string, decode = decodeEntities): Map<string, string> {
   const found = new Map<string, string>();
   let from = 0;
   for (let equals = attrs.indexOf('='); equals >= 0; equals = attrs.indexOf('=', from)) {
@@ -277,7 +283,7 @@ export function attrMap(attrs: string): Map<string, string> {
     if (quote !== '"' && quote !== "'") continue;
     const end = attrs.indexOf(quote, value + 1);
     if (end < 0) break;
-    if (name < nameEnd) found.set(attrs.slice(name, nameEnd), decodeEntities(attrs.slice(value + 1, end)));
+    if (name < nameEnd) found.set(attrs.slice(name, nameEnd), decode(attrs.slice(value + 1, end)));
     from = end + 1;
   }
   return found;

@@ -9,24 +9,31 @@ const PACKAGE = 'http://schemas.openxmlformats.org/package/2006';
 export const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 const OFFICE_TYPE = 'application/vnd.openxmlformats-officedocument.';
 
-/** Of each part its name and what it is, such as `wordprocessingml.styles`. */
-export function contentTypes(parts: [name: string, type: string][]): PackagePart {
+/** Of each part its name and what it is, such as `wordprocessingml.styles`; others are known by their extension. */
+export function contentTypes(
+  parts: [name: string, type: string][],
+  others: [extension: string, type: string][] = [],
+): PackagePart {
+  const defaults = others.map(
+    ([extension, type]) => `<Default Extension="${extension}" ContentType="${type}"/>`,
+  );
   const overrides = parts.map(
     ([name, type]) => `<Override PartName="/${name}" ContentType="${OFFICE_TYPE}${type}+xml"/>`,
   );
   return [
     '[Content_Types].xml',
-    `${XML}<Types xmlns="${PACKAGE}/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Default Extension="xml" ContentType="application/xml"/>${overrides.join('')}</Types>`,
+    `${XML}<Types xmlns="${PACKAGE}/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Default Extension="xml" ContentType="application/xml"/>${defaults.join('')}${overrides.join('')}</Types>`,
   ];
 }
 
 /** Where a part's relationships stand, and what it refers to under which id. */
 export function relationships(
   name: string,
-  targets: [id: string, type: string, target: string][],
+  targets: [id: string, type: string, target: string, mode?: 'External'][],
 ): PackagePart {
   const entries = targets.map(
-    ([id, type, target]) => `<Relationship Id="${id}" Type="${RELATIONSHIPS}/${type}" Target="${target}"/>`,
+    ([id, type, target, mode]) =>
+      `<Relationship Id="${id}" Type="${RELATIONSHIPS}/${type}" Target="${target}"${mode ? ` TargetMode="${mode}"` : ''}/>`,
   );
   return [name, `${XML}<Relationships xmlns="${PACKAGE}/relationships">${entries.join('')}</Relationships>`];
 }

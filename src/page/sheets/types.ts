@@ -96,7 +96,7 @@ export interface Sheet {
 }
 
 /** Kinds of stored values. A date is a number. */
-export const CELL = { empty: 0, number: 1, text: 2, boolean: 3, error: 4, rich: 5 } as const;
+export const CELL = { empty: 0, number: 1, text: 2, boolean: 3, error: 4 } as const;
 export type CellType = (typeof CELL)[keyof typeof CELL];
 
 /**
@@ -114,11 +114,11 @@ export interface Cells {
   type(at: number): CellType;
   /** For `Book.xf`. */
   style(at: number): number;
-  /** The number, text, boolean or error text; null for an empty cell. Rich text answers its plain text. */
+  /** The number, text, boolean or error text; null for an empty cell. */
   value(at: number): number | string | boolean | null;
-  /** The pieces of a rich text. */
+  /** The pieces of a text that has several looks. */
   runs(at: number): TextRun[] | null;
-  /** As it's stored; `formulaAt` in reader/formula-text.ts also knows the cells that share one. */
+  /** As it's stored; `formulaText` also knows the cells that share one. */
   formula(at: number): Formula | null;
   /** The cell whose formula the others of a group share. */
   sharedMaster(group: number): (CellRef & { f: string }) | undefined;
@@ -283,7 +283,7 @@ export interface CellStyle {
 
 // --- Conditional formats
 
-/** `ConditionalFormats` in reader/conditional/formats.ts applies them. */
+/** `ConditionalFormats` applies them. */
 export interface ConditionalRule {
   ranges: Range[];
   type: string;
@@ -367,8 +367,6 @@ export interface Geometry {
   rowY: Float64Array;
   defRowPx: number;
   defColPx: number;
-  /** Styles of whole columns. */
-  colStyle: Map<number, number>;
   /** The last row and column that anything reaches. */
   dataR: number;
   dataC: number;

@@ -1,0 +1,136 @@
+import { ZipError } from '../../../shared/office/zip.ts';
+import { performance } from '../../../shared/web.ts';
+import type { Book, BookEnv, CellStyle, Sheet, SheetEntry, SheetType } from '../types.ts';
+import { CellTexts } from './cell-texts.ts';
+import { INDEXED } from './colors.ts';
+import { LIM, XrError } from './limits.ts';
+import { makeCtl } from './pace.ts';
+import { Pkg, type Relationship } from './package.ts';
+import { compileXf, parseStyles, type Styles } from './styles.ts';
+import { TagScanner } from './tag-scanner.ts';
+import { parseTheme } from './theme.ts';
+import { loadSheet } from './worksheet.ts';
+import { bool, find, findAll, int, type XmlElement } from './xml.ts';
+
+/** A book with what its sheets are read from. */
+export interface OpenBook extends Book {
+  pkg: Pkg;
+  styles: Styles;
+  sst: CellTexts;
+  /** The part of each sheet; none where it's missing or lies outside the package. */
+  paths: (string | null)[];
+}
+
+/** Reads what all sheets share. A sheet itself is read when it's first asked for. */
+export async function openBook(bytes: Uint8Array, { locale = 'en' } = {}): Promise<OpenBook> {
+  const start = performance.now();
+  if (isEncrypted(bytes)) throw new ZipError('encrypted');
+  const pkg = new Pkg(bytes);
+  const main = [...(await pkg.rels('')).values()].find(({ type }) => type === 'officeDocument');
+  const path = main?.target ?? 'xl/workbook.xml';
+  const workbook = await pkg.tree(path);
+  if (!workbook) throw new XrError('notXlsx');
+  const rels = await pkg.rels(path);
+  const entries = [...findAll(find(workbook, 'sheets'), 'sheet')].slice(0, LIM.sheets);
+  if (!entries.length) throw new XrError('noSheets');
+
+  /** Empty when the workbook has no such part. */
+  const pathOf = (type: string) =>
+    [...rels.values()].findLast(rel => rel.type === type && !rel.external)?.target ?? '';
+  // A workbook without its theme is better than none.
+  const theme = parseTheme(await pkg.tree(pathOf('theme')).catch(() => undefined));
+  const env: BookEnv = {
+    theme: theme.colors,
+    themeFonts: { major: theme.major, minor: theme.minor },
+    indexed: INDEXED,
+    defaultFont: { name: 'Calibri', sz: 11, color: null },
+    date1904: bool(find(workbook, 'workbookPr')?.a.get('date1904'), false),
+    locale,
+    tableStyles: new Map(),
+  };
+  const styles = parseStyles(await pkg.tree(pathOf('styles')), env);
+  const shared = await pkg.utf8(pathOf('sharedStrings'), LIM.part);
+  const sst = await parseSST(shared ?? new Uint8Array(), env, makeCtl(start));
+
+  const looks = new Map<number, CellStyle>();
+  const sheets = new Map<number, Promise<Sheet>>();
+  const startLoading = (index: number) => {
+    const loading = loadSheet(book, index);
+    sheets.set(index, loading);
+    loading.catch(() => sheets.delete(index));
+    return loading;
+  };
+  const book: OpenBook = {
+    pkg,
+    env,
+    styles,
+    sst,
+    sheets: entries.map((entry, index) => sheetEntry(entry, index, rels)),
+    paths: entries.map(entry => {
+      const rel = rels.get(relationOf(entry));
+      return rel && !rel.external ? rel.target : null;
+    }),
+    definedNames: [...findAll(find(workbook, 'definedNames'), 'definedName')].map(({ a, t }) => ({
+      name: a.get('name') ?? '',
+      local: int(a.get('localSheetId'), -1),
+      ref: t.trim(),
+      hidden: bool(a.get('hidden'), false),
+    })),
+    activeTab: int(find(workbook, 'workbookView')?.a.get('activeTab'), 0),
+    xf(index) {
+      const look = looks.get(index) ?? compileXf(styles, env, index);
+      looks.set(index, look);
+      return look;
+    },
+    loadSheet: index => sheets.get(index) ?? startLoading(index),
+    isLoaded: index => sheets.has(index),
+    openMs: performance.now() - start,
+  };
+  return book;
+}
+
+/** With a password, a workbook is a file of the old kind that holds the package in "EncryptedPackage". */
+function isEncrypted(bytes: Uint8Array): boolean {
+  if (bytes[0] !== 0xd0 || bytes[1] !== 0xcf) return false;
+  const name = [...'EncryptedPackage'].flatMap(letter => [letter.charCodeAt(0), 0]);
+  for (let at = bytes.indexOf(name[0]!); at >= 0; at = bytes.indexOf(name[0]!, at + 1))
+    if (name.every((byte, i) => bytes[at + i] === byte)) return true;
+  return false;
+}
+
+const relationOf = (entry: XmlElement) => entry.a.get('r:id') ?? entry.a.get('id') ?? '';
+
+const SHEET_TYPES = new Map<string, SheetType>([
+  ['worksheet', 'sheet'],
+  ['chartsheet', 'chart'],
+  ['dialogsheet', 'dialog'],
+]);
+
+function sheetEntry(entry: XmlElement, index: number, rels: Map<string, Relationship>): SheetEntry {
+  const type = rels.get(relationOf(entry))?.type;
+  const other = type && (/macrosheet/i.test(type) ? 'macro' : 'other');
+  return {
+    name: entry.a.get('name') ?? `Sheet${index + 1}`,
+    state: entry.a.get('state') ?? 'visible',
+    type: SHEET_TYPES.get(type ?? '') ?? (other || 'missing'),
+  };
+}
+
+/** Notes where each shared text stands. Empty ones keep their place, since cells name them by number. */
+export async function parseSST(
+  bytes: Uint8Array,
+  env: BookEnv,
+  tick: () => Promise<void>,
+): Promise<CellTexts> {
+  const texts = new CellTexts(env, bytes);
+  const tags = new TagScanner(bytes);
+  let start = -1;
+  for (let count = 1; texts.length < LIM.sst && tags.next(); count++) {
+    if (count % 16_384 === 0) await tick();
+    if (!tags.is('si')) continue;
+    if (tags.isSelf) texts.mark(tags.end, tags.end);
+    else if (!tags.isEnd) start = tags.end;
+    else if (start >= 0) texts.mark(start, tags.start);
+  }
+  return texts;
+}

@@ -1,0 +1,80 @@
+/** What the grid, the formula bar and the editor say about one cell. */
+import { type Book, CELL, type CellInfo, type CellSource, type Sheet } from '../types.ts';
+import { fmtGeneral, formatNumber, formatText, serialToEdit } from './number-format.ts';
+import { refOf } from './references.ts';
+import { formulaText } from './shift-formula.ts';
+
+/** The cell's own style, else its row's, else its column's. */
+export function styleAt(sheet: Sheet, r: number, c: number, at = sheet.cells.find(r, c)): number {
+  if (at >= 0) return sheet.cells.style(at);
+  return sheet.rowMeta.get(r)?.s || (sheet.cols.find(({ min, max }) => min <= c && c <= max)?.style ?? 0);
+}
+
+const TYPES = {
+  [CELL.empty]: 'z',
+  [CELL.number]: 'n',
+  [CELL.text]: 's',
+  [CELL.boolean]: 'b',
+  [CELL.error]: 'e',
+} as const;
+
+export function cellInfo(book: Book, sheet: Sheet, r: number, c: number): CellInfo {
+  const { cells } = sheet;
+  const at = cells.find(r, c);
+  const s = styleAt(sheet, r, c, at);
+  const style = book.xf(s);
+  const v = at < 0 ? null : cells.value(at);
+  const info: CellInfo = {
+    r,
+    c,
+    ref: refOf(r, c),
+    t: at < 0 ? 'z' : TYPES[cells.type(at)],
+    v,
+    text: '',
+    style,
+    s,
+  };
+  if (typeof v === 'number') info.text = formatNumber(v, style.fmt, book.env);
+  else if (info.t === 's') info.text = formatText(String(v), style.fmt, book.env);
+  else info.text = plainText(v);
+  const runs = at < 0 ? null : cells.runs(at);
+  if (runs) info.rich = runs;
+  const formula = at < 0 ? null : cells.formula(at);
+  if (formula) info.f = formulaText(cells, r, c, formula);
+  return info;
+}
+
+const plainText = (value: CellInfo['v']) =>
+  typeof value === 'boolean' ? (value ? 'TRUE' : 'FALSE') : String(value ?? '');
+
+/** What one would type to get the cell's content. */
+export function editText(book: Book, sheet: Sheet, r: number, c: number): string {
+  const { f, t, v, style } = cellInfo(book, sheet, r, c);
+  if (f) return style.hiddenF ? '' : `=${f}`;
+  if (t === 's' && style.quotePrefix) return `'${v}`;
+  if (typeof v !== 'number') return plainText(v);
+  if (style.isDate) return serialToEdit(v, book.env);
+  const isPercent = style.fmt.replace(/"[^"]*"/g, '').includes('%');
+  return isPercent ? `${fmtGeneral(rounded(v * 100))}%` : String(rounded(v));
+}
+/** 15 digits are all that a spreadsheet keeps. */
+const rounded = (value: number) => Number(value.toPrecision(15));
+
+/** A sheet as the edit model and saving see it. */
+export function sourceOf(book: Book, sheet: Sheet): CellSource {
+  const { cells } = sheet;
+  return {
+    maxR: sheet.maxR,
+    maxC: sheet.maxC,
+    value(r, c) {
+      const at = cells.find(r, c);
+      return at < 0 ? { t: 'z', v: null } : { t: TYPES[cells.type(at)], v: cells.value(at) };
+    },
+    formula(r, c) {
+      const at = cells.find(r, c);
+      return at < 0 ? '' : formulaText(cells, r, c, cells.formula(at));
+    },
+    format: (r, c) => book.xf(styleAt(sheet, r, c)).fmt,
+    arrayRange: (r, c) => cells.arrays.at(r, c) ?? null,
+  };
+}

@@ -1,0 +1,92 @@
+import { performance } from '../../../../shared/web.ts';
+import type { ConditionalLook, Range, Sheet } from '../../types.ts';
+import { Counts } from '../formula/counts.ts';
+import { SheetValues } from '../formula/sheet-values.ts';
+import { cellKey, inRange, touches } from '../references.ts';
+import type { Rule } from './rule.ts';
+import { RuleOnSheet } from './rule-on-sheet.ts';
+
+const MOST_KEPT = 200_000;
+/** So long may all the cells of one redraw take. */
+const REDRAW_MS = 20;
+
+interface Near {
+  on: RuleOnSheet;
+  ranges: Range[];
+}
+
+/** What the conditional formats of a sheet make of its cells. They follow the stored values, not what is being typed. */
+export class ConditionalFormats {
+  /** Time ran out: some cells look as if no rule held. Draw again in the next frame, and they follow. */
+  isUnfinished = false;
+  private readonly rules: Near[];
+  private readonly values: SheetValues;
+  private readonly known = new Map<number, ConditionalLook | null>();
+  private area: Range = { r0: 0, c0: 0, r1: -1, c1: -1 };
+  private near: Near[] = [];
+  private start = 0;
+
+  constructor(sheet: Sheet) {
+    this.values = new SheetValues(sheet.cells, sheet);
+    const counts = new Counts();
+    this.rules = (sheet.cf as Rule[]).map(rule => ({
+      on: new RuleOnSheet(rule, this.values, counts),
+      ranges: rule.ranges,
+    }));
+  }
+
+  /** To be called at the beginning of a redraw: of many rules, few lie where the user looks. */
+  look(area: Range) {
+    this.area = area;
+    this.near = this.rules
+      .map(({ on, ranges }) => ({ on, ranges: ranges.filter(range => touches(range, area)) }))
+      .filter(({ ranges }) => ranges.length);
+    this.start = performance.now();
+    this.isUnfinished = false;
+  }
+
+  at(r: number, c: number): ConditionalLook | null {
+    const rules = inRange(this.area, r, c) ? this.near : this.rules;
+    if (!rules.length) return null;
+    const key = cellKey(r, c);
+    const known = this.known.get(key);
+    if (known !== undefined) return known;
+    if (performance.now() - this.start > REDRAW_MS) {
+      this.isUnfinished = true;
+      return null;
+    }
+    const look = this.evalCF(rules, r, c);
+    if (this.known.size >= MOST_KEPT) this.known.clear();
+    this.known.set(key, look);
+    return look;
+  }
+
+  /** The first rule that says something about a font, a fill and so on decides it. */
+  private evalCF(rules: Near[], r: number, c: number): ConditionalLook | null {
+    const value = this.values.getV(r, c);
+    let look: ConditionalLook = {};
+    for (const { on, ranges } of rules) {
+      if (on.isUseless || !ranges.some(range => inRange(range, r, c))) continue;
+      const { type, dxf, stop } = on.rule;
+      if (type === 'colorScale' || type === 'dataBar' || type === 'iconSet') {
+        if (typeof value === 'number') look = { ...on.measure(value), ...look };
+        continue;
+      }
+      if (!on.matches({ r, c }, value)) continue;
+      if (dxf) {
+        const { b, i, strike, u, color } = dxf.font ?? {};
+        const font = withoutGaps({ b, i, strike, u, color: color ?? undefined });
+        const { fill, border, numFmt } = dxf;
+        look = { ...withoutGaps({ fill, border, numFmt }), ...look, font: { ...font, ...look.font } };
+      }
+      if (stop) break;
+    }
+    if (look.font && !Object.keys(look.font).length) delete look.font;
+    return Object.keys(look).length ? look : null;
+  }
+}
+
+const withoutGaps = <T extends object>(record: T) =>
+  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined && value !== null)) as {
+    [K in keyof T]?: NonNullable<T[K]>;
+  };

@@ -1,0 +1,85 @@
+import type { CellRef } from '../../types.ts';
+import type { Counts } from './counts.ts';
+import { FN } from './functions.ts';
+import type { Ast, Corner, Operator } from './parse.ts';
+import { RangeValue, type SheetValues } from './sheet-values.ts';
+import { CellError, cmpVals, type Scalar, toNumber, toText } from './values.ts';
+
+const MOST_CELLS = 2_000_000;
+
+/** Where a formula is read. */
+export interface Context {
+  sheet: SheetValues;
+  /** How often values occur in ranges that were asked for again. */
+  counts: Counts;
+  cell: CellRef;
+  /** The cell for which the formula was written: elsewhere its references move with the cell. */
+  origin: CellRef;
+}
+export type Value = Scalar | RangeValue;
+
+export const unwrap = (value: Value): Scalar => (value instanceof RangeValue ? value.at(0) : value);
+
+/** Values never make it fail; only a range with too many cells does. */
+export function evalAst(ast: Ast, context: Context): Value {
+  const scalar = (node: Ast) => unwrap(evalAst(node, context));
+  switch (ast.kind) {
+    case 'value':
+      return ast.value;
+    case 'negative':
+      return -toNumber(scalar(ast.of));
+    case 'percent':
+      return toNumber(scalar(ast.of)) / 100;
+    case 'binary':
+      return calculate(ast.operator, scalar(ast.left), scalar(ast.right));
+    case 'ref': {
+      if (ast.to) return rangeOf(ast.from, ast.to, context);
+      const { r, c } = moved(ast.from, context);
+      return r < 0 || c < 0 ? new CellError('#REF!') : context.sheet.getV(r, c);
+    }
+    case 'call': {
+      const asksWhere = ast.name === 'ROW' || ast.name === 'COLUMN';
+      const args = ast.args.map(arg =>
+        asksWhere && arg.kind === 'ref'
+          ? rangeOf(arg.from, arg.to ?? arg.from, context)
+          : evalAst(arg, context),
+      );
+      return FN.get(ast.name)!(args, context);
+    }
+  }
+}
+
+const moved = (corner: Corner, { cell, origin }: Context): CellRef => ({
+  r: corner.fixedRow ? corner.r : corner.r + cell.r - origin.r,
+  c: corner.fixedColumn ? corner.c : corner.c + cell.c - origin.c,
+});
+
+function rangeOf(from: Corner, to: Corner, context: Context): RangeValue {
+  const { sheet } = context;
+  const [a, b] = [moved(from, context), moved(to, context)];
+  const r = Math.max(0, Math.min(a.r, b.r));
+  const c = Math.max(0, Math.min(a.c, b.c));
+  const rows = Math.max(0, Math.min(Math.max(a.r, b.r), sheet.maxR) - r + 1);
+  const columns = Math.max(0, Math.min(Math.max(a.c, b.c), sheet.maxC) - c + 1);
+  if (rows * columns > MOST_CELLS) throw new Error('range too big');
+  return new RangeValue(sheet, r, c, rows, columns);
+}
+
+function calculate(operator: Operator, left: Scalar, right: Scalar): Scalar {
+  switch (operator) {
+    case '+':
+      return toNumber(left) + toNumber(right);
+    case '-':
+      return toNumber(left) - toNumber(right);
+    case '*':
+      return toNumber(left) * toNumber(right);
+    case '/':
+      return toNumber(right) === 0 ? new CellError('#DIV/0!') : toNumber(left) / toNumber(right);
+    case '^':
+      return toNumber(left) ** toNumber(right);
+    case '&':
+      return toText(left) + toText(right);
+    default:
+      return cmpVals(operator, left, right);
+  }
+}

@@ -1,0 +1,64 @@
+import { CELL, type Cells } from '../../types.ts';
+import { CellError, type Scalar } from './values.ts';
+
+/** Far more than the ranges of any real rule hold. */
+const MOST_KEPT = 5_000_000;
+
+/** What formulas read of a sheet. Columns that whole ranges cover are kept, since the next cell asks for them again. */
+export class SheetValues {
+  readonly maxR: number;
+  readonly maxC: number;
+  private readonly columns = new Map<number, Scalar[]>();
+  private kept = 0;
+  constructor(
+    readonly cells: Cells,
+    last: { maxR: number; maxC: number },
+  ) {
+    this.maxR = Math.max(0, last.maxR);
+    this.maxC = Math.max(0, last.maxC);
+  }
+
+  getV(r: number, c: number): Scalar {
+    const at = this.cells.find(r, c);
+    return at < 0 ? null : this.valueAt(at);
+  }
+  valueAt(at: number): Scalar {
+    const value = this.cells.value(at);
+    return this.cells.type(at) === CELL.error ? new CellError(String(value)) : value;
+  }
+
+  /** From the first row on, at least so many. */
+  column(c: number, rows: number): readonly Scalar[] {
+    const column = this.columns.get(c) ?? [];
+    if (column.length < rows) {
+      this.kept += rows - column.length;
+      if (this.kept > MOST_KEPT) {
+        this.columns.clear();
+        this.kept = rows;
+      }
+      while (column.length < rows) column.push(this.getV(column.length, c));
+      this.columns.set(c, column);
+    }
+    return column;
+  }
+}
+
+/** The values of an area, row by row. */
+export class RangeValue {
+  readonly length: number;
+  private readonly columns: (readonly Scalar[])[];
+  constructor(
+    sheet: SheetValues,
+    readonly r: number,
+    readonly c: number,
+    rows: number,
+    readonly width: number,
+  ) {
+    this.length = rows * width;
+    this.columns = Array.from({ length: this.length ? width : 0 }, (_, i) => sheet.column(c + i, r + rows));
+  }
+  at(index: number): Scalar {
+    const row = Math.floor(index / this.width);
+    return this.columns[index - row * this.width]?.[this.r + row] ?? null;
+  }
+}

@@ -1,0 +1,56 @@
+/** What formulas calculate with. Dates are numbers. */
+
+export class CellError {
+  constructor(readonly text: string) {}
+}
+export type Scalar = number | string | boolean | null | CellError;
+
+export const isBlank = (value: Scalar): value is null | '' => value === null || value === '';
+
+export function toNumber(value: Scalar): number {
+  if (typeof value === 'number') return value;
+  if (value === null || value === '') return 0;
+  if (typeof value === 'boolean') return value ? 1 : 0;
+  if (typeof value !== 'string' || !value.trim()) return Number.NaN;
+  const number = Number(value);
+  return Number.isFinite(number) ? number : Number.NaN;
+}
+
+export function toText(value: Scalar): string {
+  if (typeof value === 'boolean') return value ? 'TRUE' : 'FALSE';
+  return value instanceof CellError ? value.text : String(value ?? '');
+}
+
+/** Neither 0 nor "not a number". */
+export const isYes = (value: Scalar): boolean => Boolean(toNumber(value));
+/** Whether the result of a rule's formula means yes; no text ever does. */
+export const truthy = (value: Scalar): boolean => typeof value !== 'string' && isYes(value);
+
+export type Comparison = '=' | '<>' | '<' | '>' | '<=' | '>=';
+const COMPARE: { [op in Comparison]: (a: number | string, b: number | string) => boolean } = {
+  '=': (a, b) => a === b,
+  '<>': (a, b) => a !== b,
+  '<': (a, b) => a < b,
+  '>': (a, b) => a > b,
+  '<=': (a, b) => a <= b,
+  '>=': (a, b) => a >= b,
+};
+export const compare = (op: Comparison, a: number | string, b: number | string) => COMPARE[op](a, b);
+
+const rankOf = (value: Scalar) =>
+  typeof value === 'number' ? 1 : typeof value === 'string' ? 2 : typeof value === 'boolean' ? 3 : 0;
+
+/** Numbers stand before texts, and texts before yes and no. Letter case doesn't matter. */
+export function cmpVals(op: Comparison, first: Scalar, second: Scalar): boolean {
+  const [a, b] = [beside(first, second), beside(second, first)];
+  if (rankOf(a) !== rankOf(b) || rankOf(a) === 0)
+    return op === '=' ? false : op === '<>' || compare(op, rankOf(a), rankOf(b));
+  return typeof a === 'string'
+    ? compare(op, a.toLowerCase(), (b as string).toLowerCase())
+    : compare(op, Number(a), Number(b));
+}
+/** A blank beside a number is 0, and beside a text an empty text. */
+function beside(value: Scalar, other: Scalar): Scalar {
+  if (!isBlank(value)) return value;
+  return typeof other === 'number' ? 0 : typeof other === 'string' ? '' : value;
+}

@@ -1,0 +1,108 @@
+import type { Book, Geometry, Sheet } from '../types.ts';
+import { COLS, ROWS } from './references.ts';
+
+export const ptToPx = (points: number): number => Math.round((points * 96) / 72);
+
+/** `mdw` is the width of a digit in the workbook's usual font. */
+export const colWidthPx = (characters: number, mdw: number): number =>
+  Math.max(0, Math.trunc(((256 * characters + Math.trunc(128 / mdw)) / 256) * mdw));
+
+/** The room that a line of text needs, in quarters of a point. */
+const lineHeight = (sz: number) => Math.round(sz * 1.36 * 4) / 4;
+
+/** Heights in points, by row. */
+export type RowHeights = ReadonlyMap<number, number>;
+
+interface Extent {
+  mdw: number;
+  /** Rows and columns beyond the content. */
+  extraR: number;
+  extraC: number;
+  /** Rows that grow with what they hold. */
+  autoRowPt?: RowHeights;
+}
+
+/** Where each column and row begins. */
+export function sheetGeom(sheet: Sheet, book: Book, { mdw, extraR, extraC, autoRowPt }: Extent): Geometry {
+  const { fmtPr } = sheet;
+  const { dataR, dataC } = reach(sheet);
+  const R = Math.min(ROWS, Math.max(dataR + 1, 1) + extraR);
+  const C = Math.min(COLS, Math.max(dataC + 1, 1) + extraC);
+  const usualHeight = fmtPr.defaultRowHeight ?? Math.max(12.75, lineHeight(book.env.defaultFont.sz));
+  const defRowPx = fmtPr.zeroHeight ? 0 : ptToPx(usualHeight);
+  const defColPx = defaultColumnWidth(sheet, mdw);
+  const colX = edges(C, defColPx, widths => {
+    let next = 0;
+    for (const { min, max, width, hidden } of sheet.cols) {
+      const px = hidden ? 0 : width === undefined ? defColPx : colWidthPx(width, mdw);
+      // Of entries that overlap, the first counts.
+      if (max >= next) widths.fill(px, Math.max(min, next), max + 1);
+      next = Math.max(next, max + 1);
+    }
+  });
+  const rowY = edges(R, defRowPx, heights => {
+    if (!fmtPr.customHeight)
+      for (const [r, points] of autoRowPt ?? []) if (r < R) heights[r] = Math.max(defRowPx, ptToPx(points));
+    for (const [r, { hidden, ht }] of sheet.rowMeta)
+      if (r < R) heights[r] = hidden ? 0 : ht === undefined ? defRowPx : ptToPx(ht);
+  });
+  return { R, C, colX, rowY, defRowPx, defColPx, dataR, dataC };
+}
+
+function defaultColumnWidth({ fmtPr }: Sheet, mdw: number): number {
+  if (fmtPr.defaultColWidth !== undefined) return colWidthPx(fmtPr.defaultColWidth, mdw);
+  const { baseColWidth } = fmtPr;
+  return baseColWidth === undefined
+    ? Math.round(8.43 * mdw + 5)
+    : Math.round(baseColWidth * mdw + 5 + Math.round(0.43 * mdw));
+}
+
+/** The last row and column that cells, merged cells, drawings or frozen panes reach. */
+function reach({ maxR, maxC, merges, drawings, view }: Sheet) {
+  let dataR = Math.max(maxR, view.fr - 1);
+  let dataC = Math.max(maxC, view.fc - 1);
+  const take = (r: number, c: number) => {
+    dataR = Math.max(dataR, r);
+    dataC = Math.max(dataC, c);
+  };
+  for (const { r1, c1 } of merges.all) take(r1, c1);
+  for (const { anchor } of drawings) {
+    const cell = anchor.kind === 'abs' ? null : (anchor.kind === 'two' && anchor.to) || anchor.from;
+    if (cell) take(cell.r, cell.c);
+  }
+  return { dataR, dataC };
+}
+
+/** Sizes are first the usual ones; `change` puts in the others. */
+function edges(count: number, usual: number, change: (sizes: Float64Array) => void): Float64Array {
+  const sizes = new Float64Array(count).fill(usual);
+  change(sizes);
+  const starts = new Float64Array(count + 1);
+  for (let i = 0; i < count; i++) starts[i + 1] = starts[i]! + sizes[i]!;
+  return starts;
+}
+
+const MOST_ROWS = 200_000;
+
+/** Rows without a height of their own that hold larger letters than usual. */
+export function autoRowHeights(sheet: Sheet, book: Book): RowHeights {
+  const heights = new Map<number, number>();
+  if (sheet.fmtPr.customHeight) return heights;
+  const usual = book.env.defaultFont.sz + 0.5;
+  const sizes: number[] = [0];
+  const { cells } = sheet;
+  for (let r = 0, rows = 0; r <= sheet.maxR && rows < MOST_ROWS; r++) {
+    const end = cells.end(r);
+    let at = cells.from(r, 0);
+    if (at === end || sheet.rowMeta.get(r)?.ht !== undefined) continue;
+    rows++;
+    let largest = 0;
+    for (; at < end; at++) {
+      const style = cells.style(at);
+      sizes[style] ??= book.xf(style).font.sz;
+      if (sizes[style]! > largest && cells.type(at)) largest = sizes[style]!;
+    }
+    if (largest > usual) heights.set(r, lineHeight(largest));
+  }
+  return heights;
+}

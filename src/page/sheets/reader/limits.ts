@@ -1,0 +1,33 @@
+/** What a workbook may hold. A small file can unpack to more than any computer has. */
+import { UNPACKED } from '../../../shared/office/limits.ts';
+
+const MB = 1024 * 1024;
+export const LIM = {
+  /** Unpacked bytes: of a worksheet or the shared texts, of any other part, and of all together. */
+  part: UNPACKED.main,
+  small: UNPACKED.part,
+  total: UNPACKED.total,
+  media: 12 * MB,
+  mediaTotal: 64 * MB,
+  chart: 8 * MB,
+  sheets: 5000,
+  cells: 4_000_000,
+  sst: 3_000_000,
+  merges: 300_000,
+  hyperlinks: 200_000,
+  comments: 50_000,
+  cfRules: 3000,
+  dv: 5000,
+  drawings: 3000,
+  timeMs: 120_000,
+};
+
+/** `ZipError` tells the same way what is wrong with the package itself. */
+export type SheetFault = 'notXlsx' | 'noSheets' | 'noSheet' | 'noVisibleSheet' | 'timeout';
+export class XrError extends Error {
+  readonly code: SheetFault;
+  constructor(code: SheetFault) {
+    super(code);
+    this.code = code;
+  }
+}

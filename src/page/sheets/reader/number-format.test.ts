@@ -1,0 +1,89 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { INDEXED } from './colors.ts';
+import { builtinFmt, fmtColor, isDateFmt, splitFmt } from './number-codes.ts';
+import { fitGeneral, fmtGeneral, formatNumber, formatText, serialToEdit } from './number-format.ts';
+
+test('usual dates follow the language of the interface', () => {
+  assert.deepEqual(
+    [builtinFmt(14, 'vi'), builtinFmt(14, 'en'), builtinFmt(22, 'pt'), builtinFmt(30, 'vi'), builtinFmt(25)],
+    ['dd/mm/yyyy', 'm/d/yyyy', 'dd/mm/yyyy h:mm', 'm/d/yyyy', 'General'],
+  );
+});
+
+test('a code is split at its semicolons alone', () => {
+  assert.equal(splitFmt(builtinFmt(42)).length, 4);
+  assert.deepEqual(splitFmt('0";"\\;[$;];-0;'), ['0";"\\;[$;]', '-0', '']);
+  assert.deepEqual(splitFmt(''), ['']);
+});
+
+test('the section for a value gives it its colour', () => {
+  for (const [code, value, color] of [
+    ['[Red]0;[Blue]-0', -5, '#0000FF'],
+    ['[Red]0;[Blue]-0', 0, '#FF0000'],
+    ['[<0][Red]0;[Blue]0', -1, '#FF0000'],
+    ['[<0][Red]0;[Blue]0', 5, '#0000FF'],
+    ['[>=100][Green]0;[>= 50][Yellow]0;[Cyan]0', 70, '#FFFF00'],
+    ['[>=100][Green]0;[>= 50][Yellow]0;[Cyan]0', 7, '#00FFFF'],
+    ['[color 10]0', 1, '#008000'],
+    ['[Color99]0', 1, null],
+    ['0;[Red]-0', 'text', null],
+    ['0;0;0;[Red]@', 'text', '#FF0000'],
+    ['General', 1, null],
+  ] as const)
+    assert.equal(fmtColor(code, value, { indexed: INDEXED }), color, `${code} of ${value}`);
+});
+
+test('dates are known by their code', () => {
+  for (const code of ['[$-409]mmmm d, yyyy', '[h]:mm:ss', '[mm]', 'h:mm AM/PM', 'dd/mm/yyyy'])
+    assert.ok(isDateFmt(code), code);
+  for (const code of ['[Red]0.00', '#,##0 ;(#,##0)', '0.00E+00', '0" m"', '0\\d', '_d0', 'General', '@', ''])
+    assert.ok(!isDateFmt(code), code);
+});
+
+test('numbers and texts look as their code says', () => {
+  const env = { date1904: false };
+  for (const [value, code, text] of [
+    [0.5, '0.00%', '50.00%'],
+    [1234567.891, '#,##0.00 "₫"', '1,234,567.89 ₫'],
+    [-1234, '#,##0;[Red](#,##0)', '(1,234)'],
+    [45_352.75, 'dd/mm/yyyy hh:mm', '01/03/2024 18:00'],
+    [1.25, '[h]:mm', '30:00'],
+    [1.25, '# ?/?', '1 1/4'],
+    [1.8744045912598e-8, '0.0000000000', '0.0000000187'],
+    [0.1 + 0.2, 'General', '0.3'],
+    [5, '[Broken', '5'],
+  ] as const)
+    assert.equal(formatNumber(value, code, env), text, code);
+  assert.equal(formatNumber(41_573.875, 'd mmm yyyy', { date1904: true }), '27 Oct 2017');
+  assert.equal(formatText('An', '"Chị "@', env), 'Chị An');
+  assert.equal(formatText('An', '0;0;0;"…"', env), '…');
+  assert.equal(formatText('An', '0.00', env), 'An');
+});
+
+test('plain numbers are shortened until they fit', () => {
+  for (const [value, text] of [
+    [123_456_789_012, '1.23457E+11'],
+    [99_999_999_999, '99999999999'],
+    [1e-9, '0.000000001'],
+    [1e-10, '1E-10'],
+    [1.5e100, '1.5E+100'],
+    [-2.5, '-2.5'],
+    [Math.PI, '3.141592654'],
+    [-0, '0'],
+    [Number.NaN, 'NaN'],
+  ] as const)
+    assert.equal(fmtGeneral(value), text);
+  const within = (length: number) => (text: string) => text.length <= length;
+  assert.equal(fitGeneral(Math.PI, within(5)), '3.142');
+  assert.equal(fitGeneral(123_456_789_012, within(6)), '1E+11');
+  assert.equal(fitGeneral(1234.5, within(4)), '1235');
+  assert.equal(fitGeneral(123_456, within(2)), null);
+});
+
+test('a date is edited as one types it', () => {
+  const env = (locale: string) => ({ date1904: false, locale });
+  assert.equal(serialToEdit(45_352.5, env('vi')), '01/03/2024 12:00:00');
+  assert.equal(serialToEdit(0.75, env('vi')), '18:00:00');
+  assert.equal(serialToEdit(45_352, env('en')), '3/1/2024');
+});

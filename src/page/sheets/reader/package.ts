@@ -1,0 +1,74 @@
+import { dirOf, relsPathFor, resolvePart } from '../../../shared/office/relationships.ts';
+import { openZip } from '../../../shared/office/zip.ts';
+import { TextDecoder, TextEncoder } from '../../../shared/web.ts';
+import { LIM } from './limits.ts';
+import { makeCtl } from './pace.ts';
+import { findAll, parseLongTree, type XmlElement } from './xml.ts';
+
+export interface Relationship {
+  /** The last word of its address, such as "worksheet". */
+  type: string;
+  external: boolean;
+  /** The path of a part, or an address outside. */
+  target: string;
+}
+
+/** The parts of a workbook's package. All that is read of one book counts together against its limit. */
+export class Pkg {
+  /** Bytes of pictures taken so far. */
+  mediaUsed = 0;
+  private readonly zip;
+  constructor(bytes: Uint8Array) {
+    this.zip = openZip(bytes, LIM.total);
+  }
+
+  entry(path: string) {
+    return this.zip.entry(path);
+  }
+
+  /** Nothing when the package has no such part. */
+  async bytes(path: string, cap: number): Promise<Uint8Array | null> {
+    const entry = this.entry(path);
+    return entry ? this.zip.bytes(entry, cap) : null;
+  }
+
+  /** The bytes of a text part, as UTF-8 whatever it was written in, without a byte-order mark. */
+  async utf8(path: string, cap: number): Promise<Uint8Array | null> {
+    const bytes = await this.bytes(path, cap);
+    const mark = bytes && bytes.length > 1 ? (bytes[0]! << 8) | bytes[1]! : 0;
+    if (mark === 0xfffe || mark === 0xfeff)
+      return new TextEncoder().encode(
+        new TextDecoder(mark === 0xfffe ? 'utf-16le' : 'utf-16be').decode(bytes!),
+      );
+    return mark === 0xefbb && bytes![2] === 0xbf ? bytes!.subarray(3) : bytes;
+  }
+
+  /** Undefined when the part is missing or empty. */
+  async tree(path: string, cap = LIM.small): Promise<XmlElement | undefined> {
+    const bytes = await this.utf8(path, cap);
+    return bytes?.length ? parseLongTree(new TextDecoder().decode(bytes), makeCtl()) : undefined;
+  }
+
+  /** What a part refers to, by id, in the order of the file; the package's own relationships have the empty path. */
+  async rels(path: string): Promise<Map<string, Relationship>> {
+    const found = new Map<string, Relationship>();
+    // A workbook without some of its parts is better than none.
+    const tree = await this.tree(relsPathFor(path)).catch(() => undefined);
+    for (const { a } of findAll(tree, 'Relationship')) {
+      const external = a.get('TargetMode') === 'External';
+      const target = a.get('Target') ?? '';
+      found.set(a.get('Id') ?? '', {
+        type: (a.get('Type') ?? '').split('/').at(-1)!,
+        external,
+        target: external ? target : resolveTarget(path, target),
+      });
+    }
+    return found;
+  }
+}
+
+/** The path of a part that another one names. Targets that begin with "/" count from the package's root. */
+export function resolveTarget(base: string, target: string): string {
+  const path = target.replaceAll('\\', '/');
+  return resolvePart(path.startsWith('/') ? '' : dirOf(base), path.replace(/^\/+/, ''));
+}

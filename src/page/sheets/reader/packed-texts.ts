@@ -1,0 +1,50 @@
+import { TextDecoder } from '../../../shared/web.ts';
+
+/** At least twice the room, with the old content. */
+export function grown<T extends Uint8Array | Uint16Array | Uint32Array | Float64Array>(
+  list: T,
+  least = 0,
+): T {
+  const larger = new (list.constructor as new (length: number) => T)(Math.max(list.length * 2, least, 64));
+  larger.set(list);
+  return larger;
+}
+
+const decoder = new TextDecoder();
+
+/**
+ * Texts as the bytes they came in. They are decoded when somebody looks at them, since few of a large workbook's ever
+ * are.
+ */
+export class PackedTexts {
+  length = 0;
+  private used = 0;
+  private starts: Uint32Array = new Uint32Array(0);
+  private ends: Uint32Array = new Uint32Array(0);
+  constructor(private bytes: Uint8Array = new Uint8Array(0)) {}
+
+  /** Adds a piece of the bytes that were given at the beginning. */
+  mark(start: number, end: number): number {
+    if (this.length === this.starts.length) {
+      this.starts = grown(this.starts);
+      this.ends = grown(this.ends);
+    }
+    this.starts[this.length] = start;
+    this.ends[this.length] = end;
+    return this.length++;
+  }
+
+  /** Adds a copy of bytes from elsewhere. Answers their index. */
+  copy(source: Uint8Array, start: number, end: number): number {
+    const to = this.used + end - start;
+    if (to > this.bytes.length) this.bytes = grown(this.bytes, to);
+    for (let from = start, at = this.used; from < end; from++, at++) this.bytes[at] = source[from]!;
+    const index = this.mark(this.used, to);
+    this.used = to;
+    return index;
+  }
+
+  at(index: number): string {
+    return decoder.decode(this.bytes.subarray(this.starts[index], this.ends[index]));
+  }
+}

@@ -1,0 +1,40 @@
+import { LIM } from './limits.ts';
+import { makeCtl } from './pace.ts';
+import type { Pkg } from './package.ts';
+
+const IMG_MIME = new Map([
+  ['png', 'image/png'],
+  ['jpg', 'image/jpeg'],
+  ['jpeg', 'image/jpeg'],
+  ['jpe', 'image/jpeg'],
+  ['gif', 'image/gif'],
+  ['bmp', 'image/bmp'],
+  ['webp', 'image/webp'],
+  ['svg', 'image/svg+xml'],
+  ['ico', 'image/x-icon'],
+]);
+
+/** A picture of the package as an address that holds it; null when it can't be shown or would be too much. */
+export async function pictureSource(pkg: Pkg, path: string): Promise<string | null> {
+  const type = IMG_MIME.get(path.split('.').at(-1)!.toLowerCase());
+  const size = pkg.entry(path)?.size ?? 0;
+  if (!type || size > LIM.media || pkg.mediaUsed + size > LIM.mediaTotal) return null;
+  // An empty frame shows where a damaged picture is.
+  const bytes = await pkg.bytes(path, LIM.media).catch(() => null);
+  if (!bytes) return null;
+  pkg.mediaUsed += bytes.length;
+  return `data:${type};base64,${await base64(bytes)}`;
+}
+
+/** Divisible by three, so that the pieces join without padding. */
+const SLICE = 24_576;
+
+async function base64(bytes: Uint8Array): Promise<string> {
+  const tick = makeCtl();
+  let text = '';
+  for (let at = 0; at < bytes.length; at += SLICE) {
+    text += btoa(String.fromCharCode(...bytes.subarray(at, at + SLICE)));
+    await tick();
+  }
+  return text;
+}

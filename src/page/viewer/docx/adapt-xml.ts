@@ -3,10 +3,11 @@
  * several small things besides. This rewrites a part so that it finds everything, and takes out the drawings, which are
  * laid out apart.
  */
+
+import { symbolAt } from '../../../shared/office/symbols.ts';
 import { xmlEsc } from '../../../shared/office/text.ts';
 import { attrMap, XmlScanner } from '../../../shared/office/xml-scanner.ts';
 import { MARK } from './marks.ts';
-import { symbolAt } from './symbols.ts';
 
 /** These go with all they hold. */
 const DROP = new Set(

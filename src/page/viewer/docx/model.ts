@@ -3,10 +3,10 @@
  * are counted here, and pages are made afterwards, because it knows too little of both.
  */
 import { oldVietnameseFont } from '../../../shared/office/old-vietnamese.ts';
+import { inSymbolFont, isSymbolFont } from '../../../shared/office/symbols.ts';
 import { MARK } from './marks.ts';
 import { AUTOMATIC_CSS, TOGETHER } from './mend-properties.ts';
 import { ListCounter, type ListDefinitions } from './numbering.ts';
-import { inSymbolFont, isSymbolFont } from './symbols.ts';
 
 type Css = Record<string, string | undefined>;
 /** A node of the library's document; each kind has some of these. */

@@ -1,4 +1,6 @@
-/** Which font an old Word file draws a character in. */
+/** Which font an old Word file draws a character in, and what that shows. */
+import { oldVietnameseFont } from '../../../../shared/office/old-vietnamese.ts';
+import { isSymbolFont, symbolAt } from '../../../../shared/office/symbols.ts';
 import { SINCE_97 } from './layout.ts';
 import { characterProperties, type Streams, tableAt } from './properties.ts';
 
@@ -64,4 +66,18 @@ function styleOf(style: Buffer, baseSize: number, { layout }: Streams): { base: 
       };
     at += 2 + size;
   }
+}
+
+/** The sign that a font has at a place; a dot for one that would need two characters. */
+export function signOf(font: string, code: number): string {
+  const sign = symbolAt(font, code);
+  return sign.length === 1 ? sign : '•';
+}
+
+/** What text looks like in this font, never longer than before; nothing where it looks as it reads. */
+export function translationOf(font: string): ((text: string) => string) | null {
+  const old = oldVietnameseFont(font);
+  if (old) return text => old.decode(text).slice(0, text.length);
+  if (!isSymbolFont(font)) return null;
+  return text => text.replace(/[!-\u00ff\uf000-\uf0ff]/g, sign => signOf(font, sign.charCodeAt(0)));
 }

@@ -51,7 +51,7 @@ test('an old Word file is read with all that it says', () => {
     p('giữ thêm'), // what a colleague has deleted between the two is not text any more
     p('thấy ẩn hết'),
     p('tab\tdòng\ndưới\u2011nối\u00admềm'),
-    p('\uf0fc đạt \uf061'),
+    p('✓ đạt α'),
     p('SẮC LỆNH thường'), // typed for a font of the time before Unicode
     p('liên kết'),
     p('trước'),
@@ -108,6 +108,8 @@ test('documents from before 97 are read too', () => {
     ['caf\xe9 \x96 5 \x80\r', 'Arial', 'café – 5 €'],
     ['S\xbeC L\xd6NH n\xad\xedc\r', '.VnTimeH', 'SẮC LỆNH NƯỚC'],
     ['n\xad\xedc\r', '.VnTime', 'nước'],
+    ['Vie\xe4t Nam\r', 'VNI-Times', 'Việt Nam'],
+    ['\xfc n\r', 'Wingdings', '✓ ■'],
   ] as const)
     assert.deepEqual(
       extractDocStructured(buildCompoundFile({ WordDocument: oldDocument(text, font) })).blocks,

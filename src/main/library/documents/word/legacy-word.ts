@@ -5,7 +5,7 @@ import { openCompoundFile } from './compound-file.ts';
 import { hideFieldCodes } from './fields.ts';
 import { BEFORE_97, SINCE_97 } from './layout.ts';
 import { type Streams, tableAt } from './properties.ts';
-import { readText } from './text.ts';
+import { readText, textOf } from './text.ts';
 
 const WORD = 0xa5ec;
 const WORD_BEFORE_97 = 0xa5dc;
@@ -52,9 +52,6 @@ export function extractDocStructured(file: Buffer): LegacyDocument {
     isWhole,
   };
 }
-
-const textOf = (codes: Uint16Array) =>
-  Buffer.from(codes.buffer, codes.byteOffset, codes.byteLength).toString('utf16le');
 
 function openStreams(file: Buffer): Streams {
   const stream = openCompoundFile(file);

@@ -20,7 +20,8 @@ export interface CharacterRun extends Run {
   /** These are missing where the character is as its style has it. */
   style?: number;
   font?: number;
-  symbol?: number;
+  /** A sign of another font that stands in place of the character. */
+  symbol?: { font: number; code: number };
 }
 
 /** The file's main stream, and the one that holds its tables. */
@@ -149,7 +150,7 @@ export function characterProperties(properties: Buffer, modifiers: Modifiers): O
     else if (modifier === modifiers.characterStyle) found.style = number;
     else if (modifiers.fonts.includes(modifier)) found.font = number;
     else if (modifier === modifiers.symbol && at + 4 <= properties.length)
-      found.symbol = properties.readUInt16LE(at + 2);
+      found.symbol = { font: number!, code: properties.readUInt16LE(at + 2) };
   }
   return found;
 }

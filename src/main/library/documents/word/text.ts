@@ -1,7 +1,6 @@
 /** The running text of an old Word file, put together from the pieces that it is stored in. */
-import { isOldVietnameseFont, oldVietnameseLetter } from '../../../../shared/office/old-vietnamese.ts';
 import { CELL, CELL_PARA, HEAD_BASE, isMarker } from './body.ts';
-import { readFonts, readStyleFonts } from './fonts.ts';
+import { readFonts, readStyleFonts, signOf, translationOf } from './fonts.ts';
 import { SINCE_97 } from './layout.ts';
 import {
   type CharacterRun,
@@ -20,6 +19,14 @@ interface Piece extends Run {
   width: 1 | 2;
   /** Its first character's place in the whole text. */
   start: number;
+}
+
+/** What the file says about the look of its text. */
+interface Looks {
+  paragraphs: ParagraphRun[];
+  characters: CharacterRun[];
+  fonts: string[];
+  fontOfStyle: ReturnType<typeof readStyleFonts>;
 }
 
 const LINE_FEED = 0x0a;
@@ -49,13 +56,20 @@ export function readText(streams: Streams): Uint16Array {
   const text = new Uint16Array(last ? last.start + lengthOf(last) : 0);
   for (const piece of pieces) copyPiece(streams.main, piece, text);
   // The text is there also where the description of its looks is damaged.
-  const paragraphs = unlessDamaged(() => paragraphRuns(streams), []);
-  const characters = unlessDamaged(() => characterRuns(streams), []);
-  const translate = unlessDamaged(() => createTranslation(streams, paragraphs, characters), null);
+  const looks: Looks = {
+    paragraphs: unlessDamaged(() => paragraphRuns(streams), []),
+    characters: unlessDamaged(() => characterRuns(streams), []),
+    fonts: unlessDamaged(() => readFonts(streams), []),
+    fontOfStyle: unlessDamaged(
+      () => readStyleFonts(streams),
+      () => -1,
+    ),
+  };
+  const translations = looks.fonts.map(translationOf);
   for (const piece of pieces) {
-    translate?.(piece, text);
-    replaceCharacters(piece, text, characters);
-    markParagraphs(piece, text, paragraphs);
+    if (translations.some(translate => translate)) translateFonts(piece, text, looks, translations);
+    replaceCharacters(piece, text, looks);
+    markParagraphs(piece, text, looks);
   }
   for (let at = 0; at < text.length; at++)
     if (text[at]! < 0x20) text[at] = READ_AS.get(text[at]!) ?? text[at]!;
@@ -69,6 +83,9 @@ function unlessDamaged<T>(read: () => T, otherwise: T): T {
     return otherwise;
   }
 }
+
+export const textOf = (codes: Uint16Array): string =>
+  Buffer.from(codes.buffer, codes.byteOffset, codes.byteLength).toString('utf16le');
 
 const lengthOf = ({ from, to, width }: Piece) => Math.floor((to - from) / width);
 
@@ -127,18 +144,20 @@ function common(piece: Piece, run: Run): [start: number, end: number] {
   return [placeOf(Math.max(run.from, piece.from)), placeOf(Math.min(run.to, piece.to))];
 }
 
-function replaceCharacters(piece: Piece, text: Uint16Array, characters: CharacterRun[]): void {
-  for (const run of runsWithin(characters, piece.from, piece.to)) {
-    if (!run.isDeleted && run.symbol === undefined) continue;
+/** Takes out what was deleted while changes were recorded, and puts in the signs that were inserted by their number. */
+function replaceCharacters(piece: Piece, text: Uint16Array, looks: Looks): void {
+  for (const { isDeleted, symbol, ...run } of runsWithin(looks.characters, piece.from, piece.to)) {
+    if (!isDeleted && !symbol) continue;
+    const sign = symbol && signOf(looks.fonts[symbol.font] ?? '', symbol.code).charCodeAt(0);
     const [start, end] = common(piece, run);
     for (let at = start; at < end; at++)
-      if (!run.isDeleted) text[at] = run.symbol!;
+      if (!isDeleted) text[at] = sign!;
       else if (text[at] !== CELL_END) text[at] = 0;
   }
 }
 
-function markParagraphs(piece: Piece, text: Uint16Array, paragraphs: ParagraphRun[]): void {
-  for (const run of runsWithin(paragraphs, piece.from, piece.to)) {
+function markParagraphs(piece: Piece, text: Uint16Array, looks: Looks): void {
+  for (const run of runsWithin(looks.paragraphs, piece.from, piece.to)) {
     const isHeading = run.style >= 1 && run.style <= 9;
     const mark = run.isInTable ? CELL_PARA : isHeading ? HEAD_BASE + run.style : LINE_FEED;
     const [start, end] = common(piece, run);
@@ -151,24 +170,21 @@ function markParagraphs(piece: Piece, text: Uint16Array, paragraphs: ParagraphRu
   }
 }
 
-/** Turns text in old Vietnamese fonts into today's letters; nothing for a document that has no such font. */
-function createTranslation(streams: Streams, paragraphs: ParagraphRun[], characters: CharacterRun[]) {
-  const fonts = readFonts(streams).map(font => (isOldVietnameseFont(font) ? font : null));
-  if (!fonts.some(font => font)) return null;
-  const fontOfStyle = readStyleFonts(streams);
-  return (piece: Piece, text: Uint16Array) => {
-    for (const paragraph of runsWithin(paragraphs, piece.from, piece.to))
-      for (const run of runsWithin(
-        characters,
-        Math.max(piece.from, paragraph.from),
-        Math.min(piece.to, paragraph.to),
-      )) {
-        const font = fonts[run.font ?? fontOfStyle(run.style, paragraph.style)];
-        if (!font) continue;
-        const from = Math.max(run.from, paragraph.from);
-        const [start, end] = common(piece, { from, to: Math.min(run.to, paragraph.to) });
-        for (let at = start; at < end; at++)
-          text[at] = oldVietnameseLetter(String.fromCharCode(text[at]!), font).charCodeAt(0);
-      }
-  };
+/** Some fonts draw other letters or signs than the text says. What they show takes its place. */
+function translateFonts(
+  piece: Piece,
+  text: Uint16Array,
+  looks: Looks,
+  translations: ReturnType<typeof translationOf>[],
+): void {
+  for (const paragraph of runsWithin(looks.paragraphs, piece.from, piece.to)) {
+    const [from, to] = [Math.max(piece.from, paragraph.from), Math.min(piece.to, paragraph.to)];
+    for (const run of runsWithin(looks.characters, from, to)) {
+      const translate = translations[run.font ?? looks.fontOfStyle(run.style, paragraph.style)];
+      if (!translate) continue;
+      const [start, end] = common(piece, { from: Math.max(from, run.from), to: Math.min(to, run.to) });
+      const shown = translate(textOf(text.subarray(start, end)));
+      for (let at = start; at < end; at++) text[at] = shown.charCodeAt(at - start) || 0;
+    }
+  }
 }

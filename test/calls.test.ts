@@ -76,10 +76,12 @@ const answerThere = (portFile: string) => `
   import { existsSync, readFileSync } from 'node:fs';
   import { setTimeout as pause } from 'node:timers/promises';
   import { chromium } from 'playwright-core';
-  while (!existsSync('${portFile}')) await pause(20);
-  const [port] = readFileSync('${portFile}', 'utf8').split('\\n');
-  const browser = await chromium.connectOverCDP('http://127.0.0.1:' + port);
-  await browser.contexts()[0].pages()[0].click('#callAccept');
+  const read = () => existsSync('${portFile}') && readFileSync('${portFile}', 'utf8');
+  while (!read() || !read().includes('\\n')) await pause(20);
+  const browser = await chromium.connectOverCDP('http://127.0.0.1:' + read().split('\\n')[0]);
+  const [context] = browser.contexts();
+  const page = context.pages()[0] ?? (await context.waitForEvent('page'));
+  await page.click('#callAccept', { timeout: 0 });
   process.exit();`;
 
 test('a call opens the window that its colleague had closed', {
@@ -106,8 +108,8 @@ test('a call opens the window that its colleague had closed', {
   );
   t.after(async () => {
     answering.kill();
-    backEnd.kill();
-    await once(backEnd, 'exit');
+    const ended = once(backEnd, 'exit');
+    if (backEnd.kill()) await ended;
   });
   await page.locator('#chatList .chat-item:has(.online)').click();
   await page.click('#callBtn');

@@ -44,24 +44,18 @@ test('a page that was cut off starts anew, and says when nobody answers', {
   const desk = await openDesk(t);
   const { page } = desk;
   await page.locator('#chatList .chat-item').waitFor();
+  const reloaded = page.waitForEvent('load');
   // As the browser does when the computer goes to sleep.
   await page.evaluate(() => {
     const { send } = WebSocket.prototype;
-    return new Promise<void>(cut => {
-      WebSocket.prototype.send = function (data) {
-        send.call(this, data);
-        this.close();
-        cut();
-      };
-      talvero.getMe().catch(() => {});
-    });
+    WebSocket.prototype.send = function (data) {
+      send.call(this, data);
+      this.close();
+    };
+    talvero.getMe().catch(error => sessionStorage.setItem('answer', error.message));
   });
-  const reloaded = page.waitForEvent('load');
-  await assert.rejects(
-    page.evaluate(() => talvero.getMe()),
-    /gone/,
-  );
   await reloaded;
+  assert.match((await page.evaluate(() => sessionStorage.getItem('answer')))!, /gone/);
   assert.ok(await page.evaluate(() => talvero.getMe()));
 
   await desk.quit();

@@ -46,8 +46,10 @@ function connect(token: string) {
   const early: ToBackEnd[] = [];
   let socket: WebSocket | undefined;
   let failures = 0;
+  let isReplaced = false;
 
   const post = (message: ToBackEnd) => {
+    if (isReplaced) return; // nobody looks at this page any more
     if (!socket) return void early.push(message);
     if (socket.readyState !== WebSocket.OPEN) throw new Error(GONE);
     const frames = toFrames(message);
@@ -72,7 +74,8 @@ function connect(token: string) {
     };
     next.onmessage = ({ data }) => read(typeof data === 'string' ? data : new Uint8Array(data));
     next.onclose = ({ code }) => {
-      if (code === REPLACED) return showSign('link.elsewhere');
+      isReplaced = code === REPLACED;
+      if (isReplaced) return showSign('link.elsewhere');
       if (next === socket) channel.lost();
       if (++failures === ATTEMPTS) showSign('link.gone');
       setTimeout(open, RECONNECT_MS);

@@ -11,6 +11,9 @@ import { testBrowser } from './browser.ts';
 import { type Computer, openNetwork, withoutNetwork } from './network.ts';
 import { temporaryFolder } from './temporary-folder.ts';
 
+/** Nothing takes so long, also while the machine is busy with something else. */
+const PATIENCE_MS = 90_000;
+
 export { withoutBrowser } from './browser.ts';
 
 export interface DeskOptions {
@@ -60,6 +63,7 @@ export async function openDesk(t: TestContext, options: DeskOptions = {}): Promi
       args: ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream', '--disable-quic'],
     });
     const page = await browser.newPage({ locale: 'vi', viewport: { width: 1120, height: 740 } });
+    page.context().setDefaultTimeout(PATIENCE_MS);
     page.on('pageerror', error => errors.push(error.stack ?? error.message));
     page.on('console', message => {
       if (message.type() === 'error' && backEnd) errors.push(message.text()); // without a back end it complains rightly

@@ -63,7 +63,11 @@ test('pictures carry a preview, and only they an album', async t => {
   ])) as StoredMessage[];
   assert.equal(photo!.kind, 'image');
   assert(photo!.albumId);
-  assert.match(held(an, photo!).thumb!, /^data:image\/jpeg;base64,/);
+  assert.match(
+    held(an, photo!).thumb!,
+    /^(data:image\/jpeg;base64,|file:)/,
+    'inside the record, or moved out of it',
+  );
   assert.equal(list!.kind, 'file');
   assert.equal(list!.albumId, undefined);
 
@@ -259,13 +263,12 @@ test('the page is served nothing but pictures, clips and previews', async t => {
   ];
   assert.deepEqual(await an.files.media(photo.id, 'file'), { path: held(an, photo).path, type: 'image/png' });
   assert.equal(await an.files.media(text.id, 'file'), null);
-  assert.equal(await an.files.media(photo.id, 'thumb'), null, 'still inside the record');
   while (!(await an.files.media(photo.id, 'thumb'))) await pause(5);
   const preview = (await an.files.media(photo.id, 'thumb'))!;
   assert(existsSync(preview.path));
   rmSync(held(an, photo).path!);
   assert.deepEqual(await an.files.media(photo.id, 'file'), preview, 'in place of a deleted picture');
-  for (const thumb of ['file:///etc/passwd', 'https://x/y']) {
+  for (const thumb of ['data:image/png;base64,AA==', 'file:///etc/passwd', 'https://x/y']) {
     an.store.updateFile(photo.id, { thumb });
     assert.equal(await an.files.media(photo.id, 'thumb'), null, thumb);
   }

@@ -12,7 +12,7 @@ import { extractDocStructured } from './word/legacy-word.ts';
 
 const TASKS: Record<WorkerTask, (file: Buffer) => void | Promise<void>> = {
   text: async file => {
-    for await (const line of textOf(file)) write(`${JSON.stringify(line)}\n`);
+    for await (const line of linesOf(file)) write(`${line}\n`);
   },
   doc: async file => {
     const { blocks, sections } = extractDocStructured(file);
@@ -24,25 +24,35 @@ const TASKS: Record<WorkerTask, (file: Buffer) => void | Promise<void>> = {
 
 const write = (output: string | Uint8Array) => void process.stdout.write(output);
 
-async function* textOf(file: Buffer): AsyncGenerator<TextLine> {
+async function* linesOf(file: Buffer): AsyncGenerator<string> {
   if (isCompoundFile(file)) {
     const { blocks, sections, isWhole } = extractDocStructured(file);
-    for (const some of portions(blocks)) yield { blocks: some };
-    yield { sections, truncated: !isWhole };
+    yield* portions('blocks', blocks);
+    yield JSON.stringify({ sections, truncated: !isWhole } satisfies TextLine);
     return;
   }
   // A new document under an old name. The page shows its plain text.
   const { analysis } = await openDocx(file);
   if (!analysis.paragraphs.length) throw new Error('not a Word document');
   const paragraphs = analysis.paragraphs.map(({ parts }) => parts.map(part => part.text).join(''));
-  for (const some of portions(paragraphs)) yield { paragraphs: some };
-  yield { truncated: false };
+  yield* portions('paragraphs', paragraphs);
+  yield JSON.stringify({ truncated: false } satisfies TextLine);
 }
 
-/** So many that reading one line of them takes the back end a moment only. */
-const PORTION = 500;
-function* portions<T>(list: T[]): Generator<T[]> {
-  for (let at = 0; at < list.length; at += PORTION) yield list.slice(at, at + PORTION);
+/** So long that reading a line takes the back end a moment only. */
+const LINE_LENGTH = 50_000;
+
+function* portions(name: 'blocks' | 'paragraphs', list: object[] | string[]): Generator<string> {
+  let some: string[] = [];
+  let length = 0;
+  for (const [index, item] of list.entries()) {
+    some.push(JSON.stringify(item));
+    length += some.at(-1)!.length;
+    if (length < LINE_LENGTH && index < list.length - 1) continue;
+    yield `{"${name}":[${some}]}`;
+    some = [];
+    length = 0;
+  }
 }
 
 // Whatever is still on its way out when this ends is written before the process does.

@@ -42,6 +42,9 @@ a { cursor: default }
 .x-link { text-decoration: underline dotted }
 `;
 
+/** Only the pages that are looked at are laid out again in the frame. */
+const PAGES_IN_VIEW = 'section.docx { content-visibility: auto }';
+
 export function makePages(content: HTMLElement, prepared: Prepared, drawings: Drawings): Pages {
   const area = document.createElement('div');
   area.setAttribute('aria-hidden', 'true');
@@ -70,7 +73,9 @@ export function makePages(content: HTMLElement, prepared: Prepared, drawings: Dr
       width: Math.ceil(Math.max(...boxes.map(box => box.width)) + 48),
       height: Math.ceil(wrapper.scrollHeight + 4),
     };
-    return { ...pages, markup: writeDocument([...root.childNodes]) };
+    for (const [i, page] of [...wrapper.children].entries())
+      (page as HTMLElement).style.containIntrinsicSize = `${boxes[i]!.width}px ${boxes[i]!.height}px`;
+    return { ...pages, markup: writeDocument([...root.childNodes], PAGES_IN_VIEW) };
   } finally {
     area.remove();
   }

@@ -15,30 +15,59 @@ export const AUTOMATIC_CSS = '14.00pt';
 export const isRightToLeft = (xml: string): boolean =>
   xml.split(/:rtl[ /]/).length > Math.max(5, xml.split(':t>').length / 4);
 
+/** For each element the browser goes through the list of all prefixes; Word declares thirty, and few are used. */
+const usedPrefixes = (xml: string) =>
+  xml
+    .slice(0, HEAD)
+    .replace(/ xmlns:([\w-]+)="[^"]*"/g, (found, prefix: string) =>
+      xml.includes(`<${prefix}:`) || xml.includes(` ${prefix}:`) ? found : '',
+    ) + xml.slice(HEAD);
+const HEAD = 6000;
+
+/** Without one element that the library has no use for. */
+function without(xml: string, name: string): string {
+  const start = xml.indexOf(`<${name}`);
+  const end = start < 0 ? -1 : xml.indexOf(`</${name}>`, start);
+  return end < 0 ? xml : xml.slice(0, start) + xml.slice(end + name.length + 3);
+}
+
+/** The library goes through every element and attribute several times, also through those that mean nothing to it. */
+const slim = (xml: string) =>
+  without(without(xml, 'w:latentStyles'), 'a:fmtScheme')
+    .replace(/ (?:w:rsid\w*|w14:\w+|w:cs|w:hint)="[^"]*"/g, '')
+    .replace(
+      /<w:(?:bCs|iCs|lang|noProof|kern|proofErr|bookmarkEnd|widowControl|adjustRightInd|autoSpaceDE|autoSpaceDN|snapToGrid|uiPriority|rsid|qFormat|semiHidden|unhideWhenUsed)(?: [^<>]*)?\/>/g,
+      '',
+    );
+
 export function mendProperties(xml: string, rightToLeft: boolean): string {
-  const mended = xml
+  const mended = slim(xml)
     // A font for Asian letters alone would be used for all.
-    .replace(/<[\w-]+:rFonts ([^>]*)\/>/g, (found, attrs: string) =>
+    .replace(/<[\w-]+:rFonts ([^<>]*)\/>/g, (found, attrs: string) =>
       /:(ascii|hAnsi)/.test(attrs) ? found : '',
     )
     // Columns from right to left.
     .replace(/:bidiVisual\b/g, ':bidi')
     // The library has no word for it; this one it passes on.
     .replace(
-      /<([\w-]+:)contextualSpacing( [^>]*)?\/>/g,
+      /<([\w-]+:)contextualSpacing( [^<>]*)?\/>/g,
       (_, prefix: string, attrs = '') =>
         `<${prefix}textAlignment val="${/"(0|false|off)"/.test(attrs) ? 'none' : TOGETHER}"/>`,
     )
-    .replace(/:(before|after)="\d+"(?=[^>]* [\w-]+:\1Autospacing="(1|true|on)")/g, `:$1="${AUTOMATIC}"`)
     .replace(
-      /<([\w-]+:spacing) (?![^>]*:before=)(?=[^>]*:beforeAutospacing="1")/g,
+      /:(before|after)="\d+"(?=[^<>]{0,400} [\w-]+:\1Autospacing="(1|true|on)")/g,
+      `:$1="${AUTOMATIC}"`,
+    )
+    .replace(
+      /<([\w-]+:spacing) (?![^<>]{0,400}:before=)(?=[^<>]{0,400}:beforeAutospacing="1")/g,
       `<$1 before="${AUTOMATIC}" `,
     )
     .replace(
-      /<([\w-]+:spacing) (?![^>]*:after=)(?=[^>]*:afterAutospacing="1")/g,
+      /<([\w-]+:spacing) (?![^<>]{0,400}:after=)(?=[^<>]{0,400}:afterAutospacing="1")/g,
       `<$1 after="${AUTOMATIC}" `,
     );
-  return rightToLeft
-    ? mended.replace(/<([\w-]+:)sz [^>]*\/>(?=<\1szCs )/g, '').replace(/<([\w-]+:)szCs /g, '<$1sz ')
-    : mended;
+  return usedPrefixes(rightToLeft ? withComplexSizes(mended) : mended.replace(/<w:szCs [^<>]*\/>/g, ''));
 }
+
+const withComplexSizes = (xml: string) =>
+  xml.replace(/<([\w-]+:)sz [^<>]*\/>(?=<\1szCs )/g, '').replace(/<([\w-]+:)szCs /g, '<$1sz ');

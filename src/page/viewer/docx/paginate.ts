@@ -92,6 +92,7 @@ export class Paginator {
         const article = document.createElement('article');
         article.style.width = `${(sizeOf(props).text - gap * (columns - 1)) / columns}px`;
         page.append(article);
+        page.style.display = 'block'; // which is laid out faster
         this.wrapper.append(page);
         this.strips.push({ section, article, columns, newPage: props.type !== 'continuous' });
       }

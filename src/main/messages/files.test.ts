@@ -16,6 +16,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { createCanvas } from '@napi-rs/canvas';
 import { type ChatDesk, openChatDesks } from '../../../test/kit/chat-desks.ts';
 import { until } from '../../../test/kit/peers.ts';
+import { filesIn } from '../../../test/kit/wine.ts';
 import { fileOf, type StoredMessage } from '../../shared/messages/kinds.ts';
 import { Store } from '../store/store.ts';
 
@@ -34,7 +35,7 @@ test('a file reaches the colleague, and both see that it did', async t => {
   assert.equal(held(binh, offered).fstate, 'offered');
   await Promise.all([binh.operations.acceptFile(offered.id), binh.operations.acceptFile(offered.id)]);
   assert.deepEqual(contentOf(binh, offered), content);
-  assert.deepEqual(readdirSync(join(binh.downloads.dir, 'an')), ['Báo giá.pdf']);
+  assert.deepEqual(filesIn(join(binh.downloads.dir, 'an')), ['Báo giá.pdf']);
   const states = binh.events.filter(([name]) => name === 'onFileUpdate').length;
   assert.equal(states, 2, 'downloading and done, once each');
   assert.deepEqual(binh.events.findLast(([name]) => name === 'onFileProgress')?.[1], {
@@ -109,7 +110,7 @@ test('pictures of one name that arrive together keep their own files', async t =
   await chi.files.sendFile(group.groupId, chi.file('IMG_1.png', randomBytes(60_000)));
   const offers = [await binh.nextMessage(), await binh.nextMessage()];
   await Promise.all(offers.map(({ id }) => binh.files.acceptFile(id)));
-  assert.deepEqual(readdirSync(join(binh.downloads.dir, 'Ảnh')).sort(), ['IMG_1 (1).png', 'IMG_1.png']);
+  assert.deepEqual(filesIn(join(binh.downloads.dir, 'Ảnh')), ['IMG_1 (1).png', 'IMG_1.png']);
   for (const offer of offers) assert.equal(contentOf(binh, offer).length, held(binh, offer).size);
 });
 

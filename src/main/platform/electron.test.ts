@@ -6,6 +6,7 @@ import { mock, test } from 'node:test';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
+import { exceptOnWine } from '../../../test/kit/wine.ts';
 import { lockFolder } from './lock.ts';
 import type { AppWindow, Platform } from './types.ts';
 
@@ -147,7 +148,8 @@ test('each profile has its own data', async () => {
   assert.equal(platform.folders.userData, join('/settings/Talvero/profiles/an'));
 });
 
-test('the browser host is kept off the data, and tells when it is started', async () => {
+const skip = exceptOnWine('two servers may listen on one pipe');
+test('the browser host is kept off the data, and tells when it is started', { skip }, async () => {
   const { platform } = await open();
   const again = new Promise<void>(told => void platform.lock(told));
   assert.equal(await lockFolder(platform.folders.userData, () => {}), null);

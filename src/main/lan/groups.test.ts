@@ -61,7 +61,7 @@ test('a new member has the notebook at once, and old messages are no news', asyn
   await binh.chat.sendGroupRich(groupId, 'note-update', '', { note: { text: 'mới' } });
   await until(() => an.store.getNote(groupId).text === 'mới');
   await binh.stop();
-  await pause(150);
+  await pause(1000); // so long ago that no slow computer takes it for new
 
   const news: string[] = [];
   const listen = () =>

@@ -59,7 +59,6 @@ async function sitDown(t: TestContext, colleague: Colleague, transfers: Map<stri
     send,
     downloadDir: () => downloads.dir,
     noPicture: join(process.env.TALVERO_BUILD!, 'page/assets/no-picture.svg'),
-    noPicture: join(process.env.TALVERO_BUILD!, 'page/assets/no-picture.svg'),
   });
   const notifications = createNotifications({ ...parts, names: called });
   const arrivals = createArrivals({ ...parts, files });

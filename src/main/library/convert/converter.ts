@@ -4,6 +4,7 @@ import { constants } from 'node:fs';
 import { copyFile, mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { ConvEngine, ConvEngineId, ConvProgress, ConvTarget } from '../../../shared/bridge/library.ts';
+import { MAX_BIN } from '../content.ts';
 import { extOf } from '../paths.ts';
 import { type Detection, detectEngines } from './engines.ts';
 import { JOB_ID_RE, SRC_TARGET, TARGETS } from './formats.ts';
@@ -50,7 +51,7 @@ export type LegacyConverter = ReturnType<typeof createLegacyConverter>;
 
 export function createLegacyConverter(deps: LegacyConverterDeps) {
   const { env = process.env, platform = process.platform, now = Date.now, killPid = killTreeDefault } = deps;
-  const { timeoutMs = 90_000, maxInputBytes = 60 * 2 ** 20, run = runProcess } = deps;
+  const { timeoutMs = 90_000, maxInputBytes = MAX_BIN, run = runProcess } = deps;
   const launched =
     deps.launcher ?? ((program: string, args: string[]): [string, string[]] => [program, args]);
   const environment: Environment = {

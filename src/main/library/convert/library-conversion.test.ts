@@ -194,7 +194,9 @@ test('LibreOffice converts every old format and asks nobody for anything', {
     'f.ppt': ppt!,
     'g.odp': slides,
   };
-  const converter = createLegacyConverter({ cacheDir: temporaryFolder() });
+  // People's names are part of the path, and LibreOffice wants it as a URL.
+  const cacheDir = join(temporaryFolder(), 'Đặng Thị $Hà #1 100%');
+  const converter = createLegacyConverter({ cacheDir });
   const { convertSave } = conversion(converter);
   for (const [name, bytes] of Object.entries(documents)) writeFileSync(join(folder, name), bytes);
   for (const name of Object.keys(documents)) {
@@ -213,19 +215,20 @@ test('LibreOffice converts every old format and asks nobody for anything', {
 
 test('a cancelled LibreOffice ends with all its processes', { skip: NO_LIBRE_OFFICE }, async () => {
   const cacheDir = temporaryFolder();
-  const running = () =>
-    readdirSync('/proc').filter(pid => {
+  const running = (program: string) =>
+    readdirSync('/proc').some(pid => {
       try {
-        return /^\d+$/.test(pid) && readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(cacheDir);
+        const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8');
+        return command.includes(program) && command.includes(cacheDir);
       } catch {
-        return false; // it has just ended
+        return false; // no process, or one that has just ended
       }
-    }).length;
+    });
   const converter = createLegacyConverter({ cacheDir });
   const result = converter.convert('test/files/every-kind-of-text.doc', 'docx', { jobId: 'a' });
-  while (running() < 2) await new Promise(next => setTimeout(next, 5)); // its starter and the office itself
+  while (!running('soffice.bin')) await new Promise(next => setTimeout(next, 5)); // two others have started it
   converter.cancel('a');
   assert.deepEqual(await result, { ok: false, code: 'cancelled' });
-  assert.equal(running(), 0);
+  assert.ok(!running('soffice'));
   assert.deepEqual(readdirSync(join(cacheDir, 'jobs')), []);
 });

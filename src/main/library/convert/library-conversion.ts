@@ -10,6 +10,7 @@ import type {
 } from '../../../shared/bridge/library.ts';
 import { fields } from '../../../shared/fields.ts';
 import { answer, type ErrorCode, Refusal } from '../answer.ts';
+import { MAX_BIN } from '../content.ts';
 import { MAX_DOC } from '../documents/read-doc-text.ts';
 import type { RunWorker } from '../documents/run-worker.ts';
 import type { CheckedFile, Gate } from '../gate.ts';
@@ -18,7 +19,6 @@ import { openChecked } from '../open.ts';
 import type { ConvResult, LegacyConverter } from './converter.ts';
 import { JOB_ID_RE, SRC_TARGET, TARGETS } from './formats.ts';
 
-const MAX_BIN = 62_914_560;
 const PREVIEW_MAX = 16;
 const PREVIEW_TTL = 1_800_000;
 /** What needs no office program, at the cost of its looks. */

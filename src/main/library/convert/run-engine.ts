@@ -3,6 +3,7 @@ import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ConvEngine, ConvTarget } from '../../../shared/bridge/library.ts';
+import { OFFICE_APP, OFFICE_FMT } from './formats.ts';
 import { libreOfficeArguments, writeProfile } from './libre-office.ts';
 import { encodePs, OFFICE_PS } from './office-script.ts';
 import type { ProcessResult, RunOptions } from './processes.ts';
@@ -63,20 +64,13 @@ async function runLibreOffice(job: EngineJob, { env, timeoutMs, run }: Environme
   return ended;
 }
 
-const APPLICATIONS: Record<ConvTarget, { name: string; format: string }> = {
-  docx: { name: 'word', format: '16' },
-  xlsx: { name: 'excel', format: '51' },
-  pptx: { name: 'powerpoint', format: '24' },
-};
-
 async function runMicrosoftOffice(job: EngineJob, on: Environment): Promise<ProcessResult> {
-  const application = APPLICATIONS[job.target];
   const env = {
     ...on.env,
     TALVERO_CV_SRC: job.input,
     TALVERO_CV_DST: job.output,
-    TALVERO_CV_APP: application.name,
-    TALVERO_CV_FMT: application.format,
+    TALVERO_CV_APP: OFFICE_APP[job.target],
+    TALVERO_CV_FMT: OFFICE_FMT[job.target],
   };
   const script = ['-EncodedCommand', encodePs(OFFICE_PS)];
   const quietly = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-WindowStyle', 'Hidden'];

@@ -3,7 +3,7 @@ import { convertToHtml } from 'mammoth';
 import { UNPACKED } from '../../../shared/office/limits.ts';
 import { buildPackage, openZip, type PackedPart } from '../../../shared/office/zip.ts';
 import { sanitizeTree } from './clean.ts';
-import { writeDocument } from './measure.ts';
+import { asDocument, serialize } from './measure.ts';
 
 const STYLE = `
 body { margin: 0; padding: 20px 24px; color: black; font: 15px/1.5 Calibri, Carlito, sans-serif }
@@ -23,7 +23,7 @@ export async function renderPlain(bytes: Uint8Array, title: string): Promise<HTM
   frame.title = title;
   frame.setAttribute('sandbox', '');
   frame.referrerPolicy = 'no-referrer';
-  const address = URL.createObjectURL(writeDocument([...sanitizeTree(page.body).childNodes], STYLE));
+  const address = URL.createObjectURL(asDocument(serialize([...sanitizeTree(page.body).childNodes]), STYLE));
   frame.addEventListener('load', () => URL.revokeObjectURL(address), { once: true });
   frame.src = address;
   return frame;

@@ -1,12 +1,14 @@
 /** Lays a DOCX file out in pages, as markup that shows them anywhere. */
 import { type HElement, type Options, parseAsync, renderDocument } from 'docx-preview';
+import { yieldNow } from '../../../shared/web.ts';
+import { readBody } from './body.ts';
 import { sanitizeTree } from './clean.ts';
 import { Drawings } from './drawings.ts';
 import { MARK } from './marks.ts';
-import { makePages, type Pages } from './measure.ts';
+import { Stage } from './measure.ts';
 import { isRightToLeft, mendProperties } from './mend-properties.ts';
-import { prepare } from './model.ts';
-import { packParts, readParts } from './parts.ts';
+import { DocumentModel } from './model.ts';
+import { type DocxPart, packParts, readParts } from './parts.ts';
 
 const SETTINGS: Partial<Options> = {
   className: 'docx',
@@ -19,23 +21,61 @@ const SETTINGS: Partial<Options> = {
   renderChanges: true,
 };
 
-export async function layOut(bytes: Uint8Array): Promise<Pages> {
+/** Some pages that follow each other, as a document of their own. */
+export interface Pages {
+  /** `total` is the number of all pages, where they name it. */
+  markup(total: number): Blob;
+  namesTotal: boolean;
+  width: number;
+  height: number;
+  /** Where each page begins. */
+  tops: number[];
+  /** How much of the text has been laid out by now, from 0 to 1. */
+  progress: number;
+}
+
+/** The first pages of a long document are there long before the last. */
+export async function* layOut(bytes: Uint8Array): AsyncGenerator<Pages> {
   const { zip, parts } = await readParts(bytes);
+  const main = parts[0]!;
+  const { head, tail, sections, pieces } = readBody(main.xml);
+  const rightToLeft = isRightToLeft(main.xml);
   const drawings = new Drawings(zip);
-  const rightToLeft = isRightToLeft(parts[0]!.xml);
-  const adapted = parts.map(part => {
-    const { xml, ...rest } = drawings.takeFrom(part);
-    return { ...rest, xml: mendProperties(xml, rightToLeft) };
-  });
-  const [document] = await Promise.all([
-    packParts(zip, adapted).then(packed => parseAsync(packed, SETTINGS)),
-    drawings.load(),
-  ]);
-  const prepared = prepare(document);
-  const page = inertPage();
-  const h = createElements(page, text => MARKS.get(text)?.(page) ?? drawings.paint(text, page));
-  page.body.append(...(await renderDocument(document, { ...SETTINGS, h })));
-  return makePages(sanitizeTree(page.body), prepared, drawings);
+  const read = async (xml: string, others: DocxPart[] = []) => {
+    const adapted = [{ ...main, xml: head + xml + tail }, ...others].map(part => {
+      const taken = drawings.takeFrom(part);
+      return { ...taken, xml: mendProperties(taken.xml, rightToLeft) };
+    });
+    const packed = await packParts(zip, adapted);
+    const [document] = await Promise.all([parseAsync(packed, SETTINGS), drawings.load()]);
+    return document;
+  };
+  const draw = async (document: unknown) => {
+    const page = inertPage();
+    const h = createElements(page, text => MARKS.get(text)?.(page) ?? drawings.paint(text, page));
+    page.body.append(...(await renderDocument(document, { ...SETTINGS, h })));
+    return sanitizeTree(page.body);
+  };
+
+  const asParagraphs = sections.map(section => `<p><pPr>${section}</pPr></p>`).join('') || '<p/>';
+  const frame = await read(asParagraphs, parts.slice(1));
+  const model = new DocumentModel(frame);
+  const stage = new Stage(await draw(frame), model, drawings);
+  try {
+    let done = 0;
+    for (const { xml, isLast } of pieces()) {
+      const document = await read(xml);
+      document.footnotesPart = frame.footnotesPart;
+      document.endnotesPart = frame.endnotesPart;
+      model.add(document);
+      done += xml.length;
+      const pages = stage.makePages(await draw(document), isLast);
+      if (pages) yield { ...pages, progress: isLast ? 1 : Math.min(0.99, done / main.xml.length) };
+      await yieldNow();
+    }
+  } finally {
+    stage.remove();
+  }
 }
 
 const marked = (tag: string, name: string) => (page: Document) => {

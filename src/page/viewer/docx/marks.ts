@@ -12,4 +12,6 @@ export const MARK = {
   noteNumber: '\ue006',
   /** Before a list number that has plain figures for the levels above, too. */
   plainFigures: '\ue007',
+  /** The number of all pages, which is known last. */
+  total: '\ue008',
 };

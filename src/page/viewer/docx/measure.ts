@@ -1,28 +1,24 @@
-import { boxOf } from './breaks.ts';
+/** Gives cleaned pages their places, and writes them down as documents of their own. */
 import { makeRoom, placeOnPages } from './drawing/place.ts';
 import type { Drawings } from './drawings.ts';
-import type { Prepared } from './model.ts';
-import { Paginator } from './paginate.ts';
+import type { Pages } from './layout.ts';
+import { MARK } from './marks.ts';
+import { CLASS, type DocumentModel } from './model.ts';
+import { Paginator, sizeOf } from './paginate.ts';
 import { layOutTabs } from './tabs.ts';
 
-/** Gives cleaned pages their places in an area that nobody sees, and writes them down as a document of their own. */
-
-export interface Pages {
-  /** A document for a frame. */
-  markup: Blob;
-  width: number;
-  height: number;
-  /** Where each page begins. */
-  tops: number[];
-}
-
+/** Between pages, and around them. */
+const GAP = 16;
+const TOP = 20;
+const SIDE = 24;
 const MAX_MARKUP = 150 * 1024 * 1024;
 const POLICY =
   "default-src 'none'; img-src data:; style-src 'unsafe-inline'; base-uri 'none'; form-action 'none'";
 const STYLE = `
 :root { color-scheme: light; text-size-adjust: none; overflow: hidden }
 body { margin: 0 }
-.docx-wrapper { display: flex; flex-flow: column; align-items: center; padding: 20px 24px 4px; background: none }
+.docx-wrapper { display: flex; flex-flow: column; align-items: center; background: none }
+.docx-wrapper > section.docx { flex: none; content-visibility: auto }
 .docx { --line: 1.15 }
 :where(.docx) p { direction: ltr; text-align: start }
 .docx p { list-style: none !important }
@@ -37,57 +33,106 @@ body { margin: 0 }
 .dx-notes { margin-top: auto; padding-top: 8px }
 .dx-notes::before { display: block; width: 192px; margin-bottom: 8px; border-top: 1px solid; content: "" }
 .dx-notes li, section.docx > li { display: block }
-.docx-wrapper > section.docx { margin-bottom: 16px; background: white; color: black; font: 10pt "Times New Roman", "Liberation Serif", serif; box-shadow: 0 0 0 1px #0001, 0 1px 6px #0002 }
+.docx-wrapper > section.docx { margin-bottom: ${GAP}px; background: white; color: black; font: 10pt "Times New Roman", "Liberation Serif", serif; box-shadow: 0 0 0 1px #0001, 0 1px 6px #0002 }
 a { cursor: default }
 .x-link { text-decoration: underline dotted }
 `;
 
-/** Only the pages that are looked at are laid out again in the frame. */
-const PAGES_IN_VIEW = 'section.docx { content-visibility: auto }';
 
-export function makePages(content: HTMLElement, prepared: Prepared, drawings: Drawings): Pages {
-  const area = document.createElement('div');
-  area.setAttribute('aria-hidden', 'true');
-  area.style.cssText =
-    'position:fixed;left:-100000px;top:0;width:8000px;visibility:hidden;pointer-events:none;contain:layout style';
-  try {
-    const root = area.attachShadow({ mode: 'open' });
-    const style = document.createElement('style');
-    style.textContent = STYLE;
-    root.append(...content.childNodes, style);
-    const wrapper = root.querySelector<HTMLElement>('.docx-wrapper');
+/** An area that nobody sees, where the pieces of a document get their places before they are shown. */
+export class Stage {
+  private readonly area = document.createElement('div');
+  private readonly root = this.area.attachShadow({ mode: 'open' });
+  private readonly wrapper: HTMLElement;
+  /** The document's own styles and ours. */
+  private readonly styles: Node[];
+  private readonly paginator: Paginator;
+  private readonly width: number;
+  private isFirst = true;
+
+  /** `frame` is what the library draws of a document without text. */
+  constructor(
+    frame: HTMLElement,
+    private readonly model: DocumentModel,
+    private readonly drawings: Drawings,
+  ) {
+    this.area.setAttribute('aria-hidden', 'true');
+    this.area.style.cssText =
+      'position:fixed;left:-100000px;top:0;width:8000px;visibility:hidden;pointer-events:none;contain:layout style';
+    const wrapper = frame.querySelector<HTMLElement>('.docx-wrapper');
     if (!wrapper) throw new Error('no pages');
-    drawings.fillBoxes(root);
-    const paginator = new Paginator(wrapper, prepared);
-    document.body.append(area);
-    makeRoom(drawings.placed(root));
-    layOutTabs(root, prepared);
+    this.wrapper = wrapper;
+    const own = document.createElement('style');
+    own.textContent = STYLE;
+    this.styles = [...frame.querySelectorAll('style'), own];
+    this.root.append(...this.styles, wrapper);
+    this.paginator = new Paginator(wrapper, model);
+    this.width = Math.max(...model.sections.map(section => sizeOf(section).width)) + 2 * SIDE;
+
+    const samples = [...wrapper.children].slice(1, 1 + 3 * model.sections.length) as HTMLElement[];
+    wrapper.replaceChildren(...samples);
+    this.paginator.prepareMargins(samples);
+    drawings.fillBoxes(wrapper);
+    document.body.append(this.area);
+    makeRoom(drawings.placed(wrapper));
+    layOutTabs(wrapper, model);
+    this.paginator.measureMargins(samples);
+    wrapper.replaceChildren();
+  }
+
+  /** Null while no page is full. */
+  makePages(piece: HTMLElement, isLast: boolean): Omit<Pages, 'progress'> | null {
+    const { wrapper, drawings, paginator } = this;
+    const long = piece.querySelector('section.docx');
+    if (long) {
+      drawings.fillBoxes(long);
+      paginator.add(long);
+    }
+    makeRoom(drawings.placed(wrapper));
+    layOutTabs(wrapper, this.model);
     paginator.plan();
-    paginator.cut();
-    placeOnPages(drawings.placed(root));
-    const top = boxOf(wrapper).top;
-    const boxes = [...wrapper.children].map(boxOf);
-    if (!boxes.length) throw new Error('no pages');
-    const pages = {
-      tops: boxes.map(box => box.top - top),
-      width: Math.ceil(Math.max(...boxes.map(box => box.width)) + 48),
-      height: Math.ceil(wrapper.scrollHeight + 4),
+    const pages = paginator.cut(isLast);
+    if (!pages.length) return null;
+    wrapper.replaceChildren(...pages.map(({ element }) => element));
+    placeOnPages(drawings.placed(wrapper));
+    let top = this.isFirst ? TOP : 0;
+    wrapper.style.padding = `${top}px ${SIDE}px 0`;
+    this.isFirst = false;
+    const tops = pages.map(({ width, height, element }) => {
+      element.style.containIntrinsicSize = `${width}px ${height}px`;
+      const at = top;
+      top += height + GAP;
+      return at;
+    });
+    const text = serialize([...this.styles, wrapper]);
+    const namesTotal = !!wrapper.querySelector(`.${CLASS.pages}`);
+    wrapper.replaceChildren();
+    return {
+      tops,
+      width: this.width,
+      height: top,
+      namesTotal,
+      markup: total => asDocument(text.replaceAll(MARK.total, String(total))),
     };
-    for (const [i, page] of [...wrapper.children].entries())
-      (page as HTMLElement).style.containIntrinsicSize = `${boxes[i]!.width}px ${boxes[i]!.height}px`;
-    return { ...pages, markup: writeDocument([...root.childNodes], PAGES_IN_VIEW) };
-  } finally {
-    area.remove();
+  }
+
+  remove() {
+    this.area.remove();
   }
 }
 
-/** Cleaned content as a document for a frame without permissions. */
-export function writeDocument(nodes: readonly Node[], style = ''): Blob {
+export const serialize = (nodes: readonly Node[]) => {
   const serializer = new XMLSerializer();
-  const body = nodes.map(node => serializer.serializeToString(node)).join('');
+  return nodes.map(node => serializer.serializeToString(node)).join('');
+};
+
+/**
+ * Cleaned content as a document for a frame without permissions. As XML it comes out exactly as it was measured, also
+ * where HTML would close a paragraph before a table.
+ */
+export function asDocument(body: string, style = ''): Blob {
   if (body.length > MAX_MARKUP) throw new Error('output too large');
   const head = `<meta charset="utf-8"/><meta http-equiv="Content-Security-Policy" content="${POLICY}"/><style>${style}</style>`;
-  // As XML it comes out exactly as it was measured, also where HTML would close a paragraph before a table.
   return new Blob(
     [`<html xmlns="http://www.w3.org/1999/xhtml"><head>${head}</head><body>${body}</body></html>`],
     { type: 'application/xhtml+xml' },

@@ -62,56 +62,68 @@ export const CLASS = {
   /** What refers to a note. */
   note: 'dx-note',
   endnote: 'dx-endnote',
+  /** At the beginning of an endnote itself. */
+  endnoteText: 'dx-end-text',
 };
 
-export interface Prepared {
-  sections: SectionProps[];
+/** With one size for all pages the library begins none on its own account. */
+const pageSize = { width: '600pt', height: '800pt' };
+
+/** What is the same for the whole document, and how far its lists, fields and sections have been read. */
+export class DocumentModel {
+  readonly sections: SectionProps[];
+  readonly defaultTab: string;
+  /** Which section the text is in. */
+  private section = 0;
+  private isNewSection = true;
+  private readonly walk: ModelWalk;
+
+  /**
+   * Takes a document that holds nothing but the properties of its sections. The library will draw an empty page, and
+   * behind it three for each section: with the margins of its first page, and of an even and an odd one.
+   */
+  constructor(document: any) {
+    const styles = new StyleSheet(document.stylesPart?.styles ?? []);
+    this.walk = new ModelWalk(styles, document.numberingPart, document.themePart?.theme?.fontScheme);
+    this.defaultTab = document.settingsPart?.settings?.defaultTabStop ?? '36pt';
+    for (const part of document.parts as { rootElement?: Node; notes?: Node[] }[]) {
+      if (part.rootElement) this.walk.children(part.rootElement);
+      for (const note of part.notes ?? []) this.walk.children(note);
+    }
+    for (const note of (document.endnotesPart?.notes ?? []) as Node[])
+      if (note.children?.[0]) addClass(note.children[0], CLASS.endnoteText);
+    const body = document.documentPart.body as Node & { props: SectionProps };
+    this.sections = withInherited(body.children!.map(({ sectionProps }) => sectionProps ?? {}));
+    const last = (sectionProps: SectionProps): Node => ({ type: 'paragraph', children: [], sectionProps });
+    body.children = [last({ pageSize })];
+    for (const section of this.sections) {
+      const props = { ...section, pageSize, columns: undefined };
+      for (let page = 0; page < 3; page++) body.children.push({ ...last(props), pageBreakBefore: true });
+    }
+    body.props = { pageSize };
+  }
+
   /** The stops of the paragraphs with tabs in them, by the number in their class. */
-  tabStops: TabStop[][];
-  defaultTab: string;
+  get tabStops(): TabStop[][] {
+    return this.walk.tabStops;
+  }
+
+  /** Takes the next piece of the text. */
+  add(document: any) {
+    const body = document.documentPart.body as Node & { props: SectionProps };
+    for (const node of body.children!) {
+      if (this.isNewSection) addClass(node, CLASS.section + Math.min(this.section, this.sections.length - 1));
+      this.isNewSection = !!node.sectionProps;
+      if (node.sectionProps) this.section++;
+      node.sectionProps = undefined;
+    }
+    body.props = {};
+    this.walk.children(body);
+  }
 }
 
-/**
- * The library draws one long page with all the text. Behind it come three empty ones for each section, with the margins
- * of its first page, of an even and of an odd one, in the order of their numbers.
- */
-export function prepare(document: any): Prepared {
-  const styles = new StyleSheet(document.stylesPart?.styles ?? []);
-  const walk = new ModelWalk(styles, document.numberingPart, document.themePart?.theme?.fontScheme);
-  const body = document.documentPart.body as Node & { props: SectionProps };
-  const sections = takeSections(body);
-  walk.children(body);
-  for (const part of document.parts as { rootElement?: Node; notes?: Node[] }[]) {
-    if (part.rootElement) walk.children(part.rootElement);
-    for (const note of part.notes ?? []) walk.children(note);
-  }
-  // With one size for all the library begins no page on its own account.
-  const pageSize = { width: '600pt', height: '800pt' };
-  const last = (sectionProps: SectionProps): Node => ({ type: 'paragraph', children: [], sectionProps });
-  body.children!.push(last({ pageSize }));
-  for (const section of sections) {
-    const props = { ...section, pageSize, columns: undefined };
-    for (let page = 0; page < 3; page++) body.children!.push({ ...last(props), pageBreakBefore: true });
-  }
-  body.props = { pageSize };
-  return {
-    sections,
-    tabStops: walk.tabStops,
-    defaultTab: document.settingsPart?.settings?.defaultTabStop ?? '36pt',
-  };
-}
-
-/** Marks where each section begins. One without margins of its own goes on with those before. */
-function takeSections(body: Node & { props: SectionProps }): SectionProps[] {
-  const sections: SectionProps[] = [];
-  let isFirst = true;
-  for (const node of body.children!) {
-    if (isFirst) addClass(node, CLASS.section + sections.length);
-    isFirst = !!node.sectionProps;
-    if (node.sectionProps) sections.push(node.sectionProps);
-    node.sectionProps = undefined;
-  }
-  if (!isFirst || !sections.length) sections.push(body.props);
+/** A section without margins of its own goes on with those before. */
+function withInherited(sections: SectionProps[]): SectionProps[] {
   const inherit = (own: MarginRef[] = [], before: MarginRef[] = []) => [
     ...own,
     ...before.filter(({ type }) => !own.some(ref => ref.type === type)),

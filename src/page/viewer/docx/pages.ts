@@ -1,7 +1,6 @@
 /** Shows the pages of a DOCX file: they scroll, zoom and tell which one is read. */
 import './pages.css';
-import { layOut } from './layout.ts';
-import type { Pages } from './measure.ts';
+import { layOut, type Pages } from './layout.ts';
 
 export interface DocxViewHandle {
   el: HTMLElement;
@@ -17,11 +16,15 @@ export interface DocxViewHandle {
   /** Counted from 1. */
   currentPage(): number;
   goToPage(page: number): void;
+  /** Settles when the last page is there, or nobody waits for it any more. */
+  whole: Promise<void>;
 }
 export interface PagesOptions {
   title?: string;
   onZoom?(zoom: number, isFit: boolean): void;
   onPage?(page: number, count: number): void;
+  /** The rest of a long document couldn't be laid out. */
+  onFailure?(error: unknown): void;
 }
 
 const SMALLEST = 0.25;
@@ -32,7 +35,7 @@ const MAX_BYTES = 25 * 1024 * 1024;
 const LAYOUT_MS = 30_000;
 const LOAD_MS = 8000;
 
-/** Rejects when the file can't be laid out; the container is as it was then. */
+/** Rejects when the file can't be laid out; the container is as it was then. Long documents go on growing afterwards. */
 export async function renderPages(
   container: HTMLElement,
   bytes: Uint8Array,
@@ -40,10 +43,16 @@ export async function renderPages(
 ): Promise<DocxViewHandle> {
   if (!bytes.length) throw new Error('empty');
   if (bytes.length > MAX_BYTES) throw new Error('too large');
-  const pages = await within(LAYOUT_MS, layOut(bytes));
-  const view = createView(container, pages, options);
-  await view.shown;
-  return view.handle;
+  const runs = layOut(bytes);
+  const first = await within(LAYOUT_MS, runs.next()).catch(error => {
+    void runs.return(undefined);
+    throw error;
+  });
+  if (!first.value) throw new Error('no pages');
+  const view = createView(container, options);
+  await view.add(first.value);
+  view.show();
+  return { ...view.handle, whole: view.addAll(runs) };
 }
 
 async function within<T>(ms: number, work: Promise<T>): Promise<T> {
@@ -58,24 +67,30 @@ async function within<T>(ms: number, work: Promise<T>): Promise<T> {
   }
 }
 
-function createView(container: HTMLElement, pages: Pages, { title = 'docx', onZoom, onPage }: PagesOptions) {
+/** Settles when the frame shows the document, or doesn't say so for too long. */
+function load(frame: HTMLIFrameElement, markup: Blob): Promise<void> {
+  const address = URL.createObjectURL(markup);
+  const loaded = new Promise<void>(resolve => {
+    frame.addEventListener('load', () => resolve(), { once: true });
+    setTimeout(resolve, LOAD_MS);
+  });
+  frame.src = address;
+  return loaded.finally(() => URL.revokeObjectURL(address));
+}
+
+function createView(container: HTMLElement, { title = 'docx', onZoom, onPage, onFailure }: PagesOptions) {
   const el = document.createElement('div');
   el.className = 'dxr-scroll';
   el.tabIndex = 0;
   const sizer = document.createElement('div');
   sizer.className = 'dxr-sizer';
-  const frame = document.createElement('iframe');
-  frame.className = 'dxr-frame';
-  frame.title = title;
-  // No permission at all: no scripts, no forms, no way out of the frame.
-  frame.setAttribute('sandbox', '');
-  frame.referrerPolicy = 'no-referrer';
-  frame.style.width = `${pages.width}px`;
-  frame.style.height = `${pages.height}px`;
-  sizer.append(frame);
+  const sheets = document.createElement('div');
+  sheets.className = 'dxr-sheets';
+  sizer.append(sheets);
   el.append(sizer);
   container.append(el);
 
+  const pages = { width: 0, height: 0, tops: [] as number[] };
   let zoom = 1;
   let isFit = true;
   let page = 0;
@@ -101,7 +116,7 @@ function createView(container: HTMLElement, pages: Pages, { title = 'docx', onZo
     zoom = next;
     sizer.style.width = `${Math.round(pages.width * zoom)}px`;
     sizer.style.height = `${Math.round(pages.height * zoom)}px`;
-    frame.style.transform = `scale(${zoom})`;
+    sheets.style.transform = `scale(${zoom})`;
     el.scrollTo({ left: left * zoom, top: top * zoom, behavior: 'instant' });
     onZoom?.(zoom, isFit);
     updatePage();
@@ -146,7 +161,7 @@ function createView(container: HTMLElement, pages: Pages, { title = 'docx', onZo
     { signal },
   );
   // With Control held the wheel must reach this page instead of the frame.
-  const reachFrame = (reach: boolean) => frame.classList.toggle('dxr-through', !reach);
+  const reachFrame = (reach: boolean) => sheets.classList.toggle('dxr-through', !reach);
   addEventListener('keydown', event => event.key === 'Control' && reachFrame(false), {
     signal,
     capture: true,
@@ -161,20 +176,41 @@ function createView(container: HTMLElement, pages: Pages, { title = 'docx', onZo
     else updatePage();
   });
   resized.observe(el);
-  setZoom('fit');
 
-  const address = URL.createObjectURL(pages.markup);
-  const shown = new Promise<void>(resolve => {
-    frame.addEventListener('load', () => resolve(), { once: true });
-    setTimeout(resolve, LOAD_MS);
-  }).then(() => {
-    URL.revokeObjectURL(address);
-    frame.classList.add('dxr-on');
-    if (isFit) setZoom('fit');
-  });
-  frame.src = address;
+  /** Puts further pages below the others. */
+  async function add(run: Pages): Promise<HTMLIFrameElement> {
+    const frame = document.createElement('iframe');
+    frame.title = title;
+    // No permission at all: no scripts, no forms, no way out of the frame.
+    frame.setAttribute('sandbox', '');
+    frame.referrerPolicy = 'no-referrer';
+    frame.style.width = `${run.width}px`;
+    frame.style.height = `${run.height}px`;
+    sheets.append(frame);
+    pages.tops.push(...run.tops.map(top => pages.height + top));
+    pages.width = run.width;
+    pages.height += run.height;
+    apply(isFit ? fitZoom() : zoom);
+    await load(frame, run.markup(Math.round(pages.tops.length / run.progress)));
+    return frame;
+  }
+  async function addAll(runs: AsyncGenerator<Pages>) {
+    const naming: [HTMLIFrameElement, Pages, guess: number][] = [];
+    try {
+      for await (const run of runs) {
+        if (signal.aborted) return;
+        const frame = await add(run);
+        onPage?.(Math.max(1, page), pages.tops.length);
+        if (run.namesTotal) naming.push([frame, run, Math.round(pages.tops.length / run.progress)]);
+      }
+      for (const [frame, run, guess] of naming)
+        if (guess !== pages.tops.length && !signal.aborted) await load(frame, run.markup(pages.tops.length));
+    } catch (error) {
+      if (!signal.aborted) onFailure?.(error);
+    }
+  }
 
-  const handle: DocxViewHandle = {
+  const handle: Omit<DocxViewHandle, 'whole'> = {
     el,
     destroy() {
       if (signal.aborted) return;
@@ -196,5 +232,5 @@ function createView(container: HTMLElement, pages: Pages, { title = 'docx', onZo
       el.scrollTop = Math.max(0, pages.tops[index]! * zoom - 12);
     },
   };
-  return { handle, shown };
+  return { handle, add, addAll, show: () => sheets.classList.add('dxr-on') };
 }

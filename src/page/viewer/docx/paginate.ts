@@ -1,6 +1,7 @@
 /** Makes pages of the long one that the layout library draws. */
 import { before, boxOf, type Cut, findBreak, takeRest } from './breaks.ts';
-import { CLASS, type Prepared, type SectionProps } from './model.ts';
+import { MARK } from './marks.ts';
+import { CLASS, type DocumentModel, type SectionProps } from './model.ts';
 import { formatNumber } from './numbering.ts';
 
 /** Text in one width. */
@@ -23,6 +24,14 @@ interface Page {
   number: number;
   pieces: { strip: Strip; cut?: Cut }[];
   notes: Element[];
+  /** How much of the room is taken. */
+  used: number;
+}
+/** A page as an element, with its height. */
+export interface MadePage {
+  element: HTMLElement;
+  width: number;
+  height: number;
 }
 
 const UNITS: Record<string, number> = { pt: 4 / 3, px: 1 };
@@ -30,7 +39,7 @@ export function toPx(length: string | undefined, usual = 0): number {
   const [, number, unit = ''] = /^(-?[\d.]+)(\w*)$/.exec(length ?? '') ?? [];
   return number === undefined ? usual : Number(number) * (UNITS[unit] ?? 1);
 }
-function sizeOf({ pageSize, pageMargins }: SectionProps) {
+export function sizeOf({ pageSize, pageMargins }: SectionProps) {
   const [width, height] = [toPx(pageSize?.width, 794), toPx(pageSize?.height, 1123)];
   const left = toPx(pageMargins?.left, 96) + toPx(pageMargins?.gutter);
   const right = toPx(pageMargins?.right, 96);
@@ -44,156 +53,167 @@ const NOTES_GAP = 17;
 const [SHORTER, LONGER] = [0.25, 0.04];
 
 /**
- * Goes in three steps, so that the browser lays everything out only once before the pages are cut: `unroll` may still move
- * things, `plan` only measures, `cut` only moves.
+ * Takes the text piece by piece. Each goes through three steps, so that the browser lays it out only once: `add` may still
+ * be followed by changes, `plan` only measures, `cut` only moves.
  */
 export class Paginator {
-  private readonly strips: Strip[] = [];
-  private readonly pages: Page[] = [];
-  private readonly notes: Element[];
-  private readonly endnotes: Element[];
+  private strips: Strip[] = [];
+  private pages: Page[] = [];
+  /** Those that no page has taken yet. */
+  private notes: Element[] = [];
+  private readonly endnotes: Element[] = [];
+  private readonly seen = { note: 0, noteText: 0, endnote: 0, endnoteText: 0 };
+  private section = 0;
   /** For each section those of its first page, and of an even and an odd one. */
   private margins: [Margins, Margins, Margins][] = [];
-  private readonly samples: HTMLElement[];
   constructor(
-    private readonly wrapper: HTMLElement,
-    private readonly prepared: Prepared,
-  ) {
-    const [long, ...samples] = [...wrapper.children] as HTMLElement[];
-    this.samples = samples.slice(0, 3 * prepared.sections.length);
-    this.endnotes = [...(samples.at(-1)?.querySelectorAll(':scope > ol > li') ?? [])];
-    this.notes = [...(long?.querySelectorAll(':scope > ol > li') ?? [])];
-    numberNotes(this.notes);
-    numberNotes(this.endnotes, 'lowerRoman');
-    for (const [i, ref] of wrapper.querySelectorAll(`.${CLASS.endnote} sup`).entries())
-      ref.textContent = formatNumber(i + 1, 'lowerRoman');
-    this.unroll([...(long?.querySelector(':scope > article')?.children ?? [])]);
-    long?.remove();
+    private readonly root: ParentNode,
+    private readonly model: DocumentModel,
+  ) {}
+
+  private styleOf(section: number): string {
+    const { width, height, padding } = sizeOf(this.model.sections[section]!);
+    return `width:${width}px;min-height:${height}px;padding:${padding}`;
   }
 
-  private pageElement(section: number): HTMLElement {
-    const { width, height, padding } = sizeOf(this.prepared.sections[section]!);
-    const page = document.createElement('section');
-    page.className = 'docx';
-    page.setAttribute('style', `width:${width}px;min-height:${height}px;padding:${padding}`);
-    return page;
-  }
-
-  private unroll(blocks: Element[]) {
-    const { sections } = this.prepared;
-    for (const block of blocks) {
-      const begins = [...block.classList].find(name => name.startsWith(CLASS.section));
-      if (begins || !this.strips.length) {
-        const section = Number(begins?.slice(CLASS.section.length) ?? 0);
-        const props = sections[section]!;
-        const columns = Math.max(1, props.columns?.numberOfColumns ?? 1);
-        const gap = toPx(props.columns?.space, 48);
-        const page = this.pageElement(section);
-        const article = document.createElement('article');
-        article.style.width = `${(sizeOf(props).text - gap * (columns - 1)) / columns}px`;
-        page.append(article);
-        page.style.display = 'block'; // which is laid out faster
-        this.wrapper.append(page);
-        this.strips.push({ section, article, columns, newPage: props.type !== 'continuous' });
-      }
-      this.strips.at(-1)!.article.append(block);
-    }
-    if (this.notes.length) {
-      const page = this.pageElement(0);
-      page.append(...this.notes);
-      this.wrapper.append(page);
-    }
-    for (const [i, sample] of this.samples.entries()) {
-      const { titlePage, headerRefs, footerRefs } = sections[Math.floor(i / 3)]!;
+  /** `samples` are the pages of the sections that hold nothing but their margins. */
+  prepareMargins(samples: readonly HTMLElement[]) {
+    for (const [i, sample] of samples.entries()) {
+      const { titlePage, headerRefs, footerRefs } = this.model.sections[Math.floor(i / 3)]!;
       // A first page of its own that has no margins has none, while the library would take the usual ones.
       if (titlePage && i % 3 === 0) {
         if (!headerRefs?.some(({ type }) => type === 'first')) sample.querySelector('header')?.remove();
         if (!footerRefs?.some(({ type }) => type === 'first')) sample.querySelector('footer')?.remove();
       }
-      sample.setAttribute('style', this.pageElement(Math.floor(i / 3)).getAttribute('style')!);
+      sample.setAttribute('style', this.styleOf(Math.floor(i / 3)));
     }
+  }
+  measureMargins(samples: readonly HTMLElement[]) {
+    this.margins = this.model.sections.map((_, section) => {
+      const [first, a, b] = samples.slice(3 * section, 3 * section + 3).map(readMargins);
+      // The library takes every second page for an even one, beginning with the second.
+      return (3 * section + 2) % 2 ? [first!, a!, b!] : [first!, b!, a!];
+    });
+  }
+
+  /** Takes a long page of the library. */
+  add(page: Element) {
+    for (const note of page.querySelectorAll(':scope > ol > li')) {
+      const isEndnote = !!note.querySelector(`.${CLASS.endnoteText}`);
+      const number = isEndnote ? endnoteNumber(++this.seen.endnoteText) : String(++this.seen.noteText);
+      for (const place of note.querySelectorAll('.dx-note-number')) place.textContent = number;
+      (isEndnote ? this.endnotes : this.notes).push(note);
+    }
+    for (const ref of page.querySelectorAll(`.${CLASS.note} sup`)) ref.textContent = String(++this.seen.note);
+    for (const ref of page.querySelectorAll(`.${CLASS.endnote} sup`))
+      ref.textContent = endnoteNumber(++this.seen.endnote);
+
+    const blocks = [...(page.querySelector(':scope > article')?.children ?? [])];
+    page.remove();
+    for (const strip of this.strips) this.lay(strip);
+    let isFirst = true;
+    for (const block of blocks) {
+      const begins = [...block.classList].find(name => name.startsWith(CLASS.section));
+      if (begins) this.section = Number(begins.slice(CLASS.section.length));
+      if (begins || isFirst) this.addStrip(!!begins);
+      isFirst = false;
+      this.strips.at(-1)!.article.append(block);
+    }
+    if (!this.notes.length) return;
+    const list = this.pageElement(0);
+    list.append(...this.notes);
+    this.root.append(list);
+  }
+
+  private pageElement(section: number): HTMLElement {
+    const page = document.createElement('section');
+    page.className = 'docx';
+    page.setAttribute('style', this.styleOf(section));
+    return page;
+  }
+  private addStrip(begins: boolean) {
+    const props = this.model.sections[this.section]!;
+    const open = this.strips.at(-1);
+    // What was left over from the piece before goes on in this one.
+    if (!begins && open?.section === this.section) return;
+    const strip: Strip = {
+      section: this.section,
+      article: document.createElement('article'),
+      columns: Math.max(1, props.columns?.numberOfColumns ?? 1),
+      newPage: begins && props.type !== 'continuous',
+    };
+    this.strips.push(strip);
+    this.lay(strip);
+  }
+  /** Gives the strip a page of its own for now, as high as it takes. */
+  private lay({ section, article, columns }: Strip) {
+    const props = this.model.sections[section]!;
+    const gap = toPx(props.columns?.space, 48);
+    article.setAttribute('style', `width:${(sizeOf(props).text - gap * (columns - 1)) / columns}px`);
+    const page = this.pageElement(section);
+    page.style.display = 'block'; // which is laid out faster
+    page.append(article);
+    this.root.append(page);
   }
 
   /** Decides what stands on which page. */
   plan() {
-    this.margins = this.prepared.sections.map((_, section) => {
-      const [first, a, b] = this.samples
-        .slice(3 * section, 3 * section + 3)
-        .map(sample => this.readMargins(sample));
-      // The library takes every second page for an even one, beginning with the second.
-      return (3 * section + 2) % 2 ? [first!, a!, b!] : [first!, b!, a!];
-    });
     const noteHeights = this.notes.map(note => boxOf(note).height);
-    let used = 0;
-    let notesSeen = 0;
     for (const strip of this.strips) {
-      if (!this.pages.length || (strip.newPage && this.pages.at(-1)!.pieces.length)) {
+      if (!this.pages.length || (strip.newPage && this.pages.at(-1)!.pieces.length))
         this.beginPage(strip.section, true);
-        used = 0;
-      }
-      const { article, columns } = strip;
-      const end = article.lastElementChild ? boxOf(article.lastElementChild).bottom : boxOf(article).top;
-      const refs = [...article.querySelectorAll(`.${CLASS.note}`)].map(boxOf);
-      const forced = [...article.querySelectorAll(`.dx-break, :scope > .${CLASS.newPage}`)];
-      const usual =
-        columns > 1 ? [] : [...article.querySelectorAll('.dx-usual-break')].map(mark => boxOf(mark).top);
-      let from = boxOf(article).top;
-      let ref = 0;
-      for (;;) {
-        const page = this.pages.at(-1)!;
-        const room = Math.max(40, (page.margins.room - used) * columns);
-        let limit = from + room;
-        // The notes of a page take their room from the text.
-        let notes = 0;
-        const firstRef = ref;
-        for (; ref < refs.length; ref++) {
-          const needed = notes + (notes ? 0 : NOTES_GAP) + (noteHeights[notesSeen + ref - firstRef] ?? 0);
-          if (refs[ref]!.bottom > from + room - needed && ref > firstRef) {
-            limit = Math.min(limit - notes, refs[ref]!.top);
-            break;
-          }
-          if (refs[ref]!.top > limit - needed) break;
-          notes = needed;
-        }
-        limit = Math.min(limit, from + room - notes);
-        const near = usual.findLast(top => top > limit - room * SHORTER && top < limit + room * LONGER);
-        if (near !== undefined && near < end - 1) limit = near;
-        const next = this.forcedBreak(forced, from, limit) ?? findBreak(article, from, limit);
-        page.pieces.push({ strip, cut: next?.cut });
-        // What the last line refers to stands on this page, whatever was thought of before.
-        ref = firstRef;
-        while (ref < refs.length && (!next || refs[ref]!.top < next.top - 1)) ref++;
-        const count = ref - firstRef;
-        page.notes.push(...this.notes.slice(notesSeen, notesSeen + count));
-        notesSeen += count;
-        if (!next) {
-          used += (end - from) / columns + notes;
-          break;
-        }
-        this.beginPage(strip.section, false);
-        used = 0;
-        from = next.top;
-      }
+      this.planStrip(strip, noteHeights);
     }
   }
 
-  private readMargins(sample: HTMLElement): Margins {
-    const header = sample.querySelector(':scope > header') ?? undefined;
-    const footer = sample.querySelector(':scope > footer') ?? undefined;
-    const page = boxOf(sample);
-    const bottom = footer
-      ? boxOf(footer).top
-      : page.bottom - Number.parseFloat(getComputedStyle(sample).paddingBottom);
-    return { header, footer, room: bottom - boxOf(sample.querySelector('article')!).top };
+  private planStrip(strip: Strip, noteHeights: number[]) {
+    const { article, columns } = strip;
+    const end = article.lastElementChild ? boxOf(article.lastElementChild).bottom : boxOf(article).top;
+    const refs = [...article.querySelectorAll(`.${CLASS.note}`)].map(boxOf);
+    const forced = [...article.querySelectorAll(`.dx-break, :scope > .${CLASS.newPage}`)];
+    const usual =
+      columns > 1 ? [] : [...article.querySelectorAll('.dx-usual-break')].map(mark => boxOf(mark).top);
+    for (let from = boxOf(article).top; ; ) {
+      const page = this.pages.at(-1)!;
+      const room = Math.max(40, (page.margins.room - page.used) * columns);
+      let limit = from + room;
+      // The notes of a page take their room from the text. What finds none goes on with the line that refers to it.
+      let notes = page.notes.length ? 0 : NOTES_GAP;
+      for (const [i, ref] of refs.entries()) {
+        if (ref.top >= limit) break;
+        notes += noteHeights[i] ?? 0;
+        const left = from + room - notes;
+        if (ref.bottom <= left) {
+          limit = left;
+          continue;
+        }
+        const mayWait = i || ref.top > from + room * 0.3;
+        limit = mayWait ? Math.min(limit, ref.top) : Math.max(left, ref.bottom);
+        break;
+      }
+      const near = usual.findLast(top => top > limit - room * SHORTER && top < limit + room * LONGER);
+      if (near !== undefined && near < end - 1) limit = near;
+      const next = this.forcedBreak(forced, from, limit) ?? findBreak(article, from, limit);
+      page.pieces.push({ strip, cut: next?.cut });
+      const count = next ? refs.filter(ref => ref.top < next.top - 1).length : refs.length;
+      refs.splice(0, count);
+      const heights = noteHeights.splice(0, count);
+      page.used += heights.reduce((sum, height) => sum + height, count && !page.notes.length ? NOTES_GAP : 0);
+      page.notes.push(...this.notes.splice(0, count));
+      page.used += ((next?.top ?? end) - from) / columns;
+      if (!next) return;
+      this.beginPage(strip.section, false);
+      from = next.top;
+    }
   }
 
   private beginPage(section: number, isFirst: boolean) {
-    const { titlePage, pageNumber } = this.prepared.sections[section]!;
-    const before = this.pages.at(-1)?.number ?? 0;
-    const number = isFirst && pageNumber?.start != null ? pageNumber.start : before + 1;
+    const { titlePage, pageNumber } = this.model.sections[section]!;
+    const last = this.pages.at(-1)?.number ?? 0;
+    const number = isFirst && pageNumber?.start != null ? pageNumber.start : last + 1;
     const [first, even, odd] = this.margins[section]!;
     const margins = isFirst && titlePage ? first : number % 2 ? odd : even;
-    this.pages.push({ section, margins, number, pieces: [], notes: [] });
+    this.pages.push({ section, margins, number, pieces: [], notes: [], used: 0 });
   }
 
   /** Takes the first of the marks off the list when the page has to end there. */
@@ -220,55 +240,75 @@ export class Paginator {
     return null;
   }
 
-  /** Puts the pages in the place of everything. */
-  cut() {
-    const last = new Map<Strip, HTMLElement>();
+  /** The pages that are full. What is on the last one waits for the next piece, unless there is none. */
+  cut(isLast: boolean): MadePage[] {
+    const rest = new Map<Strip, HTMLElement>();
     const articles = new Map<Page['pieces'][number], HTMLElement>();
     for (const page of this.pages.toReversed())
       for (const piece of page.pieces.toReversed()) {
         const { strip, cut } = piece;
         // What follows a cut belongs to the piece that was looked at before.
-        const rest = last.get(strip);
-        if (cut && rest) rest.append(takeRest(strip.article, cut));
+        if (cut) rest.get(strip)?.append(takeRest(strip.article, cut));
         const article = document.createElement('article');
-        last.set(strip, article);
+        rest.set(strip, article);
         articles.set(piece, article);
       }
-    for (const [strip, article] of last) article.append(...strip.article.childNodes);
-    const total = String(this.pages.length);
-    const elements = this.pages.map(({ section, margins, number, pieces, notes }) => {
-      const page = this.pageElement(section);
-      const { pageNumber } = this.prepared.sections[section]!;
-      if (margins.header) page.append(margins.header.cloneNode(true));
-      for (const piece of pieces) page.append(this.withColumns(piece.strip, articles.get(piece)!));
-      if (notes.length) page.append(noteList(notes));
-      if (margins.footer) page.append(margins.footer.cloneNode(true));
-      for (const field of page.querySelectorAll(`.${CLASS.page}`))
-        field.textContent = formatNumber(number, pageNumber?.format);
-      for (const field of page.querySelectorAll(`.${CLASS.pages}`)) field.textContent = total;
-      return page;
-    });
-    if (this.endnotes.length)
-      elements.at(-1)?.querySelector(':scope > article:last-of-type')?.append(noteList(this.endnotes));
-    this.wrapper.replaceChildren(...elements);
+    for (const [strip, article] of rest) article.append(...strip.article.childNodes);
+    const open = isLast ? undefined : this.pages.pop();
+    const made = this.pages.map(page => this.makePage(page, articles));
+    if (isLast && this.endnotes.length)
+      made.at(-1)?.element.querySelector(':scope > article:last-of-type')?.append(noteList(this.endnotes));
+    this.strips = [];
+    this.pages = [];
+    if (open) {
+      this.strips = open.pieces.map(piece => ({
+        ...piece.strip,
+        article: articles.get(piece)!,
+        newPage: false,
+      }));
+      this.notes.unshift(...open.notes);
+      this.pages = [{ ...open, pieces: [], notes: [], used: 0 }];
+    }
+    return made;
   }
 
-  private withColumns({ section, columns }: Strip, article: HTMLElement): HTMLElement {
-    const props = this.prepared.sections[section]!.columns;
-    if (columns > 1)
-      article.setAttribute(
-        'style',
-        `column-count:${columns};column-gap:${toPx(props?.space, 48)}px${props?.separator ? ';column-rule:1px solid' : ''}`,
-      );
-    return article;
+  private makePage(page: Page, articles: ReadonlyMap<Page['pieces'][number], HTMLElement>): MadePage {
+    const { section, margins, number, pieces, notes } = page;
+    const element = this.pageElement(section);
+    const props = this.model.sections[section]!;
+    if (margins.header) element.append(margins.header.cloneNode(true));
+    for (const piece of pieces) {
+      const article = articles.get(piece)!;
+      if (piece.strip.columns > 1) article.setAttribute('style', columnStyle(piece.strip, this.model));
+      element.append(article);
+    }
+    if (notes.length) element.append(noteList(notes));
+    if (margins.footer) element.append(margins.footer.cloneNode(true));
+    for (const field of element.querySelectorAll(`.${CLASS.page}`))
+      field.textContent = formatNumber(number, props.pageNumber?.format);
+    for (const field of element.querySelectorAll(`.${CLASS.pages}`)) field.textContent = MARK.total;
+    const { width, height: usual } = sizeOf(props);
+    const height = Math.ceil(Math.max(usual, usual - margins.room + page.used));
+    element.style.height = `${height}px`;
+    return { element, width, height };
   }
 }
 
-function numberNotes(notes: readonly Element[], format?: string) {
-  for (const [i, note] of notes.entries())
-    for (const place of note.querySelectorAll('.dx-note-number'))
-      place.textContent = formatNumber(i + 1, format);
+function readMargins(sample: HTMLElement): Margins {
+  const header = sample.querySelector(':scope > header') ?? undefined;
+  const footer = sample.querySelector(':scope > footer') ?? undefined;
+  const bottom = footer
+    ? boxOf(footer).top
+    : boxOf(sample).bottom - Number.parseFloat(getComputedStyle(sample).paddingBottom);
+  return { header, footer, room: bottom - boxOf(sample.querySelector('article')!).top };
 }
+
+function columnStyle({ section, columns }: Strip, { sections }: DocumentModel): string {
+  const { space, separator } = sections[section]!.columns ?? {};
+  return `column-count:${columns};column-gap:${toPx(space, 48)}px${separator ? ';column-rule:1px solid' : ''}`;
+}
+
+const endnoteNumber = (number: number) => formatNumber(number, 'lowerRoman');
 
 function noteList(notes: readonly Element[]): HTMLElement {
   const list = document.createElement('div');

@@ -1,6 +1,6 @@
 /** Gives tabs their widths, which depend on where the text before them ends. */
 import { boxOf } from './breaks.ts';
-import { CLASS, type Prepared } from './model.ts';
+import { CLASS, type DocumentModel } from './model.ts';
 import { toPx } from './paginate.ts';
 
 /** Each tab of a paragraph moves the next one, so they are placed one after the other; few texts have more. */
@@ -22,7 +22,7 @@ interface Line {
   isRightToLeft: boolean;
 }
 
-export function layOutTabs(root: ParentNode, { tabStops, defaultTab }: Prepared) {
+export function layOutTabs(root: ParentNode, { tabStops, defaultTab }: DocumentModel) {
   const stops = tabStops.map(list =>
     list.map(({ position, style, leader }) => ({ at: toPx(position), style: style ?? 'left', leader })),
   );

@@ -18,7 +18,9 @@ function surroundings(drawing: HTMLElement) {
 }
 
 /** How the text makes room for it. Says so before pages are made. */
-export function makeRoom(drawings: readonly [HTMLElement, Placement][]) {
+export function makeRoom(all: readonly [HTMLElement, Placement][]) {
+  // What was left over from the page before has its room.
+  const drawings = all.filter(([{ style }]) => style.position === 'relative' && !style.float);
   const styles = drawings.map(([drawing, { x, y, wrap }]) => {
     if (wrap === 'none') return 'position:absolute';
     const { paragraph, column } = surroundings(drawing);

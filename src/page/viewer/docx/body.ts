@@ -1,0 +1,81 @@
+/** Parts a long text, so that its first pages are there soon and the window answers while the others are made. */
+import { type XmlNode, XmlReader, XmlScanner } from '../../../shared/office/xml-scanner.ts';
+
+/** So many characters are laid out at a time; a page has about ten thousand. */
+const FIRST = 120_000;
+const OTHERS = 500_000;
+
+export interface Body {
+  /** What stands before the text, and behind it. */
+  head: string;
+  tail: string;
+  /** The sources of all section properties, the document's own at the end. */
+  sections: string[];
+  /** The text itself in pieces of whole paragraphs and rows. */
+  pieces(): Generator<{ xml: string; isLast: boolean }>;
+}
+
+const localOf = ({ name }: XmlNode) => name.slice(name.indexOf(':') + 1);
+
+export function readBody(xml: string): Body {
+  const reader = new XmlReader(xml);
+  const root = reader.nextChild(reader.root);
+  let body = root && reader.nextChild(root);
+  while (body && localOf(body) !== 'body') body = reader.nextChild(root!);
+  if (!root || !body) throw new Error('no body');
+  const head = xml.slice(0, root.openEnd) + xml.slice(body.start, body.openEnd);
+  return {
+    head,
+    tail: `</${body.name}></${root.name}>`,
+    sections: sectionsOf(xml),
+    pieces: () => pieces(xml, reader, body),
+  };
+}
+
+/** Tracked changes hold earlier properties inside the present ones. */
+function sectionsOf(xml: string): string[] {
+  const found: string[] = [];
+  const tag = /<([\w-]+:)?sectPr[ />]/g;
+  for (let match = tag.exec(xml); match; match = tag.exec(xml)) {
+    const scanner = new XmlScanner(xml, match.index);
+    let depth = 0;
+    do {
+      if (!scanner.next()) break;
+      if (scanner.kind === 'open' && !scanner.self) depth++;
+      if (scanner.kind === 'close') depth--;
+    } while (depth);
+    found.push(xml.slice(match.index, scanner.end));
+    tag.lastIndex = scanner.end;
+  }
+  return found;
+}
+
+function* pieces(xml: string, reader: XmlReader, body: XmlNode) {
+  let from = body.openEnd;
+  let most = FIRST;
+  /** Around rows that are cut off from their table. */
+  let open = '';
+  const piece = (to: number, close = '') => {
+    const found = { xml: open + xml.slice(from, to) + close, isLast: false };
+    from = to;
+    most = OTHERS;
+    return found;
+  };
+  for (let block = reader.nextChild(body); block; block = reader.nextChild(body)) {
+    if (block.start - from > most) yield piece(block.start);
+    if (localOf(block) !== 'tbl') continue;
+    let table = '';
+    for (let row = reader.nextChild(block); row; row = reader.nextChild(block)) {
+      if (localOf(row) !== 'tr') continue;
+      table ||= xml.slice(block.start, row.start);
+      if (row.start - from <= most || row.start - block.start < table.length + 1) continue;
+      yield piece(row.start, `</${block.name}>`);
+      open = table;
+    }
+    if (open) {
+      yield piece(block.end);
+      open = '';
+    }
+  }
+  yield { ...piece(body.closeStart), isLast: true };
+}

@@ -63,6 +63,7 @@ export function createChat(deps: ChatDeps) {
   const trust = createTrust(store, deviceId => events.emit('key-changed', { deviceId }));
   const strangers = createStrangers({
     now,
+    isRemembered: id => store.getFingerprint(id) !== undefined || isGroup(id),
     hasWrittenTo: deviceId =>
       store.hasWrittenIn(deviceId) ||
       groups.sharedWith(deviceId).some(({ groupId }) => store.hasWrittenIn(groupId)),

@@ -8,7 +8,11 @@ const DAY = 86_400_000;
 test('a stranger leaves only so much here in a day, a colleague whatever there is to say', () => {
   const colleagues = new Set<string>();
   const clock = { now: 0 };
-  const { admits } = createStrangers({ hasWrittenTo: id => colleagues.has(id), now: () => clock.now });
+  const { admits } = createStrangers({
+    hasWrittenTo: id => colleagues.has(id),
+    isRemembered: id => id.startsWith('old'),
+    now: () => clock.now,
+  });
   const one = { remoteAddress: '::ffff:10.0.0.9' };
   const other = { remoteAddress: '10.0.0.2' };
   const admitted = (count: number, take: (i: number) => boolean) =>
@@ -35,4 +39,5 @@ test('a stranger leaves only so much here in a day, a colleague whatever there i
     admitted(3_000, i => admits('dung', other, 0, `group ${i}`)),
     999,
   );
+  assert.ok(admits('old colleague', other, 0, 'old group'), 'at the same terminal server');
 });

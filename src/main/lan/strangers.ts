@@ -24,10 +24,13 @@ interface Visit {
  */
 export function createStrangers({
   hasWrittenTo,
+  isRemembered,
   now,
 }: {
   /** Whether this user has, alone or in a group. */
   hasWrittenTo: (deviceId: string) => boolean;
+  /** Whether this device or group is remembered already: only new ones count. */
+  isRemembered: (id: string) => boolean;
   now: () => number;
 }) {
   const visits = new Map<string, Visit>();
@@ -53,7 +56,7 @@ export function createStrangers({
         visits.set(source, visit);
       }
       const { chats } = visit;
-      const added = [deviceId, groupId].filter(id => id !== undefined && !chats.has(id));
+      const added = [deviceId, groupId].filter(id => id !== undefined && !chats.has(id) && !isRemembered(id));
       const isWithin = chats.size + added.length <= MAX_CHATS && visit.bytes + bytes <= MAX_BYTES;
       if (!isWithin) {
         if (isKnown(deviceId)) return true;

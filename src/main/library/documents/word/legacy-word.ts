@@ -1,6 +1,6 @@
 /** Reads the text of Word files from before DOCX. Whatever a file claims, the work is bounded by its own size. */
 import type { DocBlock, DocSections } from '../../../../shared/bridge/library.ts';
-import { blocksToParagraphs, lines, parseDocBody } from './body.ts';
+import { lines, parseDocBody } from './body.ts';
 import { openCompoundFile } from './compound-file.ts';
 import { hideFieldCodes } from './fields.ts';
 import { BEFORE_97, SINCE_97 } from './layout.ts';
@@ -18,39 +18,41 @@ export const ENCRYPTED = 'the document is encrypted';
 export interface LegacyDocument {
   blocks: DocBlock[];
   sections: DocSections;
-  paragraphs: string[];
   /** False when there is more text than was read. */
   isWhole: boolean;
 }
 
 export function extractDocStructured(file: Buffer): LegacyDocument {
   const streams = openStreams(file);
+  const stories = readStories(streams);
+  const notes = (story: Uint16Array) => lines(textOf(story)).map(line => line.trimStart());
+  return {
+    ...parseDocBody(textOf(stories.body)),
+    sections: {
+      ...headersAndFooters(streams, stories.headers),
+      footnotes: notes(stories.footnotes),
+      endnotes: notes(stories.endnotes),
+      comments: notes(stories.comments),
+      textboxes: lines(textOf(stories.textboxes)),
+    },
+  };
+}
+
+/** In the order in which the text holds them. */
+const STORIES = ['body', 'footnotes', 'headers', 'macros', 'comments', 'endnotes', 'textboxes'] as const;
+type Stories = Record<(typeof STORIES)[number], Uint16Array>;
+
+function readStories(streams: Streams): Stories {
   const text = readText(streams);
   let end = 0;
-  const stories = Array.from({ length: 7 }, (_, index) => {
+  const stories = STORIES.map((name, index) => {
     const start = end;
     end += streams.main.readUInt32LE(streams.layout.storyLengths + index * 4);
     const story = text.subarray(start, end);
     hideFieldCodes(story);
-    return story;
+    return [name, story];
   });
-  const [body, footnotes, headers, , comments, endnotes, textboxes] = stories as [...Uint16Array[]] & {
-    0: Uint16Array;
-  };
-  const notes = (story: Uint16Array) => lines(textOf(story)).map(line => line.trimStart());
-  const { blocks, isWhole } = parseDocBody(textOf(body!));
-  return {
-    blocks,
-    sections: {
-      ...headersAndFooters(streams, headers!),
-      footnotes: notes(footnotes!),
-      endnotes: notes(endnotes!),
-      comments: notes(comments!),
-      textboxes: lines(textOf(textboxes!)),
-    },
-    paragraphs: blocksToParagraphs(blocks),
-    isWhole,
-  };
+  return Object.fromEntries(stories) as Stories;
 }
 
 function openStreams(file: Buffer): Streams {
@@ -72,6 +74,8 @@ const FOOTERS = [2, 3, 5];
 
 /** Sections mostly repeat what the one before has, so each text is kept once. */
 function headersAndFooters(streams: Streams, story: Uint16Array): Pick<DocSections, 'headers' | 'footers'> {
+  // Before 97 only the sections' own properties tell headers from footers.
+  if (streams.layout === BEFORE_97) return { headers: lines(textOf(story)), footers: [] };
   const places = tableAt(streams, streams.layout.headers);
   const found = { headers: new Set<string>(), footers: new Set<string>() };
   for (let index = 6; (index + 2) * 4 <= places.length; index++) {

@@ -45,6 +45,7 @@ export function createStorageNews() {
       getStorageNews: news,
       setAsideRead() {
         flags.setFlag(UNREAD_FLAG, '');
+        tell();
       },
     };
   }

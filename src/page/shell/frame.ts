@@ -2,6 +2,7 @@ import { html } from '../ui/html.ts';
 import { mark } from '../ui/icons.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
+import './banners.css';
 import './frame.css';
 
 const resizer = (id: string) => html`
@@ -23,7 +24,10 @@ export function drawFrame() {
       </header>
       <div id="app" data-mode="chat">
         <nav id="rail"></nav>
-        <div id="updateBanner" role="status" hidden></div>
+        <div id="banners">
+          <div class="banner" id="storageBanner" role="alert" hidden></div>
+          <div class="banner" id="updateBanner" role="status" hidden></div>
+        </div>
         <aside id="sidebar">
           <div id="sidebarHead"></div>
           <div class="region" id="chatColumn"></div>

@@ -6,7 +6,6 @@ import { iconButton } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
-import './update-banner.css';
 
 let update: UpdateInfo | null = null;
 let progress: UpdateState | null = null;

@@ -1,0 +1,41 @@
+import assert from 'node:assert/strict';
+import { readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { openScripted } from './kit/demo.ts';
+import { dataOf, openDesk, withoutBrowser } from './kit/page.ts';
+
+test('damaged files are set aside and named once, with their place', { skip: withoutBrowser }, async t => {
+  const desk = await openDesk(t, { language: 'en_US' });
+  const { page, home } = desk;
+  const banner = page.locator('#storageBanner');
+  assert.equal(await banner.isVisible(), false);
+  await desk.quit();
+  const data = dataOf(home);
+  for (const name of ['data.json', 'identity.json']) writeFileSync(join(data, name), '{"peers":{"an');
+  await desk.start();
+  await banner.getByText('started with an empty list').waitFor();
+  for (const name of readdirSync(data).filter(name => name.includes('damaged')))
+    await banner.getByText(join(data, name)).waitFor();
+  await desk.kill();
+  await desk.start();
+  await banner.getByText('see you as a new device').waitFor();
+  await banner.getByRole('button').click();
+  await banner.waitFor({ state: 'hidden' });
+  await page.reload();
+  await page.locator('#chatList').waitFor();
+  await desk.quit();
+  await desk.start();
+  await page.locator('#chatList').waitFor();
+  assert.equal(await banner.isVisible(), false);
+});
+
+test('the window says that nothing can be saved, until it can again', { skip: withoutBrowser }, async t => {
+  const { page, tell } = await openScripted(t);
+  const banner = page.locator('#storageBanner');
+  await tell('onStorageNews', { fault: 'full', setAside: [] });
+  await banner.getByText('The disk is full').waitFor();
+  assert.equal(await banner.getByRole('button').count(), 0);
+  await tell('onStorageNews', { fault: null, setAside: [] });
+  await banner.waitFor({ state: 'hidden' });
+});

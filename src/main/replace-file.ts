@@ -53,8 +53,8 @@ export async function replaceFile(path: string, pieces: Iterable<Buffer>, mode =
 }
 
 const SLICE_MS = 4;
-/** The system takes no more buffers in one call. */
-const SLICE_PIECES = 1000;
+/** The system takes 1,000 buffers in one call, but handing over so many takes its time too. */
+const SLICE_PIECES = 200;
 
 function* slices(pieces: Iterable<Buffer>): Generator<Buffer[]> {
   let slice: Buffer[] = [];

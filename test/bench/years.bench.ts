@@ -1,0 +1,81 @@
+/** Ten years of a busy office: 1,000,000 messages. Each measurement has a process of its own, as a start has. */
+import { execFileSync } from 'node:child_process';
+import { appendFileSync, readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { setTimeout as pause } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+import { Store } from '../../src/main/store/store.ts';
+import { temporaryFolder } from '../kit/temporary-folder.ts';
+import { write } from './office.ts';
+
+const MESSAGES = 1_000_000;
+const ROUNDS = 3;
+
+/** Milliseconds until the messages are there. */
+function start(read: () => unknown): number {
+  const begin = performance.now();
+  read();
+  return performance.now() - begin;
+}
+
+/** The longest time for which nothing else could run until something held. */
+async function longestBlock(holds: () => boolean): Promise<number> {
+  const delays = monitorEventLoopDelay({ resolution: 1 });
+  delays.enable();
+  while (!holds()) await pause(20);
+  delays.disable();
+  return delays.max / 1e6 - 1;
+}
+
+/** While one more message is saved, and before that while nothing happens. */
+async function save(folder: string): Promise<string> {
+  const store = new Store(folder);
+  await pause(500);
+  const end = performance.now() + 1000;
+  const idle = await longestBlock(() => performance.now() > end);
+  const { ino } = statSync(join(folder, 'data.json'));
+  store.addMessage(write(MESSAGES));
+  return `${await longestBlock(() => statSync(join(folder, 'data.json')).ino !== ino)} ${idle}`;
+}
+
+function measure(): void {
+  const folder = temporaryFolder();
+  const path = join(folder, 'data.json');
+  const chats = new Map<string, string[]>();
+  for (let i = 0; i < MESSAGES; i++) {
+    const message = write(i);
+    const chat = chats.get(message.peerId);
+    if (chat) chat.push(JSON.stringify(message));
+    else chats.set(message.peerId, [JSON.stringify(message)]);
+  }
+  let before = '{"messages":{';
+  for (const [chatId, messages] of chats) {
+    appendFileSync(path, `${before}${JSON.stringify(chatId)}:[${messages.join(',')}]`);
+    before = ',';
+  }
+  appendFileSync(path, '}}');
+  chats.clear();
+
+  const ask = (what: string): number[] =>
+    String(execFileSync(process.execPath, [fileURLToPath(import.meta.url), what, folder]))
+      .split(' ')
+      .map(Number);
+  /** The best round, since whatever else the machine does only adds. */
+  const best = (what: string) =>
+    Array.from({ length: ROUNDS }, () => ask(what)).sort((a, b) => a[0]! - b[0]!)[0] as [number, number];
+  const show = (what: string, ours: number, goal: string, baseline: string) =>
+    console.log(`${what.padEnd(44)}${ours.toFixed(1).padStart(8)} ms   goal ${goal.padEnd(14)}${baseline}`);
+  console.log(`${MESSAGES} stored messages, ${(statSync(path).size / 1e6).toFixed()} MB`);
+  const [bare] = best('bare');
+  show('Start', best('start')[0], `<= ${(1.2 * bare).toFixed()} ms`, `bare JSON.parse ${bare.toFixed()} ms`);
+  const [saved, idle] = best('save');
+  show('Saving one more message blocks', saved, '<= 10 ms', `idle ${idle.toFixed(1)} ms`);
+}
+
+const [what, folder = ''] = process.argv.slice(2);
+if (what === 'bare') console.log(start(() => JSON.parse(readFileSync(join(folder, 'data.json'), 'utf8'))));
+else if (what === 'start') console.log(start(() => new Store(folder)));
+else if (what === 'save') console.log(await save(folder));
+else measure();
+process.exit();

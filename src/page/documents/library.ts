@@ -1,0 +1,57 @@
+/** The page's copy of the document library. It is changed only here, and only by what the back end tells. */
+import type { FmDuplicates, FmFile, FmRoot } from '../../shared/bridge/library.ts';
+import { everyFrame } from '../ui/on.ts';
+import { signal } from '../ui/signal.ts';
+
+export const library = {
+  roots: [] as FmRoot[],
+  /** By their ids, in the order in which they came. A record is replaced, never changed. */
+  files: new Map<string, FmFile>() as ReadonlyMap<string, FmFile>,
+  /** Where the list comes from; null until there is one. */
+  from: null as 'cache' | 'scan' | null,
+  /** There are more documents than the list takes. */
+  truncated: false,
+  /** How many documents the running scan has found so far; null while none runs. */
+  found: null as number | null,
+  /** Null until the search for equal files has ended. */
+  duplicates: null as FmDuplicates | null,
+};
+
+/** Some documents are new, changed or gone; null when the whole list is another one. */
+export type FilesChange = { put: readonly FmFile[]; gone: readonly string[] } | null;
+/** For whoever keeps something about each document. */
+export const filesChanged = signal<FilesChange>();
+/** To be called after any change of `library`. */
+export const libraryChanged = signal();
+/** Draws something in the next frame after changes of the library, however many there were until then. */
+export const drawWithLibrary = (draw: () => void) => libraryChanged.on(everyFrame(draw));
+
+/** Replaces the whole list. */
+export function holdFiles(files: readonly FmFile[]) {
+  library.files = new Map(files.map(file => [file.id, file]));
+  filesChanged(null);
+  libraryChanged();
+}
+
+/** Known documents stay at their place, new ones come last. */
+export function changeFiles({ put = [], gone = [] }: { put?: readonly FmFile[]; gone?: readonly string[] }) {
+  const files = library.files as Map<string, FmFile>;
+  for (const id of gone) files.delete(id);
+  for (const file of put) files.set(file.id, file);
+  filesChanged({ put, gone });
+  libraryChanged();
+}
+
+/** Equal for two paths of one document on Windows, however they are written. */
+export const pathKey = (path: string): string => path.replaceAll('/', '\\').toLowerCase();
+
+/** The document at a path. Where letter case tells two files apart, the one that is written so. */
+export function fileAt(path: string): FmFile | undefined {
+  const key = pathKey(path);
+  let alike: FmFile | undefined;
+  for (const file of library.files.values()) {
+    if (file.path === path) return file;
+    if (file.path.length === path.length && !alike && pathKey(file.path) === key) alike = file;
+  }
+  return alike;
+}

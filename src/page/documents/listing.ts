@@ -1,0 +1,45 @@
+/** What the list is asked to show, and which documents are chosen in it. */
+import type { FmFile } from '../../shared/bridge/library.ts';
+import type { FileCategory } from '../../shared/file-categories.ts';
+import { signal } from '../ui/signal.ts';
+import { filesChanged, library } from './library.ts';
+
+export type Chip = 'all' | 'recent' | 'star' | FileCategory;
+export const SORTS = ['name', 'date', 'size', 'folder'] as const;
+export type Sort = (typeof SORTS)[number];
+export const GROUPS = ['none', 'folder', 'type', 'month'] as const;
+export type Group = (typeof GROUPS)[number];
+
+export const NO_FILTERS = {
+  query: '',
+  chip: 'all' as Chip,
+  /** Received from chats, or not. */
+  source: 'all' as 'all' | 'in' | 'mine',
+  /** One chat ("c:" and its id) or one sender ("p:" and the device). */
+  sourceKey: '',
+  tag: '',
+  /** The id of a collection. */
+  collection: '',
+};
+export const listing = {
+  ...NO_FILTERS,
+  sort: 'date' as Sort,
+  direction: -1 as 1 | -1,
+  group: 'none' as Group,
+};
+/** To be called after any change of `listing`; the list is then shown from its top. */
+export const listingChanged = signal();
+
+/** The ids of the chosen documents; they stay chosen while filters hide them. */
+export const selected = new Set<string>();
+/** To be called after any change of `selected`. */
+export const selectionChanged = signal();
+
+export const selectedFiles = (): FmFile[] =>
+  selected.size ? [...library.files.values()].filter(({ id }) => selected.has(id)) : [];
+
+filesChanged.on(() => {
+  const before = selected.size;
+  for (const id of selected) if (!library.files.has(id)) selected.delete(id);
+  if (selected.size !== before) selectionChanged();
+});

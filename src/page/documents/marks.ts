@@ -1,0 +1,69 @@
+/** The page's copy of stars, tags, collections and recent documents; every answer of the back end replaces it. */
+import type { FmFile, FmMeta, FmRecent } from '../../shared/bridge/library.ts';
+import { API, quietly } from '../state.ts';
+import { everyFrame } from '../ui/on.ts';
+import { signal } from '../ui/signal.ts';
+import { pathKey } from './library.ts';
+
+export interface Collection {
+  id: string;
+  name: string;
+  /** Documents by their `pathKey`, also those outside the folders in use. */
+  paths: ReadonlySet<string>;
+}
+
+/** Everything goes by the `pathKey` of a document. */
+export const marks = {
+  stars: new Set() as ReadonlySet<string>,
+  tags: new Map() as ReadonlyMap<string, readonly string[]>,
+  collections: [] as readonly Collection[],
+  /** Newest first, one for each document. */
+  recent: [] as readonly FmRecent[],
+  /** When each of them was last used. */
+  used: new Map() as ReadonlyMap<string, number>,
+};
+
+/** To be called after any change of `marks`. */
+export const marksChanged = signal();
+export const drawWithMarks = (draw: () => void) => marksChanged.on(everyFrame(draw));
+
+/** The back end writes its keys as the paths of its own system, so they are made alike first. */
+export function holdMarks({ stars = [], tags = {}, collections = [] }: Partial<FmMeta>) {
+  marks.stars = new Set(stars.map(pathKey));
+  marks.tags = new Map(Object.entries(tags).map(([path, list]) => [pathKey(path), list]));
+  marks.collections = collections.map(({ id, name, paths }) => ({
+    id,
+    name,
+    paths: new Set(paths.map(pathKey)),
+  }));
+  marksChanged();
+}
+
+export async function loadMarks() {
+  const meta = await quietly(API.fm.getMeta());
+  if (meta) holdMarks(meta);
+}
+
+export const isStarred = (file: FmFile): boolean => marks.stars.has(pathKey(file.path));
+export const tagsOf = (file: FmFile): readonly string[] => marks.tags.get(pathKey(file.path)) ?? [];
+export const collectionsOf = (file: FmFile): Collection[] =>
+  marks.collections.filter(({ paths }) => paths.has(pathKey(file.path)));
+/** When a document was last opened or edited here; 0 when that is long ago. */
+export const usedAt = (file: FmFile): number => marks.used.get(pathKey(file.path)) ?? 0;
+
+const MOST_RECENT = 40;
+
+function holdRecent(recent: readonly FmRecent[]) {
+  marks.recent = recent.slice(0, MOST_RECENT);
+  marks.used = new Map(marks.recent.map(({ path, ts }) => [pathKey(path), ts]));
+  marksChanged();
+}
+
+export const loadRecent = async () => holdRecent((await quietly(API.fm.getRecent())) ?? []);
+
+/** The document was opened or edited here. */
+export function touchRecent({ path }: FmFile, kind: FmRecent['kind']) {
+  const others = marks.recent.filter(entry => pathKey(entry.path) !== pathKey(path));
+  holdRecent([{ path, ts: Date.now(), kind }, ...others]);
+  void quietly(API.fm.touchRecent(path, kind));
+}

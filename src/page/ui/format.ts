@@ -42,12 +42,18 @@ export function relTime(ts: number): string {
   return t('time.daysAgo', { n: Math.floor(seconds / 86_400) });
 }
 
+export const fmtMonth = (ts: number): string => {
+  const date = new Date(ts);
+  return `${two(date.getMonth() + 1)}/${date.getFullYear()}`;
+};
+export const fmtDate = (ts: number): string => `${two(new Date(ts).getDate())}/${fmtMonth(ts)}`;
+
 /** The name of a day between the messages of a chat. */
 export function dayLabel(ts: number): string {
   const date = new Date(ts);
   if (isSameDay(date, new Date())) return t('day.today');
   if (isSameDay(date, new Date(Date.now() - DAY_MS))) return t('day.yesterday');
-  return `${dayMonth(date)}/${date.getFullYear()}`;
+  return fmtDate(ts);
 }
 
 export function fmtBytes(bytes: number): string {

@@ -33,15 +33,21 @@ import filePlus from 'lucide-static/icons/file-plus.svg';
 import fileSpreadsheet from 'lucide-static/icons/file-spreadsheet.svg';
 import fileText from 'lucide-static/icons/file-text.svg';
 import fileType from 'lucide-static/icons/file-type.svg';
+import files from 'lucide-static/icons/files.svg';
 import fingerprint from 'lucide-static/icons/fingerprint.svg';
 import folder from 'lucide-static/icons/folder.svg';
 import folderOpen from 'lucide-static/icons/folder-open.svg';
+import folderPlus from 'lucide-static/icons/folder-plus.svg';
 import forward from 'lucide-static/icons/forward.svg';
 import globe from 'lucide-static/icons/globe.svg';
+import history from 'lucide-static/icons/history.svg';
 import image from 'lucide-static/icons/image.svg';
+import inbox from 'lucide-static/icons/inbox.svg';
 import info from 'lucide-static/icons/info.svg';
 import keyboard from 'lucide-static/icons/keyboard.svg';
 import languages from 'lucide-static/icons/languages.svg';
+import layoutList from 'lucide-static/icons/layout-list.svg';
+import library from 'lucide-static/icons/library.svg';
 import link from 'lucide-static/icons/link.svg';
 import listChecks from 'lucide-static/icons/list-checks.svg';
 import listTodo from 'lucide-static/icons/list-todo.svg';
@@ -71,6 +77,7 @@ import pinOff from 'lucide-static/icons/pin-off.svg';
 import play from 'lucide-static/icons/play.svg';
 import plus from 'lucide-static/icons/plus.svg';
 import power from 'lucide-static/icons/power.svg';
+import presentation from 'lucide-static/icons/presentation.svg';
 import radar from 'lucide-static/icons/radar.svg';
 import refreshCw from 'lucide-static/icons/refresh-cw.svg';
 import reply from 'lucide-static/icons/reply.svg';
@@ -86,10 +93,12 @@ import smilePlus from 'lucide-static/icons/smile-plus.svg';
 import sparkles from 'lucide-static/icons/sparkles.svg';
 import squareCheck from 'lucide-static/icons/square-check.svg';
 import squareCheckBig from 'lucide-static/icons/square-check-big.svg';
+import star from 'lucide-static/icons/star.svg';
 import sun from 'lucide-static/icons/sun.svg';
 import sunMoon from 'lucide-static/icons/sun-moon.svg';
 import sunrise from 'lucide-static/icons/sunrise.svg';
 import superscript from 'lucide-static/icons/superscript.svg';
+import tag from 'lucide-static/icons/tag.svg';
 import textCursorInput from 'lucide-static/icons/text-cursor-input.svg';
 import trash2 from 'lucide-static/icons/trash-2.svg';
 import triangleAlert from 'lucide-static/icons/triangle-alert.svg';
@@ -217,6 +226,15 @@ const ICONS = {
   'refresh-cw': refreshCw,
   'zoom-out': zoomOut,
   'file-spreadsheet': fileSpreadsheet,
+  star,
+  tag,
+  inbox,
+  files,
+  presentation,
+  'folder-plus': folderPlus,
+  library,
+  'layout-list': layoutList,
+  history,
 };
 export type IconName = keyof typeof ICONS;
 

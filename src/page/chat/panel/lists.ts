@@ -1,7 +1,7 @@
 /** The content of each tab. */
 import { categoryOf, FILE_CATEGORIES, type FileCategory } from '../../../shared/file-categories.ts';
 import type { ChatRecord } from '../../state.ts';
-import { fmtBytes, fmtDateTime } from '../../ui/format.ts';
+import { fmtBytes, fmtDateTime, fmtMonth } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { type IconName, icon, iconButton } from '../../ui/icons.ts';
 import { mediaUrl } from '../../ui/media.ts';
@@ -42,18 +42,13 @@ const paged = <T>(
     html`<button class="button text small panel-more">${t('rp.showMore', { count: entries.length - shown })}</button>`
   }`;
 
-const monthLabel = (ts: number): string => {
-  const date = new Date(ts);
-  return `${String(date.getMonth() + 1).padStart(2, '0')}/${date.getFullYear()}`;
-};
-
 export function photosTab(chat: ChatRecord, view: View): Html {
   const photos = photosOf(chat);
   if (!photos.length) return nothing(t('rp.mediaEmpty'));
   // Pictures of this month need no heading.
-  let month = monthLabel(Date.now());
+  let month = fmtMonth(Date.now());
   const photo = (message: WithFile<'image'>) => {
-    const label = monthLabel(message.ts);
+    const label = fmtMonth(message.ts);
     const isNew = label !== month;
     month = label;
     const url = previewUrl(message) || mediaUrl(message.id, 'preview');

@@ -1,0 +1,50 @@
+/** What is said about a document, wherever it is listed or shown. */
+import type { FmFile, FmRoot, FmSource } from '../../shared/bridge/library.ts';
+import type { FileCategory } from '../../shared/file-categories.ts';
+import { fmtDate, relTime } from '../ui/format.ts';
+import { type Html, html } from '../ui/html.ts';
+import { type IconName, icon } from '../ui/icons.ts';
+import { t, textOf } from '../ui/texts.ts';
+import './facts.css';
+
+const ICONS: Record<FileCategory, IconName> = {
+  doc: 'file-text',
+  sheet: 'file-spreadsheet',
+  slide: 'presentation',
+  pdf: 'file-type',
+  text: 'file-text',
+};
+
+/** The white sign of a category on its colour. */
+export const badge = (category: FileCategory): Html =>
+  html`<span class="file-badge" data-category="${category}">${icon(ICONS[category], 16)}</span>`;
+
+/** "Word docs · .docx" */
+export const typeLabel = ({ cat, ext }: FmFile): string => `${t(`fm.cat.${cat}`)} · .${ext}`;
+
+const DAY_MS = 86_400_000;
+/** How long ago something was; after a month its date. */
+export const ageOf = (ts: number): string => (Date.now() - ts < 30 * DAY_MS ? relTime(ts) : fmtDate(ts));
+
+/** Received from one member of a group. */
+export const isFromGroup = ({ peerId, chatId }: FmSource): boolean => !!peerId && peerId !== chatId;
+
+/** The chat and the colleague that a document has come from or went to; nothing for any other. */
+export function originText({ source }: FmFile): string {
+  if (!source) return '';
+  const chat = source.chatName || '?';
+  if (source.direction === 'out') return t('fm.src.sentTo', { chat });
+  if (isFromGroup(source)) return t('fm.src.fromGroup', { name: source.peerName || '?', chat });
+  return t('fm.src.from', { name: source.peerName || chat });
+}
+
+const partsOf = (folder: string) => folder.split(/[\\/]+/).filter(part => part);
+export const folderName = (folder: string): string => partsOf(folder).at(-1) ?? folder;
+/** The last two folders of a long path. */
+export function shortFolder(folder: string): string {
+  const parts = partsOf(folder);
+  return parts.length > 3 ? `…\\${parts.slice(-2).join('\\')}` : folder;
+}
+
+/** Built-in folders have a text of their own, the user's keep their names. */
+export const rootLabel = ({ builtin, label }: FmRoot): string => (builtin ? textOf(label) : label);

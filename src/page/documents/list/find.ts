@@ -1,0 +1,75 @@
+/** Which documents the list shows, and how many each of its chips would. */
+import type { FmSource } from '../../../shared/bridge/library.ts';
+import type { Chip, listing } from '../listing.ts';
+import type { marks } from '../marks.ts';
+import type { Entry } from './order.ts';
+
+/** Letters without their marks, so that "bao cao" finds "Báo cáo". */
+export const fold = (text: string): string =>
+  text
+    .toLowerCase()
+    .normalize('NFD')
+    .replace(/[\u0300-\u036f]+/g, '')
+    .replaceAll('đ', 'd');
+
+/** The path holds the name already. */
+export const searchText = ({ path, source }: Entry['file']): string =>
+  fold(source ? `${path} ${source.peerName} ${source.chatName}` : path);
+
+type Filters = Pick<typeof listing, 'query' | 'source' | 'sourceKey' | 'tag' | 'collection'>;
+type Marks = Pick<typeof marks, 'stars' | 'tags' | 'collections' | 'used'>;
+
+/** Where a document has come from, against the chosen source. */
+export function isFromSource(source: FmSource | undefined, { source: mode, sourceKey }: Filters): boolean {
+  const isReceived = source?.direction === 'in';
+  if (mode !== 'all' && isReceived !== (mode === 'in')) return false;
+  if (!sourceKey) return true;
+  if (!source) return false;
+  const id = sourceKey.slice(2);
+  return sourceKey.startsWith('c:') ? source.chatId === id : isReceived && source.peerId === id;
+}
+
+/** Everything but the chip: each chip tells how many of these it would show. */
+function filterOf(filters: Filters, { tags, collections }: Marks): (entry: Entry) => boolean {
+  const words = fold(filters.query).split(/\s+/).filter(Boolean);
+  const tag = filters.tag.toLowerCase();
+  const members = filters.collection && collections.find(({ id }) => id === filters.collection)?.paths;
+  const tagTexts = new Map<string, string>();
+  if (words.length) for (const [key, list] of tags) tagTexts.set(key, fold(list.join(' ')));
+
+  return ({ file, key, text }) =>
+    isFromSource(file.source, filters) &&
+    (!tag || !!tags.get(key)?.some(own => own.toLowerCase() === tag)) &&
+    (members === '' || !!members?.has(key)) &&
+    words.every(word => text!.includes(word) || !!tagTexts.get(key)?.includes(word));
+}
+
+export type Counts = Record<Chip, number>;
+export const NO_COUNTS: Counts = { all: 0, recent: 0, star: 0, doc: 0, sheet: 0, slide: 0, pdf: 0, text: 0 };
+
+/** Of entries in their order; while something is searched for, each has its text. */
+export function find(
+  entries: readonly Entry[],
+  { chip, ...filters }: Filters & { chip: Chip },
+  marks: Marks,
+): { shown: Entry[]; counts: Counts } {
+  const { stars, used } = marks;
+  const passes = filterOf(filters, marks);
+  const counts = { ...NO_COUNTS };
+  const shown: Entry[] = [];
+  for (const entry of entries) {
+    if (!passes(entry)) continue;
+    const { cat } = entry.file;
+    const isRecent = used.size > 0 && used.has(entry.key);
+    const isStarred = stars.size > 0 && stars.has(entry.key);
+    counts.all++;
+    counts[cat]++;
+    if (isRecent) counts.recent++;
+    if (isStarred) counts.star++;
+    if (chip === 'all' || chip === cat || (chip === 'recent' && isRecent) || (chip === 'star' && isStarred))
+      shown.push(entry);
+  }
+  // What was used last comes first, whatever the chosen order.
+  if (chip === 'recent') shown.sort((a, b) => used.get(b.key)! - used.get(a.key)! || a.at - b.at);
+  return { shown, counts };
+}

@@ -32,6 +32,7 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
     const isCurrent = () => !ctx.stale();
     if (!(await mayLoseFormatting(view, file.path)) || !isCurrent()) return false;
 
+    failureNotice?.remove();
     const taken = frame.say(t('fm.edit.saving'));
     const wake = view.rests ? putToRest(frame.body) : null;
     try {
@@ -45,8 +46,10 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
     }
   }
 
+  /** Only the newest failure is of interest. */
+  let failureNotice: HTMLElement | undefined;
   function tellFailure(failure: unknown) {
-    banners.notice('error', frame.errText(failure));
+    failureNotice = banners.notice('error', frame.errText(failure));
   }
 
   /** Formats that may suffer ask before the first save of a file. */

@@ -2,6 +2,8 @@ import { createHistory } from './history.ts';
 import { cutText, endsLine } from './pieces.ts';
 import type { TextField } from './text-field.ts';
 
+type Limits = [start: number, end: number];
+
 /**
  * A text field for texts that the browser's own takes seconds to open: it lays out only the pieces in view. The browser
  * says what a key is about to change; that is done to the text here, and then drawn. Every character that wasn't
@@ -35,16 +37,17 @@ export function createLongField(text: string, label: string): TextField {
     before.setEnd(node, offset);
     return { index: [...element.children].indexOf(piece as Element), inner: before.toString().length };
   }
+  const length = () => startOf(pieces.length);
   const startOf = (index: number) => pieces.slice(0, index).reduce((sum, piece) => sum + piece.length, 0);
   const offsetOf = (node: Node, offset: number) => {
     const { index, inner } = placeOf(node, offset);
     return startOf(index) + inner;
   };
-  const limitsOf = (range: AbstractRange): [start: number, end: number] => [
+  const limitsOf = (range: AbstractRange): Limits => [
     offsetOf(range.startContainer, range.startOffset),
     offsetOf(range.endContainer, range.endOffset),
   ];
-  function selected(): [start: number, end: number] {
+  function selected(): Limits {
     const selection = getSelection()!;
     return selection.rangeCount ? limitsOf(selection.getRangeAt(0)) : [0, 0];
   }
@@ -55,6 +58,8 @@ export function createLongField(text: string, label: string): TextField {
     let before = 0;
     while (first < pieces.length - 1 && before + pieces[first]!.length <= start)
       before += pieces[first++]!.length;
+    // A line that was cut is put together here, and cut anew.
+    if (first && !endsLine(pieces[first - 1]!)) before -= pieces[--first]!.length;
     let last = first;
     let old = pieces[first]!;
     while (before + old.length < end) old += pieces[++last]!;
@@ -75,9 +80,8 @@ export function createLongField(text: string, label: string): TextField {
     let index = 0;
     let inner = offset;
     while (index < pieces.length - 1 && inner >= pieces[index]!.length) inner -= pieces[index++]!.length;
-    const piece = element.children[index]!;
-    const node = piece.firstChild instanceof Text ? piece.firstChild : piece;
-    getSelection()!.collapse(node, node instanceof Text ? Math.min(inner, node.length) : 0);
+    const node = element.children[index]!.firstChild as Text;
+    getSelection()!.collapse(node, Math.min(inner, node.length));
     reveal(element, node, inner);
   }
 
@@ -93,18 +97,28 @@ export function createLongField(text: string, label: string): TextField {
     // An input method draws what it composes by itself, within one piece.
     if (event.inputType === 'insertCompositionText') return compose(range, event.data ?? '');
     event.preventDefault();
-    const [start, end] = limitsOf(range);
-    if (event.inputType.startsWith('delete')) {
-      // Where a long line goes on in the next piece, two places in the page are one in the text.
-      const backwards = start === end && event.inputType.endsWith('Backward');
-      change(backwards ? Math.max(0, start - 1) : start, end, '');
-    } else if (event.inputType === 'insertParagraph' || event.inputType === 'insertLineBreak')
-      change(start, end, '\n');
+    if (event.inputType.startsWith('delete')) change(...toDelete(range, event.inputType), '');
+    else if (event.inputType === 'insertParagraph' || event.inputType === 'insertLineBreak')
+      change(...limitsOf(range), '\n');
     else if (event.inputType.startsWith('insert')) {
       const typed = event.data ?? event.dataTransfer?.getData('text/plain') ?? '';
-      change(start, end, typed.replace(/\r\n?/g, '\n'));
+      change(...limitsOf(range), typed.replace(/\r\n?/g, '\n'));
     }
   });
+
+  /** Within a piece the browser knows best what a key deletes. Between two, it's the line end, or one letter. */
+  function toDelete(range: StaticRange, inputType: string): Limits {
+    const [from, to] = selected();
+    if (from !== to) return [from, to];
+    const [start, end] = limitsOf(range);
+    const isWithin =
+      placeOf(range.startContainer, range.startOffset).index ===
+      placeOf(range.endContainer, range.endOffset).index;
+    if (isWithin && start !== end) return [start, end];
+    return inputType.endsWith('Backward')
+      ? [Math.max(0, from - 1), from]
+      : [from, Math.min(from + 1, length())];
+  }
 
   function compose(range: StaticRange, composed: string) {
     const { index, inner } = placeOf(range.startContainer, range.startOffset);
@@ -114,8 +128,17 @@ export function createLongField(text: string, label: string): TextField {
     pieces[index] = piece.slice(0, inner) + composed + piece.slice(end);
   }
   element.addEventListener('compositionstart', () => {
-    const [start, end] = selected();
-    if (start !== end) change(start, end, '');
+    const { startContainer, startOffset, endContainer, endOffset } = getSelection()!.getRangeAt(0);
+    const [start, end] = [placeOf(startContainer, startOffset), placeOf(endContainer, endOffset)];
+    if (start.index !== end.index)
+      change(startOf(start.index) + start.inner, startOf(end.index) + end.inner, '');
+  });
+
+  element.addEventListener('compositionend', () => {
+    const { focusNode, focusOffset } = getSelection()!;
+    const { index, inner } = placeOf(focusNode!, focusOffset);
+    element.children[index]!.replaceWith(drawPiece(pieces[index]!));
+    putCaret(startOf(index) + inner);
   });
 
   element.addEventListener('keydown', event => {
@@ -161,7 +184,7 @@ export function createLongField(text: string, label: string): TextField {
 function drawPiece(piece: string): HTMLElement {
   const element = document.createElement('div');
   const shown = (endsLine(piece) ? piece.slice(0, -1) : piece).replaceAll('\r', '\n');
-  if (shown) element.append(shown);
+  element.append(shown);
   if (!shown || shown.endsWith('\n')) element.append(document.createElement('br'));
   element.style.setProperty('--lines', String(shown.split('\n').length));
   return element;

@@ -15,6 +15,7 @@ export function cutText(text: string, isEnd: boolean): string[] {
     const lineEnd = Math.max(piece.lastIndexOf('\n'), piece.lastIndexOf('\r')) + 1;
     if (lineEnd) piece = piece.slice(0, lineEnd);
     else if (isLeadSurrogate(piece.charCodeAt(PIECE_CHARS - 1))) piece = piece.slice(0, -1);
+    else if (endsLine(text[start + PIECE_CHARS]!)) piece += text[start + PIECE_CHARS];
     pieces.push(piece);
     start += piece.length;
   }

@@ -32,9 +32,9 @@ async function* linesOf(file: Buffer): AsyncGenerator<string> {
     return;
   }
   // A new document under an old name. The page shows its plain text.
-  const { analysis } = await openDocx(file);
-  if (!analysis.paragraphs.length) throw new Error('not a Word document');
-  const paragraphs = analysis.paragraphs.map(({ parts }) => parts.map(part => part.text).join(''));
+  const found = await openDocx(file).catch(() => null);
+  if (!found?.analysis.paragraphs.length) throw new Error('not a Word document');
+  const paragraphs = found.analysis.paragraphs.map(({ parts }) => parts.map(part => part.text).join(''));
   yield* portions('paragraphs', paragraphs);
   yield JSON.stringify({ truncated: false } satisfies TextLine);
 }

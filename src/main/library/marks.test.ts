@@ -44,6 +44,20 @@ test('stars, tags and collections are kept beside the documents', async t => {
   assert.deepEqual(await library.getMeta(), { stars: [b, a], tags: {}, collections: [] });
 });
 
+test('many documents are marked at once, whatever has become of some of them', async t => {
+  const { library, path } = openLibrary(t, { 'A.txt': 'x', 'b.txt': 'y' });
+  const [a, b] = ['A.txt', 'b.txt'].map(name => metaKey(path(name)));
+  const all = ['A.txt', 'gone.txt', 'b.txt'].map(path);
+  await library.setTags(path('b.txt'), ['Mới']);
+  const tagged = await library.addTags(all, ['Q4', 'mới']);
+  assert.ok(tagged.ok && tagged.refused === 'denied');
+  assert.deepEqual(tagged.meta.tags, { [a!]: ['Q4', 'mới'], [b!]: ['Mới', 'Q4'] });
+  assert.deepEqual(await library.setStar(all, true), { ...tagged, meta: { ...tagged.meta, stars: [a, b] } });
+  assert.ok((await library.setStar([path('A.txt'), path('b.txt')], false)).ok);
+  assert.deepEqual((await library.getMeta()).stars, []);
+  assert.equal(errorOf(await library.setStar([path('gone.txt')], true)), 'denied');
+});
+
 test('marks have limits, and refused ones change nothing', async t => {
   const full = {
     stars: Array.from({ length: 5000 }, (_, at) => `/s/${at}`),

@@ -20,9 +20,12 @@ const MAX_COLLECTIONS = 50;
 const MAX_COLL_NAME = 60;
 const MAX_COLL_PATHS = 5_000;
 const MAX_ADD_BATCH = 500;
+/** No more can be starred or tagged anyway. */
+const MAX_MARKED = 5_000;
 const MAX_STORED_TEXT = 1_023;
 
 type MetaResult<T = unknown> = Promise<FmResult<T & { meta: FmMeta }>>;
+type MarkedResult = MetaResult<{ refused?: string }>;
 
 export function createMarks(deps: { dataDir: string; check: Gate }) {
   const file = createStateFile(join(deps.dataDir, 'fm-state.json'));
@@ -57,6 +60,27 @@ export function createMarks(deps: { dataDir: string; check: Gate }) {
     });
     return unique(files.map(({ real }) => metaKey(real)));
   }
+
+  /**
+   * Marks as many of the documents as may be marked, and saves once for all. `work` answers how many found room; what
+   * the others were refused for stands beside the marks.
+   */
+  const markAll = (paths: unknown, work: (meta: FmMeta, keys: string[]) => number): MarkedResult =>
+    answer(async () => {
+      const given = [paths].flat();
+      if (given.length > MAX_MARKED) throw new Refusal('tooBig');
+      const checked = await Promise.allSettled(given.map(path => deps.check(path)));
+      const allowed = checked.filter(result => result.status === 'fulfilled');
+      const keys = unique(allowed.map(({ value }) => metaKey(value.real)));
+      if (!keys.length) throw new Refusal('denied');
+      let marked = 0;
+      const changed = await mutate(meta => {
+        marked = work(meta, keys);
+        if (!marked) throw new Refusal('tooBig');
+      });
+      if (marked < keys.length) return { ...changed, refused: 'tooBig' };
+      return allowed.length < checked.length ? { ...changed, refused: 'denied' } : changed;
+    });
 
   async function dropMetaKeys(keys: Iterable<string>): Promise<void> {
     const gone = new Set(keys);
@@ -116,14 +140,26 @@ export function createMarks(deps: { dataDir: string; check: Gate }) {
       }),
 
     getMeta: async (): Promise<FmMeta> => readMeta(await file.read()),
-    setStar: (path: unknown, on: boolean): MetaResult =>
-      answer(async () => {
-        const [key] = await metaKeys([path]);
-        return mutate(meta => {
-          meta.stars = meta.stars.filter(other => other !== key);
-          if (on && meta.stars.length >= MAX_STARS) throw new Refusal('tooBig');
-          if (on) meta.stars.push(key!);
-        });
+    setStar: (paths: unknown, on: boolean): MarkedResult =>
+      markAll(paths, (meta, keys) => {
+        const given = new Set(keys);
+        meta.stars = meta.stars.filter(key => !given.has(key));
+        if (!on) return keys.length;
+        const starred = keys.slice(0, MAX_STARS - meta.stars.length);
+        meta.stars.push(...starred);
+        return starred.length;
+      }),
+    /** Beside the tags that each document has already. */
+    addTags: (paths: unknown, given: unknown): MarkedResult =>
+      markAll(paths, (meta, keys) => {
+        const added = normTags(given);
+        if (!added.length) throw new Refusal('invalid');
+        const tags = new Map(Object.entries(meta.tags));
+        for (const key of keys)
+          if (tags.has(key) || tags.size < MAX_TAG_FILES)
+            tags.set(key, normTags([...(tags.get(key) ?? []), ...added]));
+        meta.tags = Object.fromEntries(tags);
+        return keys.filter(key => tags.has(key)).length;
       }),
     setTags: (path: unknown, given: unknown): MetaResult =>
       answer(async () => {

@@ -193,7 +193,9 @@ export const library = {
   getRecent: op<() => FmRecent[]>(),
   touchRecent: op<(path: string, kind: FmRecent['kind']) => FmResult<{ recent: FmRecent[] }>>(),
   getMeta: op<() => FmMeta>(),
-  setStar: op<(path: string, on: boolean) => FmResult<{ meta: FmMeta }>>(),
+  /** Many documents are marked in one go; `refused` tells why some of them were not. */
+  setStar: op<(path: string | string[], on: boolean) => FmResult<{ meta: FmMeta; refused?: string }>>(),
+  addTags: op<(paths: string[], tags: string[]) => FmResult<{ meta: FmMeta; refused?: string }>>(),
   setTags: op<(path: string, tags: string[]) => FmResult<{ meta: FmMeta }>>(),
   collCreate: op<(name: string) => FmResult<{ id: string; meta: FmMeta }>>(),
   collRename: op<(id: string, name: string) => FmResult<{ meta: FmMeta }>>(),

@@ -172,9 +172,10 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
       if (group.members.some(member => member.deviceId === deviceId && member.name !== name)) save(group);
   }
 
-  /** The author of each message sends it, also to members who joined later. */
-  async function flushGroupsTo(peerId: string): Promise<void> {
-    for (const { groupId } of sharedWith(peerId)) if (!(await flushGroup(groupId, peerId))) return;
+  /** The author of each message sends it, also to members who joined later; false when the member can't be reached. */
+  async function flushGroupsTo(peerId: string): Promise<boolean> {
+    for (const { groupId } of sharedWith(peerId)) if (!(await flushGroup(groupId, peerId))) return false;
+    return true;
   }
 
   /** Sends what a member hasn't acknowledged, in the order of writing; false when it can't be reached. */

@@ -90,12 +90,13 @@ export function createMessages(channel: Channel) {
     return outcome !== 'unreachable';
   }
 
-  /** Sends again what the peer hasn't acknowledged, one after the other, for as long as it can be reached. */
-  async function flushPending(peerId: string): Promise<void> {
+  /** Sends again what the peer hasn't acknowledged, one after the other; false when it can't be reached. */
+  async function flushPending(peerId: string): Promise<boolean> {
     let isThere = true;
     for (const message of store.getPending(peerId))
       if (isThere) isThere = await deliver(message);
       else if (message.state === 'sending') setState(message, 'queued');
+    return isThere;
   }
 
   const ownMessage = (id: unknown): StoredMessage | undefined => {

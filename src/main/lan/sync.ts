@@ -38,16 +38,20 @@ export function createSync(
       if (typeof peerScope !== 'string' || typeof sinceTs !== 'number') return;
       const group = store.getGroup(peerScope);
       if (!group && peerScope !== from) return;
-      const makeFrame = () => {
+      const makeFrame = (isPendingSent: boolean) => {
         const isShared = !group || sharedWith(from).some(({ groupId }) => groupId === peerScope);
-        const items = isShared ? syncItemsFor(peerScope, sinceTs, group && getSelf().name) : [];
+        const all = isShared ? syncItemsFor(peerScope, sinceTs, group && getSelf().name) : [];
+        // On a connection of its own this answer could overtake them.
+        const pending = group ? store.getPendingGroupFor(peerScope, from) : store.getPending(from);
+        const onTheirWay = new Set(isPendingSent ? pending.map(({ id }) => id) : []);
+        const items = all.filter(({ id }) => !onTheirWay.has(id));
         const envelope = pack('SYNC_RES', { peerScope, messages: [] }).length;
         return pack('SYNC_RES', { peerScope, messages: fitting(items, MAX_FRAME - envelope) });
       };
       // What the asker hasn't acknowledged goes ahead as messages: they raise notices there, and history doesn't.
       const resent = group ? flushGroupsTo(from) : flushPending(from);
       resent
-        .then(() => answer(makeFrame))
+        .then(isSent => answer(() => makeFrame(isSent)))
         .catch(error => console.error('[chat] lỗi trả lời đồng bộ cho', from, error));
     },
 

@@ -29,13 +29,14 @@ const { join, resolve } = require('node:path');
 const { setKeepAlive } = Socket.prototype;
 // Wine refuses it before the connection stands, and then no request is ever sent.
 Socket.prototype.setKeepAlive = function (...args) { return this.connecting ? this : setKeepAlive.apply(this, args); };
-// Wine gives each program the folders of its own user.
-const { WINE_HOME: home, WINE_END: end, WINE_CHILD: isChild } = process.env;
-process.env.USERPROFILE = resolve(home);
-process.env.APPDATA = join(resolve(home), 'AppData', 'Roaming');
-// A signal would end the program at once, as on Windows; Ctrl+C lets it quit in order.
-if (!isChild) setInterval(() => existsSync(end) && process.emit('SIGINT'), 100).unref();
-process.env.WINE_CHILD = '1';
+const { WINE_HOME, WINE_END, WINE_CHILD } = process.env;
+if (!WINE_CHILD) {
+  // What starts from Linux gets the folders of Wine's own user.
+  const home = resolve(WINE_HOME);
+  Object.assign(process.env, { WINE_CHILD: '1', USERPROFILE: home, APPDATA: join(home, 'AppData', 'Roaming') });
+  // A signal would end the program at once, as on Windows; Ctrl+C lets it quit in order.
+  setInterval(() => existsSync(WINE_END) && process.emit('SIGINT'), 100).unref();
+}
 `;
 
 /**

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { type TestContext, test } from 'node:test';
 import type { Page } from 'playwright-core';
@@ -160,7 +160,13 @@ test('a reminder missed while the program was closed waits for the window', {
 test('a start that fails says why, in the language of the system', () => {
   for (const [reason, spoil] of [
     ['EISDIR', (home: string) => mkdirSync(join(dataOf(home), 'identity.json'), { recursive: true })],
-    ['ENOTDIR', (home: string) => writeFileSync(join(home, '.config'), '')],
+    [
+      'E(NOTDIR|NOENT|EXIST)',
+      (home: string) => {
+        mkdirSync(dirname(dirname(dataOf(home))), { recursive: true });
+        writeFileSync(dirname(dataOf(home)), '');
+      },
+    ],
   ] as const) {
     const home = temporaryFolder();
     spoil(home);

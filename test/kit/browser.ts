@@ -4,7 +4,7 @@ import { findBrowser } from '../../src/main/platform/browser/chrome.ts';
 /** Without a window to draw it starts three times as fast. */
 const SMALL = '/usr/bin/chromium-headless-shell';
 
-export const testBrowser = existsSync(SMALL) ? SMALL : findBrowser();
+export const testBrowser = process.platform === 'linux' && existsSync(SMALL) ? SMALL : findBrowser();
 
 /** Why there are no page tests here, for their `skip` option. CI must have a browser. */
 export const withoutBrowser: string | false =

@@ -59,7 +59,7 @@ export async function openDesk(t: TestContext, options: DeskOptions = {}): Promi
 
   async function openPage(): Promise<Page> {
     const browser = await chromium.launch({
-      executablePath: launcher(home, command(testBrowser!)),
+      executablePath: computer ? launcher(home, computer.command(testBrowser!)) : testBrowser!,
       args: ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream', '--disable-quic'],
     });
     const page = await browser.newPage({ locale: 'vi', viewport: { width: 1120, height: 740 } });
@@ -104,7 +104,9 @@ export async function openDesk(t: TestContext, options: DeskOptions = {}): Promi
     if (!ending || ending.exitCode !== null || ending.signalCode !== null) return;
     ending.kill(signal);
     const [code] = await once(ending, 'exit');
-    if (signal === 'SIGTERM') assert.equal(code, 0, `the back end did not quit in order:\n${printed}`);
+    // On Windows every signal ends a program at once.
+    if (signal === 'SIGTERM' && process.platform !== 'win32')
+      assert.equal(code, 0, `the back end did not quit in order:\n${printed}`);
   }
 
   atEnd(t, async () => {

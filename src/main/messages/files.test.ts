@@ -13,6 +13,7 @@ import {
 import { basename, dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
 import { createCanvas } from '@napi-rs/canvas';
 import { type ChatDesk, openChatDesks } from '../../../test/kit/chat-desks.ts';
 import { until } from '../../../test/kit/peers.ts';
@@ -269,7 +270,7 @@ test('the page is served nothing but pictures, clips and previews', async t => {
   assert(existsSync(preview.path));
   rmSync(held(an, photo).path!);
   assert.deepEqual(await an.files.media(photo.id, 'file'), preview, 'in place of a deleted picture');
-  for (const thumb of ['data:image/png;base64,AA==', 'file:///etc/passwd', 'https://x/y']) {
+  for (const thumb of ['data:image/png;base64,AA==', pathToFileURL('/etc/passwd').href, 'https://x/y']) {
     an.store.updateFile(photo.id, { thumb });
     assert.equal(await an.files.media(photo.id, 'thumb'), null, thumb);
   }

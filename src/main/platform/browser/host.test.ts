@@ -11,7 +11,10 @@ import { findBrowser } from './chrome.ts';
 const home = temporaryFolder();
 const userData = join(home, '.config/Talvero');
 const installed = findBrowser();
-const skip = !installed && !process.env.CI && 'no Chromium, Chrome or Edge is installed';
+const skip =
+  process.platform === 'win32'
+    ? 'its stand-ins for programs are scripts of a Unix shell'
+    : !installed && !process.env.CI && 'no Chromium, Chrome or Edge is installed';
 let platform: Platform;
 let window: AppWindow;
 let page: Page;

@@ -5,6 +5,7 @@ import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { hurry, twoPeers, until } from '../../../test/kit/peers.ts';
 import { meetScriptedPeer, scriptedPeer } from '../../../test/kit/scripted-peer.ts';
+import { Store } from '../store/store.ts';
 
 test('a message waits for a peer that is away', async t => {
   const { an, binh } = await twoPeers(t);
@@ -63,6 +64,19 @@ test('nothing overtakes what a lost connection has left open', async t => {
       peer.heard.filter(isOfChat).map(({ body }) => body.text),
       ['một', 'hai', 'ba', 'bốn'],
     );
+});
+
+test('a message is acknowledged only once the end of the program can no longer take it away', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  const isSafe = t.mock.getter(Store.prototype, 'isSafe', () => false);
+  const message = { type: 'MSG', id: 'm1', ts: 1, body: { kind: 'text', text: 'Chào' } };
+  await peer.say(message);
+  await until(() => an.store.hasMessage('m1'));
+  isSafe.mock.restore();
+  await peer.settled();
+  assert.equal(peer.heard.filter(({ type }) => type === 'ACK').length, 0);
+  await peer.say(message);
+  assert.equal((await peer.next('ACK')).id, 'm1');
 });
 
 test('a message that no reader would accept stays here and holds nothing up', async t => {

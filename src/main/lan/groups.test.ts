@@ -25,6 +25,33 @@ test('a group message reaches every member and counts who has it', async t => {
   assert.ok(message.readTs);
 });
 
+test('who was away reads a conversation as it went, also where a clock is wrong', async t => {
+  const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
+  const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);
+  await until(() => [binh, chi].every(({ store }) => store.getGroup(groupId)));
+  await chi.stop();
+  const start = Date.now();
+  const hour = 3_600_000;
+  const passMinutes = (minutes: number) => {
+    an.time = start + minutes * 60_000;
+    binh.time = an.time - hour;
+    chi.time = an.time;
+  };
+  const lines = ['Đi ăn không?', 'Có', 'Mấy giờ?', 'Mười hai giờ'];
+  for (const [i, text] of lines.entries()) {
+    passMinutes(i);
+    await [an, binh][i % 2]!.chat.sendGroupRich(groupId, 'text', text);
+  }
+  passMinutes(10);
+  await chi.start();
+  await until(() => chi.store.getMessages(groupId).length === 4);
+  await an.send(chi.id, 'x');
+  assert.deepEqual(
+    chi.store.getMessages(groupId).map(({ text }) => text),
+    lines,
+  );
+});
+
 test('a colleague who is away is named in the group all the same', async t => {
   const { an, binh } = await openOffice(t, 'an', 'binh');
   await binh.stop();

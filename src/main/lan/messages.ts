@@ -56,8 +56,10 @@ export function createMessages(channel: Channel) {
     // Nobody could write anything after it.
     message.ts = Math.min(message.ts, now() + FAR_MS);
     if (message.kind === 'note-lock') message.heardTs = meta?.synced ? Math.min(message.ts, now()) : now();
-    if (typeof age === 'number' && age >= LATE_MS) message.lateTs = now() - age;
-    else if (meta?.synced) message.lateTs = message.ts;
+    // The author's clock may be wrong by hours, so only the age tells what had to wait.
+    const waited = typeof age === 'number' ? age : undefined;
+    if (meta?.synced || (waited ?? 0) >= LATE_MS)
+      message.lateTs = waited === undefined ? message.ts : now() - waited;
     store.addMessage(message);
     applyEffects(message);
     events.emit('message', message, meta);

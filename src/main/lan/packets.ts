@@ -9,7 +9,7 @@ import type { ChatEvents } from './chat.ts';
 import type { DeviceIdentity } from './identity.ts';
 
 /** One message of its author, as history sync hands it over. */
-export interface SyncItem {
+export interface SyncItem extends Aged {
   id: string;
   from: string;
   ts: number;

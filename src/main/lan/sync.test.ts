@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { twoPeers, until } from '../../../test/kit/peers.ts';
-import { meetScriptedPeer } from '../../../test/kit/scripted-peer.ts';
+import { meetScriptedPeer, NOW } from '../../../test/kit/scripted-peer.ts';
 
 const own = { out: true, state: 'delivered' };
 
@@ -29,8 +29,8 @@ test('a device hands over its own messages, newer ones only', async t => {
     from: an.id,
     peerScope: peer.id,
     messages: [
-      { id: 'new', from: an.id, ts: 7, body: { kind: 'image', file } },
-      { id: 'late', from: an.id, ts: 9, body: { kind: 'text', text: 'Chào' } },
+      { id: 'new', from: an.id, ts: 7, age: NOW - 7, body: { kind: 'image', file } },
+      { id: 'late', from: an.id, ts: 9, age: NOW - 9, body: { kind: 'text', text: 'Chào' } },
     ],
   });
 });
@@ -58,7 +58,8 @@ test('a group answers its members only, and nobody for other chats', async t => 
     await peer.settled();
     return peer.heard.splice(0).map(({ messages }) => messages);
   };
-  const item = { id: 'm1', from: an.id, ts: 1, body: { kind: 'text', text: 'Chào' }, fromName: 'an' };
+  const body = { kind: 'text', text: 'Chào' };
+  const item = { id: 'm1', from: an.id, ts: 1, age: NOW - 1, body, fromName: 'an' };
   assert.deepEqual(await ask('g1'), [[item]]);
   for (const scope of ['self', 'binh', 'g2', an.id, 5]) assert.deepEqual(await ask(scope), []);
   an.store.upsertGroup({ ...group, members: members.slice(0, 1) });

@@ -12,7 +12,7 @@ import { type Channel, isTime, type Receiver, type SyncItem } from './packets.ts
 const SYNC_LIMIT = 200;
 
 export function createSync(
-  { store, getSelf, pack, post }: Channel,
+  { store, getSelf, now, pack, post }: Channel,
   { take, flushPending }: Messages,
   { sharedWith, flushGroupsTo }: Groups,
 ) {
@@ -29,7 +29,7 @@ export function createSync(
     return store.getOwnSince(chatId, sinceTs, SYNC_LIMIT).map(message => {
       const body = bodyOf(message);
       if (body.file) delete body.file.thumb;
-      return { id: message.id, from, ts: message.ts, body, fromName };
+      return { id: message.id, from, ts: message.ts, age: now() - message.ts, body, fromName };
     });
   }
 
@@ -60,10 +60,10 @@ export function createSync(
       const isGroup = typeof peerScope === 'string' && !!store.getGroup(peerScope);
       const chatId = isGroup ? peerScope : from;
       for (const item of messages.slice(0, SYNC_LIMIT)) {
-        const { id, from: author, ts, body, fromName } = fields(item);
+        const { id, from: author, ts, age, body, fromName } = fields(item);
         // The certificate speaks for the sender, not for what it says of others.
         if (!isId(id) || !isTime(ts) || author !== from || !body) continue;
-        take(messageFromBody(id, chatId, from, ts, body, fromName), { synced: true });
+        take(messageFromBody(id, chatId, from, ts, body, fromName), { synced: true }, age);
       }
     },
   } satisfies Record<string, Receiver>;

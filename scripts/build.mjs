@@ -50,8 +50,7 @@ export async function build(out = 'dist') {
     }),
     bundle({
       ...common,
-      entryPoints: ['src/page/main.ts', 'src/page/sheets/sheet-worker.ts'],
-      entryNames: '[name]',
+      entryPoints: ['src/page/main.ts'],
       outdir: join(out, 'page'),
       format: 'esm',
       // Large libraries are parts of their own, loaded when a document first needs one.

@@ -1,5 +1,4 @@
 import type { ToPage } from '../../bridge/channel.ts';
-import { LongAnswer } from '../../shared/bridge/long-answer.ts';
 import type { Handlers } from './types.ts';
 
 /** Runs the handler that a message of the page asks for. A message that is no call gets no answer. */
@@ -9,8 +8,7 @@ export async function answerCall(handlers: Handlers, message: unknown): Promise<
   try {
     const handler = Object.hasOwn(handlers, name) ? handlers[name] : undefined;
     if (!handler) throw new Error(`no operation "${name.slice(0, 100)}"`);
-    const result = await handler(...args);
-    return result instanceof LongAnswer ? { id, long: { ...result } } : { id, result };
+    return { id, result: await handler(...args) };
   } catch (error) {
     return { id, error: error instanceof Error ? error.message : String(error) };
   }

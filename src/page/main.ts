@@ -9,6 +9,7 @@ import { setUpRightPanel } from './chat/panel/panel.ts';
 import { setUpChatScreen } from './chat/screen.ts';
 import { setUpSearch } from './chat/search.ts';
 import { setUpMsgSearch } from './chat/search-in-chat.ts';
+import { setUpDocuments } from './documents/documents.ts';
 import { setUpNotes } from './notes/notes.ts';
 import { setUpQuickCapture } from './notes/quick-capture.ts';
 import { setUpDrawer } from './settings/drawer.ts';
@@ -47,6 +48,7 @@ setUpNotes();
 setUpQuickCapture();
 setUpCalls();
 setUpTasks();
+setUpDocuments();
 setUpDrawer();
 setUpSidebar();
 

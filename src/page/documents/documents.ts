@@ -9,9 +9,34 @@
  * `API.fm` answers with or without a back end; menus, questions and short notices are those of `ui/`.
  */
 import { addScreen } from '../shell/modes.ts';
+import { closePopup } from '../ui/menu.ts';
+import { setUpKeys } from './keys.ts';
+import { library } from './library.ts';
+import { setUpArranging } from './list/arrange.ts';
+import { setUpColumn } from './list/column.ts';
+import { setUpList, stopOpening } from './list/list.ts';
+import { loadMarks, loadRecent } from './marks.ts';
 import { closeFile, mayDropEdits, setUpPane } from './pane.ts';
+import { loadRoots } from './roots.ts';
+import { followLibrary, refresh } from './scanning.ts';
 
 export function setUpDocuments() {
+  setUpColumn();
   setUpPane();
-  addScreen('files', { show: () => {}, hide: closeFile, mayLeave: mayDropEdits });
+  setUpList();
+  setUpArranging();
+  setUpKeys();
+  followLibrary();
+  addEventListener('blur', closePopup);
+  addScreen('files', { show, hide, mayLeave: mayDropEdits });
+}
+
+/** The first list comes with its stars and tags, so that no row changes under the pointer. */
+const show = () =>
+  refresh(Promise.all([library.roots.length ? null : loadRoots(), loadRecent(), loadMarks()]));
+
+function hide() {
+  closePopup();
+  stopOpening();
+  closeFile();
 }

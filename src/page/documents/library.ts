@@ -1,7 +1,9 @@
 /** The page's copy of the document library. It is changed only here, and only by what the back end tells. */
 import type { FmDuplicates, FmFile, FmRoot } from '../../shared/bridge/library.ts';
+import { modeChanged } from '../shell/modes.ts';
+import { state } from '../state.ts';
 import { everyFrame } from '../ui/on.ts';
-import { signal } from '../ui/signal.ts';
+import { type signal as Signal, signal } from '../ui/signal.ts';
 
 export const library = {
   roots: [] as FmRoot[],
@@ -21,10 +23,20 @@ export const library = {
 export type FilesChange = { put: readonly FmFile[]; gone: readonly string[] } | null;
 /** For whoever keeps something about each document. */
 export const filesChanged = signal<FilesChange>();
-/** To be called after any change of `library`. */
+/** To be called after any change of `library`, except that a scan has found more. */
 export const libraryChanged = signal();
-/** Draws something in the next frame after changes of the library, however many there were until then. */
-export const drawWithLibrary = (draw: () => void) => libraryChanged.on(everyFrame(draw));
+export const scanProgressed = signal();
+
+export const isShown = (): boolean => state.railMode === 'files';
+
+/**
+ * Draws a part of the screen in the next frame after any of the changes, however many there were until then. While
+ * another screen is shown nothing is drawn; coming back draws everything.
+ */
+export function drawWith(draw: () => void, ...changes: Pick<ReturnType<typeof Signal<any>>, 'on'>[]) {
+  const soon = everyFrame(() => isShown() && draw());
+  for (const change of [modeChanged, ...changes]) change.on(soon);
+}
 
 /** Replaces the whole list. */
 export function holdFiles(files: readonly FmFile[]) {

@@ -3,6 +3,7 @@ import type { FmFile } from '../../shared/bridge/library.ts';
 import type { FileCategory } from '../../shared/file-categories.ts';
 import { signal } from '../ui/signal.ts';
 import { filesChanged, library } from './library.ts';
+import { allTags, marks, marksChanged } from './marks.ts';
 
 export type Chip = 'all' | 'recent' | 'star' | FileCategory;
 export const SORTS = ['name', 'date', 'size', 'folder'] as const;
@@ -30,6 +31,19 @@ export const listing = {
 /** To be called after any change of `listing`; the list is then shown from its top. */
 export const listingChanged = signal();
 
+/** Choosing a key takes it in its usual direction; the key that is chosen already keeps the one it has. */
+export function sortBy(sort: Sort) {
+  if (sort !== listing.sort) listing.direction = sort === 'name' || sort === 'folder' ? 1 : -1;
+  listing.sort = sort;
+  listingChanged();
+}
+
+/** Changes what is listed, and shows it from the top. */
+export function list(change: Partial<typeof listing>) {
+  Object.assign(listing, change);
+  listingChanged();
+}
+
 /** The ids of the chosen documents; they stay chosen while filters hide them. */
 export const selected = new Set<string>();
 /** To be called after any change of `selected`. */
@@ -37,6 +51,15 @@ export const selectionChanged = signal();
 
 export const selectedFiles = (): FmFile[] =>
   selected.size ? [...library.files.values()].filter(({ id }) => selected.has(id)) : [];
+
+/** A filter whose collection or tag is gone would leave an empty list, and no way to lift it. */
+marksChanged.on(() => {
+  const { tag, collection } = listing;
+  const isTagGone = !!tag && !allTags().some(known => known.tag.toLowerCase() === tag.toLowerCase());
+  const isCollectionGone = !!collection && !marks.collections.some(({ id }) => id === collection);
+  if (isTagGone || isCollectionGone)
+    list({ tag: isTagGone ? '' : tag, collection: isCollectionGone ? '' : collection });
+});
 
 filesChanged.on(() => {
   const before = selected.size;

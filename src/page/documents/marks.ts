@@ -1,7 +1,6 @@
 /** The page's copy of stars, tags, collections and recent documents; every answer of the back end replaces it. */
 import type { FmFile, FmMeta, FmRecent } from '../../shared/bridge/library.ts';
 import { API, quietly } from '../state.ts';
-import { everyFrame } from '../ui/on.ts';
 import { signal } from '../ui/signal.ts';
 import { pathKey } from './library.ts';
 
@@ -25,7 +24,6 @@ export const marks = {
 
 /** To be called after any change of `marks`. */
 export const marksChanged = signal();
-export const drawWithMarks = (draw: () => void) => marksChanged.on(everyFrame(draw));
 
 /** The back end writes its keys as the paths of its own system, so they are made alike first. */
 export function holdMarks({ stars = [], tags = {}, collections = [] }: Partial<FmMeta>) {
@@ -50,6 +48,18 @@ export const collectionsOf = (file: FmFile): Collection[] =>
   marks.collections.filter(({ paths }) => paths.has(pathKey(file.path)));
 /** When a document was last opened or edited here; 0 when that is long ago. */
 export const usedAt = (file: FmFile): number => marks.used.get(pathKey(file.path)) ?? 0;
+
+/** Every tag in use with how many documents have it, the commonest first. Capitals don't tell tags apart. */
+export function allTags(): { tag: string; files: number }[] {
+  const all = new Map<string, { tag: string; files: number }>();
+  for (const list of marks.tags.values())
+    for (const tag of list) {
+      const known = all.get(tag.toLowerCase());
+      if (known) known.files++;
+      else all.set(tag.toLowerCase(), { tag, files: 1 });
+    }
+  return [...all.values()].sort((a, b) => b.files - a.files || (a.tag < b.tag ? -1 : 1));
+}
 
 const MOST_RECENT = 40;
 

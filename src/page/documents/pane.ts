@@ -10,13 +10,14 @@ import type { ViewerHandle } from '../viewer/contract.ts';
 import { FileViewer } from '../viewer/viewer.ts';
 import { touchRecent } from './marks.ts';
 import { opened, openedChanged } from './opened.ts';
+import './pane.css';
 
 let viewer: ViewerHandle | null = null;
 /** Counts openings and closings: what an older one still answers is dropped. */
 let turn = 0;
 
 export function setUpPane() {
-  render(document.getElementById('filesView')!, html`<div class="region" id="filesBody"></div>`);
+  render(document.getElementById('filesView')!, html`<div id="filesBody"></div>`);
   drawIdle();
 }
 
@@ -42,7 +43,7 @@ export async function openFile(file: FmFile, { again = false } = {}) {
   openedChanged();
   touchRecent(file, 'open');
   const host = document.createElement('div');
-  host.className = 'region';
+  host.className = 'document-host';
   document.getElementById('filesBody')!.replaceChildren(host);
   const handle = await FileViewer.render(host, { file, api: API.fm });
   if (own === turn) viewer = handle;
@@ -58,3 +59,10 @@ export function closeFile() {
   openedChanged();
   drawIdle();
 }
+
+/** The Escape key: closes the document, after asking about its edits. */
+export async function stepBack() {
+  if (opened.file && (await mayDropEdits())) closeFile();
+}
+
+export const saveFile = async () => void (await viewer?.save());

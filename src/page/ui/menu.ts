@@ -1,5 +1,5 @@
-import { type Html, html } from './html.ts';
-import { type IconName, icon } from './icons.ts';
+import { Html, html } from './html.ts';
+import { type IconName, icon, iconButton } from './icons.ts';
 import { topLevel } from './layers.ts';
 import { on } from './on.ts';
 import { render } from './render.ts';
@@ -15,9 +15,15 @@ export interface MenuItem {
   danger?: boolean;
   /** Behind the text: a badge, a tick. */
   after?: Html | null;
+  /** One of several to choose from: whether it's the chosen one, which has a tick. */
+  checked?: boolean;
+  /** The menu stays open, and is drawn again. */
+  stays?: boolean;
+  /** Signs behind the item, for what else can be done with the thing it names. */
+  beside?: { icon: IconName; text: string; run: () => unknown }[];
 }
-/** Items that don't apply may be left as false, null or undefined; "line" draws a line. */
-export type MenuEntry = MenuItem | 'line' | false | null | undefined;
+/** Items that don't apply may be left as false, null or undefined; "line" draws a line, markup a title or a notice. */
+export type MenuEntry = MenuItem | Html | 'line' | false | null | undefined;
 
 /** The pointer's place (an event will do), or the element that the pop-up hangs on. */
 export type Place = { x: number; y: number } | HTMLElement;
@@ -104,25 +110,33 @@ function place(element: HTMLElement, at: Place) {
   element.style.top = `${Math.max(top, Math.min(y, bottom)) / pageZoom()}px`;
 }
 
-/** Shows a menu; a chosen item closes it and runs. */
-export function openMenu(entries: MenuEntry[], at: Place): Popup | null {
-  const items = entries.filter(entry => !!entry);
-  const isDanger = (entry: MenuItem | 'line') => entry !== 'line' && !!entry.danger;
-  const usual = items.filter(entry => !isDanger(entry));
-  const danger = items.filter(isDanger);
-  const all = [...usual, ...(usual.length && danger.length ? ['line' as const] : []), ...danger];
+/** Shows a menu; a chosen item closes it and runs. Entries that change while it is open come from a function. */
+export function openMenu(entries: MenuEntry[] | (() => MenuEntry[]), at: Place): Popup | null {
+  const ordered = () =>
+    dangerLast((typeof entries === 'function' ? entries() : entries).filter(entry => !!entry));
+  let all = ordered();
   if (!all.length) return null;
 
   const popup = openPopup(html`${all.map(menuEntry)}`, at);
   if (!popup) return null;
   const { element } = popup;
+  const itemOf = (button: HTMLElement) => all[Number(button.dataset.item)] as MenuItem;
   element.setAttribute('role', 'menu');
   on(element, 'click', {
-    '.menu-item': button => {
-      const item = all[Number(button.dataset.item)] as MenuItem;
-      if (item.disabled) return;
+    '[data-beside]': button => {
       popup.close();
+      itemOf(button).beside![Number(button.dataset.beside)]!.run();
+    },
+    '.menu-item': button => {
+      const item = itemOf(button);
+      if (item.disabled) return;
+      if (!item.stays) popup.close();
       item.run();
+      if (!item.stays) return;
+      all = ordered();
+      render(element, html`${all.map(menuEntry)}`);
+      place(element, at);
+      if (!element.contains(document.activeElement)) element.focus();
     },
   });
   on(element, 'keydown', { '*': (_, event) => moveInMenu(element, event) });
@@ -130,12 +144,31 @@ export function openMenu(entries: MenuEntry[], at: Place): Popup | null {
   return popup;
 }
 
-const menuEntry = (entry: MenuItem | 'line', i: number): Html =>
-  entry === 'line'
-    ? html`<div class="menu-line" role="separator"></div>`
-    : html`<button class="menu-item ${entry.danger && 'danger'}" role="menuitem" tabindex="-1" data-item="${i}"
-        aria-disabled="${entry.disabled ? 'true' : 'false'}" title="${entry.disabled}">
-        ${entry.icon && icon(entry.icon, 16)}<span>${entry.text}</span>${entry.after}</button>`;
+type Shown = Exclude<MenuEntry, false | null | undefined>;
+const isItem = (entry: Shown): entry is MenuItem => entry !== 'line' && !(entry instanceof Html);
+
+function dangerLast(entries: Shown[]): Shown[] {
+  const isDanger = (entry: Shown) => isItem(entry) && !!entry.danger;
+  const usual = entries.filter(entry => !isDanger(entry));
+  const danger = entries.filter(isDanger);
+  return [...usual, ...(usual.length && danger.length ? ['line' as const] : []), ...danger];
+}
+
+function menuEntry(entry: Shown, i: number): Html {
+  if (entry instanceof Html) return entry;
+  if (entry === 'line') return html`<div class="menu-line" role="separator"></div>`;
+  const { checked, beside } = entry;
+  const role = checked === undefined ? 'menuitem' : 'menuitemradio';
+  const item = html`<button class="menu-item ${entry.danger && 'danger'}" role="${role}" tabindex="-1" data-item="${i}"
+      ${checked !== undefined && html`aria-checked="${String(checked)}"`}
+      aria-disabled="${entry.disabled ? 'true' : 'false'}" title="${entry.disabled}">
+      ${entry.icon && icon(entry.icon, 16)}<span>${entry.text}</span>${entry.after}${checked && icon('check', 16)}</button>`;
+  return beside
+    ? html`<div class="menu-row">${item}${beside.map(({ icon, text }, k) =>
+        iconButton(icon, text, html`data-item="${i}" data-beside="${k}"`, { look: 'small', size: 14 }),
+      )}</div>`
+    : item;
+}
 
 /** Arrows, Home and End walk through the items, a letter goes to the next one that begins with it. */
 function moveInMenu(menu: HTMLElement, event: KeyboardEvent) {
@@ -151,8 +184,16 @@ function moveInMenu(menu: HTMLElement, event: KeyboardEvent) {
       End: items.at(-1),
     }[event.key] ??
     (letter ? [...items.slice(at + 1), ...items.slice(0, at + 1)].find(startsWith) : undefined);
-  if (event.key === 'Tab') closePopup();
+  if (event.key === 'Tab' && !hasMoreBeside(menu, event.shiftKey)) closePopup();
   if (!next) return;
   event.preventDefault();
   next.focus();
+}
+
+/** The Tab key goes through what stands beside the items, and then leaves the menu. */
+function hasMoreBeside(menu: HTMLElement, isBackwards: boolean): boolean {
+  const direction = isBackwards ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING;
+  return [...menu.querySelectorAll('[data-beside]')].some(
+    button => document.activeElement!.compareDocumentPosition(button) & direction,
+  );
 }

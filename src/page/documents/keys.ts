@@ -1,0 +1,61 @@
+/** The keys of the screen. Menus and dialogs have their own, and come first. */
+import { isShown } from './library.ts';
+import { choose, cursorIndex, moveCursor, open, openMenuAtCursor } from './list/list.ts';
+import { list, listing, selectedFiles } from './listing.ts';
+import { opened } from './opened.ts';
+import { saveFile, stepBack } from './pane.ts';
+import { trashFiles } from './trash.ts';
+
+const isEditable = (element: Element) =>
+  element.matches('input:not([type="checkbox"]), textarea, select') ||
+  (element as HTMLElement).isContentEditable;
+
+export function setUpKeys() {
+  document.addEventListener('keydown', event => {
+    // Colleagues' documents stand in a column of their own, with its own keys.
+    const isListThere = isShown() && document.getElementById('filesColumn')!.checkVisibility();
+    if (!isListThere || document.getElementById('app')!.inert) return;
+    if (event.isComposing || event.defaultPrevented) return;
+    if (onKey(event)) event.preventDefault();
+  });
+}
+
+/** Answers whether the key did something that the browser must not add to. */
+function onKey(event: KeyboardEvent): boolean {
+  const { key, shiftKey } = event;
+  const focused = document.activeElement ?? document.body;
+  const search = document.querySelector<HTMLInputElement>('#filesSearch')!;
+  const isInList = focused.id === 'filesList';
+  // A sheet or a page has its own use for these keys.
+  const isInDocument = !!focused.closest('#filesBody');
+
+  if (event.ctrlKey || event.metaKey) {
+    const letter = key.toLowerCase();
+    if (letter === 'f') search.select();
+    else if (letter === 's' && opened.editing) void saveFile();
+    else return false;
+    return true;
+  }
+  if (key === 'Escape') {
+    if (focused === search && listing.query) list({ query: '' });
+    else if (focused === search || !isEditable(focused)) void stepBack();
+    return false;
+  }
+  if (key === 'Delete' && !isEditable(focused) && !isInDocument) {
+    const chosen = selectedFiles();
+    const files = chosen.length ? chosen : opened.file ? [opened.file] : [];
+    void trashFiles(files);
+    return files.length > 0;
+  }
+  if (key === 'ArrowDown' || key === 'ArrowUp') {
+    if (isInDocument || (isEditable(focused) && focused !== search)) return false;
+    moveCursor(key === 'ArrowDown' ? 1 : -1);
+    return true;
+  }
+  if (!isInList || cursorIndex() < 0) return false;
+  if (key === 'Enter') open();
+  else if (key === ' ') choose(cursorIndex(), shiftKey);
+  else if (key === 'ContextMenu' || (key === 'F10' && shiftKey)) openMenuAtCursor();
+  else return false;
+  return true;
+}

@@ -1,0 +1,223 @@
+/** The documents, of which only the rows in view are in the page, however many there are. */
+import type { FmFile } from '../../../shared/bridge/library.ts';
+import { emptyState } from '../../ui/empty.ts';
+import { fmtBytes } from '../../ui/format.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { icon, iconButton } from '../../ui/icons.ts';
+import { on } from '../../ui/on.ts';
+import { render } from '../../ui/render.ts';
+import { renderRows } from '../../ui/rows.ts';
+import { t } from '../../ui/texts.ts';
+import { ageOf, badge, folderName, originText } from '../facts.ts';
+import { drawWith, library, libraryChanged, scanProgressed } from '../library.ts';
+import { listing, selected, selectedFiles, selectionChanged } from '../listing.ts';
+import { toggleStar } from '../mark-actions.ts';
+import { isStarred, marksChanged, tagsOf } from '../marks.ts';
+import { opened, openedChanged } from '../opened.ts';
+import { openFile } from '../pane.ts';
+import { addRoot } from '../roots.ts';
+import { canSend, sendFiles } from '../send.ts';
+import { trashFiles } from '../trash.ts';
+import { arranged, arrangedChanged } from './arrange.ts';
+import { openFileMenu } from './menus.ts';
+import { FILE_HEIGHT, type Head, isHead, rowAt } from './rows.ts';
+import './list.css';
+
+/** Indexes of the listed files; -1 for none. The anchor is where a range begins. */
+const at = { cursor: -1, anchor: -1 };
+/** The document that was opened last: once it is listed, the cursor goes there. */
+let sought: string | null = null;
+
+const listElement = () => document.getElementById('filesList')!;
+const fileAt = (row: HTMLElement): number => Number(row.dataset.file);
+const filesNow = () => arranged.layout.files;
+
+export function setUpList() {
+  const element = listElement();
+  element.addEventListener('scroll', () => drawRows(), { passive: true });
+  new ResizeObserver(() => drawRows()).observe(element);
+  on(element, 'click', {
+    '[data-do]': button => {
+      const file = filesNow()[fileAt(button.closest('.file-row')!)]!;
+      const actions = { star: toggleStar, send: sendFiles, trash: trashFiles };
+      void actions[button.dataset.do as keyof typeof actions]([file]);
+    },
+    '.file-row': (row, event) => press(row, event),
+  });
+  on(element, 'contextmenu', {
+    '.file-row': (row, event) => {
+      event.preventDefault();
+      setCursor(fileAt(row));
+      openFileMenu(meant(filesNow()[at.cursor]!), event);
+    },
+  });
+  on(document.getElementById('filesNone')!, 'click', { button: addRoot });
+
+  arrangedChanged.on(({ toTop }) => {
+    const last = filesNow().length - 1;
+    at.cursor = Math.min(at.cursor, last);
+    at.anchor = Math.min(at.anchor, last);
+    element.style.setProperty('--height', `${arranged.layout.tops.at(-1)}px`);
+    if (toTop) element.scrollTop = 0;
+    seek();
+  });
+  openedChanged.on(() => {
+    sought = opened.file?.id ?? null;
+    seek();
+  });
+  drawWith(drawRows, arrangedChanged, selectionChanged, marksChanged, openedChanged);
+  drawWith(drawNothing, arrangedChanged, libraryChanged, scanProgressed);
+}
+
+function seek() {
+  if (!sought) return;
+  const index = filesNow().findIndex(({ id }) => id === sought);
+  if (index < 0) return;
+  sought = null;
+  setCursor(index);
+}
+
+/** The chosen documents when this is one of several, else this one alone. */
+export const meant = (file: FmFile): FmFile[] =>
+  selected.size > 1 && selected.has(file.id) ? selectedFiles() : [file];
+
+export function openMenuAtCursor() {
+  const file = filesNow()[at.cursor];
+  const row = file && document.getElementById(`file-${file.id}`);
+  if (row) openFileMenu(meant(file), row);
+}
+
+function press(row: HTMLElement, event: MouseEvent) {
+  const index = fileAt(row);
+  listElement().focus({ preventScroll: true });
+  setCursor(index);
+  const isCheck = event.target instanceof Element && event.target.matches('.check');
+  if (isCheck || event.ctrlKey || event.metaKey || event.shiftKey) return choose(index, event.shiftKey);
+  at.anchor = index;
+  open();
+}
+
+/** Chooses a document or leaves it out; a range only adds. */
+export function choose(index: number, isRange: boolean) {
+  const files = filesNow();
+  if (isRange && at.anchor >= 0) {
+    const [from, to] = [at.anchor, index].sort((a, b) => a - b) as [number, number];
+    for (const { id } of files.slice(from, to + 1)) selected.add(id);
+  } else {
+    const { id } = files[index]!;
+    if (!selected.delete(id)) selected.add(id);
+    at.anchor = index;
+  }
+  selectionChanged();
+}
+
+export const cursorIndex = () => at.cursor;
+
+function setCursor(index: number) {
+  at.cursor = index;
+  const { tops, rowOf } = arranged.layout;
+  const top = tops[rowOf[index]!]!;
+  const element = listElement();
+  if (top < element.scrollTop) element.scrollTop = top;
+  else if (top + FILE_HEIGHT > element.scrollTop + element.clientHeight)
+    element.scrollTop = top + FILE_HEIGHT - element.clientHeight;
+  drawRows();
+}
+
+const OPEN_MS = 140;
+let openTimer: ReturnType<typeof setTimeout> | undefined;
+
+/** One row up or down. A held key opens only the document at which it's let go. */
+export function moveCursor(step: 1 | -1) {
+  const last = filesNow().length - 1;
+  if (last < 0) return;
+  const next = at.cursor < 0 ? (step > 0 ? 0 : last) : at.cursor + step;
+  setCursor(Math.max(0, Math.min(last, next)));
+  clearTimeout(openTimer);
+  openTimer = setTimeout(open, OPEN_MS);
+}
+
+/** Opens the document at the cursor now. */
+export function open() {
+  clearTimeout(openTimer);
+  const file = filesNow()[at.cursor];
+  if (file) void openFile(file);
+}
+export const stopOpening = () => clearTimeout(openTimer);
+
+/** Drawn above and below what is seen. */
+const MARGIN = 200;
+
+function drawRows() {
+  const element = listElement();
+  const { layout } = arranged;
+  const { rows, tops } = layout;
+  const drawn = new Map<string, Html>();
+  if (rows.length) {
+    const first = rowAt(layout, element.scrollTop - MARGIN);
+    const last = rowAt(layout, element.scrollTop + element.clientHeight + MARGIN);
+    let index = layout.rowOf.findIndex(row => row >= first);
+    for (let i = first; i <= last; i++) {
+      const row = rows[i]!;
+      if (isHead(row)) drawn.set(`head ${i}`, headRow(row, i, tops[i]!));
+      else drawn.set(row.id, fileRow(row, index++, tops[i]!));
+    }
+  }
+  renderRows(element, drawn);
+  const cursor = filesNow()[at.cursor];
+  element.setAttribute('aria-activedescendant', cursor && drawn.has(cursor.id) ? `file-${cursor.id}` : '');
+}
+
+const headRow = ({ label, title, count }: Head, i: number, top: number): Html =>
+  html`<div class="file-group ellipsis" role="presentation" data-key="head ${i}" title="${title}" style="top: ${top}px">${label} (${count})</div>`;
+
+function fileRow(file: FmFile, index: number, top: number): Html {
+  const { id, name, cat, size, mtimeMs, dir, path } = file;
+  const isStar = isStarred(file);
+  const tags = tagsOf(file);
+  const more = tags.length > 2 ? ` +${tags.length - 2}` : '';
+  const facts = [
+    originText(file) || folderName(dir),
+    fmtBytes(size),
+    ageOf(mtimeMs),
+    tags.length > 0 &&
+      tags
+        .slice(0, 2)
+        .map(tag => `#${tag}`)
+        .join(' ') + more,
+  ];
+  const starText = t(isStar ? 'fm.action.unstar' : 'fm.action.star');
+  const act = (what: string) => html`data-do="${what}" tabindex="-1"`;
+  return html`<div class="row file-row ${index === at.cursor && 'cursor'}" role="option" id="file-${id}" data-key="${id}" data-file="${index}"
+      aria-selected="${String(selected.has(id))}" ${opened.file?.id === id && html`aria-current="true"`}
+      title="${path}" draggable="${String(canSend)}" style="top: ${top}px">
+      <span class="file-lead">${badge(cat)}<input type="checkbox" class="check" tabindex="-1" aria-label="${name}" ${selected.has(id) && html`checked`}></span>
+      <span class="file-facts"><span class="ellipsis">${name}</span><span class="meta ellipsis">${facts.filter(Boolean).join(' · ')}</span></span>
+      ${isStar && html`<span class="file-star">${icon('star', 16)}</span>`}
+      <span class="file-actions">
+        ${iconButton('star', starText, html`${act('star')} aria-pressed="${String(isStar)}"`, { look: 'small', size: 16 })}
+        ${canSend && iconButton('send-horizontal', t('fm.action.sendToChat'), act('send'), { look: 'small', size: 16 })}
+        ${iconButton('trash-2', t('fm.action.trash'), act('trash'), { look: 'small', size: 16 })}
+      </span>
+    </div>`;
+}
+
+/** Says why there is nothing to choose from. */
+function drawNothing() {
+  const none = document.getElementById('filesNone')!;
+  none.hidden = filesNow().length > 0 || library.found !== null || !library.from;
+  listElement().hidden = !none.hidden;
+  if (none.hidden) return;
+  const isEmpty = !library.files.size && !listing.query && listing.chip === 'all';
+  render(
+    none,
+    isEmpty
+      ? emptyState({
+          icon: 'folder-open',
+          title: t('fm.emptyTitle'),
+          text: t('fm.empty'),
+          button: html`<button class="button solid">${icon('folder-plus', 16)}${t('fm.addFolder')}</button>`,
+        })
+      : emptyState({ icon: 'search', title: t('fm.noResult') }),
+  );
+}

@@ -1,0 +1,122 @@
+/** What the user does with stars, tags and collections. */
+import type { FmFile, FmMeta, FmResult } from '../../shared/bridge/library.ts';
+import { API } from '../state.ts';
+import { askModal, confirmModal } from '../ui/dialogs.ts';
+import { t } from '../ui/texts.ts';
+import { appToast } from '../ui/toast.ts';
+import { answered, refusalText } from './answers.ts';
+import { pathKey } from './library.ts';
+import { holdMarks, isStarred, marks, tagsOf } from './marks.ts';
+
+type Marked = FmResult<{ meta: FmMeta; refused?: string }>;
+
+const pathsOf = (files: readonly FmFile[]) => files.map(({ path }) => path);
+
+/** As many as the back end takes at a time. */
+const MARKED_AT_ONCE = 5000;
+const COLLECTED_AT_ONCE = 500;
+
+/**
+ * Marks documents, many at a time, and holds the marks as they are at the end. The first refusal ends it and is told;
+ * what was marked until then stays so.
+ */
+async function markAll(
+  files: readonly FmFile[],
+  atOnce: number,
+  mark: (paths: string[]) => Promise<Marked>,
+): Promise<boolean> {
+  const paths = pathsOf(files);
+  let meta: FmMeta | undefined;
+  let refusal: Parameters<typeof refusalText>[0];
+  for (let at = 0; at < paths.length && !refusal; at += atOnce) {
+    const answer = await answered(mark(paths.slice(at, at + atOnce)));
+    if (answer.ok) meta = answer.meta;
+    if (!answer.ok) refusal = answer;
+    else if (answer.refused) refusal = { error: answer.refused };
+  }
+  if (meta) holdMarks(meta);
+  if (refusal) appToast(refusalText(refusal));
+  return !refusal;
+}
+
+/** Stars them all, unless every one is starred already. */
+export async function toggleStar(files: readonly FmFile[]) {
+  const on = !files.every(isStarred);
+  const others = files.filter(file => isStarred(file) !== on);
+  await markAll(others, MARKED_AT_ONCE, paths => API.fm.setStar(paths, on));
+}
+
+const MAX_TAG_LENGTH = 30;
+
+/** One document's tags can be edited; several only get more. */
+export async function editTags(files: readonly FmFile[]) {
+  const [first] = files;
+  if (!first) return;
+  const isOne = files.length === 1;
+  const answer = await askModal({
+    title: t('fm.tag.title'),
+    desc: isOne ? t('fm.tag.descOne') : t('fm.tag.descMany', { n: files.length }),
+    placeholder: t('fm.tag.placeholder'),
+    value: isOne ? tagsOf(first).join(', ') : '',
+  });
+  if (!answer) return;
+  const tags = answer
+    .split(/[,;\n]/)
+    .map(tag => tag.trim())
+    .filter(Boolean);
+  if (tags.some(tag => tag.length > MAX_TAG_LENGTH)) return appToast(t('fm.tag.tooLong'));
+  if (isOne) await markAll(files, 1, ([path]) => API.fm.setTags(path!, tags));
+  else if (tags.length) await markAll(files, MARKED_AT_ONCE, paths => API.fm.addTags(paths, tags));
+}
+
+/** A name may be taken or not allowed; anything else is told as everywhere. */
+const nameRefusal = (answer: Exclude<Marked, { ok: true }>) => {
+  if (answer.error === 'exists') return t('fm.coll.exists');
+  return ['invalid', 'tooBig'].includes(answer.error) ? t('fm.coll.invalid') : refusalText(answer);
+};
+
+/** The given documents become its first ones. */
+export async function newCollection(files: readonly FmFile[] = []) {
+  const prompt = t('fm.coll.namePrompt');
+  const name = await askModal({ title: t('fm.coll.new'), desc: prompt, placeholder: prompt });
+  if (!name) return;
+  const made = await answered(API.fm.collCreate(name));
+  if (!made.ok) return appToast(nameRefusal(made));
+  holdMarks(made.meta);
+  await markAll(files, COLLECTED_AT_ONCE, paths => API.fm.collAdd(made.id, paths));
+}
+
+/** Adds them all, or takes them out when every one is in it. */
+export async function toggleCollection(id: string, files: readonly FmFile[]) {
+  const collection = marks.collections.find(known => known.id === id);
+  if (!collection || !files.length) return;
+  const isIn = files.every(({ path }) => collection.paths.has(pathKey(path)));
+  const change = isIn ? API.fm.collDrop : API.fm.collAdd;
+  if (!(await markAll(files, COLLECTED_AT_ONCE, paths => change(id, paths)))) return;
+  appToast(t(isIn ? 'fm.coll.removed' : 'fm.coll.added', { name: collection.name }));
+}
+
+export async function renameCollection(id: string, before: string) {
+  const prompt = t('fm.coll.namePrompt');
+  const name = await askModal({
+    title: t('fm.coll.rename'),
+    desc: prompt,
+    placeholder: prompt,
+    value: before,
+  });
+  if (!name || name === before) return;
+  const answer = await answered(API.fm.collRename(id, name));
+  if (answer.ok) holdMarks(answer.meta);
+  else appToast(answer.error === 'tooBig' ? refusalText(answer) : nameRefusal(answer));
+}
+
+export async function deleteCollection(id: string, name: string) {
+  const sure = await confirmModal({
+    title: t('fm.coll.deleteConfirm', { name }),
+    desc: t('fm.coll.deleteHint'),
+  });
+  if (!sure) return;
+  const answer = await answered(API.fm.collRemove(id));
+  if (answer.ok) holdMarks(answer.meta);
+  else appToast(refusalText(answer));
+}

@@ -1,0 +1,123 @@
+/** Keeps the page's copy of the library like the back end's: the last list, a scan, and then what changes. */
+import type { FmChange, FmFile, FmScan } from '../../shared/bridge/library.ts';
+import { API, answerOf, quietly } from '../state.ts';
+import { changeFiles, holdFiles, isShown, library, libraryChanged, scanProgressed } from './library.ts';
+import { loadMarks } from './marks.ts';
+
+const CHANGES_MS = 150;
+const DUPLICATES_MS = 1500;
+/** The back end drops the marks of vanished documents after a scan, and is through with it by then. */
+const MARKS_MS = 1800;
+
+let scans = 0;
+/** The back end has scanned anew while nobody was looking. */
+let isStale = false;
+/** What was reported since the list was last changed. */
+let pending: { put: Map<string, FmFile>; gone: Set<string> } | null = null;
+let changesTimer: ReturnType<typeof setTimeout> | undefined;
+let marksTimer: ReturnType<typeof setTimeout> | undefined;
+
+/** Listens for the life of the page. */
+export function followLibrary() {
+  API.fm.onChanged(onChanged);
+  API.fm.onProgress(({ count }) => {
+    if (library.found === null) return;
+    library.found = count;
+    scanProgressed();
+  });
+}
+
+function install({ files, truncated }: FmScan, from: typeof library.from) {
+  Object.assign(library, { from, truncated });
+  holdFiles(files);
+}
+
+/** The list of the back end; `force` has it look at the disk again. When that fails, the held list stays. */
+export async function scan({ force = false } = {}) {
+  const own = ++scans;
+  isStale = false;
+  library.found = 0;
+  scanProgressed();
+  const answer = await answerOf(API.fm.scan({ force }));
+  if (own !== scans) return; // a newer one holds the truth
+  library.found = null;
+  scanProgressed();
+  if (answer) {
+    install(answer, 'scan');
+    void findDuplicates();
+    clearTimeout(marksTimer);
+    marksTimer = setTimeout(loadMarks, MARKS_MS);
+  }
+  if (pending) applySoon();
+}
+
+/** Shows the list of last time until the first scan has ended; not before `isReady`. */
+async function loadCached(isReady: Promise<unknown>) {
+  const cached = await quietly(API.fm.getCached());
+  await isReady;
+  if (cached?.files.length && !library.from) install(cached, 'cache');
+}
+
+/** The screen is shown: brings the list up to date where it isn't. */
+export async function refresh(isReady: Promise<unknown>) {
+  if (library.found !== null) return;
+  if (library.from !== 'scan' || isStale) void scan();
+  if (!library.from) await loadCached(isReady);
+}
+
+function onChanged(change: FmChange) {
+  if (!library.from) return;
+  if (change.full) {
+    if (library.found !== null) return; // its answer is as new
+    if (isShown()) void scan();
+    else isStale = true;
+    return;
+  }
+  pending ??= { put: new Map(), gone: new Set() };
+  for (const file of change.upserted) {
+    pending.put.set(file.id, file);
+    pending.gone.delete(file.id);
+  }
+  for (const id of change.removed) {
+    pending.gone.add(id);
+    pending.put.delete(id);
+  }
+  applySoon();
+}
+
+function applySoon() {
+  clearTimeout(changesTimer);
+  changesTimer = setTimeout(() => {
+    if (!pending || library.found !== null) return; // the end of the scan takes it up again
+    const { put, gone } = pending;
+    pending = null;
+    if (searches) searchLater();
+    changeFiles({ put: [...put.values()], gone: [...gone] });
+  }, CHANGES_MS);
+}
+
+// The search for equal files
+
+let searches = 0;
+let searchTimer: ReturnType<typeof setTimeout> | undefined;
+
+async function findDuplicates() {
+  const own = ++searches;
+  clearTimeout(searchTimer);
+  if (library.duplicates) {
+    library.duplicates = null;
+    libraryChanged();
+  }
+  const found = await quietly(API.fm.findDuplicates());
+  if (own !== searches || !found) return;
+  library.duplicates = found;
+  libraryChanged();
+}
+
+/** What a search has found, or is about to find, may no longer be equal. */
+function searchLater() {
+  searches++;
+  library.duplicates = null;
+  clearTimeout(searchTimer);
+  searchTimer = setTimeout(findDuplicates, DUPLICATES_MS);
+}

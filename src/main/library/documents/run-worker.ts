@@ -9,7 +9,7 @@ export type TextLine =
   { blocks: DocBlock[] } | { paragraphs: string[] } | { truncated: boolean; sections?: DocSections };
 
 const LIMITS: Record<WorkerTask, { seconds: number; megabytes: number }> = {
-  text: { seconds: 20, megabytes: 512 },
+  text: { seconds: 30, megabytes: 512 },
   doc: { seconds: 40, megabytes: 768 },
   xls: { seconds: 90, megabytes: 2048 },
   ods: { seconds: 90, megabytes: 2048 },

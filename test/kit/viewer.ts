@@ -1,4 +1,5 @@
 import type { TestContext } from 'node:test';
+import type { Page } from 'playwright-core';
 import type { ViewerApi, ViewerHandle, ViewerOptions } from '../../src/page/viewer/contract.ts';
 import type { FileViewer as Viewer } from '../../src/page/viewer/viewer.ts';
 import { openScripted } from './demo.ts';
@@ -14,7 +15,7 @@ declare global {
   var told: [name: string, ...news: unknown[]][];
   var handle: ViewerHandle;
   var FileViewer: typeof Viewer;
-  var show: (name: string, options?: Partial<ViewerOptions>) => Promise<void>;
+  var showFile: (name: string, options?: Partial<ViewerOptions>) => Promise<void>;
 }
 
 /** The built page with the viewer over the whole window, and the files that it shows in the page's memory. */
@@ -37,7 +38,7 @@ export async function openViewer(t: TestContext) {
       }, name);
     },
     /** Shows a file of the shelf, and settles when the viewer has. */
-    show: (name: string) => page.evaluate(name => show(name), name),
+    show: (name: string) => page.evaluate(name => showFile(name), name),
     /** The text that the file holds now. */
     read: (name: string) =>
       page.evaluate(
@@ -46,6 +47,9 @@ export async function openViewer(t: TestContext) {
       ),
   };
 }
+/** Settles once the file holds what the viewer shows. */
+export const saved = (page: Page) => page.waitForFunction(() => !handle.isDirty());
+
 export type OpenViewer = Awaited<ReturnType<typeof openViewer>>;
 
 /** Runs in the page. The answers are those of the document library. */
@@ -90,7 +94,7 @@ function prepare() {
       file.mtimeMs += 5000;
       if (text !== undefined) file.data = new TextEncoder().encode(text);
     },
-    async show(name: string, options: Partial<ViewerOptions> = {}) {
+    async showFile(name: string, options: Partial<ViewerOptions> = {}) {
       globalThis.handle?.destroy();
       const tell =
         (what: string) =>

@@ -69,6 +69,10 @@ export const BUILDERS: {
   pptx: async () => (await import('./docx/slides.ts')).buildPptx,
 };
 
+/** The library comes while the file is still being read. */
+export const fetchBuilder = (ext: string) =>
+  void BUILDERS[isSheet(ext) ? 'xlsx' : (ext as 'pdf')]?.().catch(() => {});
+
 const isSheet = (ext: string) => ext === 'xlsx' || ext === 'xls' || ext === 'ods';
 export const hasBuilder = (ext: string) => (isSheet(ext) ? 'xlsx' : ext) in BUILDERS;
 

@@ -11,6 +11,7 @@ import {
   canView,
   EDIT_EXT,
   editAs,
+  fetchBuilder,
   hasBuilder,
   isTooBig,
   SHEET_LEGACY,
@@ -49,6 +50,7 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
 
     async function loadFile() {
       const isText = TEXT_EXT.has(ext);
+      if (!isText) fetchBuilder(ext);
       const result = await (isText ? api.readText(file.path) : api.readBinary(file.path));
       if (ctx.stale()) return;
       if (!result.ok) return result.error === 'tooBig' ? frame.showCard('tooBig') : frame.showError(result);

@@ -78,6 +78,7 @@ export function createGrid(model: GridModel) {
   let edit: (Cell & { shown: string | null }) | null = null;
   let destroyed = false;
 
+  const drawSoon = everyFrame(() => draw());
   let known = '';
   let rows: Axis = createAxis(0, ROW_H);
   let columns: Axis = createAxis(0, COL_W);
@@ -178,6 +179,12 @@ export function createGrid(model: GridModel) {
     fillBar();
     draw();
   }
+  /** One key may change several things; the cells are drawn once. The box is ready for the next key at once. */
+  function update() {
+    fillBar();
+    placeBox();
+    drawSoon();
+  }
 
   /** The unseen box must stay in view, or typing would scroll to it. */
   function placeBox() {
@@ -196,7 +203,7 @@ export function createGrid(model: GridModel) {
     selected.r = clamp(r, rowCount);
     selected.c = clamp(c, colCount);
     if (ensure) showSelected();
-    refresh();
+    update();
   }
 
   function showSelected() {
@@ -216,7 +223,7 @@ export function createGrid(model: GridModel) {
     showSelected();
     box.value = initial ?? model.editValue(selected.r, selected.c);
     edit = { ...selected, shown: initial === undefined ? box.value : null };
-    refresh();
+    update();
     box.focus({ preventScroll: true });
     if (initial === undefined) box.select();
     return true;
@@ -232,11 +239,11 @@ export function createGrid(model: GridModel) {
     endEdit();
     // The box knows only one kind of line end, so a value that was merely looked at is left alone.
     if (typed !== shown) model.commit(r, c, typed);
-    refresh();
+    update();
   }
   function cancelEdit() {
     endEdit();
-    refresh();
+    update();
     vp.focus({ preventScroll: true });
   }
 
@@ -275,7 +282,7 @@ export function createGrid(model: GridModel) {
       if (!startEdit()) return;
     } else if ((event.key === 'Delete' || event.key === 'Backspace') && !far) {
       if (canEdit() && model.editValue(r, c)) model.commit(r, c, '');
-      refresh();
+      update();
     } else return;
     event.preventDefault();
   }
@@ -290,7 +297,7 @@ export function createGrid(model: GridModel) {
     if (edit) return;
     edit = { ...selected, shown: null };
     showSelected();
-    refresh();
+    update();
   };
   box.addEventListener('input', beginTyping);
   box.addEventListener('compositionstart', beginTyping);
@@ -313,7 +320,6 @@ export function createGrid(model: GridModel) {
     vp.focus({ preventScroll: true });
   });
   on(vp, 'dblclick', { '.fv-gc': () => startEdit() });
-  const drawSoon = everyFrame(draw);
   vp.addEventListener('scroll', drawSoon);
   const resized = new ResizeObserver(drawSoon);
   resized.observe(vp);

@@ -1,0 +1,113 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { withoutBrowser } from '../../../../test/kit/browser.ts';
+import { type OpenViewer, openViewer, saved } from '../../../../test/kit/viewer.ts';
+
+const skip = { skip: withoutBrowser };
+const CSV = 'Tên,Ghi chú\n"An","hai\ndòng"\nBình,"x"\n';
+
+async function edit({ put, show, page }: OpenViewer, name: string, content: string) {
+  await put(name, content);
+  await show(name);
+  await page.evaluate(() => handle.setEditing(true));
+}
+
+/** Types as an input method does: a letter is replaced by the next until the word stands. */
+async function compose({ page }: OpenViewer, ...steps: string[]) {
+  const hand = await page.context().newCDPSession(page);
+  for (const text of steps)
+    await hand.send('Input.imeSetComposition', {
+      text,
+      selectionStart: text.length,
+      selectionEnd: text.length,
+    });
+  await hand.send('Input.insertText', { text: steps.at(-1)! });
+}
+
+test('a table is edited by keyboard, and only its edited cells change', skip, async t => {
+  const viewer = await openViewer(t);
+  const { page, read } = viewer;
+  await edit(viewer, 'a.csv', CSV);
+  const value = page.locator('.fv-fval');
+  await page.locator('.fv-gc').getByText('Bình').click();
+  assert.equal(await value.textContent(), 'Bình');
+
+  // Looking at a value with two lines leaves it alone.
+  for (const key of ['ArrowUp', 'ArrowRight', 'F2', 'Enter']) await page.keyboard.press(key);
+  assert.equal(await page.evaluate(() => handle.isDirty()), false);
+
+  // An input method writes into the chosen cell from its first letter on.
+  await page.keyboard.press('ArrowLeft');
+  await compose(viewer, 'd', 'đ', 'đư', 'được');
+  await page.keyboard.press('Control+s');
+  await saved(page);
+  assert.equal(await read('a.csv'), 'Tên,Ghi chú\n"An","hai\ndòng"\nđược,"x"\n');
+
+  await page.keyboard.type('bỏ');
+  await page.keyboard.press('Escape');
+  assert.equal(await value.textContent(), 'được');
+  await page.keyboard.press('Delete');
+  await page.keyboard.press('Control+End');
+  await page.keyboard.type('cuối');
+  await page.keyboard.press('Tab');
+  await page.getByRole('button', { name: 'Text' }).click();
+  assert.equal(await page.locator('.fv-text').inputValue(), 'Tên,Ghi chú\n"An","hai\ndòng"\n,"x"\n,,cuối\n');
+  await page.getByRole('button', { name: 'Spreadsheets' }).click();
+  assert.equal(await page.evaluate(() => handle.isDirty()), true);
+});
+
+test("a long text takes every key as the browser's own field does", skip, async t => {
+  const viewer = await openViewer(t);
+  const { page, read } = viewer;
+  const filler = 'Một dòng bình thường của một văn bản dài.\n'.repeat(6000);
+  await edit(viewer, 'a.txt', `một\rhai\n\nba\n${filler}hết\n`);
+  const field = page.locator('div.fv-text');
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  await press('Control+Home', 'End');
+  await page.keyboard.type('!');
+  await press('Enter', 'ArrowDown', 'End', 'Delete', 'Delete');
+  await compose(viewer, 'd', 'đ', 'đà');
+  await press('Shift+End', 'Control+x', 'Control+End', 'Backspace');
+  await page.keyboard.type(' rồi');
+  assert.equal(await field.evaluate(element => element.scrollTop > 1000), true, 'the caret is in view');
+  await press('Control+s');
+  await saved(page);
+  const text = await read('a.txt');
+  assert.equal(text.slice(0, 20), 'một!\n\rhaiđà\nMột dòng');
+  assert.equal(text.slice(-12), 'dài.\nhết rồi');
+
+  // All of it can be taken back, and done again.
+  for (let i = 0; i < 20; i++) await press('Control+z');
+  await press('Control+s');
+  await saved(page);
+  assert.equal(await read('a.txt'), `một\rhai\n\nba\n${filler}hết\n`);
+  for (let i = 0; i < 20; i++) await press('Control+y');
+  await press('Control+s');
+  await saved(page);
+  assert.equal(await read('a.txt'), text);
+});
+
+test("a text that isn't UTF-8 is readable, but can't be changed", skip, async t => {
+  const { page, put, show } = await openViewer(t);
+  await put('bảng cũ.csv', Buffer.from('Relatório;situação\n', 'latin1'));
+  await show('bảng cũ.csv');
+  await page.getByText('not UTF-8').waitFor();
+  await page.locator('.fv-gc').getByText('situação').waitFor();
+  await page.evaluate(() => handle.setEditing(true));
+  await page.locator('.fv-gc').first().click();
+  await page.keyboard.type('x');
+  assert.equal(await page.evaluate(() => handle.isDirty()), false);
+});
+
+test('Markdown is shown as it is meant until it is edited', skip, async t => {
+  const { page, put, show } = await openViewer(t);
+  await put('Ghi chú.md', '# Việc cần làm\n\n- [x] *xong* <b>\n');
+  await show('Ghi chú.md');
+  await page.getByRole('heading', { name: 'Việc cần làm' }).waitFor();
+  await page.evaluate(() => handle.setEditing(true));
+  await page.locator('.fv-text').fill('## Mới');
+  await page.getByRole('button', { name: 'Preview' }).click();
+  await page.getByRole('heading', { name: 'Mới' }).waitFor();
+});

@@ -1,0 +1,131 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { withoutBrowser } from '../../../test/kit/browser.ts';
+import { openViewer, saved } from '../../../test/kit/viewer.ts';
+
+const skip = { skip: withoutBrowser };
+
+test('edits are written, and never over what others wrote without asking', skip, async t => {
+  const { page, put, show, read } = await openViewer(t);
+  const save = () => page.evaluate(() => handle.save());
+  const text = page.locator('.fv-text');
+  await put('Biên bản.txt', '\ufeffdòng một\r\ndòng hai\r\n');
+  await show('Biên bản.txt');
+  assert.equal(await save(), false); // nothing to save
+  await page.evaluate(() => handle.setEditing(true));
+
+  // What is typed during the write is still to be saved, and the host hears of it.
+  await text.fill('đã sửa');
+  await page.evaluate(() => {
+    const { writeText } = api;
+    api.writeText = async (...file) => {
+      const field = document.querySelector<HTMLTextAreaElement>('.fv-text')!;
+      field.value += ' thêm';
+      api.writeText = writeText;
+      return writeText!(...file);
+    };
+    told.length = 0;
+  });
+  const [one, two] = await page.evaluate(() => Promise.all([handle.save(), handle.save()]));
+  assert.deepEqual([one, two], [true, true]);
+  assert.equal(await read('Biên bản.txt'), 'đã sửa');
+  assert.equal(await page.evaluate(() => handle.isDirty()), true);
+  assert.deepEqual((await page.evaluate(() => told)).at(-1), ['dirty', true]);
+
+  // Another program writes: the question keeps the edits until it's answered.
+  await page.evaluate(() => touch('Biên bản.txt', 'của người khác'));
+  await text.press('Control+s');
+  const question = page.getByRole('alertdialog');
+  await question.getByRole('button', { name: 'Close' }).click();
+  assert.equal(await read('Biên bản.txt'), 'của người khác');
+  assert.equal(await text.inputValue(), 'đã sửa thêm');
+  await text.press('Control+s');
+  await question.getByRole('button', { name: 'Overwrite' }).click();
+  await saved(page);
+  assert.equal(await read('Biên bản.txt'), 'đã sửa thêm');
+
+  await text.fill('bỏ');
+  await page.evaluate(() => touch('Biên bản.txt', 'mới nhất'));
+  await text.press('Control+s');
+  await question.getByRole('button', { name: 'Reload' }).click();
+  await page.waitForFunction(
+    () => document.querySelector<HTMLTextAreaElement>('.fv-text')?.value === 'mới nhất',
+  );
+  assert.equal(await page.evaluate(() => handle.isDirty()), false);
+
+  // A failure leaves everything as it is.
+  await text.fill('giữ lại');
+  await page.evaluate(() => {
+    api.writeText = async () => ({ ok: false, error: 'busy' });
+  });
+  assert.equal(await save(), false);
+  await page.getByRole('alert').getByText('being used by another app').waitFor();
+  assert.equal(await text.inputValue(), 'giữ lại');
+  assert.equal(await page.evaluate(() => handle.isDirty()), true);
+});
+
+test('whoever comes back to the window sees what others have written', skip, async t => {
+  const { page, put, show } = await openViewer(t);
+  await put('a.txt', 'cũ');
+  await show('a.txt');
+  const comeBack = () => page.evaluate(() => void dispatchEvent(new Event('focus')));
+  await page.evaluate(() => touch('a.txt', 'mới'));
+  await comeBack();
+  await page.getByText('just updated by another app').waitFor();
+  assert.equal(await page.locator('.fv-text').inputValue(), 'mới');
+
+  await page.evaluate(() => handle.setEditing(true));
+  await page.locator('.fv-text').fill('của tôi');
+  await page.evaluate(() => touch('a.txt', 'của họ'));
+  await page.waitForTimeout(1000); // the viewer looks once a second at most
+  await comeBack();
+  await page.getByRole('button', { name: 'Overwrite' }).click();
+  await saved(page);
+  assert.equal(await page.evaluate(() => new TextDecoder().decode(shelf.get('a.txt')!.data)), 'của tôi');
+});
+
+test('only the newest load is seen, and a closed viewer asks nothing more', skip, async t => {
+  const { page, put, show } = await openViewer(t);
+  await put('a.txt', 'một');
+  await show('a.txt');
+  const texts = await page.evaluate(async () => {
+    const { readText } = api;
+    const waits = [20, 0];
+    api.readText = async name => {
+      const answer = await readText(name);
+      const wait = waits.shift();
+      await new Promise(done => setTimeout(done, wait));
+      return answer.ok ? { ...answer, text: `đọc sau ${wait} ms` } : answer;
+    };
+    await Promise.all([handle.reload(), handle.reload()]);
+    const fields = [...document.querySelectorAll<HTMLTextAreaElement>('.fv-text')].map(field => field.value);
+    const late = handle.reload();
+    handle.destroy();
+    await late;
+    return [...fields, String(document.querySelectorAll('.fv-root').length)];
+  });
+  assert.deepEqual(texts, ['đọc sau 0 ms', '0']);
+});
+
+test('a file that cannot be shown says why, and can be opened elsewhere', skip, async t => {
+  const { page, put, show } = await openViewer(t);
+  await put('ảnh.psd', 'x');
+  await put('old.ppt', 'x');
+  await put('hỏng.pdf', 'not a document');
+  for (const [name, reason] of [
+    ['ảnh.psd', "can't be viewed in the app yet"],
+    ['old.ppt', 'legacy Office format (.ppt)'],
+    ['hỏng.pdf', 'may be password-protected or damaged'],
+    ['mất.txt', 'File not found'],
+  ] as const) {
+    await show(name);
+    await page.locator('.fv-card').getByText(reason).waitFor();
+  }
+  await page.evaluate(async () => {
+    shelf.set('lớn.txt', { data: new Uint8Array(5 * 1024 ** 2 + 1), mtimeMs: 1 });
+    await showFile('lớn.txt');
+  });
+  await page.getByText('too large to view in the app (5.00 MB)').waitFor();
+  await page.getByRole('button', { name: 'Open with app' }).click();
+  assert.deepEqual((await page.evaluate(() => told)).at(-1), ['external']);
+});

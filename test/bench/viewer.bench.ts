@@ -1,0 +1,154 @@
+/** Documents in the viewer, in a browser: how soon they're seen, and what a key costs. */
+import { readFileSync } from 'node:fs';
+import type { TestContext } from 'node:test';
+import { PDFDocument } from '@napi-rs/canvas';
+import { withoutBrowser } from '../kit/page.ts';
+import { openViewer } from '../kit/viewer.ts';
+
+const ROUNDS = 7;
+const SENTENCE =
+  'Căn cứ Nghị định số 30/2020/NĐ-CP ngày 05 tháng 3 năm 2020 của Chính phủ về công tác văn thư; ';
+const MB = 1024 ** 2;
+
+const show = (what: string, ms: number, goal: string) =>
+  console.log(`${what.padEnd(52)}${ms.toFixed(1).padStart(7)} ms   goal ${goal}`);
+
+function longPdf(pages: number): Buffer {
+  const pdf = new PDFDocument({ title: 'Hồ sơ' });
+  for (let page = 1; page <= pages; page++) {
+    const canvas = pdf.beginPage(595, 842);
+    canvas.font = '11px sans-serif';
+    for (let line = 0; line < 45; line++) canvas.fillText(`${page}.${line} ${SENTENCE}`, 50, 60 + line * 16);
+    pdf.endPage();
+  }
+  return pdf.close();
+}
+const fill = (line: (i: number) => string) => {
+  const lines: string[] = [];
+  for (let size = 0; size < 5 * MB - 400; size += Buffer.byteLength(lines.at(-1)!) + 1)
+    lines.push(line(lines.length));
+  return lines.join('\n');
+};
+const longText = () => fill(i => SENTENCE.slice(0, 20 + ((i * 7) % 70)));
+const longCsv = () =>
+  fill(i => `${i},"Phòng ${i % 40}",${i * 1000},"Rèm, vách kính",Khánh Huyền,20/10/2026,,đã duyệt`);
+
+async function measure(t: TestContext) {
+  const { page, put } = await openViewer(t);
+  await put('a.pdf', longPdf(200));
+  await put('a.txt', longText());
+  await put('a.csv', longCsv());
+  await page.route('**/bare.mjs', route =>
+    route.fulfill({
+      contentType: 'text/javascript',
+      body: readFileSync('node_modules/pdfjs-dist/legacy/build/pdf.min.mjs', 'utf8'),
+    }),
+  );
+  /** The best of several, since whatever else the machine does only adds; in turn, so that it meets all alike. */
+  const fastest = (names: string[]) =>
+    page.evaluate(
+      async ([names, rounds]) => {
+        const times = names.map(() => Number.POSITIVE_INFINITY);
+        for (let round = 0; round < rounds; round++)
+          for (const [i, name] of names.entries()) {
+            const start = performance.now();
+            await (globalThis as any).works[name]();
+            times[i] = Math.min(times[i]!, performance.now() - start);
+          }
+        return times;
+      },
+      [names, ROUNDS] as const,
+    );
+  await page.evaluate(() => {
+    const painted = () => new Promise<void>(done => requestAnimationFrame(() => setTimeout(done)));
+    const press = async (change: () => void) => {
+      change();
+      await painted();
+    };
+    const type = () => {
+      const field = document.querySelector('.fv-text')!;
+      const range = getSelection()!.getRangeAt(0);
+      const key = { inputType: 'insertText', data: 'a', targetRanges: [new StaticRange(range)] };
+      field.dispatchEvent(new InputEvent('beforeinput', { ...key, bubbles: true, cancelable: true }));
+    };
+    const works: Record<string, () => Promise<unknown>> = {
+      pdf: () => showFile('a.pdf'),
+      async turn() {
+        document.querySelector<HTMLElement>('[data-go="1"]')!.click();
+        const canvas = document.querySelector('canvas')!;
+        // The page is there when its last line is.
+        const { width, height } = canvas;
+        const isDrawn = () =>
+          canvas
+            .getContext('2d')!
+            .getImageData(0, (height * 0.9) | 0, width, 12)
+            .data.some((part, i) => i % 4 < 3 && part < 128);
+        canvas.width = 0;
+        do await painted();
+        while (!canvas.width || !isDrawn());
+      },
+      async bare() {
+        const pdfjs = await import(/* a route of this test */ `${location.origin}/bare.mjs`);
+        const port = new Worker('/pdf/pdf.worker.min.mjs', { type: 'module' });
+        const worker = pdfjs.PDFWorker.create({ port });
+        const pdf = await pdfjs.getDocument({ data: shelf.get('a.pdf')!.data.slice(), worker }).promise;
+        const first = await pdf.getPage(1);
+        const viewport = first.getViewport({ scale: (innerWidth - 32) / 595 });
+        const canvas = document.createElement('canvas');
+        [canvas.width, canvas.height] = [viewport.width, viewport.height];
+        await first.render({ canvas, viewport }).promise;
+        port.terminate();
+      },
+      async text() {
+        await showFile('a.txt');
+        await painted();
+      },
+      key: () => press(type),
+      async table() {
+        await showFile('a.csv');
+        await painted();
+      },
+      cell: () =>
+        press(() => {
+          const box = document.querySelector<HTMLTextAreaElement>('.fv-gedit')!;
+          box.value = String(Math.random());
+          box.dispatchEvent(new InputEvent('input', { bubbles: true }));
+          box.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+        }),
+      frame: painted,
+    };
+    Object.assign(globalThis, { works });
+  });
+
+  const [pdf, bare] = await fastest(['pdf', 'bare']);
+  show('First page of a PDF of 200 pages', pdf!, `<= 1.2 times the bare renderer: ${bare!.toFixed(1)} ms`);
+  await page.evaluate(() => showFile('a.pdf'));
+  const [turn] = await fastest(['turn']);
+  show('Turning a page', turn!, '<= 100 ms');
+
+  const [text] = await fastest(['text']);
+  show('A text of 5 MiB is seen', text!, '<= 300 ms');
+  await page.evaluate(() => {
+    handle.setEditing(true);
+    getSelection()!.collapse(document.querySelector('.fv-text')!.children[900]!.firstChild, 9);
+  });
+  const [key, frame] = await fastest(['key', 'frame']);
+  show('A key in it', key!, `<= 50 ms (an empty frame: ${frame!.toFixed(1)} ms)`);
+
+  const [table] = await fastest(['table']);
+  show('A CSV of 5 MiB is seen as a table', table!, '<= 500 ms');
+  await page.evaluate(() => handle.setEditing(true));
+  const [cell, empty] = await fastest(['cell', 'frame']);
+  show('An edited cell of it', cell!, `<= 16 ms beyond an empty frame: ${empty!.toFixed(1)} ms`);
+}
+
+if (withoutBrowser) console.log(`viewer: ${withoutBrowser}`);
+else {
+  const cleanUp: (() => unknown)[] = [];
+  try {
+    await measure({ after: (work: () => unknown) => cleanUp.push(work) } as unknown as TestContext);
+  } finally {
+    for (const work of cleanUp) await work();
+  }
+  process.exit(); // the kit's browser would wait for further tests
+}

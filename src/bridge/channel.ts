@@ -1,7 +1,12 @@
+import { type LongAnswer, readLongAnswer } from '../shared/bridge/long-answer.ts';
+
 /** What the two ends of the bridge send each other, the same on every host and all on one ordered way. */
 export type ToBackEnd = { id: number; name: string; args: unknown[] };
 export type ToPage =
-  { id: number; result?: unknown } | { id: number; error: string } | { stream: string; payload?: unknown };
+  | { id: number; result?: unknown }
+  | { id: number; long: LongAnswer<object> }
+  | { id: number; error: string }
+  | { stream: string; payload?: unknown };
 
 export const GONE = 'Error: the back end is gone';
 
@@ -40,7 +45,7 @@ export function createChannel(post: (message: ToBackEnd) => void) {
       const call = calls.get(message.id);
       calls.delete(message.id);
       if ('error' in message) call?.reject(new Error(`Error: ${message.error}`));
-      else call?.resolve(message.result);
+      else call?.resolve('long' in message ? readLongAnswer(message.long) : message.result);
     },
     /** The back end is gone: nothing will answer what was asked. */
     lost() {

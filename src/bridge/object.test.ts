@@ -7,9 +7,9 @@ const GROUPS: Record<string, { now: [number, number]; all: [number, number] }> =
   talvero: { now: [92, 24], all: [119, 24] },
   'talvero.ai': { now: [1, 0], all: [16, 2] },
   'talvero.ocr': { now: [0, 0], all: [2, 0] },
-  'talvero.fm': { now: [0, 0], all: [36, 2] },
-  'talvero.fm.convert': { now: [0, 0], all: [6, 1] },
-  'talvero.fm.recv': { now: [0, 0], all: [6, 0] },
+  'talvero.fm': { now: [37, 2], all: [37, 2] },
+  'talvero.fm.convert': { now: [6, 1], all: [6, 1] },
+  'talvero.fm.recv': { now: [6, 0], all: [6, 0] },
   'talvero.fm.ai': { now: [0, 0], all: [2, 1] },
   'talvero.fm.index': { now: [0, 0], all: [6, 1] },
   'talvero.fm.share': { now: [0, 0], all: [14, 2] },
@@ -40,5 +40,5 @@ test('the page finds every entry of the areas that are built, each in its group'
   for (const name of AT_ONCE) assert.ok(name in talvero, name);
 
   const whole = (i: 0 | 1) => Object.values(GROUPS).reduce((sum, { all }) => sum + all[i], 0);
-  assert.deepEqual([whole(0), AT_ONCE.length, whole(1)], [219, 2, 34]);
+  assert.deepEqual([whole(0), AT_ONCE.length, whole(1)], [220, 2, 34]);
 });

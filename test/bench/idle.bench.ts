@@ -3,10 +3,9 @@
  * stands beside that of an empty Node process, its processor time beside that of one that only answers the same
  * announcements.
  */
-import { type ChildProcess, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
-import { readdirSync, readFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
@@ -17,6 +16,7 @@ import { generateTlsMaterial } from '../../src/main/lan/certificate.ts';
 import { attachParser, encode } from '../../src/main/lan/frames.ts';
 import { DISCOVERY_PORT } from '../../src/shared/protocol.ts';
 import { openNetwork, withoutNetwork } from '../kit/network.ts';
+import { megabytes, processorTime } from '../kit/process-costs.ts';
 import { temporaryFolder } from '../kit/temporary-folder.ts';
 
 const PEERS = 100;
@@ -53,14 +53,6 @@ async function playPeers() {
     setTimeout(() => setInterval(announce, HELLO_MS), (i * HELLO_MS) / PEERS);
   }
 }
-
-const megabytes = ({ pid }: ChildProcess) =>
-  Math.round(Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))![1]) / 1024);
-/** Milliseconds that a process has computed, of all its threads; the system's own sums are counted in ticks. */
-const processorTime = ({ pid }: ChildProcess) =>
-  readdirSync(`/proc/${pid}/task`)
-    .map(thread => Number(readFileSync(`/proc/${pid}/task/${thread}/schedstat`, 'utf8').split(' ')[0]) / 1e6)
-    .reduce((sum, ms) => sum + ms, 0);
 
 async function measure() {
   if (withoutNetwork) return console.log(`idle back end: ${withoutNetwork}`);

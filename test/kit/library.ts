@@ -11,7 +11,7 @@ import { temporaryFolder } from './temporary-folder.ts';
  * is kept in `changes`.
  */
 export function openLibrary(
-  t: TestContext,
+  t: Pick<TestContext, 'after'>,
   files: Record<string, string | Uint8Array> = {},
   given: Partial<FmDeps> = {},
 ) {

@@ -1,13 +1,13 @@
 /** Reads documents for the viewer and writes them back: only over what was read, and keeping what is replaced. */
-import { constants } from 'node:fs';
-import { access, lstat, open, rename, rm } from 'node:fs/promises';
+import { constants, type Stats } from 'node:fs';
+import { access, lstat, rename, rm } from 'node:fs/promises';
 import type { FmResult, FmVersion } from '../../shared/bridge/library.ts';
 import { retryHeld } from '../replace-file.ts';
 import { answer, Refusal } from './answer.ts';
 import { BINARY_EDIT_EXTS, type CheckedFile, type Gate, TEXT_EDIT_EXTS } from './gate.ts';
-import { temporaryBeside } from './new-files.ts';
+import { temporaryBeside, writeNew } from './new-files.ts';
 import { readChecked } from './open.ts';
-import { norm, realNative, WIN } from './paths.ts';
+import { norm, realNative } from './paths.ts';
 import type { Versions } from './versions.ts';
 
 const MIB = 1_048_576;
@@ -58,28 +58,30 @@ export function createWriters(check: Gate, versions: Versions) {
     }
   }
 
+  /** `build` makes the new content of what the file holds now. */
   async function guardedWrite(
     file: CheckedFile,
     expectedMtimeMs: unknown,
-    build: () => Uint8Array | Promise<Uint8Array>,
+    build: (now: Buffer) => Uint8Array,
   ): Promise<{ mtimeMs: number }> {
     const { mtimeMs } = await lstat(file.real);
     // An expected time that isn't a number, or is none, is a conflict too.
     if (typeof expectedMtimeMs !== 'number' || !(Math.abs(expectedMtimeMs - mtimeMs) <= 1))
       throw new Refusal('conflict');
-    return inTurn(file, () => replace(file.real, build));
+    return inTurn(file, () => replace(file, build));
   }
 
   async function replace(
-    real: string,
-    build: () => Uint8Array | Promise<Uint8Array>,
+    file: CheckedFile,
+    build: (now: Buffer) => Uint8Array,
   ): Promise<{ mtimeMs: number }> {
+    const { real } = file;
     await access(real, constants.W_OK); // or a rename would replace what the user has made read-only
-    const before = await lstat(real);
-    const bytes = await build();
+    const before = await readChecked(file, Infinity);
+    const bytes = build(before.bytes);
     const temporary = temporaryBeside(real);
     // Both at once: the disk is what takes time.
-    const [kept, written] = [versions.keep(real), writeNew(temporary, bytes, before.mode)];
+    const [kept, written] = [versions.keep(real, before.bytes), writeNew(temporary, bytes, before)];
     await Promise.allSettled([kept, written]);
     try {
       await written;
@@ -110,10 +112,7 @@ export function createWriters(check: Gate, versions: Versions) {
         const file = await check(path, { writableOnly: true });
         if (!TEXT_EDIT_EXTS.has(file.ext)) throw new Refusal('denied');
         if (Buffer.byteLength(text) > MAX_TEXT) throw new Refusal('tooBig');
-        return guardedWrite(file, expectedMtimeMs, async () => {
-          const { bytes: now } = await readChecked(file, Infinity);
-          return inFormOf(now, text);
-        });
+        return guardedWrite(file, expectedMtimeMs, now => inFormOf(now, text));
       }),
 
     writeBinary: (path: unknown, data: unknown, expectedMtimeMs: unknown) =>
@@ -170,19 +169,8 @@ function inFormOf(now: Buffer, text: string): Buffer {
   return bytes;
 }
 
-async function writeNew(path: string, bytes: Uint8Array, mode: number): Promise<void> {
-  const file = await open(path, 'wx');
-  try {
-    await file.writeFile(bytes);
-    if (!WIN) await file.chmod(mode);
-    await file.sync();
-  } finally {
-    await file.close();
-  }
-}
-
 /** Another program may have saved the file while ours was written. */
-async function checkUnchanged(real: string, before: { ino: number; mtimeMs: number; size: number }) {
+async function checkUnchanged(real: string, before: Pick<Stats, 'ino' | 'mtimeMs' | 'size'>): Promise<void> {
   const now = await lstat(real);
   const isSame = now.ino === before.ino && now.mtimeMs === before.mtimeMs && now.size === before.size;
   if (!isSame || (await realNative(real)) !== real) throw new Refusal('conflict');

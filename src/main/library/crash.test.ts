@@ -18,7 +18,7 @@ const isWhole = (text: string) => text.length === SIZE && text === text[0]!.repe
 /** Another process running this file: saves a document and makes new ones beside it, without end. */
 async function write(folder: string) {
   const { library } = openLibrary(
-    { after() {} } as never,
+    { after() {} },
     {},
     {
       dataDir: join(folder, 'data'),

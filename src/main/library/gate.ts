@@ -23,9 +23,10 @@ export type Gate = (path: unknown, options?: { writableOnly?: boolean }) => Prom
 export function createGate(deps: { getRoots: () => Promise<FmRoot[]>; dataDir: string }): Gate {
   /** A root may hold the program's own folder. Its files tell which folders are roots, so no page may write them. */
   async function isOwn(rootReal: string, real: string): Promise<boolean> {
-    const own = await realNative(deps.dataDir).catch(() => null);
+    own ??= await realNative(deps.dataDir).catch(() => undefined); // it isn't there before it is first written to
     return !!own && isInside(rootReal, own) && isInside(own, real);
   }
+  let own: string | undefined;
 
   return async (path, { writableOnly = false } = {}) => {
     const { real, ext } = await realDocument(path);

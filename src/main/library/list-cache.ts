@@ -4,6 +4,7 @@ import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setImmediate as yieldLoop } from 'node:timers/promises';
 import type { FmFile, FmRoot, FmScan } from '../../shared/bridge/library.ts';
+import { Lines, LongAnswer } from '../../shared/bridge/long-answer.ts';
 import { fields } from '../../shared/fields.ts';
 import { replaceFile, replaceFileSync } from '../replace-file.ts';
 import { JsonReader } from '../store/json-reader.ts';
@@ -12,9 +13,9 @@ import { EXT_CAT, extOf, isInside, realNative } from './paths.ts';
 import type { ToFile } from './records.ts';
 
 const CACHE_VERSION = 1;
-/** Records that are written at a time, and about as many bytes that are read. */
-const RUN = 500;
-const RUN_BYTES = 100_000;
+/** Records that are written at a time, and bytes that are read: Node.js handles longer texts several times as slowly. */
+const RUN = 100;
+const RUN_BYTES = 32_768;
 
 export function createListCache(deps: {
   dataDir: string;
@@ -55,7 +56,7 @@ export function createListCache(deps: {
       isOutdated = true;
     },
     /** Of each record only what a scan would read from the disk is taken. Null for none, or a damaged one. */
-    read: (roots: FmRoot[], toFile: ToFile): Promise<FmScan | null> =>
+    read: (roots: FmRoot[], toFile: ToFile): Promise<LongAnswer<FmScan> | null> =>
       read(path, roots, toFile).catch(() => null),
 
     dispose(): void {
@@ -77,40 +78,53 @@ function* body({ files, scannedAt, truncated }: DocumentList): Generator<Buffer>
   const head = JSON.stringify({ version: CACHE_VERSION, scannedAt, truncated });
   yield Buffer.from(`${head.slice(0, -1)},"files":[`);
   for (let start = 0; start < files.length; start += RUN) {
-    const records = files.slice(start, start + RUN).map(({ source: _, ...file }) => JSON.stringify(file));
-    yield Buffer.from((start ? ',' : '') + records.join(','));
+    const records = JSON.stringify(files.slice(start, start + RUN).map(withoutSource));
+    yield Buffer.from((start ? ',' : '') + records.slice(1, -1));
   }
   yield Buffer.from(']}');
 }
 
-async function read(path: string, roots: FmRoot[], toFile: ToFile): Promise<FmScan | null> {
+/** The chats are read from the log again. Most files have none, and are quicker to write as they are. */
+function withoutSource(file: FmFile): FmFile {
+  if (!file.source) return file;
+  const { source: _, ...record } = file;
+  return record;
+}
+
+async function read(path: string, roots: FmRoot[], toFile: ToFile): Promise<LongAnswer<FmScan> | null> {
   const reader = new JsonReader(await readFile(path));
   const isListed = await membership(roots);
   const head: Record<string, unknown> = {};
-  let files: FmFile[] | undefined;
+  let lines: Lines | undefined;
   for (const key of reader.members()) {
     if (key !== 'files') {
       head[key] = reader.value();
       continue;
     }
-    files = [];
+    lines = new Lines();
     for (const { items } of reader.runs(RUN_BYTES)) {
-      for (const record of items) {
-        const { path, name, size, mtimeMs, rootId } = fields(record);
-        if (typeof path !== 'string' || typeof name !== 'string' || !EXT_CAT.has(extOf(name))) continue;
-        if (typeof size !== 'number' || typeof mtimeMs !== 'number' || typeof rootId !== 'string') continue;
-        if (isListed(rootId, path)) files.push(toFile(path, rootId, { size, mtimeMs }));
-      }
+      // Written again at once: 50,000 records that wait for each other cost more than all the rest.
+      lines.add(items.flatMap(record => listed(record, isListed, toFile) ?? []));
       await yieldLoop();
     }
   }
   reader.end();
-  if (head.version !== CACHE_VERSION || !files) return null;
-  return { files, scannedAt: Number(head.scannedAt) || 0, truncated: !!head.truncated, cached: true };
+  if (head.version !== CACHE_VERSION || !lines) return null;
+  const rest = { scannedAt: Number(head.scannedAt) || 0, truncated: !!head.truncated, cached: true as const };
+  return new LongAnswer<FmScan>(rest, 'files', lines.bytes());
+}
+
+type IsListed = (rootId: string, path: string) => boolean;
+
+function listed(record: unknown, isListed: IsListed, toFile: ToFile): FmFile | undefined {
+  const { path, name, size, mtimeMs, rootId } = fields(record);
+  if (typeof path !== 'string' || typeof name !== 'string' || !EXT_CAT.has(extOf(name))) return;
+  if (typeof size !== 'number' || typeof mtimeMs !== 'number' || typeof rootId !== 'string') return;
+  return isListed(rootId, path) ? toFile(path, rootId, { size, mtimeMs }) : undefined;
 }
 
 /** Whether a file lies in the root that it was listed under, which may since have been switched off or moved. */
-async function membership(roots: FmRoot[]): Promise<(rootId: string, path: string) => boolean> {
+async function membership(roots: FmRoot[]): Promise<IsListed> {
   const folders = new Map<string, string[]>();
   for (const { id, path } of roots.filter(root => root.enabled))
     folders.set(id, [path, await realNative(path).catch(() => path)]);

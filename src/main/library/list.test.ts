@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict';
 import { readdirSync, readFileSync, renameSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, relative, sep } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { namesIn, openLibrary } from '../../../test/kit/library.ts';
 import type { FmFile } from '../../shared/bridge/library.ts';
+import { readLongAnswer } from '../../shared/bridge/long-answer.ts';
 import type { FileOrigin } from './deps.ts';
 import { WIN } from './paths.ts';
 
@@ -143,6 +144,7 @@ test('stays right through a storm of changes, for whoever only hears the notices
       readdirSync(documents, { recursive: true, withFileTypes: true })
         .filter(entry => entry.isFile())
         .map(entry => join(entry.parentPath, entry.name))
+        .filter(file => relative(documents, file).split(sep).length <= 9) // eight folders deep
         .map(file => ({ path: file, size: statSync(file).size }) as FmFile),
     );
   for (let i = 0; i < 100 && !isDeepStrictEqual(sizes([...shown.values()]), truth()); i++) await pause(30);
@@ -173,12 +175,16 @@ test('a folder that comes back with its drive is found again', async t => {
 
 test('the next start has the last list at once, whatever has become of the file', async t => {
   const desk = openLibrary(t, { 'a.txt': 'x', 'sub/b.docx': 'y' });
-  assert.equal(await desk.library.getCached(), null);
+  const cachedBy = async ({ getCached }: Library['library']) => {
+    const answer = await getCached();
+    return answer && readLongAnswer(answer);
+  };
+  assert.equal(await cachedBy(desk.library), null);
   const { files, scannedAt } = await desk.library.scan();
   desk.library.dispose();
   const path = join(desk.dataDir, 'fm-cache.json');
   const cached = JSON.parse(readFileSync(path, 'utf8'));
-  assert.deepEqual(await desk.open().getCached(), { files, scannedAt, truncated: false, cached: true });
+  assert.deepEqual(await cachedBy(desk.open()), { files, scannedAt, truncated: false, cached: true });
 
   const record = cached.files[0];
   const strange = [
@@ -190,7 +196,7 @@ test('the next start has the last list at once, whatever has become of the file'
   ];
   const outside = { ...record, path: join(desk.folder, 'c.txt') };
   writeFileSync(path, JSON.stringify({ ...cached, files: [...strange, outside] }));
-  assert.deepEqual((await desk.open().getCached())!.files, [record]);
+  assert.deepEqual((await cachedBy(desk.open()))!.files, [record]);
   for (const damaged of [
     { ...cached, version: 2 },
     { ...cached, files: {} },
@@ -199,7 +205,7 @@ test('the next start has the last list at once, whatever has become of the file'
     `${JSON.stringify(cached)}]`,
   ]) {
     writeFileSync(path, typeof damaged === 'string' ? damaged : JSON.stringify(damaged));
-    assert.equal(await desk.open().getCached(), null);
+    assert.equal(await cachedBy(desk.open()), null);
   }
 });
 

@@ -1,4 +1,6 @@
+import { setImmediate as yieldLoop } from 'node:timers/promises';
 import type { FmDuplicates, FmFile, FmRoot, FmScan } from '../../shared/bridge/library.ts';
+import { Lines, LongAnswer } from '../../shared/bridge/long-answer.ts';
 import { applyChanges, isReached } from './changes.ts';
 import type { FmDeps } from './deps.ts';
 import type { DocumentList } from './document-list.ts';
@@ -11,6 +13,8 @@ import { type Scan, scanRoots, stopWatching } from './scan.ts';
 /** More changed paths at a time are found sooner by a new scan. */
 const MAX_WATCH_BATCH = 300;
 
+/** Records that are written for the page between two turns of the event loop. */
+const PACKED_AT_ONCE = 1_000;
 /** An album is several files, and the log is read once for all of them. */
 const SOURCES_DELAY_MS = 300;
 
@@ -168,8 +172,8 @@ export function createList(
     scan: async (options?: { force?: boolean }): Promise<FmScan> => view(await scan(options)),
 
     /** What can be shown at once, before a scan is through. */
-    async getCached(): Promise<FmScan | null> {
-      if (current) return { ...view(current.list), cached: true };
+    async getCached(): Promise<LongAnswer<FmScan> | null> {
+      if (current) return packed({ ...view(current.list), cached: true });
       reloadOrigins();
       return cache.read(await deps.getRoots(), toFile);
     },
@@ -237,4 +241,14 @@ const logged = (error: unknown) => console.error('[library]', error);
 function sameFields(a: object | undefined, b: object | undefined): boolean {
   if (!a || !b) return a === b;
   return Object.entries(a).every(([key, value]) => b[key as keyof typeof b] === value);
+}
+
+/** The list for the page. */
+export async function packed({ files, ...rest }: FmScan): Promise<LongAnswer<FmScan>> {
+  const lines = new Lines();
+  for (let at = 0; at < files.length; at += PACKED_AT_ONCE) {
+    lines.add(files.slice(at, at + PACKED_AT_ONCE));
+    await yieldLoop();
+  }
+  return new LongAnswer<FmScan>(rest, 'files', lines.bytes());
 }

@@ -1,6 +1,6 @@
 /** Documents that the library makes itself. No file of the user's is ever overwritten, and none is left half written. */
 import { randomBytes } from 'node:crypto';
-import { link, open, rm, stat, writeFile } from 'node:fs/promises';
+import { type FileHandle, link, open, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { FmFile } from '../../shared/bridge/library.ts';
 import { BAD_NAME, splitExtension } from '../../shared/file-name.ts';
@@ -57,13 +57,17 @@ export function createNewFiles(deps: { toFile: ToFile; add: (file: FmFile) => vo
 export type NewFiles = ReturnType<typeof createNewFiles>;
 
 /** Writes a new file under the first of these paths that is free, all in one folder; null when none is. */
-export async function createFirstFree(paths: Iterable<string>, content: Content): Promise<string | null> {
+export async function createFirstFree(
+  paths: Iterable<string>,
+  content: Content,
+  options?: WriteOptions,
+): Promise<string | null> {
   let temporary: string | undefined;
   try {
     for (const path of paths) {
       if (!temporary) {
         temporary = temporaryBeside(path);
-        await write(temporary, content);
+        await writeNew(temporary, content, options);
       }
       if (await place(temporary, path)) return path;
     }
@@ -99,18 +103,33 @@ function endOf(stem: string, ext: string): string {
   return end === stem ? stem : end.replace(/^(?:[\udc00-\udfff.\s]|~\$)+/, '');
 }
 
-async function write(path: string, content: Content): Promise<void> {
-  const bytes =
-    'real' in content
-      ? (await openChecked(content)).createReadStream({ highWaterMark: COPY_PIECE })
-      : content;
+interface WriteOptions {
+  mode?: number;
+  /** The caller sees to it that a power cut can't take the content back. */
+  isSyncedLater?: boolean;
+}
+
+/** Writes a file that is not there yet, down to the disk. */
+export async function writeNew(
+  path: string,
+  content: Content,
+  { mode, isSyncedLater }: WriteOptions = {},
+): Promise<void> {
+  const source = 'real' in content ? await openChecked(content) : undefined;
   const file = await open(path, 'wx');
   try {
-    await writeFile(file, bytes);
-    await file.sync();
+    if (mode !== undefined && !WIN) await file.chmod(mode);
+    if (source) await writeFile(file, source.createReadStream({ highWaterMark: COPY_PIECE }));
+    else await writeAll(file, content as Uint8Array);
+    if (!isSyncedLater) await file.sync();
   } finally {
     await file.close();
   }
+}
+
+/** In as few steps as the system allows; Node's own way takes one for each half a megabyte. */
+async function writeAll(file: FileHandle, bytes: Uint8Array): Promise<void> {
+  for (let at = 0; at < bytes.length; ) at += (await file.write(bytes, at)).bytesWritten;
 }
 
 /** Gives a finished file its name, unless that is taken. */

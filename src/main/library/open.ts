@@ -1,4 +1,4 @@
-import { constants } from 'node:fs';
+import { constants, type Stats } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
 import { codeOf, Refusal } from './answer.ts';
 import type { CheckedFile } from './gate.ts';
@@ -21,19 +21,29 @@ export async function openChecked({ real }: Pick<CheckedFile, 'real'>): Promise<
   }
 }
 
-/** A whole file, with the time that it had before: what is written to it meanwhile counts as a later change. */
+/** A whole file, as it was when the reading began: what is written to it meanwhile counts as a later change. */
 export async function readChecked(
   checked: Pick<CheckedFile, 'real'>,
   limit: number,
-): Promise<{ bytes: Buffer; mtimeMs: number }> {
+): Promise<Pick<Stats, 'mtimeMs' | 'ino' | 'size' | 'mode'> & { bytes: Buffer }> {
   const file = await openChecked(checked);
   try {
-    const { size, mtimeMs } = await file.stat();
+    const { mtimeMs, ino, size, mode } = await file.stat();
     if (size > limit) throw new Refusal('tooBig');
-    const bytes = await file.readFile();
-    if (bytes.length > limit) throw new Refusal('tooBig'); // it has grown since
-    return { bytes, mtimeMs };
+    return { bytes: await readAll(file, size), mtimeMs, ino, size, mode };
   } finally {
     await file.close();
   }
+}
+
+/** In as few steps as the system allows; what was added since the file was measured is left out. */
+async function readAll(file: FileHandle, size: number): Promise<Buffer> {
+  const bytes = Buffer.allocUnsafeSlow(size);
+  let length = 0;
+  while (length < size) {
+    const { bytesRead } = await file.read(bytes, length, size - length, length);
+    if (!bytesRead) break;
+    length += bytesRead;
+  }
+  return bytes.subarray(0, length);
 }

@@ -1,7 +1,8 @@
 import type { Handlers } from '../../shared/bridge/entry.ts';
-import type { library } from '../../shared/bridge/library.ts';
+import type { FmScan, library } from '../../shared/bridge/library.ts';
 import { fields } from '../../shared/fields.ts';
 import type { Store } from '../store/store.ts';
+import { packed } from './list.ts';
 import type { FilesManager } from './manager.ts';
 import { documentPath } from './origins.ts';
 
@@ -22,7 +23,10 @@ export function libraryOperations(deps: {
     ...files,
     removeRoot: id => files.removeRoot(String(id)),
     setRootEnabled: (id, enabled) => files.setRootEnabled(String(id), !!enabled),
-    scan: options => files.scan({ force: !!fields(options).force }),
+    // To the page both are what its contract says; see `LongAnswer`.
+    scan: async options =>
+      (await packed(await files.scan({ force: !!fields(options).force }))) as unknown as FmScan,
+    getCached: async () => (await files.getCached()) as unknown as FmScan | null,
 
     setStar: (path, on) => files.setStar(path, !!on),
     collCreate: files.createCollection,

@@ -2,6 +2,7 @@
 import { lstat, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { FmVersion } from '../../shared/bridge/library.ts';
+import { writeThrough } from '../messages/power-cut.ts';
 import { Refusal } from './answer.ts';
 import { createFirstFree } from './new-files.ts';
 import { norm } from './paths.ts';
@@ -26,11 +27,14 @@ export interface NewVersion {
 export function createVersions(dataDir: string) {
   const folder = join(dataDir, 'fm-backup');
 
-  const remove = (id: string) =>
-    Promise.allSettled([
-      rm(join(folder, id), { force: true }),
-      rm(join(folder, id + OWNER), { force: true }),
-    ]);
+  /** Owner and size of each copy looked at: they never change, and a save needs those of all the file's copies. */
+  const looked = new Map<string, { owner: string; size: number }>();
+
+  async function remove(id: string): Promise<void> {
+    looked.delete(id);
+    const names = [id, id + OWNER];
+    await Promise.allSettled(names.map(name => rm(join(folder, name), { force: true })));
+  }
 
   /** A file's versions, newest first. */
   async function list(real: string): Promise<FmVersion[]> {
@@ -41,21 +45,26 @@ export function createVersions(dataDir: string) {
   }
 
   async function look(id: string, real: string): Promise<FmVersion | null> {
-    const owner = await readFile(join(folder, id + OWNER), 'utf8').catch(() => null);
-    if (owner !== null && norm(owner.trim()) !== norm(real)) return null;
+    const ts = timeOf(id);
+    const known = looked.get(id);
+    if (known) return norm(known.owner) === norm(real) ? { id, ts, size: known.size } : null;
     const stats = await lstat(join(folder, id)).catch(() => null);
     if (!stats?.isFile()) return null;
-    return { id, ts: timeOf(id), size: stats.size, ...(owner === null && { legacy: true }) };
+    const { size } = stats;
+    const owner = await readFile(join(folder, id + OWNER), 'utf8').catch(() => null);
+    if (owner === null) return { id, ts, size, legacy: true };
+    looked.set(id, { owner: owner.trim(), size });
+    return look(id, real);
   }
 
   /** Keeps what a file holds now. Rejects when that can't be done, and then the file must not be replaced. */
-  async function keep(real: string): Promise<NewVersion> {
+  async function keep(real: string, now: Uint8Array): Promise<NewVersion> {
     await mkdir(folder, { recursive: true });
     const known = await list(real);
     const copies = function* () {
       for (const ts of stamps(known[0]?.ts)) yield join(folder, `${stampOf(ts)}-${storedName(real)}`);
     };
-    const copy = await createFirstFree(copies(), { real });
+    const copy = await createFirstFree(copies(), now, { isSyncedLater: true });
     const id = copy && basename(copy);
     if (id) await writeFile(join(folder, id + OWNER), real).catch(() => {}); // it counts as an older copy then
     return {
@@ -63,6 +72,7 @@ export function createVersions(dataDir: string) {
         if (id) await remove(id);
       },
       async settle() {
+        if (copy) void writeThrough(copy); // nobody has to wait for it
         // Stamps far ahead come from a clock that was wrong, and are older than they say.
         const isAhead = ({ ts }: FmVersion) => ts > Date.now() + MAX_STAMPS * SECOND;
         const byAge = [...known.filter(version => !isAhead(version)), ...known.filter(isAhead)];

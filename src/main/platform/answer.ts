@@ -1,4 +1,5 @@
 import type { ToPage } from '../../bridge/channel.ts';
+import { LongAnswer } from '../../shared/bridge/long-answer.ts';
 import type { Handlers } from './types.ts';
 
 /** Runs the handler that a message of the page asks for. A message that is no call gets no answer. */
@@ -8,7 +9,8 @@ export async function answerCall(handlers: Handlers, message: unknown): Promise<
   try {
     const handler = Object.hasOwn(handlers, name) ? handlers[name] : undefined;
     if (!handler) throw new Error(`no operation "${name.slice(0, 100)}"`);
-    return { id, result: await handler(...args) };
+    const result = await handler(...args);
+    return result instanceof LongAnswer ? { id, long: { ...result } } : { id, result };
   } catch (error) {
     return { id, error: error instanceof Error ? error.message : String(error) };
   }

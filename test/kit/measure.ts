@@ -1,0 +1,31 @@
+import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { setTimeout as pause } from 'node:timers/promises';
+
+/** Takes turns, so that whatever else the machine does slows both alike; answers each one's median and longest block. */
+export async function compare(rounds: number, ...works: (() => Promise<unknown>)[]) {
+  const results = works.map(() => ({ times: [] as number[], blocks: [] as number[] }));
+  for (let round = 0; round <= rounds; round++)
+    for (const [i, work] of works.entries()) {
+      const delays = monitorEventLoopDelay({ resolution: 1 });
+      delays.enable();
+      const start = performance.now();
+      await work();
+      const time = performance.now() - start;
+      await pause(20); // what is still on its way to the disk must not slow the other
+      delays.disable();
+      if (!round) continue; // the first ones warm up
+      results[i]!.times.push(time);
+      results[i]!.blocks.push(delays.max / 1e6);
+    }
+  const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1]!;
+  return results.map(({ times, blocks }) => ({ time: median(times), block: median(blocks) }));
+}
+export type Measured = Awaited<ReturnType<typeof compare>>;
+
+export function show(what: string, [ours, bare]: Measured, baseline: string, limit: string) {
+  const times = (ours!.time / bare!.time).toFixed(2);
+  console.log(
+    `${what}: ${ours!.time.toFixed(0)} ms, ${baseline} ${bare!.time.toFixed(0)} ms, ${times} times (${limit}); ` +
+      `longest block ${ours!.block.toFixed(0)} ms (at most 50), there ${bare!.block.toFixed(0)} ms`,
+  );
+}

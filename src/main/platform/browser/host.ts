@@ -15,6 +15,8 @@ const GOODBYE_MS = 200;
 /** A browser that hangs doesn't keep the program. */
 const LAST_MS = 3_000;
 
+/** Where nobody opens the window for days, it tells by itself what else is new. */
+const EARLY_HELD = 10;
 /** The program that shows a notice waits for the click; so long, or they would pile up behind a closed window. */
 const CLICK_WAIT_MS = 600_000;
 
@@ -74,7 +76,7 @@ export function browserPlatform(options: {
       notices.set(++lastNotice, notice);
       window.send('host.notice', { id: lastNotice, title, body, silent });
     } else if (early) {
-      early.push(notice);
+      if (early.length < EARLY_HELD) early.push(notice);
     } else if (process.platform === 'linux') {
       const action = notice.click ? ['--action=default=Open'] : [];
       const args = ['--app-name=Talvero', `--icon=${notice.icon}`, ...action, '--', title, plain(body)];

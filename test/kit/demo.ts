@@ -32,7 +32,8 @@ export async function openDemo(
  */
 export async function openScripted(t: TestContext, prepare: () => void = () => {}) {
   const page = await newPage(t);
-  await page.addInitScript({ content: await bundled("import './test/kit/scripted-bridge.ts'") });
+  const bridge = await bundled("import './test/kit/scripted-bridge.ts'");
+  await page.addInitScript({ content: `if (self === top) {${bridge}}` }); // and not in a document's frame
   await page.addInitScript(prepare);
   await page.goto(ADDRESS);
   const tell = <S extends keyof ToPage>(
@@ -62,7 +63,11 @@ async function newPage(t: TestContext, options: BrowserContextOptions = {}): Pro
     ...options,
   });
   page.on('pageerror', error => errors.push(error.stack ?? error.message));
-  page.on('console', message => void (message.type() === 'error' && errors.push(message.text())));
+  page.on('console', message => {
+    // The frame of a document takes no scripts, and so none of the test's either.
+    if (message.type() === 'error' && !message.text().startsWith('Blocked script execution'))
+      errors.push(message.text());
+  });
   const root = join(process.env.TALVERO_BUILD!, 'page');
   await page.route('**', async route => {
     const { status, headers, body } = await readAsset(root, new URL(route.request().url()).pathname);

@@ -1,0 +1,58 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { PDFDocument } from '@napi-rs/canvas';
+import { withoutBrowser } from '../../../test/kit/browser.ts';
+import { openViewer } from '../../../test/kit/viewer.ts';
+
+function pdfOf(pages: number): Buffer {
+  const pdf = new PDFDocument();
+  for (let page = 1; page <= pages; page++) {
+    const paper = pdf.beginPage(400, 600);
+    paper.fillRect(0, 600 - page * 100, 400, page * 100); // the page's number as a height
+    pdf.endPage();
+  }
+  return pdf.close();
+}
+
+test('a PDF is read by keyboard, page after page', { skip: withoutBrowser }, async t => {
+  const { page, put, show } = await openViewer(t);
+  await put('Hợp đồng.pdf', pdfOf(3));
+  await show('Hợp đồng.pdf');
+  const bar = page.locator('.fv-bar');
+  const view = page.locator('.fv-pdf');
+  const shows = (text: string) => bar.getByText(text, { exact: true }).waitFor();
+  /** How many sixths of the page are black. */
+  const height = (sixths: number) =>
+    page.waitForFunction(sixths => {
+      const canvas = document.querySelector<HTMLCanvasElement>('.fv-pdf canvas')!;
+      const isBlack = (part: number) =>
+        canvas.getContext('2d')!.getImageData(9, canvas.height * (1 - part / 6), 1, 1).data[0] === 0;
+      return isBlack(sixths - 0.5) && !isBlack(sixths + 0.5);
+    }, sixths);
+  await shows('Page 1/3');
+  await height(1);
+
+  await view.focus();
+  await page.keyboard.press('PageDown');
+  await shows('Page 1/3'); // it scrolls first
+  await view.evaluate(element => element.scrollTo(0, element.scrollHeight));
+  await page.keyboard.press('PageDown');
+  await shows('Page 2/3');
+  assert.equal(await view.evaluate(element => element.scrollTop), 0);
+  for (const key of ['ArrowRight', 'ArrowLeft', 'End']) await page.keyboard.press(key);
+  await shows('Page 3/3');
+  await height(3); // and not what was asked for before
+
+  await shows('312%');
+  for (let i = 0; i < 4; i++) await page.keyboard.press('Control++');
+  await shows('500%');
+  await page.keyboard.press('Control+0');
+  await shows('312%');
+  await page.setViewportSize({ width: 832, height: 600 });
+  await shows('200%');
+
+  assert.equal(page.workers().length, 1);
+  await page.evaluate(() => handle.destroy());
+  await page.waitForTimeout(100);
+  assert.equal(page.workers().length, 0);
+});

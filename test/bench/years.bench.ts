@@ -61,15 +61,14 @@ function measure(): void {
     String(execFileSync(process.execPath, [fileURLToPath(import.meta.url), what, folder]))
       .split(' ')
       .map(Number);
-  /** The best round, since whatever else the machine does only adds. */
-  const best = (what: string) =>
-    Array.from({ length: ROUNDS }, () => ask(what)).sort((a, b) => a[0]! - b[0]!)[0] as [number, number];
+  /** In turns, and the best of each, since whatever else the machine does only adds. */
+  const rounds = Array.from({ length: ROUNDS }, () => [ask('bare'), ask('start'), ask('save')]);
+  const best = (i: number) => rounds.map(round => round[i]!).sort((a, b) => a[0]! - b[0]!)[0]!;
+  const [[bare = 0], [begun = 0], [saved = 0, idle = 0]] = [best(0), best(1), best(2)];
   const show = (what: string, ours: number, goal: string, baseline: string) =>
     console.log(`${what.padEnd(44)}${ours.toFixed(1).padStart(8)} ms   goal ${goal.padEnd(14)}${baseline}`);
   console.log(`${MESSAGES} stored messages, ${(statSync(path).size / 1e6).toFixed()} MB`);
-  const [bare] = best('bare');
-  show('Start', best('start')[0], `<= ${(1.2 * bare).toFixed()} ms`, `bare JSON.parse ${bare.toFixed()} ms`);
-  const [saved, idle] = best('save');
+  show('Start', begun, `<= ${(1.2 * bare).toFixed()} ms`, `bare JSON.parse ${bare.toFixed()} ms`);
   show('Saving one more message blocks', saved, '<= 10 ms', `idle ${idle.toFixed(1)} ms`);
 }
 

@@ -1,0 +1,66 @@
+import assert from 'node:assert/strict';
+import { appendFileSync, cpSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { openStore } from '../../../test/kit/store.ts';
+import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
+import { openData, pieces } from './data.ts';
+import type { Store } from './store.ts';
+
+/** What a start would find after a crash at this moment. */
+function afterCrash(folder: string): unknown {
+  const copy = temporaryFolder();
+  cpSync(folder, copy, { recursive: true });
+  return JSON.parse(Buffer.concat([...pieces(openData(join(copy, 'data.json')))]).toString());
+}
+
+test('whatever was changed is there after a crash, as a save would have kept it', t => {
+  const desk = openStore(t);
+  let seed = 3;
+  const random = (below: number) => {
+    seed = (seed * 48_271) % 2_147_483_647;
+    return seed % below;
+  };
+  const pick = <T>(list: readonly T[]): T => list[random(list.length)]!;
+  const CHATS = ['binh', '__proto__', 'group'];
+  const group = { groupId: 'group', createdBy: 'an', createdTs: 1, members: [] };
+  const changes: ((store: Store, step: number) => unknown)[] = [
+    (_, ts) => desk.add({ id: `m${ts}`, peerId: pick(CHATS), ts, text: 'Chào 👋\n"' }),
+    (_, ts) =>
+      desk.add({ id: `m${ts}`, peerId: pick(CHATS), ts, out: true, lateTs: random(ts), delivery: {} }),
+    (_, ts) => desk.add({ id: `n${ts}`, peerId: 'group', ts, kind: 'note-update', note: { text: `${ts}` } }),
+    (store, step) => store.setState(`m${random(step)}`, pick(['queued', 'delivered', 'read'])),
+    (store, step) => {
+      const message = store.getById(`m${random(step)}`);
+      if (!message) return;
+      message.text = 'sửa';
+      store.touch(message);
+    },
+    (store, step) => store.deleteLocalMessage(`m${random(step)}`),
+    store => random(10) || store.clearLocal(pick(CHATS)),
+    (store, step) => store.setFlag(pick(['locale', '__proto__']), `${step}`),
+    (store, step) => store.upsertGroup({ ...group, name: `${step}` }),
+    store => store.setMuted(pick(CHATS), random(2) === 0),
+    (store, step) => store.createNote(`${step}`, `note-${step}`, step),
+    (store, step) => store.deleteNote(`note-${random(step)}`),
+    store => store.addUnread(pick(CHATS), random(2) === 0),
+    store => store.markSeen(pick(CHATS)),
+  ];
+  for (let step = 1; step < 1500; step++) {
+    pick(changes)(desk.store, step);
+    if (step % 50) continue;
+    const found = afterCrash(desk.folder);
+    desk.store.flush();
+    assert.deepEqual(found, JSON.parse(readFileSync(join(desk.folder, 'data.json'), 'utf8')));
+    if (step % 400 === 0) desk.restart();
+  }
+});
+
+test('a line that a full disk cut off costs itself alone', t => {
+  const { folder, store } = openStore(t);
+  store.setFlag('a', '1');
+  const journal = join(folder, readdirSync(folder).find(name => name.includes('journal'))!);
+  appendFileSync(journal, '\n["flags","b","');
+  store.setFlag('c', '3');
+  assert.deepEqual((afterCrash(folder) as { flags: object }).flags, { a: '1', c: '3' });
+});

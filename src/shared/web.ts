@@ -22,15 +22,36 @@ export interface Transformer {
   writable: Sink;
 }
 
+interface Port {
+  onmessage: (() => void) | null;
+  postMessage(message: unknown): void;
+}
+
 const web = globalThis as unknown as {
   TextEncoder: new () => Utf8Encoder;
   TextDecoder: new (encoding?: string, options?: { fatal?: boolean; ignoreBOM?: boolean }) => Decoder;
   CompressionStream: new (format: 'deflate-raw') => Transformer;
   DecompressionStream: new (format: 'deflate-raw') => Transformer;
-  setTimeout(run: () => void, ms: number): unknown;
+  setImmediate?: (run: () => void) => unknown;
+  MessageChannel: new () => { port1: Port; port2: Port };
   performance: { now(): number };
 };
 export const { TextEncoder, TextDecoder, CompressionStream, DecompressionStream, performance } = web;
 
-/** Lets the event loop go on, so that lengthy work freezes neither the window nor the network. */
-export const yieldNow = () => new Promise<void>(resolve => web.setTimeout(resolve, 0));
+/**
+ * Lets the event loop go on, so that lengthy work freezes neither the window nor the network. Not by a timer: a hidden
+ * page has them run once a second.
+ */
+export const yieldNow = () =>
+  new Promise<void>(resolve => (web.setImmediate ? web.setImmediate(resolve) : afterOtherTasks(resolve)));
+
+const waiting: (() => void)[] = [];
+let channel: { port1: Port; port2: Port } | undefined;
+function afterOtherTasks(run: () => void) {
+  if (!channel) {
+    channel = new web.MessageChannel();
+    channel.port1.onmessage = () => waiting.shift()!();
+  }
+  waiting.push(run);
+  channel.port2.postMessage(0);
+}

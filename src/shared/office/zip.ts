@@ -75,21 +75,33 @@ export class ZipPackage {
     return this.byName.get(name) ?? this.byLowerCase.get(name.toLowerCase());
   }
 
-  async bytes(entry: ZipEntry, cap = Number.POSITIVE_INFINITY): Promise<Uint8Array> {
+  async bytes(entry: ZipEntry, cap?: number): Promise<Uint8Array> {
+    // A package may declare any size, but hardly more than what it holds can become.
+    return joined(this.pieces(entry, cap), Math.min(entry.size, entry.packed.length * MOST_GROWTH));
+  }
+
+  /** Unpacks an entry piece by piece, so that a long one is never whole in memory. */
+  async *pieces(entry: ZipEntry, cap = Number.POSITIVE_INFINITY): AsyncGenerator<Uint8Array> {
     if (entry.isEncrypted) throw new ZipError('encrypted', entry.name);
     if (entry.size > cap) throw new ZipError('tooBig', entry.name);
-    const take = (count: number, soFar: number) => {
-      this.used += count;
-      if (soFar > cap || this.used > this.total) throw new ZipError('zipLimit', entry.name);
+    let length = 0;
+    const take = (piece: Uint8Array) => {
+      length += piece.length;
+      this.used += piece.length;
+      if (length > cap || this.used > this.total) throw new ZipError('zipLimit', entry.name);
+      return piece;
     };
     if (entry.method === STORED) {
-      take(entry.packed.length, entry.packed.length);
-      return entry.packed;
+      yield take(entry.packed);
+      return;
     }
     if (entry.method !== DEFLATED) throw new ZipError('unsupported', entry.name);
-    return transform(new DecompressionStream('deflate-raw'), slicesOf(entry.packed), take).catch(error => {
+    try {
+      const packed = slicesOf(entry.packed, PACKED_SLICE);
+      for await (const piece of transform(new DecompressionStream('deflate-raw'), packed)) yield take(piece);
+    } catch (error) {
       throw error instanceof ZipError ? error : new ZipError('damaged', entry.name);
-    });
+    }
   }
 
   /** Decoded as UTF-8, without its byte-order mark. */
@@ -259,7 +271,7 @@ export async function pack(
       yield slice;
     }
   }
-  const packed = await transform(new CompressionStream('deflate-raw'), measured());
+  const packed = await joined(transform(new CompressionStream('deflate-raw'), measured()));
   const time = part.time ?? dosTime(new Date());
   return { name: part.name, size, crc, method: DEFLATED, time, packed };
 }
@@ -301,13 +313,16 @@ export function crc32(bytes: Uint8Array, before = 0): number {
 }
 
 const SLICE = 256 * 1024;
+/** Browsers unpack a slice in one go, and a hostile one becomes a thousand times as long. */
+const PACKED_SLICE = 4 * 1024;
+const MOST_GROWTH = 1032;
 const WORK_MS = 14;
 
-function* slicesOf(content: string | Uint8Array | Iterable<string>): Generator<Uint8Array> {
+function* slicesOf(content: string | Uint8Array | Iterable<string>, length = SLICE): Generator<Uint8Array> {
   const encoder = new TextEncoder();
   if (typeof content === 'string') content = encoder.encode(content);
   if (content instanceof Uint8Array) {
-    for (let at = 0; at < content.length; at += SLICE) yield content.subarray(at, at + SLICE);
+    for (let at = 0; at < content.length; at += length) yield content.subarray(at, at + length);
     return;
   }
   let text = '';
@@ -320,12 +335,10 @@ function* slicesOf(content: string | Uint8Array | Iterable<string>): Generator<U
   yield encoder.encode(text);
 }
 
-/** `took` hears of every piece that comes out and may end the work by throwing. */
-async function transform(
+async function* transform(
   { readable, writable }: Transformer,
   input: Iterable<Uint8Array>,
-  took?: (count: number, soFar: number) => void,
-): Promise<Uint8Array> {
+): AsyncGenerator<Uint8Array> {
   const writer = writable.getWriter();
   const reader = readable.getReader();
   const feed = async () => {
@@ -341,29 +354,35 @@ async function transform(
   };
   const fed = feed();
   fed.catch(() => writer.abort()).catch(() => {}); // the reader fails then, too
-  const pieces: Uint8Array[] = [];
-  let length = 0;
+  let isDone = false;
   try {
     let since = performance.now();
     for (let { done, value } = await reader.read(); !done; { done, value } = await reader.read()) {
-      length += value!.length;
-      took?.(value!.length, length);
-      pieces.push(value!);
+      yield value!;
       if (performance.now() - since <= WORK_MS) continue;
       await yieldNow();
       since = performance.now();
     }
-  } catch (error) {
-    await Promise.allSettled([reader.cancel(), writer.abort()]);
-    throw error;
+    await fed;
+    isDone = true;
+  } finally {
+    if (!isDone) await Promise.allSettled([reader.cancel(), writer.abort()]);
   }
-  await fed;
-  if (pieces.length === 1) return pieces[0]!;
-  const whole = new Uint8Array(length);
-  let at = 0;
-  for (const piece of pieces) {
-    whole.set(piece, at);
-    at += piece.length;
+}
+
+/** With the right size, nothing has to be moved later. */
+async function joined(pieces: AsyncIterable<Uint8Array>, size = 0): Promise<Uint8Array> {
+  let whole = new Uint8Array(size);
+  let length = 0;
+  for await (const piece of pieces) {
+    const end = length + piece.length;
+    if (end > whole.length) {
+      const larger = new Uint8Array(Math.max(end, whole.length * 2));
+      larger.set(whole.subarray(0, length));
+      whole = larger;
+    }
+    whole.set(piece, length);
+    length = end;
   }
-  return whole;
+  return whole.subarray(0, length);
 }

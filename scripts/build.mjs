@@ -50,7 +50,8 @@ export async function build(out = 'dist') {
     }),
     bundle({
       ...common,
-      entryPoints: ['src/page/main.ts'],
+      entryPoints: ['src/page/main.ts', 'src/page/sheets/sheet-worker.ts'],
+      entryNames: '[name]',
       outdir: join(out, 'page'),
       format: 'esm',
       // Large libraries are parts of their own, loaded when a document first needs one.

@@ -1,5 +1,6 @@
 import {
   buildZip,
+  contentTypes,
   type PackagePart,
   RELATIONSHIPS,
   relationships,
@@ -26,6 +27,12 @@ const root = (name: string, content: string) =>
 /** A workbook of one sheet, from pieces of its parts. */
 export function workbook(content: Content = {}): Promise<Uint8Array> {
   const parts = new Map<string, PackagePart[1]>([
+    contentTypes([
+      ['xl/workbook.xml', 'spreadsheetml.sheet.main'],
+      ['xl/worksheets/sheet1.xml', 'spreadsheetml.worksheet'],
+      ['xl/styles.xml', 'spreadsheetml.styles'],
+      ['xl/sharedStrings.xml', 'spreadsheetml.sharedStrings'],
+    ]),
     relationships('_rels/.rels', [['r1', 'officeDocument', 'xl/workbook.xml']]),
     relationships('xl/_rels/workbook.xml.rels', [
       ['r1', 'worksheet', 'worksheets/sheet1.xml'],

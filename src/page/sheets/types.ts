@@ -73,7 +73,7 @@ export interface Sheet {
   maxC: number;
   /** More cells than can be held: the rest is missing. */
   truncated: boolean;
-  rowMeta: Map<number, RowEntry>;
+  rowMeta: RowEntries;
   cols: ColumnEntry[];
   merges: RangeIndex<Range>;
   view: SheetView;
@@ -148,6 +148,10 @@ export interface RangeIndex<R extends Range> {
   touching(area: Range): R[];
 }
 
+/** Only rows that say something about themselves have an entry. */
+export interface RowEntries extends Iterable<[number, RowEntry]> {
+  get(r: number): RowEntry | undefined;
+}
 export interface RowEntry {
   /** In points. */
   ht?: number;

@@ -3,14 +3,14 @@ import { performance } from '../../../shared/web.ts';
 import type { Book, BookEnv, CellStyle, Sheet, SheetEntry, SheetType } from '../types.ts';
 import { CellTexts } from './cell-texts.ts';
 import { INDEXED } from './colors.ts';
+import { readLargePart } from './large-part.ts';
 import { LIM, XrError } from './limits.ts';
-import { makeCtl } from './pace.ts';
 import { Pkg, type Relationship } from './package.ts';
+import { TextPacker } from './packed-texts.ts';
 import { compileXf, parseStyles, type Styles } from './styles.ts';
-import { TagScanner } from './tag-scanner.ts';
 import { parseTheme } from './theme.ts';
 import { loadSheet } from './worksheet.ts';
-import { bool, find, findAll, int, type XmlElement } from './xml.ts';
+import { bool, find, findSome, int, type XmlElement } from './xml.ts';
 
 /** A book with what its sheets are read from. */
 export interface OpenBook extends Book {
@@ -31,7 +31,7 @@ export async function openBook(bytes: Uint8Array, { locale = 'en' } = {}): Promi
   const workbook = await pkg.tree(path);
   if (!workbook) throw new XrError('notXlsx');
   const rels = await pkg.rels(path);
-  const entries = [...findAll(find(workbook, 'sheets'), 'sheet')].slice(0, LIM.sheets);
+  const entries = findSome(find(workbook, 'sheets'), 'sheet', LIM.sheets);
   if (!entries.length) throw new XrError('noSheets');
 
   /** Empty when the workbook has no such part. */
@@ -49,8 +49,8 @@ export async function openBook(bytes: Uint8Array, { locale = 'en' } = {}): Promi
     tableStyles: new Map(),
   };
   const styles = parseStyles(await pkg.tree(pathOf('styles')), env);
-  const shared = await pkg.utf8(pathOf('sharedStrings'), LIM.part);
-  const sst = await parseSST(shared ?? new Uint8Array(), env, makeCtl(start));
+  const texts = await readLargePart(pkg, pathOf('sharedStrings'), 'texts');
+  const sst = new CellTexts(texts ?? new TextPacker(), env);
 
   const looks = new Map<number, CellStyle>();
   const sheets = new Map<number, Promise<Sheet>>();
@@ -70,7 +70,7 @@ export async function openBook(bytes: Uint8Array, { locale = 'en' } = {}): Promi
       const rel = rels.get(relationOf(entry));
       return rel && !rel.external ? rel.target : null;
     }),
-    definedNames: [...findAll(find(workbook, 'definedNames'), 'definedName')].map(({ a, t }) => ({
+    definedNames: findSome(find(workbook, 'definedNames'), 'definedName', LIM.names).map(({ a, t }) => ({
       name: a.get('name') ?? '',
       local: int(a.get('localSheetId'), -1),
       ref: t.trim(),
@@ -114,23 +114,4 @@ function sheetEntry(entry: XmlElement, index: number, rels: Map<string, Relation
     state: entry.a.get('state') ?? 'visible',
     type: SHEET_TYPES.get(type ?? '') ?? (other || 'missing'),
   };
-}
-
-/** Notes where each shared text stands. Empty ones keep their place, since cells name them by number. */
-export async function parseSST(
-  bytes: Uint8Array,
-  env: BookEnv,
-  tick: () => Promise<void>,
-): Promise<CellTexts> {
-  const texts = new CellTexts(env, bytes);
-  const tags = new TagScanner(bytes);
-  let start = -1;
-  for (let count = 1; texts.length < LIM.sst && tags.next(); count++) {
-    if (count % 16_384 === 0) await tick();
-    if (!tags.is('si')) continue;
-    if (tags.isSelf) texts.mark(tags.end, tags.end);
-    else if (!tags.isEnd) start = tags.end;
-    else if (start >= 0) texts.mark(start, tags.start);
-  }
-  return texts;
 }

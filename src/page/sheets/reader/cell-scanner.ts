@@ -1,6 +1,6 @@
 import { TextDecoder } from '../../../shared/web.ts';
 import { CELL, type CellType, type RowEntry } from '../types.ts';
-import type { CellTable } from './cell-table.ts';
+import type { CellListBuilder } from './cell-lists.ts';
 import { LIM } from './limits.ts';
 import { COLS, decodeRange, ROWS } from './references.ts';
 import type { TagScanner } from './tag-scanner.ts';
@@ -14,7 +14,7 @@ export const DAYS_TO_1904 = 1462;
 type Kind = 'n' | 's' | 'str' | 'inlineStr' | 'b' | 'e' | 'd';
 const KINDS: Kind[] = ['s', 'str', 'b', 'e', 'd', 'inlineStr'];
 
-/** Reads the cells of a sheet from its bytes into a table, some at a time. */
+/** Reads the cells of a sheet, some at a time. A row must lie in the bytes as a whole. */
 export class CellScanner {
   maxR = -1;
   maxC = -1;
@@ -25,16 +25,19 @@ export class CellScanner {
   private column = 0;
   private style = -1;
   private kind: Kind = 'n';
+  private tags!: TagScanner;
 
   constructor(
-    private readonly tags: TagScanner,
-    private readonly cells: CellTable,
+    private readonly cells: CellListBuilder,
+    /** How many texts the workbook shares. */
+    private readonly shared: number,
     private readonly date1904: boolean,
   ) {}
 
-  /** Takes about so many cells; false at the end of the sheet's data. */
-  read(cells: number): boolean {
-    const { tags, cells: table } = this;
+  /** Takes about so many cells; false at the end of the bytes or of the sheet's cells. */
+  read(tags: TagScanner, cells: number): boolean {
+    this.tags = tags;
+    const { cells: table } = this;
     const until = Math.min(table.count + cells, LIM.cells);
     // Empty rows and unknown tags take time too.
     for (let steps = cells * 4; steps > 0 && table.count < until; steps--) {
@@ -146,7 +149,7 @@ export class CellScanner {
     switch (this.kind) {
       case 's': {
         const index = Math.trunc(readNumber(bytes, from, to));
-        return this.cells.hasShared(index) ? [CELL.text, index] : [CELL.empty, 0];
+        return index >= 0 && index < this.shared ? [CELL.text, index] : [CELL.empty, 0];
       }
       case 'b': {
         const text = this.textOf(from, to).trim();
@@ -194,7 +197,7 @@ export class CellScanner {
     if (isShared && group >= 0 && hasText && !cells.masters.has(group))
       cells.masters.set(group, { r: this.row, c: this.column - 1, text: index });
     const range = isArray ? decodeRange(ref) : null;
-    if (range) cells.arrays.add(range);
+    if (range) cells.arrays.push(range);
     return index;
   }
 }

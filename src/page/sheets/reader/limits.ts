@@ -11,6 +11,9 @@ export const LIM = {
   mediaTotal: 64 * MB,
   chart: 8 * MB,
   sheets: 5000,
+  names: 50_000,
+  /** Fonts, fills, cell formats and so on, of each kind. */
+  styles: 65_536,
   cells: 4_000_000,
   sst: 3_000_000,
   merges: 300_000,

@@ -3,11 +3,11 @@ import { LIM, XrError } from './limits.ts';
 
 const WORK_MS = 14;
 
-/**
- * Keeps lengthy work from freezing the page: await what this answers now and then. It fails when the work takes longer
- * than anybody waits.
- */
-export function makeCtl(start = performance.now()): () => Promise<void> {
+/** To be awaited now and then by lengthy work. */
+export type Tick = () => Promise<void>;
+
+/** Keeps lengthy work from freezing the page. It fails when the work takes longer than anybody waits. */
+export function makeCtl(start = performance.now()): Tick {
   let last = performance.now();
   return async () => {
     const now = performance.now();

@@ -1,8 +1,9 @@
 import { dirOf, relsPathFor, resolvePart } from '../../../shared/office/relationships.ts';
-import { openZip } from '../../../shared/office/zip.ts';
-import { TextDecoder, TextEncoder } from '../../../shared/web.ts';
+import { openZip, type ZipPackage } from '../../../shared/office/zip.ts';
+import { TextDecoder } from '../../../shared/web.ts';
 import { LIM } from './limits.ts';
 import { makeCtl } from './pace.ts';
+import { asUtf8 } from './utf8.ts';
 import { findAll, parseLongTree, type XmlElement } from './xml.ts';
 
 export interface Relationship {
@@ -17,7 +18,7 @@ export interface Relationship {
 export class Pkg {
   /** Bytes of pictures taken so far. */
   mediaUsed = 0;
-  private readonly zip;
+  readonly zip: ZipPackage;
   constructor(bytes: Uint8Array) {
     this.zip = openZip(bytes, LIM.total);
   }
@@ -32,21 +33,10 @@ export class Pkg {
     return entry ? this.zip.bytes(entry, cap) : null;
   }
 
-  /** The bytes of a text part, as UTF-8 whatever it was written in, without a byte-order mark. */
-  async utf8(path: string, cap: number): Promise<Uint8Array | null> {
-    const bytes = await this.bytes(path, cap);
-    const mark = bytes && bytes.length > 1 ? (bytes[0]! << 8) | bytes[1]! : 0;
-    if (mark === 0xfffe || mark === 0xfeff)
-      return new TextEncoder().encode(
-        new TextDecoder(mark === 0xfffe ? 'utf-16le' : 'utf-16be').decode(bytes!),
-      );
-    return mark === 0xefbb && bytes![2] === 0xbf ? bytes!.subarray(3) : bytes;
-  }
-
   /** Undefined when the part is missing or empty. */
   async tree(path: string, cap = LIM.small): Promise<XmlElement | undefined> {
-    const bytes = await this.utf8(path, cap);
-    return bytes?.length ? parseLongTree(new TextDecoder().decode(bytes), makeCtl()) : undefined;
+    const bytes = await this.bytes(path, cap);
+    return bytes?.length ? parseLongTree(new TextDecoder().decode(asUtf8(bytes)), makeCtl()) : undefined;
   }
 
   /** What a part refers to, by id, in the order of the file; the package's own relationships have the empty path. */

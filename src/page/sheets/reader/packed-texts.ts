@@ -1,27 +1,29 @@
-import { TextDecoder } from '../../../shared/web.ts';
+type Numbers = Uint8Array | Uint16Array | Uint32Array | Float64Array;
 
 /** At least twice the room, with the old content. */
-export function grown<T extends Uint8Array | Uint16Array | Uint32Array | Float64Array>(
-  list: T,
-  least = 0,
-): T {
+export function grown<T extends Numbers>(list: T, least = 0): T {
   const larger = new (list.constructor as new (length: number) => T)(Math.max(list.length * 2, least, 64));
   larger.set(list);
   return larger;
 }
 
-const decoder = new TextDecoder();
-
 /**
- * Texts as the bytes they came in. They are decoded when somebody looks at them, since few of a large workbook's ever
- * are.
+ * Texts as the bytes they came in, and where each begins and ends. They are decoded when somebody looks at them, since
+ * few of a large workbook's ever are.
  */
-export class PackedTexts {
+export interface PackedTexts {
+  bytes: Uint8Array;
+  starts: Uint32Array;
+  ends: Uint32Array;
+  length: number;
+}
+
+export class TextPacker implements PackedTexts {
   length = 0;
+  starts: Uint32Array = new Uint32Array(0);
+  ends: Uint32Array = new Uint32Array(0);
   private used = 0;
-  private starts: Uint32Array = new Uint32Array(0);
-  private ends: Uint32Array = new Uint32Array(0);
-  constructor(private bytes: Uint8Array = new Uint8Array(0)) {}
+  constructor(public bytes: Uint8Array = new Uint8Array(0)) {}
 
   /** Adds a piece of the bytes that were given at the beginning. */
   mark(start: number, end: number): number {
@@ -42,9 +44,5 @@ export class PackedTexts {
     const index = this.mark(this.used, to);
     this.used = to;
     return index;
-  }
-
-  at(index: number): string {
-    return decoder.decode(this.bytes.subarray(this.starts[index], this.ends[index]));
   }
 }

@@ -1,5 +1,6 @@
 import type { BookEnv, Border, BorderSide, CellStyle, DiffStyle, Fill, FontRecord } from '../types.ts';
 import { INDEXED, mix, resolveColor, rgbHex } from './colors.ts';
+import { LIM } from './limits.ts';
 import { builtinFmt, isDateFmt } from './number-codes.ts';
 import { bool, find, int, kid, kids, num, type XmlElement } from './xml.ts';
 
@@ -145,7 +146,7 @@ export interface Styles {
 /** Also puts the workbook's own palette, its table styles and its usual font into `env`. */
 export function parseStyles(part: XmlElement | undefined, env: BookEnv): Styles {
   const root = find(part, 'styleSheet');
-  const list = (name: string, child: string) => kids(kid(root, name), child);
+  const list = (name: string, child: string) => kids(kid(root, name), child).slice(0, LIM.styles);
   // First of all, since fonts, fills and borders name its colours.
   const palette = kids(kid(kid(root, 'colors'), 'indexedColors'), 'rgbColor');
   if (palette.length) env.indexed = INDEXED.map((usual, i) => rgbHex(palette[i]?.a.get('rgb')) ?? usual);

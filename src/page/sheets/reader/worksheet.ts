@@ -1,21 +1,21 @@
-import { performance, TextDecoder } from '../../../shared/web.ts';
+import { performance } from '../../../shared/web.ts';
 import type { CellRef, Link, Range, Sheet, SheetView, Table, Validation } from '../types.ts';
 import type { OpenBook } from './book.ts';
-import { CellScanner } from './cell-scanner.ts';
+import { CellListBuilder } from './cell-lists.ts';
 import { CellTable } from './cell-table.ts';
 import { parseCfRule } from './conditional/rule.ts';
 import { loadChartsheet, loadDrawing } from './drawings.ts';
+import { readLargePart } from './large-part.ts';
 import { LIM, XrError } from './limits.ts';
-import { makeCtl } from './pace.ts';
+import { makeCtl, type Tick } from './pace.ts';
 import type { Relationship } from './package.ts';
 import { DisjointRanges } from './range-index.ts';
 import { COLS, cellKey, decodeCell, decodeRange, sqrefRanges } from './references.ts';
 import { textOfRuns } from './rich-text.ts';
-import { TagScanner } from './tag-scanner.ts';
+import { RowTable, rowListsOf } from './row-table.ts';
 import { bool, find, findAll, int, kid, kids, num, parseLongTree, type XmlElement } from './xml.ts';
 
 type Node = XmlElement | undefined;
-type Tick = () => Promise<void>;
 
 /** Reads a whole sheet. Its book remembers it. */
 export async function loadSheet(book: OpenBook, index: number): Promise<Sheet> {
@@ -29,10 +29,17 @@ export async function loadSheet(book: OpenBook, index: number): Promise<Sheet> {
     if (entry.type === 'chart' && path) sheet.drawings = await loadChartsheet(book, path).catch(() => []);
     return sheet;
   }
+  const { date1904 } = book.env;
+  const data = await readLargePart(book.pkg, path, 'sheet', { shared: book.sst.length, date1904 });
+  if (!data) throw new XrError('noSheet');
+  sheet.cells = new CellTable(data.cells, book.sst, book.env);
+  sheet.rowMeta = new RowTable(data.rows);
+  sheet.maxR = data.maxR;
+  sheet.maxC = data.maxC;
+  sheet.truncated = data.isTruncated;
   const tick = makeCtl(start);
-  const bytes = await book.pkg.utf8(path, LIM.part);
-  if (!bytes) throw new XrError('noSheet');
-  const worksheet = await readCells(bytes, sheet, book, tick);
+  const tree = await parseLongTree(data.rest, tick);
+  const worksheet = find(tree, 'worksheet') ?? tree;
   const rels = await book.pkg.rels(path);
   readFrame(worksheet, sheet);
   sheet.merges = await readMerges(worksheet, tick);
@@ -49,11 +56,11 @@ const emptySheet = (book: OpenBook, index: number): Sheet => ({
   index,
   name: book.sheets[index]!.name,
   type: book.sheets[index]!.type,
-  cells: new CellTable(book.env, book.sst),
+  cells: new CellTable(new CellListBuilder(0), book.sst, book.env),
   maxR: -1,
   maxC: -1,
   truncated: false,
-  rowMeta: new Map(),
+  rowMeta: new RowTable(rowListsOf(new Map())),
   cols: [],
   merges: new DisjointRanges(),
   view: readView(undefined),
@@ -67,37 +74,6 @@ const emptySheet = (book: OpenBook, index: number): Sheet => ({
   autoFilter: null,
   parseMs: 0,
 });
-
-/** Fills the sheet's cells and answers all the rest of the part as a tree. */
-async function readCells(bytes: Uint8Array, sheet: Sheet, book: OpenBook, tick: Tick): Promise<Node> {
-  const tags = new TagScanner(bytes);
-  const hasData = await passTo(tags, () => tags.is('sheetData'), tick);
-  const before = hasData ? bytes.subarray(0, tags.start) : bytes;
-  if (hasData && !tags.isSelf) {
-    const cells = sheet.cells as CellTable;
-    const scanner = new CellScanner(tags, cells, book.env.date1904);
-    while (scanner.read(4096)) await tick();
-    cells.finish();
-    sheet.maxR = scanner.maxR;
-    sheet.maxC = scanner.maxC;
-    sheet.truncated = scanner.isTruncated;
-    sheet.rowMeta = scanner.rowMeta;
-    const isBehind = () => tags.isEnd && tags.is('sheetData');
-    if (!isBehind()) await passTo(tags, isBehind, tick);
-  }
-  const decoder = new TextDecoder();
-  const after = hasData ? decoder.decode(bytes.subarray(tags.end)) : '';
-  const tree = await parseLongTree(decoder.decode(before) + after, tick);
-  return find(tree, 'worksheet') ?? tree;
-}
-
-async function passTo(tags: TagScanner, isThere: () => boolean, tick: Tick): Promise<boolean> {
-  for (let count = 1; tags.next(); count++) {
-    if (isThere()) return true;
-    if (count % 16_384 === 0) await tick();
-  }
-  return false;
-}
 
 const rangeOf = (node: Node): Range | null => decodeRange(node?.a.get('ref') ?? '');
 const cellOf = (text: string | undefined): CellRef | null => {

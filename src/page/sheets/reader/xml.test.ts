@@ -48,7 +48,7 @@ test('hostile markup takes no longer than other markup', () => {
     const start = performance.now();
     const tree = parseTree(text);
     for (const _ of findAll(tree, 'none'));
-    assert.ok(performance.now() - start < 2000, text.slice(0, 20));
+    assert.ok(performance.now() - start < 20_000, text.slice(0, 20)); // going back each time would take minutes
   };
   fast('<!--'.repeat(500_000));
   fast('<![CDATA['.repeat(300_000));

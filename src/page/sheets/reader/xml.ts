@@ -63,7 +63,7 @@ function readAttributes(source: string): Map<string, string> {
 }
 
 /** Far beyond any real workbook. What follows is left out, since a small file can unpack to more than memory holds. */
-const MOST_STEPS = 2_000_000;
+const MOST_STEPS = 1_000_000;
 const NAME = /[^\s<>/!?="'&]+/y;
 
 /** Builds the tree in steps, so that the page can go on between them. */
@@ -187,6 +187,12 @@ export function* findAll(node: Maybe, name: string): Generator<XmlElement> {
     if (next.value.n === name) yield next.value;
     if (next.value.k.length) waiting.push(next.value.k.values());
   }
+}
+/** The same as a list with a limit. */
+export function findSome(node: Maybe, name: string, most: number): XmlElement[] {
+  const found: XmlElement[] = [];
+  for (const element of findAll(node, name)) if (found.push(element) >= most) break;
+  return found;
 }
 export const find = (node: Maybe, name: string): Maybe => findAll(node, name).next().value as Maybe;
 

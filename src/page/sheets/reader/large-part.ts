@@ -1,0 +1,69 @@
+import { type ZipEntry, ZipError, type ZipFault, type ZipPackage } from '../../../shared/office/zip.ts';
+import { LIM, XrError } from './limits.ts';
+import { makeCtl } from './pace.ts';
+import type { Pkg } from './package.ts';
+import { parseSST, type SheetOptions, scanSheet } from './scan.ts';
+
+/** What large parts are read for. */
+const JOBS = { sheet: scanSheet, texts: parseSST };
+type Job = keyof typeof JOBS;
+type Result<J extends Job> = Awaited<ReturnType<(typeof JOBS)[J]>>;
+
+export const work = <J extends Job>(zip: ZipPackage, entry: ZipEntry, job: J, options: SheetOptions) =>
+  JOBS[job](zip, entry, options) as Promise<Result<J>>;
+
+/** What the page and the worker tell each other. */
+export interface Order {
+  entry: ZipEntry;
+  /** How many bytes it may unpack to. */
+  left: number;
+  job: Job;
+  options: SheetOptions;
+}
+export type Answer = { result: Result<Job>; used: number } | { fault: string };
+
+/** A smaller part is read before a worker would have started. */
+const LARGE = 2 * 1024 * 1024;
+
+/** Reads a part beside the page when it's large, so that nothing is held up. Null when the part is missing. */
+export async function readLargePart<J extends Job>(
+  { zip }: Pkg,
+  path: string,
+  job: J,
+  options: SheetOptions = { shared: 0, date1904: false },
+): Promise<Result<J> | null> {
+  const entry = zip.entry(path);
+  if (!entry) return null;
+  if (entry.size < LARGE || !('Worker' in globalThis)) return work(zip, entry, job, options);
+  if (entry.size > LIM.part) throw new ZipError('tooBig', path);
+  const packed = await copyOf(entry.packed); // else the whole package would be copied with it
+  const order: Order = { entry: { ...entry, packed }, left: LIM.total - zip.used, job, options };
+  const worker = new Worker('sheet-worker.js', { type: 'module' });
+  try {
+    const answer = await new Promise<Answer>((resolve, reject) => {
+      worker.onmessage = ({ data }: MessageEvent<Answer>) => resolve(data);
+      worker.onerror = ({ message }) => reject(new Error(message || 'the reader of sheets ended'));
+      worker.postMessage(order, [packed.buffer]);
+    });
+    if ('fault' in answer)
+      throw answer.fault === 'timeout'
+        ? new XrError('timeout')
+        : new ZipError(answer.fault as ZipFault, path);
+    zip.used += answer.used;
+    return answer.result as Result<J>;
+  } finally {
+    worker.terminate();
+  }
+}
+
+const PIECE = 512 * 1024;
+
+async function copyOf(bytes: Uint8Array): Promise<Uint8Array<ArrayBuffer>> {
+  const tick = makeCtl();
+  const copy = new Uint8Array(bytes.length);
+  for (let at = 0; at < bytes.length; at += PIECE) {
+    copy.set(bytes.subarray(at, at + PIECE), at);
+    await tick();
+  }
+  return copy;
+}

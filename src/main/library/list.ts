@@ -93,16 +93,21 @@ export function createList(
     if (!isDisposed) deps.onChanged({ upserted: [], removed: [], full: true, reason: 'rescan' });
   }
 
-  /** Finds what no watcher tells: changes in roots that can't be watched, and drives that have come or gone. */
+  /** Finds what no watcher tells. */
   async function poll(): Promise<void> {
+    if (current?.unwatched.size) await rescan();
+    else await findRoots();
+  }
+
+  /** A drive may have come or gone, and the chats' folder comes into being with its first file. */
+  async function findRoots(): Promise<void> {
     if (!current) return;
-    const { roots, unwatched, absent } = current;
     const isThere = (path: string) => realNative(path).then(Boolean, () => false);
     const [stay, come] = await Promise.all([
-      Promise.all(roots.map(root => isThere(root.real))),
-      Promise.all(absent.map(isThere)),
+      Promise.all(current.roots.map(root => isThere(root.real))),
+      Promise.all(current.absent.map(isThere)),
     ]);
-    if (unwatched.size || stay.includes(false) || come.includes(true)) await rescan();
+    if (stay.includes(false) || come.includes(true)) await rescan();
   }
 
   function noteChange(root: string, path?: string, isNew = false): void {
@@ -193,6 +198,7 @@ export function createList(
       sourcesTimer ??= setTimeout(() => {
         sourcesTimer = undefined;
         touchSources();
+        void findRoots().catch(logged);
       }, SOURCES_DELAY_MS);
     },
 

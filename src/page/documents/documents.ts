@@ -8,15 +8,17 @@
  *
  * `API.fm` answers with or without a back end; menus, questions and short notices are those of `ui/`.
  */
-import { addScreen } from '../shell/modes.ts';
+import { addScreen, setRail } from '../shell/modes.ts';
+import { API, quietly } from '../state.ts';
 import { closePopup } from '../ui/menu.ts';
 import { setUpKeys } from './keys.ts';
-import { library } from './library.ts';
+import { changeFiles, fileAt, library } from './library.ts';
 import { setUpArranging } from './list/arrange.ts';
 import { setUpColumn } from './list/column.ts';
 import { setUpList, stopOpening } from './list/list.ts';
+import { list, NO_FILTERS } from './listing.ts';
 import { loadMarks, loadRecent } from './marks.ts';
-import { closeFile, mayDropEdits, setUpPane } from './pane.ts';
+import { closeFile, mayDropEdits, openFile, setUpPane } from './pane.ts';
 import { loadRoots } from './roots.ts';
 import { followLibrary, refresh } from './scanning.ts';
 
@@ -34,6 +36,16 @@ export function setUpDocuments() {
 /** The first list comes with its stars and tags, so that no row changes under the pointer. */
 const show = () =>
   refresh(Promise.all([library.roots.length ? null : loadRoots(), loadRecent(), loadMarks()]));
+
+/** Comes to the screen with this document open; false when the library doesn't hold it, or the user stays. */
+export async function showInDocuments(path: string): Promise<boolean> {
+  const found = fileAt(path) ?? (await quietly(API.fm.locate(path)));
+  if (!found || !(await setRail('files'))) return false;
+  if (!library.files.has(found.id)) changeFiles({ put: [found] });
+  list(NO_FILTERS);
+  await openFile(found, { again: true });
+  return true;
+}
 
 function hide() {
   closePopup();

@@ -31,8 +31,10 @@ function onKey(event: KeyboardEvent): boolean {
 
   if (event.ctrlKey || event.metaKey) {
     const letter = key.toLowerCase();
-    if (letter === 'f') search.select();
-    else if (letter === 's' && opened.editing) void saveFile();
+    if (letter === 'f') {
+      search.focus();
+      search.select();
+    } else if (letter === 's' && opened.editing) void saveFile();
     else return false;
     return true;
   }

@@ -35,7 +35,6 @@ function install({ files, truncated }: FmScan, from: typeof library.from) {
 /** The list of the back end; `force` has it look at the disk again. When that fails, the held list stays. */
 export async function scan({ force = false } = {}) {
   const own = ++scans;
-  isStale = false;
   library.found = 0;
   scanProgressed();
   const answer = await answerOf(API.fm.scan({ force }));
@@ -43,6 +42,7 @@ export async function scan({ force = false } = {}) {
   library.found = null;
   scanProgressed();
   if (answer) {
+    isStale = false;
     install(answer, 'scan');
     void findDuplicates();
     clearTimeout(marksTimer);

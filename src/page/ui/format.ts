@@ -1,5 +1,5 @@
 /** Times, sizes and durations as every screen writes them. */
-import { t } from './texts.ts';
+import { currentLocale, t } from './texts.ts';
 
 const two = (n: number) => String(n).padStart(2, '0');
 const dayMonth = (date: Date) => `${two(date.getDate())}/${two(date.getMonth() + 1)}`;
@@ -55,6 +55,10 @@ export function dayLabel(ts: number): string {
   if (isSameDay(date, new Date(Date.now() - DAY_MS))) return t('day.yesterday');
   return fmtDate(ts);
 }
+
+const count = new Intl.NumberFormat(currentLocale);
+/** A number of things, with its thousands apart. */
+export const fmtCount = (n: number): string => count.format(n);
 
 export function fmtBytes(bytes: number): string {
   if (bytes < 1024) return `${bytes} B`;

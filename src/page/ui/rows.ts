@@ -9,7 +9,9 @@ const markup = new WeakMap<Element, string>();
  * touched. `render` would compare every row.
  */
 export function renderRows(root: Element, rows: ReadonlyMap<string, Html>) {
-  const known = new Map([...root.children].map(row => [row.getAttribute('data-key'), row]));
+  const known = new Map([...root.children].map(row => [row.getAttribute('data-key')!, row]));
+  // Before anything else, so that the rows that stay needn't be moved past them.
+  for (const [key, row] of known) if (!rows.has(key)) row.remove();
   let at = root.firstElementChild;
   for (const [key, content] of rows) {
     let row = known.get(key);
@@ -20,11 +22,6 @@ export function renderRows(root: Element, rows: ReadonlyMap<string, Html>) {
     markup.set(row, content.text);
     if (row === at) at = at.nextElementSibling;
     else root.moveBefore(row, at);
-  }
-  while (at) {
-    const gone = at;
-    at = at.nextElementSibling;
-    gone.remove();
   }
 }
 

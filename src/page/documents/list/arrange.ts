@@ -6,7 +6,7 @@ import { drawWith, filesChanged, library, pathKey } from '../library.ts';
 import { listing, listingChanged } from '../listing.ts';
 import { marks, marksChanged } from '../marks.ts';
 import { type Counts, find, NO_COUNTS, searchText } from './find.ts';
-import { collation, comparison, type Entry, merge, sortInSteps, takeRests } from './order.ts';
+import { AT_ONCE, collation, comparison, type Entry, merge, sortInSteps, takeRests } from './order.ts';
 import { type Layout, layOut } from './rows.ts';
 
 export const byText = collation(currentLocale);
@@ -52,7 +52,7 @@ async function arrange() {
     while (isAsked) {
       isAsked = false;
       await bringIntoOrder();
-      if (!listing.query.trim() || (await makeTexts())) show();
+      if (!listing.query.trim() || (await makeTexts())) await show();
     }
     await makeTexts(); // so that the first letter of a search has nothing to wait for
   } finally {
@@ -61,8 +61,8 @@ async function arrange() {
   if (isAsked) void arrange();
 }
 
-function show() {
-  const { shown, counts } = find(order, listing, marks);
+async function show() {
+  const { shown, counts } = await find(order, listing, marks);
   const files = shown.map(({ file }) => file);
   Object.assign(arranged, { counts, layout: layOut(files, listing.group, byText) });
   const payload = { toTop };
@@ -109,7 +109,7 @@ async function takeAll(): Promise<Entry[]> {
     const known = before.get(id);
     const key = known?.key ?? pathKey(file.path);
     entries.set(id, { file, at: places++, key });
-    if (places % 512 === 0 && rest.isDue()) await rest();
+    if (places % AT_ONCE === 0 && rest.isDue()) await rest();
   }
   return [];
 }
@@ -120,7 +120,7 @@ async function makeTexts(): Promise<boolean> {
   let count = 0;
   for (const entry of entries.values()) {
     entry.text ??= searchText(entry.file);
-    if (++count % 512 || !rest.isDue()) continue;
+    if (++count % AT_ONCE || !rest.isDue()) continue;
     await rest();
     if (isAsked) return false;
   }

@@ -1,6 +1,6 @@
 /** The column of the list, from its title down to the bar for what is chosen. */
 import { FILE_CATEGORIES } from '../../../shared/file-categories.ts';
-import { fmtBytes } from '../../ui/format.ts';
+import { fmtBytes, fmtCount } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { type IconName, icon, iconButton } from '../../ui/icons.ts';
 import { on } from '../../ui/on.ts';
@@ -81,11 +81,11 @@ listingChanged.on(() => {
 
 function drawStatus() {
   const { files, found, from, truncated } = library;
-  const count = files.size;
+  const count = fmtCount(files.size);
   let text: Html | string = '';
   if (found !== null) {
-    const isUpdating = from === 'cache' && count > 0;
-    text = html`<span class="spinner"></span>${isUpdating ? t('fm.scanUpdating', { count }) : t('fm.scanning', { count: found })}`;
+    const isUpdating = from === 'cache' && files.size > 0;
+    text = html`<span class="spinner"></span>${isUpdating ? t('fm.scanUpdating', { count }) : t('fm.scanning', { count: fmtCount(found) })}`;
   } else if (from) {
     let size = 0;
     for (const file of files.values()) size += file.size;
@@ -113,7 +113,7 @@ function drawChips() {
   const chipButton = (chip: Chip) => html`
     <button class="filter-chip" role="tab" data-chip="${chip}" aria-selected="${String(listing.chip === chip)}"
       title="${chipName(chip)}" aria-label="${chipName(chip)} ${arranged.counts[chip]}">
-      ${icon(CHIPS[chip], 14)}<span class="chip-name">${chipName(chip)}</span><span>${arranged.counts[chip]}</span>
+      ${icon(CHIPS[chip], 14)}<span class="chip-name">${chipName(chip)}</span><span>${fmtCount(arranged.counts[chip])}</span>
     </button>`;
   render(
     document.getElementById('filesChips')!,
@@ -157,7 +157,7 @@ function drawSelection() {
   render(
     bar,
     html`
-      <span class="files-chosen">${t('fm.select.count', { n: selected.size })}</span>
+      <span class="files-chosen">${t('fm.select.count', { n: fmtCount(selected.size) })}</span>
       <button class="button text small" id="filesChooseAll">${t('fm.select.all')}</button>
       <button class="button text small" id="filesChooseNone">${t('fm.select.clear')}</button>
       ${canSend && iconButton('send-horizontal', t('fm.action.sendToChat'), html`id="filesSend"`, { size: 18 })}

@@ -2,7 +2,7 @@
 import type { FmSource } from '../../../shared/bridge/library.ts';
 import type { Chip, listing } from '../listing.ts';
 import type { marks } from '../marks.ts';
-import type { Entry } from './order.ts';
+import { AT_ONCE, type Entry, takeRests } from './order.ts';
 
 /** Letters without their marks, so that "bao cao" finds "Báo cáo". */
 export const fold = (text: string): string =>
@@ -48,16 +48,19 @@ export type Counts = Record<Chip, number>;
 export const NO_COUNTS: Counts = { all: 0, recent: 0, star: 0, doc: 0, sheet: 0, slide: 0, pdf: 0, text: 0 };
 
 /** Of entries in their order; while something is searched for, each has its text. */
-export function find(
+export async function find(
   entries: readonly Entry[],
   { chip, ...filters }: Filters & { chip: Chip },
   marks: Marks,
-): { shown: Entry[]; counts: Counts } {
+): Promise<{ shown: Entry[]; counts: Counts }> {
   const { stars, used } = marks;
+  const rest = takeRests();
+  let looked = 0;
   const passes = filterOf(filters, marks);
   const counts = { ...NO_COUNTS };
   const shown: Entry[] = [];
   for (const entry of entries) {
+    if (++looked % AT_ONCE === 0 && rest.isDue()) await rest();
     if (!passes(entry)) continue;
     const { cat } = entry.file;
     const isRecent = used.size > 0 && used.has(entry.key);

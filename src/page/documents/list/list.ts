@@ -1,7 +1,7 @@
 /** The documents, of which only the rows in view are in the page, however many there are. */
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { emptyState } from '../../ui/empty.ts';
-import { fmtBytes } from '../../ui/format.ts';
+import { fmtBytes, fmtCount } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
 import { on } from '../../ui/on.ts';
@@ -23,8 +23,8 @@ import { openFileMenu } from './menus.ts';
 import { FILE_HEIGHT, type Head, isHead, rowAt } from './rows.ts';
 import './list.css';
 
-/** Indexes of the listed files; -1 for none. The anchor is where a range begins. */
-const at = { cursor: -1, anchor: -1 };
+/** Indexes of the listed files; -1 for none. The anchor is where a range begins, the pointer's row has more buttons. */
+const at = { cursor: -1, anchor: -1, pointer: -1 };
 /** The document that was opened last: once it is listed, the cursor goes there. */
 let sought: string | null = null;
 
@@ -44,6 +44,8 @@ export function setUpList() {
     },
     '.file-row': (row, event) => press(row, event),
   });
+  on(element, 'pointerover', { '*': target => point(target.closest<HTMLElement>('.file-row')) });
+  element.addEventListener('pointerleave', () => point(null));
   on(element, 'contextmenu', {
     '.file-row': (row, event) => {
       event.preventDefault();
@@ -67,6 +69,13 @@ export function setUpList() {
   });
   drawWith(drawRows, arrangedChanged, selectionChanged, marksChanged, openedChanged);
   drawWith(drawNothing, arrangedChanged, libraryChanged, scanProgressed);
+}
+
+function point(row: HTMLElement | null) {
+  const index = row ? fileAt(row) : -1;
+  if (index === at.pointer) return;
+  at.pointer = index;
+  drawRows();
 }
 
 function seek() {
@@ -169,7 +178,7 @@ function drawRows() {
 }
 
 const headRow = ({ label, title, count }: Head, i: number, top: number): Html =>
-  html`<div class="file-group ellipsis" role="presentation" data-key="head ${i}" title="${title}" style="top: ${top}px">${label} (${count})</div>`;
+  html`<div class="file-group ellipsis" role="presentation" data-key="head ${i}" title="${title}" style="top: ${top}px">${label} (${fmtCount(count)})</div>`;
 
 function fileRow(file: FmFile, index: number, top: number): Html {
   const { id, name, cat, size, mtimeMs, dir, path } = file;
@@ -193,12 +202,15 @@ function fileRow(file: FmFile, index: number, top: number): Html {
       title="${path}" draggable="${String(canSend)}" style="top: ${top}px">
       <span class="file-lead">${badge(cat)}<input type="checkbox" class="check" tabindex="-1" aria-label="${name}" ${selected.has(id) && html`checked`}></span>
       <span class="file-facts"><span class="ellipsis">${name}</span><span class="meta ellipsis">${facts.filter(Boolean).join(' · ')}</span></span>
-      ${isStar && html`<span class="file-star">${icon('star', 16)}</span>`}
-      <span class="file-actions">
+      ${isStar && index !== at.pointer && html`<span class="file-star">${icon('star', 16)}</span>`}
+      ${
+        index === at.pointer &&
+        html`<span class="file-actions">
         ${iconButton('star', starText, html`${act('star')} aria-pressed="${String(isStar)}"`, { look: 'small', size: 16 })}
         ${canSend && iconButton('send-horizontal', t('fm.action.sendToChat'), act('send'), { look: 'small', size: 16 })}
         ${iconButton('trash-2', t('fm.action.trash'), act('trash'), { look: 'small', size: 16 })}
-      </span>
+      </span>`
+      }
     </div>`;
 }
 

@@ -37,6 +37,8 @@ export function comparison(
 }
 
 const WORK_MS = 8;
+/** So few documents are dealt with in a moment; after as many it's time to look at the clock. */
+export const AT_ONCE = 512;
 
 /** Lets the window go on whenever lengthy work has taken its share: `if (rest.isDue()) await rest()`. */
 export function takeRests() {
@@ -49,14 +51,11 @@ export function takeRests() {
 }
 type Rest = ReturnType<typeof takeRests>;
 
-/** Few enough to be sorted in one go. */
-const RUN = 512;
-
 export async function sortInSteps<T>(items: readonly T[], compare: Compare<T>): Promise<T[]> {
   const rest = takeRests();
   let runs: T[][] = [];
-  for (let from = 0; from < items.length; from += RUN) {
-    runs.push(items.slice(from, from + RUN).sort(compare));
+  for (let from = 0; from < items.length; from += AT_ONCE) {
+    runs.push(items.slice(from, from + AT_ONCE).sort(compare));
     if (rest.isDue()) await rest();
   }
   while (runs.length > 1) {
@@ -79,7 +78,7 @@ export async function merge<T>(
   let [i, k] = [0, 0];
   while (i < first.length && k < second.length) {
     all.push(compare(first[i]!, second[k]!) <= 0 ? first[i++]! : second[k++]!);
-    if (all.length % RUN === 0 && rest.isDue()) await rest();
+    if (all.length % AT_ONCE === 0 && rest.isDue()) await rest();
   }
   while (i < first.length) all.push(first[i++]!);
   while (k < second.length) all.push(second[k++]!);

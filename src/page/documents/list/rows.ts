@@ -37,12 +37,13 @@ export function layOut(
   const tops = new Float64Array(rows.length + 1);
   const rowOf = new Int32Array(files.length);
   const inOrder: FmFile[] = [];
-  rows.forEach((row, i) => {
+  for (let i = 0; i < rows.length; i++) {
+    const row = rows[i]!;
     tops[i + 1] = tops[i]! + (isHead(row) ? HEAD_HEIGHT : FILE_HEIGHT);
-    if (isHead(row)) return;
+    if (isHead(row)) continue;
     rowOf[inOrder.length] = i;
     inOrder.push(row);
-  });
+  }
   return { files: inOrder, rows, tops, rowOf };
 }
 

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { appendFileSync, cpSync, readdirSync, readFileSync } from 'node:fs';
+import { appendFileSync, cpSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { openStore } from '../../../test/kit/store.ts';
@@ -49,9 +49,14 @@ test('whatever was changed is there after a crash, as a save would have kept it'
   for (let step = 1; step < 1500; step++) {
     pick(changes)(desk.store, step);
     if (step % 50) continue;
+    const before = temporaryFolder();
+    cpSync(desk.folder, before, { recursive: true });
     const found = afterCrash(desk.folder);
     desk.store.flush();
-    assert.deepEqual(found, JSON.parse(readFileSync(join(desk.folder, 'data.json'), 'utf8')));
+    const saved = readFileSync(join(desk.folder, 'data.json'), 'utf8');
+    assert.deepEqual(found, JSON.parse(saved));
+    writeFileSync(join(before, 'data.json'), saved);
+    assert.deepEqual(afterCrash(before), JSON.parse(saved), 'the crash came before the journal was gone');
     if (step % 400 === 0) desk.restart();
   }
 });

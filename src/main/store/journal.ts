@@ -10,6 +10,7 @@ import {
   truncateSync,
 } from 'node:fs';
 import { basename, dirname } from 'node:path';
+import { retryHeldSync } from '../replace-file.ts';
 
 /** The section of the store, the id in it, and the new value; null for one that was deleted. */
 export type Change = [section: string, id: string, value: unknown];
@@ -50,7 +51,7 @@ export class Journal {
   /** What an earlier run of the program has left. */
   *changes(): Generator<Change> {
     for (const { path } of this.#parts)
-      for (const line of readFileSync(path, 'utf8').split('\n')) {
+      for (const line of retryHeldSync(() => readFileSync(path, 'utf8')).split('\n')) {
         const change = parse(line);
         if (change) yield change;
       }
@@ -61,7 +62,7 @@ export class Journal {
     return this.#parts.every(part => !part.hasGap);
   }
 
-  /** Throws when it can't be written; the next save then has to bring it. */
+  /** Throws when changes can't be written any more; the next save then has to bring them. */
   add(...change: Change): void {
     if (this.#covered === this.#parts.length) this.#parts.push({ path: this.#prefix + ++this.#last });
     const part = this.#parts.at(-1)!;
@@ -70,8 +71,9 @@ export class Journal {
       // The break stands in front, or a line that a full disk cut off would spoil the next one.
       appendFileSync(part.file, `\n${JSON.stringify(change)}`);
     } catch (error) {
+      const isKnown = part.hasGap;
       part.hasGap = true;
-      throw error;
+      if (!isKnown) throw error;
     }
   }
 

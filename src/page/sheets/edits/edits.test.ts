@@ -1,0 +1,146 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { cellKey } from '../reader/references.ts';
+import type { CellSource } from '../types.ts';
+import { CellEdits } from './cell-edits.ts';
+import { formulaFault } from './formula-fault.ts';
+import { type CellEdit, dateSerial, parseInput } from './typed.ts';
+
+const env = { date1904: false };
+
+test('a typed text means what the cell is made for', () => {
+  const [general, date, american] = ['General', 'dd/mm/yyyy', 'm/d/yyyy'];
+  for (const [raw, t, format, expected] of [
+    ['', 'n', general, 'clear'],
+    ["'007", 'z', general, '007'],
+    ["'", 'z', general, ''],
+    ["'=A1", 'z', general, '=A1'],
+    ['=A1+1', 'z', general, '=A1+1'],
+    ['=', 'z', general, '='],
+    [' 42 ', 'z', general, 42],
+    ['-0.5', 'z', general, -0.5],
+    ['.5', 'z', general, 0.5],
+    ['1e3', 'z', general, 1000],
+    ['1e999', 'z', general, '1e999'],
+    ['007', 'z', general, '007'],
+    ['-05', 'z', general, '-05'],
+    ['1,000', 'n', general, '1,000'],
+    ['50%', 'n', '0%', '50%'],
+    ['19035678901234567', 's', '@', '19035678901234567'],
+    ['true', 'b', general, true],
+    ['true', 'z', general, 'true'],
+    ['05/01/2024', 'n', date, 45_296],
+    ['05/01/2024', 'n', american, 45_413],
+    ['05.01.2024', 'n', '[$-42A]d "tháng" m', 45_296],
+    ['2024-02-29', 'z', date, 45_351],
+    ['2024-02-30', 'n', date, '2024-02-30'],
+    ['05/01/2024', 's', general, '05/01/2024'],
+    ['45296', 'n', date, 45_296],
+  ] as const) {
+    const edit = parseInput(raw, { t, format }, env);
+    const value = edit.t === 'clear' ? 'clear' : edit.t === 'f' ? `=${edit.v}` : edit.v;
+    assert.equal(value, expected, `${raw} in ${format}`);
+    assert.equal(edit.raw, raw);
+  }
+  assert.equal(dateSerial(1900, 1, 1), 2);
+  assert.equal(dateSerial(1904, 1, 1, true), 0);
+  assert.equal(dateSerial(1899, 12, 31), null);
+});
+
+test('a formula that other programs would take for damage is known', () => {
+  for (const [formula, fault] of [
+    ['SUM(A1,B1)', null],
+    ['IF(A1="(",\'Quý (1)\'!B2,"say ""no""")', null],
+    ['SUM({1,2;3,4})', null],
+    ['Bảng[[#Headers],[Cột (a;b)]]', null],
+    ['#REF!', null],
+    [' ', 'blank'],
+    ['====', 'blank'],
+    ['SUM(A1', 'open'],
+    ['SUM(A1))', 'open'],
+    ['"abc', 'open'],
+    ['SUM(A1;B1)', 'semicolon'],
+  ] as const)
+    assert.equal(formulaFault(formula), fault, formula);
+});
+
+/** Row 1 holds 1, a date, =B1 and the text "007". */
+const source: CellSource = {
+  maxR: 0,
+  maxC: 3,
+  value: (r, c) =>
+    (r === 0 &&
+      (
+        [
+          { t: 'n', v: 1 },
+          { t: 'n', v: 45_296 },
+          { t: 'n', v: 45_296 },
+          { t: 's', v: '007' },
+        ] as const
+      )[c]) || {
+      t: 'z',
+      v: null,
+    },
+  formula: (r, c) => (r === 0 && c === 2 ? 'B1' : ''),
+  format: (r, c) => (r === 0 && c === 1 ? 'dd/mm/yyyy' : 'General'),
+  arrayRange: r => (r === 5 ? { r0: 5, c0: 0, r1: 5, c1: 2 } : null),
+};
+
+function edits() {
+  const dirty: boolean[] = [];
+  const model: CellEdits = new CellEdits({
+    env,
+    source: sheet => (sheet === 0 ? source : null),
+    locked: () => [{ r0: 7, c0: 0, r1: 7, c1: 3 }],
+    changed: () => dirty.push(model.isDirty()),
+  });
+  return { model, dirty };
+}
+const written = (found: ReturnType<CellEdits['beginWrite']>) =>
+  [...(found.get(0) ?? [])].map(([key, edit]: [number, CellEdit]) => [key, edit.raw]);
+
+test('an edit begins with what the cell holds, and typing that again takes it back', () => {
+  const { model, dirty } = edits();
+  assert.deepEqual(
+    [0, 1, 2, 3, 4].map(c => model.editValue(0, 0, c)),
+    ['1', '05/01/2024', '=B1', '007', ''],
+  );
+  model.commit(0, 0, 2, '=B1');
+  model.commit(0, 0, 4, '');
+  model.commit(0, 0, 0, '12');
+  assert.equal(model.override(0, 0, 0), '12');
+  model.commit(0, 0, 0, '1');
+  assert.deepEqual(dirty, [false, false, true, false]);
+  for (const r of [5, 7]) {
+    assert.equal(model.canEdit(0, r, 1), false);
+    model.commit(0, r, 1, 'x');
+  }
+  assert.equal(model.canEdit(1, 0, 0), false);
+  assert.equal(model.isDirty(), false);
+});
+
+test('what is typed while a save is at work is neither lost nor taken for saved', () => {
+  const { model } = edits();
+  model.commit(0, 0, 0, '2');
+  model.commit(0, 1, 0, 'mới');
+  assert.deepEqual(written(model.beginWrite()), [
+    [cellKey(0, 0), '2'],
+    [cellKey(1, 0), 'mới'],
+  ]);
+  model.commit(0, 0, 0, '1');
+  model.endWrite();
+  assert.equal(model.isDirty(), true);
+  assert.equal(model.override(0, 0, 0), '1');
+  assert.equal(model.override(0, 1, 0), 'mới'); // until it's read again
+
+  // This one fails: its edits come with the next save, but for those that were taken back.
+  assert.deepEqual(written(model.beginWrite()), [[cellKey(0, 0), '1']]);
+  model.commit(0, 0, 0, '2');
+  model.commit(0, 0, 1, '06/01/2024');
+  assert.equal(model.isDirty(), true);
+  assert.deepEqual(written(model.beginWrite()), [[cellKey(0, 1), '06/01/2024']]);
+  model.endWrite();
+  model.forgetWritten();
+  assert.equal(model.isDirty(), false);
+  assert.equal(model.override(0, 0, 1), undefined);
+});

@@ -1,0 +1,138 @@
+/** The parts around the worksheets, as far as saving needs them. */
+import { UNPACKED } from '../../../shared/office/limits.ts';
+import { readRelationships, startTags } from '../../../shared/office/relationships.ts';
+import { attrMap, elems, parseTree, XmlError, type XmlNode } from '../../../shared/office/xml-scanner.ts';
+import type { ZipPackage } from '../../../shared/office/zip.ts';
+import { decodeRange } from '../reader/references.ts';
+import type { Range } from '../types.ts';
+import { declared } from './sheet-part.ts';
+import { localName, Splicer, withAttributes } from './tags.ts';
+
+export interface SheetsPackage {
+  /** The path of the workbook's own part. */
+  workbook: string;
+  /** In the workbook's order; no path for a sheet that is missing or lies outside the package. */
+  sheets: { name: string; path: string | null; isWorksheet: boolean }[];
+  calcChains: string[];
+}
+
+/** Its words are those of all parts that can't be read. */
+export async function orBroken<T>(reading: Promise<T>): Promise<T> {
+  try {
+    return await reading;
+  } catch (error) {
+    throw error instanceof XmlError ? new Error('XML parse error') : error;
+  }
+}
+
+export const textOfPart = async (zip: ZipPackage, path: string): Promise<string | null> => {
+  const entry = zip.entry(path);
+  return entry ? zip.text(entry, UNPACKED.part) : null;
+};
+
+export async function readXlsxPackage(zip: ZipPackage): Promise<SheetsPackage> {
+  const main = (await readRelationships(zip, '')).find(({ type }) => type.endsWith('/officeDocument'));
+  const xml = main && (await textOfPart(zip, main.target));
+  if (!xml) throw new Error('workbook not found');
+  const rels = await readRelationships(zip, main.target);
+  const found: SheetsPackage = { workbook: main.target, sheets: [], calcChains: [] };
+  for (const { type, external, target } of rels)
+    if (type.endsWith('/calcChain') && !external) found.calcChains.push(target);
+  for (const { name, attrs } of startTags(xml)) {
+    if (name !== 'sheet') continue;
+    const id = attrs.get('r:id') ?? [...attrs].find(([key]) => key.endsWith(':id'))?.[1];
+    const rel = rels.find(rel => rel.id === id);
+    found.sheets.push({
+      name: attrs.get('name') ?? '',
+      path: rel && !rel.external ? rel.target : null,
+      isWorksheet: !!rel?.type.endsWith('/worksheet'),
+    });
+  }
+  return found;
+}
+
+/** What edits are numbered by must be the sheets of the package. */
+export function checkPackageMatches({ sheets }: SheetsPackage, names: readonly string[]) {
+  if (sheets.length !== names.length || sheets.some(({ name }, index) => name !== names[index]))
+    throw new Error('sheet list mismatch');
+}
+
+const PIVOT = { rows: 5000, cols: 500 };
+
+/** Heads and totals of tables, and whole pivot tables: another part says the same, and would no longer match. */
+export async function lockedCellsForSheet(zip: ZipPackage, path: string): Promise<Range[]> {
+  const locked: Range[] = [];
+  for (const { type, external, target } of await readRelationships(zip, path)) {
+    const isTable = type.endsWith('/table');
+    if (external || !(isTable || type.endsWith('/pivotTable'))) continue;
+    const xml = await textOfPart(zip, target);
+    if (!xml) continue;
+    const tags = startTags(xml);
+    const root = tags.next().value?.attrs as Map<string, string> | undefined;
+    if (isTable) locked.push(...tableHeads(root));
+    else {
+      let area: Range | null = null;
+      for (const { name, attrs } of tags)
+        if (name === 'location') {
+          area = decodeRange(attrs.get('ref') ?? '');
+          break;
+        }
+      if (area)
+        locked.push({
+          ...area,
+          r1: Math.min(area.r1, area.r0 + PIVOT.rows - 1),
+          c1: Math.min(area.c1, area.c0 + PIVOT.cols - 1),
+        });
+    }
+  }
+  return locked;
+}
+
+function tableHeads(table: Map<string, string> | undefined): Range[] {
+  const area = decodeRange(table?.get('ref') ?? '');
+  if (!area) return [];
+  const rows = (name: string, usual: number) =>
+    table!.has(name) ? Number.parseInt(table!.get(name)!, 10) || 0 : usual;
+  return [
+    { ...area, r1: area.r0 + rows('headerRowCount', 1) - 1 },
+    { ...area, r0: area.r1 - rows('totalsRowCount', 0) + 1 },
+  ].filter(({ r0, r1 }) => r1 >= r0);
+}
+
+/** They stand behind `calcPr` in the order that the format prescribes. */
+const BEHIND_CALC = new Set([
+  ...['oleSize', 'customWorkbookViews', 'pivotCaches', 'smartTagPr', 'smartTagTypes', 'webPublishing'],
+  ...['fileRecoveryPr', 'webPublishObjects', 'extLst'],
+]);
+
+const rootOf = (xml: string): XmlNode => {
+  const root = elems(parseTree(xml))[0];
+  if (!root) throw new XmlError('no element');
+  return root;
+};
+
+/** The next program that opens the workbook calculates all its formulas. */
+export function setFullCalcOnLoad(xml: string): string {
+  const root = rootOf(xml);
+  const result = new Splicer(xml);
+  const found = elems(root).find(({ name }) => localName(name) === 'calcPr');
+  if (found) {
+    const tag = xml.slice(found.start, found.openEnd);
+    result.put(found.start, found.openEnd, withAttributes(tag, { fullCalcOnLoad: '1' }));
+  } else {
+    const next = elems(root).find(({ name }) => BEHIND_CALC.has(localName(name)));
+    const at = next?.start ?? root.closeStart;
+    const prefix = root.name.slice(0, -localName(root.name).length);
+    result.put(at, at, `<${prefix}calcPr fullCalcOnLoad="1"/>`);
+  }
+  return declared(String(result));
+}
+
+/** Takes away the children of the root that a test picks by their attributes; null when there are none. */
+export function withoutChildren(xml: string, isGone: (attrs: Map<string, string>) => boolean): string | null {
+  const gone = elems(rootOf(xml)).filter(({ attrs }) => isGone(attrMap(attrs)));
+  if (!gone.length) return null;
+  const result = new Splicer(xml);
+  for (const { start, end } of gone) result.put(start, end, '');
+  return declared(String(result));
+}

@@ -1,0 +1,89 @@
+import { UNPACKED } from '../../../shared/office/limits.ts';
+import { dirOf, relsPathFor, resolvePart } from '../../../shared/office/relationships.ts';
+import { openZip, rewrite, type ZipPackage } from '../../../shared/office/zip.ts';
+import type { EditsBySheet } from '../edits/cell-edits.ts';
+import { makeCtl, type Tick } from '../reader/pace.ts';
+import { COLS, inRange, refOf } from '../reader/references.ts';
+import {
+  checkPackageMatches,
+  lockedCellsForSheet,
+  orBroken,
+  readXlsxPackage,
+  type SheetsPackage,
+  setFullCalcOnLoad,
+  textOfPart,
+  withoutChildren,
+} from './package.ts';
+import { SaveFault } from './row.ts';
+import { patchSheet } from './sheet-part.ts';
+
+/**
+ * Writes edited cells into a workbook and changes nothing else: all other parts are copied as they lie there, and so are
+ * all other cells. What the formulas give is left to the next program that opens the workbook.
+ */
+export const patchXlsx = (
+  bytes: Uint8Array,
+  edits: EditsBySheet,
+  names: readonly string[],
+): Promise<Uint8Array> => (edits.size ? orBroken(patch(bytes, edits, names)) : Promise.resolve(bytes));
+
+async function patch(bytes: Uint8Array, edits: EditsBySheet, names: readonly string[]) {
+  const tick = makeCtl();
+  const zip = openZip(bytes, UNPACKED.total);
+  const found = await readXlsxPackage(zip);
+  checkPackageMatches(found, names);
+  const changes = new Map<string, string | Uint8Array | null>();
+  for (const index of edits.keys()) await patchOne(zip, found, index, edits, changes, tick);
+  const workbook = zip.entry(found.workbook)!;
+  changes.set(workbook.name, setFullCalcOnLoad(await zip.text(workbook)));
+  await dropCalcChains(zip, found, changes);
+  return rewrite(zip, changes);
+}
+
+async function patchOne(
+  zip: ZipPackage,
+  { sheets }: SheetsPackage,
+  index: number,
+  edits: EditsBySheet,
+  changes: Map<string, string | Uint8Array | null>,
+  tick: Tick,
+) {
+  const sheet = sheets[index];
+  if (!sheet?.path || !sheet.isWorksheet) throw new Error(`sheet ${index}`);
+  const entry = zip.entry(sheet.path);
+  if (!entry) throw new Error('sheet part missing');
+  const locked = await lockedCellsForSheet(zip, sheet.path);
+  for (const key of edits.get(index)!.keys()) {
+    const [r, c] = [Math.floor(key / COLS), key % COLS];
+    if (locked.some(range => inRange(range, r, c))) throw new SaveFault('locked', refOf(r, c));
+  }
+  const part = await zip.bytes(entry, UNPACKED.main);
+  changes.set(entry.name, await patchSheet(part, edits.get(index)!, tick));
+}
+
+/** The order in which formulas were calculated no longer holds; it's found anew. */
+async function dropCalcChains(
+  zip: ZipPackage,
+  { workbook, calcChains }: SheetsPackage,
+  changes: Map<string, string | Uint8Array | null>,
+) {
+  if (!calcChains.length) return;
+  const change = async (path: string, isGone: (attrs: Map<string, string>) => boolean) => {
+    const xml = await textOfPart(zip, path);
+    const changed = xml && withoutChildren(xml, isGone);
+    if (changed) changes.set(zip.entry(path)!.name, changed);
+  };
+  const gone = new Set(calcChains.map(path => `/${path.toLowerCase()}`));
+  const folder = dirOf(workbook);
+  for (const path of calcChains) {
+    const entry = zip.entry(path);
+    if (entry) changes.set(entry.name, null);
+  }
+  await change(
+    relsPathFor(workbook),
+    attrs =>
+      Boolean(attrs.get('Type')?.endsWith('/calcChain')) &&
+      gone.has(`/${resolvePart(folder, attrs.get('Target') ?? '').toLowerCase()}`),
+  );
+  await change('[Content_Types].xml', attrs => gone.has((attrs.get('PartName') ?? '').toLowerCase()));
+}

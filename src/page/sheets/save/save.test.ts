@@ -1,0 +1,161 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { NO_LIBRE_OFFICE, officeConverts } from '../../../../test/kit/libre-office.ts';
+import { workbook } from '../../../../test/kit/workbook.ts';
+import { relationships } from '../../../shared/office/package-parts.ts';
+import { openZip } from '../../../shared/office/zip.ts';
+import { parseInput } from '../edits/typed.ts';
+import { openBook } from '../reader/book.ts';
+import { cellKey, decodeCell } from '../reader/references.ts';
+import { patchXlsx } from './patch.ts';
+
+const SHEET = 'xl/worksheets/sheet1.xml';
+type Typed = Record<string, string>;
+
+const save = (bytes: Uint8Array, typed: Typed, names = ['Một']) => {
+  const edits = Object.entries(typed).map(([ref, raw]) => {
+    const { r, c } = decodeCell(ref);
+    return [cellKey(r, c), parseInput(raw, { t: 'z', format: 'General' }, { date1904: false })] as const;
+  });
+  return patchXlsx(bytes, new Map(edits.length ? [[0, new Map(edits)]] : []), names);
+};
+async function partOf(bytes: Uint8Array, name = SHEET) {
+  const zip = openZip(bytes);
+  const entry = zip.entry(name);
+  return entry && zip.text(entry);
+}
+/** What becomes of the content of a worksheet. */
+async function patched(sheet: string, typed: Typed): Promise<string> {
+  const text = (await partOf(await save(await workbook({ sheet }), typed)))!;
+  return text.slice(text.indexOf('>', text.indexOf('<worksheet')) + 1, text.indexOf('</worksheet>'));
+}
+const data = (rows: string) => `<sheetData>${rows}</sheetData>`;
+
+test('only edited cells are written anew', async () => {
+  for (const [what, before, typed, after] of [
+    [
+      'an empty sheet gets its first row',
+      '<sheetData/>',
+      { A1: '5' },
+      data('<row r="1"><c r="A1"><v>5</v></c></row>'),
+    ],
+    [
+      'new rows and cells take their place',
+      data('<row r="3"/><row r="7" spans="1:5"><c r="A7"/><c r="E7"><v>1</v></c><extLst/></row>'),
+      { C7: 'x<&', B5: '=A1<2', F7: '0.1', A9: '' },
+      data(
+        '<row r="3"/><row r="5"><c r="B5"><f>A1&lt;2</f></c></row><row r="7"><c r="A7"/><c t="inlineStr" r="C7"><is><t xml:space="preserve">x&lt;&amp;</t></is></c><c r="E7"><v>1</v></c><c r="F7"><v>0.1</v></c><extLst/></row>',
+      ),
+    ],
+    [
+      'a cell keeps its look and loses its old value',
+      data(
+        '<row r="1"><c r="A1" s="3" t="s" vm="1"><v>0</v><extLst/></c><c r="B1" s="4" t="e"><v>#N/A</v></c></row>',
+      ),
+      { A1: '7', B1: '' },
+      data('<row r="1"><c r="A1" s="3"><v>7</v><extLst/></c><c r="B1" s="4"></c></row>'),
+    ],
+    [
+      'what only followed the cell before gets a number of its own',
+      data('<row r="4"/><row><c><v>1</v></c><c r="D5"/><c/></row>'),
+      { Z9: '' },
+      data('<row r="4"/><row r="5"><c r="A5"><v>1</v></c><c r="D5"/><c r="E5"/></row>'),
+    ],
+    [
+      'the used area grows, but never shrinks',
+      '<dimension ref="A1:C3"/><sheetData/>',
+      { E10: '1', Z99: '' },
+      `<dimension ref="A1:E10"/>${data('<row r="10"><c r="E10"><v>1</v></c></row>')}`,
+    ],
+    [
+      'prefixes are those of the sheet',
+      '<x:sheetData xmlns:x="http://schemas.openxmlformats.org/spreadsheetml/2006/main"><x:row r="1"><x:c r="A1"/></x:row></x:sheetData>',
+      { B1: '1' },
+      '<x:sheetData xmlns:x="http://schemas.openxmlformats.org/spreadsheetml/2006/main"><x:row r="1"><x:c r="A1"/><x:c r="B1"><x:v>1</x:v></x:c></x:row></x:sheetData>',
+    ],
+    [
+      'the cells of a shared formula get their own when its first one changes',
+      data(
+        '<row r="2"><c r="B2"><f t="shared" ref="B2:B4" si="0">IF(A2&lt;4,"Q1",Q1!C$3+SUM(A:A))</f><v>1</v></c></row><row r="3"><c r="B3"><f t="shared" si="0"/><v>2</v></c></row><row r="4"><c r="B4"><f t="shared" si="0"></f><v>3</v></c></row>',
+      ),
+      { B2: '9', B4: '8' },
+      data(
+        '<row r="2"><c r="B2"><v>9</v></c></row><row r="3"><c r="B3"><f>IF(A3&lt;4,"Q1",Q1!C$3+SUM(A:A))</f><v>2</v></c></row><row r="4"><c r="B4"><v>8</v></c></row>',
+      ),
+    ],
+    [
+      'another cell of it leaves the group as it is',
+      data(
+        '<row r="2"><c r="B2"><f t="shared" ref="B2:B3" si="0">A2</f></c><c r="C2"><f t="shared" si="0"/></c></row>',
+      ),
+      { C2: '1' },
+      data('<row r="2"><c r="B2"><f t="shared" ref="B2:B3" si="0">A2</f></c><c r="C2"><v>1</v></c></row>'),
+    ],
+  ] as const)
+    assert.equal(await patched(before, typed), after, what);
+});
+
+test('every other part keeps its bytes, and formulas are calculated anew', async () => {
+  const bytes = await workbook({
+    workbook: '<workbookPr/>',
+    parts: [
+      ['xl/calcChain.xml', '<calcChain/>'],
+      ['xl/media/image1.png', new Uint8Array([1, 2, 3])],
+      relationships('xl/_rels/workbook.xml.rels', [
+        ['r1', 'worksheet', 'worksheets/Sheet1.xml'],
+        ['r2', 'styles', 'styles.xml'],
+        ['r9', 'calcChain', 'calcChain.xml'],
+      ]),
+    ],
+  });
+  assert.equal(await save(bytes, {}), bytes);
+  const result = await save(bytes, { A1: '1' });
+  const [before, after] = [openZip(bytes), openZip(result)];
+  const changed = [SHEET, 'xl/workbook.xml', 'xl/_rels/workbook.xml.rels'];
+  assert.deepEqual(
+    after.entries.map(({ name }) => name),
+    before.entries.map(({ name }) => name).filter(name => name !== 'xl/calcChain.xml'),
+  );
+  for (const entry of after.entries)
+    if (!changed.includes(entry.name)) assert.deepEqual(entry.packed, before.entry(entry.name)!.packed);
+  assert.match(
+    (await partOf(result, 'xl/workbook.xml'))!,
+    /<\/sheets><calcPr fullCalcOnLoad="1"\/><\/workbook>/,
+  );
+  assert.doesNotMatch((await partOf(result, 'xl/_rels/workbook.xml.rels'))!, /calcChain/);
+  const again = await save(result, { A2: '2' });
+  assert.match((await partOf(again))!, /<row r="1">.*<row r="2">/);
+});
+
+test('what would damage the workbook is refused by the name of the cell', async () => {
+  const array = await workbook({
+    sheet: data('<row r="1"><c r="A1"><f t="array" ref="A1:A2">B1:B2</f></c></row>'),
+  });
+  const table = await workbook({
+    rels: [['t1', 'table', '../tables/table1.xml']],
+    parts: [['xl/tables/table1.xml', '<table ref="B2:C9" totalsRowCount="1"/>']],
+  });
+  for (const [bytes, typed, message] of [
+    [array, { A1: '1' }, /^array formula A1$/],
+    [table, { B2: 'x' }, /^locked B2$/],
+    [table, { C9: 'x' }, /^locked C9$/],
+    [await workbook({ sheet: data('<row r="1"><c r="A1">') }), { A1: '1' }, /^XML parse error$/],
+    [await workbook({ sheet: '<cols/>' }), { A1: '1' }, /^sheetData missing$/],
+  ] as const)
+    await assert.rejects(save(bytes, typed), { message });
+  await assert.rejects(save(array, { B1: '1' }, ['Hai']), { message: 'sheet list mismatch' });
+  assert.match((await partOf(await save(table, { B3: 'x' })))!, /B3/);
+});
+
+test('any text comes back as it was typed', { skip: NO_LIBRE_OFFICE }, async () => {
+  const texts = { A1: 'dòng một\ndòng hai', A2: '_x0041_', A3: 'a\u000bb', A4: '  Đặng & Trần <"x">  ' };
+  const bytes = await save(await workbook({ sheet: data('<row r="5"><c r="A5"><v>5</v></c></row>') }), texts);
+  const book = await openBook(bytes);
+  const { cells } = await book.loadSheet(0);
+  assert.deepEqual(
+    [0, 1, 2, 3].map(r => cells.value(cells.find(r, 0))),
+    Object.values(texts),
+  );
+  const [csv] = await officeConverts('csv:Text - txt - csv (StarCalc):9,34,76', { 'a.xlsx': bytes });
+  assert.equal(csv!.toString(), '"dòng một\ndòng hai"\n_x0041_\na\u000bb\n"  Đặng & Trần <""x"">  "\n5\n');
+});

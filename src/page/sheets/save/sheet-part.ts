@@ -1,0 +1,212 @@
+import { XML } from '../../../shared/office/package-parts.ts';
+import { TextDecoder, TextEncoder } from '../../../shared/web.ts';
+import type { CellEdit } from '../edits/typed.ts';
+import type { Tick } from '../reader/pace.ts';
+import { COLS, decodeRange, refOf } from '../reader/references.ts';
+import { shiftFormula } from '../reader/shift-formula.ts';
+import { TagScanner } from '../reader/tag-scanner.ts';
+import { asUtf8 } from '../reader/utf8.ts';
+import { newRow, rewriteRow, SaveFault, sharedGroup } from './row.ts';
+import { withAttributes } from './tags.ts';
+
+interface Place {
+  start: number;
+  end: number;
+}
+interface Row extends Place {
+  r: number;
+  /** It, or one of its cells, only follows the one before. */
+  isUnnumbered: boolean;
+}
+interface Layout {
+  dimension: Place | null;
+  /** The start tag, and where the rows end. */
+  data: Place & { isSelf: boolean; rowsEnd: number };
+  rows: Row[];
+}
+type RowEdits = Map<number, CellEdit>;
+
+const decoder = new TextDecoder();
+const encoder = new TextEncoder();
+const broken = () => new Error('XML parse error');
+
+/** Changes cells of a worksheet in its bytes. Only their rows are read as text; all the rest is copied. */
+export async function patchSheet(
+  part: Uint8Array,
+  edits: ReadonlyMap<number, CellEdit>,
+  tick: Tick,
+): Promise<Uint8Array> {
+  const bytes = asUtf8(part);
+  const layout = await findRows(bytes, tick);
+  const textAt = ({ start, end }: Place) => decoder.decode(bytes.subarray(start, end));
+  const { data, rows, dimension } = layout;
+  const dataTag = textAt(data);
+  const prefix = /^<(.*:)?/.exec(/^<[^\s/>]+/.exec(dataTag)![0])![1] ?? '';
+
+  const byRow = new Map<number, RowEdits>();
+  for (const [key, edit] of edits) {
+    const r = Math.floor(key / COLS);
+    const row = byRow.get(r) ?? new Map<number, CellEdit>();
+    byRow.set(r, row.set(key % COLS, edit));
+  }
+  /** Of several rows with one number the last counts. */
+  const stored = new Map<number, Row>();
+  for (const row of rows) if (byRow.has(row.r)) stored.set(row.r, row);
+
+  const groups = new Map<string, { text: string; r: number; c: number }>();
+  for (const [r, row] of stored)
+    for (const c of byRow.get(r)!.keys()) {
+      const found = sharedGroup(textAt(row), r, c);
+      if (found) groups.set(found.group, found);
+    }
+  const separated = groups.size ? await rowsOfGroups(bytes, layout, groups, tick) : new Set<Row>();
+  const ownFormula = (group: string, r: number, c: number) => {
+    const master = groups.get(group);
+    if (!master) return null;
+    if (!master.text) throw new SaveFault('shared formula', refOf(r, c));
+    return shiftFormula(master.text, r - master.r, c - master.c);
+  };
+
+  const pieces = new Pieces(bytes);
+  pieces.declare();
+  if (dimension) pieces.put(dimension, widened(textAt(dimension), edits));
+  for (const row of rows) {
+    const own = stored.get(row.r) === row ? byRow.get(row.r)! : new Map<number, CellEdit>();
+    if (!own.size && !row.isUnnumbered && !separated.has(row)) continue;
+    pieces.put(row, rewriteRow(textAt(row), { r: row.r, edits: own, ownFormula }));
+    await tick();
+  }
+  const added = [...byRow].filter(([r]) => !stored.has(r)).sort(([a], [b]) => a - b);
+  if (data.isSelf) {
+    const content = added.map(([r, row]) => newRow(r, row, prefix)).join('');
+    if (content) pieces.put(data, `${dataTag.replace(/\s*\/>$/, '>')}${content}</${prefix}sheetData>`);
+    return pieces.joined();
+  }
+  const followers = rows.toSorted((a, b) => a.r - b.r);
+  let next = 0;
+  for (const [r, row] of added) {
+    while (next < followers.length && followers[next]!.r < r) next++;
+    const at = followers[next]?.start ?? data.rowsEnd;
+    pieces.put({ start: at, end: at }, newRow(r, row, prefix));
+  }
+  return pieces.joined();
+}
+
+async function findRows(bytes: Uint8Array, tick: Tick): Promise<Layout> {
+  const tags = new TagScanner(bytes);
+  let dimension: Place | null = null;
+  while (tags.next() && !tags.is('sheetData'))
+    if (tags.is('dimension') && tags.isSelf) dimension = { start: tags.start, end: tags.end };
+  if (!tags.is('sheetData')) throw new Error('sheetData missing');
+  const data = { start: tags.start, end: tags.end, isSelf: tags.isSelf, rowsEnd: tags.end };
+  const rows: Row[] = [];
+  if (data.isSelf) return { dimension, data, rows };
+  let open: Row | null = null;
+  let last = -1;
+  for (let count = 1; tags.next(); count++) {
+    if (count % 16_384 === 0) await tick();
+    if (tags.is('c')) {
+      if (!tags.isEnd && open && !hasReference(tags)) open.isUnnumbered = true;
+    } else if (tags.is('row')) {
+      if (tags.isEnd !== !!open) throw broken();
+      if (open) {
+        open.end = tags.end;
+        open = null;
+        continue;
+      }
+      const isNumbered = hasReference(tags) && tags.valueAsInt() > 0;
+      last = isNumbered ? tags.valueAsInt() - 1 : last + 1;
+      const row = { start: tags.start, end: tags.end, r: last, isUnnumbered: !isNumbered };
+      rows.push(row);
+      if (!tags.isSelf) open = row;
+    } else if (tags.isEnd && tags.is('sheetData')) {
+      if (open) throw broken();
+      data.rowsEnd = tags.start;
+      return { dimension, data, rows };
+    }
+  }
+  throw broken();
+}
+
+function hasReference(tags: TagScanner): boolean {
+  while (tags.nextAttr()) if (tags.attrIs('r')) return true;
+  return false;
+}
+
+/** The rows with a cell whose formula belongs to one of these groups. */
+async function rowsOfGroups(
+  bytes: Uint8Array,
+  { data, rows }: Layout,
+  groups: ReadonlyMap<string, unknown>,
+  tick: Tick,
+): Promise<Set<Row>> {
+  const found = new Set<Row>();
+  const tags = new TagScanner(bytes, data.end, data.rowsEnd);
+  let at = 0;
+  for (let count = 1; tags.next(); count++) {
+    if (count % 16_384 === 0) await tick();
+    if (tags.isEnd || !tags.is('f')) continue;
+    while (tags.nextAttr()) {
+      if (!tags.attrIs('si')) continue;
+      if (!groups.has(decoder.decode(bytes.subarray(tags.valueStart, tags.valueEnd)))) break;
+      while (rows[at]!.end < tags.start) at++;
+      found.add(rows[at]!);
+    }
+  }
+  return found;
+}
+
+/** The used area takes in what was written; it never shrinks. */
+function widened(tag: string, edits: ReadonlyMap<number, CellEdit>): string {
+  const range = decodeRange(/\sref\s*=\s*["']([^"']*)/.exec(tag)?.[1] ?? '');
+  if (!range) return tag;
+  for (const [key, { t }] of edits) {
+    if (t === 'clear') continue;
+    const [r, c] = [Math.floor(key / COLS), key % COLS];
+    range.r0 = Math.min(range.r0, r);
+    range.r1 = Math.max(range.r1, r);
+    range.c0 = Math.min(range.c0, c);
+    range.c1 = Math.max(range.c1, c);
+  }
+  const [from, to] = [refOf(range.r0, range.c0), refOf(range.r1, range.c1)];
+  return withAttributes(tag, { ref: from === to ? from : `${from}:${to}` });
+}
+
+/** A text in UTF-8 says so, or says nothing. */
+export function declared(head: string): string {
+  if (!/^\s*<\?xml\s/.test(head)) return XML + head;
+  return head.replace(/(\sencoding\s*=\s*)(?:"[^"]*"|'[^']*')/, '$1"UTF-8"');
+}
+
+/** The bytes with some pieces replaced by texts. */
+class Pieces {
+  private readonly changes: (Place & { text: string })[] = [];
+  constructor(private readonly bytes: Uint8Array) {}
+
+  put(place: Place, text: string) {
+    this.changes.push({ start: place.start, end: place.end, text });
+  }
+  declare() {
+    const end = this.bytes.subarray(0, 5).every((byte, i) => byte === '<?xml'.charCodeAt(i))
+      ? this.bytes.indexOf('>'.charCodeAt(0)) + 1
+      : 0;
+    this.put({ start: 0, end }, declared(decoder.decode(this.bytes.subarray(0, end))));
+  }
+  joined(): Uint8Array {
+    this.changes.sort((a, b) => a.start - b.start || a.end - b.end);
+    const parts: Uint8Array[] = [];
+    let at = 0;
+    for (const { start, end, text } of this.changes) {
+      parts.push(this.bytes.subarray(at, start), encoder.encode(text));
+      at = end;
+    }
+    parts.push(this.bytes.subarray(at));
+    const whole = new Uint8Array(parts.reduce((sum, { length }) => sum + length, 0));
+    let length = 0;
+    for (const part of parts) {
+      whole.set(part, length);
+      length += part.length;
+    }
+    return whole;
+  }
+}

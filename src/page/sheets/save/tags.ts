@@ -1,0 +1,38 @@
+/** Changes pieces of a text and leaves all the rest as it stands. */
+export class Splicer {
+  private readonly pieces: { from: number; to: number; text: string }[] = [];
+  constructor(readonly source: string) {}
+
+  /** Pieces don't overlap. Those for one place come out in the order in which they were added. */
+  put(from: number, to: number, text: string) {
+    this.pieces.push({ from, to, text });
+  }
+  toString(): string {
+    this.pieces.sort((a, b) => a.from - b.from || a.to - b.to);
+    let result = '';
+    let at = 0;
+    for (const { from, to, text } of this.pieces) {
+      result += this.source.slice(at, from) + text;
+      at = to;
+    }
+    return result + this.source.slice(at);
+  }
+}
+
+const ATTRIBUTE = /\s+([^\s=/>]+)\s*=\s*(?:"[^"]*"|'[^']*')/g;
+
+/** A start tag with some attributes set, or taken away where they are null. */
+export function withAttributes(tag: string, changes: Record<string, string | null>): string {
+  const left = new Map(Object.entries(changes));
+  const changed = tag.replace(ATTRIBUTE, (attribute, name: string) => {
+    const value = left.get(name);
+    if (value === undefined) return attribute;
+    left.delete(name);
+    return value === null ? '' : ` ${name}="${value}"`;
+  });
+  const added = [...left].filter(([, value]) => value !== null).map(([name, value]) => ` ${name}="${value}"`);
+  return added.length ? changed.replace(/^<[^\s/>]+/, start => start + added.join('')) : changed;
+}
+
+/** The name of an element without its prefix. */
+export const localName = (name: string): string => name.slice(name.indexOf(':') + 1);

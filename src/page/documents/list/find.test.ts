@@ -1,0 +1,142 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import '../../../../test/kit/page-texts.ts';
+import type { FmFile, FmSource } from '../../../shared/bridge/library.ts';
+import { categoryOf } from '../../../shared/file-categories.ts';
+import type { Entry } from './order.ts';
+
+const { pathKey } = await import('../library.ts');
+const { listing } = await import('../listing.ts');
+const { marks } = await import('../marks.ts');
+const { find, searchText } = await import('./find.ts');
+const { collation, comparison, merge, sortInSteps } = await import('./order.ts');
+const { layOut, rowAt } = await import('./rows.ts');
+
+const byText = collation('vi');
+
+function entry(path: string, at = 0, more: Partial<FmFile> = {}): Entry {
+  const name = path.slice(path.lastIndexOf('/') + 1);
+  const dir = path.slice(0, path.lastIndexOf('/'));
+  const [ext, cat] = [name.slice(name.lastIndexOf('.') + 1), categoryOf(name)!];
+  const file = { id: path, path, name, ext, cat, dir, rootId: 'documents', size: 1, mtimeMs: 0, ...more };
+  return { file, at, key: pathKey(path), text: searchText(file) };
+}
+const source = (more: Partial<FmSource>): { source: FmSource } => ({
+  source: {
+    peerId: 'p1',
+    peerName: 'Quỳnh',
+    chatId: 'g1',
+    chatName: 'Dự án',
+    ts: 1,
+    direction: 'in',
+    msgId: 'm',
+    ...more,
+  },
+});
+
+const ALL = [
+  entry('/d/Báo cáo tuần.docx', 0),
+  entry('/d/Don xin nghi.docx', 1),
+  entry('/d/Hợp đồng/Q3.pdf', 2, source({})),
+  entry('/d/notes.md', 3, source({ direction: 'out', peerId: '', peerName: '' })),
+  entry('/d/Bảng.xlsx', 4, source({ chatId: 'p1', chatName: 'Quỳnh' })),
+];
+const held = {
+  ...marks,
+  stars: new Set([ALL[0]!.key]),
+  tags: new Map([[ALL[3]!.key, ['Quý 4', 'gấp']]]),
+  collections: [{ id: 'c', name: 'Ký', paths: new Set([ALL[1]!.key, ALL[2]!.key]) }],
+  used: new Map([
+    [ALL[3]!.key, 5],
+    [ALL[1]!.key, 9],
+  ]),
+};
+const found = async (filters: Partial<typeof listing>) =>
+  (await find(ALL, { ...listing, ...filters }, held)).shown.map(({ at }) => at);
+
+test('finds words in any order, without their marks, wherever they stand', async () => {
+  for (const [query, expected] of [
+    ['  ', [0, 1, 2, 3, 4]],
+    ['bao  CAO', [0]],
+    ['cáo bao', [0]],
+    ['đơn xin', [1]],
+    ['hop dong', [2]],
+    ['quynh', [2, 4]],
+    ['du an q3', [2]],
+    ['GẤP quy', [3]],
+    ['bao cao q3', []],
+  ] as const)
+    assert.deepEqual(await found({ query }), expected, query);
+});
+
+test('filters by source, tag, collection and chip', async () => {
+  for (const [filters, expected] of [
+    [{ source: 'in' }, [2, 4]],
+    [{ source: 'mine' }, [0, 1, 3]],
+    [{ sourceKey: 'c:g1' }, [2, 3]],
+    [{ sourceKey: 'p:p1' }, [2, 4]],
+    [{ tag: 'QUÝ 4' }, [3]],
+    [{ collection: 'c' }, [1, 2]],
+    [{ collection: 'gone' }, []],
+    [{ chip: 'star' }, [0]],
+    [{ chip: 'recent', sort: 'name' }, [1, 3]],
+    [{ chip: 'pdf' }, [2]],
+  ] as [Partial<typeof listing>, number[]][])
+    assert.deepEqual(await found(filters), expected, JSON.stringify(filters));
+});
+
+test('every chip tells how many documents it would list, whichever is chosen', async () => {
+  const { counts } = await find(ALL, { ...listing, query: 'd', chip: 'pdf' }, held);
+  assert.deepEqual(counts, { all: 5, recent: 2, star: 1, doc: 2, sheet: 1, slide: 0, pdf: 1, text: 1 });
+});
+
+test('sorts by each key, names rising where it is equal', async () => {
+  const files = [
+    entry('/b/Report 10.txt', 0, { size: 5, mtimeMs: 3 }),
+    entry('/a/report 2.txt', 1, { size: 5, mtimeMs: 1 }),
+    entry('/b/Ăn trưa.txt', 2, { size: 9, mtimeMs: 3 }),
+    entry('/a/REPORT 2.txt', 3, { size: 1, mtimeMs: 2 }),
+  ];
+  for (const [sort, direction, expected] of [
+    ['name', 1, [2, 1, 3, 0]],
+    ['name', -1, [0, 1, 3, 2]],
+    ['date', -1, [2, 0, 3, 1]],
+    ['size', -1, [2, 1, 0, 3]],
+    ['folder', 1, [1, 3, 2, 0]],
+    ['folder', -1, [2, 0, 1, 3]],
+  ] as const) {
+    const compare = comparison({ sort, direction }, byText);
+    const order = (list: Entry[]) => list.map(({ at }) => at);
+    assert.deepEqual(order(await sortInSteps(files, compare)), expected, `${sort} ${direction}`);
+    const [changed, ...others] = files as [Entry, ...Entry[]];
+    assert.deepEqual(order(await merge(others.sort(compare), [changed], compare)), expected);
+    files.sort((a, b) => a.at - b.at);
+  }
+  const many = Array.from({ length: 5000 }, (_, at) => (at * 7919) % 5003);
+  assert.deepEqual(
+    await sortInSteps(many, (a, b) => a - b),
+    many.toSorted((a, b) => a - b),
+  );
+});
+
+test('groups keep their order, and rows are found by their height', () => {
+  const march = new Date(2024, 2, 5).getTime();
+  const february = new Date(2024, 1, 5).getTime();
+  const files = [
+    entry('C:\\Users\\demo\\Documents\\Z/b.pdf', 0, { mtimeMs: february }),
+    entry('C:\\Docs\\A/a.docx', 1, { mtimeMs: march }),
+    entry('C:\\Docs\\A/c.pdf', 2, { mtimeMs: february }),
+  ].map(({ file }) => file);
+  const shown = (group: 'folder' | 'month') =>
+    layOut(files, group, byText).rows.map(row => ('label' in row ? [row.label, row.count] : row.name));
+  assert.deepEqual(shown('folder'), [['C:\\Docs\\A', 2], 'a.docx', 'c.pdf', ['…\\Documents\\Z', 1], 'b.pdf']);
+  assert.deepEqual(shown('month'), [['03/2024', 1], 'a.docx', ['02/2024', 2], 'b.pdf', 'c.pdf']);
+
+  const layout = layOut(files, 'folder', byText);
+  assert.deepEqual([...layout.tops], [0, 28, 72, 116, 144, 188]);
+  assert.deepEqual([...layout.rowOf], [1, 2, 4]);
+  assert.deepEqual(
+    [-200, 0, 27, 28, 143, 9999].map(y => rowAt(layout, y)),
+    [0, 0, 0, 1, 3, 4],
+  );
+});

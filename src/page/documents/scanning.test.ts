@@ -1,0 +1,121 @@
+import assert from 'node:assert/strict';
+import { beforeEach, mock, test } from 'node:test';
+import '../../../test/kit/page-texts.ts';
+import type { FmChange, FmFile, FmScan } from '../../shared/bridge/library.ts';
+
+let tell: (change: Partial<FmChange>) => void = () => {};
+/** What the page has asked for and has no answer to yet. */
+const asked: { name: string; answer: (value: unknown) => Promise<void> }[] = [];
+const ask = (name: string) => () =>
+  new Promise(resolve => {
+    const answer = (value: unknown) => {
+      resolve(value);
+      return new Promise<void>(settled => setImmediate(settled));
+    };
+    asked.push({ name, answer });
+  });
+Object.assign((globalThis as any).talvero, {
+  fm: {
+    onChanged: (listener: typeof tell) => {
+      tell = change => listener({ upserted: [], removed: [], ...change });
+    },
+    onProgress() {},
+    scan: ask('scan'),
+    getCached: ask('getCached'),
+    findDuplicates: ask('findDuplicates'),
+    getMeta: async () => ({}),
+  },
+});
+const { changeFiles, library } = await import('./library.ts');
+const { selected } = await import('./listing.ts');
+const { opened } = await import('./opened.ts');
+const { followLibrary, refresh, scan } = await import('./scanning.ts');
+const { state } = await import('../state.ts');
+
+const file = (id: string, size = 1): FmFile => ({ id, path: `/d/${id}.txt`, name: id, size }) as FmFile;
+const listOf = (...files: FmFile[]): FmScan => ({ files, scannedAt: 1, truncated: false });
+const ids = () => [...library.files.keys()].join(' ');
+const next = (name: string) => {
+  const at = asked.findIndex(one => one.name === name);
+  assert.ok(at >= 0, `${name} was not asked for`);
+  return asked.splice(at, 1)[0]!;
+};
+
+mock.timers.enable({ apis: ['setTimeout'] });
+followLibrary();
+beforeEach(() => {
+  mock.timers.tick(5000);
+  asked.length = 0;
+  state.railMode = 'files';
+});
+
+test('the last list is shown until the scan is through, and never after it', async () => {
+  tell({ upserted: [file('early')] });
+  const shown = refresh(Promise.resolve());
+  await next('getCached').answer(listOf(file('old')));
+  await shown;
+  assert.deepEqual([ids(), library.from], ['old', 'cache']);
+  await next('scan').answer(listOf(file('a'), file('b')));
+  assert.deepEqual([ids(), library.from, library.found], ['a b', 'scan', null]);
+  await refresh(Promise.resolve());
+  assert.equal(asked.filter(({ name }) => name !== 'findDuplicates').length, 0);
+});
+
+test('changes are gathered: in one notice a removal counts, of several the last', () => {
+  tell({ upserted: [file('c'), file('b', 2)], removed: ['c'] });
+  tell({ removed: ['a'] });
+  tell({ upserted: [file('a', 3)] });
+  assert.equal(library.files.get('b')!.size, 1, 'not at once');
+  mock.timers.tick(150);
+  assert.deepEqual([ids(), library.files.get('a')!.size, library.files.get('b')!.size], ['a b', 3, 2]);
+});
+
+test('what changes during a scan is applied after it, without waiting for more', async () => {
+  opened.file = library.files.get('a')!;
+  selected.add('b');
+  void scan();
+  tell({ removed: ['b'] });
+  mock.timers.tick(1000);
+  assert.equal(ids(), 'a b');
+  await next('scan').answer(listOf(file('a'), file('b')));
+  mock.timers.tick(150);
+  assert.deepEqual([ids(), selected.size, opened.file.size], ['a', 0, 3]);
+});
+
+test('of two scans the later one counts', async () => {
+  void scan({ force: true });
+  void scan({ force: true });
+  const [first, second] = [next('scan'), next('scan')];
+  await first.answer(listOf(file('x')));
+  assert.deepEqual([ids(), library.found], ['a', 0]);
+  await second.answer(listOf(file('y')));
+  assert.equal(ids(), 'y');
+});
+
+test('a change makes the search for equal files start anew', async () => {
+  const found = { groups: [[file('y'), file('z')]], reclaimable: 1 };
+  void scan();
+  await next('scan').answer(listOf(file('y'), file('z')));
+  const search = next('findDuplicates');
+  tell({ upserted: [file('z', 2)] });
+  mock.timers.tick(150);
+  await search.answer(found);
+  assert.equal(library.duplicates, null);
+  mock.timers.tick(1500);
+  await next('findDuplicates').answer(found);
+  assert.equal(library.duplicates, found);
+  changeFiles({ put: [file('own')] }); // by the page itself
+  assert.equal(library.duplicates, found);
+});
+
+test('a new scan of the back end is fetched at once, or when somebody looks', async () => {
+  tell({ full: true });
+  await next('scan').answer(listOf(file('n')));
+  state.railMode = 'chat';
+  tell({ full: true });
+  assert.equal(asked.filter(({ name }) => name === 'scan').length, 0);
+  state.railMode = 'files';
+  void refresh(Promise.resolve());
+  await next('scan').answer(listOf(file('m')));
+  assert.equal(ids(), 'm');
+});

@@ -2,8 +2,11 @@ import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
 import {
   appendFileSync,
+  closeSync,
+  constants,
   existsSync,
   mkdirSync,
+  openSync,
   readdirSync,
   readFileSync,
   rmSync,
@@ -241,6 +244,18 @@ test('on Windows, chats whose names differ only in case share a folder', async t
   Object.defineProperty(process, 'platform', { value: 'win32' });
   await an.files.sendFile(chi.id, an.file('c.txt', 'text'));
   assert.equal(held(an, sent).path, join(an.downloads.dir, 'Lan Anh kế toán', 'a.txt'));
+});
+
+test('a file that another program keeps for itself is not offered', {
+  skip: process.platform !== 'win32' && 'only Windows lets programs do so',
+}, async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const path = an.file('Sổ quỹ.xlsx', 'text');
+  const WITHOUT_SHARING = 0x10000000;
+  const held = openSync(path, constants.O_RDWR | WITHOUT_SHARING);
+  assert.equal(await an.files.sendFile(binh.id, path), null);
+  closeSync(held);
+  assert.ok(await an.files.sendFile(binh.id, path));
 });
 
 test('Windows hears that a received file came from elsewhere', async t => {

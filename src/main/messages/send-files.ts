@@ -2,10 +2,11 @@ import { createHash, randomUUID } from 'node:crypto';
 import { rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import type { StoredFile, StoredMessage } from '../../shared/messages/kinds.ts';
+import { retryHeld } from '../replace-file.ts';
 import { type ChatFolders, createFreeFile } from './chat-folders.ts';
 import { isPicture, mimeOf } from './file-types.ts';
 import type { FilesDeps } from './files.ts';
-import { checksum, copyWithChecksum } from './hash.ts';
+import { checksum, copyWithChecksum, hashFile } from './hash.ts';
 import { makeThumbnail } from './pictures.ts';
 import { writeThrough } from './power-cut.ts';
 
@@ -21,7 +22,10 @@ export function createFileSender(
     return { fileId, name, size, mime: mimeOf(path), fstate: 'done', path, received: size, ...more };
   }
 
-  /** The chat's own copy, so that the offer outlives the original; where none can be made, the original has to do. */
+  /**
+   * The chat's own copy, so that the offer outlives the original; where none can be made, the original has to do.
+   * Rejects when another program keeps the original for itself: nobody could fetch it.
+   */
   async function keep(original: string, size: number, folder: string) {
     if (dirname(original) !== folder) {
       let copy: string | undefined;
@@ -35,7 +39,8 @@ export function createFileSender(
         if (copy) await rm(copy, { force: true });
       }
     }
-    return { path: original, sha256: await checksum(original, size).catch(() => undefined) };
+    await retryHeld(() => hashFile(createHash('sha256'), original, 1));
+    return { path: original, sha256: await checksum(original, size) };
   }
 
   /** Null for what can't be sent: an empty or unreadable file, or a folder. */
@@ -43,7 +48,9 @@ export function createFileSender(
     const found = await stat(original).catch(() => null);
     if (!found?.isFile() || !found.size) return null;
     const share = async (folder: string) => {
-      const { path, sha256 } = await keep(original, found.size, folder);
+      const kept = await keep(original, found.size, folder).catch(() => null);
+      if (!kept) return null;
+      const { path, sha256 } = kept;
       // It may have grown while it was copied.
       const { size } = await stat(path).catch(() => found);
       if (!isPicture(path)) return deps.send(chatId, 'file', '', { file: offer(path, size, { sha256 }) });
@@ -52,7 +59,7 @@ export function createFileSender(
     };
     // The original may lie in the chat's folder, which would otherwise be renamed under it.
     const message = await folders.hold(dirname(original), () => folders.use(chatId, share));
-    deps.onOrigins?.();
+    if (message) deps.onOrigins?.();
     return message;
   }
 

@@ -7,6 +7,7 @@ import { until } from '../../../../test/kit/peers.ts';
 import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
 import type { AppWindow, Platform } from '../types.ts';
 import { findBrowser } from './chrome.ts';
+import type { BrowserWindow } from './window.ts';
 
 const home = temporaryFolder();
 const userData = join(home, '.config/Talvero');
@@ -195,7 +196,7 @@ test('a crashed page comes back', { skip }, async () => {
 
 test('with the window closed the desktop shows notices, and it opens again once', { skip }, async () => {
   await page.close();
-  await until(() => !window.visible);
+  await until(() => !(window as BrowserWindow).connected);
 
   const notifySend = '#!/bin/sh\nfor body; do :; done\nprintf %s "$body" > "$HOME/notice"\necho default\n';
   writeFileSync(join(home, 'bin/notify-send'), notifySend, { mode: 0o755 });

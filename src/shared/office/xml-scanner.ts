@@ -3,6 +3,7 @@
  * of its text while all the rest stays as it was. It knows no document types and expands no declared entities, and its
  * time grows with the text alone, whatever a hostile file holds.
  */
+import { APOSTROPHE, BANG, GT, LT, QUESTION, QUOTE, SLASH } from './xml-signs.ts';
 
 /** The text isn't well-formed, or holds something that can't be read safely. */
 export class XmlError extends Error {
@@ -14,16 +15,6 @@ export class XmlError extends Error {
 
 export type XmlToken = 'open' | 'close' | '#text' | '#comment' | '#cdata' | '#pi';
 
-const code = (sign: string) => sign.charCodeAt(0);
-const [LT, GT, SLASH, BANG, QUESTION, QUOTE, APOSTROPHE] = [...'<>/!?"\''].map(code) as [
-  number,
-  number,
-  number,
-  number,
-  number,
-  number,
-  number,
-];
 const isSpace = (sign: number) => sign === 32 || (sign >= 9 && sign <= 13);
 
 /** Goes through a text token by token and allocates nothing, so that it suits parts of any size. */

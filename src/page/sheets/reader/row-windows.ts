@@ -1,17 +1,11 @@
+import { COLON, GT, SLASH } from '../../../shared/office/xml-signs.ts';
 import { ZipError } from '../../../shared/office/zip.ts';
 import { LIM } from './limits.ts';
 import { asUtf8 } from './utf8.ts';
 
 /** Long enough that cutting costs nothing, short enough to stay in the processor's memory. */
 const WINDOW = 1024 * 1024;
-const [R, O, W, GT, SLASH, COLON] = [...'row>/:'].map(sign => sign.charCodeAt(0)) as [
-  number,
-  number,
-  number,
-  number,
-  number,
-  number,
-];
+const [R, O, W] = [114, 111, 119];
 
 /**
  * Joins pieces of a worksheet so that each window ends behind a row, and no row is torn. What has no more rows comes in

@@ -1,18 +1,17 @@
-const [LT, GT, SLASH, BANG, QUESTION, QUOTE, APOSTROPHE, EQUALS, COLON, DASH, BRACKET] = [
-  ...'<>/!?"\'=:-[',
-].map(sign => sign.charCodeAt(0)) as [
-  number,
-  number,
-  number,
-  number,
-  number,
-  number,
-  number,
-  number,
-  number,
-  number,
-  number,
-];
+import {
+  APOSTROPHE,
+  BANG,
+  BRACKET,
+  BRACKET_END,
+  COLON,
+  DASH,
+  EQUALS,
+  GT,
+  LT,
+  QUESTION,
+  QUOTE,
+  SLASH,
+} from '../../../shared/office/xml-signs.ts';
 
 /** Goes through XML tag by tag in the bytes it came in: the text of a large sheet never exists as a whole. */
 export class TagScanner {
@@ -83,7 +82,7 @@ export class TagScanner {
     const { bytes, stop } = this;
     const isComment = bytes[start + 2] === DASH && bytes[start + 3] === DASH;
     const isData = bytes[start + 1] === BANG && bytes[start + 2] === BRACKET;
-    const closing = isComment ? DASH : isData ? 93 : 0;
+    const closing = isComment ? DASH : isData ? BRACKET_END : 0;
     let at = start + (isComment ? 6 : isData ? 11 : 2);
     while (
       at < stop &&

@@ -2,6 +2,7 @@ import { lstat } from 'node:fs/promises';
 import { basename, relative, sep } from 'node:path';
 import type { FmFile } from '../../shared/bridge/library.ts';
 import { isGone } from './answer.ts';
+import type { Changes } from './change-batch.ts';
 import { EXT_CAT, extOf, fileId, isHiddenName, isInside, isSkippedFolder, norm } from './paths.ts';
 import type { ToFile } from './records.ts';
 import type { Scan } from './scan.ts';
@@ -26,7 +27,7 @@ export function isReached(root: string, path: string): boolean {
  */
 export async function applyChanges(
   { list, roots, absent }: Scan,
-  changes: ReadonlyMap<string, boolean>,
+  changes: Changes,
   toFile: ToFile,
 ): Promise<{ upserted: FmFile[]; removed: string[] } | null> {
   const upserted = new Map<string, FmFile>();

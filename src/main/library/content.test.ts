@@ -38,6 +38,19 @@ test('a text keeps its byte order mark and line ends', async t => {
   assert.equal(readFileSync(path('plain.md'), 'utf8'), 'A\nB');
 });
 
+test('documents behind long paths are documents like others', {
+  skip: WIN && 'Wine can’t resolve them',
+}, async t => {
+  const { library, path, documents } = openLibrary(t, {
+    [`${'Hồ sơ khách hàng miền Nam/'.repeat(8)}${'a'.repeat(150)}.txt`]: '0',
+  });
+  const [name] = namesIn(documents, await library.scan());
+  assert.ok(path(name!).length > 350);
+  assert.equal((await save(library, path(name!), '1')).ok, true);
+  assert.deepEqual(await versionsOf(library, path(name!)), ['0']);
+  assert.equal((await library.rename(path(name!), 'b.txt')).ok, true);
+});
+
 test('a write over a file that has changed is refused', async t => {
   const { library, path, dataDir } = openLibrary(t, { 'a.txt': 'first' });
   const read = await library.readText(path('a.txt'));

@@ -85,3 +85,12 @@ test('a root around the program’s own folder doesn’t open that', async t => 
   const own = await around.writeText(join(desk.dataDir, 'fm-roots.json'), '{}', 1);
   assert.equal(!own.ok && own.error, 'denied');
 });
+
+test('Windows finds a document in any letter case', { skip: !WIN }, async t => {
+  const { library, path } = openLibrary(t, { 'Kế hoạch.txt': 'x' });
+  const other = path('Kế hoạch.txt').toUpperCase();
+  assert.equal((await library.readText(other)).ok, true);
+  assert.equal((await library.locate(other))!.path, path('Kế hoạch.txt'));
+  await library.scan();
+  assert.equal((await library.scan({ force: true })).files[0]!.id, (await library.locate(other))!.id);
+});

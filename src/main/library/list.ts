@@ -1,20 +1,17 @@
-import { setImmediate as yieldLoop } from 'node:timers/promises';
 import type { FmDuplicates, FmFile, FmRoot, FmScan } from '../../shared/bridge/library.ts';
-import { Lines, LongAnswer } from '../../shared/bridge/long-answer.ts';
+import { type LongAnswer, toLongAnswer } from '../../shared/bridge/long-answer.ts';
+import { ChangeBatch, type Changes } from './change-batch.ts';
 import { applyChanges, isReached } from './changes.ts';
 import type { FmDeps } from './deps.ts';
 import type { DocumentList } from './document-list.ts';
 import { findDuplicates } from './duplicates.ts';
 import { createListCache } from './list-cache.ts';
-import { norm, realNative } from './paths.ts';
+import { EXT_CAT, extOf, norm, realNative } from './paths.ts';
 import type { Records } from './records.ts';
 import { type Scan, scanRoots, stopWatching } from './scan.ts';
 
-/** More changed paths at a time are found sooner by a new scan. */
-const MAX_WATCH_BATCH = 300;
-
-/** Records that are written for the page between two turns of the event loop. */
-const PACKED_AT_ONCE = 1_000;
+/** So many times as long as a scan took, none follows by itself. */
+const REST = 3;
 /** An album is several files, and the log is read once for all of them. */
 const SOURCES_DELAY_MS = 300;
 
@@ -37,15 +34,14 @@ export function createList(
     delayMs: cacheSaveMs,
     list: () => current?.list,
   });
+  const batch = new ChangeBatch(watchDebounceMs, () => void applyBatch().catch(logged));
   let current: Scan | undefined;
   let scanning: Promise<DocumentList> | undefined;
   /** A scan that began before the last change of the roots has listed the wrong ones. */
   let rootChanges = 0;
-  /** Changed paths, each with whether it is new there. */
-  let changes = new Map<string, boolean>();
-  let mustRescan = false;
+  /** Until then no scan follows by itself: a program that changes thousands of files would have us scan without end. */
+  let restsUntil = 0;
   let applying = Promise.resolve();
-  let flushTimer: NodeJS.Timeout | undefined;
   let pollTimer: NodeJS.Timeout | undefined;
   let sourcesTimer: NodeJS.Timeout | undefined;
   let duplicates: string[][] = [];
@@ -55,7 +51,7 @@ export function createList(
     if (current && !force) return current.list;
     scanning ??= scanAll().finally(() => {
       scanning = undefined;
-      if (mustRescan || changes.size) armFlush(); // it has waited for the scan
+      if (!batch.isEmpty && !isDisposed) batch.arm(); // it has waited for the scan
     });
     return scanning;
   }
@@ -69,11 +65,9 @@ export function createList(
         onProgress: deps.onProgress,
         onChange: noteChange,
       });
-      if (changesBefore === rootChanges) {
-        await adopt(next);
-        return next.list;
-      }
-      stopWatching(next);
+      if (changesBefore === rootChanges) await adopt(next);
+      else stopWatching(next);
+      if (changesBefore === rootChanges) return next.list;
     }
   }
 
@@ -83,13 +77,18 @@ export function createList(
     if (isDisposed) return stopWatching(next);
     pollTimer ??= setInterval(() => void poll().catch(logged), pollMs).unref();
     // What was reported meanwhile may have happened in folders that were listed already.
-    if (!mustRescan && changes.size <= MAX_WATCH_BATCH) await applyPending();
+    const changes = batch.take();
+    if (changes) await apply(changes);
+    else batch.add();
     cache.changed();
     deps.onScanned(next.list);
   }
 
   async function rescan(): Promise<void> {
+    const start = performance.now();
     await scan({ force: true });
+    const end = performance.now();
+    restsUntil = end + REST * (end - start);
     if (!isDisposed) deps.onChanged({ upserted: [], removed: [], full: true, reason: 'rescan' });
   }
 
@@ -111,45 +110,31 @@ export function createList(
   }
 
   function noteChange(root: string, path?: string, isNew = false): void {
-    if (isDisposed || (path && !isReached(root, path))) return;
-    if (path) changes.set(path, isNew || !!changes.get(path));
-    else mustRescan = true;
-    armFlush();
+    const matters = !path || ((isNew || EXT_CAT.has(extOf(path))) && isReached(root, path));
+    if (matters && !isDisposed) batch.add(path, isNew);
   }
 
-  /** Later reports don't put it off, or a busy folder would never be heard. */
-  function armFlush(): void {
-    if (isDisposed) return;
-    flushTimer ??= setTimeout(() => {
-      flushTimer = undefined;
-      void flush().catch(logged);
-    }, watchDebounceMs);
+  async function applyBatch(): Promise<void> {
+    if (scanning || isDisposed) return; // the scan's result takes what has come in
+    const rest = restsUntil - performance.now();
+    if (batch.isEverything && rest > 0) return batch.arm(rest);
+    const changes = batch.take();
+    if (changes) await apply(changes);
+    else if (current) await rescan();
   }
 
-  async function flush(): Promise<void> {
-    if (scanning || isDisposed) return; // what has come in is applied to the scan's result
-    if (current && !mustRescan && changes.size <= MAX_WATCH_BATCH) return applyPending();
-    changes.clear();
-    mustRescan = false;
-    if (current) await rescan();
-  }
-
-  function applyPending(): Promise<void> {
-    const batch = changes;
-    changes = new Map();
-    applying = applying.then(() => apply(batch)).catch(logged);
+  /** One batch after the other, so that the last look at a file counts. */
+  function apply(changes: Changes): Promise<void> {
+    applying = applying.then(() => applyTo(current, changes)).catch(logged);
     return applying;
   }
 
-  async function apply(batch: ReadonlyMap<string, boolean>): Promise<void> {
-    const scanned = current;
-    if (!scanned || !batch.size) return;
-    const change = await applyChanges(scanned, batch, toFile);
+  async function applyTo(scanned: Scan | undefined, changes: Changes): Promise<void> {
+    if (!scanned || !changes.size) return;
+    const change = await applyChanges(scanned, changes, toFile);
     if (scanned !== current || isDisposed) return; // a newer scan has seen it
-    if (!change) {
-      mustRescan = true;
-      armFlush();
-    } else if (change.upserted.length || change.removed.length) {
+    if (!change) batch.add();
+    else if (change.upserted.length || change.removed.length) {
       deps.onChanged({ ...change, reason: 'watch' });
       cache.changed();
     }
@@ -178,7 +163,7 @@ export function createList(
 
     /** What can be shown at once, before a scan is through. */
     async getCached(): Promise<LongAnswer<FmScan> | null> {
-      if (current) return packed({ ...view(current.list), cached: true });
+      if (current) return toLongAnswer({ ...view(current.list), cached: true }, 'files');
       reloadOrigins();
       return cache.read(await deps.getRoots(), toFile);
     },
@@ -233,7 +218,7 @@ export function createList(
     dispose(): void {
       isDisposed = true;
       if (current) stopWatching(current);
-      clearTimeout(flushTimer);
+      batch.stop();
       clearTimeout(sourcesTimer);
       clearInterval(pollTimer);
       cache.dispose();
@@ -247,14 +232,4 @@ const logged = (error: unknown) => console.error('[library]', error);
 function sameFields(a: object | undefined, b: object | undefined): boolean {
   if (!a || !b) return a === b;
   return Object.entries(a).every(([key, value]) => b[key as keyof typeof b] === value);
-}
-
-/** The list for the page. */
-export async function packed({ files, ...rest }: FmScan): Promise<LongAnswer<FmScan>> {
-  const lines = new Lines();
-  for (let at = 0; at < files.length; at += PACKED_AT_ONCE) {
-    lines.add(files.slice(at, at + PACKED_AT_ONCE));
-    await yieldLoop();
-  }
-  return new LongAnswer<FmScan>(rest, 'files', lines.bytes());
 }

@@ -1,7 +1,9 @@
-import { TextDecoder, TextEncoder } from '../web.ts';
+import { TextDecoder, TextEncoder, yieldNow } from '../web.ts';
 
 /** Texts up to some ten thousand characters are written and read several times as fast as one of millions. */
 const ITEMS_A_LINE = 100;
+/** Between two turns of the event loop. */
+const ITEMS_AT_ONCE = 2_000;
 const LINE_FEED = 10;
 
 /**
@@ -35,6 +37,19 @@ export class Lines {
     }
     return all;
   }
+}
+
+export async function toLongAnswer<T extends object>(
+  answer: T,
+  list: keyof T & string,
+): Promise<LongAnswer<T>> {
+  const { [list]: items, ...rest } = answer as T & Record<string, unknown[]>;
+  const lines = new Lines();
+  for (let at = 0; at < items.length; at += ITEMS_AT_ONCE) {
+    lines.add(items.slice(at, at + ITEMS_AT_ONCE));
+    if (at) await yieldNow();
+  }
+  return new LongAnswer<T>(rest as Partial<T>, list, lines.bytes());
 }
 
 export function readLongAnswer<T extends object>({ rest, list, lines }: LongAnswer<T>): T {

@@ -53,7 +53,9 @@ test('a flush in the middle of a write has the last word', async () => {
     assert.equal(read(), `new ${round}.`);
     state.given = 0;
   }
-  assert.deepEqual([readdirSync(folder), state.errors], [['file'], []]);
+  // Windows lets go of the temporary file a little later.
+  await until(() => readdirSync(folder).join() === 'file');
+  assert.deepEqual(state.errors, []);
 });
 
 test('no change is lost, whether it is pressing, comes during a write or follows a failed one', async () => {

@@ -76,7 +76,11 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
     });
     questions.set(key, { answer, close: () => end(null) });
     if (performance.now() - lastTyped > TYPING_MS)
-      banner.querySelector<HTMLElement>('.solid, [data-answer]')?.focus({ preventScroll: true });
+      (
+        banner.querySelector<HTMLElement>('.solid') ?? banner.querySelector<HTMLElement>('[data-answer]')
+      )?.focus({
+        preventScroll: true,
+      });
     return answer;
   };
 

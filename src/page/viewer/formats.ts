@@ -67,6 +67,7 @@ export const BUILDERS: {
   docx: async () => (await import('./docx/view.ts')).buildDocx,
   docText: async () => (await import('./docx/doc-text.ts')).buildDocText,
   pptx: async () => (await import('./docx/slides.ts')).buildPptx,
+  xlsx: async () => (await import('../sheets/sheets.ts')).buildSheets,
 };
 
 /** The library comes while the file is still being read. */

@@ -7,6 +7,8 @@ import { type CardKind, errorCard, failureText, fileCard, loadingSign } from './
 import type { FormatCtx, FormatHandle, ViewerOptions } from './contract.ts';
 import { extOf } from './formats.ts';
 
+const FOCUSABLE = 'button:not(:disabled), textarea, [tabindex="0"]';
+
 export type Frame = ReturnType<typeof createFrame>;
 
 /** What surrounds every view: toolbar, banners and the place for the view itself; and what all formats share. */
@@ -153,7 +155,7 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
       bar.hidden = !part('fv-bar-l').hasChildNodes();
       const body = part('fv-body');
       if (document.activeElement !== body) return;
-      body.querySelector<HTMLElement>('textarea, [tabindex="0"]')?.focus({ preventScroll: true });
+      body.querySelector<HTMLElement>(FOCUSABLE)?.focus({ preventScroll: true });
     },
     showCard(kind: CardKind) {
       bar.hidden = true;
@@ -174,6 +176,14 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
     },
     showBar() {
       bar.hidden = false;
+    },
+
+    /** Moves the focus between the view, which may keep the Tab key to itself, and what stands above it. */
+    changePane() {
+      const isInView = part('fv-body').contains(document.activeElement);
+      const panes = isInView ? ['fv-banners', 'fv-bar'] : ['fv-body'];
+      const buttons = panes.flatMap(pane => [...part(pane).querySelectorAll<HTMLElement>(FOCUSABLE)]);
+      buttons[0]?.focus({ preventScroll: true });
     },
 
     /** Says something at the toolbar's end; answers how to take it back. */

@@ -98,16 +98,11 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
   }
 
   root.addEventListener('keydown', event => {
-    if (
-      event.key.toLowerCase() !== 's' ||
-      !(event.ctrlKey || event.metaKey) ||
-      event.altKey ||
-      event.shiftKey
-    )
-      return;
+    if (event.key === 'F6') frame.changePane();
+    else if (isSaveKey(event)) void save();
+    else return;
     event.preventDefault();
     event.stopPropagation();
-    void save();
   });
   const onFocus = () => void checkExternal();
   addEventListener('focus', onFocus);
@@ -129,5 +124,8 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
     beginEdit,
   };
 }
+
+const isSaveKey = (event: KeyboardEvent) =>
+  event.key.toLowerCase() === 's' && (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey;
 
 export const FileViewer = { render, canView, canEdit, editAs, engines };

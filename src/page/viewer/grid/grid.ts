@@ -39,7 +39,8 @@ const COL_W = 120;
 /** Chromium ends an element at 33,554,428 pixels. In a higher table the scroll bar moves faster than the rows. */
 const MAX_HEIGHT = 30_000_000;
 const TOOLTIP_FROM = 14;
-const MAX_TOOLTIP = 2000;
+/** More never fits into a cell, nor into a tooltip. */
+const MAX_TEXT = 2000;
 const MAX_BAR = 5000;
 
 const cut = (text: string, most: number) => (text.length > most ? `${text.slice(0, most)}…` : text);
@@ -160,10 +161,10 @@ export function createGrid(model: GridModel) {
   function cellAt(r: number, c: number, rowSpan?: number, colSpan?: number): Html {
     const place = placed(r, c, rowSpan, colSpan);
     if (!place.width || !place.height) return html``;
-    const text = model.text(r, c);
+    const text = cut(model.text(r, c), MAX_TEXT);
     const isSelected = r === selected.r && c === selected.c;
     const classes = `fv-gc ${model.cls(r, c)}${isSelected ? ' fv-sel' : ''}${rowSpan ? ' fv-merged' : ''}`;
-    const title = text.length > TOOLTIP_FROM && html` title="${cut(text, MAX_TOOLTIP)}"`;
+    const title = text.length > TOOLTIP_FROM && html` title="${text}"`;
     return html`<div class="${classes}" role="gridcell" data-r="${r}" data-c="${c}" style="${styleOf(place)}"${title}>${text}</div>`;
   }
 
@@ -172,7 +173,7 @@ export function createGrid(model: GridModel) {
     const text = isEmpty ? '' : model.editValue(selected.r, selected.c);
     reference.textContent = isEmpty ? '' : `${colName(selected.c)}${selected.r + 1}`;
     value.textContent = cut(text, MAX_BAR);
-    value.title = text.length > 200 ? text.slice(0, MAX_TOOLTIP) : '';
+    value.title = text.length > 200 ? text.slice(0, MAX_TEXT) : '';
     box.ariaLabel = `${reference.textContent} ${value.textContent.slice(0, 200)}`;
   }
   function refresh() {

@@ -5,9 +5,15 @@ import { type CsvCell, csvField, detectDelimiter, parseCsv, serializeCsv } from 
 export function createCsvTable(source: string, delim = detectDelimiter(source)) {
   let text = source;
   const { rows, trailing } = parseCsv(source, delim);
-  /** Whether the table can stand for the text: written again, it's the same. */
-  const ok = serializeCsv(rows, trailing, delim) === source;
-  let width = rows.reduce((most, row) => Math.max(most, row.length), 0);
+  let width = 0;
+  let written = Math.max(0, rows.length - 1) + Number(trailing);
+  for (const row of rows) {
+    width = Math.max(width, row.length);
+    written += row.length - 1;
+    for (const cell of row) written += cell.raw!.length;
+  }
+  /** Whether the table can stand for the text: written again, it's as long. */
+  const ok = written === source.length;
 
   /** The edited cells, and what stands in the text in their place. */
   const edits = new Map<CsvCell, CsvCell>();

@@ -7,6 +7,8 @@ export interface CsvCell {
 }
 
 const DELIMITERS = [',', ';', '\t', '|'] as const;
+const QUOTE = 34;
+const LINE_FEED = 10;
 const SAMPLE_CHARS = 65_536;
 const SAMPLE_LINES = 30;
 
@@ -44,32 +46,31 @@ export function detectDelimiter(text: string): string {
 export function parseCsv(text: string, d: string): { rows: CsvCell[][]; trailing: boolean } {
   const rows: CsvCell[][] = [];
   if (!text) return { rows, trailing: false };
+  const delimiter = d.charCodeAt(0);
   let row: CsvCell[] = [];
   let at = 0;
   for (;;) {
     const start = at;
-    let v = '';
-    if (text[at] === '"') {
-      at++;
-      for (;;) {
-        const quote = text.indexOf('"', at);
-        v += text.slice(at, quote < 0 ? text.length : quote);
-        at = quote < 0 ? text.length : quote + 1;
-        if (quote < 0 || text[at] !== '"') break;
-        v += '"';
-        at++;
-      }
+    let quoted: string | null = null;
+    if (text.charCodeAt(at) === QUOTE) {
+      do {
+        at = text.indexOf('"', at + 1);
+        if (at < 0) at = text.length; // never closed: the rest is the cell
+      } while (text.charCodeAt(at + 1) === QUOTE && ++at);
+      quoted = text.slice(start + 1, at).replaceAll('""', '"');
+      at = Math.min(at + 1, text.length);
     }
     const rest = at;
-    while (at < text.length && text[at] !== d && text[at] !== '\n') at++;
-    v += text.slice(rest, at);
-    row.push({ v, raw: text.slice(start, at) });
+    let sign = text.charCodeAt(at);
+    while (at < text.length && sign !== delimiter && sign !== LINE_FEED) sign = text.charCodeAt(++at);
+    const raw = text.slice(start, at);
+    row.push({ v: quoted === null ? raw : quoted + text.slice(rest, at), raw });
 
-    const sign = text[at++];
-    if (sign === d && at < text.length) continue;
-    if (sign === d) row.push({ v: '', raw: '' }); // the text ends with a delimiter
-    rows.push(row);
-    if (at >= text.length) return { rows, trailing: sign === '\n' };
+    at++;
+    if (sign === delimiter && at < text.length) continue;
+    if (sign === delimiter) row.push({ v: '', raw: '' }); // the text ends with a delimiter
+    rows.push(row.slice()); // a list that grew holds room for many more
+    if (at >= text.length) return { rows, trailing: sign === LINE_FEED };
     row = [];
   }
 }

@@ -47,13 +47,21 @@ export function createLongField(text: string, label: string): TextField {
     offsetOf(range.startContainer, range.startOffset),
     offsetOf(range.endContainer, range.endOffset),
   ];
+  /** Everything is selected. The browser would lay out the whole text for that, so it's only drawn so. */
+  let isAll = false;
+  function selectAll(on: boolean) {
+    isAll = on;
+    element.classList.toggle('fv-all', on);
+  }
   function selected(): Limits {
+    if (isAll) return [0, length()];
     const selection = getSelection()!;
     return selection.rangeCount ? limitsOf(selection.getRangeAt(0)) : [0, 0];
   }
 
   /** Changes the text, draws the pieces that it changes, and puts the caret behind. Answers what stood there. */
   function replace(start: number, end: number, inserted: string): string {
+    selectAll(false);
     let first = 0;
     let before = 0;
     while (first < pieces.length - 1 && before + pieces[first]!.length <= start)
@@ -99,10 +107,10 @@ export function createLongField(text: string, label: string): TextField {
     event.preventDefault();
     if (event.inputType.startsWith('delete')) change(...toDelete(range, event.inputType), '');
     else if (event.inputType === 'insertParagraph' || event.inputType === 'insertLineBreak')
-      change(...limitsOf(range), '\n');
+      change(...(isAll ? selected() : limitsOf(range)), '\n');
     else if (event.inputType.startsWith('insert')) {
       const typed = event.data ?? event.dataTransfer?.getData('text/plain') ?? '';
-      change(...limitsOf(range), typed.replace(/\r\n?/g, '\n'));
+      change(...(isAll ? selected() : limitsOf(range)), typed.replace(/\r\n?/g, '\n'));
     }
   });
 
@@ -128,6 +136,7 @@ export function createLongField(text: string, label: string): TextField {
     pieces[index] = piece.slice(0, inner) + composed + piece.slice(end);
   }
   element.addEventListener('compositionstart', () => {
+    if (isAll) return change(...selected(), '');
     const { startContainer, startOffset, endContainer, endOffset } = getSelection()!.getRangeAt(0);
     const [start, end] = [placeOf(startContainer, startOffset), placeOf(endContainer, endOffset)];
     if (start.index !== end.index)
@@ -141,10 +150,14 @@ export function createLongField(text: string, label: string): TextField {
     putCaret(startOf(index) + inner);
   });
 
+  element.addEventListener('pointerdown', () => selectAll(false));
   element.addEventListener('keydown', event => {
     const key = event.key.toLowerCase();
-    if (!(event.ctrlKey || event.metaKey) || event.altKey || (key !== 'z' && key !== 'y')) return;
+    const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey;
+    if (/^(arrow|page|home|end)/.test(key)) selectAll(false);
+    if (!isCommand || !'azy'.includes(key)) return;
     event.preventDefault();
+    if (key === 'a') return selectAll(true);
     if (key === 'y' || event.shiftKey) history.redo();
     else history.undo();
     element.dispatchEvent(new InputEvent('input', { bubbles: true }));

@@ -6,6 +6,8 @@ import { type Html, html } from '../../ui/html.ts';
 import { mdInline } from './markdown-inline.ts';
 
 const MAX_DEPTH = 5;
+/** Of longer ones each part is laid out when it comes into view. */
+const MAX_PARAGRAPH = 500;
 /** What comes after so many lines is left to the plain text. */
 const MAX_LINES = 100_000;
 
@@ -89,7 +91,7 @@ export function mdToHtml(source: string, depth = 0): Html {
     } else if (MD_LIST.test(line)) blocks.push(takeList());
     else {
       const first = at++;
-      take(next => !isBlank(next) && !startsBlock(next));
+      take(next => !isBlank(next) && !startsBlock(next) && at - first < MAX_PARAGRAPH);
       blocks.push(drawParagraph(lines.slice(first, at)));
     }
   }

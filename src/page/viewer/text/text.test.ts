@@ -87,6 +87,12 @@ test("a long text takes every key as the browser's own field does", skip, async 
   await press('Control+s');
   await saved(page);
   assert.equal(await read('a.txt'), text);
+
+  await press('Control+a');
+  await compose(viewer, 'h', 'hê', 'hết');
+  await press('Control+s');
+  await saved(page);
+  assert.equal(await read('a.txt'), 'hết');
 });
 
 test("a text that isn't UTF-8 is readable, but can't be changed", skip, async t => {

@@ -4,14 +4,15 @@ import type { PackedTexts } from './packed-texts.ts';
 import { parseSi, type RichText } from './rich-text.ts';
 
 const decoder = new TextDecoder();
-const LONG = 10_000;
+/** More than anybody looks at, or than most workbooks have. */
+const MOST_KNOWN = 50_000;
 /** Enough for the longest text that a cell can hold, with a look of its own for each letter. */
 const MOST_BYTES = 8 * 1024 * 1024;
 
 /** The texts of a workbook or of one sheet, read when a cell shows them. */
 export class CellTexts {
-  /** Reading these each time anew would take long. */
-  private readonly long = new Map<number, RichText>();
+  /** A list repeats its texts, and whole columns are read to count them. */
+  private readonly known = new Map<number, RichText>();
   constructor(
     private readonly packed: PackedTexts,
     private readonly env: BookEnv,
@@ -27,11 +28,11 @@ export class CellTexts {
     return decoder.decode(bytes.subarray(start, Math.min(ends[index]!, start + MOST_BYTES)));
   }
   read(index: number): RichText {
-    const known = this.long.get(index);
+    const known = this.known.get(index);
     if (known) return known;
-    const content = this.raw(index);
-    const text = parseSi(content, this.env);
-    if (content.length > LONG) this.long.set(index, text);
+    const text = parseSi(this.raw(index), this.env);
+    if (this.known.size >= MOST_KNOWN) this.known.clear();
+    this.known.set(index, text);
     return text;
   }
 }

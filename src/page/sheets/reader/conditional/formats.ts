@@ -5,6 +5,7 @@ import { SheetValues } from '../formula/sheet-values.ts';
 import { cellKey, inRange, touches } from '../references.ts';
 import type { Rule } from './rule.ts';
 import { RuleOnSheet } from './rule-on-sheet.ts';
+import { Statistics } from './statistics.ts';
 
 const MOST_KEPT = 200_000;
 /** So long may all the cells of one redraw take. */
@@ -29,10 +30,14 @@ export class ConditionalFormats {
   constructor(sheet: Sheet) {
     this.values = new SheetValues(sheet.cells, sheet);
     const counts = new Counts();
-    this.rules = (sheet.cf as Rule[]).map(rule => ({
-      on: new RuleOnSheet(rule, this.values, counts),
-      ranges: rule.ranges,
-    }));
+    // Rules that stand together have the same list of ranges.
+    const statistics = new Map<Range[], Statistics>();
+    this.rules = (sheet.cf as Rule[]).map(rule => {
+      const { ranges } = rule;
+      const stats = statistics.get(ranges) ?? new Statistics(ranges, this.values);
+      statistics.set(ranges, stats);
+      return { on: new RuleOnSheet(rule, this.values, counts, stats), ranges };
+    });
   }
 
   /** To be called at the beginning of a redraw: of many rules, few lie where the user looks. */
@@ -51,22 +56,31 @@ export class ConditionalFormats {
     const key = cellKey(r, c);
     const known = this.known.get(key);
     if (known !== undefined) return known;
-    if (performance.now() - this.start > REDRAW_MS) {
+    const look = this.isLate() ? undefined : this.evalCF(rules, r, c);
+    if (look === undefined) {
       this.isUnfinished = true;
       return null;
     }
-    const look = this.evalCF(rules, r, c);
     if (this.known.size >= MOST_KEPT) this.known.clear();
     this.known.set(key, look);
     return look;
   }
 
-  /** The first rule that says something about a font, a fill and so on decides it. */
-  private evalCF(rules: Near[], r: number, c: number): ConditionalLook | null {
+  private isLate = () => performance.now() - this.start > REDRAW_MS;
+
+  /**
+   * The first rule that says something about a font, a fill and so on decides it. Undefined when there's no time left to
+   * prepare a rule.
+   */
+  private evalCF(rules: Near[], r: number, c: number): ConditionalLook | null | undefined {
     const value = this.values.getV(r, c);
     let look: ConditionalLook = {};
     for (const { on, ranges } of rules) {
       if (on.isUseless || !ranges.some(range => inRange(range, r, c))) continue;
+      if (!on.isPrepared) {
+        if (this.isLate()) return undefined;
+        on.prepare();
+      }
       const { type, dxf, stop } = on.rule;
       if (type === 'colorScale' || type === 'dataBar' || type === 'iconSet') {
         if (typeof value === 'number') look = { ...on.measure(value), ...look };

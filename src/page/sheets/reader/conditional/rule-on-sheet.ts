@@ -17,7 +17,7 @@ import {
 } from '../formula/values.ts';
 import { periodMatch } from './periods.ts';
 import type { Rule, Threshold } from './rule.ts';
-import { percentile, type Statistics, statisticsOf } from './statistics.ts';
+import { percentile, type Statistics } from './statistics.ts';
 
 /** A rule that takes longer than this altogether isn't worth its colours. */
 const MOST_MS = 3000;
@@ -33,14 +33,25 @@ const OPERATORS = new Map<string, Comparison>([
 
 /** A rule with what it needs to know of its sheet, which is found out once. */
 export class RuleOnSheet {
-  private knownStats?: Statistics;
+  isPrepared = false;
   private knownLimits?: number[];
   private spent = 0;
   constructor(
     readonly rule: Rule,
     private readonly sheet: SheetValues,
     private readonly counts: Counts,
+    private readonly stats: Statistics,
   ) {}
+
+  /** Finds out what the rule needs to know of its ranges, which may take as long as all cells together. */
+  prepare() {
+    const { stats, rule } = this;
+    if (rule.type === 'top10') void stats.sorted;
+    else if (rule.type === 'aboveAverage') void stats.figures;
+    else if (rule.type === 'duplicateValues' || rule.type === 'uniqueValues') void stats.counts;
+    else if (rule.cfvo.length) void this.limits;
+    this.isPrepared = true;
+  }
 
   get isUseless(): boolean {
     return this.rule.bad || this.spent > MOST_MS;
@@ -114,15 +125,11 @@ export class RuleOnSheet {
     return op === 'between' ? isBetween : op === 'notBetween' && !isBetween;
   }
 
-  private get stats(): Statistics {
-    this.knownStats ??= statisticsOf(this.rule.ranges, this.sheet);
-    return this.knownStats;
-  }
   private countOf = (value: Scalar) => this.stats.counts.get(valueKey(value)) ?? 0;
 
   private isAmongTop(value: number): boolean {
     const { rank, percent, bottom } = this.rule;
-    const { nums } = this.stats;
+    const nums = this.stats.sorted;
     const wanted = percent ? Math.max(1, Math.floor((nums.length * rank) / 100)) : rank;
     const count = Math.min(wanted, nums.length);
     return count > 0 && (bottom ? value <= nums[count - 1]! : value >= nums[nums.length - count]!);
@@ -130,7 +137,7 @@ export class RuleOnSheet {
 
   private isAboveAverage(value: number): boolean {
     const { above, equalAvg, stdDev } = this.rule;
-    const { avg, sd } = this.stats;
+    const { avg, sd } = this.stats.figures;
     const limit = avg + (above ? stdDev : -stdDev) * sd;
     return (equalAvg && value === limit) || (above ? value > limit : value < limit);
   }
@@ -162,7 +169,7 @@ export class RuleOnSheet {
     return mix(colors[isUpper ? 2 : 1]!, colors[isUpper ? 1 : 0]!, share);
   }
   private ends(): [number, number] {
-    const { min, max } = this.stats;
+    const { min, max } = this.stats.figures;
     return [this.limits[0] ?? min, this.limits[1] ?? max];
   }
 
@@ -172,14 +179,22 @@ export class RuleOnSheet {
     return this.knownLimits;
   }
   private limitOf({ type, val }: Threshold): number {
-    const { min, max, nums } = this.stats;
+    const { stats } = this;
     const number = toNumber(val) || 0;
-    if (type === 'min') return min;
-    if (type === 'max') return max;
-    if (type === 'autoMin') return Math.min(0, min);
-    if (type === 'autoMax') return Math.max(0, max);
-    if (type === 'percent') return min + ((max - min) * number) / 100;
-    if (type === 'percentile') return percentile(nums, number / 100);
+    switch (type) {
+      case 'min':
+        return stats.figures.min;
+      case 'max':
+        return stats.figures.max;
+      case 'autoMin':
+        return Math.min(0, stats.figures.min);
+      case 'autoMax':
+        return Math.max(0, stats.figures.max);
+      case 'percent':
+        return stats.figures.min + ((stats.figures.max - stats.figures.min) * number) / 100;
+      case 'percentile':
+        return percentile(stats.sorted, number / 100);
+    }
     const isFormula = type === 'formula' || (type === 'num' && Number.isNaN(toNumber(val)));
     return isFormula ? this.limitByFormula(val) : number;
   }

@@ -7,34 +7,29 @@ type Fn = (args: Value[], context: Context) => Scalar;
 
 const one = (value: Value | undefined): Scalar =>
   value instanceof RangeValue ? value.at(0) : (value ?? null);
-const sizeOf = (value: Value) => (value instanceof RangeValue ? value.length : 1);
-const at = (value: Value, index: number) => (value instanceof RangeValue ? value.at(index) : value);
-
-/** All values of all arguments; a range gives each of its own. */
-function* all(args: Value[]): Generator<Scalar> {
-  for (const arg of args) for (let i = 0; i < sizeOf(arg); i++) yield at(arg, i);
+/** Goes through all values of all arguments; a range gives each of its own. */
+function each(args: Value[], visit: (value: Scalar, index: number) => void) {
+  for (const arg of args)
+    if (arg instanceof RangeValue) arg.each(visit);
+    else visit(arg, 0);
 }
 function count(args: Value[], isCounted: (value: Scalar) => boolean): number {
   let found = 0;
-  for (const value of all(args)) if (isCounted(value)) found++;
+  each(args, value => {
+    if (isCounted(value)) found++;
+  });
   return found;
 }
-/** Adds up the numbers; texts that look like one don't count. */
-function sum(args: Value[]): { total: number; count: number } {
-  const result = { total: 0, count: 0 };
-  for (const value of all(args)) {
-    if (typeof value !== 'number') continue;
-    result.total += value;
-    result.count++;
-  }
-  return result;
+/** Of the numbers alone; texts that look like one don't count. */
+function fold(args: Value[], start: number | undefined, join: (a: number, b: number) => number) {
+  let result = start;
+  each(args, value => {
+    if (typeof value === 'number') result = result === undefined ? value : join(result, value);
+  });
+  return result ?? 0;
 }
-function extreme(args: Value[], choose: (a: number, b: number) => number): number {
-  let found: number | undefined;
-  for (const value of all(args))
-    if (typeof value === 'number') found = found === undefined ? value : choose(found, value);
-  return found ?? 0;
-}
+const sum = (args: Value[]) => fold(args, 0, (a, b) => a + b);
+const countNumbers = (args: Value[]) => count(args, value => typeof value === 'number');
 
 const DAY_MS = 86_400_000;
 /** Days from the beginning of spreadsheets to 1970. */
@@ -113,11 +108,11 @@ export const FN = new Map<string, Fn>([
   ['MONTH', number(serial => dateOf(serial).getUTCMonth() + 1)],
   ['YEAR', number(serial => dateOf(serial).getUTCFullYear())],
 
-  ['SUM', args => sum(args).total],
-  ['AVERAGE', args => sum(args).total / sum(args).count],
-  ['MIN', args => extreme(args, Math.min)],
-  ['MAX', args => extreme(args, Math.max)],
-  ['COUNT', args => count(args, item => typeof item === 'number')],
+  ['SUM', sum],
+  ['AVERAGE', args => sum(args) / countNumbers(args)],
+  ['MIN', args => fold(args, undefined, Math.min)],
+  ['MAX', args => fold(args, undefined, Math.max)],
+  ['COUNT', countNumbers],
   ['COUNTA', args => count(args, item => !isBlank(item))],
   ['COUNTBLANK', args => count(args, isBlank)],
   ['COUNTIF', ([range, criterion], { counts }) => counts.of(range ?? null, one(criterion))],
@@ -127,11 +122,12 @@ export const FN = new Map<string, Fn>([
   ],
 ]);
 
+/** The second range gives the numbers for the places at which the first holds what is wanted. */
 function sumIf(range: Value, isWanted: (value: Scalar) => boolean, summed: Value): number {
   let total = 0;
-  for (let i = 0; i < sizeOf(range); i++) {
-    const item = isWanted(at(range, i)) ? at(summed, i) : null;
+  each([range], (value, index) => {
+    const item = !isWanted(value) ? null : summed instanceof RangeValue ? summed.at(index) : summed;
     if (typeof item === 'number') total += item;
-  }
+  });
   return total;
 }

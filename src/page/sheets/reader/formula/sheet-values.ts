@@ -61,4 +61,8 @@ export class RangeValue {
     const row = Math.floor(index / this.width);
     return this.columns[index - row * this.width]?.[this.r + row] ?? null;
   }
+  each(visit: (value: Scalar, index: number) => void) {
+    for (let index = 0, row = this.r; index < this.length; row++)
+      for (const column of this.columns) visit(column[row]!, index++);
+  }
 }

@@ -50,7 +50,11 @@ export async function build(out = 'dist') {
     }),
     bundle({
       ...common,
-      entryPoints: ['src/page/main.ts', 'src/page/sheets/sheet-worker.ts'],
+      entryPoints: [
+        'src/page/main.ts',
+        'src/page/sheets/sheet-worker.ts',
+        'src/page/sheets/basic/library-worker.ts',
+      ],
       entryNames: '[name]',
       outdir: join(out, 'page'),
       format: 'esm',

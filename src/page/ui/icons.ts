@@ -46,6 +46,7 @@ import inbox from 'lucide-static/icons/inbox.svg';
 import info from 'lucide-static/icons/info.svg';
 import keyboard from 'lucide-static/icons/keyboard.svg';
 import languages from 'lucide-static/icons/languages.svg';
+import layers from 'lucide-static/icons/layers.svg';
 import layoutList from 'lucide-static/icons/layout-list.svg';
 import library from 'lucide-static/icons/library.svg';
 import link from 'lucide-static/icons/link.svg';
@@ -233,6 +234,7 @@ const ICONS = {
   presentation,
   'folder-plus': folderPlus,
   library,
+  layers,
   'layout-list': layoutList,
   history,
 };

@@ -1,12 +1,13 @@
 import { COLS, cellKey } from '../reader/references.ts';
-import type { BookEnv, CellSource, Range } from '../types.ts';
+import type { CellSource, Range } from '../types.ts';
 import { baseEditValue, type CellEdit, parseInput } from './typed.ts';
 
 /** Edits by sheet and cell (`cellKey`), in the order in which they were made. */
 export type EditsBySheet = Map<number, Map<number, CellEdit>>;
 
 interface Deps {
-  env: Pick<BookEnv, 'date1904'>;
+  /** Whether the workbook counts its days from 1904. */
+  date1904(): boolean;
   /** The cells of a sheet as they were read; null where there are none to edit. */
   source(sheet: number): CellSource | null;
   /** Cells that other parts of the workbook rely on; empty until that is known. */
@@ -24,6 +25,10 @@ export class CellEdits {
   private written: EditsBySheet = new Map();
   constructor(private readonly deps: Deps) {}
 
+  private get env() {
+    return { date1904: this.deps.date1904() };
+  }
+
   isDirty(): boolean {
     return this.pending.size > 0 || this.writing.size > 0;
   }
@@ -34,17 +39,14 @@ export class CellEdits {
     return !!source && !source.arrayRange(r, c) && !this.deps.locked(sheet).some(isLocked);
   }
 
-  /** The typed text of a cell that isn't what was read any more. */
-  override(sheet: number, r: number, c: number): string | undefined {
-    return this.newest(sheet, cellKey(r, c))?.raw;
-  }
-  /** Whether the cell holds something that isn't written yet. */
-  isPending(sheet: number, r: number, c: number): boolean {
+  /** The typed text of a cell that isn't written yet. */
+  pendingText(sheet: number, r: number, c: number): string | undefined {
     const key = cellKey(r, c);
-    return !!(this.pending.get(sheet)?.has(key) || this.writing.get(sheet)?.has(key));
+    return (this.pending.get(sheet)?.get(key) ?? this.writing.get(sheet)?.get(key))?.raw;
   }
-  private newest(sheet: number, key: number): CellEdit | undefined {
-    return this.pending.get(sheet)?.get(key) ?? this.below(sheet, key);
+  /** The typed text of a cell that differs from what was read. */
+  override(sheet: number, r: number, c: number): string | undefined {
+    return this.pendingText(sheet, r, c) ?? this.written.get(sheet)?.get(cellKey(r, c))?.raw;
   }
   private below(sheet: number, key: number): CellEdit | undefined {
     return this.writing.get(sheet)?.get(key) ?? this.written.get(sheet)?.get(key);
@@ -52,7 +54,7 @@ export class CellEdits {
   private baseText(sheet: number, r: number, c: number): string {
     const edit = this.below(sheet, cellKey(r, c));
     const source = this.deps.source(sheet);
-    return edit ? edit.raw : source ? baseEditValue(source, r, c, this.deps.env) : '';
+    return edit ? edit.raw : source ? baseEditValue(source, r, c, this.env) : '';
   }
 
   editValue(sheet: number, r: number, c: number): string {
@@ -67,7 +69,7 @@ export class CellEdits {
     if (raw === this.baseText(sheet, r, c)) remove(this.pending, sheet, key);
     else {
       const cell = { t: source.value(r, c).t, format: source.format(r, c) };
-      put(this.pending, sheet, key, parseInput(raw, cell, this.deps.env));
+      put(this.pending, sheet, key, parseInput(raw, cell, this.env));
     }
     this.deps.changed();
   }
@@ -79,7 +81,8 @@ export class CellEdits {
     for (const [sheet, edits] of failed)
       for (const [key, edit] of edits) {
         const newest = this.pending.get(sheet)?.get(key) ?? edit;
-        if (newest.raw === this.baseText(sheet, Math.floor(key / COLS), key % COLS))
+        const [r, c] = [Math.floor(key / COLS), key % COLS];
+        if (this.deps.source(sheet) && newest.raw === this.baseText(sheet, r, c))
           remove(this.pending, sheet, key);
         else put(this.pending, sheet, key, newest);
       }

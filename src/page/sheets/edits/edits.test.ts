@@ -89,7 +89,7 @@ const source: CellSource = {
 function edits() {
   const dirty: boolean[] = [];
   const model: CellEdits = new CellEdits({
-    env,
+    date1904: () => false,
     source: sheet => (sheet === 0 ? source : null),
     locked: () => [{ r0: 7, c0: 0, r1: 7, c1: 3 }],
     changed: () => dirty.push(model.isDirty()),

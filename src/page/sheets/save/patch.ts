@@ -2,6 +2,7 @@ import { UNPACKED } from '../../../shared/office/limits.ts';
 import { dirOf, relsPathFor, resolvePart } from '../../../shared/office/relationships.ts';
 import { openZip, rewrite, type ZipPackage } from '../../../shared/office/zip.ts';
 import type { EditsBySheet } from '../edits/cell-edits.ts';
+import { formulaFault } from '../edits/formula-fault.ts';
 import { makeCtl, type Tick } from '../reader/pace.ts';
 import { COLS, inRange, refOf } from '../reader/references.ts';
 import {
@@ -53,9 +54,11 @@ async function patchOne(
   const entry = zip.entry(sheet.path);
   if (!entry) throw new Error('sheet part missing');
   const locked = await lockedCellsForSheet(zip, sheet.path);
-  for (const key of edits.get(index)!.keys()) {
+  for (const [key, edit] of edits.get(index)!) {
     const [r, c] = [Math.floor(key / COLS), key % COLS];
-    if (locked.some(range => inRange(range, r, c))) throw new SaveFault('locked', refOf(r, c));
+    const isLocked = locked.some(range => inRange(range, r, c));
+    const fault = isLocked ? 'locked' : edit.t === 'f' && formulaFault(edit.v);
+    if (fault) throw new SaveFault(fault, refOf(r, c));
   }
   const part = await zip.bytes(entry, UNPACKED.main);
   changes.set(entry.name, await patchSheet(part, edits.get(index)!, tick));

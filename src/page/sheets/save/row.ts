@@ -1,5 +1,6 @@
 import { xmlEsc } from '../../../shared/office/text.ts';
 import { attrMap, elems, parseTree, textOf, type XmlNode } from '../../../shared/office/xml-scanner.ts';
+import type { FormulaFault } from '../edits/formula-fault.ts';
 import type { CellEdit } from '../edits/typed.ts';
 import { columnOf, refOf } from '../reader/references.ts';
 import { cellContent } from './cell-xml.ts';
@@ -8,7 +9,7 @@ import { localName, Splicer, withAttributes } from './tags.ts';
 /** What a save can't do. The message names the cell. */
 export class SaveFault extends Error {
   constructor(
-    readonly code: 'array formula' | 'shared formula' | 'locked',
+    readonly code: 'array formula' | 'shared formula' | 'locked' | FormulaFault,
     readonly ref: string,
   ) {
     super(`${code} ${ref}`);

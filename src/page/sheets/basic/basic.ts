@@ -1,0 +1,195 @@
+import './basic.css';
+import { html } from '../../ui/html.ts';
+import { icon } from '../../ui/icons.ts';
+import { everyFrame, on } from '../../ui/on.ts';
+import { render } from '../../ui/render.ts';
+import { currentLocale, t } from '../../ui/texts.ts';
+import type { FormatCtx, FormatHandle } from '../../viewer/contract.ts';
+import { createGrid, type Grid, type GridModel } from '../../viewer/grid/grid.ts';
+import { CellEdits } from '../edits/cell-edits.ts';
+import { Locks } from '../edits/locks.ts';
+import { builtinFmt } from '../reader/number-codes.ts';
+import { formatNumber } from '../reader/number-format.ts';
+import { DisjointRanges } from '../reader/range-index.ts';
+import { decodeRange } from '../reader/references.ts';
+import { saveSheets } from '../save-sheets.ts';
+import { sheetTabs } from '../tabs.ts';
+import type { CellSource, Range } from '../types.ts';
+import { type LibraryBook, readWithLibrary } from './library.ts';
+
+const MOST_ROWS = 1_048_576;
+const MOST_COLUMNS = 16_384;
+/** Beyond the content, to go on with while cells are edited. */
+const EXTRA_ROWS = 30;
+const EXTRA_COLUMNS = 5;
+const MOST_MERGES = 20_000;
+
+/** The plain cells of a workbook, as the spreadsheet library reads them. Old formats are only shown. */
+export async function buildBasic(
+  ctx: FormatCtx,
+  data: Uint8Array,
+  legacy: 'xls' | 'ods' | undefined,
+): Promise<FormatHandle | undefined> {
+  let bytes = data;
+  let isEditing = !legacy && ctx.isEditing();
+  let current = 0;
+  let grid: Grid | undefined;
+  const drawSoon = everyFrame(() => grid?.refresh());
+  const book = await readWithLibrary({ bytes, ext: legacy ?? 'xlsx' }, sheet => {
+    if (sheet === current) drawSoon();
+  });
+  if (ctx.stale()) {
+    book.close();
+    return;
+  }
+
+  const sources = book.sheets.map((_, index) => sourceOf(book, index));
+  const locks = new Locks({
+    bytes: () => bytes,
+    names: () => book.sheets.map(({ name }) => name),
+    refused: error => ctx.stale() || ctx.notice('error', ctx.errText(error)),
+  });
+  const edits = new CellEdits({
+    date1904: () => book.date1904,
+    source: sheet => (book.sheets[sheet]?.isCells ? sources[sheet]! : null),
+    locked: sheet => locks.of(sheet),
+    changed: () => ctx.setDirty(edits.isDirty()),
+  });
+  const canEdit = (r: number, c: number) => isEditing && !locks.isRefused && edits.canEdit(current, r, c);
+
+  function modelOf(index: number): GridModel {
+    const sheet = book.sheets[index]!;
+    const merges = new DisjointRanges<Range>();
+    for (const merge of sheet.merges.slice(0, MOST_MERGES))
+      if (merge.r1 > merge.r0 || merge.c1 > merge.c0) merges.add(merge);
+    const hidden = new Set(sheet.hiddenRows);
+    const room = (last: number, extra: number, most: number) =>
+      Math.max(1, Math.min(most, last + 1 + (isEditing ? extra : 0)));
+    return {
+      rowCount: () => room(sheet.maxR, EXTRA_ROWS, MOST_ROWS),
+      colCount: () => room(sheet.maxC, EXTRA_COLUMNS, MOST_COLUMNS),
+      text: (r, c) => edits.override(index, r, c) ?? shownText(book, index, r, c),
+      cls(r, c) {
+        if (edits.pendingText(index, r, c) !== undefined) return 'fv-edited';
+        const isNumber = book.cell(index, r, c)?.t === 'n';
+        return `${isNumber ? 'fv-num' : ''}${isEditing && !canEdit(r, c) ? ' fv-ro' : ''}`;
+      },
+      editValue: (r, c) => edits.editValue(index, r, c),
+      canEdit,
+      commit: (r, c, text) => edits.commit(index, r, c, text),
+      colW: c => sheet.widths[c],
+      rowH: r => (hidden.has(r) ? 0 : undefined),
+      mergeAt(r, c) {
+        const merge = merges.at(r, c);
+        return merge ? { s: { r: merge.r0, c: merge.c0 }, e: { r: merge.r1, c: merge.c1 } } : null;
+      },
+    };
+  }
+
+  const view = document.createElement('div');
+  view.className = 'xb-root';
+  const note = legacy ? t('fm.viewer.sheetLegacyNote', { ext: legacy }) : t('fm.viewer.partialNote');
+  render(
+    view,
+    html`
+      <div class="fv-banner" role="note">${icon('info', 16)}<div class="fv-banner-text">${note}</div></div>
+      <div class="xb-cells"></div>
+      <div class="sheet-tabs" role="tablist"></div>`,
+  );
+  const tabs = view.querySelector<HTMLElement>('.sheet-tabs')!;
+  tabs.hidden = book.sheets.length < 2;
+  on(tabs, 'click', { '[data-sheet]': tab => showSheet(Number(tab.dataset.sheet)) });
+
+  function showSheet(index: number) {
+    grid?.commitEdit();
+    grid?.destroy();
+    current = index;
+    render(
+      tabs,
+      sheetTabs(
+        book.sheets.map((sheet, index) => ({ ...sheet, index })),
+        index,
+      ),
+    );
+    grid = createGrid(modelOf(index));
+    grid.el.classList.toggle('fv-editable', isEditing);
+    view.querySelector('.xb-cells')!.replaceChildren(grid.el);
+    grid.refresh();
+    void prepare();
+  }
+  async function prepare() {
+    if (!isEditing) return;
+    await locks.prepare(current);
+    drawSoon();
+  }
+
+  ctx.body.replaceChildren(view);
+  showSheet(
+    Math.max(
+      0,
+      book.sheets.findIndex(({ isHidden }) => !isHidden),
+    ),
+  );
+  const destroy = () => {
+    grid?.destroy();
+    book.close();
+  };
+  if (legacy) return { readOnly: true, destroy };
+  return {
+    readOnly: false,
+    binary: true,
+    setEditing(on) {
+      grid?.commitEdit();
+      isEditing = on;
+      showSheet(current);
+    },
+    settle: () => grid?.commitEdit(),
+    isDirty: () => edits.isDirty() || !!grid?.isTyping(),
+    payload: () =>
+      saveSheets(
+        bytes,
+        edits.beginWrite(),
+        book.sheets.map(({ name }) => name),
+      ),
+    committed(payload) {
+      bytes = payload as Uint8Array;
+      edits.endWrite();
+      grid?.refresh();
+    },
+    destroy,
+  };
+}
+
+/** The library names the two formats that follow the user's language as Americans write them. */
+const LOCAL_FORMATS = new Map([
+  ['m/d/yy', builtinFmt(14, currentLocale)],
+  ['m/d/yy h:mm', builtinFmt(22, currentLocale)],
+]);
+
+function shownText(book: LibraryBook, sheet: number, r: number, c: number): string {
+  const cell = book.cell(sheet, r, c);
+  const format = LOCAL_FORMATS.get(cell?.format ?? '');
+  if (format && typeof cell?.v === 'number') return formatNumber(cell.v, format, book);
+  return cell?.w ?? String(cell?.v ?? '');
+}
+
+function sourceOf(book: LibraryBook, sheet: number): CellSource {
+  const { maxR, maxC } = book.sheets[sheet]!;
+  return {
+    maxR,
+    maxC,
+    value(r, c) {
+      const cell = book.cell(sheet, r, c);
+      return cell ? { t: cell.t, v: cell.v } : { t: 'z', v: null };
+    },
+    formula: (r, c) => book.cell(sheet, r, c)?.f ?? '',
+    format(r, c) {
+      const format = book.cell(sheet, r, c)?.format ?? 'General';
+      return LOCAL_FORMATS.get(format) ?? format;
+    },
+    arrayRange(r, c) {
+      const area = book.cell(sheet, r, c)?.array;
+      return area ? decodeRange(area) : null;
+    },
+  };
+}

@@ -1,0 +1,85 @@
+/** Reads a workbook with the spreadsheet library, beside the page, which ends it when it takes too long. */
+import { type CellObject, read, set_cptable, utils, type WorkSheet } from '@e965/xlsx';
+import { UNPACKED } from '../../../shared/office/limits.ts';
+import { openZip } from '../../../shared/office/zip.ts';
+import type { LibraryCell, LibraryNews, LibrarySheet } from './library.ts';
+
+export interface LibraryOrder {
+  bytes: Uint8Array;
+  ext: string;
+}
+
+const MOST_ROWS = 100_000;
+const MOST_COLUMNS = 16_384;
+/** So many cells the page takes in before anybody notices. */
+const CELLS_AT_ONCE = 5000;
+
+self.onmessage = async ({ data: { bytes, ext } }: MessageEvent<LibraryOrder>) => {
+  const tell = (news: LibraryNews) => self.postMessage(news);
+  try {
+    if (bytes[0] === 0x50 && bytes[1] === 0x4b) await checkSizes(bytes);
+    if (ext === 'xls') set_cptable(await import('@e965/xlsx/dist/cpexcel.full.mjs'));
+    const book = read(bytes, {
+      ...{ dense: true, cellFormula: true, cellNF: true, cellStyles: true, sheetRows: MOST_ROWS },
+    });
+    const sheets = book.SheetNames.map((name, index) =>
+      aboutSheet(name, book.Sheets[name], !!book.Workbook?.Sheets?.[index]?.Hidden),
+    );
+    tell({ sheets, date1904: !!book.Workbook?.WBProps?.date1904 });
+    for (const [index, name] of book.SheetNames.entries()) {
+      const rows = (book.Sheets[name]?.['!data'] ?? []) as (CellObject | undefined)[][];
+      let block: LibraryCell[][] = [];
+      let [from, count] = [0, 0];
+      for (let r = 0; r < rows.length; r++) {
+        const row = (rows[r] ?? []).map(toCell);
+        block.push(row);
+        count += row.length;
+        if (count < CELLS_AT_ONCE && r < rows.length - 1) continue;
+        tell({ sheet: index, from, rows: block });
+        [block, from, count] = [[], r + 1, 0];
+      }
+    }
+    tell({ isDone: true });
+  } catch (error) {
+    tell({ fault: (error as Error).message });
+  }
+};
+
+/** The library knows no limits, and packages declare what they like. */
+async function checkSizes(bytes: Uint8Array) {
+  const zip = openZip(bytes, UNPACKED.total);
+  for (const entry of zip.entries) {
+    const isMain = /(?:^|\/)(?:content\.xml|sharedStrings\.xml|worksheets\/[^/]*)$/i.test(entry.name);
+    for await (const _ of zip.pieces(entry, isMain ? UNPACKED.main : UNPACKED.part));
+  }
+}
+
+function aboutSheet(name: string, sheet: WorkSheet | undefined, isHidden: boolean): LibrarySheet {
+  const used = sheet?.['!ref'] ? utils.decode_range(sheet['!ref']).e : { r: -1, c: -1 };
+  return {
+    name,
+    isHidden,
+    isCells: !!sheet && !['chart', 'dialog', 'macro'].includes(sheet['!type'] ?? ''),
+    maxR: used.r,
+    maxC: Math.min(used.c, MOST_COLUMNS - 1),
+    merges: (sheet?.['!merges'] ?? []).map(({ s, e }) => ({ r0: s.r, c0: s.c, r1: e.r, c1: e.c })),
+    widths: (sheet?.['!cols'] ?? []).map(column => column && widthOf(column)),
+    hiddenRows: (sheet?.['!rows'] ?? []).flatMap((row, r) => (row?.hidden ? r : [])),
+  };
+}
+
+function widthOf({ hidden, wpx, wch, width }: NonNullable<WorkSheet['!cols']>[number]): number | undefined {
+  if (hidden) return 0;
+  const found = wpx ?? (wch === undefined ? undefined : wch * 7 + 10) ?? (width && width * 7 + 5);
+  return found ? Math.max(28, Math.min(640, Math.round(found))) : undefined;
+}
+
+const toCell = (cell: CellObject | undefined): LibraryCell =>
+  cell && {
+    t: cell.t === 'n' || cell.t === 'b' || cell.t === 'e' ? cell.t : 's',
+    v: cell.t === 'e' ? (cell.w ?? '') : cell.v instanceof Date ? (cell.w ?? '') : (cell.v ?? null),
+    w: cell.w,
+    f: cell.f,
+    array: cell.F,
+    format: cell.z === undefined ? undefined : String(cell.z),
+  };

@@ -1,0 +1,168 @@
+import { currentLocale, t } from '../ui/texts.ts';
+import type { FormatCtx, FormatHandle } from '../viewer/contract.ts';
+import { CellEdits } from './edits/cell-edits.ts';
+import { formulaFault } from './edits/formula-fault.ts';
+import { Locks } from './edits/locks.ts';
+import { openBook } from './reader/book.ts';
+import { sourceOf } from './reader/cell-info.ts';
+import { XrError } from './reader/limits.ts';
+import { saveSheets } from './save-sheets.ts';
+import type { Book, CellSource, Sheet } from './types.ts';
+import type { CellEditor } from './view/cell-editor.ts';
+import { SheetView, type ViewState } from './view/sheet-view.ts';
+
+/** How often a new view follows one that is still being used. */
+const MOST_CATCHING_UP = 5;
+
+/** A workbook as spreadsheet programs show it, read from its own parts. It fails when those can't be read. */
+export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<FormatHandle | undefined> {
+  let bytes = data;
+  let isEditing = ctx.isEditing();
+  let isDestroyed = false;
+  const host = document.createElement('div');
+  host.className = 'xr-host';
+
+  let current = { sources: new Map<number, CellSource>() } as Mounted;
+  const locks = new Locks({
+    bytes: () => bytes,
+    names: () => namesOf(current.book),
+    refused: error => isDestroyed || ctx.notice('error', ctx.errText(error)),
+  });
+  const edits = new CellEdits({
+    date1904: () => current.book.env.date1904,
+    source: sheet => current.sources.get(sheet) ?? null,
+    locked: sheet => locks.of(sheet),
+    changed: () => ctx.setDirty(edits.isDirty()),
+  });
+
+  interface Mounted {
+    book: Book;
+    view: SheetView;
+    sources: Map<number, CellSource>;
+    /** Its cells are older than the file, until another view takes its place. */
+    isOld: boolean;
+  }
+
+  function editorOf(mounted: Mounted): CellEditor {
+    const { view } = mounted;
+    return {
+      canEdit: (r, c) => !locks.isRefused && edits.canEdit(view.current, r, c),
+      editValue: (r, c) => edits.editValue(view.current, r, c),
+      commit: (r, c, text) => edits.commit(view.current, r, c, text),
+      override: (r, c) =>
+        mounted.isOld ? edits.override(view.current, r, c) : edits.pendingText(view.current, r, c),
+      faultOf: text => (text[0] === '=' && text.length > 1 ? formulaText(text.slice(1)) : null),
+    };
+  }
+
+  /** Reads the workbook and shows it, over the view that is there until it's complete. */
+  async function mount(): Promise<Mounted> {
+    const book = await openBook(bytes, { locale: currentLocale });
+    const first = firstSheet(book);
+    const sources = new Map<number, CellSource>();
+    const view = new SheetView(book, {
+      onSheet(sheet) {
+        sources.set(sheet.index, cellsOf(book, sheet));
+        if (isEditing && current.view === view) void prepare(sheet.index);
+      },
+    });
+    const mounted = { book, view, sources, isOld: false };
+    const old = current.view as SheetView | undefined;
+    if (old) view.el.classList.add('xr-next');
+    if (!host.isConnected && !ctx.stale()) ctx.body.replaceChildren(host);
+    host.append(view.el);
+    try {
+      let state: ViewState | undefined;
+      for (let times = 0; times < MOST_CATCHING_UP; times++) {
+        state = old?.state();
+        await view.selectSheet(state?.sheet ?? first, state);
+        if (JSON.stringify(old?.state()) === JSON.stringify(state)) break;
+      }
+    } catch (error) {
+      view.destroy();
+      throw error;
+    }
+    return mounted;
+  }
+
+  /** What is being typed goes on in the new view. */
+  function swap(next: Mounted) {
+    const old = current.view as SheetView | undefined;
+    const hasFocus = !!old?.el.contains(document.activeElement);
+    const draft = old?.box.takeDraft();
+    current = next;
+    edits.forgetWritten();
+    next.view.el.classList.remove('xr-next');
+    next.view.setEditor(editorOf(next));
+    next.view.setEditing(isEditing);
+    if (hasFocus) next.view.focus();
+    if (draft) next.view.box.resume(draft);
+    old?.destroy();
+  }
+
+  async function prepare(sheet: number) {
+    await locks.prepare(sheet);
+    if (!isDestroyed) current.view.draw();
+  }
+
+  swap(await mount());
+  if (ctx.stale()) {
+    current.view.destroy();
+    return;
+  }
+  if (isEditing) void prepare(current.view.current);
+
+  return {
+    readOnly: false,
+    binary: true,
+    setEditing(on) {
+      isEditing = on;
+      const { view } = current;
+      view.setEditing(on);
+      if (!on) return;
+      view.focus();
+      view.flash(t('fm.xr.preparingEdit'));
+      void prepare(view.current).then(() => isDestroyed || view.flash(''));
+    },
+    settle: () => current.view.box.commit(),
+    isDirty: () => edits.isDirty() || current.view.box.isTyping(),
+    payload: () => saveSheets(bytes, edits.beginWrite(), namesOf(current.book)),
+    async committed(payload) {
+      bytes = payload as Uint8Array;
+      edits.endWrite();
+      current.isOld = true;
+      try {
+        const next = await mount();
+        if (isDestroyed) next.view.destroy();
+        else swap(next);
+      } catch (error) {
+        console.warn('[XlsxRender] reload', error);
+        if (!isDestroyed) current.view.invalidate();
+      }
+    },
+    destroy() {
+      isDestroyed = true;
+      current.view.destroy();
+    },
+  };
+}
+
+const namesOf = ({ sheets }: Book) => sheets.map(({ name }) => name);
+
+function firstSheet({ sheets, activeTab }: Book): number {
+  const isVisible = (index: number) => sheets[index]?.state === 'visible';
+  const first = isVisible(activeTab) ? activeTab : sheets.findIndex((_, index) => isVisible(index));
+  if (first < 0) throw new XrError('noVisibleSheet');
+  return first;
+}
+
+/** A cell that the file doesn't hold yet is made without a look, whatever its row or column has. */
+function cellsOf(book: Book, sheet: Sheet): CellSource {
+  const source = sourceOf(book, sheet);
+  return { ...source, format: (r, c) => (sheet.cells.find(r, c) < 0 ? 'General' : source.format(r, c)) };
+}
+
+function formulaText(formula: string): string | null {
+  const fault = formulaFault(formula);
+  return fault && t(`fm.xr.fault.${fault}`);
+}

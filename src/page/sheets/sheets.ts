@@ -1,0 +1,32 @@
+import { ZipError } from '../../shared/office/zip.ts';
+import { t } from '../ui/texts.ts';
+import type { FormatCtx, FormatHandle } from '../viewer/contract.ts';
+import type { SheetOptions } from '../viewer/formats.ts';
+import { XrError } from './reader/limits.ts';
+import { buildRich } from './rich.ts';
+
+/** Workbooks beyond the limits are shown by nobody here: another reader would only take more memory for them. */
+const isBeyondLimits = (error: unknown) =>
+  error instanceof ZipError
+    ? error.code === 'tooBig' || error.code === 'zipLimit'
+    : error instanceof XrError && error.code === 'timeout';
+
+/** Shows a workbook with all its looks, or else its plain cells. */
+export async function buildSheets(
+  ctx: FormatCtx,
+  data: Uint8Array,
+  { legacy }: SheetOptions,
+): Promise<FormatHandle | undefined> {
+  if (!legacy)
+    try {
+      return await buildRich(ctx, data);
+    } catch (error) {
+      if (ctx.stale()) return;
+      console.warn('[FileViewer]', error);
+      if (error instanceof ZipError && error.code === 'encrypted')
+        throw { fvMessage: t('fm.convert.err.protected') };
+      if (isBeyondLimits(error)) throw { fvMessage: t('fm.viewer.legacyFail', { ext: 'xlsx' }) };
+    }
+  const { buildBasic } = await import('./basic/basic.ts');
+  return ctx.stale() ? undefined : buildBasic(ctx, data, legacy);
+}

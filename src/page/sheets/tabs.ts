@@ -1,0 +1,12 @@
+import './tabs.css';
+import { type Html, html } from '../ui/html.ts';
+
+/** A tab for each sheet, under its number in the workbook. */
+export const sheetTabs = (
+  sheets: { name: string; index: number; isHidden?: boolean }[],
+  current: number,
+): Html =>
+  html`${sheets.map(
+    ({ name, index, isHidden }) =>
+      html`<button class="sheet-tab" role="tab" data-sheet="${index}" title="${name}" aria-selected="${String(index === current)}" ${isHidden && html`data-hidden`}>${name}</button>`,
+  )}`;

@@ -1,0 +1,124 @@
+import { type Html, html } from '../../ui/html.ts';
+import { cellKey, inRange } from '../reader/references.ts';
+import { type Border, type BorderSide, CELL, type ConditionalLook, type Range } from '../types.ts';
+import { drawContent, marginOf, type Own } from './content.ts';
+import { stronger } from './looks.ts';
+import { type Shown, wholeCell } from './shown.ts';
+
+/** Where a cell is drawn: the place of the sheet that is 0, and the columns that its text may reach. */
+export interface Ground {
+  x: number;
+  y: number;
+  span: Range;
+}
+
+/** The cell, or all that is merged with it, whose first one it is. Null when the empty grid says as much. */
+export function drawCell(shown: Shown, r: number, c: number, ground: Ground): Html | null {
+  const { sheet, looks, plan } = shown;
+  const at = sheet.cells.find(r, c);
+  const typed = shown.typed(r, c);
+  const style = looks.style(r, c, at);
+  const condition = looks.condition(r, c);
+  const table = looks.table(r, c);
+  const comment = sheet.comments.has(cellKey(r, c));
+  const hasFilter = !!table?.filterBtn || isFilterHead(sheet.autoFilter, r, c);
+  const area = wholeCell(shown, { r, c });
+  const isMerged = area.r1 > area.r0 || area.c1 > area.c0;
+  const hasText = typed === undefined ? at >= 0 && sheet.cells.type(at) !== CELL.empty : typed !== '';
+  const isConditional =
+    condition && (condition.fill || condition.border || condition.scale || condition.bar || condition.icon);
+  const hasTableLook = table && (table.fill || table.borderB || table.borderT);
+  if (!(hasText || style.hasBox || isConditional || hasTableLook || comment || hasFilter || isMerged))
+    return null;
+  const box = plan.box(area);
+  if (box.width <= 0 || box.height <= 0) return null;
+
+  const edges = edgesOf(shown, area);
+  const width = (side: BorderSide | undefined) => edgeWidth(side, plan.zoom);
+  // The first column and row have the edge before them on the line of the one before.
+  const [dl, dt] = [edges.l ? 1 : 0, edges.t ? 1 : 0];
+  const fill = condition?.scale ?? condition?.fill ?? style.fill ?? table?.fill;
+  const look = [
+    `inset-inline-start:${box.x - ground.x - dl}px;top:${box.y - ground.y - dt}px`,
+    `width:${box.width + dl}px;height:${box.height + dt}px`,
+    fill && `background:${typeof fill === 'string' ? fill : (fill.css ?? fill.bg)}`,
+    ...(['l', 'r', 't', 'b'] as const).map(
+      side => edges[side] && `${SIDES[side]}:${width(edges[side])}px ${edges[side].css} ${edges[side].color}`,
+    ),
+  ];
+  const own: Own = {
+    r,
+    c,
+    at,
+    style,
+    condition,
+    isMerged,
+    hasFilter,
+    isBold: !!table?.bold,
+    color: table?.color,
+    ...box,
+    left: dl - width(edges.l),
+    top: dt - width(edges.t),
+  };
+  const content = hasText || condition?.icon ? drawContent(shown, own, ground) : null;
+  const link = sheet.links.get(cellKey(r, c));
+  const title = link && [link.tooltip, link.target || link.location].filter(Boolean).join('\n');
+  const classes = ['xr-c', content?.isWide && 'xr-ov', typed !== undefined && 'xr-ed', link && 'xr-link'];
+  return html`<div class="${classes.filter(Boolean).join(' ')}" style="${look.filter(Boolean).join(';')}"${
+    title && html` title="${title}"`
+  }>${diagonals(looks.borders(r, c), plan.zoom)}${condition?.bar && dataBar(condition.bar, own, plan.zoom)}${
+    content?.markup
+  }${comment && commentMark(edges.r, plan.zoom)}${hasFilter && filterButton(plan.zoom)}</div>`;
+}
+
+const isFilterHead = (filter: Range | null, r: number, c: number) =>
+  !!filter && r === filter.r0 && inRange(filter, r, c);
+
+const SIDES = {
+  l: 'border-inline-start',
+  r: 'border-inline-end',
+  t: 'border-top',
+  b: 'border-bottom',
+};
+
+/** Each line is drawn once: by the cell at its left or above it, if that one draws anything. */
+function edgesOf({ looks, plan, sheet }: Shown, { r0, c0, r1, c1 }: Range): Border {
+  const own = looks.borders(r0, c0);
+  const [left, right] = [plan.columnBefore(c0), plan.columnBehind(c1)];
+  const [above, below] = [plan.rowAbove(r0), plan.rowBelow(r1)];
+  const draws = (r: number, c: number) => looks.hasBox(r, c) && !sheet.merges.at(r, c);
+  const edges: Border = {
+    r: stronger((c1 > c0 ? looks.borders(r0, c1) : own).r, looks.borders(r0, right).l),
+    b: stronger((r1 > r0 ? looks.borders(r1, c0) : own).b, looks.borders(below, c0).t),
+  };
+  if (own.l && !draws(r0, left)) edges.l = own.l;
+  if (own.t && !draws(above, c0)) edges.t = own.t;
+  return edges;
+}
+
+function edgeWidth(side: BorderSide | undefined, zoom: number): number {
+  if (!side) return 0;
+  const width = Math.max(1, Math.round(side.w * Math.min(1.5, Math.max(0.75, zoom))));
+  return side.css === 'double' ? Math.max(3, width) : width;
+}
+
+function diagonals({ d, du, dd }: Border, zoom: number): Html | false {
+  if (!d) return false;
+  const line = (from: string, to: string) =>
+    html`<line x1="0" y1="${from}" x2="100%" y2="${to}" stroke="${d.color}" stroke-width="${edgeWidth(d, zoom)}"/>`;
+  return html`<svg class="xr-dg">${du && line('100%', '0')}${dd && line('0', '100%')}</svg>`;
+}
+
+function dataBar({ pct, color }: NonNullable<ConditionalLook['bar']>, own: Own, zoom: number): Html {
+  const p = marginOf(zoom);
+  const width = Math.max(0, pct * (own.width - 1 - 2 * p));
+  return html`<div class="xr-bar" style="inset-inline-start:${own.left + p}px;top:${own.top + p}px;width:${width}px;height:${Math.max(0, own.height - 1 - 2 * p)}px;--bar:${color}"></div>`;
+}
+
+const commentMark = (edge: BorderSide | undefined, zoom: number) =>
+  html`<i class="xr-cm" style="inset-inline-end:${edge ? 0 : 1}px;border-width:${Math.max(3, Math.round(5 * zoom))}px"></i>`;
+
+function filterButton(zoom: number): Html {
+  const size = Math.max(10, Math.round(15 * zoom));
+  return html`<i class="xr-fb" style="width:${size}px;height:${size}px;--arrow:${Math.max(3, Math.round(size / 4))}px"></i>`;
+}

@@ -1,0 +1,246 @@
+import { type Html, html } from '../../ui/html.ts';
+import { fitGeneral } from '../reader/number-format.ts';
+import { overflowSpan } from '../reader/overflow.ts';
+import { CELL, type CellStyle, type ConditionalLook, type TextRun } from '../types.ts';
+import type { Ground } from './cell.ts';
+import { type CellText, cellText } from './cell-text.ts';
+import { cssFont, family, measure, pointsToPx } from './fonts.ts';
+import { iconGlyph } from './icon-glyph.ts';
+import type { Shown } from './shown.ts';
+
+/** A cell with all that decides its text. */
+export interface Own {
+  r: number;
+  c: number;
+  at: number;
+  style: CellStyle;
+  condition: ConditionalLook | null;
+  isMerged: boolean;
+  hasFilter: boolean;
+  /** What its table says. */
+  isBold: boolean;
+  color: string | undefined;
+  width: number;
+  height: number;
+  /** Where the cell begins, from inside the edges of its box. */
+  left: number;
+  top: number;
+}
+
+/** The room between a cell's edge and what it holds. */
+export const marginOf = (zoom: number) => Math.max(1, Math.round(2 * zoom));
+
+type Align = 'left' | 'right' | 'center';
+
+/** The text of a cell, with the sign that a condition puts before it. */
+export function drawContent(shown: Shown, own: Own, ground: Ground) {
+  const { zoom } = shown.plan;
+  const { style, condition } = own;
+  const found = cellText(shown, own, style, condition);
+  const { font } = style;
+  const look = {
+    name: font.name,
+    b: condition?.font?.b ?? (font.b || own.isBold),
+    i: condition?.font?.i ?? font.i,
+  };
+  const px = pointsToPx(font.sz) * zoom;
+  const css = cssFont(look, px);
+  const p = marginOf(zoom);
+  const indent = Math.round(style.indent * 9 * zoom);
+  const iconRoom = condition?.icon ? Math.round(1.1 * px) : 0;
+  const buttonRoom = own.hasFilter ? Math.round(15 * zoom) : 0;
+  const room = own.width - 1 - 2 * p - indent - iconRoom - buttonRoom;
+  const icon = condition?.icon && iconMark(condition.icon, own, px, zoom);
+  if (!found.text) return { markup: icon, isWide: false };
+
+  const isSpread = [style.h, style.v].some(side => side === 'justify' || side === 'distributed');
+  const wraps = (style.wrap || isSpread) && !style.rot;
+  const isBackwards = shown.sheet.view.rightToLeft;
+  const align = alignOf(found, style, isBackwards);
+  const runs = style.h === 'fill' ? null : found.runs;
+  let { text } = found;
+  if (!wraps) text = text.replace(/\r?\n/g, ' ');
+  // Along the columns: what lies before and behind the cell.
+  const along = align === 'center' || !isBackwards ? align : align === 'left' ? 'right' : 'left';
+  let spill = { l: 0, r: 0 };
+  let size = px;
+  if (found.kind === 'number' && found.value !== null && !style.shrink && !style.rot)
+    text = fitting(found, style, condition, css, room);
+  else if (!wraps && !style.rot) {
+    const needed = runs ? widthOfRuns(runs, look, font.sz, zoom) : measure(css, text);
+    if (style.shrink) {
+      if (needed > room && room > 4) size = Math.max(1, (px * room) / needed);
+    } else if (style.h === 'fill') text = text.repeat(Math.max(1, Math.floor(room / (needed || room))));
+    else if (found.kind !== 'number' && !own.isMerged && needed > room)
+      spill = overflowSpan(own.c, along, needed + 2 * p + indent + 1, {
+        width: k => (k === own.c ? own.width : shown.plan.width(k)),
+        empty: k => isSpillable(shown, own.r, k),
+        minC: ground.span.c0,
+        maxC: ground.span.c1,
+      });
+  }
+  const isWide = spill.l + spill.r > 0;
+
+  const width = own.width + spill.l + spill.r - 1;
+  const padding = {
+    start: p + (along === 'left' ? indent : 0) + iconRoom,
+    end: p + (along === 'right' ? indent : 0) + buttonRoom,
+  };
+  const place = [
+    `inset-inline-start:${own.left - spill.l}px;top:${own.top}px`,
+    `width:${width}px;height:${Math.max(0, own.height - 1)}px`,
+    `padding:0 ${isBackwards ? padding.start : padding.end}px 0 ${isBackwards ? padding.end : padding.start}px`,
+    `justify-content:${style.rot ? 'center' : (UPRIGHT[style.v] ?? 'end')}`,
+    isWide && !coversFill(shown, own, spill) && `background:${paper(spill.l, own.width, isBackwards)}`,
+  ];
+  // A piece of rich text can't take away a line that all of it has.
+  const lines = decoration({
+    u: condition?.font?.u ?? font.u,
+    strike: condition?.font?.strike ?? font.strike,
+  });
+  const color = condition?.font?.color ?? found.color ?? font.color ?? own.color ?? '#000000';
+  const letters = [
+    `font:${cssFont(look, size).replace('px ', 'px/1.2 ')};color:${color}`,
+    `text-align:${style.h === 'fill' ? 'start' : isSpread && style.h !== 'center' && style.h !== 'right' ? 'justify' : align}`,
+    !runs && lines,
+    style.rot && rotation(style.rot),
+  ];
+  const content = runs ? drawRuns(runs, { font, lines, zoom, wraps }) : text;
+  const markup = html`${icon}<div class="xr-t" style="${place.filter(Boolean).join(';')}"><div class="xr-x ${
+    wraps && 'xr-w'
+  }" style="${letters.filter(Boolean).join(';')}">${content}</div></div>`;
+  return { markup, isWide };
+}
+
+const UPRIGHT: Record<string, string> = {
+  top: 'start',
+  center: 'center',
+  justify: 'center',
+  distributed: 'center',
+};
+
+function alignOf({ kind }: CellText, { h, rot }: CellStyle, isBackwards: boolean): Align {
+  if (rot) return 'center';
+  if (h === 'left' || h === 'right' || h === 'center') return h;
+  if (h === 'centerContinuous') return 'center';
+  if (h === 'general') {
+    if (kind === 'number') return 'right';
+    if (kind === 'other') return 'center';
+  }
+  return isBackwards ? 'right' : 'left';
+}
+
+/** A number is never cut, since it would look like another one. */
+function fitting(
+  { text, value }: CellText,
+  { fmt }: CellStyle,
+  condition: ConditionalLook | null,
+  font: string,
+  room: number,
+): string {
+  if (measure(font, text) <= room) return text;
+  const format = condition?.numFmt ?? fmt;
+  const shorter =
+    !format || format === 'General' ? fitGeneral(value!, form => measure(font, form) <= room) : null;
+  return shorter ?? '#'.repeat(Math.max(1, Math.floor(room / (measure(font, '#') || room))));
+}
+
+/** Whether the text of a neighbour may show in a cell. */
+function isSpillable({ sheet, typed }: Shown, r: number, c: number): boolean {
+  if (sheet.merges.at(r, c)) return false;
+  const edited = typed(r, c);
+  if (edited !== undefined) return edited === '';
+  const at = sheet.cells.find(r, c);
+  return at < 0 || sheet.cells.type(at) === CELL.empty;
+}
+
+function coversFill({ looks, plan }: Shown, { r, c }: Own, spill: { l: number; r: number }): boolean {
+  const hasFill = (k: number) => {
+    const condition = looks.condition(r, k);
+    return !!(looks.style(r, k).fill || condition?.fill || condition?.scale);
+  };
+  for (let k = c + 1, covered = 0; covered < spill.r && k < plan.C; covered += plan.width(k++))
+    if (hasFill(k)) return true;
+  for (let k = c - 1, covered = 0; covered < spill.l && k >= 0; covered += plan.width(k--))
+    if (hasFill(k)) return true;
+  return false;
+}
+
+/** No grid lines show under a text outside its own cell. */
+const paper = (before: number, width: number, isBackwards: boolean) =>
+  `linear-gradient(to ${isBackwards ? 'left' : 'right'},#fff ${before}px,transparent ${before}px ${before + width - 1}px,#fff ${before + width - 1}px)`;
+
+const decoration = ({ u, strike }: { u?: string; strike?: boolean }) => {
+  const lines = [u && 'underline', strike && 'line-through'].filter(Boolean);
+  return lines.length > 0 && `text-decoration:${lines.join(' ')}${/double/i.test(u ?? '') ? ' double' : ''}`;
+};
+
+const rotation = (rot: number) =>
+  rot === 255
+    ? 'writing-mode:vertical-lr;text-orientation:upright;align-self:center'
+    : `rotate:${rot > 90 ? rot - 90 : -rot}deg;align-self:center`;
+
+function widthOfRuns(
+  runs: TextRun[],
+  own: { name: string; b: boolean; i: boolean },
+  sz: number,
+  zoom: number,
+) {
+  return runs.reduce((sum, { t, f }) => {
+    const font = f ? { name: f.name ?? own.name, b: !!f.b, i: !!f.i } : own;
+    return sum + measure(cssFont(font, pointsToPx(f?.sz ?? sz) * zoom), t.replace(/\r?\n/g, ' '));
+  }, 0);
+}
+
+function drawRuns(
+  runs: TextRun[],
+  {
+    font,
+    lines,
+    zoom,
+    wraps,
+  }: {
+    font: CellStyle['font'];
+    lines: string | false;
+    zoom: number;
+    wraps: boolean;
+  },
+): Html[] {
+  return runs.map(({ t, f }) => {
+    const text = wraps ? t : t.replace(/\r?\n/g, ' ');
+    if (!f) return html`<span style="${lines || ''}">${text}</span>`;
+    const raised = /super|sub/.exec(f.vertAlign ?? '')?.[0];
+    const look = [
+      (f.name || f.sz) && `font-family:${family(f.name ?? font.name)}`,
+      f.sz && `font-size:${(pointsToPx(f.sz) * zoom * (raised ? 0.75 : 1)).toFixed(2)}px`,
+      `font-weight:${f.b ? 'bold' : 'normal'};font-style:${f.i ? 'italic' : 'normal'}`,
+      f.color && `color:${f.color}`,
+      raised && `vertical-align:${raised}`,
+      decoration(f),
+    ];
+    return html`<span style="${look.filter(Boolean).join(';')}">${text}</span>`;
+  });
+}
+
+function iconMark(
+  { set, idx, n }: NonNullable<ConditionalLook['icon']>,
+  own: Own,
+  px: number,
+  zoom: number,
+): Html {
+  const { sign, color, turn, opacity } = iconGlyph(set, idx, n);
+  const p = marginOf(zoom);
+  const { v } = own.style;
+  const place =
+    v === 'top'
+      ? `top:${own.top + p}px`
+      : v === 'center'
+        ? `top:${own.top + (own.height - px) / 2}px`
+        : `bottom:${Math.max(1, Math.round(3 * zoom))}px`;
+  const look = [
+    `inset-inline-start:${own.left + p}px;${place};font-size:${Math.round(0.95 * px)}px;color:${color}`,
+    turn && `rotate:${turn}deg`,
+    opacity && `opacity:${opacity}`,
+  ];
+  return html`<i class="xr-ic" style="${look.filter(Boolean).join(';')}">${sign}</i>`;
+}

@@ -1,0 +1,196 @@
+import { type Html, html } from '../../ui/html.ts';
+import { append, render } from '../../ui/render.ts';
+import { COLS, cellKey } from '../reader/references.ts';
+import { CELL, type Range } from '../types.ts';
+import { drawCell } from './cell.ts';
+import { drawObject, type Placed, placeObjects } from './objects.ts';
+import { isHidden, type Pane, rollsX, rollsY } from './plan.ts';
+import type { Shown } from './shown.ts';
+
+/**
+ * Cells lie near this many pixels from the origin of their layer at most: far from it browsers place elements less
+ * exactly, and in the end not at all.
+ */
+const CHUNK = 1_000_000;
+
+export interface Scrolled {
+  x: number;
+  y: number;
+}
+
+const part = (root: Element, name: string) => root.querySelector<HTMLElement>(`.${name}`)!;
+
+/** The cells, lines and objects of one pane, as far as they are in view. */
+export class DrawnPane {
+  /** The rows and columns drawn last; null when everything is to be drawn anew. */
+  range: Range | null = null;
+  pane!: Pane;
+  /** The place of the sheet that is the layer's origin. */
+  origin = { x: 0, y: 0 };
+  /** By how much the layer is moved. */
+  shift = { x: 0, y: 0 };
+  private readonly layer: HTMLElement;
+  private readonly lines: HTMLElement;
+  private readonly cells: HTMLElement;
+  private readonly objects: HTMLElement;
+  readonly marks: HTMLElement;
+  /** Null for a cell that needs no element. */
+  private drawn = new Map<number, Element | null>();
+  private objectsDrawn = new Map<Placed, Element>();
+
+  constructor(private readonly el: HTMLElement) {
+    this.layer = part(el, 'xr-l');
+    this.lines = part(el, 'xr-lines');
+    this.cells = part(el, 'xr-cells');
+    this.marks = part(el, 'xr-marks');
+    this.objects = part(el, 'xr-objs');
+  }
+
+  place(pane: Pane) {
+    this.pane = pane;
+    this.range = null;
+    this.el.hidden = isHidden(pane);
+    const { x, y, width, height } = pane;
+    this.el.style.cssText = `inset-inline-start:${x}px;top:${y}px;width:${width}px;height:${height}px`;
+  }
+
+  /** Forgets the drawn cells, and objects too unless only cells have changed. */
+  clear({ objects = true } = {}) {
+    this.range = null;
+    this.drawn = new Map();
+    this.cells.replaceChildren();
+    if (!objects) return;
+    this.objectsDrawn = new Map();
+    this.objects.replaceChildren();
+  }
+
+  /** Answers false when conditional formats need another frame. */
+  draw(shown: Shown, scrolled: Scrolled): boolean {
+    if (this.el.hidden) return true;
+    const { plan, sheet } = shown;
+    const { kind, span, width, height } = this.pane;
+    // What is seen, in pixels of the sheet.
+    const x = plan.x(span.c0) + (rollsX(kind) ? scrolled.x : 0);
+    const y = plan.y(span.r0) + (rollsY(kind) ? scrolled.y : 0);
+    const origin = { x: x - (x % CHUNK), y: y - (y % CHUNK) };
+    if (origin.x !== this.origin.x || origin.y !== this.origin.y) {
+      this.origin = origin;
+      this.clear();
+    }
+    this.shift = { x: origin.x - x, y: origin.y - y };
+    const across = sheet.view.rightToLeft ? -this.shift.x : this.shift.x;
+    this.layer.style.transform = `translate(${across}px,${this.shift.y}px)`;
+    const range = {
+      r0: Math.max(span.r0, plan.rowAt(y) - 1),
+      c0: Math.max(span.c0, plan.columnAt(x) - 1),
+      r1: Math.min(span.r1, plan.rowAt(y + height) + 1),
+      c1: Math.min(span.c1, plan.columnAt(x + width) + 1),
+    };
+    const old = this.range;
+    if (old && (['r0', 'c0', 'r1', 'c1'] as const).every(edge => old[edge] === range[edge])) return true;
+    this.range = range;
+    const { conditional } = shown.looks;
+    conditional?.look(range);
+    this.drawCells(shown, range);
+    this.drawLines(shown, range);
+    this.drawObjects(shown, { x, y, width, height });
+    if (!conditional?.isUnfinished) return true;
+    this.clear({ objects: false });
+    return false;
+  }
+
+  private drawCells(shown: Shown, range: Range) {
+    const wanted = new Map<number, Element | null>();
+    const fresh: { key: number; markup: Html }[] = [];
+    const ground = { ...this.origin, span: this.pane.span };
+    for (const key of cellsFor(shown, range, this.pane.span)) {
+      if (wanted.has(key)) continue;
+      const known = this.drawn.get(key);
+      wanted.set(key, known ?? null);
+      if (known !== undefined) continue;
+      const markup = drawCell(shown, Math.floor(key / COLS), key % COLS, ground);
+      if (markup) fresh.push({ key, markup });
+    }
+    for (const [key, element] of this.drawn) if (element && !wanted.has(key)) element.remove();
+    append(this.cells, html`${fresh.map(({ markup }) => markup)}`);
+    let element = this.cells.lastElementChild;
+    for (const { key } of fresh.reverse()) {
+      wanted.set(key, element);
+      element = element!.previousElementSibling;
+    }
+    this.drawn = wanted;
+  }
+
+  /** Each column has a line at its end and each row one below it. */
+  private drawLines({ sheet, plan }: Shown, { r0, c0, r1, c1 }: Range) {
+    const { x, y } = this.origin;
+    const list: Html[] = [];
+    const line = (left: number, top: number, width: number, height: number) =>
+      list.push(
+        html`<i style="inset-inline-start:${left}px;top:${top}px;width:${width}px;height:${height}px"></i>`,
+      );
+    if (sheet.view.grid) {
+      const area = plan.box({ r0, c0, r1, c1 });
+      for (let c = c0; c <= c1; c++)
+        if (plan.width(c)) line(plan.x(c + 1) - x - 1, area.y - y, 1, area.height);
+      for (let r = r0; r <= r1; r++)
+        if (plan.height(r)) line(area.x - x, plan.y(r + 1) - y - 1, area.width, 1);
+    }
+    render(this.lines, html`${list}`);
+  }
+
+  /** An object belongs to the pane of the cell that it's anchored to, and ends with it. */
+  private drawObjects(shown: Shown, window: { x: number; y: number; width: number; height: number }) {
+    const { span } = this.pane;
+    for (const object of placeObjects(shown)) {
+      const { box, cell } = object;
+      const isSeen =
+        cell.r >= span.r0 &&
+        cell.r <= span.r1 &&
+        cell.c >= span.c0 &&
+        cell.c <= span.c1 &&
+        box.x < window.x + window.width &&
+        box.x + box.width > window.x &&
+        box.y < window.y + window.height &&
+        box.y + box.height > window.y;
+      const known = this.objectsDrawn.get(object);
+      if (isSeen === !!known) continue;
+      if (known) {
+        known.remove();
+        this.objectsDrawn.delete(object);
+      } else {
+        append(this.objects, drawObject(shown, object, this.origin));
+        this.objectsDrawn.set(object, this.objects.lastElementChild!);
+      }
+    }
+  }
+}
+
+/** How far a text may come from, over cells that only have a look. */
+const MOST_PASSED = 100;
+
+/** The cells in a range: of merged ones the first, and those beside it whose text may reach into it. */
+function* cellsFor({ sheet, plan }: Shown, { r0, c0, r1, c1 }: Range, span: Range): Generator<number> {
+  const { cells, merges } = sheet;
+  const hasMerges = merges.all.length > 0;
+  for (let r = r0; r <= r1; r++) {
+    if (!plan.height(r)) continue;
+    for (let c = c0; c <= c1; c++) {
+      if (!plan.width(c)) continue;
+      const merge = hasMerges ? merges.at(r, c) : undefined;
+      yield merge ? cellKey(merge.r0, merge.c0) : cellKey(r, c);
+    }
+    const first = cells.from(r, 0);
+    const end = cells.end(r);
+    for (const step of [-1, 1]) {
+      let at = step < 0 ? cells.from(r, c0) - 1 : cells.from(r, c1 + 1);
+      for (let left = MOST_PASSED; left > 0 && at >= first && at < end; left--, at += step) {
+        const type = cells.type(at);
+        if (type === CELL.empty) continue;
+        const c = cells.column(at);
+        if (type === CELL.text && c >= span.c0 && c <= span.c1) yield cellKey(r, c);
+        break;
+      }
+    }
+  }
+}

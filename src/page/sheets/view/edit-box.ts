@@ -1,0 +1,183 @@
+import type { CellRef } from '../types.ts';
+import type { CellEditor } from './cell-editor.ts';
+import { cssFont, pointsToPx } from './fonts.ts';
+import type { Box } from './plan.ts';
+import type { Shown } from './shown.ts';
+
+interface Deps {
+  shown(): Shown | null;
+  active(): CellRef;
+  /** Null while nothing may be edited. */
+  editor(): CellEditor | null;
+  /** A cell's place in the window, and the room for all cells. */
+  boxOf(cell: CellRef): Box & { room: Box };
+  show(cell: CellRef): void;
+  /** What is being typed. */
+  typing(text: string): void;
+  changed(): void;
+  flash(text: string): void;
+  refusal: string;
+}
+
+/** `began` is what the field held before anything was typed; null where typing began the edit. */
+type Edit = CellRef & { began: string | null };
+interface Draft {
+  edit: Edit;
+  text: string;
+  from: number;
+  to: number;
+}
+
+/**
+ * The field that cells are edited in. It lies on the active cell all the time and has the focus, unseen until something
+ * is typed: so input methods find a place to write.
+ */
+export class EditBox {
+  private edit: Edit | null = null;
+  constructor(
+    private readonly field: HTMLTextAreaElement,
+    private readonly deps: Deps,
+  ) {
+    field.addEventListener('input', () => {
+      this.beginTyping();
+      if (this.edit) deps.typing(field.value);
+    });
+    field.addEventListener('compositionstart', () => this.beginTyping());
+    field.addEventListener('blur', () => this.commit());
+    field.addEventListener('paste', event => this.onPaste(event));
+  }
+
+  get isOpen(): boolean {
+    return !!this.edit;
+  }
+  /** Whether it holds something that the editor doesn't know yet. */
+  isTyping(): boolean {
+    return !!this.edit && this.field.value !== this.edit.began;
+  }
+
+  /** Opens on the active cell: with what the cell holds, or with another text. */
+  start(text?: string): boolean {
+    const editor = this.deps.editor();
+    if (!editor || !this.deps.shown()) return false;
+    const cell = this.deps.active();
+    if (!editor.canEdit(cell.r, cell.c)) {
+      this.deps.flash(this.deps.refusal);
+      return false;
+    }
+    const value = text ?? editor.editValue(cell.r, cell.c);
+    this.edit = { ...cell, began: text === undefined ? value : null };
+    this.field.readOnly = false;
+    this.field.value = value;
+    this.open(cell);
+    this.field.setSelectionRange(value.length, value.length);
+    this.deps.typing(this.field.value);
+    return true;
+  }
+
+  /** What is typed on a cell replaces its value. */
+  private beginTyping() {
+    if (this.edit || !this.deps.editor()) return;
+    const cell = this.deps.active();
+    this.edit = { ...cell, began: null };
+    this.open(cell);
+  }
+
+  private open(cell: CellRef) {
+    const { looks, plan } = this.deps.shown()!;
+    const { font } = looks.style(cell.r, cell.c);
+    this.field.style.font = cssFont(font, pointsToPx(font.sz) * plan.zoom);
+    this.deps.show(cell);
+    this.place();
+    this.field.focus({ preventScroll: true });
+  }
+
+  /** Spreadsheets put a line end behind a copied cell. */
+  private onPaste(event: ClipboardEvent) {
+    const text = event.clipboardData?.getData('text/plain') ?? '';
+    const cell = text.replace(/\r?\n$/, '');
+    if (cell === text || this.field.readOnly) return;
+    event.preventDefault();
+    const { selectionStart, selectionEnd } = this.field;
+    this.field.setRangeText(cell, selectionStart, selectionEnd, 'end');
+    this.field.dispatchEvent(new InputEvent('input', { bubbles: true }));
+  }
+
+  /** It must stay in view, or the window would scroll to it with the first letter. */
+  place() {
+    const { field, edit, deps } = this;
+    const cell = edit ?? deps.active();
+    const { x, y, width, height, room } = deps.boxOf(cell);
+    const within = (value: number, from: number, length: number) =>
+      Math.max(from, Math.min(value, from + length - 2));
+    const [left, top] = edit ? [x, y] : [within(x, room.x, room.width), within(y, room.y, room.height)];
+    Object.assign(field.style, {
+      insetInlineStart: `${left - 1}px`,
+      top: `${top - 1}px`,
+      minWidth: `${width + 2}px`,
+      maxWidth: `${Math.max(width + 2, room.x + room.width - x)}px`,
+      minHeight: `${height + 2}px`,
+    });
+    field.classList.toggle('xr-editing', !!edit);
+    if (!edit) field.readOnly = !deps.editor()?.canEdit(cell.r, cell.c);
+  }
+
+  /** What is being typed, for another box that goes on with it. */
+  takeDraft(): Draft | null {
+    const { edit, field } = this;
+    if (!edit) return null;
+    const draft = { edit, text: field.value, from: field.selectionStart, to: field.selectionEnd };
+    this.close();
+    return draft;
+  }
+  resume({ edit, text, from, to }: Draft) {
+    this.edit = edit;
+    this.field.readOnly = false;
+    this.field.value = text;
+    this.open(edit);
+    this.field.setSelectionRange(from, to);
+    this.deps.typing(text);
+  }
+
+  /** Ends the edit. A value that was merely looked at is no edit. */
+  commit() {
+    if (!this.edit) return;
+    const { r, c } = this.edit;
+    const isChanged = this.isTyping();
+    const text = this.field.value;
+    this.close();
+    if (isChanged) {
+      this.deps.editor()?.commit(r, c, text);
+      const fault = this.deps.editor()?.faultOf(text);
+      if (fault) this.deps.flash(fault);
+    }
+    this.deps.changed();
+  }
+  cancel() {
+    this.close();
+    this.deps.changed();
+  }
+  private close() {
+    this.edit = null;
+    this.field.value = '';
+  }
+
+  /** Keys of an open edit. Answers the step to the next cell when one follows. */
+  onKey(event: KeyboardEvent): { dr: number; dc: number } | null {
+    const { key, shiftKey } = event;
+    if (key === 'Escape') {
+      event.preventDefault();
+      event.stopPropagation();
+      this.cancel();
+    }
+    if (key !== 'Enter' && key !== 'Tab') return null;
+    event.preventDefault();
+    const fault = this.isTyping() && this.deps.editor()?.faultOf(this.field.value);
+    if (fault) {
+      this.deps.flash(fault);
+      return null;
+    }
+    this.commit();
+    const step = shiftKey ? -1 : 1;
+    return key === 'Enter' ? { dr: step, dc: 0 } : { dr: 0, dc: step };
+  }
+}

@@ -1,0 +1,47 @@
+/** Letters on the sheet: their fonts come from files, their widths decide what fits a cell. */
+import type { CellStyle } from '../types.ts';
+
+const FALLBACK = '"Calibri","Carlito","Segoe UI",Arial,sans-serif';
+const MOST_LETTERS = 64;
+const families = new Map<string, string>();
+
+/** A list of fonts for CSS. The name comes from a file, so nothing of it may end the list. */
+export function family(name: string): string {
+  let list = families.get(name);
+  if (list === undefined) {
+    const safe = name
+      .replace(/["'\\;{}<>()]/g, '')
+      .trim()
+      .slice(0, MOST_LETTERS);
+    list = safe ? `"${safe}",${FALLBACK}` : FALLBACK;
+    families.set(name, list);
+  }
+  return list;
+}
+
+export const pointsToPx = (points: number): number => (points * 96) / 72;
+
+/** Such as `bold 14.67px "Arial",…`. */
+export const cssFont = (font: Pick<CellStyle['font'], 'name' | 'b' | 'i'>, px: number): string =>
+  `${font.i ? 'italic ' : ''}${font.b ? 'bold ' : ''}${px.toFixed(2)}px ${family(font.name)}`;
+
+const MOST_KEPT = 60_000;
+const widths = new Map<string, number>();
+let context: CanvasRenderingContext2D | undefined;
+
+export type Measure = (font: string, text: string) => number;
+
+/** The width of a text in pixels. */
+export const measure: Measure = (font, text) => {
+  if (!text) return 0;
+  const key = `${font}\u0001${text}`;
+  let width = widths.get(key);
+  if (width === undefined) {
+    context ??= document.createElement('canvas').getContext('2d')!;
+    context.font = font;
+    width = context.measureText(text).width;
+    if (widths.size >= MOST_KEPT) widths.clear();
+    widths.set(key, width);
+  }
+  return width;
+};

@@ -1,0 +1,106 @@
+import { html } from '../../ui/html.ts';
+import { type IconName, icon } from '../../ui/icons.ts';
+import { render } from '../../ui/render.ts';
+import { t } from '../../ui/texts.ts';
+import { colName } from '../../viewer/grid/column-name.ts';
+import { editText } from '../reader/cell-info.ts';
+import { cellKey } from '../reader/references.ts';
+import type { Sheet, Validation } from '../types.ts';
+import type { Frame } from './frame.ts';
+import type { Selection } from './selection.ts';
+import { type Shown, validationAt, wholeCell } from './shown.ts';
+
+const FLASH_MS = 4000;
+const MOST_SHOWN = 8000;
+const TITLE_FROM = 80;
+const MOST_IN_TITLE = 2000;
+const MOST_OF_COMMENT = 500;
+const MOST_ITEMS = 12;
+
+type Info = { sign: IconName; text: string; title: string };
+
+/** Says what the active cell holds, and what is special about it. */
+export class InfoBar {
+  private flashed = '';
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  constructor(
+    private readonly frame: Frame,
+    private readonly dvItems: (validation: Validation, sheet: Sheet) => string[] | null,
+    private readonly redraw: () => void,
+  ) {}
+
+  /** While cells are being chosen, their number stands in place of a name. */
+  draw(shown: Shown, { active, range }: Selection, isDragging = false) {
+    const { name, value, info, box } = this.frame;
+    const cell = wholeCell(shown, active);
+    const [rows, columns] = [range.r1 - range.r0 + 1, range.c1 - range.c0 + 1];
+    const isLarger = rows > cell.r1 - cell.r0 + 1 || columns > cell.c1 - cell.c0 + 1;
+    name.textContent =
+      isDragging && isLarger ? t('fm.xr.cells', { r: rows, c: columns }) : colName(active.c) + (active.r + 1);
+    const text = shown.typed(active.r, active.c) ?? editText(shown.book, shown.sheet, active.r, active.c);
+    this.showValue(text);
+    box.ariaLabel = `${colName(active.c)}${active.r + 1} ${value.textContent.slice(0, 200)}`;
+    const found = this.infoOf(shown, active.r, active.c);
+    render(info, html`${found && html`${icon(found.sign, 14)}<span>${found.text}</span>`}`);
+    info.title = found?.title ?? '';
+  }
+
+  showValue(text: string) {
+    const { value } = this.frame;
+    const cut = text.length > MOST_SHOWN ? `${text.slice(0, MOST_SHOWN)}…` : text;
+    value.textContent = cut.replace(/\r?\n/g, ' ↵ ');
+    value.title = text.length > TITLE_FROM ? text.slice(0, MOST_IN_TITLE) : '';
+  }
+
+  clear() {
+    const { name, value, info, figures } = this.frame;
+    name.textContent = value.textContent = value.title = info.title = '';
+    for (const part of [info, figures]) render(part, html``);
+  }
+
+  private infoOf(shown: Shown, r: number, c: number): Info | null {
+    const { sheet } = shown;
+    const key = cellKey(r, c);
+    if (this.flashed) return { sign: 'info', text: this.flashed, title: this.flashed };
+    const link = sheet.links.get(key);
+    if (link) {
+      const { target, location } = link;
+      const text =
+        location && !target
+          ? t('fm.xr.linkInternal', { x: location })
+          : t('fm.xr.linkExternal', { x: target });
+      return { sign: 'link', text, title: target || location };
+    }
+    const validation = validationAt(shown, { r, c });
+    if (validation) {
+      const text = this.describe(validation, sheet);
+      return { sign: 'list-todo', text, title: text };
+    }
+    const comment = sheet.comments.get(key);
+    return comment
+      ? { sign: 'message-square', text: t('fm.xr.comment'), title: comment.text.slice(0, MOST_OF_COMMENT) }
+      : null;
+  }
+
+  private describe(validation: Validation, sheet: Sheet): string {
+    const { type, f1, showInput, promptTitle, prompt } = validation;
+    const items = type === 'list' ? this.dvItems(validation, sheet) : null;
+    const listed = items
+      ? items.slice(0, MOST_ITEMS).join(', ') + (items.length > MOST_ITEMS ? ', …' : '')
+      : f1;
+    const rule = type === 'list' ? t('fm.xr.dvList', { x: listed }) : t('fm.xr.dvRule');
+    const hint = showInput && [promptTitle, prompt].filter(Boolean).join(': ');
+    return hint ? `${rule} — ${hint}` : rule;
+  }
+
+  /** Says something for a moment. */
+  flash(text: string) {
+    clearTimeout(this.timer);
+    this.flashed = text;
+    this.redraw();
+    if (text) this.timer = setTimeout(() => this.flash(''), FLASH_MS);
+  }
+  stop() {
+    clearTimeout(this.timer);
+  }
+}

@@ -1,0 +1,129 @@
+import { makeCtl } from '../reader/pace.ts';
+import type { CellRef } from '../types.ts';
+import { COPIED_AT_ONCE, cellsIn, longSelectionTSV, selectionTSV } from './copying.ts';
+import { nextVisible } from './plan.ts';
+import { arrowGoal } from './selection.ts';
+import type { SheetView } from './sheet-view.ts';
+
+/** What the keyboard does in the cells. Its events come from the edit box, which always has the focus. */
+export class Keys {
+  private isCopyPending = false;
+  constructor(private readonly view: SheetView) {
+    const { box } = view.frame;
+    box.addEventListener('keydown', event => {
+      if (event.isComposing || !view.shown) return; // the keys are the input method's
+      if (view.box.isOpen) this.onEditKey(event);
+      else this.onKey(event);
+    });
+    box.addEventListener('copy', event => this.copy(event));
+  }
+
+  private onEditKey(event: KeyboardEvent) {
+    const step = this.view.box.onKey(event);
+    if (step) this.go(this.visibleFrom(this.view.selection.active, step.dr, step.dc));
+  }
+  private visibleFrom(cell: CellRef, dr: number, dc: number): CellRef {
+    const { plan, sheet } = this.view.shown!;
+    return nextVisible(plan, sheet, cell, dr, dc);
+  }
+  private go(cell: CellRef, extend = false) {
+    this.view.select(cell, { extend });
+  }
+
+  private onKey(event: KeyboardEvent) {
+    const { key, shiftKey, altKey } = event;
+    if (altKey) return;
+    const isFar = event.ctrlKey || event.metaKey;
+    const goal = this.goalOf(key, isFar, shiftKey);
+    if (goal) this.go(goal, shiftKey && key !== 'Tab' && key !== 'Enter');
+    else if (!(isFar ? this.onCommand(key) : this.onEditingKey(key))) return;
+    event.preventDefault();
+  }
+
+  private goalOf(key: string, isFar: boolean, shiftKey: boolean): CellRef | null {
+    const { view } = this;
+    const { plan, sheet } = view.shown!;
+    const { active, end } = view.selection;
+    const from = shiftKey ? end : active;
+    const step = shiftKey ? -1 : 1;
+    const { FR, FC, zoom, geometry } = plan;
+    switch (key) {
+      case 'Tab':
+        return this.visibleFrom(active, 0, step);
+      case 'Enter':
+        return this.visibleFrom(active, step, 0);
+      case 'Home':
+        if (isFar) view.scrollBy(-view.scrolled.x, -view.scrolled.y);
+        return isFar ? { r: FR, c: FC } : { r: from.r, c: view.scrolled.x ? FC : 0 };
+      case 'End':
+        return isFar ? { r: Math.max(0, sheet.maxR), c: Math.max(0, sheet.maxC) } : null;
+      case 'PageUp':
+      case 'PageDown': {
+        if (isFar) return null;
+        const row = Math.max(4, (geometry.defRowPx || 20) * zoom);
+        const page = Math.max(1, Math.floor(view.panes.main.height / row) - 1);
+        return { r: from.r + (key === 'PageUp' ? -page : page), c: from.c };
+      }
+    }
+    return arrowGoal(key, isFar, from, plan, sheet);
+  }
+
+  /** Keys with Ctrl. Answers whether the browser must not do anything of its own. */
+  private onCommand(key: string): boolean {
+    const { view } = this;
+    if (key === 'PageUp' || key === 'PageDown') view.stepSheet(key === 'PageUp' ? -1 : 1);
+    else if (key.toLowerCase() === 'a') view.selectAll();
+    else if (key === '=' || key === '+') view.stepZoom(1);
+    else if (key === '-') view.stepZoom(-1);
+    else if (key === '0') view.setZoom(100);
+    else {
+      if (key === 'Escape') this.escape();
+      if (key.toLowerCase() === 'c') this.expectCopy();
+      return false;
+    }
+    return true;
+  }
+
+  private onEditingKey(key: string): boolean {
+    const { view } = this;
+    if (key === 'Escape') this.escape();
+    else if (key === 'F2') view.box.start();
+    else if (key === 'Backspace') view.box.start('');
+    else if (key === 'Delete') view.clearSelection();
+    // A letter goes into the box by itself, unless the cell can't be edited.
+    else if (key.length !== 1 || !view.frame.box.readOnly) return false;
+    else view.box.start(key);
+    return key !== 'Escape';
+  }
+
+  private escape() {
+    const { view } = this;
+    view.copied = null;
+    view.drawMarks();
+    view.popups.closeList();
+  }
+
+  /** Where no copy event follows the keys, the text takes another way to the clipboard. */
+  private expectCopy() {
+    this.isCopyPending = true;
+    setTimeout(() => {
+      if (this.isCopyPending) this.copy();
+    });
+  }
+  private copy(event?: ClipboardEvent) {
+    const { view } = this;
+    if (view.box.isOpen || !view.shown) return; // the text of the box is copied
+    this.isCopyPending = false;
+    event?.preventDefault();
+    const range = view.takeCopy();
+    if (!range) return;
+    const { shown } = view;
+    if (event?.clipboardData && cellsIn(range) <= COPIED_AT_ONCE)
+      return event.clipboardData.setData('text/plain', selectionTSV(shown, range));
+    const text = longSelectionTSV(shown, range, makeCtl()).then(
+      text => new Blob([text], { type: 'text/plain' }),
+    );
+    // The cells are marked already; a window in the background may be refused.
+    navigator.clipboard?.write([new ClipboardItem({ 'text/plain': text })]).catch(() => {});
+  }
+}

@@ -1,0 +1,194 @@
+import { everyFrame } from '../../ui/on.ts';
+import { cellKey } from '../reader/references.ts';
+import type { CellRef } from '../types.ts';
+import { extendTo } from './selection.ts';
+import type { SheetView } from './sheet-view.ts';
+import { wholeCell } from './shown.ts';
+
+interface Point {
+  x: number;
+  y: number;
+}
+/** A cell; a head, which has only one of both; or the corner, which has none. */
+type Hit = { r?: number; c?: number };
+
+/** So near the edge the cells begin to move under a drag, and so fast at most, in pixels a frame. */
+const EDGE = 4;
+const FASTEST = 60;
+
+export class Pointer {
+  private drag: { kind: 'cell' | 'column' | 'row'; last: Point | null } | null = null;
+  private frame = 0;
+  private listening: AbortController | null = null;
+  private hovered: Point = { x: 0, y: 0 };
+  private readonly hoverSoon = everyFrame(() => this.hover());
+
+  constructor(private readonly view: SheetView) {
+    const { vp } = view.frame;
+    vp.addEventListener('mousedown', event => this.press(event));
+    vp.addEventListener('dblclick', event => {
+      if (!view.shown || event.target === view.frame.box) return;
+      const hit = this.hit(this.pointOf(event));
+      if (hit && isCell(hit)) view.box.start();
+    });
+    vp.addEventListener('mousemove', event => {
+      if (this.drag || !view.shown) return;
+      this.hovered = this.pointOf(event);
+      this.hoverSoon();
+    });
+    vp.addEventListener('mouseleave', () => {
+      this.hovered = { x: -1, y: -1 };
+      this.hoverSoon();
+    });
+    vp.addEventListener(
+      'wheel',
+      event => {
+        if (!(event.ctrlKey || event.metaKey) || !view.shown) return;
+        event.preventDefault();
+        event.stopPropagation();
+        view.setZoom(event.deltaY < 0 ? view.zoom * 1.1 : view.zoom / 1.1);
+      },
+      { passive: false },
+    );
+  }
+
+  /** From the corner where the first cell lies. */
+  private pointOf(event: MouseEvent): Point {
+    const { left, right, top } = this.view.frame.pane.getBoundingClientRect();
+    return {
+      x: this.view.isBackwards ? right - event.clientX : event.clientX - left,
+      y: event.clientY - top,
+    };
+  }
+
+  private hit({ x, y }: Point): Hit | null {
+    const { shown, panes, scrolled, frame } = this.view;
+    if (!shown || x < 0 || y < 0 || x > frame.vp.clientWidth || y > frame.vp.clientHeight) return null;
+    const { plan } = shown;
+    const { main } = panes;
+    const hit: Hit = {};
+    if (x >= plan.headWidth)
+      hit.c = plan.columnAt(x < main.x ? x - plan.headWidth : plan.x(plan.FC) + x - main.x + scrolled.x);
+    if (y >= plan.headHeight)
+      hit.r = plan.rowAt(y < main.y ? y - plan.headHeight : plan.y(plan.FR) + y - main.y + scrolled.y);
+    return hit;
+  }
+
+  private hover() {
+    if (this.drag || !this.view.shown) return;
+    const hit = this.hit(this.hovered);
+    if (!hit || !isCell(hit)) return this.view.popups.hover(null);
+    const { r0, c0 } = wholeCell(this.view.shown, hit);
+    this.view.popups.hover({ r: r0, c: c0 });
+  }
+
+  private press(event: MouseEvent) {
+    const { view } = this;
+    const target = event.target as HTMLElement;
+    if (event.button !== 0 || !view.shown || target === view.frame.box || target.closest('.xr-list')) return;
+    if (target.closest('[data-list]')) {
+      event.preventDefault();
+      return view.popups.toggleList();
+    }
+    const hit = this.hit(this.pointOf(event));
+    if (!hit) return; // a scroll bar
+    view.box.commit();
+    event.preventDefault(); // or a text would be selected
+    view.focus();
+    const { sheet, plan } = view.shown;
+    const { anchor } = view.selection;
+    const far = event.ctrlKey || event.metaKey;
+    const link = isCell(hit) && far && sheet.links.get(cellKey(hit.r, hit.c))?.location;
+    if (link) return void view.followLink(link);
+    if (hit.r === undefined && hit.c === undefined) {
+      const first = { r: 0, c: 0 };
+      const range = { r0: 0, c0: 0, r1: plan.R - 1, c1: plan.C - 1 };
+      return view.setSelection({ ...view.selection, active: first, anchor: first, range });
+    }
+    this.drag = { kind: isCell(hit) ? 'cell' : hit.r === undefined ? 'column' : 'row', last: null };
+    if (isCell(hit)) view.select(hit, { extend: event.shiftKey, show: false });
+    else {
+      const { r = plan.FR ? 0 : plan.rowAt(view.scrolled.y), c = 0 } = hit;
+      const isExtended = event.shiftKey;
+      const start = hit.r === undefined ? { r: 0, c } : { r, c: 0 };
+      view.selection = isExtended ? view.selection : { ...view.selection, active: { r, c }, anchor: start };
+      this.selectTo(hit, isExtended ? anchor : start);
+    }
+    this.listening = new AbortController();
+    const { signal } = this.listening;
+    addEventListener('mousemove', event => this.move(event), { signal });
+    addEventListener('mouseup', () => this.end(), { signal });
+  }
+
+  /** Whole columns or rows, or cells, from the anchor on. */
+  private selectTo({ r, c }: Hit, anchor: CellRef) {
+    const { view } = this;
+    const { plan, sheet } = view.shown!;
+    const { selection } = view;
+    const { kind } = this.drag!;
+    const next =
+      kind === 'cell'
+        ? extendTo(sheet, selection, { r: r!, c: c! })
+        : {
+            ...selection,
+            range:
+              kind === 'column'
+                ? { r0: 0, r1: plan.R - 1, c0: Math.min(anchor.c, c!), c1: Math.max(anchor.c, c!) }
+                : { c0: 0, c1: plan.C - 1, r0: Math.min(anchor.r, r!), r1: Math.max(anchor.r, r!) },
+          };
+    const isSame = (['r0', 'c0', 'r1', 'c1'] as const).every(
+      edge => next.range[edge] === selection.range[edge],
+    );
+    if (!isSame || !this.drag!.last) view.setSelection(next, { isDragging: true });
+  }
+
+  private move(event: MouseEvent) {
+    if (!this.drag) return;
+    const point = this.pointOf(event);
+    this.drag.last = point;
+    this.dragTo(point);
+    if (!this.frame) this.frame = requestAnimationFrame(() => this.autoScroll());
+  }
+  private dragTo(point: Point) {
+    const { plan } = this.view.shown!;
+    const { clientWidth, clientHeight } = this.view.frame.vp;
+    const hit = this.hit({
+      x: Math.max(plan.headWidth + 1, Math.min(clientWidth - 1, point.x)),
+      y: Math.max(plan.headHeight + 1, Math.min(clientHeight - 1, point.y)),
+    });
+    if (hit && isCell(hit)) this.selectTo(hit, this.view.selection.anchor);
+  }
+
+  /** Goes on while the pointer rests outside, the faster the further it is away. */
+  private autoScroll() {
+    this.frame = 0;
+    const { drag, view } = this;
+    if (!drag?.last || !view.shown) return;
+    const { main } = view.panes;
+    const { clientWidth, clientHeight } = view.frame.vp;
+    const speed = (place: number, from: number, to: number, mayGoBack: boolean) => {
+      if (place > to - EDGE) return Math.min(FASTEST, (place - to + EDGE) / 2 + 4);
+      return mayGoBack && place < from ? -Math.min(FASTEST, (from - place) / 2 + 4) : 0;
+    };
+    const x = speed(drag.last.x, main.x, clientWidth, drag.kind !== 'row');
+    const y = speed(drag.last.y, main.y, clientHeight, drag.kind !== 'column');
+    if (!x && !y) return;
+    view.scrollBy(x, y);
+    view.draw();
+    this.dragTo(drag.last);
+    this.frame = requestAnimationFrame(() => this.autoScroll());
+  }
+
+  private end() {
+    this.stop();
+    this.view.drawBar();
+  }
+  stop() {
+    this.drag = null;
+    cancelAnimationFrame(this.frame);
+    this.frame = 0;
+    this.listening?.abort();
+  }
+}
+
+const isCell = (hit: Hit): hit is CellRef => hit.r !== undefined && hit.c !== undefined;

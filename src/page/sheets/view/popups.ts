@@ -1,0 +1,64 @@
+import { html } from '../../ui/html.ts';
+import { render } from '../../ui/render.ts';
+import { cellKey } from '../reader/references.ts';
+import type { CellRef, Sheet, Validation } from '../types.ts';
+import type { SheetView } from './sheet-view.ts';
+import { validationAt } from './shown.ts';
+
+const MOST_LETTERS = 4000;
+
+/** What opens over the cells: a comment under the pointer, or the values that a cell may hold. */
+export class Popups {
+  private open: 'list' | number | null = null;
+  constructor(
+    private readonly view: SheetView,
+    private readonly dvItems: (validation: Validation, sheet: Sheet) => string[] | null,
+  ) {}
+
+  close() {
+    if (this.open === null) return;
+    this.open = null;
+    render(this.view.frame.over, html``);
+  }
+  closeList() {
+    if (this.open === 'list') this.close();
+  }
+
+  /** Null when the pointer is over no cell. */
+  hover(cell: CellRef | null) {
+    if (this.open === 'list') return;
+    const comment = cell && this.view.shown!.sheet.comments.get(cellKey(cell.r, cell.c));
+    if (!comment) return this.close();
+    const key = cellKey(cell.r, cell.c);
+    if (this.open === key) return;
+    this.open = key;
+    const { x, y, width } = this.view.boxInWindow(cell);
+    const { author, text } = comment;
+    const left = Math.max(0, Math.min(this.view.frame.vp.clientWidth - 200, x + width + 8));
+    const shown = text.length > MOST_LETTERS ? `${text.slice(0, MOST_LETTERS)}…` : text;
+    render(
+      this.view.frame.over,
+      html`<div class="xr-pop" style="inset-inline-start:${left}px;top:${Math.max(0, y - 4)}px">${
+        author && html`<b>${author}</b>`
+      }${shown}</div>`,
+    );
+  }
+
+  /** The list only tells; nothing is chosen from it. */
+  toggleList() {
+    if (this.open === 'list') return this.close();
+    const { shown, selection } = this.view;
+    const validation = validationAt(shown!, selection.active);
+    if (!validation) return;
+    this.open = 'list';
+    const { x, y, width, height } = this.view.boxInWindow(selection.active);
+    const found = this.dvItems(validation, shown!.sheet);
+    const items = found?.length ? found : [validation.f1 || '—'];
+    render(
+      this.view.frame.over,
+      html`<div class="xr-list" role="listbox" style="inset-inline-start:${x}px;top:${y + height}px;min-width:${width}px">${items.map(
+        item => html`<div role="option">${item}</div>`,
+      )}</div>`,
+    );
+  }
+}

@@ -1,0 +1,69 @@
+import { autoRowHeights, colWidthPx, type RowHeights } from '../reader/geometry.ts';
+import type { Tick } from '../reader/pace.ts';
+import { type Book, CELL, type Sheet } from '../types.ts';
+import { cssFont, type Measure, pointsToPx } from './fonts.ts';
+
+/** The width of a digit in the workbook's usual font, in pixels. */
+export const digitWidth = ({ env }: Book): number =>
+  Math.max(5, Math.round(pointsToPx(env.defaultFont.sz) * 0.5));
+
+const MOST_MEASURED = 20_000;
+const LINE = 1.36;
+const HIGHEST = 409;
+
+/** Of rows without a height of their own: what large letters and wrapped texts need, in points. */
+export async function rowHeights(
+  sheet: Sheet,
+  book: Book,
+  measure: Measure,
+  tick: Tick,
+): Promise<RowHeights> {
+  const heights = new Map(autoRowHeights(sheet, book));
+  await tick();
+  if (sheet.fmtPr.customHeight) return heights;
+  const { cells, merges } = sheet;
+  const widthOf = columnWidths(sheet, digitWidth(book));
+  /** By style, whether its texts wrap. */
+  const wraps: boolean[] = [];
+  let measured = 0;
+  for (let r = 0; r <= sheet.maxR && measured < MOST_MEASURED; r++) {
+    if (r % 1024 === 0) await tick();
+    const end = cells.end(r);
+    let at = cells.from(r, 0);
+    if (at === end || sheet.rowMeta.get(r)?.ht !== undefined) continue;
+    let highest = 0;
+    for (; at < end; at++) {
+      const index = cells.style(at);
+      wraps[index] ??= book.xf(index).wrap && !book.xf(index).rot;
+      if (!wraps[index] || cells.type(at) !== CELL.text) continue;
+      const c = cells.column(at);
+      const merge = merges.at(r, c);
+      if (merge?.r0 === r && merge.c0 === c) continue;
+      measured++;
+      const { font } = book.xf(index);
+      const css = cssFont(font, pointsToPx(font.sz));
+      const room = Math.max(8, widthOf(c) - 6);
+      let lines = 0;
+      for (const paragraph of String(cells.value(at)).split(/\r?\n/))
+        lines += Math.max(1, Math.ceil(measure(css, paragraph) / room));
+      highest = Math.max(highest, lines * font.sz * LINE);
+    }
+    if (highest) heights.set(r, Math.max(heights.get(r) ?? 0, Math.min(HIGHEST, highest)));
+  }
+  return heights;
+}
+
+function columnWidths({ cols, fmtPr }: Sheet, mdw: number) {
+  const usual =
+    fmtPr.defaultColWidth === undefined ? Math.round(8.43 * mdw + 5) : colWidthPx(fmtPr.defaultColWidth, mdw);
+  const known = new Map<number, number>();
+  return (c: number) => {
+    let width = known.get(c);
+    if (width === undefined) {
+      const entry = cols.find(({ min, max }) => min <= c && c <= max);
+      width = entry?.hidden ? 0 : entry?.width === undefined ? usual : colWidthPx(entry.width, mdw);
+      known.set(c, width);
+    }
+    return width;
+  };
+}

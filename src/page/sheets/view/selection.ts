@@ -1,0 +1,103 @@
+import { touches } from '../reader/references.ts';
+import { CELL, type CellRef, type Range, type Sheet } from '../types.ts';
+import { nextVisible, type Plan } from './plan.ts';
+import { oneCell } from './shown.ts';
+
+/** Which cells are chosen, and from where they are extended. */
+export interface Selection {
+  active: CellRef;
+  /** The corner that stays, and the one that moves. */
+  anchor: CellRef;
+  end: CellRef;
+  /** Holds each group of merged cells as a whole, or not at all. */
+  range: Range;
+}
+
+const MOST_PASSES = 20;
+
+/** A range widened to all merged cells that it touches. */
+export function expandMerges({ merges }: Sheet, range: Range): Range {
+  let wide = range;
+  for (let pass = 0; pass < MOST_PASSES && merges.all.length; pass++) {
+    const before = wide;
+    for (const merge of merges.touching(wide))
+      if (touches(merge, wide))
+        wide = {
+          r0: Math.min(wide.r0, merge.r0),
+          c0: Math.min(wide.c0, merge.c0),
+          r1: Math.max(wide.r1, merge.r1),
+          c1: Math.max(wide.c1, merge.c1),
+        };
+    const isSame = (['r0', 'c0', 'r1', 'c1'] as const).every(edge => wide[edge] === before[edge]);
+    if (isSame) break;
+  }
+  return wide;
+}
+
+export const spanned = (a: CellRef, b: CellRef): Range => ({
+  r0: Math.min(a.r, b.r),
+  c0: Math.min(a.c, b.c),
+  r1: Math.max(a.r, b.r),
+  c1: Math.max(a.c, b.c),
+});
+
+export function selectOne(sheet: Sheet, cell: CellRef): Selection {
+  const merge = sheet.merges.at(cell.r, cell.c);
+  const active = merge ? { r: merge.r0, c: merge.c0 } : cell;
+  return { active, anchor: active, end: active, range: merge ?? oneCell(active) };
+}
+export const extendTo = (sheet: Sheet, selection: Selection, end: CellRef): Selection => ({
+  ...selection,
+  end,
+  range: expandMerges(sheet, spanned(selection.anchor, end)),
+});
+
+const MOST_STEPS = 1_100_000;
+
+function hasValue({ cells }: Sheet, { r, c }: CellRef): boolean {
+  const at = cells.find(r, c);
+  return at >= 0 && cells.type(at) !== CELL.empty;
+}
+
+/** Where Ctrl and an arrow lead: along a block of values to its end, else to the next one, else to the sheet's edge. */
+export function jump(plan: Plan, sheet: Sheet, from: CellRef, dr: number, dc: number): CellRef {
+  const step = ({ r, c }: CellRef) => ({ r: r + dr, c: c + dc });
+  const isInside = ({ r, c }: CellRef) => r >= 0 && c >= 0 && r < plan.R && c < plan.C;
+  const edge = {
+    r: dr ? (dr > 0 ? plan.R - 1 : 0) : from.r,
+    c: dc ? (dc > 0 ? plan.C - 1 : 0) : from.c,
+  };
+  let to = step(from);
+  if (!isInside(to)) return from;
+  if (hasValue(sheet, from) && hasValue(sheet, to)) {
+    for (let next = step(to); isInside(next) && hasValue(sheet, next); next = step(to)) to = next;
+    return to;
+  }
+  for (let steps = 0; !hasValue(sheet, to); steps++) {
+    const isPast = (dr > 0 && to.r > sheet.maxR) || (dc > 0 && to.c > sheet.maxC);
+    to = step(to);
+    if (isPast || steps > MOST_STEPS || !isInside(to)) return edge;
+  }
+  return to;
+}
+
+const ARROWS = new Map([
+  ['ArrowUp', [-1, 0]],
+  ['ArrowDown', [1, 0]],
+  ['ArrowLeft', [0, -1]],
+  ['ArrowRight', [0, 1]],
+]);
+
+/** The arrow keys; on a sheet whose column A stands at the right, left leads on. */
+export function arrowGoal(
+  key: string,
+  isFar: boolean,
+  from: CellRef,
+  plan: Plan,
+  sheet: Sheet,
+): CellRef | null {
+  const [dr, dc] = ARROWS.get(key) ?? [];
+  if (dr === undefined) return null;
+  const across = sheet.view.rightToLeft ? -dc! : dc!;
+  return isFar ? jump(plan, sheet, from, dr, across) : nextVisible(plan, sheet, from, dr, across);
+}

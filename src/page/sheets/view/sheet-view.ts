@@ -1,0 +1,510 @@
+import './sheet.css';
+import { html } from '../../ui/html.ts';
+import { everyFrame, on } from '../../ui/on.ts';
+import { render } from '../../ui/render.ts';
+import { t } from '../../ui/texts.ts';
+import type { RowHeights } from '../reader/geometry.ts';
+import { makeCtl } from '../reader/pace.ts';
+import { inRange } from '../reader/references.ts';
+import { sheetTabs } from '../tabs.ts';
+import type { Book, CellRef, Range, Sheet } from '../types.ts';
+import type { CellEditor } from './cell-editor.ts';
+import { cellsIn, copiedRange, MOST_COPIED } from './copying.ts';
+import { DrawnPane } from './drawn-pane.ts';
+import { EditBox } from './edit-box.ts';
+import { figuresOf, grouped } from './figures.ts';
+import { measure } from './fonts.ts';
+import { createFrame } from './frame.ts';
+import { Heads } from './heads.ts';
+import { InfoBar } from './info-bar.ts';
+import { Keys } from './keys.ts';
+import { Looks } from './looks.ts';
+import { drawMarks } from './marks.ts';
+import { chartPicture } from './objects.ts';
+import { createLists, linkTarget } from './places.ts';
+import { type Box, PANES, type Pane, type PaneKind, type Plan, panesOf, planOf } from './plan.ts';
+import { Pointer } from './pointer.ts';
+import { Popups } from './popups.ts';
+import { rowHeights } from './row-heights.ts';
+import { expandMerges, extendTo, type Selection, selectOne } from './selection.ts';
+import { oneCell, type Shown, wholeCell } from './shown.ts';
+import { Track } from './track.ts';
+
+/** What a view looks like, so that another one can go on from there. */
+export interface ViewState {
+  sheet: number;
+  /** In percent. */
+  zoom: number;
+  left: number;
+  top: number;
+  active: CellRef;
+  range: Range;
+}
+export interface ViewOptions {
+  editor?: CellEditor | null;
+  /** A sheet was read and is about to be shown. */
+  onSheet?(sheet: Sheet): void;
+}
+
+const ZOOMS = [25, 33, 50, 67, 75, 80, 90, 100, 110, 125, 150, 175, 200, 250, 300, 400];
+const MOST_CLEARED = 10_000;
+const MOST_STORED_ROWS = 100_000;
+
+/** Row heights follow from a sheet alone, so they are found once. */
+const heightsOf = new WeakMap<Sheet, RowHeights>();
+
+/** A workbook as spreadsheet programs show it. Only what is in view has elements. */
+export class SheetView {
+  readonly frame = createFrame();
+  readonly el = this.frame.el;
+  /** The worksheet in view; null while a chart or a message stands in its place. */
+  shown: Shown | null = null;
+  selection: Selection = selectOneAt({ r: 0, c: 0 });
+  copied: Range | null = null;
+  /** The selected tab. */
+  current = -1;
+  panes!: Record<PaneKind, Pane>;
+  readonly box: EditBox;
+  readonly popups: Popups;
+  private readonly info: InfoBar;
+  private readonly heads = new Heads(this.el);
+  private readonly drawnPanes = Object.fromEntries(
+    PANES.map((kind, i) => [kind, new DrawnPane(this.frame.panes[i]!)]),
+  ) as Record<PaneKind, DrawnPane>;
+  private readonly pointer: Pointer;
+  private readonly resized = new ResizeObserver(() => this.drawSoon());
+  private readonly drawSoon = everyFrame(() => this.redraw());
+  private heights: RowHeights = new Map();
+  private tracks = { x: new Track(0, 0), y: new Track(0, 0) };
+  private room = { width: 0, height: 0 };
+  private isEditing = false;
+  private editor: CellEditor | null;
+  private isDestroyed = false;
+  /** The number of the newest choice of a sheet, and of the newest figures. */
+  private newest = 0;
+  private newestFigures = 0;
+
+  constructor(
+    readonly book: Book,
+    private readonly options: ViewOptions = {},
+  ) {
+    this.editor = options.editor ?? null;
+    const dvItems = createLists(book);
+    this.info = new InfoBar(this.frame, dvItems, () => this.drawBar());
+    this.popups = new Popups(this, dvItems);
+    this.box = new EditBox(this.frame.box, {
+      shown: () => this.shown,
+      active: () => this.selection.active,
+      editor: () => (this.isEditing ? this.editor : null),
+      boxOf: cell => this.boxInWindow(cell),
+      show: cell => this.ensureVisible(cell),
+      typing: text => this.info.showValue(text),
+      changed: () => this.refreshCells(),
+      flash: text => this.flash(text),
+      refusal: t('fm.xr.readOnlyCell'),
+    });
+    this.pointer = new Pointer(this);
+    new Keys(this);
+    this.drawTabs();
+    const { vp, tabs, zoom } = this.frame;
+    vp.addEventListener('scroll', () => this.draw(), { passive: true });
+    vp.addEventListener('focus', () => this.focus());
+    this.resized.observe(vp);
+    on(tabs, 'click', { '[data-sheet]': tab => this.selectSheet(Number(tab.dataset.sheet)) });
+    on(zoom, 'click', {
+      '[data-zoom]': ({ dataset }) =>
+        dataset.zoom === '0' ? this.setZoom(100) : this.stepZoom(Number(dataset.zoom)),
+    });
+  }
+
+  // --- Sheets
+
+  private drawTabs() {
+    const { tabs } = this.frame;
+    const visible = this.book.sheets
+      .map(({ name, state }, index) => ({ name, state, index }))
+      .filter(({ state }) => state === 'visible');
+    render(tabs, sheetTabs(visible, this.current));
+    tabs.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  }
+
+  /** Settles when the sheet is shown, or another one was chosen. Only the first sheet may fail. */
+  async selectSheet(index: number, kept?: ViewState): Promise<void> {
+    if (this.isDestroyed || !this.book.sheets[index]) return;
+    this.box.commit();
+    this.popups.close();
+    const own = ++this.newest;
+    const isFirst = this.current < 0;
+    const isCurrent = () => own === this.newest && !this.isDestroyed;
+    this.current = index;
+    this.drawTabs();
+    if (!this.book.isLoaded(index)) this.showMessage(t('fm.xr.loadingSheet'), true);
+    try {
+      const sheet = await this.book.loadSheet(index);
+      if (sheet.type === 'sheet' && !heightsOf.has(sheet))
+        heightsOf.set(sheet, await rowHeights(sheet, this.book, measure, makeCtl()));
+      if (!isCurrent()) return;
+      this.options.onSheet?.(sheet);
+      this.mount(sheet, kept?.sheet === index ? kept : undefined);
+    } catch (error) {
+      if (!isCurrent()) return;
+      if (isFirst) throw error;
+      this.shown = null;
+      this.showMessage(t('fm.xr.sheetError', { msg: (error as Error).message }));
+    }
+  }
+
+  stepSheet(step: number) {
+    const visible = this.book.sheets.flatMap(({ state }, i) => (state === 'visible' ? i : []));
+    const next = visible[visible.indexOf(this.current) + step];
+    if (next !== undefined) void this.selectSheet(next);
+  }
+
+  private showMessage(text: string, isBusy = false) {
+    const { message } = this.frame;
+    message.hidden = !text;
+    message.classList.remove('xr-paper');
+    render(message, html`${isBusy && html`<span class="spinner"></span>`}${text}`);
+  }
+
+  private mount(sheet: Sheet, kept: ViewState | undefined) {
+    this.copied = null;
+    this.showMessage('');
+    this.clear();
+    if (sheet.type !== 'sheet') return this.mountChart(sheet);
+    this.heights = heightsOf.get(sheet)!;
+    const zoom = (kept?.zoom ?? Math.max(25, sheet.view.zoom)) / 100;
+    const { book } = this;
+    const typed = (r: number, c: number) => this.editor?.override(r, c);
+    this.shown = { book, sheet, looks: new Looks(book, sheet), plan: this.planAt(sheet, zoom), typed };
+    this.frame.vp.dir = sheet.view.rightToLeft ? 'rtl' : 'ltr';
+    this.selection = kept ? { ...selectOneAt(kept.active), range: kept.range } : this.firstSelection();
+    this.layOut();
+    this.scrollTo(kept ?? this.firstScroll());
+    this.draw();
+    this.drawBar();
+    if (sheet.truncated) this.flash(t('fm.xr.truncated', { n: grouped(sheet.cells.count) }));
+  }
+
+  private mountChart(sheet: Sheet) {
+    this.shown = null;
+    this.info.clear();
+    const chart = sheet.drawings.find(drawing => drawing.kind === 'chart');
+    if (!chart) return this.showMessage(t('fm.xr.chartsheet'));
+    const { main, message } = this.frame;
+    const [width, height] = [Math.max(200, main.clientWidth - 40), Math.max(150, main.clientHeight - 40)];
+    message.hidden = false;
+    message.classList.add('xr-paper');
+    render(message, chartPicture(chart, width, height, this.book.env.theme, 1));
+  }
+
+  private firstSelection(): Selection {
+    const { sheet, plan } = this.shown!;
+    const { view } = sheet;
+    const { r, c } = view.active ?? { r: view.fr, c: view.fc };
+    const active = { r: Math.min(r, plan.R - 1), c: Math.min(c, plan.C - 1) };
+    const { sqref } = view;
+    const isUsable = sqref && inRange(sqref, active.r, active.c) && sqref.r1 - sqref.r0 < MOST_STORED_ROWS;
+    return { ...selectOneAt(active), range: expandMerges(sheet, isUsable ? sqref : oneCell(active)) };
+  }
+  private firstScroll() {
+    const { sheet, plan } = this.shown!;
+    const { view } = sheet;
+    const top = view.fr || view.fc ? view.paneTop : view.top;
+    const past = (index: number, frozen: number, edge: (index: number) => number) =>
+      index > frozen ? edge(index) - edge(frozen) : 0;
+    return {
+      left: this.tracks.x.toBar(past(top?.c ?? 0, plan.FC, c => plan.x(c))),
+      top: this.tracks.y.toBar(past(top?.r ?? 0, plan.FR, r => plan.y(r))),
+    };
+  }
+
+  // --- Layout and drawing
+
+  private planAt(sheet: Sheet, zoom: number): Plan {
+    const { clientWidth: width, clientHeight: height } = this.frame.vp;
+    this.room = { width, height };
+    const { room, isEditing } = this;
+    return planOf(this.book, sheet, this.heights, { zoom, room, isEditing });
+  }
+
+  private layOut() {
+    const { plan } = this.shown!;
+    const { frame, room } = this;
+    const [width, height] = [plan.headWidth + plan.x(plan.C), plan.headHeight + plan.y(plan.R)];
+    this.tracks = { x: new Track(width, room.width), y: new Track(height, room.height) };
+    const size = (element: HTMLElement, width: number, height: number) =>
+      Object.assign(element.style, { width: `${width}px`, height: `${height}px` });
+    size(frame.sizer, this.tracks.x.length, this.tracks.y.length);
+    size(frame.pane, room.width, room.height);
+    size(frame.corner, plan.headWidth, plan.headHeight);
+    frame.corner.hidden = !plan.headHeight;
+    this.panes = panesOf(plan, room);
+    for (const kind of PANES) this.drawnPanes[kind].place(this.panes[kind]);
+    this.heads.place(plan, this.panes);
+    const [down, across] = frame.freezes;
+    const { main } = this.panes;
+    down!.hidden = !plan.FC;
+    across!.hidden = !plan.FR;
+    down!.style.cssText = `inset-inline-start:${main.x - 1}px;top:0;width:1px;height:${room.height}px`;
+    across!.style.cssText = `inset-inline-start:0;top:${main.y - 1}px;width:${room.width}px;height:1px`;
+    frame.zoomLabel.textContent = `${Math.round(plan.zoom * 100)}%`;
+    frame.vp.ariaRowCount = String(plan.R);
+    frame.vp.ariaColCount = String(plan.C);
+  }
+
+  /** How far the cells are scrolled, in pixels of the sheet. */
+  get scrolled() {
+    const { scrollLeft, scrollTop } = this.frame.vp;
+    return { x: this.tracks.x.toSheet(Math.abs(scrollLeft)), y: this.tracks.y.toSheet(scrollTop) };
+  }
+  private scrollTo({ left, top }: { left: number; top: number }) {
+    const { vp } = this.frame;
+    vp.scrollLeft = this.isBackwards ? -left : left;
+    vp.scrollTop = top;
+  }
+  get isBackwards(): boolean {
+    return !!this.shown?.sheet.view.rightToLeft;
+  }
+  /** Moves the cells, as far as the sheet reaches. */
+  scrollBy(x: number, y: number) {
+    const { vp } = this.frame;
+    vp.scrollLeft += this.tracks.x.toBar(this.isBackwards ? -x : x);
+    vp.scrollTop += this.tracks.y.toBar(y);
+  }
+
+  /** The room of the window may have changed. */
+  private redraw() {
+    if (!this.shown || this.isDestroyed) return;
+    const { clientWidth, clientHeight } = this.frame.vp;
+    if (clientWidth !== this.room.width || clientHeight !== this.room.height) {
+      this.shown.plan = this.planAt(this.shown.sheet, this.shown.plan.zoom);
+      this.layOut();
+    }
+    this.draw();
+  }
+
+  draw() {
+    const { shown, scrolled } = this;
+    if (!shown || this.isDestroyed) return;
+    let isDone = true;
+    for (const kind of PANES) if (!this.drawnPanes[kind].draw(shown, scrolled)) isDone = false;
+    this.heads.draw(shown.plan, this.drawnPanes, this.selection.range, this.isBackwards);
+    this.drawMarks();
+    this.box.place();
+    if (!isDone) this.drawSoon();
+  }
+  drawMarks() {
+    for (const kind of PANES) drawMarks(this.drawnPanes[kind], this.shown!, this.selection, this.copied);
+  }
+
+  private clear() {
+    this.box.commit();
+    for (const kind of PANES) this.drawnPanes[kind].clear();
+    this.popups.close();
+  }
+  /** An edited text may reach over its neighbours, or no longer do so. */
+  private refreshCells() {
+    if (!this.shown) return;
+    for (const kind of PANES) this.drawnPanes[kind].clear({ objects: false });
+    this.draw();
+    this.drawBar();
+  }
+
+  /** Draws everything anew, at the same place. */
+  invalidate() {
+    const { shown } = this;
+    if (!shown) return;
+    const state = this.state();
+    this.clear();
+    shown.plan = this.planAt(shown.sheet, shown.plan.zoom);
+    this.layOut();
+    this.scrollTo(state);
+    this.draw();
+    this.drawBar();
+  }
+
+  drawBar(isDragging = false) {
+    if (!this.shown || this.isDestroyed) return;
+    this.info.draw(this.shown, this.selection, isDragging);
+    if (!isDragging) void this.drawFigures();
+  }
+  private async drawFigures() {
+    const own = ++this.newestFigures;
+    const isCurrent = () => own === this.newestFigures && !this.isDestroyed;
+    const figures = await figuresOf(this.shown!, this.selection.range, isCurrent);
+    if (figures && isCurrent() && this.shown)
+      render(this.frame.figures, html`${figures.map(figure => html`<span>${figure}</span>`)}`);
+  }
+  /** Says something for a moment. */
+  flash(text: string) {
+    this.info.flash(text);
+  }
+
+  // --- Selection
+
+  select(cell: CellRef, { extend = false, show = true } = {}) {
+    if (!this.shown) return;
+    const { sheet, plan } = this.shown;
+    const to = {
+      r: Math.max(0, Math.min(plan.R - 1, cell.r)),
+      c: Math.max(0, Math.min(plan.C - 1, cell.c)),
+    };
+    const selection = extend ? extendTo(sheet, this.selection, to) : selectOne(sheet, to);
+    this.setSelection(selection, { show: show ? (extend ? to : selection.active) : null });
+  }
+  setSelection(selection: Selection, { show = null as CellRef | null, isDragging = false } = {}) {
+    this.selection = selection;
+    this.popups.closeList();
+    if (show) this.ensureVisible(show);
+    this.draw();
+    this.drawBar(isDragging);
+  }
+  selectAll() {
+    const { plan } = this.shown!;
+    const range = { r0: 0, c0: 0, r1: plan.R - 1, c1: plan.C - 1 };
+    this.selection = { ...this.selection, range };
+    this.draw();
+    this.drawBar();
+  }
+
+  /** Frozen cells are always in view. A cell larger than the room shows its beginning. */
+  ensureVisible({ r, c }: CellRef) {
+    const { plan } = this.shown!;
+    const { main } = this.panes;
+    const needed = (start: number, end: number, from: number, room: number) =>
+      start < from ? start - from : end > from + room ? Math.min(start, end - room) - from : 0;
+    const { x, y } = this.scrolled;
+    const [left, top] = [plan.x(plan.FC), plan.y(plan.FR)];
+    const dx = c < plan.FC ? 0 : needed(plan.x(c) - left, plan.x(c + 1) - left, x, main.width);
+    const dy = r < plan.FR ? 0 : needed(plan.y(r) - top, plan.y(r + 1) - top, y, main.height);
+    if (dx || dy) this.scrollBy(dx, dy);
+  }
+
+  /** Where a cell, with all that is merged with it, lies in the window; and the room that its pane has. */
+  boxInWindow(cell: CellRef): Box & { room: Box } {
+    const { plan } = this.shown!;
+    const area = wholeCell(this.shown!, cell);
+    const box = plan.box(area);
+    const { x, y } = this.scrolled;
+    const isFrozen = { x: area.c0 < plan.FC, y: area.r0 < plan.FR };
+    const { main, corner } = this.panes;
+    const room = {
+      x: isFrozen.x ? corner.x : main.x,
+      y: isFrozen.y ? corner.y : main.y,
+      width: this.room.width - (isFrozen.x ? corner.x : main.x),
+      height: this.room.height - (isFrozen.y ? corner.y : main.y),
+    };
+    return {
+      ...box,
+      x: room.x + box.x - (isFrozen.x ? 0 : plan.x(plan.FC) + x),
+      y: room.y + box.y - (isFrozen.y ? 0 : plan.y(plan.FR) + y),
+      room,
+    };
+  }
+
+  async followLink(location: string) {
+    const target = linkTarget(this.book, this.current, location);
+    if (!target || this.book.sheets[target.index]?.state !== 'visible') return;
+    if (target.index !== this.current) await this.selectSheet(target.index);
+    const { range } = target;
+    if (range && this.current === target.index) this.select({ r: range.r0, c: range.c0 });
+  }
+
+  // --- Zoom
+
+  setZoom(percent: number) {
+    const { shown } = this;
+    const zoom = Math.max(25, Math.min(400, Math.round(percent))) / 100;
+    if (!shown || zoom === shown.plan.zoom) return;
+    const { x, y } = this.scrolled;
+    const grown = zoom / shown.plan.zoom;
+    this.clear();
+    shown.plan = this.planAt(shown.sheet, zoom);
+    this.layOut();
+    this.scrollTo({ left: this.tracks.x.toBar(x * grown), top: this.tracks.y.toBar(y * grown) });
+    this.draw();
+  }
+  /** Up or down to the next usual size. */
+  stepZoom(step: number) {
+    const now = this.zoom;
+    this.setZoom(
+      step > 0 ? (ZOOMS.find(zoom => zoom > now) ?? 400) : (ZOOMS.findLast(zoom => zoom < now) ?? 25),
+    );
+  }
+  get zoom(): number {
+    return Math.round((this.shown?.plan.zoom ?? 1) * 100);
+  }
+
+  // --- Editing
+
+  /** Editing stays off while there is nowhere for edits to go. */
+  setEditing(isOn: boolean) {
+    this.box.commit();
+    this.isEditing = isOn && !!this.editor;
+    this.invalidate();
+  }
+  setEditor(editor: CellEditor | null) {
+    this.box.commit();
+    this.editor = editor;
+    if (!editor) this.isEditing = false;
+    this.invalidate();
+  }
+
+  clearSelection() {
+    const { editor } = this;
+    if (!this.isEditing || !editor) return;
+    const { range } = this.selection;
+    if (cellsIn(range) > MOST_CLEARED) return this.flash(t('fm.xr.copyTooBig'));
+    for (let r = range.r0; r <= range.r1; r++)
+      for (let c = range.c0; c <= range.c1; c++)
+        if (editor.canEdit(r, c) && editor.editValue(r, c)) editor.commit(r, c, '');
+    this.refreshCells();
+  }
+
+  /** The range that copying takes now; null when it's too large. */
+  takeCopy(): Range | null {
+    const range = copiedRange(this.shown!, this.selection.range);
+    const count = cellsIn(range);
+    if (count > MOST_COPIED) {
+      this.flash(t('fm.xr.copyTooBig'));
+      return null;
+    }
+    this.copied = range;
+    this.drawMarks();
+    this.flash(t('fm.xr.copied', { n: grouped(count) }));
+    return range;
+  }
+
+  // --- For its owner
+
+  state(): ViewState {
+    const { vp } = this.frame;
+    const { active, range } = this.selection;
+    return {
+      sheet: this.current,
+      zoom: this.zoom,
+      left: Math.abs(vp.scrollLeft),
+      top: vp.scrollTop,
+      active: { ...active },
+      range: { ...range },
+    };
+  }
+  focus() {
+    this.frame.box.focus({ preventScroll: true });
+  }
+  destroy() {
+    this.isDestroyed = true;
+    this.resized.disconnect();
+    this.pointer.stop();
+    this.info.stop();
+    this.el.remove();
+  }
+}
+
+const selectOneAt = (cell: CellRef): Selection => ({
+  active: cell,
+  anchor: cell,
+  end: cell,
+  range: oneCell(cell),
+});

@@ -24,6 +24,12 @@ export function decodeCell(text: string): CellRef {
   return { r: Number(digits) - 1, c: columnOf(letters!) };
 }
 
+/** Null when the text names no cell. */
+export function cellOf(text: string | undefined): CellRef | null {
+  const cell = decodeCell(text ?? '');
+  return cell.r < 0 || cell.c < 0 ? null : cell;
+}
+
 /** The place in a sheet, without the sheet's name before it. */
 const placeOf = (text: string) => text.slice(text.lastIndexOf('!') + 1);
 

@@ -1,0 +1,116 @@
+/** What a sheet says about cells outside of them: merged ones, links, rules, comments and tables. */
+import type { Link, Range, Sheet, Table, Validation } from '../types.ts';
+import type { OpenBook } from './book.ts';
+import { parseCfRule } from './conditional/rule.ts';
+import { LIM } from './limits.ts';
+import type { Tick } from './pace.ts';
+import type { Relationship } from './package.ts';
+import { DisjointRanges } from './range-index.ts';
+import { cellKey, cellOf, decodeRange, sqrefRanges } from './references.ts';
+import { textOfRuns } from './rich-text.ts';
+import { bool, find, findAll, int, kid, kids, type XmlElement } from './xml.ts';
+
+type Node = XmlElement | undefined;
+const rangeOf = (node: Node): Range | null => decodeRange(node?.a.get('ref') ?? '');
+
+export async function readMerges(worksheet: Node, tick: Tick): Promise<DisjointRanges<Range>> {
+  const merges = new DisjointRanges<Range>();
+  for (const node of kids(kid(worksheet, 'mergeCells'), 'mergeCell')) {
+    const range = rangeOf(node);
+    if (!range) continue;
+    const [rows, cols] = [range.r1 - range.r0, range.c1 - range.c0];
+    if (rows + cols > 0 && rows < 100_000 && cols < 5000) merges.add(range);
+    if (merges.all.length >= LIM.merges) break;
+    if (merges.all.length % 4096 === 0) await tick();
+  }
+  return merges;
+}
+
+const MOST_LINKED_CELLS = 10_000;
+
+export function readLinks(worksheet: Node, rels: Map<string, Relationship>): Map<number, Link> {
+  const links = new Map<number, Link>();
+  for (const node of kids(kid(worksheet, 'hyperlinks'), 'hyperlink')) {
+    const { a } = node;
+    const range = rangeOf(node);
+    const rel = rels.get(a.get('id') ?? '');
+    const link = {
+      target: rel?.external ? rel.target : '',
+      location: a.get('location') ?? '',
+      tooltip: a.get('tooltip') ?? '',
+    };
+    if (!range || !(link.target || link.location)) continue;
+    if ((range.r1 - range.r0 + 1) * (range.c1 - range.c0 + 1) > MOST_LINKED_CELLS) continue;
+    for (let r = range.r0; r <= range.r1; r++)
+      for (let c = range.c0; c <= range.c1; c++) links.set(cellKey(r, c), link);
+    if (links.size >= LIM.hyperlinks) break;
+  }
+  return links;
+}
+
+/** Rules without a priority come after all others, in their order. */
+const WITHOUT_PRIORITY = 100_000;
+
+export function readConditionalFormats(worksheet: Node, book: OpenBook) {
+  const rules: ReturnType<typeof parseCfRule>[] = [];
+  let priority = WITHOUT_PRIORITY;
+  for (const block of kids(worksheet, 'conditionalFormatting')) {
+    const ranges = sqrefRanges(block.a.get('sqref'));
+    if (!ranges.length) continue;
+    for (const node of kids(block, 'cfRule').slice(0, LIM.cfRules - rules.length))
+      rules.push(parseCfRule(node, ranges, book, node.a.has('priority') ? 0 : priority++));
+  }
+  return rules.sort((a, b) => a.priority - b.priority);
+}
+
+export function readValidations(worksheet: Node): Validation[] {
+  const found: Validation[] = [];
+  // Those that name other sheets stand in the list of extensions, with elements in place of attributes.
+  for (const node of findAll(worksheet, 'dataValidation')) {
+    const { a } = node;
+    const ranges = sqrefRanges(a.get('sqref') ?? kid(node, 'sqref')?.t);
+    const formula = kid(node, 'formula1');
+    if (ranges.length)
+      found.push({
+        ranges,
+        type: a.get('type') ?? 'any',
+        f1: (kid(formula, 'f') ?? formula)?.t.trim() ?? '',
+        prompt: a.get('prompt') ?? '',
+        promptTitle: a.get('promptTitle') ?? '',
+        showInput: bool(a.get('showInputMessage'), false),
+        noDrop: bool(a.get('showDropDown'), false),
+      });
+    if (found.length >= LIM.dv) break;
+  }
+  return found;
+}
+
+export function readComments(part: XmlElement, sheet: Sheet) {
+  const authors = [...findAll(find(part, 'authors'), 'author')].map(({ t }) => t);
+  for (const comment of kids(find(part, 'commentList'), 'comment')) {
+    const cell = cellOf(comment.a.get('ref'));
+    if (!cell) continue;
+    const author = authors[int(comment.a.get('authorId'), 0)] ?? '';
+    sheet.comments.set(cellKey(cell.r, cell.c), { author, text: textOfRuns(kid(comment, 'text')) });
+    if (sheet.comments.size >= LIM.comments) break;
+  }
+}
+
+export function readTable(part: XmlElement, sheet: Sheet) {
+  const table = find(part, 'table');
+  const range = rangeOf(table);
+  if (!table || !range) return;
+  const style = kid(table, 'tableStyleInfo')?.a;
+  const { a } = table;
+  const found: Table = {
+    g: range,
+    header: a.has('headerRowCount') ? int(a.get('headerRowCount'), 0) : 1,
+    totals: int(a.get('totalsRowCount'), 0),
+    style: style?.get('name') ?? '',
+    rowStripes: bool(style?.get('showRowStripes'), false),
+    firstCol: bool(style?.get('showFirstColumn'), false),
+    lastCol: bool(style?.get('showLastColumn'), false),
+    filter: kid(table, 'autoFilter') !== undefined,
+  };
+  sheet.tables.push(found);
+}

@@ -1,9 +1,11 @@
 /** Parts a long text, so that its first pages are there soon and the window answers while the others are made. */
+
 import { type XmlNode, XmlReader, XmlScanner } from '../../../shared/office/xml-scanner.ts';
+import { ZipError } from '../../../shared/office/zip.ts';
 
 /** So many characters are laid out at a time; a page has about ten thousand. */
 const FIRST = 120_000;
-const OTHERS = 500_000;
+const OTHERS = 250_000;
 
 export interface Body {
   /** What stands before the text, and behind it. */
@@ -15,6 +17,22 @@ export interface Body {
   pieces(): Generator<{ xml: string; isLast: boolean }>;
 }
 
+/**
+ * Beyond any real document: a file of a few kilobytes can hold millions of paragraphs, or one that takes the browser
+ * minutes.
+ */
+const MOST_PARAGRAPHS = 100_000;
+const LONGEST_PIECE = 4_000_000;
+const MOST_SECTIONS = 3000;
+
+function checkLength(xml: string, prefix: string) {
+  let count = 0;
+  const tag = `<${prefix}p`;
+  for (let at = xml.indexOf(tag); at >= 0; at = xml.indexOf(tag, at + 1))
+    if (' />'.includes(xml[at + tag.length] ?? '-') && ++count > MOST_PARAGRAPHS)
+      throw new ZipError('tooBig');
+}
+
 const localOf = ({ name }: XmlNode) => name.slice(name.indexOf(':') + 1);
 
 export function readBody(xml: string): Body {
@@ -23,6 +41,7 @@ export function readBody(xml: string): Body {
   let body = root && reader.nextChild(root);
   while (body && localOf(body) !== 'body') body = reader.nextChild(root!);
   if (!root || !body) throw new Error('no body');
+  checkLength(xml, body.name.slice(0, -4));
   const head = xml.slice(0, root.openEnd) + xml.slice(body.start, body.openEnd);
   return {
     head,
@@ -44,7 +63,7 @@ function sectionsOf(xml: string): string[] {
       if (scanner.kind === 'open' && !scanner.self) depth++;
       if (scanner.kind === 'close') depth--;
     } while (depth);
-    found.push(xml.slice(match.index, scanner.end));
+    if (found.push(xml.slice(match.index, scanner.end)) > MOST_SECTIONS) throw new ZipError('tooBig');
     tag.lastIndex = scanner.end;
   }
   return found;
@@ -56,6 +75,7 @@ function* pieces(xml: string, reader: XmlReader, body: XmlNode) {
   /** Around rows that are cut off from their table. */
   let open = '';
   const piece = (to: number, close = '') => {
+    if (to - from > LONGEST_PIECE) throw new ZipError('tooBig');
     const found = { xml: open + xml.slice(from, to) + close, isLast: false };
     from = to;
     most = OTHERS;

@@ -1,9 +1,11 @@
 /** A plain reading of a DOCX file, for those that can't be laid out in pages. */
 import { convertToHtml } from 'mammoth';
 import { UNPACKED } from '../../../shared/office/limits.ts';
-import { buildPackage, openZip, type PackedPart } from '../../../shared/office/zip.ts';
+import { buildPackage, openZip, type PackedPart, ZipError } from '../../../shared/office/zip.ts';
+import { checkXml } from './check-xml.ts';
 import { sanitizeTree } from './clean.ts';
 import { asDocument, serialize } from './measure.ts';
+import { readParts } from './parts.ts';
 
 const STYLE = `
 body { margin: 0; padding: 20px 24px; color: black; font: 15px/1.5 Calibri, Carlito, sans-serif }
@@ -16,6 +18,7 @@ td, th { padding: 2px 6px; border: 1px solid #999; vertical-align: top }
 
 /** A frame without any permission. Rejects when nothing can be read of the file. */
 export async function renderPlain(bytes: Uint8Array, title: string): Promise<HTMLIFrameElement> {
+  await check(bytes);
   const { value } = await convertToHtml({ arrayBuffer: (await unpacked(bytes)).buffer as ArrayBuffer });
   const page = new DOMParser().parseFromString(`<!DOCTYPE html><body><main>${value}</main>`, 'text/html');
   const frame = document.createElement('iframe');
@@ -27,6 +30,14 @@ export async function renderPlain(bytes: Uint8Array, title: string): Promise<HTM
   frame.addEventListener('load', () => URL.revokeObjectURL(address), { once: true });
   frame.src = address;
   return frame;
+}
+
+/** The converter reads slowly, and malformed text slower still. */
+const MOST_TEXT = 4_000_000;
+async function check(bytes: Uint8Array) {
+  const { parts } = await readParts(bytes);
+  if (parts.reduce((sum, { xml }) => sum + xml.length, 0) > MOST_TEXT) throw new ZipError('tooBig');
+  for (const { xml } of parts) checkXml(xml);
 }
 
 /** The converter unpacks without bounds, so it gets everything unpacked already. */

@@ -1,4 +1,5 @@
 /** Gives cleaned pages their places, and writes them down as documents of their own. */
+import { ZipError } from '../../../shared/office/zip.ts';
 import { makeRoom, placeOnPages } from './drawing/place.ts';
 import type { Drawings } from './drawings.ts';
 import type { Pages } from './layout.ts';
@@ -38,7 +39,6 @@ a { cursor: default }
 .x-link { text-decoration: underline dotted }
 `;
 
-
 /** An area that nobody sees, where the pieces of a document get their places before they are shown. */
 export class Stage {
   private readonly area = document.createElement('div');
@@ -49,6 +49,7 @@ export class Stage {
   private readonly paginator: Paginator;
   private readonly width: number;
   private isFirst = true;
+  private written = 0;
 
   /** `frame` is what the library draws of a document without text. */
   constructor(
@@ -105,6 +106,8 @@ export class Stage {
       return at;
     });
     const text = serialize([...this.styles, wrapper]);
+    this.written += text.length;
+    if (this.written > MAX_MARKUP) throw new ZipError('tooBig');
     const namesTotal = !!wrapper.querySelector(`.${CLASS.pages}`);
     wrapper.replaceChildren();
     return {
@@ -131,7 +134,7 @@ export const serialize = (nodes: readonly Node[]) => {
  * where HTML would close a paragraph before a table.
  */
 export function asDocument(body: string, style = ''): Blob {
-  if (body.length > MAX_MARKUP) throw new Error('output too large');
+  if (body.length > MAX_MARKUP) throw new ZipError('tooBig');
   const head = `<meta charset="utf-8"/><meta http-equiv="Content-Security-Policy" content="${POLICY}"/><style>${style}</style>`;
   return new Blob(
     [`<html xmlns="http://www.w3.org/1999/xhtml"><head>${head}</head><body>${body}</body></html>`],

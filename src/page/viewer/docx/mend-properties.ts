@@ -12,8 +12,10 @@ export const AUTOMATIC_CSS = '14.00pt';
  * Runs from right to left have a size and a weight of their own. The library doesn't know them, so in a document that is
  * written that way they take the place of the others.
  */
-export const isRightToLeft = (xml: string): boolean =>
-  xml.split(/:rtl[ /]/).length > Math.max(5, xml.split(':t>').length / 4);
+export function isRightToLeft(xml: string): boolean {
+  const beginning = xml.slice(0, 1_000_000);
+  return beginning.split(/:rtl[ /]/).length > Math.max(5, beginning.split(':t>').length / 4);
+}
 
 /** For each element the browser goes through the list of all prefixes; Word declares thirty, and few are used. */
 const usedPrefixes = (xml: string) =>

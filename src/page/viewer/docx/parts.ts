@@ -1,11 +1,11 @@
 /** What a layout needs of a DOCX file, unpacked within bounds before any library sees it. */
 import { UNPACKED } from '../../../shared/office/limits.ts';
 import { type Relationship, readRelationships } from '../../../shared/office/relationships.ts';
-import { buildPackage, openZip, type ZipPackage } from '../../../shared/office/zip.ts';
+import { buildPackage, openZip, ZipError, type ZipPackage } from '../../../shared/office/zip.ts';
 import { esc } from '../../ui/html.ts';
 
 /** The library goes through every element several times, so a small file could keep the window busy for hours. */
-const MOST_TAGS = 6_000_000;
+const MOST_TAGS = 3_000_000;
 
 export interface DocxPart {
   path: string;
@@ -29,7 +29,7 @@ export async function readParts(bytes: Uint8Array): Promise<{ zip: ZipPackage; p
     if (!entry) return undefined;
     const content = await zip.bytes(entry, kind ? UNPACKED.part : UNPACKED.main);
     for (let at = content.indexOf(0x3c); at >= 0; at = content.indexOf(0x3c, at + 1)) tags++;
-    if (tags > MOST_TAGS) throw new Error('too many elements');
+    if (tags > MOST_TAGS) throw new ZipError('tooBig', path);
     return { path, kind, xml: new TextDecoder().decode(content), rels: await readRelationships(zip, path) };
   };
   const root = (await readRelationships(zip, '')).find(
@@ -43,7 +43,18 @@ export async function readParts(bytes: Uint8Array): Promise<{ zip: ZipPackage; p
     const part = await read(rel.target, kindOf(rel));
     if (part) parts.set(part.path, part);
   }
+  checkLists([...parts.values()]);
   return { zip, parts: [...parts.values()] };
+}
+
+/** The library looks through one list for each entry of another. */
+const MOST_LOOKS = 100_000_000;
+function checkLists(parts: readonly DocxPart[]) {
+  const count = (xml: string, tag: string) => xml.split(tag).length;
+  for (const { path, kind, xml, rels } of parts) {
+    const looks = kind === 'numbering' ? count(xml, ':num ') * count(xml, ':lvl ') : rels.length ** 2;
+    if (looks > MOST_LOOKS) throw new ZipError('tooBig', path);
+  }
 }
 
 const RELS = 'http://schemas.openxmlformats.org';

@@ -1,6 +1,7 @@
 import './view.css';
 import type { ReadOnlyReason } from '../../../shared/office/docx/analysis.ts';
 import { type OpenedDocx, openDocx, saveDocx } from '../../../shared/office/docx/package.ts';
+import { ZipError } from '../../../shared/office/zip.ts';
 import type { TextKey } from '../../../shared/texts.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
@@ -8,6 +9,7 @@ import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import type { FormatCtx, FormatHandle } from '../contract.ts';
+import { checkXml } from './check-xml.ts';
 import { createParaEditor, type ParaEditor } from './editor.ts';
 import type { DocxViewHandle } from './pages.ts';
 
@@ -22,14 +24,10 @@ const SMALL = { size: 18 as const };
 /** Says why a file can't be shown; the libraries explain themselves in English. */
 export function explained(error: unknown, bytes: Uint8Array, ext = 'docx') {
   console.warn('[FileViewer]', ext, error);
+  if (error instanceof ZipError && /tooBig|zipLimit/.test(error.code)) return { error: 'tooBig' };
   // Encrypted documents lie in a package of the old format.
   const isLocked = bytes[0] === 0xd0 && bytes[1] === 0xcf;
   return { fvMessage: isLocked ? t('fm.convert.err.protected') : t('fm.viewer.legacyFail', { ext }) };
-}
-
-function checkXml(xml: string) {
-  const parsed = new DOMParser().parseFromString(xml, 'application/xml');
-  if (parsed.getElementsByTagName('parsererror').length) throw new Error('document.xml parse error');
 }
 
 export const noteLine = (text: string): Html =>
@@ -44,10 +42,15 @@ export function showWithNote(body: HTMLElement, text: string, view: HTMLElement)
 /** Shows the document in pages. While it's edited, its paragraphs stand there one by one. */
 export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<FormatHandle | undefined> {
   let source = data;
-  let opened: OpenedDocx = await openDocx(data).catch(error => {
-    throw explained(error, data);
-  });
-  if (ctx.stale()) return undefined;
+  /** Null when the document can only be shown. */
+  let opened: OpenedDocx | null = null;
+  async function open() {
+    opened = await openDocx(source).catch(error => {
+      console.warn('[FileViewer] docx edit', error);
+      return null;
+    });
+  }
+  const readOnly = (): ReadOnlyReason | null => (opened ? opened.analysis.readOnly : 'unsupported');
   /** Of the newest view; one that comes too late is given up. */
   let newest = 0;
   let pages: DocxViewHandle | null = null;
@@ -98,27 +101,40 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
       html`<div class="fv-loading" role="status"><span class="spinner"></span>${t('fm.dx.loading')}</div>`,
     );
     ctx.body.replaceChildren(host);
+    const showPlain = async (error: unknown) => {
+      if (!isWanted()) return;
+      console.warn('[FileViewer] docx layout', error);
+      if (error instanceof ZipError) throw error; // no other way of reading it would do better
+      const { renderPlain } = await import('./fallback.ts');
+      const frame = await renderPlain(source, ctx.file.name);
+      if (!isWanted()) return;
+      begin();
+      showWithNote(ctx.body, t('fm.dx.fallback'), frame);
+    };
     try {
       const { renderPages } = await import('./pages.ts');
       if (!isWanted()) return;
       const redraw = () => pages && drawBar();
-      const shown = await renderPages(host, source, { title: ctx.file.name, onZoom: redraw, onPage: redraw });
+      const shown = await renderPages(host, source, {
+        title: ctx.file.name,
+        onZoom: redraw,
+        onPage: redraw,
+        onFailure: error => {
+          showPlain(error).catch(() => ctx.notice('error', ctx.errText({ error: 'tooBig' })));
+        },
+      });
       if (!isWanted()) return shown.destroy();
       pages = shown;
       host.querySelector('.fv-loading')?.remove();
       drawBar();
     } catch (error) {
-      if (!isWanted()) return;
-      console.warn('[FileViewer] docx layout', error);
-      const { renderPlain } = await import('./fallback.ts');
-      const frame = await renderPlain(source, ctx.file.name);
-      if (isWanted()) showWithNote(ctx.body, t('fm.dx.fallback'), frame);
+      await showPlain(error);
     }
   }
 
   function showEditor() {
     begin();
-    editor = createParaEditor(opened.analysis.paragraphs, ctx.setDirty);
+    editor = createParaEditor(opened!.analysis.paragraphs, ctx.setDirty);
     showWithNote(ctx.body, t('fm.edit.docxNote'), editor.el);
   }
 
@@ -131,7 +147,7 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
   }
 
   function setEditing(on: boolean) {
-    const reason = opened.analysis.readOnly;
+    const reason = readOnly();
     if (on && reason) tellReadOnly(reason);
     if (on && !reason) {
       if (!editor) showEditor();
@@ -142,19 +158,24 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
       });
   }
 
-  if (ctx.isEditing() && !opened.analysis.readOnly) showEditor();
+  if (ctx.isEditing()) await open();
+  if (ctx.isEditing() && !readOnly()) showEditor();
   else {
     await showPages().catch(error => {
       throw explained(error, data);
     });
-    if (ctx.stale()) return undefined;
-    if (ctx.isEditing()) setEditing(true);
+    if (!opened && !ctx.stale()) await open();
+    if (ctx.isEditing() && !ctx.stale()) setEditing(true);
+  }
+  if (ctx.stale()) {
+    begin();
+    return undefined;
   }
 
-  let saved = opened;
+  let saved = opened as OpenedDocx | null;
   return {
     get readOnly() {
-      return opened.analysis.readOnly !== null;
+      return readOnly() !== null;
     },
     binary: true,
     warnKey: 'fm.edit.docxWarn',
@@ -177,7 +198,7 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
     committed(bytes) {
       source = bytes as Uint8Array;
       opened = saved;
-      editor?.rebase(opened.analysis.paragraphs);
+      editor?.rebase(saved!.analysis.paragraphs);
     },
     destroy() {
       newest++;

@@ -14,7 +14,7 @@ export async function findDuplicates(files: FmFile[]): Promise<FmDuplicates> {
     if (sameSize.length < 2 || sameSize[0]!.size < 1) continue;
     const hashes = new Map<FmFile, string>();
     for (const file of sameSize) {
-      const hash = await hashFile(file.path, buffer).catch(() => null);
+      const hash = await hashFile(file, buffer).catch(() => null);
       if (hash) hashes.set(file, hash);
       await yieldLoop();
     }
@@ -36,14 +36,16 @@ function groupBy<K>(files: FmFile[], keyOf: (file: FmFile) => K): FmFile[][] {
   return [...groups.values()];
 }
 
-async function hashFile(path: string, buffer: Buffer): Promise<string> {
+async function hashFile({ path, size }: FmFile, buffer: Buffer): Promise<string> {
   const hash = createHash('sha256');
   const file = await open(path, READ_ITSELF);
   try {
-    for (;;) {
+    for (let length = 0; ; ) {
       const { bytesRead } = await file.read(buffer, 0, buffer.length, null);
-      if (!bytesRead) return hash.digest('hex');
+      length += bytesRead;
       hash.update(buffer.subarray(0, bytesRead));
+      // Most files end where they are expected to, and need no second look.
+      if (!bytesRead || (length === size && bytesRead < buffer.length)) return hash.digest('hex');
     }
   } finally {
     await file.close();

@@ -1,6 +1,7 @@
 /** What the user has noted of documents: lately opened ones, stars, tags and collections. Never stored in the documents. */
 import { randomBytes } from 'node:crypto';
 import { join } from 'node:path';
+import { setImmediate as yieldLoop } from 'node:timers/promises';
 import type { FmCollection, FmMeta, FmRecent, FmResult } from '../../shared/bridge/library.ts';
 import { type Fields, fields } from '../../shared/fields.ts';
 import { answer, Refusal } from './answer.ts';
@@ -23,6 +24,8 @@ const MAX_ADD_BATCH = 500;
 /** No more can be starred or tagged anyway. */
 const MAX_MARKED = 5_000;
 const MAX_STORED_TEXT = 1_023;
+/** Between two turns of the event loop. */
+const KEYS_AT_ONCE = 5_000;
 
 type MetaResult<T = unknown> = Promise<FmResult<T & { meta: FmMeta }>>;
 type MarkedResult = MetaResult<{ refused?: string }>;
@@ -115,7 +118,11 @@ export function createMarks(deps: { dataDir: string; check: Gate }) {
       try {
         const keys = keysOf(readMeta(await file.read()));
         if (!keys.size) return;
-        for (const { path } of list?.files ?? []) keys.delete(metaKey(path));
+        // Most are in the list, and only the rest is looked for on the disk.
+        for (const [at, { path }] of (list?.files ?? []).entries()) {
+          keys.delete(path.toLowerCase());
+          if (at % KEYS_AT_ONCE === 0) await yieldLoop();
+        }
         const isGone = createExistence();
         const gone: string[] = [];
         for (const key of keys) if (await isGone(key)) gone.push(key);

@@ -81,6 +81,15 @@ test('lines pass over gaps, and areas end at the base', () => {
   assert.equal(lines.paths.find(({ fill, stroke }) => !fill && stroke === '#4472C4')!.d.split('L').length, 2);
   const area = draw(series('area', [1, 2, 3])).paths.find(({ opacity }) => opacity)!;
   assert.match(area.d, /z$/);
+  const stacked = { grouping: 'stacked' };
+  const fills = draw(series('area', [1], stacked), series('area', [1], stacked)).paths.filter(
+    ({ opacity }) => opacity,
+  );
+  assert.deepEqual(
+    fills.map(({ fill }) => fill),
+    ['#ED7D31', '#4472C4'],
+    'the lower area lies in front',
+  );
   assert.equal(draw(series('surface', [1, 2])).paths.length, 2);
 });
 

@@ -147,12 +147,15 @@ const plainLines = (scale: Scale) =>
     stroke,
     width: Math.max(1.5, 2.25 * scale.z),
   }));
-const areas = (scale: Scale) =>
-  lines(scale, (points, fill) => {
+function areas(scale: Scale): Mark[] {
+  const marks = lines(scale, (points, fill) => {
     const base = scale.place(0);
     const d = polyline([...points, [points.at(-1)![0], base], [points[0]![0], base]]);
     return { kind: 'path', d: `${d}z`, fill, opacity: 0.85 };
   });
+  // Each reaches down to the base, so of areas on top of each other the highest would hide all others.
+  return scale.values.isStacked ? marks.reverse() : marks;
+}
 const dots = (scale: Scale) =>
   lines(scale, (points, fill) => ({
     kind: 'path',

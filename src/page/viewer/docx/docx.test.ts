@@ -1,0 +1,163 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import type { Page } from 'playwright-core';
+import { withoutBrowser } from '../../../../test/kit/browser.ts';
+import { openDemo } from '../../../../test/kit/demo.ts';
+import { openDocx } from '../../../shared/office/docx/package.ts';
+import { flatText } from '../../../shared/office/docx/paragraph.ts';
+import {
+  buildZip,
+  contentTypes,
+  type PackagePart,
+  relationships,
+} from '../../../shared/office/package-parts.ts';
+
+declare const ui: any;
+declare const view: any;
+declare const saved: Uint8Array[];
+const options = { skip: withoutBrowser };
+
+const W = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
+const p = (text: string, pPr = '') => `<w:p><w:pPr>${pPr}</w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`;
+/** A file whose main part has this body. */
+const docx = (body: string, others: PackagePart[] = [], rels: [string, string, string][] = []) =>
+  buildZip([
+    contentTypes([['word/document.xml', 'wordprocessingml.document.main']]),
+    relationships('_rels/.rels', [['r1', 'officeDocument', 'word/document.xml']]),
+    ['word/document.xml', `<w:document ${W}><w:body>${body}</w:body></w:document>`],
+    relationships('word/_rels/document.xml.rels', rels),
+    ...others,
+  ]);
+
+/** Puts the file into the viewer; answers how long that took. */
+const show = (page: Page, bytes: Uint8Array): Promise<number> =>
+  page.evaluate(
+    async bytes => {
+      const written: Uint8Array[] = [];
+      const host = document.createElement('div');
+      host.style.cssText = 'position:fixed;inset:0;z-index:1000';
+      document.body.append(host);
+      const api = {
+        readBinary: async () => ({ ok: true, data: Uint8Array.from(bytes), mtimeMs: 1 }),
+        writeBinary: async (_: string, data: Uint8Array) => ({ ok: written.push(data) > 0, mtimeMs: 2 }),
+      };
+      const start = performance.now();
+      const view = await ui.FileViewer.render(host, { file: { name: 'Hợp đồng.docx', path: '/' }, api });
+      Object.assign(globalThis, { view, saved: written });
+      return performance.now() - start;
+    },
+    [...bytes],
+  );
+async function openViewer(t: TestContext, bytes: Uint8Array) {
+  const page = await openDemo(t, ['viewer/viewer.ts']);
+  await show(page, bytes);
+  return page;
+}
+
+const bar = (page: Page) => page.locator('.fv-bar').innerText();
+
+test('a document lies in pages, and nothing in it reaches the outside', options, async t => {
+  const evil = 'red;background-image:url(http://outside.test/a)';
+  const page = await openDemo(t, ['viewer/viewer.ts']);
+  const asked: string[] = [];
+  page.on('request', request => {
+    if (!/^(blob|data):/.test(request.url())) asked.push(request.url());
+  });
+  await show(
+    page,
+    await docx(
+      `${p('Một', '<w:jc w:val="center"/>')}
+       <w:p><w:r><w:rPr><w:color w:val="${evil}"/></w:rPr><w:t>Hai</w:t><w:br w:type="page"/></w:r></w:p>
+       <w:p><w:hyperlink r:id="l" xmlns:r="urn:r"><w:r><w:t>Ba</w:t></w:r></w:hyperlink></w:p>`,
+      [
+        [
+          'word/styles.xml',
+          `<w:styles ${W}><w:style w:styleId="a"><w:rPr><w:color w:val="${evil}"/></w:rPr></w:style></w:styles>`,
+        ],
+      ],
+      [
+        ['s', 'styles', 'styles.xml'],
+        ['l', 'hyperlink', 'http://outside.test/link'],
+      ],
+    ),
+  );
+  assert.match(await bar(page), /1\/2/);
+  const frame = page.frameLocator('.dxr-sheets iframe');
+  assert.deepEqual(await frame.locator('section').allTextContents(), ['MộtHai', 'Ba']);
+  assert.equal(await page.locator('iframe').getAttribute('sandbox'), '');
+  assert.equal(await frame.locator('a').getAttribute('href'), null);
+  assert.deepEqual(asked, []);
+});
+
+test('one changed word changes one paragraph of the file', options, async t => {
+  const before = await docx(p('Xin chào') + p('Tạm biệt') + p('Hết'));
+  const page = await openViewer(t, before);
+  await page.evaluate(() => view.setEditing(true));
+  const [first, second] = [page.locator('.fv-dx-t').nth(0), page.locator('.fv-dx-t').nth(1)];
+  await first.click();
+  await page.keyboard.press('End');
+  await page.keyboard.type(' cả nhà');
+  await page.keyboard.press('Shift+Enter');
+  await page.keyboard.type('nhé');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Mới');
+  await second.press('Home');
+  assert.equal(await page.evaluate(() => view.isDirty()), true);
+  const save = page.evaluate(() => view.save());
+  await page.locator('[data-answer="0"]').click();
+  assert.equal(await save, true);
+  assert.equal(await page.evaluate(() => view.isDirty()), false);
+
+  const written = await page.evaluate(() => [...saved[0]!]);
+  const { analysis, xml } = await openDocx(Uint8Array.from(written));
+  const texts = analysis.paragraphs.map(para => flatText(para.parts));
+  assert.deepEqual(texts, ['Xin chào cả nhà\nnhé', 'Mới', 'Tạm biệt', 'Hết']);
+  assert.ok(xml!.includes(p('Tạm biệt') + p('Hết')));
+
+  // What was saved is where the next edit begins.
+  await page.locator('.fv-dx-t').nth(3).click();
+  await page.keyboard.press('End');
+  await page.keyboard.type('!');
+  assert.equal(await page.evaluate(() => view.save()), true);
+  const again = await openDocx(Uint8Array.from(await page.evaluate(() => [...saved[1]!])));
+  assert.equal(again.analysis.paragraphs.length, 4);
+});
+
+test('a focused paragraph keeps its blanks without width', options, async t => {
+  const page = await openViewer(t, await docx(p('สวัสดี\u200bครับ') + p('')));
+  await page.evaluate(() => view.setEditing(true));
+  await page.locator('.fv-dx-t').first().click();
+  assert.equal(await page.evaluate(() => view.isDirty()), false);
+  await page.keyboard.press('End');
+  await page.keyboard.type('1');
+  assert.equal(await page.evaluate(() => view.isDirty()), true);
+  await page.keyboard.press('Backspace');
+  assert.equal(await page.evaluate(() => view.isDirty()), false);
+});
+
+test('a document with tracked changes is shown, and says why it is not edited, once', options, async t => {
+  const page = await openViewer(
+    t,
+    await docx(`<w:p><w:ins><w:r><w:t>Thêm</w:t></w:r></w:ins></w:p>${p('a')}`),
+  );
+  for (let i = 0; i < 2; i++) await page.evaluate(() => view.setEditing(true));
+  assert.equal(await page.locator('.fv-banner[data-kind="warn"]').count(), 1);
+  assert.equal(await page.locator('.dxr-sheets iframe').count(), 1);
+});
+
+test('hostile files end in a card, soon', options, async t => {
+  const page = await openDemo(t, ['viewer/viewer.ts']);
+  for (const [what, bytes] of [
+    ['unclosed tags', await docx('<w:p>'.repeat(2_000_000))],
+    ['a million paragraphs', await docx('<w:p/>'.repeat(1_400_000))],
+    [
+      'a large part',
+      await docx(p('a'), [['word/styles.xml', ' '.repeat(6e7)]], [['s', 'styles', 'styles.xml']]),
+    ],
+  ] as const) {
+    const ms = await show(page, bytes);
+    assert.equal(await page.locator('.fv-card').count(), 1, what);
+    await page.evaluate(() => view.destroy());
+    assert.ok(ms < 10_000, `${what} took ${ms} ms`); // 2 s on a machine with nothing else to do
+  }
+});

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
-import { copyFileSync, mkdirSync } from 'node:fs';
-import { join } from 'node:path';
+import { copyFileSync, mkdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { NO_LIBRE_OFFICE } from './kit/libre-office.ts';
 import { openDesk, withoutBrowser } from './kit/page.ts';
@@ -40,4 +40,130 @@ test('an old Word file is read, edited, looked at and converted from the page', 
   assert.deepEqual(read, [...Buffer.from('PK')]);
   assert.deepEqual(phases, ['queued', 'copy', 'convert', 'done']);
   assert.equal(saved.engine, 'libreoffice');
+});
+
+/** May stand in any name, and is shown as it is. */
+const SIGNS = `<b x=1>"'&`;
+/** Newest first, a minute apart. */
+const FILES = [
+  '<img src=x onerror=alert(1)>"\'&.txt',
+  'Báo cáo tuần.md',
+  'Dự án/Hợp đồng.txt',
+  'Dự án/Bảng lương.csv',
+  'Dự án/Cũ.txt',
+];
+
+test('documents are found, marked and chosen in the list', { skip: withoutBrowser }, async t => {
+  const { page, home } = await openDesk(t, { name: 'An' });
+  const documents = join(home, 'Documents');
+  const put = (name: string, minutesAgo = 0) => {
+    const path = join(documents, name);
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, name);
+    const time = Date.now() / 1000 - 60 * minutesAgo;
+    utimesSync(path, time, time);
+  };
+  FILES.forEach(put);
+  const names = () => page.locator('.file-row .file-facts > :first-child').allInnerTexts();
+  /** The list follows a change by a few frames. */
+  async function lists(expected: string[], why?: string) {
+    for (let tries = 0; tries < 200; tries++) {
+      if ((await names()).join() === expected.join()) return;
+      await page.waitForTimeout(25);
+    }
+    assert.deepEqual(await names(), expected, why);
+  }
+  const [img, report, contract, wages, old] = FILES.map(name => name.split('/').at(-1)!) as [
+    string,
+    ...string[],
+  ] &
+    Record<0 | 1 | 2 | 3 | 4, string>;
+  const row = (name: string) => page.locator('.file-row').filter({ hasText: name });
+  const choose = async (button: string, item: string) => {
+    await page.click(button);
+    await page.locator('.menu-item').filter({ hasText: item }).first().click();
+  };
+  const toast = (text: string) => page.locator('.toast').filter({ hasText: text }).waitFor();
+
+  await page.click('#railFiles');
+  await lists([img, report, contract, wages, old]);
+
+  await t.test('by what is typed, by chips, in each order and in groups', async () => {
+    await page.keyboard.press('Control+f');
+    await page.keyboard.type('du an hop');
+    await lists([contract]);
+    assert.match(await page.innerText('[data-chip="text"]'), /1$/);
+    await page.keyboard.press('Escape');
+    await page.click('[data-chip="sheet"]');
+    await lists([wages]);
+    await page.click('[data-chip="all"]');
+    await choose('#filesSortButton', 'Tên');
+    await lists([img, wages, report, old, contract]);
+    await choose('#filesViewButton', 'Theo thư mục');
+    await lists([img, report, wages, old, contract]);
+    assert.match(await page.locator('.file-group').last().innerText(), /Dự án \(3\)$/);
+    await choose('#filesViewButton', 'Không nhóm');
+    await choose('#filesSortButton', 'Ngày sửa');
+  });
+
+  await t.test('stars, tags and collections narrow the list until they are gone', async () => {
+    await row(contract).click({ modifiers: ['Control'] });
+    await row(old).click({ modifiers: ['Shift'] });
+    await row(wages).click({ button: 'right' });
+    assert.match(await page.innerText('.menu'), /^Đã chọn 3/);
+    await page.click('.menu >> text=Gắn nhãn');
+    await page.fill('#modalInput', `q4; ${SIGNS}`);
+    await page.keyboard.press('Enter');
+    await row(wages).getByText(`#q4 #${SIGNS}`).waitFor();
+
+    await row(report).click({ button: 'right' });
+    await page.click('.menu >> text=Thêm vào bộ sưu tập');
+    await page.click('.menu >> text=Bộ sưu tập mới');
+    await page.fill('#modalInput', SIGNS);
+    await page.keyboard.press('Enter');
+    await choose('#filesViewButton', SIGNS);
+    await lists([report]);
+    assert.equal(await page.innerText('#filesViewButton'), SIGNS);
+    await page.locator('[data-beside="1"]').click();
+    assert.match(await page.innerText('.dialog'), /KHÔNG bị xoá/);
+    await page.click('.dialog-actions > .solid');
+    await lists([img, report, contract, wages, old], 'its collection is gone');
+
+    await row(img).hover();
+    await page.click('[data-do="star"]');
+    await page.click('[data-chip="star"]');
+    await lists([img]);
+    await row(img).hover();
+    await page.click('[data-do="star"]');
+    await lists([]);
+    assert.equal(await page.innerText('#filesNone'), 'Không tìm thấy kết quả nào');
+    await page.click('[data-chip="all"]');
+  });
+
+  await t.test('with the keyboard alone', async () => {
+    await page.click('#filesChooseNone');
+    await page.focus('#filesSearch');
+    for (let i = 0; i < 5; i++) await page.keyboard.press('ArrowUp');
+    await page.keyboard.press('ArrowDown');
+    await page.locator('[aria-current="true"]').filter({ hasText: report }).waitFor();
+    await page.focus('#filesList');
+    await page.keyboard.press('Space');
+    await page.keyboard.press('Shift+F10');
+    await page.keyboard.press('End');
+    await page.keyboard.press('Enter');
+    assert.match(await page.innerText('.dialog'), new RegExp(report!));
+    await page.click('.dialog-actions > .solid');
+    await toast('Đã chuyển 1 tệp vào Thùng rác');
+    await lists([img, contract, wages, old]);
+    assert.equal(await page.isVisible('#filesSelection'), false);
+  });
+
+  await t.test('and follow what happens in their folders', async () => {
+    rmSync(join(documents, 'Dự án/Cũ.txt'));
+    put('Mới.md');
+    await lists(['Mới.md', img, contract, wages]);
+    await page.click('#railChat');
+    await page.click('#railFiles');
+    await lists(['Mới.md', img, contract, wages]);
+  });
 });

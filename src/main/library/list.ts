@@ -1,4 +1,4 @@
-import type { FmDuplicates, FmFile, FmRoot, FmScan } from '../../shared/bridge/library.ts';
+import type { FmChange, FmDuplicates, FmFile, FmRoot, FmScan } from '../../shared/bridge/library.ts';
 import { type LongAnswer, toLongAnswer } from '../../shared/bridge/long-answer.ts';
 import { ChangeBatch, type Changes } from './change-batch.ts';
 import { applyChanges, isReached } from './changes.ts';
@@ -10,6 +10,9 @@ import { EXT_CAT, extOf, norm, realNative } from './paths.ts';
 import type { Records } from './records.ts';
 import { type Scan, scanRoots, stopWatching } from './scan.ts';
 
+const EVERYTHING: FmChange = { upserted: [], removed: [], full: true, reason: 'rescan' };
+/** More new records at a time would hold up the program, as when a large folder is moved in: the page asks for them. */
+const MAX_TOLD = 5_000;
 /** So many times as long as a scan took, none follows by itself. */
 const REST = 3;
 /** An album is several files, and the log is read once for all of them. */
@@ -89,7 +92,7 @@ export function createList(
     await scan({ force: true });
     const end = performance.now();
     restsUntil = end + REST * (end - start);
-    if (!isDisposed) deps.onChanged({ upserted: [], removed: [], full: true, reason: 'rescan' });
+    if (!isDisposed) deps.onChanged(EVERYTHING);
   }
 
   /** Finds what no watcher tells. */
@@ -133,11 +136,12 @@ export function createList(
     if (!scanned || !changes.size) return;
     const change = await applyChanges(scanned, changes, toFile);
     if (scanned !== current || isDisposed) return; // a newer scan has seen it
-    if (!change) batch.add();
-    else if (change.upserted.length || change.removed.length) {
-      deps.onChanged({ ...change, reason: 'watch' });
-      cache.changed();
-    }
+    if (!change) return batch.add();
+    const { upserted, removed } = change;
+    if (!upserted.length && !removed.length) return;
+    if (upserted.length > MAX_TOLD) deps.onChanged(EVERYTHING);
+    else deps.onChanged({ upserted, removed, reason: 'watch' });
+    cache.changed();
   }
 
   /** Tells the page of documents whose chat is another than before. */

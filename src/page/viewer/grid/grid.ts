@@ -120,7 +120,7 @@ export function createGrid(model: GridModel) {
     const [width, height] = [vp.clientWidth || 600, vp.clientHeight || 400];
     const shownRows = inView(rows, rows.at(top) - 2, rows.at(top + height) + 2);
     const shownColumns = inView(columns, columns.at(left) - 1, columns.at(left + width) + 1);
-    render(cells, html`${drawCells(shownRows, shownColumns)}`);
+    drawRows(shownRows, shownColumns);
 
     render(
       columnHeads,
@@ -140,23 +140,33 @@ export function createGrid(model: GridModel) {
     placeBox();
   }
 
-  function drawCells(shownRows: number[], shownColumns: number[]): Html[] {
+  /** Each row has an element as long as it's in view, so that only rows that changed are drawn anew. */
+  let rowElements = new Map<number, HTMLElement>();
+  function drawRows(shownRows: number[], shownColumns: number[]) {
+    const before = rowElements;
     const drawn = new Set<string>();
-    const list: Html[] = [];
-    for (const r of shownRows)
-      for (const c of shownColumns) {
-        const merge = model.mergeAt?.(r, c);
-        if (!merge) {
-          list.push(cellAt(r, c));
-          continue;
-        }
-        const { s, e } = merge;
-        const key = `${s.r},${s.c}`;
-        if (drawn.has(key)) continue;
-        drawn.add(key);
-        list.push(cellAt(s.r, s.c, e.r - s.r + 1, e.c - s.c + 1));
-      }
-    return list;
+    rowElements = new Map(shownRows.map(r => [r, before.get(r) ?? newRow()]));
+    for (const [r, row] of rowElements) render(row, html`${drawCells(r, shownColumns, drawn)}`);
+    for (const [r, row] of before) if (!rowElements.has(r)) row.remove();
+  }
+  function newRow(): HTMLElement {
+    const row = document.createElement('div');
+    row.role = 'row';
+    cells.append(row);
+    return row;
+  }
+
+  /** A merged area is drawn once, with the first of its rows that is in view. */
+  function drawCells(r: number, shownColumns: number[], drawn: Set<string>): Html[] {
+    return shownColumns.map(c => {
+      const merge = model.mergeAt?.(r, c);
+      if (!merge) return cellAt(r, c);
+      const { s, e } = merge;
+      const key = `${s.r},${s.c}`;
+      if (drawn.has(key)) return html``;
+      drawn.add(key);
+      return cellAt(s.r, s.c, e.r - s.r + 1, e.c - s.c + 1);
+    });
   }
   function cellAt(r: number, c: number, rowSpan?: number, colSpan?: number): Html {
     const place = placed(r, c, rowSpan, colSpan);

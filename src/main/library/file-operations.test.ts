@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { namesIn, openLibrary } from '../../../test/kit/library.ts';
-import type { FmResult } from '../../shared/bridge/library.ts';
+import type { FmFile, FmResult } from '../../shared/bridge/library.ts';
 import { checkRecv } from './gate.ts';
 import { createNewFiles, nameSuffix } from './new-files.ts';
 import { metaKey, WIN } from './paths.ts';
@@ -87,23 +87,22 @@ test('chat files are copied into a root under a free name', async t => {
 });
 
 test('a derived document gets the first free name that its folder takes', async t => {
-  const name = `${'Kế hoạch công tác '.repeat(9)}.. năm`.slice(-120);
-  const { folder, path } = openLibrary(t, { 'Plan.doc': 'x', [`${name}.doc`]: 'x' });
+  // Of a name that is too long the end stays; it must not begin like that of a hidden file.
+  const long = `${'a'.repeat(20)}. ~$${'b'.repeat(227)}`;
+  const vietnamese = 'ế'.repeat(83); // 249 bytes
+  const { path } = openLibrary(t, { 'Plan.doc': 'x', [`${long}.doc`]: 'x', [`${vietnamese}.doc`]: 'x' });
   const listed: string[] = [];
-  const newFiles = createNewFiles({
-    toFile: createRecords(() => []).toFile,
-    add: file => listed.push(file.name),
-  });
+  const add = (file: FmFile) => listed.push(file.name);
+  const newFiles = createNewFiles({ toFile: createRecords(() => []).toFile, add });
   const write = async (source: string) =>
     (await newFiles.writeBeside(await checkRecv(path(source)), '(edited)', 'docx', Buffer.from('new'))).name;
-  assert.deepEqual(await Promise.all([write('Plan.doc'), write('Plan.doc')]).then(names => names.sort()), [
-    'Plan (edited) (2).docx',
-    'Plan (edited).docx',
-  ]);
-  const long = await write(`${name}.doc`);
-  assert.ok(long.endsWith('.. năm (edited).docx') && !long.startsWith('.') && existsSync(path(long)), long);
-  assert.equal(listed.length, 3);
-  assert.ok(folder && readdirSync(path('.')).every(entry => !entry.startsWith('.')));
+
+  const names = await Promise.all([write('Plan.doc'), write('Plan.doc')]);
+  assert.deepEqual(names.sort(), ['Plan (edited) (2).docx', 'Plan (edited).docx']);
+  assert.equal(await write(`${long}.doc`), `${'b'.repeat(227)} (edited).docx`);
+  assert.equal(await write(`${vietnamese}.doc`), `${'ế'.repeat(WIN ? 83 : 80)} (edited).docx`);
+  assert.equal(listed.length, 4);
+  assert.equal(readdirSync(path('.')).length, 7); // nothing temporary is left
 });
 
 test('the suffix of a derived document is a part of a name', () => {

@@ -255,3 +255,16 @@ test('finds documents of equal content, the most room first', async t => {
   );
   assert.equal(reclaimable, 120);
 });
+
+test('a root behind a link is a root like others', { skip: WIN && 'Wine knows no links' }, async t => {
+  const desk = openLibrary(t, { 'a.txt': 'x' });
+  const link = join(desk.folder, 'link');
+  symlinkSync(desk.documents, link);
+  const options = { builtinRoots: () => [{ id: 'documents', path: link }] };
+  const library = desk.open(options);
+  assert.deepEqual(namesIn(desk.documents, await library.scan()), ['a.txt']);
+  assert.equal((await library.readText(join(link, 'a.txt'))).ok, true);
+  library.dispose();
+  const cached = await desk.open(options).getCached();
+  assert.deepEqual(namesIn(desk.documents, readLongAnswer(cached!)), ['a.txt']);
+});

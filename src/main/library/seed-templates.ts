@@ -100,12 +100,13 @@ const LEAVE = {
   ],
 };
 
+/** What stands in the first column has eight characters' room. */
 const QUOTATION = {
   vi: {
     sheetName: 'Báo giá',
     title: 'BÁO GIÁ',
-    customer: ['Khách hàng', '{{khach_hang|Khách hàng}}'],
-    number: ['Số báo giá', '{{so_bao_gia|Số báo giá}}'],
+    customer: ['Khách', '{{khach_hang|Khách hàng}}'],
+    number: ['Số', '{{so_bao_gia|Số báo giá}}'],
     date: 'Ngày',
     preparedBy: 'Người lập',
     columns: ['STT', 'Hạng mục', 'Số lượng', 'Đơn giá', 'Thành tiền'],
@@ -115,8 +116,8 @@ const QUOTATION = {
   en: {
     sheetName: 'Quotation',
     title: 'QUOTATION',
-    customer: ['Customer', '{{khach_hang|Customer}}'],
-    number: ['Quote no.', '{{so_bao_gia|Quote no.}}'],
+    customer: ['Client', '{{khach_hang|Customer}}'],
+    number: ['No.', '{{so_bao_gia|Quote no.}}'],
     date: 'Date',
     preparedBy: 'Prepared by',
     columns: ['No.', 'Item', 'Quantity', 'Unit price', 'Amount'],

@@ -52,6 +52,18 @@ export const saved = (page: Page) => page.waitForFunction(() => !handle.isDirty(
 
 export type OpenViewer = Awaited<ReturnType<typeof openViewer>>;
 
+/** Types as an input method does: a letter is replaced by the next until the word stands. */
+export async function compose({ page }: OpenViewer, ...steps: string[]) {
+  const hand = await page.context().newCDPSession(page);
+  for (const text of steps)
+    await hand.send('Input.imeSetComposition', {
+      text,
+      selectionStart: text.length,
+      selectionEnd: text.length,
+    });
+  await hand.send('Input.insertText', { text: steps.at(-1)! });
+}
+
 /** Runs in the page. The answers are those of the document library. */
 function prepare() {
   const failure = (error: string) => ({ ok: false as const, error });

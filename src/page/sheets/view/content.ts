@@ -58,14 +58,14 @@ export function drawContent(shown: Shown, own: Own, ground: Ground) {
   const isBackwards = shown.sheet.view.rightToLeft;
   const align = alignOf(found, style, isBackwards);
   const runs = style.h === 'fill' ? null : found.runs;
-  let { text } = found;
+  let text = found.text.slice(0, wraps ? MOST_WRAPPED : MOST_LETTERS);
   if (!wraps) text = text.replace(/\r?\n/g, ' ');
   // Along the columns: what lies before and behind the cell.
   const along = align === 'center' || !isBackwards ? align : align === 'left' ? 'right' : 'left';
   let spill = { l: 0, r: 0 };
   let size = px;
-  if (found.kind === 'number' && found.value !== null && !style.shrink && !style.rot)
-    text = fitting(found, style, condition, css, room);
+  if (found.value !== null && !style.shrink && !style.rot)
+    text = fitting(text, found.value, condition?.numFmt ?? style.fmt, css, room);
   else if (!wraps && !style.rot) {
     const needed = runs ? widthOfRuns(runs, look, font.sz, zoom) : measure(css, text);
     if (style.shrink) {
@@ -81,15 +81,14 @@ export function drawContent(shown: Shown, own: Own, ground: Ground) {
   }
   const isWide = spill.l + spill.r > 0;
 
-  const width = own.width + spill.l + spill.r - 1;
-  const padding = {
-    start: p + (along === 'left' ? indent : 0) + iconRoom,
-    end: p + (along === 'right' ? indent : 0) + buttonRoom,
-  };
+  // A centred text keeps its middle in the middle of its own cell, however far it may reach to each side.
+  const uneven = along === 'center' ? spill.l - spill.r : 0;
+  const before = p + (along === 'left' ? indent : 0) + iconRoom + Math.max(0, uneven);
+  const behind = p + (along === 'right' ? indent : 0) + buttonRoom + Math.max(0, -uneven);
   const place = [
     `inset-inline-start:${own.left - spill.l}px;top:${own.top}px`,
-    `width:${width}px;height:${Math.max(0, own.height - 1)}px`,
-    `padding:0 ${isBackwards ? padding.start : padding.end}px 0 ${isBackwards ? padding.end : padding.start}px`,
+    `width:${own.width + spill.l + spill.r - 1}px;height:${Math.max(0, own.height - 1)}px`,
+    `padding-inline:${before}px ${behind}px`,
     `justify-content:${style.rot ? 'center' : (UPRIGHT[style.v] ?? 'end')}`,
     isWide && !coversFill(shown, own, spill) && `background:${paper(spill.l, own.width, isBackwards)}`,
   ];
@@ -101,7 +100,7 @@ export function drawContent(shown: Shown, own: Own, ground: Ground) {
   const color = condition?.font?.color ?? found.color ?? font.color ?? own.color ?? '#000000';
   const letters = [
     `font:${cssFont(look, size).replace('px ', 'px/1.2 ')};color:${color}`,
-    `text-align:${style.h === 'fill' ? 'start' : isSpread && style.h !== 'center' && style.h !== 'right' ? 'justify' : align}`,
+    wraps ? `text-align:${isSpread ? 'justify' : align}` : `align-self:${SIDES[along]}`,
     !runs && lines,
     style.rot && rotation(style.rot),
   ];
@@ -112,6 +111,11 @@ export function drawContent(shown: Shown, own: Own, ground: Ground) {
   return { markup, isWide };
 }
 
+/** More letters than a window shows in one line, and in the largest cell. */
+const MOST_LETTERS = 4096;
+const MOST_WRAPPED = 32_768;
+
+const SIDES = { left: 'start', center: 'center', right: 'end' };
 const UPRIGHT: Record<string, string> = {
   top: 'start',
   center: 'center',
@@ -131,17 +135,10 @@ function alignOf({ kind }: CellText, { h, rot }: CellStyle, isBackwards: boolean
 }
 
 /** A number is never cut, since it would look like another one. */
-function fitting(
-  { text, value }: CellText,
-  { fmt }: CellStyle,
-  condition: ConditionalLook | null,
-  font: string,
-  room: number,
-): string {
+function fitting(text: string, value: number, format: string, font: string, room: number): string {
   if (measure(font, text) <= room) return text;
-  const format = condition?.numFmt ?? fmt;
   const shorter =
-    !format || format === 'General' ? fitGeneral(value!, form => measure(font, form) <= room) : null;
+    !format || format === 'General' ? fitGeneral(value, form => measure(font, form) <= room) : null;
   return shorter ?? '#'.repeat(Math.max(1, Math.floor(room / (measure(font, '#') || room))));
 }
 
@@ -177,8 +174,8 @@ const decoration = ({ u, strike }: { u?: string; strike?: boolean }) => {
 
 const rotation = (rot: number) =>
   rot === 255
-    ? 'writing-mode:vertical-lr;text-orientation:upright;align-self:center'
-    : `rotate:${rot > 90 ? rot - 90 : -rot}deg;align-self:center`;
+    ? 'writing-mode:vertical-lr;text-orientation:upright'
+    : `rotate:${rot > 90 ? rot - 90 : -rot}deg`;
 
 function widthOfRuns(
   runs: TextRun[],

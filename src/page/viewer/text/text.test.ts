@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { withoutBrowser } from '../../../../test/kit/browser.ts';
-import { type OpenViewer, openViewer, saved } from '../../../../test/kit/viewer.ts';
+import { compose, type OpenViewer, openViewer, saved } from '../../../../test/kit/viewer.ts';
 
 const skip = { skip: withoutBrowser };
 const CSV = 'Tên,Ghi chú\n"An","hai\ndòng"\nBình,"x"\n';
@@ -10,18 +10,6 @@ async function edit({ put, show, page }: OpenViewer, name: string, content: stri
   await put(name, content);
   await show(name);
   await page.evaluate(() => handle.setEditing(true));
-}
-
-/** Types as an input method does: a letter is replaced by the next until the word stands. */
-async function compose({ page }: OpenViewer, ...steps: string[]) {
-  const hand = await page.context().newCDPSession(page);
-  for (const text of steps)
-    await hand.send('Input.imeSetComposition', {
-      text,
-      selectionStart: text.length,
-      selectionEnd: text.length,
-    });
-  await hand.send('Input.insertText', { text: steps.at(-1)! });
 }
 
 test('a table is edited by keyboard, and only its edited cells change', skip, async t => {
@@ -43,6 +31,11 @@ test('a table is edited by keyboard, and only its edited cells change', skip, as
   await saved(page);
   assert.equal(await read('a.csv'), 'Tên,Ghi chú\n"An","hai\ndòng"\nđược,"x"\n');
 
+  // The Tab key moves between cells; this one leads out, and back.
+  const focused = () => page.evaluate(() => document.activeElement!.textContent!.trim());
+  await page.keyboard.press('F6');
+  assert.equal(await focused(), 'Spreadsheets');
+  await page.keyboard.press('F6');
   await page.keyboard.type('bỏ');
   await page.keyboard.press('Escape');
   assert.equal(await value.textContent(), 'được');

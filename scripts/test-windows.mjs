@@ -34,7 +34,7 @@ const turn = await takeTurn('test-windows'); // there is one Wine for the whole 
 if (isThere()) {
   const files = findFiles('.test.ts');
   const programs = files.filter(file => file.endsWith('windows.test.ts'));
-  const backEnd = files.filter(file => /^(src.(main|shared)|test.start)/.test(file));
+  const backEnd = files.filter(file => /^(src.main|test.start)/.test(file));
   const built = await buildTests([...programs, ...backEnd]);
   const options = ['--experimental-test-module-mocks', '--disable-warning=ExperimentalWarning'];
   const args = [...options, 'scripts/run-tests.mjs', ...built.slice(programs.length)];

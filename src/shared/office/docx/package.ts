@@ -26,15 +26,20 @@ async function readUtf8(zip: ZipPackage, entry: ZipEntry): Promise<string> {
   const bytes = await zip.bytes(entry, UNPACKED.main);
   if ((bytes[0] === 0xff && bytes[1] === 0xfe) || (bytes[0] === 0xfe && bytes[1] === 0xff))
     throw new EncodingError('utf16');
-  let text: string;
-  try {
-    text = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes);
-  } catch {
-    throw new EncodingError('utf8'); // its broken characters would be written back as others
-  }
+  const text = new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes);
+  // Broken characters would be written back as others. Looking for them always would take longer than reading.
+  if (text.includes('\ufffd')) checkUtf8(bytes);
   const declared = /^\ufeff?\s*<\?xml[^>]*?\sencoding\s*=\s*["']([^"']*)/.exec(text.slice(0, 1000))?.[1];
   if (declared !== undefined && !/^utf-?8$/i.test(declared)) throw new EncodingError(`encoding ${declared}`);
   return text;
+}
+
+function checkUtf8(bytes: Uint8Array) {
+  try {
+    new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  } catch {
+    throw new EncodingError('utf8');
+  }
 }
 
 /** Rejects when it is no package, or one without a main part. */

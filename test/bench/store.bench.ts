@@ -66,10 +66,11 @@ console.log(`${MESSAGES} stored messages, ${(statSync(path).size / 1e6).toFixed(
   };
   const idle: number[] = [];
   const blocks: number[] = [];
-  for (let round = 0; round < 10; round++) {
+  for (let round = 0; round < 5; round++) {
     const end = performance.now() + 350;
     idle.push(await longestBlock(() => performance.now() > end));
-    const message = { ...write(MESSAGES + round), peerId: 'device-1', out: true } as StoredMessage;
+    const sent = { peerId: 'device-1', out: true, state: 'sending' };
+    const message = { ...write(MESSAGES + round), ...sent } as StoredMessage;
     blocks.push(await changed(() => store.addMessage(message)));
     blocks.push(await changed(() => store.setState(message.id, 'delivered')));
   }

@@ -88,7 +88,7 @@ export class Store {
     this.#file = new SavedFile({
       path,
       delayMs: 300,
-      share: 0.1, // the journal has what a large file lacks
+      share: 0.2, // the journal has what a large file lacks
       pieces: () => {
         this.#journal.saving();
         return pieces(opened);

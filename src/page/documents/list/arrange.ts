@@ -1,28 +1,26 @@
 /** Brings the documents into the order that the user has chosen, finds what was searched for, and lays out the rows. */
-
+import type { FmFile } from '../../../shared/bridge/library.ts';
 import { signal } from '../../ui/signal.ts';
 import { currentLocale } from '../../ui/texts.ts';
-import { drawWith, filesChanged, library, pathKey } from '../library.ts';
+import { drawWith, filesChanged, library } from '../library.ts';
 import { listing, listingChanged } from '../listing.ts';
 import { marks, marksChanged } from '../marks.ts';
-import { type Counts, find, NO_COUNTS, searchText } from './find.ts';
-import { AT_ONCE, collation, comparison, type Entry, merge, sortInSteps, takeRests } from './order.ts';
-import { type Layout, layOut } from './rows.ts';
+import { Entry } from './entry.ts';
+import { type Counts, find, NO_COUNTS } from './find.ts';
+import { AT_ONCE, collation, comparison, merge, sortInSteps, takeRests } from './order.ts';
+import { type Layout, layOut, NO_ROWS } from './rows.ts';
 
 export const byText = collation(currentLocale);
 
 /** What the list shows now. Lengthy work is done in steps, so it may follow a change by some frames. */
-export const arranged = {
-  counts: NO_COUNTS as Counts,
-  layout: layOut([], 'none', byText) as Layout,
-};
+export const arranged = { counts: NO_COUNTS as Counts, layout: NO_ROWS as Layout };
 /** Tells whether the list begins at its top again. */
 export const arrangedChanged = signal<{ toTop: boolean }>();
 
-let entries = new Map<string, Entry>();
+const entries = new Map<string, Entry>();
 /** How many there have ever been: the place of the next one. */
 let places = 0;
-/** Documents that have changed since the last order was made; null for all of them. */
+/** Documents that may have changed since the last order was made; null for all of them. */
 let changed: Set<string> | null = null;
 let order: Entry[] = [];
 /** How that is sorted. */
@@ -43,7 +41,7 @@ export function setUpArranging() {
   drawWith(() => void arrange(), filesChanged, listingChanged, marksChanged);
 }
 
-/** Whatever is asked for while it is at work is done after that; nothing begins anew, or a busy folder would hold it up. */
+/** What is asked for while it is at work is done next; nothing is begun anew, or a busy folder would hold it up. */
 async function arrange() {
   isAsked = true;
   if (isAtWork) return;
@@ -52,47 +50,51 @@ async function arrange() {
     while (isAsked) {
       isAsked = false;
       await bringIntoOrder();
-      if (!listing.query.trim() || (await makeTexts())) await show();
+      await layOutFound();
+      if (!isAsked) await prepareSearch();
     }
-    await makeTexts(); // so that the first letter of a search has nothing to wait for
   } finally {
     isAtWork = false;
   }
-  if (isAsked) void arrange();
 }
 
-async function show() {
+async function layOutFound() {
   const { shown, counts } = await find(order, listing, marks);
   const files = shown.map(({ file }) => file);
-  Object.assign(arranged, { counts, layout: layOut(files, listing.group, byText) });
+  Object.assign(arranged, { counts, layout: await layOut(files, listing.group, byText) });
   const payload = { toTop };
   toTop = false;
   arrangedChanged(payload);
 }
 
 async function bringIntoOrder() {
-  const { sort, direction } = listing;
   const compare = comparison(listing, byText);
-  const wanted = `${sort} ${direction}`;
-  const news = changed;
+  const wanted = `${listing.sort} ${listing.direction}`;
+  const ids = changed;
   changed = new Set();
-  const fresh = news ? takeChanges(news) : await takeAll();
-  if (!news || orderedBy !== wanted) order = await sortInSteps([...entries.values()], compare);
-  else if (news.size) {
+  if (!ids) for (const id of entries.keys()) if (!library.files.has(id)) entries.delete(id);
+  const fresh = await takeChanges(ids ?? library.files.keys());
+  if (orderedBy !== wanted) order = await sortInSteps([...entries.values()], compare);
+  else if (ids?.size !== 0) {
     const same = order.filter(entry => entries.get(entry.file.id) === entry);
-    order = await merge(same, fresh.sort(compare), compare);
+    order = await merge(same, await sortInSteps(fresh, compare), compare);
   }
   orderedBy = wanted;
 }
 
-function takeChanges(ids: ReadonlySet<string>): Entry[] {
+/** Answers the entries that are new. A scan mostly brings what is known already. */
+async function takeChanges(ids: Iterable<string>): Promise<Entry[]> {
+  const rest = takeRests();
   const fresh: Entry[] = [];
+  let looked = 0;
   for (const id of ids) {
+    if (++looked % AT_ONCE === 0 && rest.isDue()) await rest();
     const file = library.files.get(id);
     const known = entries.get(id);
     if (!file) entries.delete(id);
-    else if (known?.file !== file) {
-      const entry = { file, at: known?.at ?? places++, key: pathKey(file.path) };
+    else if (known && isSame(known.file, file)) known.file = file;
+    else {
+      const entry = new Entry(file, known?.at ?? places++);
       entries.set(id, entry);
       fresh.push(entry);
     }
@@ -100,29 +102,17 @@ function takeChanges(ids: ReadonlySet<string>): Entry[] {
   return fresh;
 }
 
-async function takeAll(): Promise<Entry[]> {
-  const rest = takeRests();
-  const before = entries;
-  entries = new Map();
-  places = 0;
-  for (const [id, file] of library.files) {
-    const known = before.get(id);
-    const key = known?.key ?? pathKey(file.path);
-    entries.set(id, { file, at: places++, key });
-    if (places % AT_ONCE === 0 && rest.isDue()) await rest();
-  }
-  return [];
-}
+/** It would stand at the same place, and be found by the same words. */
+const isSame = (a: FmFile, b: FmFile): boolean =>
+  a === b || (a.mtimeMs === b.mtimeMs && a.size === b.size && a.path === b.path && !a.source && !b.source);
 
-/** Answers whether every document has its text; as soon as something else is asked for it stops. */
-async function makeTexts(): Promise<boolean> {
+/** So that the first letter of a search has nothing to wait for. It stops as soon as something else is asked for. */
+async function prepareSearch() {
   const rest = takeRests();
-  let count = 0;
-  for (const entry of entries.values()) {
-    entry.text ??= searchText(entry.file);
-    if (++count % AT_ONCE || !rest.isDue()) continue;
+  let looked = 0;
+  for (const { text } of entries.values()) {
+    if (++looked % AT_ONCE || !text || !rest.isDue()) continue;
     await rest();
-    if (isAsked) return false;
+    if (isAsked) return;
   }
-  return true;
 }

@@ -3,23 +3,22 @@ import { test } from 'node:test';
 import '../../../../test/kit/page-texts.ts';
 import type { FmFile, FmSource } from '../../../shared/bridge/library.ts';
 import { categoryOf } from '../../../shared/file-categories.ts';
-import type { Entry } from './order.ts';
 
-const { pathKey } = await import('../library.ts');
 const { listing } = await import('../listing.ts');
 const { marks } = await import('../marks.ts');
-const { find, searchText } = await import('./find.ts');
+const { Entry } = await import('./entry.ts');
+const { find } = await import('./find.ts');
 const { collation, comparison, merge, sortInSteps } = await import('./order.ts');
 const { layOut, rowAt } = await import('./rows.ts');
 
 const byText = collation('vi');
 
-function entry(path: string, at = 0, more: Partial<FmFile> = {}): Entry {
+function entry(path: string, at = 0, more: Partial<FmFile> = {}) {
   const name = path.slice(path.lastIndexOf('/') + 1);
   const dir = path.slice(0, path.lastIndexOf('/'));
   const [ext, cat] = [name.slice(name.lastIndexOf('.') + 1), categoryOf(name)!];
   const file = { id: path, path, name, ext, cat, dir, rootId: 'documents', size: 1, mtimeMs: 0, ...more };
-  return { file, at, key: pathKey(path), text: searchText(file) };
+  return new Entry(file, at);
 }
 const source = (more: Partial<FmSource>): { source: FmSource } => ({
   source: {
@@ -106,10 +105,10 @@ test('sorts by each key, names rising where it is equal', async () => {
     ['folder', -1, [2, 0, 1, 3]],
   ] as const) {
     const compare = comparison({ sort, direction }, byText);
-    const order = (list: Entry[]) => list.map(({ at }) => at);
+    const order = (list: typeof files) => list.map(({ at }) => at);
     assert.deepEqual(order(await sortInSteps(files, compare)), expected, `${sort} ${direction}`);
-    const [changed, ...others] = files as [Entry, ...Entry[]];
-    assert.deepEqual(order(await merge(others.sort(compare), [changed], compare)), expected);
+    const [changed, ...others] = files;
+    assert.deepEqual(order(await merge(others.sort(compare), [changed!], compare)), expected);
     files.sort((a, b) => a.at - b.at);
   }
   const many = Array.from({ length: 5000 }, (_, at) => (at * 7919) % 5003);
@@ -119,7 +118,7 @@ test('sorts by each key, names rising where it is equal', async () => {
   );
 });
 
-test('groups keep their order, and rows are found by their height', () => {
+test('groups keep their order, and rows are found by their height', async () => {
   const march = new Date(2024, 2, 5).getTime();
   const february = new Date(2024, 1, 5).getTime();
   const files = [
@@ -127,12 +126,20 @@ test('groups keep their order, and rows are found by their height', () => {
     entry('C:\\Docs\\A/a.docx', 1, { mtimeMs: march }),
     entry('C:\\Docs\\A/c.pdf', 2, { mtimeMs: february }),
   ].map(({ file }) => file);
-  const shown = (group: 'folder' | 'month') =>
-    layOut(files, group, byText).rows.map(row => ('label' in row ? [row.label, row.count] : row.name));
-  assert.deepEqual(shown('folder'), [['C:\\Docs\\A', 2], 'a.docx', 'c.pdf', ['…\\Documents\\Z', 1], 'b.pdf']);
-  assert.deepEqual(shown('month'), [['03/2024', 1], 'a.docx', ['02/2024', 2], 'b.pdf', 'c.pdf']);
+  const shown = async (group: 'folder' | 'month') =>
+    (await layOut(files, group, byText)).rows.map(row =>
+      'label' in row ? [row.label, row.count] : row.name,
+    );
+  assert.deepEqual(await shown('folder'), [
+    ['C:\\Docs\\A', 2],
+    'a.docx',
+    'c.pdf',
+    ['…\\Documents\\Z', 1],
+    'b.pdf',
+  ]);
+  assert.deepEqual(await shown('month'), [['03/2024', 1], 'a.docx', ['02/2024', 2], 'b.pdf', 'c.pdf']);
 
-  const layout = layOut(files, 'folder', byText);
+  const layout = await layOut(files, 'folder', byText);
   assert.deepEqual([...layout.tops], [0, 28, 72, 116, 144, 188]);
   assert.deepEqual([...layout.rowOf], [1, 2, 4]);
   assert.deepEqual(

@@ -2,19 +2,8 @@
 import type { FmSource } from '../../../shared/bridge/library.ts';
 import type { Chip, listing } from '../listing.ts';
 import type { marks } from '../marks.ts';
-import { AT_ONCE, type Entry, takeRests } from './order.ts';
-
-/** Letters without their marks, so that "bao cao" finds "Báo cáo". */
-export const fold = (text: string): string =>
-  text
-    .toLowerCase()
-    .normalize('NFD')
-    .replace(/[\u0300-\u036f]+/g, '')
-    .replaceAll('đ', 'd');
-
-/** The path holds the name already. */
-export const searchText = ({ path, source }: Entry['file']): string =>
-  fold(source ? `${path} ${source.peerName} ${source.chatName}` : path);
+import { type Entry, fold } from './entry.ts';
+import { AT_ONCE, takeRests } from './order.ts';
 
 type Filters = Pick<typeof listing, 'query' | 'source' | 'sourceKey' | 'tag' | 'collection'>;
 type Marks = Pick<typeof marks, 'stars' | 'tags' | 'collections' | 'used'>;
@@ -37,17 +26,17 @@ function filterOf(filters: Filters, { tags, collections }: Marks): (entry: Entry
   const tagTexts = new Map<string, string>();
   if (words.length) for (const [key, list] of tags) tagTexts.set(key, fold(list.join(' ')));
 
-  return ({ file, key, text }) =>
-    isFromSource(file.source, filters) &&
-    (!tag || !!tags.get(key)?.some(own => own.toLowerCase() === tag)) &&
-    (members === '' || !!members?.has(key)) &&
-    words.every(word => text!.includes(word) || !!tagTexts.get(key)?.includes(word));
+  return entry =>
+    isFromSource(entry.file.source, filters) &&
+    (!tag || !!tags.get(entry.key)?.some(own => own.toLowerCase() === tag)) &&
+    (members === '' || !!members?.has(entry.key)) &&
+    words.every(word => entry.text.includes(word) || !!tagTexts.get(entry.key)?.includes(word));
 }
 
 export type Counts = Record<Chip, number>;
 export const NO_COUNTS: Counts = { all: 0, recent: 0, star: 0, doc: 0, sheet: 0, slide: 0, pdf: 0, text: 0 };
 
-/** Of entries in their order; while something is searched for, each has its text. */
+/** Keeps the order of the entries. */
 export async function find(
   entries: readonly Entry[],
   { chip, ...filters }: Filters & { chip: Chip },

@@ -2,16 +2,8 @@
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { performance, yieldNow } from '../../../shared/web.ts';
 import type { Sort } from '../listing.ts';
+import type { Entry } from './entry.ts';
 
-export interface Entry {
-  file: FmFile;
-  /** Its place among all documents, for those that are equal. */
-  at: number;
-  /** Under which its marks are kept. */
-  key: string;
-  /** What a search looks at; made when it is first needed. */
-  text?: string;
-}
 type Compare<T> = (a: T, b: T) => number;
 
 /** The collation of the interface language, with neither accents nor letter case; "2" comes before "10". */

@@ -5,6 +5,7 @@ import { fmtMonth } from '../../ui/format.ts';
 import { t } from '../../ui/texts.ts';
 import { shortFolder } from '../facts.ts';
 import type { Group } from '../listing.ts';
+import { AT_ONCE, takeRests } from './order.ts';
 
 export const FILE_HEIGHT = 44;
 export const HEAD_HEIGHT = 28;
@@ -27,13 +28,13 @@ export interface Layout {
 
 export const isHead = (row: FmFile | Head): row is Head => 'label' in row;
 
+type Compare = (a: string, b: string) => number;
+
+export const NO_ROWS: Layout = { files: [], rows: [], tops: new Float64Array(1), rowOf: new Int32Array() };
+
 /** Files keep their order inside each group. */
-export function layOut(
-  files: readonly FmFile[],
-  group: Group,
-  byText: (a: string, b: string) => number,
-): Layout {
-  const rows = group === 'none' ? files : grouped(files, group, byText);
+export async function layOut(files: readonly FmFile[], group: Group, byText: Compare): Promise<Layout> {
+  const rows = group === 'none' ? files : await grouped(files, group, byText);
   const tops = new Float64Array(rows.length + 1);
   const rowOf = new Int32Array(files.length);
   const inOrder: FmFile[] = [];
@@ -47,9 +48,12 @@ export function layOut(
   return { files: inOrder, rows, tops, rowOf };
 }
 
-function grouped(files: readonly FmFile[], group: Group, byText: (a: string, b: string) => number) {
+async function grouped(files: readonly FmFile[], group: Group, byText: Compare) {
   const groups = new Map<string, FmFile[]>();
+  const rest = takeRests();
+  let looked = 0;
   for (const file of files) {
+    if (++looked % AT_ONCE === 0 && rest.isDue()) await rest();
     const key = keyOf(file, group);
     const known = groups.get(key);
     if (known) known.push(file);

@@ -24,10 +24,7 @@ filesChanged.on(() => {
   listingChanged();
 });
 
-export function hasSources(): boolean {
-  for (const { source } of library.files.values()) if (source) return true;
-  return false;
-}
+export const hasSources = (): boolean => sourceChoices().length > 0;
 
 /** Those of most documents first. */
 export function sourceChoices(): readonly SourceChoice[] {

@@ -12,7 +12,7 @@ import { addScreen, setRail } from '../shell/modes.ts';
 import { API, quietly } from '../state.ts';
 import { closePopup } from '../ui/menu.ts';
 import { setUpKeys } from './keys.ts';
-import { changeFiles, fileAt, library } from './library.ts';
+import { changeFiles, fileAt, isShown, library } from './library.ts';
 import { setUpArranging } from './list/arrange.ts';
 import { setUpColumn } from './list/column.ts';
 import { setUpList, stopOpening } from './list/list.ts';
@@ -29,7 +29,7 @@ export function setUpDocuments() {
   setUpArranging();
   setUpKeys();
   followLibrary();
-  addEventListener('blur', closePopup);
+  addEventListener('blur', () => isShown() && closePopup());
   addScreen('files', { show, hide, mayLeave: mayDropEdits });
 }
 

@@ -102,11 +102,8 @@ export class ChatLog {
 
   /** Older versions kept what had come late at the end, and showed every chat by time. */
   sortByTime(): void {
-    const isSorted = this.blocks.every(({ entries }) =>
-      entries.every((entry, i) => !i || entry.message.ts >= entries[i - 1]!.message.ts),
-    );
-    if (isSorted && this.blocks.every((block, i) => !i || block.oldest >= newestIn(this.blocks[i - 1]!)))
-      return;
+    const entries = this.blocks.flatMap(block => block.entries);
+    if (entries.every((entry, i) => entry === this.#byTime[i])) return;
     this.blocks.length = 0;
     for (const entry of this.#byTime) {
       const last = this.blocks.at(-1);
@@ -329,8 +326,6 @@ const isBefore = (a: Entry, b: Entry): boolean =>
   a.block === b.block
     ? a.block.entries.lastIndexOf(a) < a.block.entries.lastIndexOf(b)
     : a.block.place < b.block.place;
-
-const newestIn = (block: Block) => block.entries.at(-1)?.message.ts ?? 0;
 
 /** Puts an entry into an ordered list, before those that follow it. */
 const insert = (list: Entry[], entry: Entry, follows: (other: Entry) => boolean) =>

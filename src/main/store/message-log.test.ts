@@ -23,6 +23,16 @@ test('a chat stands as it arrived, whatever the clocks said, and what came late 
   assert.equal(ids(desk.restart().getMessages('binh')), order);
 });
 
+test('chats of an older version are put in order by time once, as it showed them', t => {
+  const old = [3, 9, 5, 1].map(ts => message({ id: `${ts}`, peerId: 'binh', ts, out: true, delivery: {} }));
+  const desk = openStore(t, { 'data.json': { messages: { binh: old } } });
+  desk.add({ id: 'now', ts: 2, out: true, delivery: {} });
+  for (const store of [desk.store, desk.restart()]) {
+    assert.equal(ids(store.getMessages('binh')), '1 3 5 9 now');
+    assert.equal(ids(store.getPendingGroupFor('binh', 'an')), '1 3 5 9 now');
+  }
+});
+
 test('pages go back through the whole history, also past messages that arrived late', t => {
   const { store, add } = openStore(t);
   const inTime = Array.from({ length: 1000 }, (_, i) => ({ id: `${i}`, ts: i * 10 }));

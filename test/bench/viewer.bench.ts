@@ -45,7 +45,7 @@ async function measure(t: TestContext) {
     }),
   );
   /** The best of several, since whatever else the machine does only adds; in turn, so that it meets all alike. */
-  const fastest = (names: string[]) =>
+  const fastest = (names: string[], rounds = ROUNDS) =>
     page.evaluate(
       async ([names, rounds]) => {
         const times = names.map(() => Number.POSITIVE_INFINITY);
@@ -57,7 +57,7 @@ async function measure(t: TestContext) {
           }
         return times;
       },
-      [names, ROUNDS] as const,
+      [names, rounds] as const,
     );
   await page.evaluate(() => {
     const painted = () => new Promise<void>(done => requestAnimationFrame(() => setTimeout(done)));
@@ -74,18 +74,9 @@ async function measure(t: TestContext) {
     const works: Record<string, () => Promise<unknown>> = {
       pdf: () => showFile('a.pdf'),
       async turn() {
+        const before = document.querySelector('canvas')!;
         document.querySelector<HTMLElement>('[data-go="1"]')!.click();
-        const canvas = document.querySelector('canvas')!;
-        // The page is there when its last line is.
-        const { width, height } = canvas;
-        const isDrawn = () =>
-          canvas
-            .getContext('2d')!
-            .getImageData(0, (height * 0.9) | 0, width, 12)
-            .data.some((part, i) => i % 4 < 3 && part < 128);
-        canvas.width = 0;
-        do await painted();
-        while (!canvas.width || !isDrawn());
+        while (before.isConnected) await painted();
       },
       async bare() {
         const pdfjs = await import(/* a route of this test */ `${location.origin}/bare.mjs`);
@@ -96,6 +87,7 @@ async function measure(t: TestContext) {
         const viewport = first.getViewport({ scale: (innerWidth - 32) / 595 });
         const canvas = document.createElement('canvas');
         [canvas.width, canvas.height] = [viewport.width, viewport.height];
+        document.getElementById('viewer')!.replaceChildren(canvas);
         await first.render({ canvas, viewport }).promise;
         port.terminate();
       },
@@ -103,6 +95,17 @@ async function measure(t: TestContext) {
         await showFile('a.txt');
         await painted();
       },
+      async field() {
+        const field = document.createElement('textarea');
+        field.value = new TextDecoder().decode(shelf.get('a.txt')!.data);
+        document.getElementById('viewer')!.replaceChildren(field);
+        await painted();
+      },
+      split: async () =>
+        new TextDecoder()
+          .decode(shelf.get('a.csv')!.data)
+          .split('\n')
+          .map(line => line.split(',')),
       key: () => press(type),
       async table() {
         await showFile('a.csv');
@@ -126,8 +129,9 @@ async function measure(t: TestContext) {
   const [turn] = await fastest(['turn']);
   show('Turning a page', turn!, '<= 100 ms');
 
+  const [field] = await fastest(['field'], 2);
   const [text] = await fastest(['text']);
-  show('A text of 5 MiB is seen', text!, '<= 300 ms');
+  show('A text of 5 MiB is seen', text!, `<= 300 ms (in the browser's own field: ${field!.toFixed(0)} ms)`);
   await page.evaluate(() => {
     handle.setEditing(true);
     getSelection()!.collapse(document.querySelector('.fv-text')!.children[900]!.firstChild, 9);
@@ -135,8 +139,12 @@ async function measure(t: TestContext) {
   const [key, frame] = await fastest(['key', 'frame']);
   show('A key in it', key!, `<= 50 ms (an empty frame: ${frame!.toFixed(1)} ms)`);
 
-  const [table] = await fastest(['table']);
-  show('A CSV of 5 MiB is seen as a table', table!, '<= 500 ms');
+  const [table, split] = await fastest(['table', 'split']);
+  show(
+    'A CSV of 5 MiB is seen as a table',
+    table!,
+    `<= 500 ms (only split at its commas: ${split!.toFixed(0)} ms)`,
+  );
   await page.evaluate(() => handle.setEditing(true));
   const [cell, empty] = await fastest(['cell', 'frame']);
   show('An edited cell of it', cell!, `<= 16 ms beyond an empty frame: ${empty!.toFixed(1)} ms`);

@@ -22,6 +22,7 @@ const MAX_PIXELS = 16 * 1024 ** 2;
 const MIN_RATIO = 0.5;
 /** Pictures beyond this are left out; they would take gigabytes. */
 const MAX_PICTURE = 128 * 1024 ** 2;
+const DRAWN_UNSEEN_MS = 300;
 const RESIZE_WAIT_MS = 120;
 const RESIZE_FROM = 4;
 
@@ -65,6 +66,11 @@ async function openPdf(data: Uint8Array) {
   }
 }
 
+/** Otherwise its memory would stay for a while. */
+function free(canvas: HTMLCanvasElement) {
+  canvas.width = canvas.height = 0;
+}
+
 /** The renderer explains itself in English. */
 function explained(error: unknown) {
   console.warn('[FileViewer] pdf', error);
@@ -93,7 +99,7 @@ export async function buildPdf(ctx: FormatCtx, data: Uint8Array): Promise<Format
   const view = document.createElement('div');
   view.className = 'fv-pdf';
   view.tabIndex = 0;
-  const canvas = document.createElement('canvas');
+  let canvas = document.createElement('canvas');
   view.append(canvas);
   ctx.body.replaceChildren(view);
 
@@ -111,27 +117,41 @@ export async function buildPdf(ctx: FormatCtx, data: Uint8Array): Promise<Format
     );
   }
 
+  /** The page before stays until the new one is drawn, or takes long. */
   async function draw() {
     const own = ++newest;
     const isOld = () => own !== newest || ctx.stale();
     task?.cancel();
+    const next = document.createElement('canvas');
+    const show = () => {
+      if (isOld() || canvas === next) return;
+      canvas.replaceWith(next);
+      free(canvas);
+      canvas = next;
+    };
+    let late: ReturnType<typeof setTimeout> | undefined;
     try {
       const shown = await pdf.getPage(page);
       if (isOld()) return;
-      const viewport = layOut(shown);
+      const viewport = layOut(next, shown);
       drawBar();
-      const ratio = canvas.width / viewport.width;
-      const rendering = shown.render({ canvas, viewport, transform: [ratio, 0, 0, ratio, 0, 0] });
+      const ratio = next.width / viewport.width;
+      const rendering = shown.render({ canvas: next, viewport, transform: [ratio, 0, 0, ratio, 0, 0] });
       task = rendering;
+      late = setTimeout(show, DRAWN_UNSEEN_MS);
       await rendering.promise.finally(() => shown.cleanup());
+      show();
     } catch (error) {
       if (error instanceof pdfjs.RenderingCancelledException) return;
       if (!isOld()) ctx.notice('error', ctx.errText(explained(error)));
+    } finally {
+      clearTimeout(late);
+      if (canvas !== next) free(next);
     }
   }
 
-  /** Gives the canvas the size that the page has now. */
-  function layOut(shown: pdfjs.PDFPageProxy): pdfjs.PageViewport {
+  /** Gives a canvas the size that the page has now. */
+  function layOut(canvas: HTMLCanvasElement, shown: pdfjs.PDFPageProxy): pdfjs.PageViewport {
     lastWidth = view.clientWidth;
     const room = Math.max(MIN_WIDTH, lastWidth - MARGIN);
     scale = zoom === 'fit' ? within(FIT_MIN, room / shown.getViewport({ scale: 1 }).width, FIT_MAX) : zoom;
@@ -205,7 +225,7 @@ export async function buildPdf(ctx: FormatCtx, data: Uint8Array): Promise<Format
     resized.disconnect();
     task?.cancel();
     close();
-    canvas.width = canvas.height = 0; // or its memory would stay for a while
+    free(canvas);
   }
 
   await draw();

@@ -1,0 +1,106 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openScripted } from '../../../test/kit/demo.ts';
+import { withoutBrowser } from '../../../test/kit/page.ts';
+import type { FmFile } from '../../shared/bridge/library.ts';
+
+declare const talvero: any;
+declare const calls: unknown[][];
+
+/** Runs in the page: a hundred sheets, and a back end that notes what it is asked to change. */
+function prepare() {
+  const files = Array.from({ length: 100 }, (_, i) => {
+    const [dir, name] = ['/d', `Sheet ${i}.csv`];
+    const facts = { dir, name, ext: 'csv', cat: 'sheet', rootId: 'r', size: 9, mtimeMs: 1e12 - i };
+    return { id: `f${i}`, path: `${dir}/${name}`, ...facts } as FmFile;
+  });
+  console.error = () => {}; // the failures here are meant
+  const calls: unknown[][] = [];
+  let meta = { stars: ['/d/sheet 1.csv'], tags: {}, collections: [] };
+  const changed = (name: string) => async (paths: string[], given: unknown) => {
+    calls.push([name, paths.length, given]);
+    meta = { ...meta, stars: paths };
+    return { ok: true, meta, ...(paths.length > 50 && { refused: 'tooBig' }) };
+  };
+  Object.assign(globalThis, { calls });
+  Object.assign(talvero.fm, {
+    getRoots: async () => [],
+    getRecent: async () => [],
+    touchRecent: async () => ({ ok: true, recent: [] }),
+    getCached: async () => null,
+    getMeta: async () => meta,
+    findDuplicates: async () => ({ groups: [], reclaimable: 0 }),
+    scan: async (options: { force?: boolean }) => {
+      if (options.force) throw new Error('the disk is gone');
+      return { files, scannedAt: 1, truncated: false };
+    },
+    readText: async () => ({ ok: true, text: 'a,b\n1,2\n3,4\n', mtimeMs: 1e12 }),
+    readBinary: async () => ({ ok: true, data: new TextEncoder().encode('a,b\n1,2\n3,4\n'), mtimeMs: 1e12 }),
+    stat: async () => ({ ok: true, size: 9, mtimeMs: 1e12 }),
+    setStar: changed('setStar'),
+    trash: changed('trash'),
+  });
+}
+
+test('the documents screen', { skip: withoutBrowser }, async t => {
+  const { page } = await openScripted(t, prepare);
+
+  const current = () => page.locator('.file-row[aria-current="true"]').innerText();
+  await page.click('#railFiles');
+  await page.locator('.file-row').first().waitFor();
+
+  await t.test('marks are found, however the back end writes its paths', async () => {
+    assert.equal(
+      await page
+        .locator('.file-row:has(.file-star)')
+        .innerText()
+        .then(text => text.split('\n')[0]),
+      'Sheet 1.csv',
+    );
+  });
+
+  await t.test('an open sheet keeps its own keys', async () => {
+    await page.locator('.file-row').nth(2).click();
+    await page.click('#filesBody [role="grid"]');
+    for (const key of ['ArrowDown', 'Delete', 'ArrowUp']) await page.keyboard.press(key);
+    await page.waitForTimeout(200);
+    assert.match(await current(), /Sheet 2/);
+    assert.equal(await page.locator('.dialog').count(), 0);
+    await page.focus('#filesList');
+    await page.keyboard.press('ArrowDown');
+    await page.locator('.file-row[aria-current="true"]', { hasText: 'Sheet 3' }).waitFor();
+  });
+
+  await t.test('many marks take one request, and tell what had no room', async () => {
+    await page
+      .locator('.file-row')
+      .first()
+      .click({ modifiers: ['Control'] });
+    await page.click('#filesChooseAll');
+    await page.focus('#filesList');
+    await page.keyboard.press('Shift+F10');
+    await page.locator('.menu-item').first().click();
+    await page.locator('.toast', { hasText: 'tooBig' }).waitFor();
+    assert.deepEqual(await page.evaluate(() => calls), [['setStar', 99, true]]);
+    await page.click('#filesChooseNone');
+  });
+
+  await t.test('a scan that fails says so, and takes nothing away', async () => {
+    await page.click('#filesMore');
+    await page.locator('.menu-item').first().click();
+    await page.locator('.toast', { hasText: 'try again' }).waitFor();
+    assert.match(await page.innerText('#filesStatus'), /^100 files/);
+    assert.ok((await page.locator('.file-row').count()) > 5);
+  });
+
+  await t.test('it is as it was when the user comes back', async () => {
+    const top = () => page.locator('#filesList').evaluate(list => list.scrollTop);
+    await page.locator('#filesList').evaluate(list => {
+      list.scrollTop = 1000;
+    });
+    await page.click('#railChat');
+    await page.click('#railFiles');
+    assert.equal(await top(), 1000);
+    assert.equal(await page.locator('.file-row[aria-current]').count(), 0);
+  });
+});

@@ -134,15 +134,15 @@ async function measure(t: TestContext) {
     async ([bytes, rounds]) => {
       const { time } = globalThis as any;
       const file = Uint8Array.from(bytes);
-      const { analysis } = await ui.openDocx(file);
-      const items = analysis.paragraphs.map((para: any) => ({
+      const known = await ui.openDocx(file);
+      const items = known.analysis.paragraphs.map((para: any) => ({
         src: para.idx,
         texts: para.parts.map((part: any) => part.text),
       }));
       items[1000].texts[0] += ' sửa';
       const times = { ours: [] as number[], bare: [] as number[] };
       for (let round = 0; round <= rounds; round++) {
-        times.ours.push(await time(() => ui.saveDocx(file, items, { validateXml: ui.checkXml })));
+        times.ours.push(await time(() => ui.saveDocx(file, items, { known, validateXml: ui.checkXml })));
         times.bare.push(
           await time(async () => {
             const zip = ui.openZip(file);

@@ -186,7 +186,7 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
       if (!editor) throw new Error('not editing');
       editor.flush();
       try {
-        const result = await saveDocx(source, editor.editItems(), { validateXml: checkXml });
+        const result = await saveDocx(source, editor.editItems(), { known: opened, validateXml: checkXml });
         saved = result.opened;
         return result.bytes;
       } catch (error) {

@@ -2,7 +2,7 @@
 import { TextDecoder } from '../../web.ts';
 import { UNPACKED } from '../limits.ts';
 import { readRelationships, startTags } from '../relationships.ts';
-import { XmlError } from '../xml-scanner.ts';
+import { XmlError, XmlReader } from '../xml-scanner.ts';
 import { openZip, rewrite, type ZipEntry, type ZipPackage } from '../zip.ts';
 import { analyzeDocument, type DocxAnalysis, type ReadOnlyReason, unsupported } from './analysis.ts';
 import { flatText } from './paragraph.ts';
@@ -42,8 +42,11 @@ function checkUtf8(bytes: Uint8Array) {
   }
 }
 
-/** Rejects when it is no package, or one without a main part. */
-export async function openDocx(bytes: Uint8Array): Promise<OpenedDocx> {
+/**
+ * Rejects when it is no package, or one without a main part. A text that was analysed before needn't be again: `known` is
+ * what the same file gave earlier.
+ */
+export async function openDocx(bytes: Uint8Array, known?: OpenedDocx | null): Promise<OpenedDocx> {
   const zip = openZip(bytes, UNPACKED.total);
   const main = (await readRelationships(zip, '')).find(
     ({ type, external }) => type.endsWith('/officeDocument') && !external,
@@ -55,7 +58,7 @@ export async function openDocx(bytes: Uint8Array): Promise<OpenedDocx> {
   let analysis = unsupported();
   try {
     xml = await readUtf8(zip, entry);
-    analysis = await analyzeDocument(xml);
+    analysis = known?.xml === xml ? { ...known.analysis } : await analyzeDocument(xml);
   } catch (error) {
     if (!(error instanceof XmlError || error instanceof EncodingError)) throw error;
   }
@@ -89,8 +92,10 @@ export function settingsReason(xml: string): ReadOnlyReason | null {
   return reason;
 }
 
-export interface SaveChecks {
-  /** Throws when the new main part isn't acceptable. */
+export interface SaveOptions {
+  /** What opening the file gave when the edits began. */
+  known?: OpenedDocx | null;
+  /** Throws when the text isn't acceptable. It gets what was written anew, inside the main part's own root. */
   validateXml?(xml: string): void | Promise<void>;
 }
 
@@ -101,14 +106,21 @@ export interface SaveChecks {
 export async function saveDocx(
   bytes: Uint8Array,
   items: readonly EditItem[],
-  { validateXml }: SaveChecks = {},
+  { known, validateXml }: SaveOptions = {},
 ): Promise<{ bytes: Uint8Array; opened: OpenedDocx }> {
-  const { zip, docPath, xml, analysis } = await openDocx(bytes);
+  const { zip, docPath, xml, analysis } = await openDocx(bytes, known);
   if (xml === null || analysis.readOnly) throw new Error(`read-only: ${analysis.readOnly}`);
   const edited = applyEdits(xml, analysis, items);
-  await validateXml?.(edited.xml);
+  await validateXml?.(inRoot(xml, edited.written));
   const saved = await rewrite(zip, new Map([[docPath, edited.xml]]));
   return { bytes: saved, opened: await verifyDocx(zip, saved, docPath, edited.expected) };
+}
+
+/** All other characters are those that stood there before, so there is no need to read them another time. */
+function inRoot(xml: string, content: string): string {
+  const reader = new XmlReader(xml);
+  const root = reader.nextChild(reader.root)!;
+  return `${xml.slice(0, root.openEnd)}${content}</${root.name}>`;
 }
 
 /** Rejects on the first difference from what must have been written. */

@@ -19,12 +19,15 @@ export type EditItem =
   /** Looks like the paragraph `ref`. */
   | { src: null; ref: number; text: string };
 
-/** Answers the new source, and for each paragraph in it the flat text that must be found there. */
+/**
+ * Answers the new source, the paragraphs that were written anew, and for each paragraph the flat text that must be found
+ * there.
+ */
 export function applyEdits(
   source: string,
   { readOnly, prefix, paragraphs }: DocxAnalysis,
   items: readonly EditItem[],
-): { xml: string; expected: string[] } {
+): { xml: string; written: string; expected: string[] } {
   if (readOnly) throw new Error(`read-only: ${readOnly}`);
   /** What comes in place of a paragraph, in the order of the source. */
   const changed = new Map<DocxPara, string>();
@@ -64,7 +67,8 @@ export function applyEdits(
   }
   if ((anchor ? anchor.idx + 1 : 0) !== paragraphs.length) throw new Error('missing paragraphs');
   if ([...left.values()].includes(0)) throw new Error('container would be empty');
-  return { xml: replaceParagraphs(source, changed), expected };
+  const written = [...changed.values()].join('');
+  return { xml: replaceParagraphs(source, changed), written, expected };
 }
 
 /** The parts with other texts; the same list when none differs. */

@@ -12,14 +12,17 @@ export function createRecords(sources: FmDeps['sources']) {
   let origins = new Map<string, FmSource>();
   const originOf = (path: string) => origins.get(norm(path));
 
-  /** Files of one folder come one after the other, and share its text in memory. */
-  let folder = '';
+  /** Neighbours mostly have folder and extension in common, and share these texts in memory too. */
+  const last = { dir: '', ext: '' };
+  function shared(field: keyof typeof last, text: string): string {
+    if (last[field] !== text) last[field] = text;
+    return last[field];
+  }
 
   const toFile: ToFile = (path, rootId, { size, mtimeMs }) => {
-    const dir = dirname(path);
-    if (dir !== folder) folder = dir;
+    const dir = shared('dir', dirname(path));
     const name = basename(path);
-    const ext = extOf(name);
+    const ext = shared('ext', extOf(name));
     const cat = EXT_CAT.get(ext)!;
     // One plain literal: put together from parts, 50,000 records take ten times as long.
     const file: FmFile = {
@@ -31,7 +34,7 @@ export function createRecords(sources: FmDeps['sources']) {
       mtimeMs,
       cat,
       rootId,
-      dir: dirname(path),
+      dir,
     };
     const source = originOf(path);
     if (source) file.source = source;

@@ -15,7 +15,7 @@ import { NO_LIBRE_OFFICE, officeConverts } from '../kit/libre-office.ts';
 import { temporaryFolder } from '../kit/temporary-folder.ts';
 
 const ROWS = 100_000;
-const ROUNDS = 3;
+const ROUNDS = 5;
 
 const SCRIPTS = {
   reader: `
@@ -102,10 +102,12 @@ async function memoryOf(page: Page): Promise<number> {
   return Math.max(0, ...sizes);
 }
 
+/** The least of each figure, since whatever else the machine does only adds. */
 async function best(name: keyof typeof SCRIPTS): Promise<Result> {
   const results: Result[] = [];
   for (let round = 0; round < ROUNDS; round++) results.push(await open(name));
-  return results.reduce((a, b) => (a.ms < b.ms ? a : b));
+  const least = (figure: keyof Result) => Math.min(...results.map(result => result[figure]));
+  return { ms: least('ms'), block: least('block'), memory: least('memory') };
 }
 
 const ours = await best('reader');

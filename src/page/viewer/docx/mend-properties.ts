@@ -1,5 +1,7 @@
 /** Properties of texts and paragraphs that the layout library reads another way than they are meant. */
 
+import { MARK } from './marks.ts';
+
 /** Paragraphs of one style stand without a distance between them. */
 export const TOGETHER = 'together';
 
@@ -47,6 +49,11 @@ export function mendProperties(xml: string, rightToLeft: boolean): string {
     // A font for Asian letters alone would be used for all.
     .replace(/<[\w-]+:rFonts ([^<>]*)\/>/g, (found, attrs: string) =>
       /:(ascii|hAnsi)/.test(attrs) ? found : '',
+    )
+    // Numbers of legal texts have plain figures also for the levels above that have letters.
+    .replace(
+      /(:isLgl\/>(?:<[\w-]+:(?:suff|lvlPicBulletId|pStyle)[^<>]*>)*<[\w-]+:lvlText [\w-]+:val=")/g,
+      `$1${MARK.plainFigures}`,
     )
     // Columns from right to left.
     .replace(/:bidiVisual\b/g, ':bidi')

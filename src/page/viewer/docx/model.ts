@@ -183,6 +183,13 @@ class StyleSheet {
   ): Node[K] | undefined {
     return this.find(id, 'p', style => style.paragraphProps?.[name] ?? undefined);
   }
+  /** A style may name only the level, and leave the list to the one that it's based on. */
+  numbering(id: string | undefined): Node['numbering'] {
+    const own = this.paragraph(id, 'numbering');
+    if (!own || own.id) return own;
+    const list = this.find(id, 'p', style => style.paragraphProps?.numbering?.id || undefined);
+    return { level: own.level, id: list };
+  }
   beginsPage(id: string | undefined): boolean {
     return !!this.find(
       id,
@@ -223,7 +230,7 @@ class ModelWalk {
   ) {
     this.lists = new ListCounter(
       numbering as ListDefinitions | undefined,
-      style => this.styles.paragraph(style, 'numbering')?.id,
+      style => this.styles.numbering(style)?.id,
     );
     this.levels = new Map(
       (numbering?.domNumberings ?? []).map((level: any) => [`${level.id}-${level.level}`, level]),
@@ -299,11 +306,12 @@ class ModelWalk {
   /** Puts the number into the place that was kept for it. */
   private number(node: Node) {
     const place = node.children?.findIndex(({ children }) => children?.[0]?.text === MARK.listNumber) ?? -1;
-    const numbering = node.numbering ?? this.styles.paragraph(node.styleName, 'numbering');
-    const id = numbering?.id;
+    const ofStyle = this.styles.numbering(node.styleName);
+    const numbering = node.numbering ?? ofStyle;
+    const id = numbering?.id ?? ofStyle?.id;
     let text: string | null = null;
     if (place >= 0 && id && id !== '0') {
-      const level = numbering.level ?? this.lists.levelOfStyle(id, node.styleName ?? '');
+      const level = numbering?.level ?? this.lists.levelOfStyle(id, node.styleName ?? '');
       node.numbering = { id, level };
       text = this.lists.next(id, level);
       const look = this.levels.get(`${id}-${level}`);

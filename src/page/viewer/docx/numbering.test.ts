@@ -45,12 +45,13 @@ test('levels count for themselves, and lists of one definition go on', () => {
     ['1', 2],
     ['1', 0],
     ['1', 1],
+    ['2', 1],
     ['2', 0],
     ['3', 0],
     ['9', 0],
   ] as const;
   assert.deepEqual(
     items.map(([list, at]) => counter.next(list, at)),
-    ['Điều I.', 'I.1', 'I.2', '-', 'Điều II.', 'II.1', 'Điều V.', 'Điều VI.', null],
+    ['Điều I.', 'I.1', 'I.2', '-', 'Điều II.', 'II.1', 'II.2', 'Điều V.', 'Điều VI.', null],
   );
 });

@@ -120,10 +120,10 @@ export class ListCounter {
     if (!definition || !own) return null;
     const numbers = this.reached.get(definition.id) ?? [];
     this.reached.set(definition.id, numbers);
-    if (!this.begun.has(listId)) {
-      this.begun.add(listId);
-      for (const { level, start } of this.lists.get(listId)!.overrides)
-        if (start !== undefined && start !== null) numbers[level] = start - 1;
+    if (!this.begun.has(`${listId}-${level}`)) {
+      this.begun.add(`${listId}-${level}`);
+      const start = this.lists.get(listId)?.overrides.find(one => one.level === level)?.start;
+      if (start !== undefined && start !== null) numbers[level] = start - 1;
     }
     const startOf = (at: number) => Number(this.levelOf(listId, at)?.start ?? 1);
     for (let above = 0; above < level; above++) numbers[above] ??= startOf(above);

@@ -67,6 +67,9 @@ export function readShape(node: Xml, box: Box): Shape[] {
       if (content !== undefined) shape.text = { content, ...readTextFrame(node.kid('bodyPr')) };
       return [shape];
     }
+    case 'chart':
+    case 'relIds':
+      return [{ ...box, picture: { id: '' } }];
   }
   return [];
 }

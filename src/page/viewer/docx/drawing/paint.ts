@@ -1,3 +1,4 @@
+import { t } from '../../../ui/texts.ts';
 import type { Drawing, Picture, Shape, TextBox } from './shape.ts';
 
 const SVG = 'http://www.w3.org/2000/svg';
@@ -31,6 +32,7 @@ export function paint(
     const frame = span(drawing, turned ? `${place};transform:${turned}` : place);
     const address = shape.picture && pictures(shape.picture.id);
     if (address) addPicture(frame, shape.picture!, address);
+    else if (shape.picture) frame.append(missing(page, shape.picture));
     if (shape.path && (shape.fill || shape.line)) frame.append(outline(page, shape));
     if (!shape.text) continue;
     // Letters stay readable in a mirrored shape.
@@ -55,6 +57,17 @@ function addPicture(frame: HTMLElement, { alt, crop = [0, 0, 0, 0] }: Picture, a
   image.alt = alt ?? '';
   image.src = address;
   frame.append(image);
+}
+
+/** Says where something stands that can't be drawn here, such as a chart. */
+function missing(page: Document, { alt }: Picture): HTMLElement {
+  const note = page.createElement('span');
+  note.setAttribute(
+    'style',
+    'position:absolute;inset:0;display:flex;align-items:center;justify-content:center;overflow:hidden;border:1px dashed #b9c6c0;color:#53625c;font:12px sans-serif;text-align:center',
+  );
+  note.textContent = alt || t('fm.edit.atom.image');
+  return note;
 }
 
 function outline(page: Document, { width, height, path, fill, line }: Shape): Element {

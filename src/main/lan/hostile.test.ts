@@ -8,6 +8,7 @@ import { connect as connectSecurely } from 'node:tls';
 import { createCanvas } from '@napi-rs/canvas';
 import { until } from '../../../test/kit/peers.ts';
 import { meetScriptedPeer } from '../../../test/kit/scripted-peer.ts';
+import { exceptOnWine } from '../../../test/kit/wine.ts';
 import { fileOf } from '../../shared/messages/kinds.ts';
 
 test('noise and strangers without a certificate change nothing', async t => {
@@ -123,7 +124,8 @@ test('who asks without reading the answers does not fill the memory', async t =>
   assert.ok(process.memoryUsage().arrayBuffers - before < 200_000_000);
 });
 
-test('made-up names do not fill the store', async t => {
+const skip = exceptOnWine('80 MB take longer than a stranger may stay');
+test('made-up names do not fill the store', { skip }, async t => {
   const { an, peer } = await meetScriptedPeer(t);
   peer.announce();
   await peer.next('SYNC_REQ');

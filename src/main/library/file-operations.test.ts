@@ -3,6 +3,7 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { namesIn, openLibrary } from '../../../test/kit/library.ts';
+import { exceptOnWine } from '../../../test/kit/wine.ts';
 import type { FmFile, FmResult } from '../../shared/bridge/library.ts';
 import { checkRecv } from './gate.ts';
 import { createNewFiles, nameSuffix } from './new-files.ts';
@@ -86,7 +87,8 @@ test('chat files are copied into a root under a free name', async t => {
   assert.equal((await library.recv.readText(join(received, 'plan.xlsx'))).ok, true);
 });
 
-test('a derived document gets the first free name that its folder takes', async t => {
+const skip = exceptOnWine('nothing tells the real path of a file beyond 260 characters');
+test('a derived document gets the first free name that its folder takes', { skip }, async t => {
   // Of a name that is too long the end stays; it must not begin like that of a hidden file.
   const long = `${'a'.repeat(20)}. ~$${'b'.repeat(227)}`;
   const vietnamese = 'ế'.repeat(83); // 249 bytes

@@ -33,6 +33,7 @@ const web = globalThis as unknown as {
   CompressionStream: new (format: 'deflate-raw') => Transformer;
   DecompressionStream: new (format: 'deflate-raw') => Transformer;
   setImmediate?: (run: () => void) => unknown;
+  document?: unknown;
   MessageChannel: new () => { port1: Port; port2: Port };
   performance: { now(): number };
 };
@@ -40,10 +41,14 @@ export const { TextEncoder, TextDecoder, CompressionStream, DecompressionStream,
 
 /**
  * Lets the event loop go on, so that lengthy work freezes neither the window nor the network. Not by a timer: a hidden
- * page has them run once a second.
+ * page has them run once a second. In a worker nobody waits.
  */
 export const yieldNow = () =>
-  new Promise<void>(resolve => (web.setImmediate ? web.setImmediate(resolve) : afterOtherTasks(resolve)));
+  new Promise<void>(resolve => {
+    if (web.setImmediate) web.setImmediate(resolve);
+    else if (web.document) afterOtherTasks(resolve);
+    else resolve();
+  });
 
 const waiting: (() => void)[] = [];
 let channel: { port1: Port; port2: Port } | undefined;

@@ -97,7 +97,7 @@ export class ZipPackage {
     }
     if (entry.method !== DEFLATED) throw new ZipError('unsupported', entry.name);
     try {
-      const packed = slicesOf(entry.packed, PACKED_SLICE);
+      const packed = packedSlices(entry.packed, () => length);
       for await (const piece of transform(new DecompressionStream('deflate-raw'), packed)) yield take(piece);
     } catch (error) {
       throw error instanceof ZipError ? error : new ZipError('damaged', entry.name);
@@ -313,16 +313,14 @@ export function crc32(bytes: Uint8Array, before = 0): number {
 }
 
 const SLICE = 256 * 1024;
-/** Browsers unpack a slice in one go, and a hostile one becomes a thousand times as long. */
-const PACKED_SLICE = 4 * 1024;
 const MOST_GROWTH = 1032;
 const WORK_MS = 14;
 
-function* slicesOf(content: string | Uint8Array | Iterable<string>, length = SLICE): Generator<Uint8Array> {
+function* slicesOf(content: string | Uint8Array | Iterable<string>): Generator<Uint8Array> {
   const encoder = new TextEncoder();
   if (typeof content === 'string') content = encoder.encode(content);
   if (content instanceof Uint8Array) {
-    for (let at = 0; at < content.length; at += length) yield content.subarray(at, at + length);
+    for (let at = 0; at < content.length; at += SLICE) yield content.subarray(at, at + SLICE);
     return;
   }
   let text = '';
@@ -333,6 +331,20 @@ function* slicesOf(content: string | Uint8Array | Iterable<string>, length = SLI
     text = '';
   }
   yield encoder.encode(text);
+}
+
+/**
+ * Browsers unpack a slice in one go, and a hostile one becomes a thousand times as long. So each is as long as becomes
+ * about half a megabyte, going by what came before.
+ */
+function* packedSlices(packed: Uint8Array, unpacked: () => number): Generator<Uint8Array> {
+  let length = 2048;
+  for (let at = 0; at < packed.length; ) {
+    yield packed.subarray(at, at + length);
+    at += length;
+    const wanted = unpacked() ? (at / unpacked()) * 2 * SLICE : length;
+    length = Math.max(512, Math.min(length * 2, Math.round(wanted)));
+  }
 }
 
 async function* transform(

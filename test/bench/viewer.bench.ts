@@ -71,6 +71,9 @@ async function measure(t: TestContext) {
       const key = { inputType: 'insertText', data: 'a', targetRanges: [new StaticRange(range)] };
       field.dispatchEvent(new InputEvent('beforeinput', { ...key, bubbles: true, cancelable: true }));
     };
+    let port: Worker | undefined;
+    let pdf: any;
+    let bare = 0;
     const works: Record<string, () => Promise<unknown>> = {
       pdf: () => showFile('a.pdf'),
       async turn() {
@@ -80,16 +83,21 @@ async function measure(t: TestContext) {
       },
       async bare() {
         const pdfjs = await import(/* a route of this test */ `${location.origin}/bare.mjs`);
-        const port = new Worker('/pdf/pdf.worker.min.mjs', { type: 'module' });
+        port?.terminate();
+        port = new Worker('/pdf/pdf.worker.min.mjs', { type: 'module' });
         const worker = pdfjs.PDFWorker.create({ port });
-        const pdf = await pdfjs.getDocument({ data: shelf.get('a.pdf')!.data.slice(), worker }).promise;
-        const first = await pdf.getPage(1);
-        const viewport = first.getViewport({ scale: (innerWidth - 32) / 595 });
+        pdf = await pdfjs.getDocument({ data: shelf.get('a.pdf')!.data.slice(), worker }).promise;
+        bare = 0;
+        await works.bareTurn!();
+      },
+      async bareTurn() {
+        const next = await pdf.getPage(++bare);
+        const viewport = next.getViewport({ scale: (innerWidth - 32) / 595 });
         const canvas = document.createElement('canvas');
         [canvas.width, canvas.height] = [viewport.width, viewport.height];
-        document.getElementById('viewer')!.replaceChildren(canvas);
-        await first.render({ canvas, viewport }).promise;
-        port.terminate();
+        document.getElementById('viewer')!.append(canvas);
+        await next.render({ canvas, viewport }).promise;
+        canvas.remove();
       },
       async text() {
         await showFile('a.txt');
@@ -126,8 +134,8 @@ async function measure(t: TestContext) {
   const [pdf, bare] = await fastest(['pdf', 'bare']);
   show('First page of a PDF of 200 pages', pdf!, `<= 1.2 times the bare renderer: ${bare!.toFixed(1)} ms`);
   await page.evaluate(() => showFile('a.pdf'));
-  const [turn] = await fastest(['turn']);
-  show('Turning a page', turn!, '<= 100 ms');
+  const [turn, bareTurn] = await fastest(['turn', 'bareTurn']);
+  show('Turning a page', turn!, `<= 100 ms (the bare renderer: ${bareTurn!.toFixed(1)} ms)`);
 
   const [field] = await fastest(['field'], 2);
   const [text] = await fastest(['text']);

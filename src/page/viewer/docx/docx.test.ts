@@ -89,6 +89,88 @@ test('a document lies in pages, and nothing in it reaches the outside', options,
   assert.deepEqual(asked, []);
 });
 
+test('long texts go over several pages with their lists, notes and margins', options, async t => {
+  const page = await openDemo(t, ['viewer/viewer.ts']);
+  const field = (name: string) => `<w:fldSimple w:instr="${name}"><w:r><w:t>?</w:t></w:r></w:fldSimple>`;
+  const note = '<w:r><w:footnoteReference w:id="7"/></w:r>';
+  const row = '<w:tr><w:tc><w:p><w:r><w:t>ô</w:t></w:r></w:p></w:tc></w:tr>';
+  const item = p('mục', '<w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr>');
+  await show(
+    page,
+    await docx(
+      `${item}<w:tbl>${row.repeat(80)}</w:tbl>${item}<w:p><w:r><w:t>cuối</w:t></w:r>${note}</w:p>
+       <w:sectPr><w:footerReference xmlns:r="urn:r" w:type="default" r:id="f"/></w:sectPr>`,
+      [
+        [
+          'word/footer.xml',
+          `<w:ftr ${W}><w:p>${field('PAGE')}<w:r><w:t>/</w:t></w:r>${field('NUMPAGES')}</w:p></w:ftr>`,
+        ],
+        [
+          'word/notes.xml',
+          `<w:footnotes ${W}><w:footnote w:id="7"><w:p><w:r><w:footnoteRef/></w:r><w:r><w:t> nguồn</w:t></w:r></w:p></w:footnote></w:footnotes>`,
+        ],
+        [
+          'word/numbering.xml',
+          `<w:numbering ${W}><w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:numFmt w:val="upperRoman"/><w:lvlText w:val="Điều %1."/></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
+        ],
+      ],
+      [
+        ['f', 'footer', 'footer.xml'],
+        ['n', 'footnotes', 'notes.xml'],
+        ['l', 'numbering', 'numbering.xml'],
+      ],
+    ),
+  );
+  const sheets = await page.frameLocator('.dxr-sheets iframe').locator('section').allTextContents();
+  assert.equal(sheets.length, 2);
+  assert.match(sheets[0]!, /^Điều I\.mục(ô)+1\/2$/);
+  assert.match(sheets[1]!, /^(ô)+Điều II\.mụccuối11 nguồn2\/2$/);
+  assert.equal(sheets.join('').split('ô').length - 1, 80);
+});
+
+test('old Word texts are shown with their tables, and saved as a new file', options, async t => {
+  const page = await openDemo(t, ['viewer/viewer.ts']);
+  await page.evaluate(async () => {
+    const host = document.createElement('div');
+    host.style.cssText = 'position:fixed;inset:0;z-index:1000';
+    document.body.append(host);
+    const blocks = [
+      { t: 'p', text: 'Đề mục', h: 3 },
+      { t: 'table', rows: [['a\nb', 'c']] },
+    ];
+    const sections = { headers: ['x'.repeat(20_000)], footers: [] };
+    const api = {
+      readDocText: async () => ({ ok: true, mtimeMs: 1, paragraphs: [], truncated: false, blocks, sections }),
+      createDocx: async (...given: unknown[]) => {
+        Object.assign(globalThis, { given });
+        return { ok: true, file: { name: 'mới.docx', path: 'n' } };
+      },
+    };
+    const view = await ui.FileViewer.render(host, { file: { name: 'cũ.doc', path: 'c' }, api });
+    Object.assign(globalThis, { view });
+  });
+  assert.equal(await page.locator('.fv-doc h4').innerText(), 'Đề mục');
+  await page.evaluate(() => view.setEditing(true));
+  await page.locator('.fv-dx-t').nth(2).click();
+  await page.keyboard.press('End');
+  await page.keyboard.type('!');
+  const save = page.evaluate(() => view.save());
+  await page.locator('[data-answer="0"]').click();
+  assert.equal(await save, true);
+  const [path, items, extras] = await page.evaluate(() => (globalThis as any).given);
+  assert.equal(path, 'c');
+  assert.deepEqual(items, [
+    { text: 'Đề mục', h: 3 },
+    { text: 'a', cell: [0, 0, 0] },
+    { text: 'b!', cell: [0, 0, 0] },
+    { text: 'c', cell: [0, 0, 1] },
+  ]);
+  assert.deepEqual(Object.keys(extras), ['header']);
+  assert.equal(extras.header[0].length, 9999);
+  await page.evaluate(() => view.setEditing(false));
+  assert.equal(await page.locator('.fv-doc td').first().textContent(), 'a\nb!');
+});
+
 test('one changed word changes one paragraph of the file', options, async t => {
   const before = await docx(p('Xin chào') + p('Tạm biệt') + p('Hết'));
   const page = await openViewer(t, before);

@@ -96,11 +96,12 @@ export class DocumentModel {
     this.sections = withInherited(body.children!.map(({ sectionProps }) => sectionProps ?? {}));
     const last = (sectionProps: SectionProps): Node => ({ type: 'paragraph', children: [], sectionProps });
     body.children = [last({ pageSize })];
+    body.props = { pageSize };
     for (const section of this.sections) {
       const props = { ...section, pageSize, columns: undefined };
       for (let page = 0; page < 3; page++) body.children.push({ ...last(props), pageBreakBefore: true });
+      body.props = props; // those of the last page count for its foot
     }
-    body.props = { pageSize };
   }
 
   /** The stops of the paragraphs with tabs in them, by the number in their class. */

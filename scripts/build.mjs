@@ -54,6 +54,7 @@ export async function build(out = 'dist') {
         'src/page/main.ts',
         'src/page/sheets/sheet-worker.ts',
         'src/page/sheets/basic/library-worker.ts',
+        'src/page/sheets/save/save-worker.ts',
       ],
       entryNames: '[name]',
       outdir: join(out, 'page'),

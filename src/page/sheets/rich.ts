@@ -6,7 +6,7 @@ import { Locks } from './edits/locks.ts';
 import { openBook } from './reader/book.ts';
 import { sourceOf } from './reader/cell-info.ts';
 import { XrError } from './reader/limits.ts';
-import { saveSheets } from './save-sheets.ts';
+import { saveSheets } from './save/save.ts';
 import type { Book, CellSource, Sheet } from './types.ts';
 import type { CellEditor } from './view/cell-editor.ts';
 import { SheetView, type ViewState } from './view/sheet-view.ts';
@@ -43,30 +43,30 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
     isOld: boolean;
   }
 
-  function editorOf(mounted: Mounted): CellEditor {
-    const { view } = mounted;
-    return {
-      canEdit: (r, c) => !locks.isRefused && edits.canEdit(view.current, r, c),
-      editValue: (r, c) => edits.editValue(view.current, r, c),
-      commit: (r, c, text) => edits.commit(view.current, r, c, text),
-      override: (r, c) =>
-        mounted.isOld ? edits.override(view.current, r, c) : edits.pendingText(view.current, r, c),
-      faultOf: text => (text[0] === '=' && text.length > 1 ? formulaText(text.slice(1)) : null),
-    };
-  }
+  const editorOf = (mounted: Mounted): CellEditor => ({
+    canEdit: (r, c) => !locks.isRefused && edits.canEdit(mounted.view.current, r, c),
+    editValue: (r, c) => edits.editValue(mounted.view.current, r, c),
+    commit: (r, c, text) => edits.commit(mounted.view.current, r, c, text),
+    override: (r, c) =>
+      mounted.isOld
+        ? edits.override(mounted.view.current, r, c)
+        : edits.pendingText(mounted.view.current, r, c),
+    faultOf: text => (text[0] === '=' && text.length > 1 ? formulaText(text.slice(1)) : null),
+  });
 
   /** Reads the workbook and shows it, over the view that is there until it's complete. */
   async function mount(): Promise<Mounted> {
     const book = await openBook(bytes, { locale: currentLocale });
     const first = firstSheet(book);
-    const sources = new Map<number, CellSource>();
+    const mounted = { book, sources: new Map(), isOld: false } as unknown as Mounted;
     const view = new SheetView(book, {
+      editor: editorOf(mounted),
       onSheet(sheet) {
-        sources.set(sheet.index, cellsOf(book, sheet));
-        if (isEditing && current.view === view) void prepare(sheet.index);
+        mounted.sources.set(sheet.index, cellsOf(book, sheet));
+        if (isEditing && current === mounted) void prepare(sheet.index);
       },
     });
-    const mounted = { book, view, sources, isOld: false };
+    mounted.view = view;
     const old = current.view as SheetView | undefined;
     if (old) view.el.classList.add('xr-next');
     if (!host.isConnected && !ctx.stale()) ctx.body.replaceChildren(host);
@@ -93,8 +93,7 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
     current = next;
     edits.forgetWritten();
     next.view.el.classList.remove('xr-next');
-    next.view.setEditor(editorOf(next));
-    next.view.setEditing(isEditing);
+    if (isEditing) next.view.setEditing(true);
     if (hasFocus) next.view.focus();
     if (draft) next.view.box.resume(draft);
     old?.destroy();
@@ -126,7 +125,7 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
     },
     settle: () => current.view.box.commit(),
     isDirty: () => edits.isDirty() || current.view.box.isTyping(),
-    payload: () => saveSheets(bytes, edits.beginWrite(), namesOf(current.book)),
+    payload: () => saveSheets({ bytes, edits: edits.beginWrite(), names: namesOf(current.book) }),
     async committed(payload) {
       bytes = payload as Uint8Array;
       edits.endWrite();

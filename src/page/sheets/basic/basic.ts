@@ -12,7 +12,7 @@ import { builtinFmt } from '../reader/number-codes.ts';
 import { formatNumber } from '../reader/number-format.ts';
 import { DisjointRanges } from '../reader/range-index.ts';
 import { decodeRange } from '../reader/references.ts';
-import { saveSheets } from '../save-sheets.ts';
+import { saveSheets } from '../save/save.ts';
 import { sheetTabs } from '../tabs.ts';
 import type { CellSource, Range } from '../types.ts';
 import { type LibraryBook, readWithLibrary } from './library.ts';
@@ -43,10 +43,11 @@ export async function buildBasic(
     return;
   }
 
+  const names = book.sheets.map(({ name }) => name);
   const sources = book.sheets.map((_, index) => sourceOf(book, index));
   const locks = new Locks({
     bytes: () => bytes,
-    names: () => book.sheets.map(({ name }) => name),
+    names: () => names,
     refused: error => ctx.stale() || ctx.notice('error', ctx.errText(error)),
   });
   const edits = new CellEdits({
@@ -145,12 +146,7 @@ export async function buildBasic(
     },
     settle: () => grid?.commitEdit(),
     isDirty: () => edits.isDirty() || !!grid?.isTyping(),
-    payload: () =>
-      saveSheets(
-        bytes,
-        edits.beginWrite(),
-        book.sheets.map(({ name }) => name),
-      ),
+    payload: () => saveSheets({ bytes, edits: edits.beginWrite(), names }),
     committed(payload) {
       bytes = payload as Uint8Array;
       edits.endWrite();

@@ -59,12 +59,14 @@ export function drawCell(shown: Shown, r: number, c: number, ground: Ground): Ht
     ...box,
     left: dl - width(edges.l),
     top: dt - width(edges.t),
+    endEdge: width(edges.r),
+    bottomEdge: width(edges.b),
   };
   const content = hasText || condition?.icon ? drawContent(shown, own, ground) : null;
   const link = sheet.links.get(cellKey(r, c));
   const title = link && [link.tooltip, link.target || link.location].filter(Boolean).join('\n');
-  const classes = ['xr-c', content?.isWide && 'xr-ov', typed !== undefined && 'xr-ed', link && 'xr-link'];
-  return html`<div class="${classes.filter(Boolean).join(' ')}" style="${look.filter(Boolean).join(';')}"${
+  const classes = ['xr-c', content?.classes, typed !== undefined && 'xr-ed', link && 'xr-link'];
+  return html`<div class="${classes.filter(Boolean).join(' ')}" style="${[...look, ...(content?.look ?? [])].filter(Boolean).join(';')}"${
     title && html` title="${title}"`
   }>${diagonals(looks.borders(r, c), plan.zoom)}${condition?.bar && dataBar(condition.bar, own, plan.zoom)}${
     content?.markup

@@ -25,6 +25,9 @@ export interface Own {
   /** Where the cell begins, from inside the edges of its box. */
   left: number;
   top: number;
+  /** How wide the lines at its end and below it are. */
+  endEdge: number;
+  bottomEdge: number;
 }
 
 /** The room between a cell's edge and what it holds. */
@@ -51,7 +54,7 @@ export function drawContent(shown: Shown, own: Own, ground: Ground) {
   const buttonRoom = own.hasFilter ? Math.round(15 * zoom) : 0;
   const room = own.width - 1 - 2 * p - indent - iconRoom - buttonRoom;
   const icon = condition?.icon && iconMark(condition.icon, own, px, zoom);
-  if (!found.text) return { markup: icon, isWide: false };
+  if (!found.text) return { markup: icon, look: [], classes: '' };
 
   const isSpread = [style.h, style.v].some(side => side === 'justify' || side === 'distributed');
   const wraps = (style.wrap || isSpread) && !style.rot;
@@ -85,13 +88,6 @@ export function drawContent(shown: Shown, own: Own, ground: Ground) {
   const uneven = along === 'center' ? spill.l - spill.r : 0;
   const before = p + (along === 'left' ? indent : 0) + iconRoom + Math.max(0, uneven);
   const behind = p + (along === 'right' ? indent : 0) + buttonRoom + Math.max(0, -uneven);
-  const place = [
-    `inset-inline-start:${own.left - spill.l}px;top:${own.top}px`,
-    `width:${own.width + spill.l + spill.r - 1}px;height:${Math.max(0, own.height - 1)}px`,
-    `padding-inline:${before}px ${behind}px`,
-    `justify-content:${style.rot ? 'center' : (UPRIGHT[style.v] ?? 'end')}`,
-    isWide && !coversFill(shown, own, spill) && `background:${paper(spill.l, own.width, isBackwards)}`,
-  ];
   // A piece of rich text can't take away a line that all of it has.
   const lines = decoration({
     u: condition?.font?.u ?? font.u,
@@ -100,16 +96,42 @@ export function drawContent(shown: Shown, own: Own, ground: Ground) {
   const color = condition?.font?.color ?? found.color ?? font.color ?? own.color ?? '#000000';
   const letters = [
     `font:${cssFont(look, size).replace('px ', 'px/1.2 ')};color:${color}`,
-    wraps ? `text-align:${isSpread ? 'justify' : align}` : `align-self:${SIDES[along]}`,
+    wraps && `text-align:${isSpread ? 'justify' : align}`,
     !runs && lines,
-    style.rot && rotation(style.rot),
+  ];
+  const upright = `justify-content:${style.rot ? 'center' : (UPRIGHT[style.v] ?? 'end')}`;
+  const side = wraps ? 'stretch' : SIDES[along];
+  // Most cells hold their text by themselves: fewer elements are drawn sooner.
+  if (!isWide && !style.rot && !runs && !isBackwards && !BACKWARDS.test(text)) {
+    const padding = [own.top, 1 - own.bottomEdge, behind + 1 - own.endEdge, before + own.left];
+    const [top, bottom, end, start] = padding.map(side => Math.max(0, side));
+    const inside = [`padding:${top}px ${end}px ${bottom}px ${start}px`, upright, `align-items:${side}`];
+    return {
+      markup: html`${icon}${text}`,
+      look: [...inside, ...letters],
+      classes: wraps ? 'xr-x xr-w' : 'xr-x',
+    };
+  }
+  const place = [
+    `inset-inline-start:${own.left - spill.l}px;top:${own.top}px`,
+    `width:${own.width + spill.l + spill.r - 1}px;height:${Math.max(0, own.height - 1)}px`,
+    `padding-inline:${before}px ${behind}px;align-items:${side}`,
+    upright,
+    isWide && !coversFill(shown, own, spill) && `background:${paper(spill.l, own.width, isBackwards)}`,
   ];
   const content = runs ? drawRuns(runs, { font, lines, zoom, wraps }) : text;
-  const markup = html`${icon}<div class="xr-t" style="${place.filter(Boolean).join(';')}"><div class="xr-x ${
-    wraps && 'xr-w'
-  }" style="${letters.filter(Boolean).join(';')}">${content}</div></div>`;
-  return { markup, isWide };
+  if (style.rot) letters.push(rotation(style.rot));
+  return {
+    markup: html`${icon}<div class="xr-x xr-t ${wraps && 'xr-w'}" style="${styleOf(place)}"><div style="${styleOf(letters)}">${content}</div></div>`,
+    look: [],
+    classes: isWide ? 'xr-ov' : '',
+  };
 }
+
+const styleOf = (rules: (string | false | 0 | null | undefined)[]) => rules.filter(Boolean).join(';');
+
+/** Of scripts that are written from right to left. */
+const BACKWARDS = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufeff]/;
 
 /** More letters than a window shows in one line, and in the largest cell. */
 const MOST_LETTERS = 4096;

@@ -1,9 +1,9 @@
 import { type Html, html } from '../../ui/html.ts';
 import { append, render } from '../../ui/render.ts';
 import { COLS, cellKey } from '../reader/references.ts';
-import { CELL, type Range } from '../types.ts';
+import { CELL, type Drawing, type Range } from '../types.ts';
 import { drawCell } from './cell.ts';
-import { drawObject, type Placed, placeObjects } from './objects.ts';
+import { drawObject, placeObjects } from './objects.ts';
 import { isHidden, type Pane, rollsX, rollsY } from './plan.ts';
 import type { Shown } from './shown.ts';
 
@@ -36,7 +36,7 @@ export class DrawnPane {
   readonly marks: HTMLElement;
   /** Null for a cell that needs no element. */
   private drawn = new Map<number, Element | null>();
-  private objectsDrawn = new Map<Placed, Element>();
+  private objectsDrawn = new Map<Drawing, Element>();
 
   constructor(private readonly el: HTMLElement) {
     this.layer = part(el, 'xr-l');
@@ -62,6 +62,16 @@ export class DrawnPane {
     if (!objects) return;
     this.objectsDrawn = new Map();
     this.objects.replaceChildren();
+  }
+
+  /** A changed text may reach over its neighbours in the row, or no longer do so. */
+  forgetRow(r: number) {
+    this.range = null;
+    for (const [key, element] of this.drawn) {
+      if (Math.floor(key / COLS) !== r) continue;
+      element?.remove();
+      this.drawn.delete(key);
+    }
   }
 
   /** Answers false when conditional formats need another frame. */
@@ -111,7 +121,8 @@ export class DrawnPane {
       const markup = drawCell(shown, Math.floor(key / COLS), key % COLS, ground);
       if (markup) fresh.push({ key, markup });
     }
-    for (const [key, element] of this.drawn) if (element && !wanted.has(key)) element.remove();
+    if (fresh.length === wanted.size) this.cells.replaceChildren();
+    else for (const [key, element] of this.drawn) if (element && !wanted.has(key)) element.remove();
     append(this.cells, html`${fresh.map(({ markup }) => markup)}`);
     let element = this.cells.lastElementChild;
     for (const { key } of fresh.reverse()) {
@@ -143,7 +154,7 @@ export class DrawnPane {
   private drawObjects(shown: Shown, window: { x: number; y: number; width: number; height: number }) {
     const { span } = this.pane;
     for (const object of placeObjects(shown)) {
-      const { box, cell } = object;
+      const { box, cell, drawing } = object;
       const isSeen =
         cell.r >= span.r0 &&
         cell.r <= span.r1 &&
@@ -153,14 +164,14 @@ export class DrawnPane {
         box.x + box.width > window.x &&
         box.y < window.y + window.height &&
         box.y + box.height > window.y;
-      const known = this.objectsDrawn.get(object);
+      const known = this.objectsDrawn.get(drawing);
       if (isSeen === !!known) continue;
       if (known) {
         known.remove();
-        this.objectsDrawn.delete(object);
+        this.objectsDrawn.delete(drawing);
       } else {
         append(this.objects, drawObject(shown, object, this.origin));
-        this.objectsDrawn.set(object, this.objects.lastElementChild!);
+        this.objectsDrawn.set(drawing, this.objects.lastElementChild!);
       }
     }
   }

@@ -14,7 +14,8 @@ interface Deps {
   show(cell: CellRef): void;
   /** What is being typed. */
   typing(text: string): void;
-  changed(): void;
+  /** An edit of this row has ended. */
+  changed(r: number): void;
   flash(text: string): void;
   refusal: string;
 }
@@ -150,11 +151,12 @@ export class EditBox {
       const fault = this.deps.editor()?.faultOf(text);
       if (fault) this.deps.flash(fault);
     }
-    this.deps.changed();
+    this.deps.changed(r);
   }
   cancel() {
+    const { r } = this.edit!;
     this.close();
-    this.deps.changed();
+    this.deps.changed(r);
   }
   private close() {
     this.edit = null;

@@ -31,9 +31,17 @@ let context: CanvasRenderingContext2D | undefined;
 
 export type Measure = (font: string, text: string) => number;
 
+/** Letters of numbers stand side by side, whichever they are. */
+const NUMBER = /^[\d.,:%/ -]{2,}$/;
+
 /** The width of a text in pixels. */
 export const measure: Measure = (font, text) => {
   if (!text) return 0;
+  if (NUMBER.test(text)) {
+    let sum = 0;
+    for (const sign of text) sum += measure(font, sign);
+    return sum;
+  }
   const key = `${font}\u0001${text}`;
   let width = widths.get(key);
   if (width === undefined) {

@@ -41,7 +41,8 @@ export interface ViewState {
   range: Range;
 }
 export interface ViewOptions {
-  editor?: CellEditor | null;
+  /** Where edits go; without it there are none. */
+  editor?: CellEditor;
   /** A sheet was read and is about to be shown. */
   onSheet?(sheet: Sheet): void;
 }
@@ -78,7 +79,6 @@ export class SheetView {
   private tracks = { x: new Track(0, 0), y: new Track(0, 0) };
   private room = { width: 0, height: 0 };
   private isEditing = false;
-  private editor: CellEditor | null;
   private isDestroyed = false;
   /** The number of the newest choice of a sheet, and of the newest figures. */
   private newest = 0;
@@ -88,18 +88,17 @@ export class SheetView {
     readonly book: Book,
     private readonly options: ViewOptions = {},
   ) {
-    this.editor = options.editor ?? null;
     const dvItems = createLists(book);
     this.info = new InfoBar(this.frame, dvItems, () => this.drawBar());
     this.popups = new Popups(this, dvItems);
     this.box = new EditBox(this.frame.box, {
       shown: () => this.shown,
       active: () => this.selection.active,
-      editor: () => (this.isEditing ? this.editor : null),
+      editor: () => (this.isEditing ? options.editor : null) ?? null,
       boxOf: cell => this.boxInWindow(cell),
       show: cell => this.ensureVisible(cell),
       typing: text => this.info.showValue(text),
-      changed: () => this.refreshCells(),
+      changed: r => this.refreshRows(r, r),
       flash: text => this.flash(text),
       refusal: t('fm.xr.readOnlyCell'),
     });
@@ -107,7 +106,14 @@ export class SheetView {
     new Keys(this);
     this.drawTabs();
     const { vp, tabs, zoom } = this.frame;
-    vp.addEventListener('scroll', () => this.draw(), { passive: true });
+    vp.addEventListener(
+      'scroll',
+      () => {
+        this.readScroll();
+        this.draw();
+      },
+      { passive: true },
+    );
     vp.addEventListener('focus', () => this.focus());
     this.resized.observe(vp);
     on(tabs, 'click', { '[data-sheet]': tab => this.selectSheet(Number(tab.dataset.sheet)) });
@@ -175,7 +181,7 @@ export class SheetView {
     this.heights = heightsOf.get(sheet)!;
     const zoom = (kept?.zoom ?? Math.max(25, sheet.view.zoom)) / 100;
     const { book } = this;
-    const typed = (r: number, c: number) => this.editor?.override(r, c);
+    const typed = (r: number, c: number) => this.options.editor?.override(r, c);
     this.shown = { book, sheet, looks: new Looks(book, sheet), plan: this.planAt(sheet, zoom), typed };
     this.frame.vp.dir = sheet.view.rightToLeft ? 'rtl' : 'ltr';
     this.selection = kept ? { ...selectOneAt(kept.active), range: kept.range } : this.firstSelection();
@@ -253,15 +259,17 @@ export class SheetView {
     frame.vp.ariaColCount = String(plan.C);
   }
 
-  /** How far the cells are scrolled, in pixels of the sheet. */
-  get scrolled() {
+  /** How far the cells are scrolled, in pixels of the sheet. Asking the window itself would lay it out first. */
+  scrolled = { x: 0, y: 0 };
+  private readScroll() {
     const { scrollLeft, scrollTop } = this.frame.vp;
-    return { x: this.tracks.x.toSheet(Math.abs(scrollLeft)), y: this.tracks.y.toSheet(scrollTop) };
+    this.scrolled = { x: this.tracks.x.toSheet(Math.abs(scrollLeft)), y: this.tracks.y.toSheet(scrollTop) };
   }
   private scrollTo({ left, top }: { left: number; top: number }) {
     const { vp } = this.frame;
     vp.scrollLeft = this.isBackwards ? -left : left;
     vp.scrollTop = top;
+    this.readScroll();
   }
   get isBackwards(): boolean {
     return !!this.shown?.sheet.view.rightToLeft;
@@ -271,16 +279,14 @@ export class SheetView {
     const { vp } = this.frame;
     vp.scrollLeft += this.tracks.x.toBar(this.isBackwards ? -x : x);
     vp.scrollTop += this.tracks.y.toBar(y);
+    this.readScroll();
   }
 
   /** The room of the window may have changed. */
   private redraw() {
     if (!this.shown || this.isDestroyed) return;
     const { clientWidth, clientHeight } = this.frame.vp;
-    if (clientWidth !== this.room.width || clientHeight !== this.room.height) {
-      this.shown.plan = this.planAt(this.shown.sheet, this.shown.plan.zoom);
-      this.layOut();
-    }
+    if (clientWidth !== this.room.width || clientHeight !== this.room.height) this.resize();
     this.draw();
   }
 
@@ -303,23 +309,29 @@ export class SheetView {
     for (const kind of PANES) this.drawnPanes[kind].clear();
     this.popups.close();
   }
-  /** An edited text may reach over its neighbours, or no longer do so. */
-  private refreshCells() {
+  /** Draws edited cells anew. */
+  private refreshRows(r0: number, r1: number) {
     if (!this.shown) return;
-    for (const kind of PANES) this.drawnPanes[kind].clear({ objects: false });
+    for (const kind of PANES) for (let r = r0; r <= r1; r++) this.drawnPanes[kind].forgetRow(r);
     this.draw();
     this.drawBar();
   }
 
-  /** Draws everything anew, at the same place. */
-  invalidate() {
+  /** Lays the same cells out anew, at the same place. */
+  private resize() {
     const { shown } = this;
     if (!shown) return;
     const state = this.state();
-    this.clear();
     shown.plan = this.planAt(shown.sheet, shown.plan.zoom);
     this.layOut();
     this.scrollTo(state);
+  }
+
+  /** Draws everything anew, at the same place. */
+  invalidate() {
+    if (!this.shown) return;
+    this.clear();
+    this.resize();
     this.draw();
     this.drawBar();
   }
@@ -438,28 +450,22 @@ export class SheetView {
 
   // --- Editing
 
-  /** Editing stays off while there is nowhere for edits to go. */
   setEditing(isOn: boolean) {
     this.box.commit();
-    this.isEditing = isOn && !!this.editor;
-    this.invalidate();
-  }
-  setEditor(editor: CellEditor | null) {
-    this.box.commit();
-    this.editor = editor;
-    if (!editor) this.isEditing = false;
-    this.invalidate();
+    this.isEditing = isOn;
+    this.resize();
+    this.draw();
   }
 
   clearSelection() {
-    const { editor } = this;
+    const { editor } = this.options;
     if (!this.isEditing || !editor) return;
     const { range } = this.selection;
     if (cellsIn(range) > MOST_CLEARED) return this.flash(t('fm.xr.copyTooBig'));
     for (let r = range.r0; r <= range.r1; r++)
       for (let c = range.c0; c <= range.c1; c++)
         if (editor.canEdit(r, c) && editor.editValue(r, c)) editor.commit(r, c, '');
-    this.refreshCells();
+    this.refreshRows(range.r0, range.r1);
   }
 
   /** The range that copying takes now; null when it's too large. */

@@ -1,6 +1,10 @@
+import { pageZoom } from '../../ui/zoom.ts';
 import { createHistory } from './history.ts';
 import { cutText, endsLine } from './pieces.ts';
 import type { TextField } from './text-field.ts';
+
+/** What stays visible beyond the caret. */
+const MARGIN = 20;
 
 type Limits = [start: number, end: number];
 
@@ -204,18 +208,21 @@ function drawPiece(piece: string): HTMLElement {
 }
 
 /** Scrolls as little as it takes to see a place in the text. */
-function reveal(field: HTMLElement, node: Node, offset: number) {
-  const range = document.createRange();
-  if (node instanceof Text && node.length) {
-    const at = Math.min(offset, node.length - 1);
-    range.setStart(node, at);
-    range.setEnd(node, at + 1);
-  } else range.selectNodeContents(node);
-  const place = range.getBoundingClientRect();
+function reveal(field: HTMLElement, node: Text, offset: number) {
+  const place = boxOf(node, offset);
   const view = field.getBoundingClientRect();
-  const margin = 20;
-  if (place.top < view.top) field.scrollTop -= view.top - place.top + margin;
-  else if (place.bottom > view.bottom) field.scrollTop += place.bottom - view.bottom + margin;
-  if (place.left < view.left) field.scrollLeft -= view.left - place.left + margin;
-  else if (place.right > view.right) field.scrollLeft += place.right - view.right + margin;
+  /** How far a side lies outside, with some of what is beside it. */
+  const beyond = (before: number, after: number) =>
+    before > 0 ? -before - MARGIN : after > 0 ? after + MARGIN : 0;
+  field.scrollTop += beyond(view.top - place.top, place.bottom - view.bottom) / pageZoom();
+  field.scrollLeft += beyond(view.left - place.left, place.right - view.right) / pageZoom();
+}
+
+function boxOf(node: Text, offset: number): DOMRect {
+  if (!node.length) return node.parentElement!.getBoundingClientRect();
+  const letter = document.createRange();
+  const at = Math.min(offset, node.length - 1);
+  letter.setStart(node, at);
+  letter.setEnd(node, at + 1);
+  return letter.getBoundingClientRect();
 }

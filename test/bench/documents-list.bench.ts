@@ -99,6 +99,16 @@ async function longestTask(page: Page, work: () => Promise<unknown>): Promise<nu
   return Math.max(...tasks.map(event => event.tdur! / 1000));
 }
 
+/** Answers all that the page's main thread has done until now, in milliseconds of the processor. */
+async function meter(page: Page): Promise<() => Promise<number>> {
+  const session = await page.context().newCDPSession(page);
+  await session.send('Performance.enable', { timeDomain: 'threadTicks' });
+  return async () => {
+    const { metrics } = await session.send('Performance.getMetrics');
+    return 1000 * metrics.find(({ name }) => name === 'TaskDuration')!.value;
+  };
+}
+
 const choose = (page: Page, button: string, text: string) => async () => {
   await page.click(button);
   await page.locator('.menu-item').filter({ hasText: text }).first().click();
@@ -107,18 +117,23 @@ const choose = (page: Page, button: string, text: string) => async () => {
 async function measure(t: TestContext, count: number) {
   const { page } = await openScripted(t, fillLibrary);
   const figures = new Map<string, number>();
+  const work = await meter(page);
   const task = async (what: string, work: () => Promise<unknown>) =>
     figures.set(what, Math.max(figures.get(what) ?? 0, await longestTask(page, work)));
 
   await page.evaluate(count => {
     library.files = Array.from({ length: count }, (_, at) => library.file(at));
   }, count);
-  const shown = page.evaluate(async () => {
-    while (!document.querySelector('.file-row')) await new Promise(requestAnimationFrame);
-    return performance.now() - library.answered;
+  await task('entering the screen', async () => {
+    const before = await work();
+    const shown = page.evaluate(async () => {
+      while (!document.querySelector('.file-row')) await new Promise(requestAnimationFrame);
+      return performance.now() - library.answered;
+    });
+    await page.click('#railFiles');
+    figures.set('the list is drawn after its arrival', await shown);
+    figures.set('the page’s work for that', (await work()) - before);
   });
-  await task('entering the screen', () => page.click('#railFiles'));
-  figures.set('the list is drawn after its arrival', await shown);
 
   for (const query of ['bao cao tuan 49', 'hợp đồng', 'phong 7 pdf'])
     await task('typing in the search', async () => {
@@ -177,7 +192,7 @@ else {
     const few = await measure(t, 500);
     const many = await measure(t, 50_000);
     for (const [what, value] of many) {
-      const isDrawing = what.startsWith('the list');
+      const isDrawing = what.startsWith('the ');
       const goal = isDrawing ? '<= 300 ms' : what.startsWith(' ') ? '1' : 'no task above 50 ms';
       console.log(
         `${what.padEnd(40)}${value.toFixed(what.startsWith(' ') ? 0 : 1).padStart(8)}   with 500 documents ${few.get(what)!.toFixed(1).padStart(6)}   goal ${goal}`,

@@ -27,7 +27,7 @@ function onKey(event: KeyboardEvent): boolean {
   const search = document.querySelector<HTMLInputElement>('#filesSearch')!;
   const isInList = focused.id === 'filesList';
   // A sheet or a page has its own use for these keys.
-  const isInDocument = !!focused.closest('#filesBody');
+  const isInDocument = !!focused.closest('.document-host');
 
   if (event.ctrlKey || event.metaKey) {
     const letter = key.toLowerCase();

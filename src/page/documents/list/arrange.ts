@@ -8,7 +8,7 @@ import { marks, marksChanged } from '../marks.ts';
 import { Entry } from './entry.ts';
 import { type Counts, find, NO_COUNTS } from './find.ts';
 import { AT_ONCE, collation, comparison, merge, sortInSteps, takeRests } from './order.ts';
-import { type Layout, layOut, NO_ROWS } from './rows.ts';
+import { type Layout, layOut, NO_ROWS } from './sections.ts';
 
 export const byText = collation(currentLocale);
 

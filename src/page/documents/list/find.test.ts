@@ -9,7 +9,7 @@ const { marks } = await import('../marks.ts');
 const { Entry } = await import('./entry.ts');
 const { find } = await import('./find.ts');
 const { collation, comparison, merge, sortInSteps } = await import('./order.ts');
-const { layOut, rowAt } = await import('./rows.ts');
+const { indexesBetween, layOut, topOf } = await import('./sections.ts');
 
 const byText = collation('vi');
 
@@ -126,24 +126,38 @@ test('groups keep their order, and rows are found by their height', async () => 
     entry('C:\\Docs\\A/a.docx', 1, { mtimeMs: march }),
     entry('C:\\Docs\\A/c.pdf', 2, { mtimeMs: february }),
   ].map(({ file }) => file);
-  const shown = async (group: 'folder' | 'month') =>
-    (await layOut(files, group, byText)).rows.map(row =>
-      'label' in row ? [row.label, row.count] : row.name,
-    );
+  const shown = async (group: 'folder' | 'month') => {
+    const layout = await layOut(files, group, byText);
+    return layout.sections.map(({ head, from, count }) => [
+      head!.label,
+      ...layout.files.slice(from, from + count).map(({ name }) => name),
+    ]);
+  };
   assert.deepEqual(await shown('folder'), [
-    ['C:\\Docs\\A', 2],
-    'a.docx',
-    'c.pdf',
-    ['…\\Documents\\Z', 1],
-    'b.pdf',
+    ['C:\\Docs\\A', 'a.docx', 'c.pdf'],
+    ['…\\Documents\\Z', 'b.pdf'],
   ]);
-  assert.deepEqual(await shown('month'), [['03/2024', 1], 'a.docx', ['02/2024', 2], 'b.pdf', 'c.pdf']);
+  assert.deepEqual(await shown('month'), [
+    ['03/2024', 'a.docx'],
+    ['02/2024', 'b.pdf', 'c.pdf'],
+  ]);
 
   const layout = await layOut(files, 'folder', byText);
-  assert.deepEqual([...layout.tops], [0, 28, 72, 116, 144, 188]);
-  assert.deepEqual([...layout.rowOf], [1, 2, 4]);
+  assert.deepEqual([...files.map((_, i) => topOf(layout, i)), layout.height], [28, 72, 144, 188]);
   assert.deepEqual(
-    [-200, 0, 27, 28, 143, 9999].map(y => rowAt(layout, y)),
-    [0, 0, 0, 1, 3, 4],
+    [
+      [-200, 27],
+      [28, 72],
+      [71, 73],
+      [0, 9999],
+      [200, 300],
+    ].map(([above, below]) => indexesBetween(layout.sections[0]!, above!, below!)),
+    [
+      [0, 0],
+      [0, 1],
+      [0, 2],
+      [0, 2],
+      [2, 2],
+    ],
   );
 });

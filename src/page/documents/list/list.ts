@@ -20,7 +20,7 @@ import { canSend, sendFiles } from '../send.ts';
 import { trashFiles } from '../trash.ts';
 import { arranged, arrangedChanged } from './arrange.ts';
 import { openFileMenu } from './menus.ts';
-import { FILE_HEIGHT, type Head, isHead, rowAt } from './rows.ts';
+import { FILE_HEIGHT, HEAD_HEIGHT, indexesBetween, type Section, topOf } from './sections.ts';
 import './list.css';
 
 /** Indexes of the listed files; -1 for none. The anchor is where a range begins, the pointer's row has more buttons. */
@@ -59,7 +59,7 @@ export function setUpList() {
     const last = filesNow().length - 1;
     at.cursor = Math.min(at.cursor, last);
     at.anchor = Math.min(at.anchor, last);
-    element.style.setProperty('--height', `${arranged.layout.tops.at(-1)}px`);
+    element.style.setProperty('--height', `${arranged.layout.height}px`);
     if (toTop) element.scrollTop = 0;
     seek();
   });
@@ -124,8 +124,7 @@ export const cursorIndex = () => at.cursor;
 
 function setCursor(index: number) {
   at.cursor = index;
-  const { tops, rowOf } = arranged.layout;
-  const top = tops[rowOf[index]!]!;
+  const top = topOf(arranged.layout, index);
   const element = listElement();
   if (top < element.scrollTop) element.scrollTop = top;
   else if (top + FILE_HEIGHT > element.scrollTop + element.clientHeight)
@@ -159,26 +158,25 @@ const MARGIN = 200;
 
 function drawRows() {
   const element = listElement();
-  const { layout } = arranged;
-  const { rows, tops } = layout;
+  const { files, sections } = arranged.layout;
+  const above = element.scrollTop - MARGIN;
+  const below = element.scrollTop + element.clientHeight + MARGIN;
   const drawn = new Map<string, Html>();
-  if (rows.length) {
-    const first = rowAt(layout, element.scrollTop - MARGIN);
-    const last = rowAt(layout, element.scrollTop + element.clientHeight + MARGIN);
-    let index = layout.rowOf.findIndex(row => row >= first);
-    for (let i = first; i <= last; i++) {
-      const row = rows[i]!;
-      if (isHead(row)) drawn.set(`head ${i}`, headRow(row, i, tops[i]!));
-      else drawn.set(row.id, fileRow(row, index++, tops[i]!));
-    }
+  for (const section of sections) {
+    const { from, count, top } = section;
+    if (top + count * FILE_HEIGHT < above || top - HEAD_HEIGHT > below) continue;
+    if (section.head) drawn.set(`head ${from}`, headRow(section));
+    const [first, end] = indexesBetween(section, above, below);
+    for (let i = first; i < end; i++)
+      drawn.set(files[i]!.id, fileRow(files[i]!, i, top + (i - from) * FILE_HEIGHT));
   }
   renderRows(element, drawn);
-  const cursor = filesNow()[at.cursor];
+  const cursor = files[at.cursor];
   element.setAttribute('aria-activedescendant', cursor && drawn.has(cursor.id) ? `file-${cursor.id}` : '');
 }
 
-const headRow = ({ label, title, count }: Head, i: number, top: number): Html =>
-  html`<div class="file-group ellipsis" role="presentation" data-key="head ${i}" title="${title}" style="top: ${top}px">${label} (${fmtCount(count)})</div>`;
+const headRow = ({ head, from, count, top }: Section): Html =>
+  html`<div class="file-group ellipsis" role="presentation" data-key="head ${from}" title="${head!.title}" style="top: ${top - HEAD_HEIGHT}px">${head!.label} (${fmtCount(count)})</div>`;
 
 function fileRow(file: FmFile, index: number, top: number): Html {
   const { id, name, cat, size, mtimeMs, dir, path } = file;

@@ -1,5 +1,4 @@
 /** Keeps tens of thousands of documents in order, without ever holding up the window. */
-import type { FmFile } from '../../../shared/bridge/library.ts';
 import { performance, yieldNow } from '../../../shared/web.ts';
 import type { Sort } from '../listing.ts';
 import type { Entry } from './entry.ts';
@@ -15,17 +14,15 @@ export function comparison(
   { sort, direction }: { sort: Sort; direction: 1 | -1 },
   byText: Compare<string>,
 ): Compare<Entry> {
-  const keys: Record<Sort, Compare<FmFile>> = {
-    name: (a, b) => byText(a.name, b.name),
-    date: (a, b) => a.mtimeMs - b.mtimeMs,
-    size: (a, b) => a.size - b.size,
-    folder: (a, b) => (a.dir === b.dir ? 0 : byText(a.dir, b.dir)),
-  };
-  const byKey = keys[sort];
-  return (a, b) =>
-    direction * byKey(a.file, b.file) ||
-    (sort === 'name' ? 0 : byText(a.file.name, b.file.name)) ||
-    a.at - b.at;
+  const byPlace: Compare<Entry> = (a, b) => a.at - b.at;
+  const byName: Compare<Entry> = (a, b) => byText(a.file.name, b.file.name) || byPlace(a, b);
+  return {
+    name: (a: Entry, b: Entry) => direction * byText(a.file.name, b.file.name) || byPlace(a, b),
+    date: (a: Entry, b: Entry) => direction * (a.file.mtimeMs - b.file.mtimeMs) || byName(a, b),
+    size: (a: Entry, b: Entry) => direction * (a.file.size - b.file.size) || byName(a, b),
+    folder: (a: Entry, b: Entry) =>
+      (a.file.dir === b.file.dir ? 0 : direction * byText(a.file.dir, b.file.dir)) || byName(a, b),
+  }[sort];
 }
 
 const WORK_MS = 8;
@@ -43,11 +40,19 @@ export function takeRests() {
 }
 type Rest = ReturnType<typeof takeRests>;
 
+/**
+ * The browser sorts faster than anything written here, but can't be interrupted: it gets as much at a time as it has
+ * shown to sort in a moment.
+ */
 export async function sortInSteps<T>(items: readonly T[], compare: Compare<T>): Promise<T[]> {
   const rest = takeRests();
   let runs: T[][] = [];
-  for (let from = 0; from < items.length; from += AT_ONCE) {
-    runs.push(items.slice(from, from + AT_ONCE).sort(compare));
+  let length = AT_ONCE;
+  for (let from = 0; from < items.length; ) {
+    const start = performance.now();
+    runs.push(items.slice(from, from + length).sort(compare));
+    from += length;
+    if (performance.now() - start < WORK_MS / 4) length *= 2;
     if (rest.isDue()) await rest();
   }
   while (runs.length > 1) {

@@ -1,0 +1,109 @@
+/** Where each document of the list stands, so that only those in view have to be drawn. */
+import type { FmFile } from '../../../shared/bridge/library.ts';
+import { FILE_CATEGORIES } from '../../../shared/file-categories.ts';
+import { fmtMonth } from '../../ui/format.ts';
+import { t } from '../../ui/texts.ts';
+import { shortFolder } from '../facts.ts';
+import type { Group } from '../listing.ts';
+import { AT_ONCE, takeRests } from './order.ts';
+
+export const FILE_HEIGHT = 44;
+export const HEAD_HEIGHT = 28;
+
+export interface Head {
+  label: string;
+  /** The whole of what the label shortens. */
+  title?: string;
+}
+export interface Section {
+  /** Null where the list isn't grouped. */
+  head: Head | null;
+  /** The index of its first document, and how many there are. */
+  from: number;
+  count: number;
+  /** Where its documents begin, below the head. */
+  top: number;
+}
+export interface Layout {
+  files: readonly FmFile[];
+  sections: readonly Section[];
+  height: number;
+}
+export const NO_ROWS: Layout = { files: [], sections: [], height: 0 };
+
+type Compare<T> = (a: T, b: T) => number;
+
+interface Grouping<K> {
+  keyOf: (file: FmFile) => K;
+  compare: Compare<K>;
+  head: (file: FmFile) => Head;
+}
+const groupings = (byText: Compare<string>): Record<Exclude<Group, 'none'>, Grouping<any>> => ({
+  folder: {
+    keyOf: file => file.dir,
+    compare: byText,
+    head: ({ dir }) => ({ label: shortFolder(dir), title: dir }),
+  },
+  type: {
+    keyOf: file => FILE_CATEGORIES.indexOf(file.cat),
+    compare: (a, b) => a - b,
+    head: ({ cat }) => ({ label: t(`fm.cat.${cat}`) }),
+  },
+  month: {
+    keyOf: ({ mtimeMs }) => {
+      const date = new Date(mtimeMs);
+      return 12 * date.getFullYear() + date.getMonth();
+    },
+    compare: (a, b) => b - a,
+    head: ({ mtimeMs }) => ({ label: fmtMonth(mtimeMs) }),
+  },
+});
+
+/** Documents keep their order inside each group. */
+export async function layOut(
+  files: readonly FmFile[],
+  group: Group,
+  byText: Compare<string>,
+): Promise<Layout> {
+  if (group === 'none') {
+    const section = { head: null, from: 0, count: files.length, top: 0 };
+    return { files, sections: [section], height: files.length * FILE_HEIGHT };
+  }
+  const { keyOf, compare, head } = groupings(byText)[group];
+  const groups = new Map<unknown, FmFile[]>();
+  const rest = takeRests();
+  let looked = 0;
+  for (const file of files) {
+    if (++looked % AT_ONCE === 0 && rest.isDue()) await rest();
+    const key = keyOf(file);
+    const known = groups.get(key);
+    if (known) known.push(file);
+    else groups.set(key, [file]);
+  }
+  const inOrder: FmFile[] = [];
+  const sections: Section[] = [];
+  let height = 0;
+  for (const key of [...groups.keys()].sort(compare)) {
+    const own = groups.get(key)!;
+    const top = height + HEAD_HEIGHT;
+    sections.push({ head: head(own[0]!), from: inOrder.length, count: own.length, top });
+    for (const file of own) inOrder.push(file);
+    height = top + own.length * FILE_HEIGHT;
+  }
+  return { files: inOrder, sections, height };
+}
+
+export function topOf({ sections }: Layout, index: number): number {
+  const section = sections.findLast(({ from }) => from <= index)!;
+  return section.top + (index - section.from) * FILE_HEIGHT;
+}
+
+/** The documents of a section between two heights: the first index, and the one behind the last. */
+export function indexesBetween(
+  { from, count, top }: Section,
+  above: number,
+  below: number,
+): [number, number] {
+  const at = (y: number) => from + Math.max(0, Math.min(count, y));
+  return [at(Math.floor((above - top) / FILE_HEIGHT)), at(Math.ceil((below - top) / FILE_HEIGHT))];
+}

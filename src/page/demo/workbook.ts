@@ -104,7 +104,7 @@ export function buildDemo({ rows = 0 } = {}): Promise<Uint8Array> {
 type WriteCell = (ref: string, value: string | number, style?: number, formula?: string) => string;
 
 const RICH_TEXT =
-  '<c r="A2" t="inlineStr"><is><r><t xml:space="preserve">Chữ </t></r><r><rPr><b/><color rgb="FFC00000"/><sz val="11"/><rFont val="Calibri"/></rPr><t>nhiều</t></r><r><rPr><i/><color theme="4"/><sz val="11"/><rFont val="Calibri"/></rPr><t xml:space="preserve"> định dạng</t></r></is></c>';
+  '<c r="A2" t="inlineStr"><is><r><t xml:space="preserve">Chữ </t></r><r><rPr><b/><sz val="11"/><color rgb="FFC00000"/><rFont val="Calibri"/></rPr><t>nhiều</t></r><r><rPr><i/><sz val="11"/><color theme="4"/><rFont val="Calibri"/></rPr><t xml:space="preserve"> định dạng</t></r></is></c>';
 
 function payroll(count: number, cell: WriteCell): string {
   const last = count + 3;

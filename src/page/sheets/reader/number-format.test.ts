@@ -53,6 +53,8 @@ test('numbers and texts look as their code says', () => {
     [1.8744045912598e-8, '0.0000000000', '0.0000000187'],
     [0.1 + 0.2, 'General', '0.3'],
     [5, '[Broken', '5'],
+    [-5, 'dd/mm/yyyy', '-5'],
+    [-5, '0;;', ''],
   ] as const)
     assert.equal(formatNumber(value, code, env), text, code);
   assert.equal(formatNumber(41_573.875, 'd mmm yyyy', { date1904: true }), '27 Oct 2017');

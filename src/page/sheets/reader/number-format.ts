@@ -1,7 +1,7 @@
 /** Numbers and texts as a cell shows them. */
 import { SSF } from '@e965/xlsx';
 import type { BookEnv } from '../types.ts';
-import { dateFmt, splitFmt } from './number-codes.ts';
+import { dateFmt, isDateFmt, splitFmt } from './number-codes.ts';
 
 type Env = Pick<BookEnv, 'date1904'>;
 
@@ -11,6 +11,8 @@ const isGeneral = (code: string) => !code || code === 'General';
 function apply(code: string, value: number | string, { date1904 }: Env): string | null {
   try {
     const text: string = SSF.format(code, value, { date1904 });
+    // It knows no dates before 1900. The number itself is better than an empty cell.
+    if (!text && typeof value === 'number' && isDateFmt(code)) return null;
     // It writes numbers below a millionth with an exponent, however many decimals the code asks for.
     const decimals = /\.([0#?]+)(?![0#?]*E)/i.exec(code)?.[1]?.length ?? 0;
     return text.replace(/\d(?:\.\d+)?e-\d+/, small => Number(small).toFixed(decimals));

@@ -42,7 +42,7 @@ test('a theme fills only the slots that it names', () => {
 });
 
 const STYLES = `
-<numFmts><numFmt numFmtId="170" formatCode="0.0%"/></numFmts>
+<numFmts><numFmt numFmtId="170" formatCode="0.0%"/><numFmt numFmtId="171" formatCode="${'0'.repeat(300)}"/></numFmts>
 <fonts><font><sz val="10"/><name val="Arial"/></font><font><b/><i val="0"/><u/><color indexed="3"/></font></fonts>
 <fills>
   <fill><patternFill patternType="none"/></fill>
@@ -59,7 +59,7 @@ const STYLES = `
   <xf/>
   <xf numFmtId="170" fontId="1" fillId="2" borderId="1" quotePrefix="1"><alignment horizontal="center" wrapText="1" indent="2" textRotation="45"/><protection locked="0" hidden="1"/></xf>
   <xf numFmtId="14" fillId="1" borderId="2"/>
-  <xf fillId="3"/>
+  <xf fillId="3" numFmtId="171"/>
 </cellXfs>
 <dxfs><dxf><fill><patternFill><bgColor rgb="FFFFC7CE"/></patternFill></fill></dxf><dxf><fill><patternFill patternType="solid"><fgColor theme="5"/><bgColor indexed="64"/></patternFill></fill></dxf></dxfs>
 <tableStyles><tableStyle name="constructor"><tableStyleElement type="headerRow" dxfId="0"/><tableStyleElement type="totalRow"/></tableStyle></tableStyles>
@@ -105,6 +105,7 @@ test('a cell format says all about the look of its cells', async () => {
   assert.deepEqual([date.fmt, date.isDate, date.border], ['dd/mm/yyyy', true, null]);
   assert.deepEqual(date.fill, { bg: '#DFDFDF', pattern: 'gray125' });
   assert.equal(book.xf(3).fill?.css, 'linear-gradient(180deg, #FFFFFF 0%, #4472C4 100%)');
+  assert.equal(book.xf(3).fmt, 'General');
   assert.deepEqual(book.xf(999), book.xf(0));
   assert.deepEqual(
     book.styles.dxfs.map(dxf => dxf.fill?.bg),

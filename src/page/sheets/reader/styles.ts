@@ -134,6 +134,13 @@ function parseXf(node: XmlElement): Xf {
   };
 }
 
+/** No spreadsheet program keeps longer ones, and applying them would take long. */
+const LONGEST_CODE = 255;
+function codeOf(a: ReadonlyMap<string, string> | undefined): string | null {
+  const code = a?.get('formatCode');
+  return code === undefined || code.length > LONGEST_CODE ? null : code;
+}
+
 export interface Styles {
   numFmts: Map<number, string>;
   fonts: (FontRecord | null)[];
@@ -153,10 +160,7 @@ export function parseStyles(part: XmlElement | undefined, env: BookEnv): Styles 
 
   const styles: Styles = {
     numFmts: new Map(
-      list('numFmts', 'numFmt').map(({ a }) => [
-        int(a.get('numFmtId'), -1),
-        a.get('formatCode') ?? 'General',
-      ]),
+      list('numFmts', 'numFmt').map(({ a }) => [int(a.get('numFmtId'), -1), codeOf(a) ?? 'General']),
     ),
     fonts: list('fonts', 'font').map(node => parseFontNode(node, env)),
     fills: list('fills', 'fill').map(node => parseFillNode(node, env)),
@@ -166,7 +170,7 @@ export function parseStyles(part: XmlElement | undefined, env: BookEnv): Styles 
       font: parseFontNode(kid(node, 'font'), env),
       fill: parseFillNode(kid(node, 'fill'), env, true),
       border: parseBorderNode(kid(node, 'border'), env),
-      numFmt: kid(node, 'numFmt')?.a.get('formatCode') ?? null,
+      numFmt: codeOf(kid(node, 'numFmt')?.a),
     })),
   };
   for (const style of list('tableStyles', 'tableStyle')) {

@@ -72,6 +72,8 @@ export interface ViewerHandle {
   save(): Promise<boolean>;
   isDirty(): boolean;
   reload(): Promise<void>;
+  /** To be called when the host hears that the file has changed; whoever comes back to the window is looked after. */
+  checkChanged(): Promise<void>;
   destroy(): void;
   setEditing(on: boolean): void;
   isEditing(): boolean;

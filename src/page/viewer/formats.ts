@@ -57,11 +57,11 @@ type BuildDocText = (ctx: FormatCtx, text: DocText, api: ViewerApi) => FormatHan
 
 /** Views with large libraries are loaded when the first such file is opened. */
 export const BUILDERS: {
-  pdf?: () => Promise<Builder<Uint8Array>>;
-  docx?: () => Promise<Builder<Uint8Array>>;
-  pptx?: () => Promise<Builder<Uint8Array>>;
-  xlsx?: () => Promise<BuildSheet>;
-  docText?: () => Promise<BuildDocText>;
+  pdf: () => Promise<Builder<Uint8Array>>;
+  docx: () => Promise<Builder<Uint8Array>>;
+  pptx: () => Promise<Builder<Uint8Array>>;
+  xlsx: () => Promise<BuildSheet>;
+  docText: () => Promise<BuildDocText>;
 } = {
   pdf: async () => (await import('./pdf.ts')).buildPdf,
   docx: async () => (await import('./docx/view.ts')).buildDocx,
@@ -72,16 +72,15 @@ export const BUILDERS: {
 
 /** The library comes while the file is still being read. */
 export const fetchBuilder = (ext: string) =>
-  void BUILDERS[isSheet(ext) ? 'xlsx' : (ext as 'pdf')]?.().catch(() => {});
+  void BUILDERS[isSheet(ext) ? 'xlsx' : (ext as 'pdf')]().catch(() => {});
 
 const isSheet = (ext: string) => ext === 'xlsx' || ext === 'xls' || ext === 'ods';
-export const hasBuilder = (ext: string) => (isSheet(ext) ? 'xlsx' : ext) in BUILDERS;
 
 /** The view of a file that isn't plain text. */
 export async function buildBinary(ctx: FormatCtx, ext: string, data: Uint8Array) {
   if (isSheet(ext)) {
     const legacy = ext === 'xls' || ext === 'ods' ? ext : undefined;
-    return (await BUILDERS.xlsx!())(ctx, data, { legacy });
+    return (await BUILDERS.xlsx())(ctx, data, { legacy });
   }
-  return (await BUILDERS[ext as 'pdf']!())(ctx, data);
+  return (await BUILDERS[ext as 'pdf']())(ctx, data);
 }

@@ -145,10 +145,11 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
   let lastCheck = -Infinity;
 
   /** Whoever comes back to the window may have changed the file meanwhile. */
-  async function checkExternal() {
+  async function checkExternal({ isKnown = false } = {}) {
     const { view } = frame;
     const now = performance.now();
-    if (!view || saving || checking || !options.api.stat || now - lastCheck < CHECK_EVERY_MS) return;
+    if (!view || saving || checking || !options.api.stat) return;
+    if (!isKnown && now - lastCheck < CHECK_EVERY_MS) return;
     lastCheck = now;
     checking = true;
     try {

@@ -12,7 +12,6 @@ import {
   EDIT_EXT,
   editAs,
   fetchBuilder,
-  hasBuilder,
   isTooBig,
   SHEET_LEGACY,
   TEXT_EXT,
@@ -37,9 +36,9 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
     const ctx = frame.begin();
     const { file } = frame;
     try {
-      if (ext === 'doc' && api.readDocText && BUILDERS.docText) await loadDocText();
+      if (ext === 'doc' && api.readDocText) await loadDocText();
       else if (CONV_TARGET[ext] && !SHEET_LEGACY.has(ext)) offerConversion('legacy');
-      else if (!VIEW_EXT.has(ext) || !(TEXT_EXT.has(ext) || hasBuilder(ext))) frame.showCard('unsupported');
+      else if (!VIEW_EXT.has(ext)) frame.showCard('unsupported');
       else if (isTooBig(ext, file.size)) frame.showCard('tooBig');
       else await loadFile();
     } catch (failure) {
@@ -76,7 +75,7 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
 
     async function loadDocText() {
       if (isTooBig(ext, file.size)) return frame.showCard('tooBig');
-      const [result, build] = await Promise.all([api.readDocText!(file.path), BUILDERS.docText!()]);
+      const [result, build] = await Promise.all([api.readDocText!(file.path), BUILDERS.docText()]);
       if (ctx.stale()) return;
       if (result.ok) {
         frame.mtimeMs = result.mtimeMs;
@@ -112,6 +111,7 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
     save,
     isDirty: frame.hasEdits,
     reload: load,
+    checkChanged: () => checkExternal({ isKnown: true }),
     destroy() {
       removeEventListener('focus', onFocus);
       frame.destroy();

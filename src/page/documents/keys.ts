@@ -1,6 +1,6 @@
 /** The keys of the screen. Menus and dialogs have their own, and come first. */
 import { isShown } from './library.ts';
-import { choose, cursorIndex, moveCursor, open, openMenuAtCursor } from './list/list.ts';
+import { choose, cursorIndex, moveCursor, open } from './list/list.ts';
 import { list, listing, selectedFiles } from './listing.ts';
 import { opened } from './opened.ts';
 import { saveFile, stepBack } from './pane.ts';
@@ -57,7 +57,6 @@ function onKey(event: KeyboardEvent): boolean {
   if (!isInList || cursorIndex() < 0) return false;
   if (key === 'Enter') open();
   else if (key === ' ') choose(cursorIndex(), shiftKey);
-  else if (key === 'ContextMenu' || (key === 'F10' && shiftKey)) openMenuAtCursor();
   else return false;
   return true;
 }

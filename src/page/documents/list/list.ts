@@ -52,6 +52,13 @@ export function setUpList() {
       setCursor(fileAt(row));
       openFileMenu(meant(filesNow()[at.cursor]!), event);
     },
+    '*': (_, event) => {
+      const file = filesNow()[at.cursor];
+      const row = file && document.getElementById(`file-${file.id}`);
+      if (!row || event.button === 2) return;
+      event.preventDefault();
+      openFileMenu(meant(file), row); // the menu key means the cursor
+    },
   });
   on(document.getElementById('filesNone')!, 'click', { button: addRoot });
 
@@ -89,12 +96,6 @@ function seek() {
 /** The chosen documents when this is one of several, else this one alone. */
 export const meant = (file: FmFile): FmFile[] =>
   selected.size > 1 && selected.has(file.id) ? selectedFiles() : [file];
-
-export function openMenuAtCursor() {
-  const file = filesNow()[at.cursor];
-  const row = file && document.getElementById(`file-${file.id}`);
-  if (row) openFileMenu(meant(file), row);
-}
 
 function press(row: HTMLElement, event: MouseEvent) {
   const index = fileAt(row);

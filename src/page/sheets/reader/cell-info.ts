@@ -5,7 +5,7 @@ import { refOf } from './references.ts';
 import { formulaText } from './shift-formula.ts';
 
 /** The cell's own style, else its row's, else its column's. */
-export function styleAt(sheet: Sheet, r: number, c: number, at = sheet.cells.find(r, c)): number {
+function styleAt(sheet: Sheet, r: number, c: number, at = sheet.cells.find(r, c)): number {
   if (at >= 0) return sheet.cells.style(at);
   return sheet.rowMeta.get(r)?.s || (sheet.cols.find(({ min, max }) => min <= c && c <= max)?.style ?? 0);
 }

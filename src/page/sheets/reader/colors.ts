@@ -56,7 +56,7 @@ export function mix(first: string, second: string, share: number): string {
 // Hue, lightness and saturation from 0 to 240, in whole numbers as Windows counts them: so tints look as elsewhere.
 const part = (value: number, by: number) => Math.trunc(value / by);
 
-export function rgbToHls(red: number, green: number, blue: number): [number, number, number] {
+function rgbToHls(red: number, green: number, blue: number): [number, number, number] {
   const most = Math.max(red, green, blue);
   const least = Math.min(red, green, blue);
   const [sum, spread] = [most + least, most - least];
@@ -71,7 +71,7 @@ export function rgbToHls(red: number, green: number, blue: number): [number, num
   return [hue < 0 ? hue + 240 : hue > 240 ? hue - 240 : hue, lightness, saturation];
 }
 
-export function hlsToRgb(hue: number, lightness: number, saturation: number): Rgb {
+function hlsToRgb(hue: number, lightness: number, saturation: number): Rgb {
   if (!saturation) {
     const grey = part(lightness * 255, 240);
     return [grey, grey, grey];

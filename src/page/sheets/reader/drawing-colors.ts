@@ -27,7 +27,7 @@ export function schemeOrRgb(element: XmlElement | undefined, env: BookEnv): stri
 }
 
 /** With its lightness multiplied and moved. */
-export function applyLum(hex: string, factor: number, offset: number): string {
+function applyLum(hex: string, factor: number, offset: number): string {
   const rgb = hex2rgb(hex).map(part => part / 255);
   const old = (Math.max(...rgb) + Math.min(...rgb)) / 2;
   const wanted = Math.min(1, Math.max(0, old * factor + offset));

@@ -1,7 +1,7 @@
 import type { Book, Geometry, Sheet } from '../types.ts';
 import { COLS, ROWS } from './references.ts';
 
-export const ptToPx = (points: number): number => Math.round((points * 96) / 72);
+const ptToPx = (points: number): number => Math.round((points * 96) / 72);
 
 /** `mdw` is the width of a digit in the workbook's usual font. */
 export const colWidthPx = (characters: number, mdw: number): number =>

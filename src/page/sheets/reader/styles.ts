@@ -57,7 +57,7 @@ export function parseFontNode(node: Node, env: BookEnv): FontRecord | null {
   return font;
 }
 
-export function parseFillNode(node: Node, env: BookEnv, isDifferential = false): Fill | null {
+function parseFillNode(node: Node, env: BookEnv, isDifferential = false): Fill | null {
   const pattern = kid(node, 'patternFill');
   if (!pattern) return gradientFill(kid(node, 'gradientFill'), env);
   const type = pattern.a.get('patternType') ?? (isDifferential ? 'solid' : 'none');
@@ -88,7 +88,7 @@ function gradientFill(gradient: Node, env: BookEnv): Fill | null {
   return { bg: stops[0]!.color, css };
 }
 
-export function parseBorderNode(node: Node, env: BookEnv): Border | null {
+function parseBorderNode(node: Node, env: BookEnv): Border | null {
   if (!node) return null;
   const side = (...names: string[]): BorderSide | undefined => {
     const found = names.map(name => kid(node, name)).find(Boolean);

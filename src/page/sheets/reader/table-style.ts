@@ -26,7 +26,7 @@ export interface TableLayer {
   filterBtn: boolean;
 }
 
-export function tableStyleFor({ style }: Table, env: BookEnv): TableStyle | null {
+function tableStyleFor({ style }: Table, env: BookEnv): TableStyle | null {
   const custom = env.tableStyles.get(style);
   if (custom) return customStyle(custom);
   const [, family, number] = /^TableStyle(Light|Medium|Dark)(\d+)$/.exec(style) ?? [];

@@ -44,7 +44,7 @@ const TOKENS: [pattern: RegExp, read: (found: RegExpExecArray) => Token][] = [
 ];
 const WHITE = /\s*/y;
 
-export function tokenize(text: string): Token[] {
+function tokenize(text: string): Token[] {
   const tokens: Token[] = [];
   let at = text.startsWith('=') ? 1 : 0;
   const match = (pattern: RegExp) => {

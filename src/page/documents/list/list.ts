@@ -1,26 +1,25 @@
 /** The documents, of which only the rows in view are in the page, however many there are. */
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { emptyState } from '../../ui/empty.ts';
-import { fmtBytes, fmtCount } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
-import { icon, iconButton } from '../../ui/icons.ts';
+import { icon } from '../../ui/icons.ts';
 import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { renderRows } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
-import { ageOf, badge, folderName, originText } from '../facts.ts';
 import { drawWith, library, libraryChanged, scanProgressed } from '../library.ts';
 import { listing, selected, selectedFiles, selectionChanged } from '../listing.ts';
 import { toggleStar } from '../mark-actions.ts';
-import { isStarred, marksChanged, tagsOf } from '../marks.ts';
+import { marksChanged } from '../marks.ts';
 import { opened, openedChanged } from '../opened.ts';
 import { openFile } from '../pane.ts';
 import { addRoot } from '../roots.ts';
-import { canSend, sendFiles } from '../send.ts';
+import { sendFiles } from '../send.ts';
 import { trashFiles } from '../trash.ts';
 import { arranged, arrangedChanged } from './arrange.ts';
+import { fileRow, headRow } from './file-row.ts';
 import { openFileMenu } from './menus.ts';
-import { FILE_HEIGHT, HEAD_HEIGHT, indexesBetween, type Section, topOf } from './sections.ts';
+import { FILE_HEIGHT, HEAD_HEIGHT, indexesBetween, topOf } from './sections.ts';
 import './list.css';
 
 /** Indexes of the listed files; -1 for none. The anchor is where a range begins, the pointer's row has more buttons. */
@@ -169,48 +168,19 @@ function drawRows() {
     if (section.head) drawn.set(`head ${from}`, headRow(section));
     const [first, end] = indexesBetween(section, above, below);
     for (let i = first; i < end; i++)
-      drawn.set(files[i]!.id, fileRow(files[i]!, i, top + (i - from) * FILE_HEIGHT));
+      drawn.set(
+        files[i]!.id,
+        fileRow(files[i]!, {
+          index: i,
+          top: top + (i - from) * FILE_HEIGHT,
+          isCursor: i === at.cursor,
+          isPointed: i === at.pointer,
+        }),
+      );
   }
   renderRows(element, drawn);
   const cursor = files[at.cursor];
   element.setAttribute('aria-activedescendant', cursor && drawn.has(cursor.id) ? `file-${cursor.id}` : '');
-}
-
-const headRow = ({ head, from, count, top }: Section): Html =>
-  html`<div class="file-group ellipsis" role="presentation" data-key="head ${from}" title="${head!.title}" style="top: ${top - HEAD_HEIGHT}px">${head!.label} (${fmtCount(count)})</div>`;
-
-function fileRow(file: FmFile, index: number, top: number): Html {
-  const { id, name, cat, size, mtimeMs, dir, path } = file;
-  const isStar = isStarred(file);
-  const tags = tagsOf(file);
-  const more = tags.length > 2 ? ` +${tags.length - 2}` : '';
-  const facts = [
-    originText(file) || folderName(dir),
-    fmtBytes(size),
-    ageOf(mtimeMs),
-    tags.length > 0 &&
-      tags
-        .slice(0, 2)
-        .map(tag => `#${tag}`)
-        .join(' ') + more,
-  ];
-  const starText = t(isStar ? 'fm.action.unstar' : 'fm.action.star');
-  const act = (what: string) => html`data-do="${what}" tabindex="-1"`;
-  return html`<div class="row file-row ${index === at.cursor && 'cursor'}" role="option" id="file-${id}" data-key="${id}" data-file="${index}"
-      aria-selected="${String(selected.has(id))}" ${opened.file?.id === id && html`aria-current="true"`}
-      title="${path}" draggable="${String(canSend)}" style="top: ${top}px">
-      <span class="file-lead">${badge(cat)}<input type="checkbox" class="check" tabindex="-1" aria-label="${name}" ${selected.has(id) && html`checked`}></span>
-      <span class="file-facts"><span class="ellipsis">${name}</span><span class="meta ellipsis">${facts.filter(Boolean).join(' · ')}</span></span>
-      ${isStar && index !== at.pointer && html`<span class="file-star">${icon('star', 16)}</span>`}
-      ${
-        index === at.pointer &&
-        html`<span class="file-actions">
-        ${iconButton('star', starText, html`${act('star')} aria-pressed="${String(isStar)}"`, { look: 'small', size: 16 })}
-        ${canSend && iconButton('send-horizontal', t('fm.action.sendToChat'), act('send'), { look: 'small', size: 16 })}
-        ${iconButton('trash-2', t('fm.action.trash'), act('trash'), { look: 'small', size: 16 })}
-      </span>`
-      }
-    </div>`;
 }
 
 /** Says why there is nothing to choose from. */

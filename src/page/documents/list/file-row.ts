@@ -1,0 +1,55 @@
+/** A document's row in the list, and the title above a group. */
+import type { FmFile } from '../../../shared/bridge/library.ts';
+import { fmtBytes, fmtCount } from '../../ui/format.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { icon, iconButton } from '../../ui/icons.ts';
+import { t } from '../../ui/texts.ts';
+import { ageOf, badge, folderName, originText } from '../facts.ts';
+import { selected } from '../listing.ts';
+import { isStarred, tagsOf } from '../marks.ts';
+import { opened } from '../opened.ts';
+import { canSend } from '../send.ts';
+import { HEAD_HEIGHT, type Section } from './sections.ts';
+
+export const headRow = ({ head, from, count, top }: Section): Html =>
+  html`<div class="file-group ellipsis" role="presentation" data-key="head ${from}" title="${head!.title}" style="top: ${top - HEAD_HEIGHT}px">${head!.label} (${fmtCount(count)})</div>`;
+
+interface Place {
+  /** Among the listed documents. */
+  index: number;
+  top: number;
+  isCursor: boolean;
+  /** Under the pointer, a row has buttons of its own. */
+  isPointed: boolean;
+}
+
+export function fileRow(file: FmFile, { index, top, isCursor, isPointed }: Place): Html {
+  const { id, name, cat, path } = file;
+  const isStar = isStarred(file);
+  const starText = t(isStar ? 'fm.action.unstar' : 'fm.action.star');
+  const act = (what: string) => html`data-do="${what}" tabindex="-1"`;
+  return html`<div class="row file-row ${isCursor && 'cursor'}" role="option" id="file-${id}" data-key="${id}" data-file="${index}"
+      aria-selected="${String(selected.has(id))}" ${opened.file?.id === id && html`aria-current="true"`}
+      title="${path}" draggable="${String(canSend)}" style="top: ${top}px">
+      <span class="file-lead">${badge(cat)}<input type="checkbox" class="check" tabindex="-1" aria-label="${name}" ${selected.has(id) && html`checked`}></span>
+      <span class="file-facts"><span class="ellipsis">${name}</span><span class="meta ellipsis">${factsOf(file)}</span></span>
+      ${isStar && !isPointed && html`<span class="file-star">${icon('star', 16)}</span>`}
+      ${
+        isPointed &&
+        html`<span class="file-actions">
+        ${iconButton('star', starText, html`${act('star')} aria-pressed="${String(isStar)}"`, { look: 'small', size: 16 })}
+        ${canSend && iconButton('send-horizontal', t('fm.action.sendToChat'), act('send'), { look: 'small', size: 16 })}
+        ${iconButton('trash-2', t('fm.action.trash'), act('trash'), { look: 'small', size: 16 })}
+      </span>`
+      }
+    </div>`;
+}
+
+/** Where it is from, how large and how old it is, and its first tags. */
+function factsOf(file: FmFile): string {
+  const tags = tagsOf(file).map(tag => `#${tag}`);
+  const more = tags.length > 2 ? ` +${tags.length - 2}` : '';
+  const facts = [originText(file) || folderName(file.dir), fmtBytes(file.size), ageOf(file.mtimeMs)];
+  if (tags.length) facts.push(tags.slice(0, 2).join(' ') + more);
+  return facts.join(' · ');
+}

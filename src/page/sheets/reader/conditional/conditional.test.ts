@@ -21,8 +21,13 @@ async function looks(values: (number | string)[], rules: string, sqref = `A1:A${
     sheet: `<sheetData>${cells.join('')}</sheetData><conditionalFormatting sqref="${sqref}">${rules}</conditionalFormatting>`,
   });
   const formats = new ConditionalFormats(await (await openBook(bytes)).loadSheet(0));
-  formats.look({ r0: 0, c0: 0, r1: values.length, c1: 5 });
-  return values.map((_, r) => formats.at(r, 0));
+  const draw = () => {
+    formats.look({ r0: 0, c0: 0, r1: values.length, c1: 5 });
+    return values.map((_, r) => formats.at(r, 0));
+  };
+  let drawn = draw();
+  while (formats.isUnfinished) drawn = draw();
+  return drawn;
 }
 
 test('the first rule decides each part of the look, and may be the last', async () => {

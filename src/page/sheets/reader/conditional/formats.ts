@@ -46,7 +46,7 @@ export class ConditionalFormats {
     this.near = this.rules
       .map(({ on, ranges }) => ({ on, ranges: ranges.filter(range => touches(range, area)) }))
       .filter(({ ranges }) => ranges.length);
-    this.start = performance.now();
+    this.start = 0;
     this.isUnfinished = false;
   }
 
@@ -66,7 +66,11 @@ export class ConditionalFormats {
     return look;
   }
 
-  private isLate = () => performance.now() - this.start > REDRAW_MS;
+  /** The time runs from the first question on, so that each redraw comes further than the one before. */
+  private isLate(): boolean {
+    this.start ||= performance.now();
+    return performance.now() - this.start > REDRAW_MS;
+  }
 
   /**
    * The first rule that says something about a font, a fill and so on decides it. Undefined when there's no time left to

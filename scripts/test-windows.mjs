@@ -14,8 +14,8 @@ function runThere(args, stdio) {
   const env = { ...process.env, HOME: home, CI: '' }; // a browser is nothing that one could demand there
   const [program, ...rest] = [...ALONE, windowsNode, ...args];
   const { status } = spawnSync(program, rest, { env, stdio });
-  rmSync(home, { recursive: true, force: true });
   endWine();
+  rmSync(home, { recursive: true, force: true });
   return status;
 }
 

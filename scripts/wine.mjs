@@ -1,8 +1,7 @@
 // Windows, as near as Wine gets: sets it up with Node for Windows, outside of the repository, and runs programs there.
 import { execFileSync, spawnSync } from 'node:child_process';
-import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { homedir } from 'node:os';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { homedir, userInfo } from 'node:os';
 import { join } from 'node:path';
 
 const DEBIAN_PACKAGES = ['wine', 'wine64', 'binutils-mingw-w64-x86-64', 'iproute2'];
@@ -74,8 +73,13 @@ export const windowsNode = join(folder, 'node');
 const run = ([program, ...args], options) =>
   execFileSync(program, args, { stdio: ['ignore', 'ignore', 'pipe'], env: environment, ...options });
 
-/** Ends every program there and Wine's server with them. */
-export const endWine = () => void spawnSync('wineserver', ['-k', '-w'], { env: environment });
+/** Ends every program there and Wine's server with them, and deletes what they left in the temporary folder. */
+export function endWine() {
+  spawnSync('wineserver', ['-k', '-w'], { env: environment });
+  const temporary = join(prefix, 'drive_c/users', userInfo().username, 'Temp');
+  for (const name of existsSync(temporary) ? readdirSync(temporary) : [])
+    rmSync(join(temporary, name), { recursive: true, force: true });
+}
 
 /** Installs what is missing. Throws where that can't be done. */
 export function setUpWine() {
@@ -87,13 +91,17 @@ export function setUpWine() {
     run(['apt-get', 'update', '-qq'], { env });
     run(['apt-get', 'install', '-y', '-qq', '--no-install-recommends', ...DEBIAN_PACKAGES], { env });
   }
-  const wanted = createHash('sha256')
-    .update(readFileSync(import.meta.filename))
-    .update(NPM_PACKAGES.join())
-    .digest('hex');
-  const mark = join(folder, 'made-by');
-  if (existsSync(mark) && readFileSync(mark, 'utf8') === wanted) return;
+  const wanted = [NODE, ...NPM_PACKAGES, RANDOM_LIBRARY].join('\n');
+  const mark = join(folder, 'made-with');
+  if (!existsSync(mark) || readFileSync(mark, 'utf8') !== wanted) {
+    install();
+    writeFileSync(mark, wanted);
+  }
+  writeFileSync(join(folder, 'preloaded.cjs'), PRELOADED);
+  writeFileSync(windowsNode, LAUNCHER, { mode: 0o755 });
+}
 
+function install() {
   rmSync(folder, { recursive: true, force: true });
   mkdirSync(folder, { recursive: true });
   run([...ALONE, 'wineboot', '-i']);
@@ -113,7 +121,4 @@ export function setUpWine() {
     run(['tar', 'xzf', join(folder, packed.trim()), '--strip-components=1', '-C', into]);
     rmSync(join(folder, packed.trim()));
   }
-  writeFileSync(join(folder, 'preloaded.cjs'), PRELOADED);
-  writeFileSync(windowsNode, LAUNCHER, { mode: 0o755 });
-  writeFileSync(mark, wanted);
 }

@@ -11,6 +11,9 @@
 import { addScreen, setRail } from '../shell/modes.ts';
 import { API, quietly } from '../state.ts';
 import { closePopup } from '../ui/menu.ts';
+import { closeCleanup } from './cleanup/cleaning.ts';
+import { setUpHints } from './cleanup/hints.ts';
+import { setUpCleanup } from './cleanup/screen.ts';
 import { setUpKeys } from './keys.ts';
 import { changeFiles, fileAt, isShown, library } from './library.ts';
 import { setUpArranging } from './list/arrange.ts';
@@ -18,19 +21,30 @@ import { setUpColumn } from './list/column.ts';
 import { setUpList, stopOpening } from './list/list.ts';
 import { list, NO_FILTERS } from './listing.ts';
 import { loadMarks, loadRecent } from './marks.ts';
+import { setUpModes, showOwnList } from './modes.ts';
+import { setUpOverview } from './overview.ts';
 import { closeFile, mayDropEdits, openFile, setUpPane } from './pane.ts';
+import { setUpPaneHead } from './pane-head.ts';
 import { loadRoots } from './roots.ts';
 import { followLibrary, refresh } from './scanning.ts';
+import { closeTemplates } from './templates/dialog.ts';
+import { setUpVersions } from './versions/column.ts';
 
 export function setUpDocuments() {
   setUpColumn();
   setUpPane();
+  setUpPaneHead();
+  setUpVersions();
+  setUpOverview();
+  setUpCleanup();
+  setUpHints();
+  setUpModes();
   setUpList();
   setUpArranging();
   setUpKeys();
   followLibrary();
   addEventListener('blur', () => isShown() && closePopup());
-  addScreen('files', { show, hide, mayLeave: mayDropEdits });
+  addScreen('files', { show, hide, mayLeave: () => mayDropEdits() });
 }
 
 /** The first list comes with its stars and tags, so that no row changes under the pointer. */
@@ -42,6 +56,7 @@ export async function showInDocuments(path: string): Promise<boolean> {
   const found = fileAt(path) ?? (await quietly(API.fm.locate(path)));
   if (!found || !(await setRail('files'))) return false;
   if (!library.files.has(found.id)) changeFiles({ put: [found] });
+  await showOwnList();
   list(NO_FILTERS);
   await openFile(found, { again: true });
   return true;
@@ -50,5 +65,7 @@ export async function showInDocuments(path: string): Promise<boolean> {
 function hide() {
   closePopup();
   stopOpening();
+  closeTemplates();
+  closeCleanup();
   closeFile();
 }

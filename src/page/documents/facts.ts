@@ -1,7 +1,7 @@
 /** What is said about a document, wherever it is listed or shown. */
 import type { FmFile, FmRoot, FmSource } from '../../shared/bridge/library.ts';
 import type { FileCategory } from '../../shared/file-categories.ts';
-import { fmtDate, relTime } from '../ui/format.ts';
+import { fmtDate, fmtTime, relTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { type IconName, icon } from '../ui/icons.ts';
 import { t, textOf } from '../ui/texts.ts';
@@ -26,6 +26,8 @@ const DAY_MS = 86_400_000;
 /** How long ago something was; after a month its date. */
 export const ageOf = (ts: number): string => (Date.now() - ts < 30 * DAY_MS ? relTime(ts) : fmtDate(ts));
 
+export const stampOf = (ts: number): string => `${fmtDate(ts)} ${fmtTime(ts)}`;
+
 /** Received from one member of a group. */
 export const isFromGroup = ({ peerId, chatId }: FmSource): boolean => !!peerId && peerId !== chatId;
 
@@ -43,7 +45,8 @@ export const folderName = (folder: string): string => partsOf(folder).at(-1) ?? 
 /** The last two folders of a long path. */
 export function shortFolder(folder: string): string {
   const parts = partsOf(folder);
-  return parts.length > 3 ? `…\\${parts.slice(-2).join('\\')}` : folder;
+  const between = folder.includes('\\') ? '\\' : '/';
+  return parts.length > 3 ? ['…', ...parts.slice(-2)].join(between) : folder;
 }
 
 /** Built-in folders have a text of their own, the user's keep their names. */

@@ -4,10 +4,14 @@ import { signal } from '../ui/signal.ts';
 
 export const opened = {
   file: null as FmFile | null,
+  /** Counts openings and closings: what an older one still answers is dropped. */
+  turn: 0,
   editing: false,
   /** It has edits that aren't saved. */
   dirty: false,
 };
 
-/** To be called after any change of `opened`. */
+/** Another document is open, or the same one anew, or none. */
 export const openedChanged = signal();
+/** The open document has other facts, or is edited. */
+export const openedEdited = signal();

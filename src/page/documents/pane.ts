@@ -1,68 +1,200 @@
-/** The right pane: one open document, or what the library has to say while there is none. */
+/** The document in the right pane: opening, editing, saving and closing it. */
 import type { FmFile } from '../../shared/bridge/library.ts';
-import { API } from '../state.ts';
+import { API, quietly } from '../state.ts';
 import { confirmModal } from '../ui/dialogs.ts';
-import { emptyState } from '../ui/empty.ts';
 import { html } from '../ui/html.ts';
+import { icon } from '../ui/icons.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
-import type { ViewerHandle } from '../viewer/contract.ts';
+import { appToast } from '../ui/toast.ts';
+import type { ViewerHandle, ViewerOptions } from '../viewer/contract.ts';
 import { FileViewer } from '../viewer/viewer.ts';
+import { done } from './answers.ts';
+import { cleaning, closeCleanup } from './cleanup/cleaning.ts';
+import { changeFiles, type FilesChange, filesChanged, library } from './library.ts';
 import { touchRecent } from './marks.ts';
-import { opened, openedChanged } from './opened.ts';
+import { opened, openedChanged, openedEdited } from './opened.ts';
 import './pane.css';
 
+/** None while a document is being opened. */
 let viewer: ViewerHandle | null = null;
-/** Counts openings and closings: what an older one still answers is dropped. */
-let turn = 0;
+/** Settles when the newest document is shown. */
+let shown: Promise<unknown> = Promise.resolve();
 
+/** Each region draws itself; one of the last three is seen. */
 export function setUpPane() {
-  render(document.getElementById('filesView')!, html`<div id="filesBody"></div>`);
-  drawIdle();
+  render(
+    document.getElementById('filesView')!,
+    html`
+      <header id="filesHead" hidden></header>
+      <p class="fv-banner" data-kind="warn" role="status" id="filesGone" hidden>
+        ${icon('triangle-alert', 16)}${t('fm.err.notFound')}</p>
+      <div id="filesAssistant" hidden></div>
+      <div id="filesBody" hidden><div class="document-host"></div><aside id="filesHistory" hidden></aside></div>
+      <div id="filesCleanup" hidden></div>
+      <div id="filesOverview"></div>`,
+  );
+  filesChanged.on(followFile);
 }
 
-function drawIdle() {
-  render(
-    document.getElementById('filesBody')!,
-    emptyState({ icon: 'folder-open', title: t('fm.viewer.empty') }),
-  );
-}
+const element = (id: string) => document.getElementById(id)!;
+const showGone = (isGone: boolean) => {
+  element('filesGone').hidden = !isGone;
+};
+
+const hasEdits = () => opened.dirty || !!viewer?.isDirty();
 
 /** Asks whether unsaved edits may be lost; every caller that would lose them asks this first. */
-export const mayDropEdits = async (): Promise<boolean> =>
-  !opened.dirty || (await confirmModal({ title: t('fm.edit.unsavedConfirm') }));
+export const mayDropEdits = async (question = t('fm.edit.unsavedConfirm')): Promise<boolean> =>
+  !hasEdits() || (await confirmModal({ title: question }));
 
 /** Shows a document. The one that is open already stays as it is, unless it is to be read again. */
 export async function openFile(file: FmFile, { again = false } = {}) {
   if (opened.file?.id === file.id && !again) return;
-  if (!(await mayDropEdits())) return;
-  const own = ++turn;
-  viewer?.destroy();
-  viewer = null;
-  Object.assign(opened, { file, editing: false, dirty: false });
-  openedChanged();
+  if (await mayDropEdits()) await showFile(file);
+}
+
+/** Shows a document in place of the open one, whose edits are lost. */
+export async function showFile(file: FmFile) {
+  change(file);
+  closeCleanup();
   touchRecent(file, 'open');
-  const host = document.createElement('div');
-  host.className = 'document-host';
-  document.getElementById('filesBody')!.replaceChildren(host);
-  const handle = await FileViewer.render(host, { file, api: API.fm });
-  if (own === turn) viewer = handle;
-  else handle.destroy();
+  shown = mount(file);
+  await shown;
 }
 
 /** Closes the open document without asking. */
-export function closeFile() {
-  turn++;
-  viewer?.destroy();
-  viewer = null;
-  Object.assign(opened, { file: null, editing: false, dirty: false });
+export const closeFile = () => change(null);
+
+function change(file: FmFile | null) {
+  Object.assign(opened, { file, turn: opened.turn + 1, editing: false, dirty: false });
+  vacate();
+  showGone(false);
+  element('filesBody').hidden = !file;
   openedChanged();
-  drawIdle();
 }
 
-/** The Escape key: closes the document, after asking about its edits. */
-export async function stepBack() {
-  if (opened.file && (await mayDropEdits())) closeFile();
+/** Ends the view and answers its empty place, for an older version of the document. `showFile` brings it back. */
+export function vacate(): HTMLElement {
+  viewer?.destroy();
+  viewer = null;
+  const host = document.createElement('div');
+  host.className = 'document-host';
+  element('filesBody').querySelector('.document-host')!.replaceWith(host);
+  return host;
+}
+
+/** Whether the document that is open now still is. */
+const whileOpen = () => {
+  const { turn } = opened;
+  return () => turn === opened.turn;
+};
+
+function mount(file: FmFile) {
+  const host = element('filesBody').querySelector<HTMLElement>('.document-host')!;
+  return mountView(host, { file, api: { ...API.fm, stat: look }, ...listeners(whileOpen()) });
+}
+
+/** Shows a file in the document's place until that is vacated. */
+export async function mountView(host: HTMLElement, options: ViewerOptions) {
+  const isOpen = whileOpen();
+  const handle = await FileViewer.render(host, options);
+  if (isOpen() && host.isConnected) viewer = handle;
+  else handle.destroy();
+}
+
+/** Looks whether the open document is still there. What is said about it, here and in the list, follows. */
+export async function look(path: string) {
+  const isOpen = whileOpen();
+  const found = await API.fm.stat(path);
+  if (!isOpen()) return found;
+  showGone(!found.ok && found.error === 'notFound');
+  const file = opened.file!;
+  if (!found.ok || (found.mtimeMs === file.mtimeMs && found.size === file.size)) return found;
+  const { size, mtimeMs } = found;
+  opened.file = { ...file, size, mtimeMs };
+  openedEdited();
+  if (library.files.has(file.id)) changeFiles({ put: [opened.file] });
+  return found;
+}
+
+/** Everything that the viewer names is a record of the library, because the adapter is. */
+const listed = (file: unknown) => library.files.get((file as FmFile).id) ?? (file as FmFile);
+
+const listeners = (isOpen: () => boolean): Partial<ViewerOptions> => ({
+  onDirty(dirty) {
+    if (!isOpen()) return;
+    opened.dirty = dirty;
+    openedEdited();
+  },
+  onSaved() {
+    if (!isOpen()) return;
+    opened.dirty = false;
+    openedEdited();
+    touchRecent(opened.file!, 'edit');
+    appToast(t('fm.action.saved'));
+    void quietly(look(opened.file!.path));
+  },
+  onRequestOpenExternal: () => void openOutside(),
+  onCreated: file => void changeFiles({ put: [listed(file)] }),
+  onOpenFile: file => void openFile(listed(file), { again: true }),
+  async onConverted(file) {
+    if (!isOpen()) return;
+    await openFile(listed(file), { again: true });
+    if (opened.file?.id !== listed(file).id) return;
+    appToast(t('fm.convert.done', { name: file.name }));
+    await editFile();
+  },
+});
+
+/** The library has news of the open document: the viewer finds out whether somebody else has changed it. */
+async function followFile(news: FilesChange) {
+  const { file } = opened;
+  const now = file && library.files.get(file.id);
+  if (!file || now === file || (!now && news && !news.gone.includes(file.id))) return;
+  if (now) {
+    opened.file = now;
+    openedEdited();
+  }
+  if (now?.mtimeMs === file.mtimeMs) return;
+  const isOpen = whileOpen();
+  const found = await quietly(look(file.path));
+  if (found?.ok && isOpen()) await viewer?.checkChanged();
+}
+
+/** An old format is first converted; then the new document is opened in its place. */
+export async function editFile() {
+  const { turn, file } = opened;
+  await shown;
+  if (!file || !viewer || turn !== opened.turn) return;
+  if (FileViewer.editAs(file) && (await viewer.beginEdit()) !== 'inplace') return;
+  if (turn === opened.turn) setEditing(true);
+}
+
+function setEditing(on: boolean) {
+  opened.editing = on;
+  viewer?.setEditing(on);
+  openedEdited();
 }
 
 export const saveFile = async () => void (await viewer?.save());
+
+/** Leaves edit mode, with the document as it lies on the disk. */
+export async function discardEdits(question?: string): Promise<boolean> {
+  if (!(await mayDropEdits(question))) return false;
+  const isEdited = hasEdits();
+  if (opened.editing) setEditing(false);
+  if (isEdited) await viewer?.reload();
+  return true;
+}
+
+export async function openOutside() {
+  const { file } = opened;
+  if (file) await done(API.fm.open(file.path));
+}
+
+/** The Escape key: leaves the clean-up screen or the document, after asking about its edits. */
+export async function stepBack() {
+  if (cleaning.tab) closeCleanup();
+  else if (opened.file && (await mayDropEdits())) closeFile();
+}

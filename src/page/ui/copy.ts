@@ -1,8 +1,8 @@
 import { t } from './texts.ts';
 import { appToast } from './toast.ts';
 
-export const copyText = (text: string) =>
+export const copyText = (text: string, said = t('copy.done')) =>
   navigator.clipboard.writeText(text).then(
-    () => appToast(t('copy.done')),
+    () => appToast(said),
     () => {}, // nothing is lost: the text is still there to select
   );

@@ -12,6 +12,7 @@ import calendarPlus from 'lucide-static/icons/calendar-plus.svg';
 import camera from 'lucide-static/icons/camera.svg';
 import captions from 'lucide-static/icons/captions.svg';
 import chartBarBig from 'lucide-static/icons/chart-bar-big.svg';
+import chartPie from 'lucide-static/icons/chart-pie.svg';
 import check from 'lucide-static/icons/check.svg';
 import checkCheck from 'lucide-static/icons/check-check.svg';
 import chevronDown from 'lucide-static/icons/chevron-down.svg';
@@ -40,6 +41,7 @@ import folderOpen from 'lucide-static/icons/folder-open.svg';
 import folderPlus from 'lucide-static/icons/folder-plus.svg';
 import forward from 'lucide-static/icons/forward.svg';
 import globe from 'lucide-static/icons/globe.svg';
+import hardDrive from 'lucide-static/icons/hard-drive.svg';
 import history from 'lucide-static/icons/history.svg';
 import image from 'lucide-static/icons/image.svg';
 import inbox from 'lucide-static/icons/inbox.svg';
@@ -83,6 +85,7 @@ import radar from 'lucide-static/icons/radar.svg';
 import refreshCw from 'lucide-static/icons/refresh-cw.svg';
 import reply from 'lucide-static/icons/reply.svg';
 import rotateCw from 'lucide-static/icons/rotate-cw.svg';
+import save from 'lucide-static/icons/save.svg';
 import search from 'lucide-static/icons/search.svg';
 import sendHorizontal from 'lucide-static/icons/send-horizontal.svg';
 import settings from 'lucide-static/icons/settings.svg';
@@ -237,6 +240,9 @@ const ICONS = {
   layers,
   'layout-list': layoutList,
   history,
+  'chart-pie': chartPie,
+  'hard-drive': hardDrive,
+  save,
 };
 export type IconName = keyof typeof ICONS;
 

@@ -8,6 +8,8 @@ import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { done } from '../answers.ts';
+import { openCleanup } from '../cleanup/screen.ts';
+import { openConverters } from '../converters.ts';
 import { rootLabel } from '../facts.ts';
 import { library, libraryChanged, pathKey } from '../library.ts';
 import { GROUPS, list, listing, SORTS, sortBy } from '../listing.ts';
@@ -20,9 +22,11 @@ import {
   toggleStar,
 } from '../mark-actions.ts';
 import { allTags, isStarred, marks } from '../marks.ts';
+import { panels } from '../panels.ts';
 import { addRoot, removeRoot, setRootEnabled } from '../roots.ts';
 import { scan } from '../scanning.ts';
 import { canSend, sendFiles } from '../send.ts';
+import { openTemplates } from '../templates/templates.ts';
 import { trashFiles } from '../trash.ts';
 import { sourceChoices } from './sources.ts';
 
@@ -34,8 +38,12 @@ export const openMoreMenu = (button: HTMLElement) =>
     [
       { icon: 'refresh-cw', text: t('fm.rescan'), run: () => scan({ force: true }) },
       { icon: 'folder', text: t('fm.folders'), run: () => openFolders(button) },
+      { icon: 'sparkles', text: t('fm.clean.menu'), run: () => openCleanup() },
+      { icon: 'file-plus', text: t('fm.tpl.menu'), run: () => openTemplates() },
+      panels.content && { icon: 'search', text: t('fm.idx.menu'), run: panels.content.openSettings },
+      { icon: 'layers', text: t('fm.convert.menu'), run: openConverters },
       'line',
-      html`<div class="menu-notice"><b>${t('fm.menu.privacy')}</b><p>${t('fm.privacy')}</p></div>`,
+      html`<div class="menu-notice"><b>${t('fm.menu.privacy')}</b><p>${t('fm.privacy')} ${panels.content?.privacyNote()}</p></div>`,
     ],
     button,
   );

@@ -1,0 +1,61 @@
+/** Which documents could go, and which copies must stay. */
+import type { FmDuplicates, FmFile } from '../../../shared/bridge/library.ts';
+import type { CleanTab, Thresholds } from './cleaning.ts';
+
+export const MB = 1024 ** 2;
+const DAY_MS = 86_400_000;
+
+type Files = ReadonlyMap<string, FmFile>;
+/** When the user last opened or edited documents here, by their ids. */
+export type Uses = ReadonlyMap<string, { ts: number }>;
+
+/** When somebody last had to do with a document; a received one came with its message. */
+export function lastUse(tab: CleanTab, { id, mtimeMs, source }: FmFile, uses: Uses): number {
+  return Math.max(mtimeMs, uses.get(id)?.ts ?? 0, tab === 'recv' ? (source?.ts ?? 0) : 0);
+}
+
+export type ListTab = Exclude<CleanTab, 'dups'>;
+
+export function candidates(
+  tab: ListTab,
+  thresholds: Thresholds,
+  files: Files,
+  uses: Uses,
+  now = Date.now(),
+): FmFile[] {
+  const found: FmFile[] = [];
+  const before = now - thresholds[tab] * DAY_MS;
+  for (const file of files.values()) {
+    if (tab === 'big' ? file.size <= thresholds.big * MB : file.mtimeMs >= before) continue;
+    if (tab === 'recv' && file.source?.direction !== 'in') continue;
+    if (tab === 'big' || lastUse(tab, file, uses) < before) found.push(file);
+  }
+  return found;
+}
+
+/** The largest first, or those that have not been used for longest. */
+export const inOrder = (tab: ListTab, files: readonly FmFile[], uses: Uses): FmFile[] =>
+  tab === 'big'
+    ? files.toSorted((a, b) => b.size - a.size)
+    : files.toSorted((a, b) => lastUse(tab, a, uses) - lastUse(tab, b, uses));
+
+/** Equal documents that are still there, at least two of each. */
+export const equalFiles = (duplicates: FmDuplicates | null, files: Files): FmFile[][] =>
+  (duplicates?.groups ?? [])
+    .map(group => group.flatMap(({ id }) => files.get(id) ?? []))
+    .filter(group => group.length > 1);
+
+/** What there would be to gain if one copy of each were left. */
+export const spareBytes = (groups: readonly FmFile[][]): number =>
+  groups.reduce((sum, group) => sum + group[0]!.size * (group.length - 1), 0);
+
+export const newestOf = (group: readonly FmFile[]): FmFile =>
+  group.reduce((newest, file) => (file.mtimeMs > newest.mtimeMs ? file : newest));
+
+/** Takes the newest copy out of what is to be removed, wherever nothing else would be left of a document. */
+export function keepLastCopies(files: readonly FmFile[], groups: readonly FmFile[][]): FmFile[] {
+  const ids = new Set(files.map(({ id }) => id));
+  const kept = new Set<string>();
+  for (const group of groups) if (group.every(({ id }) => ids.has(id))) kept.add(newestOf(group).id);
+  return files.filter(({ id }) => !kept.has(id));
+}

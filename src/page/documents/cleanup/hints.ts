@@ -1,0 +1,57 @@
+/** The line in the list's column that tells what could be cleaned up, and leads there. */
+import { fmtBytes, fmtCount } from '../../ui/format.ts';
+import { html } from '../../ui/html.ts';
+import { icon } from '../../ui/icons.ts';
+import { on } from '../../ui/on.ts';
+import { render } from '../../ui/render.ts';
+import { t } from '../../ui/texts.ts';
+import { drawWith, libraryChanged } from '../library.ts';
+import { marksChanged } from '../marks.ts';
+import { MB, spareBytes } from './candidates.ts';
+import { CLEAN_ICONS, type CleanTab, cleaning, cleaningChanged, USUAL_THRESHOLDS } from './cleaning.ts';
+import { openCleanup } from './screen.ts';
+import { suggestions } from './suggestions.ts';
+import './hints.css';
+
+let isOpen = false;
+
+export function setUpHints() {
+  on(document.getElementById('filesHints')!, 'click', {
+    '[data-tab]': button => openCleanup(button.dataset.tab as CleanTab),
+    '.hints-head': () => {
+      isOpen = !isOpen;
+      draw();
+    },
+  });
+  drawWith(draw, libraryChanged, marksChanged, cleaningChanged);
+}
+
+function draw() {
+  const { tabs, counts, groups } = suggestions();
+  const { big, recv } = USUAL_THRESHOLDS;
+  const texts: Record<CleanTab, () => string> = {
+    dups: () => t('fm.insights.dups', { n: fmtCount(counts.dups), size: fmtBytes(spareBytes(groups)) }),
+    big: () => t('fm.insights.big', { n: fmtCount(counts.big), size: fmtBytes(big * MB) }),
+    old: () => t('fm.insights.old', { n: fmtCount(counts.old) }),
+    recv: () => t('fm.insights.recv', { n: fmtCount(counts.recv), days: recv }),
+  };
+  render(
+    document.getElementById('filesHints')!,
+    html`${
+      tabs.length > 0 &&
+      html`
+      <button class="hints-head" aria-expanded="${String(isOpen)}" ${cleaning.tab && html`aria-current="true"`}>
+        ${icon('sparkles', 16)}<span>${t('fm.insights.summary', { n: tabs.length })}</span>${icon('chevron-down', 16)}</button>
+      ${
+        isOpen &&
+        tabs.map(
+          tab => html`
+          <div class="hint" ${tab === cleaning.tab && html`aria-current="true"`}>
+            ${icon(CLEAN_ICONS[tab], 16)}<span>${texts[tab]()}</span>
+            <button class="button text small" data-tab="${tab}">${t('fm.insights.review')}</button>
+          </div>`,
+        )
+      }`
+    }`,
+  );
+}

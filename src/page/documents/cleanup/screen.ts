@@ -1,0 +1,210 @@
+/** Helps to find documents that nobody needs any more, and moves the chosen ones to the system's bin. */
+import type { FmFile } from '../../../shared/bridge/library.ts';
+import { API } from '../../state.ts';
+import { fmtBytes, fmtCount, fmtDate } from '../../ui/format.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { icon, iconButton } from '../../ui/icons.ts';
+import { on } from '../../ui/on.ts';
+import { render } from '../../ui/render.ts';
+import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
+import { done } from '../answers.ts';
+import { badge, originText } from '../facts.ts';
+import { drawWith, library, libraryChanged } from '../library.ts';
+import { marksChanged } from '../marks.ts';
+import { closeFile, mayDropEdits } from '../pane.ts';
+import { recentFiles } from '../recent-files.ts';
+import { trashFiles } from '../trash.ts';
+import { candidates, inOrder, type ListTab, lastUse, newestOf } from './candidates.ts';
+import {
+  CLEAN_ICONS,
+  CLEAN_TABS,
+  type CleanTab,
+  clean,
+  cleaning,
+  cleaningChanged,
+  closeCleanup,
+  USUAL_THRESHOLDS,
+} from './cleaning.ts';
+import { suggestions } from './suggestions.ts';
+import './screen.css';
+
+const MOST_ROWS = 400;
+const MOST_GROUPS = 120;
+const CHOICES: Record<ListTab, number[]> = {
+  big: [10, 25, 50, 100, 250, 500, 1000],
+  old: [90, 180, 365, 730, 1095],
+  recv: [30, 60, 90, 180, 365],
+};
+
+const screen = () => document.getElementById('filesCleanup')!;
+
+export function setUpCleanup() {
+  on(screen(), 'click', {
+    '[data-tab]': tab => clean({ tab: tab.dataset.tab as CleanTab, chosen: new Set() }),
+    '[data-reveal]': button => done(API.fm.reveal(library.files.get(button.dataset.reveal!)!.path)),
+    '.locked': () => appToast(t('fm.clean.keepOne')),
+    '[data-do="close"]': closeCleanup,
+    '[data-do="all"]': () => choose(listed().slice(0, MOST_ROWS), []),
+    '[data-do="none"]': () => clean({ chosen: new Set() }),
+    '[data-do="older"]': () => {
+      const newest = suggestions().groups.map(newestOf);
+      choose(suggestions().groups.flat(), newest);
+    },
+    '[data-do="trash"]': () => trashFiles(chosenFiles()),
+  });
+  on(screen(), 'change', {
+    '[data-file]': box => {
+      const file = [library.files.get(box.dataset.file!)!];
+      if ((box as HTMLInputElement).checked) choose(file, []);
+      else choose([], file);
+    },
+    select: field => {
+      const value = Number((field as HTMLSelectElement).value);
+      clean({ thresholds: { ...cleaning.thresholds, [cleaning.tab!]: value }, chosen: new Set() });
+    },
+  });
+  drawWith(draw, cleaningChanged, libraryChanged, marksChanged);
+}
+
+/** Without a tab it begins with the first that has something to show. */
+export async function openCleanup(tab: CleanTab = suggestions().tabs[0] ?? 'dups') {
+  if (!(await mayDropEdits())) return;
+  closeFile();
+  clean({ tab, thresholds: USUAL_THRESHOLDS, chosen: new Set() });
+  draw();
+  screen().querySelector<HTMLElement>('[aria-selected="true"]')!.focus();
+}
+
+function choose(more: readonly FmFile[], fewer: readonly FmFile[]) {
+  const chosen = new Set(cleaning.chosen);
+  for (const { id } of more) chosen.add(id);
+  for (const { id } of fewer) chosen.delete(id);
+  clean({ chosen });
+}
+
+const chosenFiles = (): FmFile[] => [...cleaning.chosen].flatMap(id => library.files.get(id) ?? []);
+
+function listed(): FmFile[] {
+  const tab = cleaning.tab as ListTab;
+  const uses = recentFiles();
+  return inOrder(tab, candidates(tab, cleaning.thresholds, library.files, uses), uses);
+}
+
+function draw() {
+  const { tab } = cleaning;
+  screen().hidden = !tab;
+  if (!tab) return;
+  const chosen = chosenFiles();
+  const size = fmtBytes(chosen.reduce((sum, file) => sum + file.size, 0));
+  const n = fmtCount(chosen.length);
+  render(
+    screen(),
+    html`
+      <header class="clean-head">
+        <span class="slip-icon">${icon('sparkles')}</span>
+        <div><h2>${t('fm.clean.title')}</h2><p class="meta">${t('fm.clean.sub')}</p></div>
+        ${iconButton('x', t('fm.action.close'), html`data-do="close"`)}
+      </header>
+      <div class="tabs" role="tablist" aria-label="${t('fm.clean.title')}">${CLEAN_TABS.map(tabButton)}</div>
+      ${tab === 'dups' ? duplicates() : documents(tab)}
+      <footer class="clean-foot">
+        <span>${chosen.length ? t('fm.clean.selected', { n, size }) : t('fm.clean.nothing')}</span>
+        <button class="button solid" data-do="trash" ${!chosen.length && html`disabled`}>
+          ${icon('trash-2', 16)}${t('fm.clean.trashN', { n })}</button>
+      </footer>`,
+  );
+}
+
+function tabButton(tab: CleanTab): Html {
+  const { counts } = suggestions();
+  const isSearching = tab === 'dups' && !library.duplicates;
+  const count =
+    tab === 'dups' ? counts.dups : candidates(tab, cleaning.thresholds, library.files, recentFiles()).length;
+  const name = t(`fm.clean.tab.${tab}`);
+  return html`
+    <button role="tab" data-tab="${tab}" aria-selected="${String(tab === cleaning.tab)}">
+      ${icon(CLEAN_ICONS[tab], 16)}${name} <span class="badge neutral">${isSearching ? '…' : fmtCount(count)}</span></button>`;
+}
+
+const note = (text: string): Html => html`<p class="clean-note">${text}</p>`;
+const link = (what: string, text: string): Html =>
+  html`<button class="button text small" data-do="${what}">${text}</button>`;
+const box = ({ id, path }: FmFile, isLocked = false): Html => html`
+  <input type="checkbox" class="check" data-file="${id}" aria-label="${path}"
+    ${cleaning.chosen.has(id) && html`checked`} ${isLocked && html`disabled`}>`;
+
+function duplicates(): Html {
+  const { groups } = suggestions();
+  if (!library.duplicates)
+    return html`<div class="clean-list"><p class="clean-note"><span class="spinner"></span> ${t('fm.clean.dupsSearching')}</p></div>`;
+  if (!groups.length) return html`<div class="clean-list">${note(t('fm.clean.dupsNone'))}</div>`;
+  return html`
+    <div class="clean-tools"><span>${t('fm.clean.dupsNote')}</span>
+      ${link('older', t('fm.clean.selectOld'))}${link('none', t('fm.select.clear'))}</div>
+    <div class="clean-list">
+      ${groups.slice(0, MOST_GROUPS).map(copies)}
+      ${
+        groups.length > MOST_GROUPS &&
+        note(t('fm.clean.capGroups', { n: MOST_GROUPS, total: fmtCount(groups.length) }))
+      }
+    </div>`;
+}
+
+function copies(group: FmFile[]): Html {
+  const title = t('fm.clean.groupTitle', { n: group.length, size: fmtBytes(group[0]!.size) });
+  const newest = newestOf(group);
+  const others = group.filter(({ id }) => !cleaning.chosen.has(id));
+  return html`
+    <section data-key="${group[0]!.id}">
+      <h3 class="meta">${title}</h3>
+      ${group.map(file => {
+        // One copy of each has to stay.
+        const isLocked = others.length === 1 && others[0] === file;
+        const facts = [file.dir, fmtBytes(file.size), fmtDate(file.mtimeMs), originText(file)];
+        return html`
+          <label class="row clean-row ${isLocked && 'locked'}" data-key="${file.id}" title="${file.path}">
+            ${box(file, isLocked)}
+            <span class="file-facts"><span class="ellipsis">${file.name}</span><span class="meta ellipsis">${facts.filter(Boolean).join(' · ')}</span></span>
+            ${
+              file === newest
+                ? html`<span class="chip ok">${t('fm.clean.newestKeep')}</span>`
+                : isLocked && html`<span class="chip">${t('fm.clean.lastKeep')}</span>`
+            }
+          </label>`;
+      })}
+    </section>`;
+}
+
+function choiceText(tab: ListTab, value: number): string {
+  if (tab === 'big') return value === 1000 ? '1 GB' : `${value} MB`;
+  return value % 365 ? t('fm.clean.nDays', { n: value }) : t('fm.clean.nYears', { n: value / 365 });
+}
+
+function documents(tab: ListTab): Html {
+  const files = listed();
+  const uses = recentFiles();
+  return html`
+    <div class="clean-tools">
+      <label>${t(`fm.clean.th.${tab}`)}
+        <select class="input">${CHOICES[tab].map(
+          value =>
+            html`<option value="${value}" ${value === cleaning.thresholds[tab] && html`selected`}>${choiceText(tab, value)}</option>`,
+        )}</select></label>
+      ${link('all', t('fm.select.all'))}${link('none', t('fm.select.clear'))}
+    </div>
+    <div class="clean-list">
+      ${!files.length && note(t(`fm.clean.empty.${tab}`))}
+      ${files.slice(0, MOST_ROWS).map(file => {
+        const date = fmtDate(tab === 'big' ? file.mtimeMs : lastUse(tab, file, uses));
+        return html`
+          <label class="row clean-row" data-key="${file.id}" title="${file.path}">
+            ${box(file)}${badge(file.cat)}
+            <span class="file-facts"><span class="ellipsis">${file.name}</span><span class="meta ellipsis">${[file.dir, originText(file)].filter(Boolean).join(' · ')}</span></span>
+            <span class="meta clean-size">${fmtBytes(file.size)}<br>${tab === 'big' ? date : t('fm.clean.lastUsed', { date })}</span>
+            ${iconButton('folder-open', t('fm.action.reveal'), html`data-reveal="${file.id}"`, { size: 18 })}
+          </label>`;
+      })}
+      ${files.length > MOST_ROWS && note(t('fm.clean.cap', { n: MOST_ROWS, total: fmtCount(files.length) }))}
+    </div>`;
+}

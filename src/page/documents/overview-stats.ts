@@ -1,0 +1,62 @@
+/** What the library holds in all, by kinds and by folders. */
+import type { FmFile } from '../../shared/bridge/library.ts';
+import { FILE_CATEGORIES, type FileCategory } from '../../shared/file-categories.ts';
+
+export interface Share {
+  count: number;
+  size: number;
+}
+export interface FolderShare extends Share {
+  dir: string;
+  /** Its first document, by which the system finds the folder. */
+  first: FmFile;
+}
+export interface OverviewStats {
+  total: number;
+  categories: Record<FileCategory, Share>;
+  /** The largest ones. */
+  folders: FolderShare[];
+}
+
+const MOST_FOLDERS = 5;
+
+export function overviewStats(files: Iterable<FmFile>): OverviewStats {
+  let total = 0;
+  const categories = Object.fromEntries(
+    FILE_CATEGORIES.map(category => [category, { count: 0, size: 0 }]),
+  ) as Record<FileCategory, Share>;
+  const folders = new Map<string, FolderShare>();
+  for (const file of files) {
+    const { dir, size, cat } = file;
+    let folder = folders.get(dir);
+    if (!folder) {
+      folder = { dir, first: file, count: 0, size: 0 };
+      folders.set(dir, folder);
+    }
+    total += size;
+    for (const share of [folder, categories[cat]]) {
+      share.count++;
+      share.size += size;
+    }
+  }
+  const largest = [...folders.values()].sort((a, b) => b.size - a.size).slice(0, MOST_FOLDERS);
+  return { total, categories, folders: largest };
+}
+
+/** Even the smallest part of the ring can be seen. */
+const SHORTEST = 1.5;
+export const RADIUS = 52;
+
+/** The parts of the ring, one after the other: where each begins, and how long it is drawn. */
+export function arcsOf({ total, categories }: OverviewStats) {
+  const round = 2 * Math.PI * RADIUS;
+  let start = 0;
+  return FILE_CATEGORIES.flatMap(category => {
+    const { size } = categories[category];
+    if (!size) return [];
+    const length = (size / total) * round;
+    const arc = { category, size, start, length: Math.max(SHORTEST, length) };
+    start += length;
+    return [arc];
+  });
+}

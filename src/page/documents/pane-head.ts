@@ -1,0 +1,163 @@
+/** What is said above the open document, and what can be done with it. */
+import type { FmFile } from '../../shared/bridge/library.ts';
+import { openChatAtMessage } from '../chat/actions.ts';
+import { API, isDemo } from '../state.ts';
+import { copyText } from '../ui/copy.ts';
+import { askModal } from '../ui/dialogs.ts';
+import { fmtBytes, fmtDate } from '../ui/format.ts';
+import { type Html, html } from '../ui/html.ts';
+import { type IconName, icon, iconButton } from '../ui/icons.ts';
+import { openMenu } from '../ui/menu.ts';
+import { on } from '../ui/on.ts';
+import { render } from '../ui/render.ts';
+import { t } from '../ui/texts.ts';
+import { appToast } from '../ui/toast.ts';
+import { FileViewer } from '../viewer/viewer.ts';
+import { answered, done, refusalText } from './answers.ts';
+import { badge, originText, typeLabel } from './facts.ts';
+import { changeFiles, drawWith } from './library.ts';
+import { openCollectionMenu } from './list/menus.ts';
+import { selected } from './listing.ts';
+import { editTags, toggleStar } from './mark-actions.ts';
+import { collectionsOf, isStarred, loadMarks, marksChanged, tagsOf } from './marks.ts';
+import { opened, openedChanged, openedEdited } from './opened.ts';
+import { closeFile, discardEdits, editFile, mayDropEdits, openOutside, saveFile, showFile } from './pane.ts';
+import { panels, panelsChanged } from './panels.ts';
+import { canSend, sendFiles } from './send.ts';
+import { trashFiles } from './trash.ts';
+import { hasVersions, history, historyChanged, toggleHistory } from './versions/history.ts';
+import './pane-head.css';
+
+export function setUpPaneHead() {
+  const head = document.getElementById('filesHead')!;
+  const panel = document.getElementById('filesAssistant')!;
+  const onFile = (act: (file: FmFile) => unknown) => () => act(opened.file!);
+  on(head, 'click', {
+    '[data-do="save"]': saveFile,
+    '[data-do="discard"]': () => discardEdits(),
+    '[data-do="edit"]': editFile,
+    '[data-do="history"]': toggleHistory,
+    '[data-do="chat"]': onFile(({ source }) => openChatAtMessage(source!.chatId, source!.msgId)),
+    '[data-do="assistant"]': onFile(file => {
+      panels.assistant!.toggle(file, panel);
+      panelsChanged();
+    }),
+    '[data-do="star"]': onFile(file => toggleStar([file])),
+    '[data-do="send"]': onFile(file => sendFiles([file])),
+    '[data-do="copy"]': onFile(copyPath),
+    '[data-do="more"]': openFileActions,
+  });
+  openedChanged.on(() => panels.assistant?.fileChanged(opened.file));
+  drawWith(draw, openedChanged, openedEdited, marksChanged, historyChanged, panelsChanged);
+}
+
+const copyPath = ({ path }: FmFile) => copyText(path, t('fm.action.pathCopied'));
+
+function draw() {
+  const head = document.getElementById('filesHead')!;
+  const { file } = opened;
+  head.hidden = !file;
+  document.getElementById('filesAssistant')!.hidden = !file || !panels.assistant?.isOpen();
+  if (file) render(head, html`${facts(file)}<div class="head-actions">${actions(file)}</div>`);
+}
+
+const mark = (name: IconName, text: string): Html =>
+  html`<span class="chip" title="${text}">${icon(name, 14)}<span class="ellipsis">${text}</span></span>`;
+
+function facts(file: FmFile): Html {
+  const { name, path, size, mtimeMs, source } = file;
+  const about = [typeLabel(file), fmtBytes(size), t('fm.meta.modified', { date: fmtDate(mtimeMs) })];
+  return html`
+    ${badge(file.cat)}
+    <div class="head-facts">
+      <div class="head-name">
+        <h2 class="ellipsis" title="${name}">${name}</h2>
+        ${opened.dirty && html`<span class="chip ink">${t('fm.edit.dirty')}</span>`}
+      </div>
+      <button class="head-path" data-do="copy" title="${t('fm.action.copyPath')}">
+        <span class="ellipsis">${path}</span>${icon('copy', 14)}</button>
+      <div class="head-meta">
+        <span>${about.join(' · ')}</span>
+        ${source && html`<span class="head-origin">${icon('inbox', 14)}<span class="ellipsis">${originText(file)} · ${fmtDate(source.ts)}</span></span>`}
+        ${tagsOf(file).map(tag => mark('tag', tag))}
+        ${collectionsOf(file).map(collection => mark('library', collection.name))}
+      </div>
+    </div>`;
+}
+
+/** Where there is little room only the sign is seen. */
+const action = (what: string, sign: IconName, text: string, look = '', more: Html | false = false): Html =>
+  html`<button class="button ${look}" data-do="${what}" title="${text}" aria-label="${text}" ${more}>
+    ${icon(sign, 16)}<span>${text}</span></button>`;
+
+function actions(file: FmFile): Html[] {
+  const { editing, dirty } = opened;
+  const target = FileViewer.editAs(file);
+  const isStar = isStarred(file);
+  const pressed = (on: boolean) => html`aria-pressed="${String(on)}"`;
+  const shown = [
+    editing &&
+      (file.ext === 'doc'
+        ? action('save', 'file-plus', t('fm.doc.saveAsDocx'), 'solid', !dirty && html`disabled`)
+        : action('save', 'save', t('fm.action.save'), 'solid', !dirty && html`disabled`)),
+    editing && action('discard', 'undo-2', t('fm.action.discard')),
+    !editing &&
+      !history.file &&
+      FileViewer.canEdit(file) &&
+      action('edit', 'pencil', target ? t('fm.convert.editAs', { ext: target }) : t('fm.action.edit')),
+    hasVersions(file) &&
+      action('history', 'history', t('fm.hist.button'), history.file ? 'soft' : '', pressed(!!history.file)),
+    !isDemo &&
+      file.source?.chatId &&
+      iconButton('message-square-text', t('fm.src.openChat'), html`data-do="chat"`),
+    panels.assistant?.supports(file) &&
+      action('assistant', 'sparkles', t('fm.ai.menu'), '', pressed(panels.assistant.isOpen())),
+    iconButton(
+      'star',
+      t(isStar ? 'fm.action.unstar' : 'fm.action.star'),
+      html`data-do="star" ${pressed(isStar)}`,
+    ),
+    canSend && action('send', 'send-horizontal', t('fm.action.sendToChat'), editing ? '' : 'solid'),
+    iconButton('ellipsis', t('fm.menu.more'), html`data-do="more" aria-haspopup="menu"`),
+  ];
+  return shown.filter(part => !!part) as Html[];
+}
+
+function openFileActions(button: HTMLElement) {
+  const file = opened.file!;
+  openMenu(
+    [
+      { icon: 'external-link', text: t('fm.action.open'), run: openOutside },
+      { icon: 'folder-open', text: t('fm.action.reveal'), run: () => done(API.fm.reveal(file.path)) },
+      { icon: 'pencil', text: t('fm.action.rename'), run: renameFile },
+      { icon: 'tag', text: t('fm.tag.add'), run: () => editTags([file]) },
+      { icon: 'library', text: t('fm.coll.addTo'), run: () => openCollectionMenu([file], button) },
+      { icon: 'copy', text: t('fm.action.copyPath'), run: () => copyPath(file) },
+      { icon: 'x', text: t('fm.action.close'), run: async () => (await mayDropEdits()) && closeFile() },
+      { icon: 'trash-2', text: t('fm.action.trash'), danger: true, run: () => trashFiles([file]) },
+    ],
+    button,
+  );
+}
+
+async function renameFile() {
+  const file = opened.file!;
+  if (!(await mayDropEdits())) return;
+  const prompt = t('fm.rename.prompt');
+  const name = await askModal({
+    title: t('fm.action.rename'),
+    desc: prompt,
+    placeholder: prompt,
+    value: file.name,
+  });
+  if (!name || name === file.name) return;
+  const answer = await answered(API.fm.rename(file.path, name));
+  if (!answer.ok) {
+    const known = { exists: t('fm.rename.exists'), invalid: t('fm.rename.invalid') };
+    return appToast(known[answer.error as keyof typeof known] ?? refusalText(answer));
+  }
+  const renamed = { ...answer.file, ...(file.source && { source: file.source }) };
+  if (selected.has(file.id)) selected.add(renamed.id);
+  changeFiles({ put: [renamed], gone: renamed.id === file.id ? [] : [file.id] });
+  await Promise.all([loadMarks(), opened.file?.id === file.id && showFile(renamed)]);
+}

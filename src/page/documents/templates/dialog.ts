@@ -1,0 +1,32 @@
+/** What both steps of making a document from a template have in common. */
+import { TemplateError } from '../../../shared/office/template.ts';
+import type { Dialog } from '../../ui/dialogs.ts';
+import { t } from '../../ui/texts.ts';
+
+let shown: Dialog | null = null;
+
+/** Remembers the dialog that is open, so that it goes when the screen does. */
+export function holdDialog(dialog: Dialog) {
+  shown = dialog;
+}
+/** What a dialog has begun is finished all the same. */
+export const closeTemplates = () => shown?.close();
+
+/** Nothing in the dialog can be used until the work has ended; the focus comes back then. */
+export async function busyWith<T>(dialog: Dialog, work: Promise<T>): Promise<T> {
+  const box = dialog.element.firstElementChild as HTMLElement;
+  const focused = document.activeElement;
+  box.inert = true;
+  try {
+    return await work;
+  } finally {
+    box.inert = false;
+    if (box.contains(focused)) (focused as HTMLElement).focus();
+  }
+}
+
+/** Why a template can't be used, in words. */
+export const templateFault = (error: unknown): string =>
+  error instanceof TemplateError
+    ? t('fm.tpl.err.unsafe')
+    : t('fm.tpl.err.fill', { msg: (error as Error).message });

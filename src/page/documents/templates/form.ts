@@ -1,0 +1,145 @@
+/** The variables of a template as a form, and the new document that it makes. */
+import type { FmFile, FmRoot, FmTemplate } from '../../../shared/bridge/library.ts';
+import { BAD_NAME } from '../../../shared/file-name.ts';
+import {
+  type AutoKey,
+  autoValues,
+  fillZip,
+  labelOf,
+  type TemplateScan,
+  type TemplateVariable,
+} from '../../../shared/office/template.ts';
+import { API, state } from '../../state.ts';
+import { confirmModal, openDialog } from '../../ui/dialogs.ts';
+import { fmtDate } from '../../ui/format.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { render } from '../../ui/render.ts';
+import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
+import { typed } from '../../ui/typed.ts';
+import { answered, refusalText } from '../answers.ts';
+import { rootLabel } from '../facts.ts';
+import { changeFiles, library } from '../library.ts';
+import { openFile } from '../pane.ts';
+import { busyWith, holdDialog, templateFault } from './dialog.ts';
+
+/** Variables that take more than a line. */
+const LONG =
+  /noi_dung|ket_luan|ly_do|thanh_phan|ghi_chu|mo_ta|dia_chi|content|note|reason|description|summary/i;
+
+interface Chosen {
+  template: FmTemplate;
+  bytes: Uint8Array;
+  scan: TemplateScan;
+  /** The user wants another template. */
+  back: () => unknown;
+}
+
+export function openForm({ template, bytes, scan, back }: Chosen) {
+  const fields = scan.vars.map(field => ({ ...field, label: labelFor(field) }));
+  const roots = library.roots.filter(({ enabled }) => enabled);
+  let isLeaving = false;
+  const dialog = openDialog({
+    title: t('fm.tpl.title'),
+    width: 520,
+    body: html`
+      <p class="dialog-text">${t('fm.tpl.fillHint', { name: template.name })}</p>
+      ${fields.map(fieldOf)}
+      ${!fields.length && html`<p class="dialog-text">${t('fm.tpl.noVars')}</p>`}
+      ${scan.truncated && html`<p class="dialog-text">${t('fm.tpl.truncated', { n: fields.length })}</p>`}
+      ${destination(roots)}
+      <label class="field">${t('fm.tpl.fileName')}
+        <span class="template-name"><input class="input" id="templateName" value="${template.name} ${fmtDate(Date.now()).replaceAll('/', '-')}">.${template.ext}</span></label>
+      <p class="error" role="alert"></p>`,
+    actions: [
+      {
+        text: t('fm.tpl.back'),
+        press() {
+          isLeaving = true;
+        },
+      },
+      { text: t('fm.tpl.create'), look: 'solid', press: create },
+    ],
+    closed: () => isLeaving && back(),
+  });
+  holdDialog(dialog);
+  const { body, element } = dialog;
+  const button = element.querySelector<HTMLButtonElement>('.dialog-actions > .solid')!;
+  button.disabled = !roots.length;
+  const name = body.querySelector<HTMLInputElement>('#templateName')!;
+  const tell = (text: string) => render(body.querySelector('.error')!, html`${text}`);
+
+  /** Answers false while there is something to put right. */
+  async function create(): Promise<boolean> {
+    tell('');
+    name.removeAttribute('aria-invalid');
+    const root = body.querySelector('select')?.value;
+    if (!root) return false;
+    if (!typed(name).trim() || BAD_NAME.test(typed(name))) return refuseName();
+    const inputs = [...body.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('[data-variable]')];
+    const values = new Map(inputs.map(input => [input.dataset.variable!, typed(input)]));
+    const empty = fields.filter(({ key }) => !values.get(key)!.trim());
+    if (empty.length && !(await mayStayEmpty(empty))) return false;
+    if (!element.isConnected) return false;
+
+    render(button, html`${t('fm.tpl.creating')}`);
+    const made = await busyWith(dialog, save(root, values));
+    render(button, html`${t('fm.tpl.create')}`);
+    if (!made || !element.isConnected) return false;
+    dialog.close();
+    if (!library.files.has(made.id)) changeFiles({ put: [made] });
+    await openFile(made, { again: true });
+    appToast(t('fm.tpl.done', { name: made.name }));
+    return true;
+  }
+
+  function refuseName(): false {
+    tell(t('fm.tpl.err.name'));
+    name.setAttribute('aria-invalid', 'true');
+    name.focus();
+    return false;
+  }
+
+  /** The new document, or null when the user was told why there is none. */
+  async function save(root: string, values: ReadonlyMap<string, string>): Promise<FmFile | null> {
+    const filled = await fillZip(bytes, values).catch((error: unknown) => void tell(templateFault(error)));
+    if (!filled) return null;
+    const answer = await answered(API.fm.tplCreate(root, typed(name), filled.bytes, template.ext));
+    if (answer.ok) return answer.file;
+    if (answer.error === 'invalid') refuseName();
+    else if (answer.error === 'tooBig') tell(t('fm.tpl.err.unsafe'));
+    else tell(t('fm.tpl.err.create', { msg: refusalText(answer) }));
+    return null;
+  }
+}
+
+/** What is filled in by the program has a text of its own, unless the template says otherwise. */
+const labelFor = ({ key, label, auto }: TemplateVariable): string =>
+  auto && label === labelOf(key) ? t(`fm.tpl.var.${key as AutoKey}`) : label;
+
+function fieldOf({ key, label, auto }: TemplateVariable): Html {
+  const values: Partial<Record<string, string>> = autoValues(state.me?.name ?? '');
+  return html`
+    <label class="field"><span>${label}${auto && html` <span class="chip">${t('fm.tpl.auto')}</span>`}</span>${
+      !auto && LONG.test(key)
+        ? html`<textarea class="input" rows="3" data-variable="${key}"></textarea>`
+        : html`<input class="input" data-variable="${key}" value="${auto && values[key]}" autocomplete="off">`
+    }</label>`;
+}
+
+function destination(roots: readonly FmRoot[]): Html {
+  if (!roots.length) return html`<p class="error">${t('fm.tpl.noRoot')}</p>`;
+  const usual = roots.find(({ id, path }) => id === 'documents' || /documents$/i.test(path)) ?? roots[0];
+  return html`
+    <label class="field">${t('fm.tpl.dest')}
+      <select class="input">${roots.map(
+        root =>
+          html`<option value="${root.id}" ${root === usual && html`selected`}>${rootLabel(root)} — ${root.path}</option>`,
+      )}</select></label>`;
+}
+
+const mayStayEmpty = (fields: readonly TemplateVariable[]): Promise<boolean> =>
+  confirmModal({
+    title: t('fm.tpl.emptyTitle'),
+    desc: t('fm.tpl.emptyDesc', { names: fields.map(({ label }) => label).join(', ') }),
+  });

@@ -1,0 +1,84 @@
+/** Making a new document from a template: first one is chosen, then its variables are filled in. */
+import type { FmTemplate } from '../../../shared/bridge/library.ts';
+import { categoryOf } from '../../../shared/file-categories.ts';
+import { scanZip } from '../../../shared/office/template.ts';
+import { API } from '../../state.ts';
+import { openDialog } from '../../ui/dialogs.ts';
+import { fmtBytes } from '../../ui/format.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { icon } from '../../ui/icons.ts';
+import { on } from '../../ui/on.ts';
+import { render } from '../../ui/render.ts';
+import { walkRows } from '../../ui/rows.ts';
+import { t } from '../../ui/texts.ts';
+import { answered, refusalText } from '../answers.ts';
+import { badge } from '../facts.ts';
+import { library } from '../library.ts';
+import { loadRoots } from '../roots.ts';
+import { busyWith, holdDialog, templateFault } from './dialog.ts';
+import { openForm } from './form.ts';
+import './templates.css';
+
+/** An example of a variable; the braces would be taken for a placeholder of the text. */
+const EXAMPLE = { ex: '{{ten_bien}}' };
+
+/** `known` are the templates as they were listed before, when the user comes back from the form. */
+export async function openTemplates(known?: readonly FmTemplate[]) {
+  const dialog = openDialog({
+    title: t('fm.tpl.title'),
+    width: 480,
+    clickOutside: true,
+    body: html`<div class="templates"></div><p class="error" role="alert"></p>`,
+    foot: html`<button class="button text" id="templatesFolder">${icon('folder-open', 16)}${t('fm.tpl.openFolder')}</button>`,
+    actions: [{ text: t('modal.cancel') }],
+  });
+  holdDialog(dialog);
+  const list = dialog.body.querySelector('.templates')!;
+  const tell = (text: string) => render(dialog.body.querySelector('.error')!, html`${text}`);
+  let templates = known;
+
+  on(dialog.element, 'click', {
+    '#templatesFolder': () => API.fm.tplReveal(),
+    '[data-template]': card => choose(templates!.find(({ id }) => id === card.dataset.template)!),
+  });
+  walkRows(dialog.element, '[data-template]');
+
+  if (!templates) {
+    render(list, html`<p class="dialog-text"><span class="spinner"></span> ${t('fm.tpl.loading')}</p>`);
+    const answer = await answered(API.fm.tplList());
+    if (!answer.ok) tell(refusalText(answer));
+    templates = answer.ok ? answer.templates : [];
+  }
+  render(list, templates.length ? cards(templates) : nothing());
+  list.querySelector('button')?.focus();
+
+  async function choose(template: FmTemplate) {
+    tell('');
+    const read = answered(API.fm.tplRead(template.id));
+    const [content] = await busyWith(dialog, Promise.all([read, library.roots.length ? null : loadRoots()]));
+    if (!content.ok) return tell(t('fm.tpl.err.read'));
+    try {
+      const scan = await busyWith(dialog, scanZip(content.data));
+      if (!dialog.element.isConnected) return;
+      dialog.close();
+      openForm({ template, bytes: content.data, scan, back: () => openTemplates(templates) });
+    } catch (error) {
+      tell(templateFault(error));
+    }
+  }
+}
+
+const cards = (templates: readonly FmTemplate[]): Html => html`
+  <p class="dialog-text">${t('fm.tpl.pickHint', EXAMPLE)}</p>
+  <div role="listbox" aria-label="${t('fm.tpl.title')}">
+    ${templates.map(
+      ({ id, name, ext, size }) => html`
+        <button class="row template" role="option" data-template="${id}">
+          ${badge(categoryOf(id)!)}
+          <span class="file-facts"><span class="ellipsis" title="${name}">${name}</span><span class="meta">.${ext} · ${fmtBytes(size)}</span></span>
+        </button>`,
+    )}
+  </div>`;
+
+const nothing = (): Html =>
+  html`<p class="dialog-text">${t('fm.tpl.none')} ${t('fm.tpl.noneHint', EXAMPLE)}</p>`;

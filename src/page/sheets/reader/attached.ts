@@ -53,9 +53,13 @@ const WITHOUT_PRIORITY = 100_000;
 
 export function readConditionalFormats(worksheet: Node, book: OpenBook) {
   const rules: ReturnType<typeof parseCfRule>[] = [];
+  const lists = new Map<string, Range[]>();
   let priority = WITHOUT_PRIORITY;
   for (const block of kids(worksheet, 'conditionalFormatting')) {
-    const ranges = sqrefRanges(block.a.get('sqref'));
+    // Blocks over the same cells share their list, and with it what is found out about these cells.
+    const sqref = block.a.get('sqref') ?? '';
+    const ranges = lists.get(sqref) ?? sqrefRanges(sqref);
+    lists.set(sqref, ranges);
     if (!ranges.length) continue;
     for (const node of kids(block, 'cfRule').slice(0, LIM.cfRules - rules.length))
       rules.push(parseCfRule(node, ranges, book, node.a.has('priority') ? 0 : priority++));

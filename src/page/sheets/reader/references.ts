@@ -58,10 +58,13 @@ const ordered = (a: CellRef, b: CellRef): Range => ({
   c1: Math.max(a.c, b.c),
 });
 
+/** Far more than anybody selects at once. */
+const MOST_RANGES = 10_000;
+
 /** The ranges of a list with blanks between them. */
 export const sqrefRanges = (text: string | undefined): Range[] =>
   (text ?? '')
-    .split(/\s+/)
+    .split(/\s+/, MOST_RANGES)
     .map(decodeRange)
     .filter(range => range !== null);
 

@@ -30,7 +30,7 @@ export class ConditionalFormats {
   constructor(sheet: Sheet) {
     this.values = new SheetValues(sheet.cells, sheet);
     const counts = new Counts();
-    // Rules that stand together have the same list of ranges.
+    // Rules over the same cells have the same list of ranges.
     const statistics = new Map<Range[], Statistics>();
     this.rules = (sheet.cf as Rule[]).map(rule => {
       const { ranges } = rule;

@@ -182,13 +182,12 @@ export function createLongField(text: string, label: string): TextField {
     element,
     text: () => pieces.join(''),
     holds(text) {
+      if (text.length !== length()) return false; // as after most keys
       let at = 0;
-      return (
-        pieces.every(piece => {
-          at += piece.length;
-          return text.startsWith(piece, at - piece.length);
-        }) && at === text.length
-      );
+      return pieces.every(piece => {
+        at += piece.length;
+        return text.startsWith(piece, at - piece.length);
+      });
     },
     setReadOnly(on) {
       element.contentEditable = String(!on);

@@ -1,23 +1,7 @@
 /** What is said about a document, wherever it is listed or shown. */
 import type { FmFile, FmRoot, FmSource } from '../../shared/bridge/library.ts';
-import type { FileCategory } from '../../shared/file-categories.ts';
 import { fmtDate, fmtTime, relTime } from '../ui/format.ts';
-import { type Html, html } from '../ui/html.ts';
-import { type IconName, icon } from '../ui/icons.ts';
 import { t, textOf } from '../ui/texts.ts';
-import './facts.css';
-
-const ICONS: Record<FileCategory, IconName> = {
-  doc: 'file-text',
-  sheet: 'file-spreadsheet',
-  slide: 'presentation',
-  pdf: 'file-type',
-  text: 'file-text',
-};
-
-/** The white sign of a category on its colour. */
-export const badge = (category: FileCategory): Html =>
-  html`<span class="file-badge" data-category="${category}">${icon(ICONS[category], 16)}</span>`;
 
 /** "Word docs · .docx" */
 export const typeLabel = ({ cat, ext }: FmFile): string => `${t(`fm.cat.${cat}`)} · .${ext}`;

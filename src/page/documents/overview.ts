@@ -2,6 +2,7 @@
 import { FILE_CATEGORIES } from '../../shared/file-categories.ts';
 import { API } from '../state.ts';
 import { emptyState } from '../ui/empty.ts';
+import { fileBadge } from '../ui/file-badge.ts';
 import { fmtBytes, fmtCount } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
@@ -12,7 +13,7 @@ import { done } from './answers.ts';
 import { cleaning, cleaningChanged } from './cleanup/cleaning.ts';
 import { openCleanup } from './cleanup/screen.ts';
 import { suggestions } from './cleanup/suggestions.ts';
-import { ageOf, badge, shortFolder } from './facts.ts';
+import { ageOf, shortFolder } from './facts.ts';
 import { drawWith, library, libraryChanged } from './library.ts';
 import { marksChanged } from './marks.ts';
 import { opened, openedChanged } from './opened.ts';
@@ -108,7 +109,7 @@ const folderRow = ({ dir, size, count, first }: FolderShare, largest: number): H
 
 const recentRow = ({ file, ts, kind }: RecentFile): Html => html`
   <button class="row" data-file="${file.id}" title="${file.path}">
-    ${badge(file.cat)}
+    ${fileBadge(file.cat)}
     <span class="file-facts"><span class="ellipsis">${file.name}</span><span class="meta ellipsis">${t(kind === 'edit' ? 'fm.ov.edited' : 'fm.ov.opened')} · ${ageOf(ts)}</span></span>
   </button>`;
 

@@ -4,6 +4,7 @@ import { openChatAtMessage } from '../chat/actions.ts';
 import { API, isDemo } from '../state.ts';
 import { copyText } from '../ui/copy.ts';
 import { askModal } from '../ui/dialogs.ts';
+import { fileBadge } from '../ui/file-badge.ts';
 import { fmtBytes, fmtDate } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { type IconName, icon, iconButton } from '../ui/icons.ts';
@@ -14,7 +15,7 @@ import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
 import { FileViewer } from '../viewer/viewer.ts';
 import { answered, done, refusalText } from './answers.ts';
-import { badge, originText, typeLabel } from './facts.ts';
+import { originText, typeLabel } from './facts.ts';
 import { changeFiles, drawWith } from './library.ts';
 import { openCollectionMenu } from './list/menus.ts';
 import { selected } from './listing.ts';
@@ -68,7 +69,7 @@ function facts(file: FmFile): Html {
   const { name, path, size, mtimeMs, source } = file;
   const about = [typeLabel(file), fmtBytes(size), t('fm.meta.modified', { date: fmtDate(mtimeMs) })];
   return html`
-    ${badge(file.cat)}
+    ${fileBadge(file.cat)}
     <div class="head-facts">
       <div class="head-name">
         <h2 class="ellipsis" title="${name}">${name}</h2>

@@ -1,6 +1,7 @@
 /** Helps to find documents that nobody needs any more, and moves the chosen ones to the system's bin. */
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { API } from '../../state.ts';
+import { fileBadge } from '../../ui/file-badge.ts';
 import { fmtBytes, fmtCount, fmtDate } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
@@ -9,7 +10,7 @@ import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { done } from '../answers.ts';
-import { badge, originText } from '../facts.ts';
+import { originText } from '../facts.ts';
 import { drawWith, library, libraryChanged } from '../library.ts';
 import { marksChanged } from '../marks.ts';
 import { closeFile, mayDropEdits } from '../pane.ts';
@@ -199,7 +200,7 @@ function documents(tab: ListTab): Html {
         const date = fmtDate(tab === 'big' ? file.mtimeMs : lastUse(tab, file, uses));
         return html`
           <label class="row clean-row" data-key="${file.id}" title="${file.path}">
-            ${box(file)}${badge(file.cat)}
+            ${box(file)}${fileBadge(file.cat)}
             <span class="file-facts"><span class="ellipsis">${file.name}</span><span class="meta ellipsis">${[file.dir, originText(file)].filter(Boolean).join(' · ')}</span></span>
             <span class="meta clean-size">${fmtBytes(file.size)}<br>${tab === 'big' ? date : t('fm.clean.lastUsed', { date })}</span>
             ${iconButton('folder-open', t('fm.action.reveal'), html`data-reveal="${file.id}"`, { size: 18 })}

@@ -1,10 +1,11 @@
 /** A document's row in the list, and the title above a group. */
 import type { FmFile } from '../../../shared/bridge/library.ts';
+import { fileBadge } from '../../ui/file-badge.ts';
 import { fmtBytes, fmtCount } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
-import { ageOf, badge, folderName, originText } from '../facts.ts';
+import { ageOf, folderName, originText } from '../facts.ts';
 import { selected } from '../listing.ts';
 import { isStarred, tagsOf } from '../marks.ts';
 import { opened } from '../opened.ts';
@@ -31,7 +32,7 @@ export function fileRow(file: FmFile, { index, top, isCursor, isPointed }: Place
   return html`<div class="row file-row ${isCursor && 'cursor'}" role="option" id="file-${id}" data-key="${id}" data-file="${index}"
       aria-selected="${String(selected.has(id))}" ${opened.file?.id === id && html`aria-current="true"`}
       title="${path}" draggable="${String(canSend)}" style="top: ${top}px">
-      <span class="file-lead">${badge(cat)}<input type="checkbox" class="check" tabindex="-1" aria-label="${name}" ${selected.has(id) && html`checked`}></span>
+      <span class="file-lead">${fileBadge(cat)}<input type="checkbox" class="check" tabindex="-1" aria-label="${name}" ${selected.has(id) && html`checked`}></span>
       <span class="file-facts"><span class="ellipsis">${name}</span><span class="meta ellipsis">${factsOf(file)}</span></span>
       ${isStar && !isPointed && html`<span class="file-star">${icon('star', 16)}</span>`}
       ${

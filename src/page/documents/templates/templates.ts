@@ -4,6 +4,7 @@ import { categoryOf } from '../../../shared/file-categories.ts';
 import { scanZip } from '../../../shared/office/template.ts';
 import { API } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
+import { fileBadge } from '../../ui/file-badge.ts';
 import { fmtBytes } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
@@ -12,7 +13,6 @@ import { render } from '../../ui/render.ts';
 import { walkRows } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
 import { answered, refusalText } from '../answers.ts';
-import { badge } from '../facts.ts';
 import { library } from '../library.ts';
 import { loadRoots } from '../roots.ts';
 import { busyWith, holdDialog, templateFault } from './dialog.ts';
@@ -74,7 +74,7 @@ const cards = (templates: readonly FmTemplate[]): Html => html`
     ${templates.map(
       ({ id, name, ext, size }) => html`
         <button class="row template" role="option" data-template="${id}">
-          ${badge(categoryOf(id)!)}
+          ${fileBadge(categoryOf(id)!)}
           <span class="file-facts"><span class="ellipsis" title="${name}">${name}</span><span class="meta">.${ext} · ${fmtBytes(size)}</span></span>
         </button>`,
     )}

@@ -1,0 +1,16 @@
+import type { FileCategory } from '../../shared/file-categories.ts';
+import { type Html, html } from './html.ts';
+import { type IconName, icon } from './icons.ts';
+import './file-badge.css';
+
+const ICONS: Record<FileCategory, IconName> = {
+  doc: 'file-text',
+  sheet: 'file-spreadsheet',
+  slide: 'presentation',
+  pdf: 'file-type',
+  text: 'file',
+};
+
+/** The white sign of a kind of documents on its colour. */
+export const fileBadge = (category: FileCategory): Html =>
+  html`<span class="file-badge" data-category="${category}">${icon(ICONS[category], 16)}</span>`;

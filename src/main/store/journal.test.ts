@@ -29,6 +29,14 @@ test('whatever was changed is there after a crash, as a save would have kept it'
     (_, ts) =>
       desk.add({ id: `m${ts}`, peerId: pick(CHATS), ts, out: true, lateTs: random(ts), delivery: {} }),
     (_, ts) => desk.add({ id: `n${ts}`, peerId: 'group', ts, kind: 'note-update', note: { text: `${ts}` } }),
+    (_, ts) =>
+      desk.add({
+        id: `f${ts}`,
+        ts,
+        kind: 'file',
+        file: { fileId: `${ts}`, name: 'a', size: 9, received: 0 },
+      }),
+    (store, step) => store.setReceived(store.getFileMessages().at(-1)?.id ?? '', step),
     (store, step) => store.setState(`m${random(step)}`, pick(['queued', 'delivered', 'read'])),
     (store, step) => {
       const message = store.getById(`m${random(step)}`);

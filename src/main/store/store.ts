@@ -50,7 +50,7 @@ const MAX_DELETED = 1_000;
 
 /** Colleagues come and go all day, and after a restart they announce themselves again. */
 const PRESENCE_WITHIN_MS = 60_000;
-/** After a crash a download goes on from the last count that was saved. */
+/** The journal has it at once. */
 const PROGRESS_WITHIN_MS = 5_000;
 
 /**
@@ -128,8 +128,8 @@ export class Store {
   get #messages() {
     return this.#data.messages;
   }
-  #save(section: keyof Data, id: string, value: unknown): void {
-    this.#changed();
+  #save(section: keyof Data, id: string, value: unknown, withinMs?: number): void {
+    this.#changed(withinMs);
     try {
       this.#journal.add(section, id, value);
     } catch (error) {
@@ -137,9 +137,9 @@ export class Store {
     }
   }
   /** For what a crash may take away, since it is soon learnt again. */
-  #changed(): void {
+  #changed(withinMs?: number): void {
     this.#tasks = undefined;
-    this.#file.changed();
+    this.#file.changed(withinMs);
   }
   #put<N extends keyof Data>(name: N, id: string, value: Tables[N] | undefined): void {
     (this.#data[name] as Table<Tables[N]>).apply(id, value ?? null);
@@ -416,7 +416,7 @@ export class Store {
     if (!message || !file) return;
     file.received = received;
     this.#messages.changed(message);
-    this.#file.changed(PROGRESS_WITHIN_MS);
+    this.#save('messages', id, message, PROGRESS_WITHIN_MS);
   }
   /** Every message with a file part, over all chats. */
   getFileMessages(): FileMessage[] {

@@ -36,7 +36,8 @@ test('whatever arrives is counted until its chat was seen, also over a restart',
   assert.deepEqual(waiting('binh'), [0, undefined]);
 });
 
-test('small pictures and voice messages are fetched at once', t => {
+test('small pictures and voice messages are fetched at once, from strangers only so many', t => {
+  const desk = openStore(t);
   const fetched: string[] = [];
   const files = {
     async acceptFile(id: string) {
@@ -44,7 +45,7 @@ test('small pictures and voice messages are fetched at once', t => {
       throw new Error('the sender has just left');
     },
   };
-  const { arrived } = createArrivals({ ...shellParts(), store: openStore(t).store, files });
+  const { arrived } = createArrivals({ ...shellParts(), store: desk.store, files });
   const small = 5 * 1024 * 1024;
   const file = (size: number, fstate = 'offered') =>
     ({ file: { fileId: 'f', name: 'a', size, mime: '', fstate, received: 0 } }) as Fields;
@@ -54,4 +55,13 @@ test('small pictures and voice messages are fetched at once', t => {
   arrived(message({ id: 'voice', kind: 'voice', ...file(small * 9) }));
   arrived(message({ id: 'file', kind: 'file', ...file(1) }));
   assert.deepEqual(fetched, ['picture', 'voice']);
+
+  const send = (count: number, size: number) => {
+    fetched.length = 0;
+    for (let i = 0; i < count; i++) arrived(message({ kind: 'voice', ...file(size) }));
+    return fetched.length;
+  };
+  assert.deepEqual([send(1, 1e12), send(5000, 0) < 2000], [0, true]);
+  desk.add({ out: true });
+  assert.equal(send(5000, 1e12), 5000);
 });

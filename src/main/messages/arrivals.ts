@@ -5,6 +5,10 @@ import type { Files } from './files.ts';
 
 /** Bytes up to which pictures are fetched without a click; voice messages always are. */
 const FETCHED_PICTURE = 5 * 1024 * 1024;
+/** Anybody in the network could fill the disk, so this much comes from chats in which the user has never written. */
+const FETCHED_FROM_STRANGERS = 200 * 1024 * 1024;
+/** Thousands of tiny files are a burden too. */
+const LEAST_COUNTED = 100 * 1024;
 
 const isFetchedAtOnce = (message: StoredMessage): boolean =>
   (message.kind === 'voice' || (message.kind === 'image' && (message.file?.size ?? 0) <= FETCHED_PICTURE)) &&
@@ -12,19 +16,29 @@ const isFetchedAtOnce = (message: StoredMessage): boolean =>
 
 /** What becomes of a message as soon as it is here, whether a page is open or not. */
 export function createArrivals(deps: {
-  store: Pick<Store, 'addUnread' | 'markSeen'>;
+  store: Pick<Store, 'addUnread' | 'markSeen' | 'hasWrittenIn'>;
   files: Pick<Files, 'acceptFile'>;
   getSelf: () => { deviceId: string };
   toPage: Pick<ToPage, 'onUnread'>;
 }) {
   const { store, toPage } = deps;
+  let fromStrangers = 0;
+
+  function isWelcome({ peerId, file }: StoredMessage): boolean {
+    if (store.hasWrittenIn(peerId)) return true;
+    const bytes = Math.max(file?.size ?? 0, LEAST_COUNTED);
+    if (fromStrangers + bytes > FETCHED_FROM_STRANGERS) return false;
+    fromStrangers += bytes;
+    return true;
+  }
+
   return {
     arrived(message: StoredMessage): void {
       if (traitsOf(message).isNews) {
         const isMention = !!message.mentions?.includes(deps.getSelf().deviceId);
         toPage.onUnread({ peerId: message.peerId, ...store.addUnread(message.peerId, isMention) });
       }
-      if (isFetchedAtOnce(message)) deps.files.acceptFile(message.id).catch(() => {}); // the card still offers it
+      if (isFetchedAtOnce(message) && isWelcome(message)) deps.files.acceptFile(message.id).catch(() => {}); // the card still offers it
     },
     /** The user has the chat on the screen. */
     seen(peerId: string): void {

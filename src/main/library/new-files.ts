@@ -115,12 +115,12 @@ export async function writeNew(
   content: Content,
   { mode, isSyncedLater }: WriteOptions = {},
 ): Promise<void> {
-  const source = 'real' in content ? await openChecked(content) : undefined;
   const file = await open(path, 'wx');
   try {
     if (mode !== undefined && !WIN) await file.chmod(mode);
-    if (source) await writeFile(file, source.createReadStream({ highWaterMark: COPY_PIECE }));
-    else await writeAll(file, content as Uint8Array);
+    if ('real' in content)
+      await writeFile(file, (await openChecked(content)).createReadStream({ highWaterMark: COPY_PIECE }));
+    else await writeAll(file, content);
     if (!isSyncedLater) await file.sync();
   } finally {
     await file.close();

@@ -140,10 +140,13 @@ test('Ctrl+C ends the program also after it has erased everything', {
 test('a reminder missed while the program was closed waits for the window', {
   skip: withoutBrowser,
 }, async t => {
-  const { page, quit, start } = await openDesk(t);
-  await page.evaluate(() => talvero.addReminder({ at: Date.now() + 500, text: 'Gọi lại cho khách' }));
+  const { page, home, quit, start } = await openDesk(t);
+  await page.evaluate(() => talvero.addReminder({ at: Date.now() + 3_600_000, text: 'Gọi lại cho khách' }));
   await quit();
-  await new Promise(passed => setTimeout(passed, 500));
+  const path = join(dataOf(home), 'data.json');
+  const data = JSON.parse(readFileSync(path, 'utf8'));
+  data.reminders[0].at = 1; // the hour has passed
+  writeFileSync(path, JSON.stringify(data));
   await page.addInitScript(() => {
     class Notice {
       static requestPermission = async () => 'granted';

@@ -223,7 +223,7 @@ test('a document with tracked changes is shown, and says why it is not edited, o
     await docx(`<w:p><w:ins><w:r><w:t>Thêm</w:t></w:r></w:ins></w:p>${p('a')}`),
   );
   for (let i = 0; i < 2; i++) await page.evaluate(() => view.setEditing(true));
-  assert.equal(await page.locator('.fv-banner[data-kind="warn"]').count(), 1);
+  assert.equal(await page.locator('.fv-banners .fv-banner[data-kind="warn"]').count(), 1);
   assert.equal(await page.locator('.dxr-sheets iframe').count(), 1);
 });
 

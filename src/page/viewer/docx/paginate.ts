@@ -22,7 +22,7 @@ interface Page {
   section: number;
   margins: Margins;
   number: number;
-  pieces: { strip: Strip; cut?: Cut }[];
+  pieces: { strip: Strip; cut?: Cut; isDropped?: boolean }[];
   notes: Element[];
   /** How much of the room is taken. */
   used: number;
@@ -45,6 +45,21 @@ export function sizeOf({ pageSize, pageMargins }: SectionProps) {
   const right = toPx(pageMargins?.right, 96);
   const [top, bottom] = [Math.abs(toPx(pageMargins?.top, 96)), Math.abs(toPx(pageMargins?.bottom, 96))];
   return { width, height, padding: `${top}px ${right}px ${bottom}px ${left}px`, text: width - left - right };
+}
+
+/** Where the first block begins that Word last began a page with. */
+function wordsBreak(marks: Element[], from: number, limit: number) {
+  const block = marks
+    .map(mark => mark.closest('article > *'))
+    .find(block => block && boxOf(block).top > from + 1);
+  return block && boxOf(block).top < limit ? { cut: before(block), top: boxOf(block).top } : null;
+}
+function isBlank(from: Cut, to: Cut) {
+  if ('row' in from || 'row' in to) return false;
+  const range = document.createRange();
+  range.setStart(from.node, from.offset);
+  range.setEnd(to.node, to.offset);
+  return !range.toString().trim() && !range.cloneContents().querySelector('img, svg, table, math, hr');
 }
 
 /** Above the notes of a page stands a line. */
@@ -170,9 +185,11 @@ export class Paginator {
     const { article, columns } = strip;
     const end = article.lastElementChild ? boxOf(article.lastElementChild).bottom : boxOf(article).top;
     const refs = [...article.querySelectorAll(`.${CLASS.note}`)].map(boxOf);
-    const forced = [...article.querySelectorAll(`.dx-break, :scope > .${CLASS.newPage}`)];
-    const usual =
-      columns > 1 ? [] : [...article.querySelectorAll('.dx-usual-break')].map(mark => boxOf(mark).top);
+    // Within a table Word goes past them.
+    const forced = [...article.querySelectorAll(`.dx-break:not(td *), :scope > .${CLASS.newPage}`)];
+    const marks = columns > 1 ? [] : [...article.querySelectorAll('.dx-usual-break')];
+    const usual = marks.map(mark => boxOf(mark).top);
+    let flowed: Cut | undefined;
     for (let from = boxOf(article).top; ; ) {
       const page = this.pages.at(-1)!;
       const room = Math.max(40, (page.margins.room - page.used) * columns);
@@ -193,7 +210,17 @@ export class Paginator {
       }
       const near = usual.findLast(top => top > limit - room * SHORTER && top < limit + room * LONGER);
       if (near !== undefined && near < end - 1) limit = near;
-      const next = this.forcedBreak(forced, from, limit) ?? findBreak(article, from, limit);
+      const asked = this.forcedBreak(forced, from, limit);
+      const begin = flowed && (asked ?? wordsBreak(marks, from, limit));
+      if (flowed && begin && isBlank(flowed, begin.cut)) {
+        // Only empty lines flowed over that Word had at the end of the page before.
+        page.pieces.push({ strip, cut: begin.cut, isDropped: true });
+        flowed = undefined;
+        from = begin.top;
+        continue;
+      }
+      const next = asked ?? findBreak(article, from, limit);
+      flowed = asked ? undefined : next?.cut;
       page.pieces.push({ strip, cut: next?.cut });
       const count = next ? refs.filter(ref => ref.top < next.top - 1).length : refs.length;
       refs.splice(0, count);
@@ -261,7 +288,8 @@ export class Paginator {
     this.strips = [];
     this.pages = [];
     if (open) {
-      this.strips = open.pieces.map(piece => ({
+      const kept = open.pieces.filter(piece => !piece.isDropped);
+      this.strips = kept.map(piece => ({
         ...piece.strip,
         article: articles.get(piece)!,
         newPage: false,
@@ -278,6 +306,7 @@ export class Paginator {
     const props = this.model.sections[section]!;
     if (margins.header) element.append(margins.header.cloneNode(true));
     for (const piece of pieces) {
+      if (piece.isDropped) continue;
       const article = articles.get(piece)!;
       if (piece.strip.columns > 1) article.setAttribute('style', columnStyle(piece.strip, this.model));
       element.append(article);

@@ -13,7 +13,7 @@ const run = (name, command, args) =>
   });
 
 const placeholders = text =>
-  [...text.matchAll(/\{\{(\w+)\}\}/g)]
+  [...text.matchAll(/\{\{(\w+)/g)]
     .map(match => match[1])
     .sort()
     .join();

@@ -30,6 +30,9 @@ export type TextKey = keyof Dictionary;
 
 export type Dicts = Partial<Record<string, Record<string, string>>>;
 
+/** "{{name}}", or "{{count:file|files}}" for a number with the word that fits it. */
+const PLACE = /\{\{(\w+)(?::([^|}]*)\|([^}]*))?\}\}/g;
+
 /** The text of a key, else the English one, else the key itself. Values enter literally and unescaped. */
 export function lookUp(
   dicts: Dicts,
@@ -37,8 +40,10 @@ export function lookUp(
   key: string,
   values: Record<string, unknown> = {},
 ): string {
-  let text = dicts[locale]?.[key] ?? dicts.en?.[key] ?? key;
-  for (const [name, value] of Object.entries(values))
-    text = text.replaceAll(`{{${name}}}`, () => String(value));
-  return text;
+  const text = dicts[locale]?.[key] ?? dicts.en?.[key] ?? key;
+  return text.replace(PLACE, (place, name: string, one?: string, many?: string) => {
+    if (!Object.hasOwn(values, name)) return place;
+    const value = String(values[name]);
+    return one === undefined ? value : `${value} ${value === '1' ? one : many}`;
+  });
 }

@@ -43,7 +43,7 @@ test('the briefing counts what today holds, once a day', async () => {
   fire();
   assert.deepEqual(
     shown.map(({ body }) => body),
-    ['1 events · 3 tasks due'],
+    ['1 event · 3 tasks due'],
   );
   assert.equal(flags.getFlag('notify.briefingDay'), '2026-3-2');
   await shown[0]?.click?.();

@@ -51,7 +51,7 @@ test('the rows say what the system answered', async () => {
       why,
     );
     assert.equal(rows[5]!.label, label ?? 'Ping gateway (10.0.0.1)', why);
-    assert.equal(rows[3]!.detail, '1 device(s) online (seen 3 in total)');
+    assert.equal(rows[3]!.detail, '1 device online (seen 3 in total)');
     // What could not be asked isn't answered with a no.
     assert.equal(/could not be checked/.test(rows[4]!.detail), !('netsh' in outputs), why);
   }

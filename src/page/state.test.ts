@@ -25,7 +25,7 @@ test('whatever fails is told, and what was there stays', { skip: withoutBrowser 
   await page.click('#panelToggle');
 
   await page.click('#rpLeaveGroupBtn');
-  await page.getByRole('button', { name: 'OK', exact: true }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Leave group' }).click();
   await isTold();
   assert.ok(await page.isVisible('#rpLeaveGroupBtn'), 'still a member');
 

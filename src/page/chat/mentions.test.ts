@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { collectMentions, completeMention, mentionChoices, splitMentions } from './mentions.ts';
+import { collectMentions, mentionChoices, splitMentions, unfinishedMention } from './mentions.ts';
 
 const ALL = 'Tất cả';
 const an = { deviceId: 'a', name: 'An' };
@@ -10,6 +10,8 @@ const me = { deviceId: 'me', name: 'Minh Châu' };
 for (const [text, offered] of [
   ['Chào @', `${ALL}, An, Anh Thư`],
   ['Chào @ANH', 'Anh Thư'],
+  ['Chào @thu', 'Anh Thư'],
+  ['Chào @tat', ALL],
   ['Chào @tất', ALL],
   ['Chào @An ', null],
   ['Chào @@th', 'Anh Thư'],
@@ -26,8 +28,8 @@ test('one other member alone is not everyone', () => {
   assert.deepEqual(mentionChoices('@', [an], ALL), { everyone: false, members: [an] });
 });
 
-test('a chosen name replaces the word as it is written', () => {
-  assert.equal(completeMention('Hỏi @an rồi @th', 'Đoàn $& Thư'), 'Hỏi @an rồi @Đoàn $& Thư ');
+test('a chosen name replaces only the word that is being written', () => {
+  assert.equal(unfinishedMention('Hỏi @an rồi @th'), '@th');
 });
 
 for (const [text, ids] of [

@@ -1,9 +1,14 @@
 /** Finds the people that a text of a group names with "@". */
 import type { GroupMember } from '../../shared/people.ts';
+import { fold } from '../ui/fold.ts';
 
-/** What was typed after a trailing "@", in lower case; null when the text doesn't end in a mention. */
-export const mentionQuery = (text: string): string | null =>
-  /@([^\s@]*)$/.exec(text)?.[1]?.toLowerCase() ?? null;
+const UNFINISHED = /@([^\s@]*)$/;
+
+/** What was typed after a trailing "@", as names are compared; null when the text doesn't end in a mention. */
+function mentionQuery(text: string): string | null {
+  const [, word] = UNFINISHED.exec(text) ?? [];
+  return word === undefined ? null : fold(word);
+}
 
 export interface MentionChoices {
   everyone: boolean;
@@ -19,15 +24,14 @@ export function mentionChoices(
   const query = mentionQuery(text);
   if (query === null) return null;
   const choices = {
-    everyone: others.length > 1 && everyone.toLowerCase().includes(query),
-    members: others.filter(member => member.name.toLowerCase().includes(query)),
+    everyone: others.length > 1 && fold(everyone).includes(query),
+    members: others.filter(member => fold(member.name).includes(query)),
   };
   return choices.everyone || choices.members.length ? choices : null;
 }
 
-/** The text with its trailing "@" word completed to a whole name. */
-export const completeMention = (text: string, name: string): string =>
-  text.replace(/@[^\s@]*$/, () => `@${name} `);
+/** The trailing "@" word, which gives way to the whole name. */
+export const unfinishedMention = (text: string): string => UNFINISHED.exec(text)?.[0] ?? '';
 
 /** The device ids that a text mentions, `me` being this device; nothing when there are none. */
 export function collectMentions(

@@ -58,6 +58,7 @@ export async function postAnnounceMessage() {
   const agreed = await confirmModal({
     title: t('announce.confirmTitle'),
     desc: t('announce.confirmDesc', { n: colleagues.length }),
+    act: t('composer.sendTitle'),
   });
   // The answer counts for the text that it was asked about.
   if (!agreed || activeChat() !== chat || composerText().trim() !== text) return;

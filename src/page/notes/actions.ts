@@ -29,7 +29,11 @@ export const openNoteMenu = (chat: ChatRecord, at: Place) =>
   );
 
 export async function createNote() {
-  const name = await askModal({ title: t('notes.create'), placeholder: t('notes.namePlaceholder') });
+  const name = await askModal({
+    title: t('notes.create'),
+    placeholder: t('notes.namePlaceholder'),
+    act: t('modal.create'),
+  });
   if (!name) return;
   const note = await quietly(API.createNote(name));
   if (!note) return appToast(t('composer.createFailed'));
@@ -39,14 +43,19 @@ export async function createNote() {
 }
 
 export async function renameNote(chat: ChatRecord) {
-  const name = await askModal({ title: t('notes.rename'), value: chat.name });
+  const name = await askModal({ title: t('notes.rename'), value: chat.name, act: t('modal.save') });
   if (!name) return;
   await API.renameNote(idOf(chat), name);
   await refreshNotes();
 }
 
 export async function deleteNote(chat: ChatRecord) {
-  const sure = await confirmModal({ title: chat.name, desc: t('notes.deleteConfirm') });
+  const sure = await confirmModal({
+    title: chat.name,
+    desc: t('notes.deleteConfirm'),
+    act: t('notes.delete'),
+    destroys: true,
+  });
   if (!sure) return;
   await API.deleteNote(idOf(chat));
   if (chat === activeChat()) closeChat();

@@ -63,7 +63,7 @@ test('notes', { skip: withoutBrowser }, async t => {
   await t.test('are made when there is none to capture into', async () => {
     await rows.click({ button: 'right' });
     await page.getByRole('menuitem', { name: 'Delete' }).click();
-    await page.getByRole('button', { name: 'OK' }).click();
+    await page.getByRole('button', { name: 'Delete' }).click();
     await page.getByText('Select + to create your first note.').waitFor();
     await tell('onQuickCapture', undefined);
     await page.keyboard.type('Mua pin');

@@ -16,6 +16,7 @@ import {
   stateChanged,
 } from '../state.ts';
 import { emptyState } from '../ui/empty.ts';
+import { fold } from '../ui/fold.ts';
 import { fmtShort } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { on } from '../ui/on.ts';
@@ -84,9 +85,8 @@ function search(text: string) {
 
 function draw() {
   const notes = state.chats.filter(chat => chat.kind === 'note');
-  const shown = notes.filter(
-    ({ id, name }) => name.toLowerCase().includes(query.toLowerCase()) || hits.has(id),
-  );
+  const wanted = fold(query);
+  const shown = notes.filter(({ id, name }) => fold(name).includes(wanted) || hits.has(id));
   const reached = shown.find(({ id }) => id === state.activeId) ?? shown[0];
   render(
     document.getElementById('notesColumn')!,

@@ -24,6 +24,7 @@ export async function runQuickCapture() {
         desc: t('quick.desc'),
         placeholder: t('quick.placeholder'),
         value: text ?? '',
+        act: t('modal.save'),
       });
     } while (text && !(await file(text)));
   } finally {

@@ -67,8 +67,13 @@ export function advancedSection(root: HTMLElement) {
 async function eraseAll() {
   if (isDemo) return tellDemo();
   for (const n of [1, 2] as const) {
-    const title = t(`settings.factoryResetConfirm${n}Title`);
-    if (!(await confirmModal({ title, desc: t(`settings.factoryResetConfirm${n}Desc`) }))) return;
+    const sure = await confirmModal({
+      title: t(`settings.factoryResetConfirm${n}Title`),
+      desc: t(`settings.factoryResetConfirm${n}Desc`),
+      act: t('settings.factoryReset'),
+      destroys: true,
+    });
+    if (!sure) return;
   }
   await API.factoryReset().catch(() => {}); // it ends without an answer
 }

@@ -30,6 +30,8 @@ export interface DialogOptions {
   cross?: boolean;
   /** Escape closes the dialog, unless this is false. */
   escape?: boolean;
+  /** A click beside the dialog closes it; not where something is typed. */
+  clickOutside?: boolean;
   /** Runs once, however the dialog was closed. */
   closed?: () => void;
 }
@@ -98,9 +100,13 @@ function inTurn<T>(ask: () => Promise<T>): Promise<T> {
   return answer;
 }
 
-export interface Question {
+interface Notice {
   title: string;
   desc?: string;
+}
+export interface Question extends Notice {
+  /** What the main button does, in its own words: "Leave group" rather than "OK". */
+  act?: string;
 }
 
 /** Asks for a line of text: trimmed, or null when it was left empty or cancelled. */
@@ -125,7 +131,10 @@ export const askModal = (
             <input class="input" id="modalInput" value="${question.value}" placeholder="${question.placeholder}"
               aria-label="${question.title}" aria-describedby="modalDesc" aria-invalid="${String(!!question.invalid)}">
           `,
-          actions: [{ text: t('modal.cancel') }, { text: t('modal.ok'), look: 'solid', press: take }],
+          actions: [
+            { text: t('modal.cancel') },
+            { text: question.act ?? t('modal.ok'), look: 'solid', press: take },
+          ],
           closed: () => settle(answer),
         });
         const field = dialog.body.querySelector('input')!;
@@ -140,7 +149,7 @@ export const askModal = (
  * Asks for a yes or no. Neither Enter nor Escape answers it, so that a key meant for what was there a moment before
  * decides nothing; the buttons answer to the space bar.
  */
-export const confirmModal = (question: Question): Promise<boolean> =>
+export const confirmModal = (question: Question & { destroys?: boolean }): Promise<boolean> =>
   inTurn(
     () =>
       new Promise(settle => {
@@ -153,7 +162,14 @@ export const confirmModal = (question: Question): Promise<boolean> =>
           layer: 'prompt',
           title: question.title,
           body: question.desc ? html`<p class="dialog-text">${question.desc}</p>` : undefined,
-          actions: [{ text: t('modal.cancel') }, { text: t('modal.ok'), look: 'solid', press: yes }],
+          actions: [
+            { text: t('modal.cancel') },
+            {
+              text: question.act ?? t('modal.ok'),
+              look: question.destroys ? 'danger' : 'solid',
+              press: yes,
+            },
+          ],
           escape: false,
           closed: () => settle(answer),
         });
@@ -162,7 +178,7 @@ export const confirmModal = (question: Question): Promise<boolean> =>
   );
 
 /** Says what must not be missed; settles once it is read. */
-export const tellModal = (notice: Question): Promise<void> =>
+export const tellModal = (notice: Notice): Promise<void> =>
   inTurn(
     () =>
       new Promise(read => {

@@ -1,4 +1,5 @@
 /** Times, sizes and durations as every screen writes them. */
+import type { TextKey } from '../../shared/texts.ts';
 import { currentLocale, t } from './texts.ts';
 
 const two = (n: number) => String(n).padStart(2, '0');
@@ -34,9 +35,15 @@ export function fmtReadAt(ts: number): string {
   return isSameDay(date, new Date()) ? fmtTime(ts) : `${fmtTime(ts)} ${dayMonth(date)}`;
 }
 
+const isJustNow = (ts: number) => Date.now() - ts < 60_000;
+
+/** A text with the time that has passed; some languages say "just now" in another way there. */
+export const fmtSince = (ts: number, text: TextKey, justNow: TextKey): string =>
+  isJustNow(ts) ? t(justNow) : t(text, { time: relTime(ts) });
+
 export function relTime(ts: number): string {
   const seconds = Math.floor((Date.now() - ts) / 1000);
-  if (seconds < 60) return t('time.justNow');
+  if (isJustNow(ts)) return t('time.justNow');
   if (seconds < 3600) return t('time.minutesAgo', { n: Math.floor(seconds / 60) });
   if (seconds < 86_400) return t('time.hoursAgo', { n: Math.floor(seconds / 3600) });
   return t('time.daysAgo', { n: Math.floor(seconds / 86_400) });

@@ -2,6 +2,7 @@ import { TASK_PRIORITIES, type TaskPriority } from '../../../shared/messages/kin
 import { hasColleagues } from '../../people.ts';
 import { API, type ChatRecord, findChat, state } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
+import { fold } from '../../ui/fold.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
@@ -71,10 +72,10 @@ export function openTaskModal(prefill: TaskPrefill = {}, chatId: string | null |
   ) => body.querySelector<E>(`[name="${name}"]`)!;
   const target = () => chatId ?? field<HTMLSelectElement>('chat').value;
 
-  const wanted = prefill.assignee?.trim().toLowerCase();
+  const wanted = fold(prefill.assignee?.trim() ?? '');
   const drawAssignees = () => {
     const people = assigneesOf(findChat(target()));
-    const chosen = wanted ? people.find(person => person.name.toLowerCase().includes(wanted)) : undefined;
+    const chosen = wanted ? people.find(person => fold(person.name).includes(wanted)) : undefined;
     render(
       field('assignee'),
       html`${people.map(person => option(person.id, person.name, person === chosen))}`,

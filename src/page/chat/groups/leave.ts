@@ -7,6 +7,8 @@ export async function leaveGroup(chat: ChatRecord) {
   const sure = await confirmModal({
     title: t('group.leaveConfirmTitle', { name: chat.name }),
     desc: t('group.leaveConfirmDesc'),
+    act: t('group.leave'),
+    destroys: true,
   });
   if (!sure) return;
   await API.leaveGroup(chat.id);

@@ -1,13 +1,21 @@
 import type { FmFile } from '../../../shared/bridge/library.ts';
+import { fold } from '../../ui/fold.ts';
 import { pathKey } from '../library.ts';
 
-/** Letters without their marks, so that "bao cao" finds "Báo cáo". */
-export const fold = (text: string): string =>
-  text
-    .toLowerCase()
-    .normalize('NFD')
-    .replace(/[\u0300-\u036f]+/g, '')
-    .replaceAll('đ', 'd');
+/** What is made of a folder's path serves every document in it. */
+function byFolder(make: (text: string) => string): (file: FmFile) => string {
+  const folders = new Map<string, string>();
+  return ({ path, dir }) => {
+    let folder = folders.get(dir);
+    if (folder === undefined) {
+      folder = make(dir);
+      folders.set(dir, folder);
+    }
+    return folder + make(path.slice(dir.length));
+  };
+}
+const keyOf = byFolder(pathKey);
+const textOf = byFolder(fold);
 
 /** A document in the list, with what is made of it once and only when it's needed. */
 export class Entry {
@@ -22,14 +30,16 @@ export class Entry {
 
   /** Under which its marks are kept. */
   get key(): string {
-    this.#key ??= pathKey(this.file.path);
+    this.#key ??= keyOf(this.file);
     return this.#key;
   }
 
   /** What a search looks at. The path ends with the name. */
   get text(): string {
-    const { path, source } = this.file;
-    this.#text ??= fold(source ? `${path} ${source.peerName} ${source.chatName}` : path);
+    if (this.#text === undefined) {
+      const { source } = this.file;
+      this.#text = textOf(this.file) + (source ? fold(` ${source.peerName} ${source.chatName}`) : '');
+    }
     return this.#text;
   }
 }

@@ -1,9 +1,10 @@
 /** Which documents the list shows, and how many each of its chips would. */
 import type { FmSource } from '../../../shared/bridge/library.ts';
+import { fold } from '../../ui/fold.ts';
 import type { Chip, listing } from '../listing.ts';
 import type { marks } from '../marks.ts';
-import { type Entry, fold } from './entry.ts';
-import { AT_ONCE, takeRests } from './order.ts';
+import { eachInSteps } from '../rests.ts';
+import type { Entry } from './entry.ts';
 
 type Filters = Pick<typeof listing, 'query' | 'source' | 'sourceKey' | 'tag' | 'collection'>;
 type Marks = Pick<typeof marks, 'stars' | 'tags' | 'collections' | 'used'>;
@@ -43,14 +44,11 @@ export async function find(
   marks: Marks,
 ): Promise<{ shown: Entry[]; counts: Counts }> {
   const { stars, used } = marks;
-  const rest = takeRests();
-  let looked = 0;
   const passes = filterOf(filters, marks);
   const counts = { ...NO_COUNTS };
   const shown: Entry[] = [];
-  for (const entry of entries) {
-    if (++looked % AT_ONCE === 0 && rest.isDue()) await rest();
-    if (!passes(entry)) continue;
+  await eachInSteps(entries, entry => {
+    if (!passes(entry)) return;
     const { cat } = entry.file;
     const isRecent = used.size > 0 && used.has(entry.key);
     const isStarred = stars.size > 0 && stars.has(entry.key);
@@ -60,7 +58,7 @@ export async function find(
     if (isStarred) counts.star++;
     if (chip === 'all' || chip === cat || (chip === 'recent' && isRecent) || (chip === 'star' && isStarred))
       shown.push(entry);
-  }
+  });
   // What was used last comes first, whatever the chosen order.
   if (chip === 'recent') shown.sort((a, b) => used.get(b.key)! - used.get(a.key)! || a.at - b.at);
   return { shown, counts };

@@ -126,13 +126,13 @@ test('the settings', { skip: withoutBrowser }, async t => {
     await ask();
     await button(question(page), 'Huỷ').click();
     await ask();
-    await button(question(page), 'Đồng ý').click();
+    await button(question(page), 'Xoá toàn bộ dữ liệu').click();
     await question(page).getByText('Bạn chắc chắn chứ?').waitFor();
     await button(question(page), 'Huỷ').click();
     await settings.waitFor();
     await ask();
-    await button(question(page), 'Đồng ý').click();
-    await button(question(page), 'Đồng ý').click();
+    await button(question(page), 'Xoá toàn bộ dữ liệu').click();
+    await button(question(page), 'Xoá toàn bộ dữ liệu').click();
     await page.goto('about:blank'); // its back end is gone
     await endSuccessor(desk);
     const identity = JSON.parse(readFileSync(join(dataOf(home), 'identity.json'), 'utf8'));
@@ -181,11 +181,14 @@ test('a colleague with a new key is heard again once the old key is forgotten', 
   await warning.waitFor();
 
   const settings = await openSettings(an.page);
-  const forget = button(settings, 'Quên: Bình');
+  await button(settings, 'Thiết bị đã ghi nhớ 1').click();
+  const forget = button(an.page, 'Quên: Bình');
   await forget.click();
   await button(question(an.page), 'Huỷ').click();
   await forget.press('Enter');
-  await button(question(an.page), 'Đồng ý').click();
+  await button(question(an.page), 'Quên').click();
+  await an.page.getByRole('dialog').getByText('Chưa ghi nhớ thiết bị nào').waitFor();
+  await an.page.keyboard.press('Escape');
   await settings.getByText('Chưa ghi nhớ thiết bị nào').waitFor();
   await an.page.keyboard.press('Escape');
   await warning.waitFor({ state: 'detached' });

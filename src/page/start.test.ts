@@ -33,6 +33,22 @@ test('what happens while the page reads its lists is not lost', { skip: withoutB
   assert.equal(await page.textContent('#railChat .badge'), '1');
 });
 
+test('a new user says what to be called, instead of staying the account', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page } = await openScripted(t, () => {
+    const { getMe } = talvero;
+    talvero.getMe = async () => ({ ...(await getMe()), name: 'nvan02', unnamed: true });
+  });
+  const question = page.getByRole('dialog', { name: "What's your name?" });
+  await question.waitFor();
+  await page.keyboard.type('Nguyễn Văn An');
+  await page.keyboard.press('Enter');
+  await question.waitFor({ state: 'detached' });
+  await page.click('#railAvatar');
+  await page.locator('#drawer').getByText('Nguyễn Văn An').waitFor();
+});
+
 test('the page follows the back end', { skip: withoutBrowser }, async t => {
   const { page, tell } = await openScripted(t);
 
@@ -44,7 +60,7 @@ test('the page follows the back end', { skip: withoutBrowser }, async t => {
     await page.locator('#chatView >> text=Dời văn phòng').first().waitFor();
     assert.equal(await page.getAttribute('#railChat', 'aria-current'), 'true');
     await tell('onOpenChat', 'note:demo-note');
-    await page.locator('#chatView >> text=Ghi chú cá nhân').first().waitFor();
+    await page.locator('#chatView >> text=Ghi chú riêng').first().waitFor();
   });
 
   await t.test('a message changes where it is shown', async () => {

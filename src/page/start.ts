@@ -3,8 +3,9 @@ import { isNoteChat } from '../shared/messages/chats.ts';
 import { followChats } from './chat/chat-events.ts';
 import { startLiveUpdates } from './chat/live.ts';
 import { closeChat, openChat } from './chat/open.ts';
-import { followAiChats } from './chat/own-chats.ts';
+import { followAiChats, refreshNotes } from './chat/own-chats.ts';
 import { announceChat, groupToChat, peerToChat } from './people.ts';
+import { askFirstName } from './settings/me.ts';
 import { applyEvents, listen } from './shell/events.ts';
 import { screenOf, setRail, setRailNow } from './shell/modes.ts';
 import { API, activeChat, findChat, state, stateChanged } from './state.ts';
@@ -33,11 +34,14 @@ export async function initReal() {
     chat.muted = Object.hasOwn(mutes, chat.id);
     chat.pinned ||= Object.hasOwn(pinned, chat.id);
   }
+  state.isListed = true;
   followAiChats(await API.listAiChats());
 
   // The Today page comes first as soon as there is one.
   setRailNow(screenOf('today')?.show ? 'today' : 'chat');
   applyEvents();
+  void refreshNotes(); // they can be chosen wherever a chat can
+  await askFirstName();
 }
 
 /** What a clicked notice or the quick-capture key asks of the window. */

@@ -96,6 +96,8 @@ export interface ChatRecord {
 
 export const state = {
   chats: [] as ChatRecord[],
+  /** False until the start has read the conversations: nobody knows yet whether there are any. */
+  isListed: false,
   activeId: null as string | null,
   me: null as MeInfo | null,
   railMode: 'chat' as WindowMode,

@@ -46,6 +46,8 @@ export interface GroupInfo {
 export interface PublicIdentity {
   deviceId: string;
   name: string;
+  /** It is the account's name; the user hasn't given one yet. */
+  unnamed?: boolean;
   avatar?: string;
   avatarHash?: string;
   bday?: string;

@@ -40,7 +40,7 @@ test('a fingerprint is shortened for the eye', () => {
 test('a device is made once and keeps its id and key', t => {
   const { dir, path, read } = identityFile(t);
   const { identity } = new IdentityStore(dir);
-  assert.deepEqual(Object.keys(read()), ['deviceId', 'name', 'tlsKey', 'tlsCert']);
+  assert.deepEqual(Object.keys(read()), ['deviceId', 'name', 'unnamed', 'tlsKey', 'tlsCert']);
   assert.match(readFileSync(path, 'utf8'), /^\{\n {2}"deviceId": "[0-9a-f-]{36}",\n/);
   if (process.platform !== 'win32') assert.equal(statSync(path).mode & 0o777, 0o600);
   assert.deepEqual(new IdentityStore(dir).identity, identity);

@@ -37,7 +37,11 @@ export class IdentityStore {
         watch?.failed(path, error);
       },
     });
-    const known = read(path, watch) ?? { deviceId: randomUUID(), name: firstName() };
+    const known = read(path, watch) ?? {
+      deviceId: randomUUID(),
+      name: firstName(),
+      unnamed: true,
+    };
     this.identity = known as DeviceIdentity;
     if (known.tlsKey && known.tlsCert) return;
     console.log('[identity] sinh cặp khóa TLS cho thiết bị...');
@@ -56,6 +60,7 @@ export class IdentityStore {
     const trimmed = name.trim().slice(0, MAX_NAME).trim();
     if (!trimmed) return this.identity;
     this.identity.name = trimmed;
+    delete this.identity.unnamed;
     this.save();
     return this.identity;
   }

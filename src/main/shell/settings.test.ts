@@ -154,8 +154,9 @@ test('profile changes answer what others may know, and a refused one changes not
     profile: '',
     version: '1.0',
   });
-  assert.deepEqual(profile.setName('  '), { deviceId, name });
-  assert.deepEqual(profile.setName(5), { deviceId, name });
+  assert.deepEqual(profile.setName('  '), { deviceId, name, unnamed: true });
+  assert.deepEqual(profile.setName(5), { deviceId, name, unnamed: true });
+  assert.deepEqual(profile.setName(name), { deviceId, name });
   assert.deepEqual(profile.setBday('31-02'), { deviceId, name });
   assert.deepEqual(profile.setBday('29-2'), { deviceId, name, bday: '29-2' });
   assert.deepEqual(profile.setBday(null), { deviceId, name });

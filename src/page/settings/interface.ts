@@ -72,7 +72,7 @@ function chooseLanguage() {
     title: t('lang.modalTitle'),
     body: html`<div>${LOCALES.map(
       locale => html`
-        <label class="row language" lang="${locale}">
+        <label class="row choice" lang="${locale}">
           <input type="radio" class="unseen" name="language" value="${locale}" ${locale === currentLocale && html`checked autofocus`}>
           ${languageName(locale)}${icon('check', 18)}
         </label>`,

@@ -15,13 +15,31 @@ async function changeMe(asked: Promise<PublicIdentity>) {
 }
 
 export async function rename() {
-  const name = await askModal({ title: t('rename.title'), desc: t('rename.desc'), value: state.me?.name });
+  const name = await askModal({
+    title: t('rename.title'),
+    desc: t('rename.desc'),
+    value: state.me?.name,
+    act: t('modal.save'),
+  });
   if (name) await changeMe(API.setName(name));
+}
+
+/** A new user would stay "nvan02" for the whole office. Whoever gives no other name keeps that one. */
+export async function askFirstName() {
+  const { me } = state;
+  if (!me?.unnamed) return;
+  const name = await askModal({
+    title: t('rename.firstTitle'),
+    desc: t('rename.desc'),
+    value: me.name,
+    act: t('modal.save'),
+  });
+  await changeMe(API.setName(name ?? me.name));
 }
 
 /** Asks again until the answer is a birthday, or none is given. */
 export async function changeBday() {
-  const question = { title: t('bday.title'), placeholder: t('bday.placeholder') };
+  const question = { title: t('bday.title'), placeholder: t('bday.placeholder'), act: t('modal.save') };
   let answer = await askModal({ ...question, desc: t('bday.desc'), value: state.me?.bday });
   while (answer && !isBday(answer))
     answer = await askModal({ ...question, desc: t('bday.invalid'), value: answer, invalid: true });

@@ -61,6 +61,22 @@ test('pictures in a call', { skip: withoutBrowser || withoutNetwork }, async t =
     await ended(both, 'Cuộc gọi đi · 0:', 'Cuộc gọi đến · 0:');
   });
 
+  await t.test('cover the messages, which wait unread until they can be seen', async () => {
+    await talk();
+    await an.click('#callCamera');
+    await until(binh, { stageShown: true });
+    await an.fill('#msgInput', 'Tệp ở đâu?');
+    await an.press('#msgInput', 'Enter');
+    await binh.locator('#railChat .badge').waitFor();
+    const tick = an.locator('#messages .msg-row', { hasText: 'Tệp ở đâu?' }).locator('.tick');
+    assert.equal(await tick.getAttribute('title'), 'Đã nhận');
+    await an.click('#callCamera');
+    await tick.and(an.locator('.read')).waitFor();
+    await binh.locator('#railChat .badge').waitFor({ state: 'detached' });
+    await an.click('#callHangup');
+    await ended(both, 'Cuộc gọi đi · 0:', 'Cuộc gọi đến · 0:');
+  });
+
   await t.test('when both sides begin at the same moment', async () => {
     await talk();
     for (const page of both) await hold(page, 'before');

@@ -118,7 +118,7 @@ test('two colleagues', { skip: withoutBrowser || withoutNetwork }, async t => {
   await t.test('see who has read an announcement', async () => {
     await chat(an, 'Bảng tin').click();
     await write(an, 'Thứ Năm cắt điện');
-    await button(an, 'Đồng ý').click();
+    await button(an.getByRole('dialog'), 'Gửi').click();
     await button(an, 'Xem ai chưa đọc').click();
     await an.getByRole('dialog').getByText('Bình').waitFor();
     await an.getByRole('dialog').getByRole('button').click();

@@ -10,7 +10,7 @@ const member = (page: Page, name: string) => page.locator('#rpMembers .member', 
 
 async function manage(page: Page, name: string, entry: string) {
   await member(page, name).hover();
-  await button(member(page, name), 'Thêm').click();
+  await button(member(page, name), 'Tuỳ chọn khác').click();
   await page.getByRole('menuitem', { name: entry, exact: true }).click();
 }
 
@@ -36,8 +36,8 @@ test('a group of colleagues', { skip: withoutBrowser || withoutNetwork }, async 
     await an.fill('#groupName', 'Khai trương tầng 7');
     await button(an, 'Lưu').click();
     await chat(binh, 'Khai trương tầng 7').locator('img').waitFor();
-    await row(an, 'Chào cả nhóm').getByRole('button', { name: 'Đã đọc lúc' }).click();
-    await an.locator('.seen-list', { hasText: 'ĐÃ XEM (1)' }).waitFor();
+    await row(an, 'Chào cả nhóm').getByRole('button', { name: 'Mọi người đã nhận lúc' }).click();
+    await an.locator('.seen-list', { hasText: 'ĐÃ NHẬN (1)' }).waitFor();
   });
 
   await t.test('takes in people, appoints them and lets them go', async () => {
@@ -72,13 +72,13 @@ test('a group of colleagues', { skip: withoutBrowser || withoutNetwork }, async 
 
   await t.test('is left, and stays as it was', async () => {
     await button(binh, 'Rời nhóm').click();
-    await button(binh, 'Đồng ý').click();
+    await button(binh.locator('#modalOverlay'), 'Rời nhóm').click();
     await binh.locator('#chStatus', { hasText: 'bạn đã rời nhóm' }).waitFor();
     await member(an, 'Bình').waitFor({ state: 'detached' });
     await row(binh, 'Chào cả nhóm').waitFor();
 
     await button(an, 'Xoá lịch sử trên máy này').click();
-    await button(an, 'Đồng ý').click();
+    await button(an, 'Xoá lịch sử').click();
     await row(an, 'Chào cả nhóm').waitFor({ state: 'detached' });
   });
 });

@@ -124,25 +124,25 @@ function peerOperations({ store, discovery, chat }: MessageDeps): Handlers<typeo
   };
 }
 
-function fileOperations({ files, platform }: MessageDeps): Handlers<typeof contract.files> {
-  /** One after the other, in the order given. What can't be sent is left out. */
-  async function sendAll(chatId: string, paths: string[]): Promise<StoredMessage[]> {
+function fileOperations({ files, platform, t }: MessageDeps): Handlers<typeof contract.files> {
+  /** One after the other, in the order given; null for what can't be sent. */
+  async function sendAll(chatId: string, paths: string[]): Promise<(StoredMessage | null)[]> {
     const albumId = paths.length > 1 ? randomUUID() : undefined;
-    const sent: StoredMessage[] = [];
-    for (const path of paths) {
-      const message = await files.sendFile(chatId, path, albumId);
-      if (message) sent.push(message);
-    }
+    const sent: (StoredMessage | null)[] = [];
+    for (const path of paths) sent.push(await files.sendFile(chatId, path, albumId));
     return sent;
   }
-  const onPath = async (messageId: unknown, open: (path: string) => unknown) => {
+  /** The user may have moved or deleted it. */
+  const existing = (messageId: unknown): string => {
     const path = files.pathOf(asText(messageId));
-    if (path) await open(path);
+    if (!path) throw new Error(t('file.notFound'));
+    return path;
   };
 
   return {
     pickFiles: async chatId => sendAll(asText(chatId), await platform.pickFiles({ multiple: true })),
-    sendFiles: (chatId, paths) => sendAll(asText(chatId), asTexts(paths)),
+    sendFiles: async (chatId, paths) =>
+      (await sendAll(asText(chatId), asTexts(paths))).filter(message => message !== null),
     pasteImage: (chatId, png) => (isFilled(png) ? files.sendPicture(asText(chatId), png) : null),
     async sendVoice(chatId, recording, seconds) {
       if (typeof chatId !== 'string' || !isFilled(recording)) return null;
@@ -152,8 +152,13 @@ function fileOperations({ files, platform }: MessageDeps): Handlers<typeof contr
       });
     },
     acceptFile: messageId => files.acceptFile(asText(messageId)),
-    openFile: messageId => onPath(messageId, path => platform.openPath(path)),
-    showInFolder: messageId => onPath(messageId, path => platform.reveal(path)),
+    async openFile(messageId) {
+      const fault = await platform.openPath(existing(messageId));
+      if (!fault) return;
+      console.error('[file]', fault);
+      throw new Error(t('file.openFailed'));
+    },
+    showInFolder: messageId => platform.reveal(existing(messageId)),
   };
 }
 const isFilled = (bytes: unknown): bytes is Uint8Array => bytes instanceof Uint8Array && bytes.length > 0;

@@ -1,6 +1,6 @@
 /** Voice and video calls with one colleague. Here the call is joined to the page; without a back end there are none. */
 import type { CallLog } from '../../shared/messages/kinds.ts';
-import { openChat } from '../chat/open.ts';
+import { openChat, seeChat } from '../chat/open.ts';
 import { pushSentMessages } from '../chat/sent.ts';
 import { isPerson } from '../people.ts';
 import { listen } from '../shell/events.ts';
@@ -86,6 +86,7 @@ function show(call: Call | null) {
   if (!call) closeScreenPicker();
   callButton().disabled = !!call;
   drawCall(call);
+  seeChat(); // its pictures may have covered the messages
 }
 
 async function openCallChat() {

@@ -12,6 +12,7 @@ import { showSeenList, showUnseenDialog } from './menus/seen.ts';
 import { openChat } from './open.ts';
 import { sendReaction } from './reactions.ts';
 import { pushSentMessages } from './sent.ts';
+import { tryOpenFileSheet } from './sheet.ts';
 import { findMessage, jumpToMsg, refreshBubble, refreshEventBubble, refreshPollBubble } from './timeline.ts';
 import { openImageLightbox } from './viewer.ts';
 import { playVoice } from './voice-player.ts';
@@ -33,7 +34,10 @@ const PRESSES: Record<string, Press> = {
   ),
   '.event-rsvp-act': answering((chat, { event, status }) => answerEvent(chat, event!, status!)),
   '.task-act': answering((chat, { task, act }) => setTaskStatus(chat, task!, act!)),
-  '.file-act': (_, { act }, button) => runFileAction(act as FileAction, messageIdAt(button)),
+  '.file-act': (_, { act }, button) => {
+    const id = messageIdAt(button);
+    if (act !== 'open' || !tryOpenFileSheet(id)) return runFileAction(act as FileAction, id);
+  },
   '[data-voice-msg]': (_, { voiceMsg }) => playVoice(voiceMsg!),
   '[data-seen-msg]': (chat, { seenMsg }, tick) => showSeenList(chat, seenMsg!, tick),
   '[data-copy-id]': (_, { copyId }) => copyText(document.getElementById(copyId!)?.textContent ?? ''),

@@ -11,10 +11,10 @@ import { isChatSeen } from './reading.ts';
 import { pushSentMessages } from './sent.ts';
 
 /** Shows what was sent, and says so when something of it wasn't. */
-async function show(sending: Promise<StoredMessage[]>, expected = 0) {
+async function show(sending: Promise<(StoredMessage | null)[]>, expected = 0) {
   const sent = await quietly(sending);
   if (sent) pushSentMessages(sent);
-  if (!sent || sent.length < expected) appToast(t('composer.filesFailed'));
+  if (!sent || sent.length < expected || sent.includes(null)) appToast(t('composer.filesFailed'));
 }
 
 /** The system's file dialog, for the open chat. */
@@ -22,9 +22,10 @@ export async function attachFiles() {
   if (takesFiles(state.activeId)) await show(API.pickFiles(state.activeId));
 }
 
-/** An image in the clipboard is sent; everything else is pasted as text. */
+/** An image in the clipboard is sent; everything else is pasted as text, also cells, which bring a picture of them. */
 export async function pasteImage(event: ClipboardEvent) {
   const chatId = state.activeId;
+  if (event.clipboardData?.getData('text/plain').trim()) return;
   const image = [...(event.clipboardData?.items ?? [])].find(item => item.type.startsWith('image/'));
   const file = takesFiles(chatId) && image?.getAsFile();
   if (!file) return;

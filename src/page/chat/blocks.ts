@@ -64,6 +64,10 @@ export function drawBlock(chat: ChatRecord, block: Element) {
   (block as HTMLElement).style.height = '';
 }
 
+export function redrawBlocks(chat: ChatRecord) {
+  for (const block of list().children) if (block.hasChildNodes()) drawBlock(chat, block);
+}
+
 /** Redraws the blocks of a message and of its album, whose row stands where the first picture does. */
 export function redrawAround(chat: ChatRecord, message: StoredMessage) {
   for (const block of list().children) {

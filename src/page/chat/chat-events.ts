@@ -3,13 +3,26 @@ import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import type { GroupInfo } from '../../shared/people.ts';
 import { groupToChat, syncGroupFields } from '../people.ts';
 import { listen } from '../shell/events.ts';
-import { API, changeChat, findChat, messageChanged, state, stateChanged } from '../state.ts';
+import {
+  API,
+  activeChat,
+  type ChatRecord,
+  changeChat,
+  drawWithState,
+  findChat,
+  messageChanged,
+  state,
+  stateChanged,
+} from '../state.ts';
+import { redrawBlocks } from './blocks.ts';
 import { messageById } from './log.ts';
 import { updatePinBar } from './pins.ts';
-import { refreshBubble, updateMessageDom } from './timeline.ts';
+import { refreshAfterChange, refreshBubble, updateMessageDom } from './timeline.ts';
+import { silenceVoice } from './voice-player.ts';
 import { leaveMessage } from './writing.ts';
 
 export function followChats() {
+  followMembership();
   listen(API.onGroupUpdated, groupUpdated);
   listen(API.onGroupKicked, ({ groupId }) => changeChat(groupId, { left: true, kicked: true }));
   listen(API.onPeerAvatar, ({ deviceId, avatar }) => changeChat(deviceId, { avatar }));
@@ -34,6 +47,7 @@ export function followChats() {
   listen(API.onMessageDeleted, ({ peerId, id }) => {
     rewriteMessage(peerId, id, { deleted: true, text: '', file: undefined });
     leaveMessage(id);
+    silenceVoice(id);
   });
   listen(API.onMessageEdited, ({ peerId, id, text, editedTs }) =>
     rewriteMessage(peerId, id, { text, editedTs, edited: true }),
@@ -42,10 +56,24 @@ export function followChats() {
 
 /** Its author, here or elsewhere, has changed it or taken it back; it may stand in the bar of pins too. */
 function rewriteMessage(chatId: string, id: string, change: object) {
-  changeMessage(chatId, id, change);
-  refreshBubble(chatId, id);
-  messageChanged({ peerId: chatId, kind: messageById(findChat(chatId), id)?.kind });
-  if (chatId === state.activeId) void updatePinBar(findChat(chatId));
+  const message = changeMessage(chatId, id, change);
+  const chat = findChat(chatId);
+  if (chat && message) refreshAfterChange(chat, message);
+  messageChanged({ peerId: chatId, kind: message?.kind });
+  if (chatId === state.activeId) void updatePinBar(chat);
+}
+
+/** Who was removed from a group can't answer its cards, and who was taken back can again. */
+function followMembership() {
+  let before: { chat?: ChatRecord; left?: boolean } = {};
+  drawWithState(() => {
+    const chat = activeChat();
+    const hasChanged = chat === before.chat && !!chat?.left !== !!before.left;
+    before = { chat, left: chat?.left };
+    if (!chat || !hasChanged) return;
+    redrawBlocks(chat);
+    void updatePinBar(chat);
+  });
 }
 
 function groupUpdated(group: GroupInfo) {

@@ -29,7 +29,7 @@ test('a text that could not be sent comes back, to where it was written', { skip
   assert.equal(await text(page), '');
   await page.keyboard.type('two');
   await page.evaluate(() => answer(null));
-  await page.getByText('back in the composer').waitFor();
+  await page.getByText('back in the message box').waitFor();
   assert.equal(await text(page), 'one\ntwo');
   assert.ok(await page.isVisible('#replyBar'));
 
@@ -114,6 +114,56 @@ test('Enter sends a text, but not while it ends a word of an input method', { sk
   await page.keyboard.press('Shift+Enter');
   await page.keyboard.press('Enter');
   assert.deepEqual(await page.evaluate(() => calls), ['sendTyping', 'việc']);
+});
+
+test('cells are pasted as text, and only a picture alone as a picture', { skip }, async t => {
+  const { page } = await openScripted(t, () => {
+    Object.assign(globalThis, { calls: [] });
+    talvero.pasteImage = async () => void calls.push('picture');
+  });
+  await open(page, DAT!);
+  /** Whether the browser was left to paste it. */
+  const paste = (cells: string) =>
+    page.evaluate(cells => {
+      const clipboardData = new DataTransfer();
+      if (cells) clipboardData.setData('text/plain', cells);
+      clipboardData.items.add(new File(['x'], 'image.png', { type: 'image/png' }));
+      const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+      return document.getElementById('msgInput')!.dispatchEvent(event);
+    }, cells);
+  assert.equal(await paste('Tháng\tDoanh thu'), true);
+  assert.equal(await paste(''), false);
+  await page.waitForFunction(() => calls.length);
+  assert.deepEqual(await page.evaluate(() => calls), ['picture']);
+});
+
+test('what was put in by a click can be undone', { skip }, async t => {
+  const { page } = await openScripted(t);
+  await open(page, '3');
+  await page.keyboard.type('Hỏi @thao');
+  await page.locator('#mentionPop').getByText('Phương Thảo').click();
+  assert.equal(await text(page), 'Hỏi @Nguyễn Thị Phương Thảo ');
+  await page.click('#emojiBtn');
+  await page.click('.emoji-panel [data-emoji="👍"]');
+  assert.equal(await text(page), 'Hỏi @Nguyễn Thị Phương Thảo 👍');
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Control+z');
+  await page.keyboard.press('Control+z');
+  assert.equal(await text(page), 'Hỏi @thao');
+});
+
+test('a recording ends with the screen it was started on', { skip }, async t => {
+  const { page } = await openScripted(t, () => {
+    const getUserMedia = async () => new AudioContext().createMediaStreamDestination().stream;
+    Object.defineProperty(navigator, 'mediaDevices', { value: { getUserMedia } });
+  });
+  await open(page, DAT!);
+  await page.click('#sendBtn');
+  await page.locator('#voiceRec').waitFor();
+  await page.click('#railCalendar');
+  await page.click('#railChat');
+  await page.locator('#sendBtn').waitFor();
+  assert.equal(await page.isVisible('#voiceRec'), false);
 });
 
 test('the microphone is let go when another chat was opened before it was there', { skip }, async t => {

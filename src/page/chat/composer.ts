@@ -1,4 +1,5 @@
 /** The strip under the timeline: what is written, and the buttons that add to it, send or record. */
+import { modeChanged } from '../shell/modes.ts';
 import { activeChat, drawWithState, isDemo, state } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { on } from '../ui/on.ts';
@@ -10,7 +11,8 @@ import { openTaskModal } from './dialogs/task.ts';
 import { drafts, setUpDrafts } from './drafts.ts';
 import { toggleEmojiPanel } from './emoji.ts';
 import { hideMentionList } from './mention-list.ts';
-import { completeMention } from './mentions.ts';
+import { unfinishedMention } from './mentions.ts';
+import { isChatSeen } from './reading.ts';
 import { sendMessage } from './send.ts';
 import { startVoiceRecording, stopVoiceRecording } from './voice-recorder.ts';
 import {
@@ -20,10 +22,10 @@ import {
   composerText,
   field,
   focusComposer,
+  insertAtEnd,
   restoreDraft,
   signalTyping,
   textChanged,
-  typeText,
   updateComposerContext,
   writing,
 } from './writing.ts';
@@ -63,7 +65,7 @@ export function setUpComposer() {
       if (canRecordVoice()) return isDemo ? tellDemo() : startVoiceRecording();
     }),
     '[data-mention]': ({ dataset }) => {
-      typeText(completeMention(composerText(), dataset.mention!));
+      insertAtEnd(`@${dataset.mention} `, unfinishedMention(field().value).length);
       hideMentionList();
     },
     '#voiceCancelBtn': () => stopVoiceRecording(true),
@@ -83,6 +85,8 @@ export function setUpComposer() {
     if (!root.contains(event.relatedTarget as Node | null)) hideMentionList();
   });
   drawWithState(updateComposerContext);
+  // Behind another screen nobody would know that it goes on.
+  modeChanged.on(() => isChatSeen() || stopVoiceRecording(true));
   setUpDrafts(() => state.activeId && leaveComposer(state.activeId));
   markKeyboardFocus(field());
   field().addEventListener('scroll', () => {

@@ -3,7 +3,7 @@ import { html } from '../ui/html.ts';
 import { openPopup, type Place, type Popup } from '../ui/menu.ts';
 import { on } from '../ui/on.ts';
 import { t } from '../ui/texts.ts';
-import { composerText, typeText } from './writing.ts';
+import { insertAtEnd } from './writing.ts';
 
 const EMOJIS = (
   '😀 😂 🤣 😊 😍 🥰 😘 😎 🤔 😴 😢 😭 😡 🥳 🤗 🙄 👍 👎 👌 ✌️ ' +
@@ -41,5 +41,5 @@ export function openEmojiGrid(
 
 /** Stays open, so that several can be chosen; each goes to the end of the text. */
 export function toggleEmojiPanel(button: HTMLElement) {
-  openEmojiGrid(EMOJIS, button, t('composer.emojiTitle'), emoji => typeText(composerText() + emoji));
+  openEmojiGrid(EMOJIS, button, t('composer.emojiTitle'), emoji => insertAtEnd(emoji));
 }

@@ -10,12 +10,12 @@ import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
 
 export function setUpEmptyChat() {
-  draw();
   drawWithState(draw);
   on(document.getElementById('emptyState')!, 'click', { '.invite': invite });
 }
 
 function draw() {
+  if (!state.isListed) return;
   const isAlone = !state.chats.some(hasColleagues);
   render(
     document.getElementById('emptyState')!,

@@ -1,5 +1,5 @@
 /** The buttons of file cards, photos and voice messages. */
-import { API } from '../state.ts';
+import { API, state } from '../state.ts';
 import { t } from '../ui/texts.ts';
 import { showHeaderError } from './standing.ts';
 
@@ -7,12 +7,13 @@ import { showHeaderError } from './standing.ts';
 export type FileAction = 'accept' | 'open' | 'folder';
 
 export async function runFileAction(action: FileAction, messageId: string) {
+  const chatId = state.activeId;
   try {
     if (action === 'accept') await API.acceptFile(messageId);
     else if (action === 'open') await API.openFile(messageId);
     else await API.showInFolder(messageId);
   } catch (error) {
-    showHeaderError(reasonOf(error));
+    showHeaderError(reasonOf(error), chatId);
   }
 }
 

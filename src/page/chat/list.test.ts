@@ -48,7 +48,7 @@ test('the list holds what its tab and the search text ask for', () => {
     chat('Trợ lý', { kind: 'assistant' }),
     chat('Kế hoạch', { kind: 'note' }),
   ];
-  assert.equal(names(shownChats('KẾ')), 'Kế bên Kế toán');
+  for (const text of ['KẾ', 'ke']) assert.equal(names(shownChats(text)), 'Kế bên Kế toán');
   state.chatFilterMode = 'unread';
   assert.equal(names(shownChats('')), 'Kế toán');
   Object.assign(state, { chatFilterMode: 'all', listAiOnly: true });

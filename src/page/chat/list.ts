@@ -1,6 +1,7 @@
 /** The conversation list in the second column. */
 import { avatar, lastOf, nameWithCake, senderOf } from '../people.ts';
 import { type ChatRecord, drawWithState, findChat, state, stateChanged } from '../state.ts';
+import { fold } from '../ui/fold.ts';
 import { fmtTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
@@ -8,6 +9,7 @@ import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { renderRows, walkRows } from '../ui/rows.ts';
 import { t } from '../ui/texts.ts';
+import { arrivedText } from './cards/parts.ts';
 import { openChatItemMenu } from './menus/chat.ts';
 import { openChat } from './open.ts';
 import { sortedChats } from './order.ts';
@@ -22,12 +24,12 @@ const FILTERS = {
 
 /** What the list shows for a search text, within its tab. */
 export function shownChats(text: string): ChatRecord[] {
-  const wanted = text.toLowerCase();
+  const wanted = fold(text);
   return sortedChats().filter(
     chat =>
       chat.kind !== 'note' &&
       (chat.kind === 'assistant') === state.listAiOnly &&
-      chat.name.toLowerCase().includes(wanted) &&
+      fold(chat.name).includes(wanted) &&
       FILTERS[state.chatFilterMode](chat),
   );
 }
@@ -67,15 +69,26 @@ export function chatRow(chat: ChatRecord): Html {
     chat,
   )}</span>${chat.online && spoken(t('header.online'))}${
     last &&
-    html`<time class="meta">${isRead && html`${icon('check-check', 14)}${spoken(t('msg.read'))}`}${fmtTime(last.ts)}</time>`
+    html`<time class="meta">${isRead && html`${icon('check-check', 14)}${spoken(arrivedText(last))}`}${fmtTime(last.ts)}</time>`
   }</span><span class="chat-line"><span class="chat-preview ellipsis">${lastLine(chat)}</span>${mark(chat)}</span></span></button>`;
 }
 
 /** The text that names are searched for. */
 let searched = '';
 
+const SKELETON_ROWS = 8;
+/** The shapes of a row, while the conversations are being read. */
+const skeletonRow = (key: string): Html =>
+  html`<div class="chat-skeleton" data-key="${key}" aria-hidden="true"><i></i><span><i></i><i></i></span></div>`;
+
+function drawSkeleton(list: Element) {
+  const keys = Array.from({ length: SKELETON_ROWS }, (_, i) => `skeleton${i}`);
+  renderRows(list, new Map(keys.map(key => [key, skeletonRow(key)])));
+}
+
 function draw() {
   const list = document.getElementById('chatList')!;
+  if (!state.isListed) return drawSkeleton(list);
   const chats = shownChats(searched);
   renderRows(list, new Map(chats.map(chat => [chat.id, chatRow(chat)])));
   document.getElementById('chatListEmpty')!.hidden = chats.length > 0;
@@ -110,6 +123,7 @@ export function setUpChatList() {
     },
   });
   drawTabs();
+  draw();
   drawWithState(draw);
 }
 

@@ -94,6 +94,53 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await row('4').click();
   });
 
+  await t.test('nothing is read in a window that is minimised', async () => {
+    const setHidden = (hidden: boolean) =>
+      page.evaluate(hidden => {
+        Object.defineProperty(document, 'hidden', { value: hidden, configurable: true });
+        document.dispatchEvent(new Event('visibilitychange'));
+      }, hidden);
+    await calls();
+    await setHidden(true);
+    await arrive('4', 'unseen', 1);
+    await row('4').locator('.badge').waitFor();
+    assert.deepEqual(await calls(), []);
+    await setHidden(false);
+    await row('4').locator('.badge').waitFor({ state: 'detached' });
+    assert.deepEqual(await calls(), ['markRead 4']);
+  });
+
+  await t.test('a task goes back to what it was when its change is taken back', async () => {
+    await page.evaluate(() => {
+      const task = { taskId: 't', title: 'Báo giá', assignee: 'demo-device', status: 'open' };
+      talvero.getTasks = async () => {
+        Object.assign(globalThis, { asked: true });
+        return [task];
+      };
+    });
+    const task = { taskId: 't', title: 'Báo giá', status: 'open' };
+    const taskUpdate = { taskId: 't', status: 'done' };
+    await tell('onMessageNew', message('4', 'task', { kind: 'task', text: '', task }));
+    await tell('onMessageNew', message('4', 'done', { kind: 'task-update', text: '', taskUpdate }));
+    const card = timeline.locator('[data-id="task"]');
+    await card.getByText('done', { exact: true }).waitFor();
+    await tell('onMessageDeleted', { id: 'done', peerId: '4' });
+    await card.getByRole('button', { name: 'Take task' }).waitFor();
+
+    await tell('onMessageNew', message('4', 'again', { kind: 'task-update', text: '', taskUpdate }));
+    await timeline.locator('[data-id="again"]').click({ button: 'right' });
+    await page.getByRole('menuitem', { name: 'Delete for me' }).click();
+    await card.getByRole('button', { name: 'Take task' }).waitFor();
+
+    // The count on the rail is asked for anew after the chat was cleared.
+    await page.evaluate(() => Object.assign(globalThis, { asked: false }));
+    await page.click('#panelToggle');
+    await page.click('#rpClearLocal');
+    await page.getByRole('button', { name: 'Clear history', exact: true }).click();
+    await page.waitForFunction(() => (globalThis as any).asked);
+    await page.click('#panelToggle');
+  });
+
   await t.test('the first message of somebody unknown makes a person, that of a group a group', async () => {
     await tell('onMessageNew', message('new-peer', 'Chào'));
     await tell('onMessageNew', message('new-group', 'Chào', { from: '2', senderName: 'Thảo' }));

@@ -21,7 +21,7 @@ import { render } from '../ui/render.ts';
 import { downloadText, percentOf } from './cards/file.ts';
 import { messageById } from './log.ts';
 import { previewText } from './preview.ts';
-import { isChatSeen, markSeen } from './reading.ts';
+import { areMessagesSeen, markSeen } from './reading.ts';
 import { appendMessage, insertMessage, refreshBubble, refreshTaskBubble, rowOf } from './timeline.ts';
 import { renameDays } from './units.ts';
 
@@ -99,7 +99,7 @@ const readOut = (text: string) => render(document.getElementById('newestMessage'
 function unreadChanged({ peerId, unread, mention }: { peerId: string } & Unread) {
   const chat = findChat(peerId);
   if (!chat) return;
-  if (unread && chat === activeChat() && isChatSeen()) markSeen(chat);
+  if (unread && chat === activeChat() && areMessagesSeen()) markSeen(chat);
   else changeChat(peerId, { unread, mentionFlag: mention });
 }
 

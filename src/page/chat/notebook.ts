@@ -8,7 +8,7 @@ import type { NotebookView } from '../../shared/messages/views.ts';
 import { listen } from '../shell/events.ts';
 import { API, type ChatRecord, quietly } from '../state.ts';
 import { type Dialog, openDialog } from '../ui/dialogs.ts';
-import { relTime } from '../ui/format.ts';
+import { fmtSince } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { t } from '../ui/texts.ts';
@@ -37,7 +37,9 @@ export async function notebookSection(chat: ChatRecord): Promise<Html | false> {
 function hintOf(chat: ChatRecord, note: NotebookView): string {
   if (chat.left) return t('note.leftGroupSub');
   if (isLocked(note)) return t('note.editingLock', { name: note.lockedByName ?? t('note.someoneEditing') });
-  return note.updatedTs ? t('note.updatedAgo', { time: relTime(note.updatedTs) }) : t('note.clickToCreate');
+  return note.updatedTs
+    ? fmtSince(note.updatedTs, 'note.updatedAgo', 'note.updatedNow')
+    : t('note.clickToCreate');
 }
 
 /** The open notebook while its text can be changed here. */

@@ -6,7 +6,7 @@ import { everyFrame } from '../ui/on.ts';
 import { enterComposer, leaveComposer } from './composer.ts';
 import { refreshNotes } from './own-chats.ts';
 import { updatePinBar } from './pins.ts';
-import { isChatSeen, markSeen } from './reading.ts';
+import { markSeen } from './reading.ts';
 import { closeMsgSearch } from './search-in-chat.ts';
 import { fillTimeline, renderMessages } from './timeline.ts';
 import { stopVoicePlayback } from './voice-player.ts';
@@ -26,8 +26,6 @@ export async function openChat(chatId: string): Promise<void> {
     leaveChat();
     state.activeId = chat.id;
   }
-  chat.unread = 0;
-  chat.mentionFlag = false;
   if (state.railMode === 'today') setRailNow('chat');
   showView(chat);
   if (isOther) enterComposer();
@@ -37,8 +35,8 @@ export async function openChat(chatId: string): Promise<void> {
     if (!(await loadNewest(chat)) || chat !== activeChat()) return;
   }
   renderMessages(chat);
-  stateChanged();
   markSeen(chat);
+  stateChanged();
   focusComposer();
   await Promise.all([updatePinBar(chat), fillTimeline(chat)]);
 }
@@ -74,16 +72,14 @@ async function loadNewest(chat: ChatRecord): Promise<boolean> {
 }
 
 /**
- * The window comes back to the open conversation: what has arrived meanwhile is read now. Only in the next frame, for
+ * The open conversation is there to be seen again: what has arrived meanwhile is read now. Only in the next frame, for
  * whoever brought the window back may be about to open another one.
  */
 export const seeChat = everyFrame(() => {
   const chat = activeChat();
   if (chat?.kind === 'note' && state.railMode === 'chat')
     return void (beforeNotes && findChat(beforeNotes) ? openChat(beforeNotes) : closeChat());
-  if (!chat?.unread || !isChatSeen()) return;
-  chat.unread = 0;
-  chat.mentionFlag = false;
-  stateChanged();
+  if (!chat?.unread) return;
   markSeen(chat);
+  stateChanged();
 });

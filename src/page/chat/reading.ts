@@ -4,8 +4,15 @@ import { API, type ChatRecord, quietly } from '../state.ts';
 /** Whether the open conversation is on the screen, and not behind another one. */
 export const isChatSeen = (): boolean => document.getElementById('chatView')!.checkVisibility();
 
-/** What is shown was read: nothing waits there any more, and its author hears of it, but for a group. */
+/** The pictures of a call may cover its messages, and the window may be minimised. */
+export const areMessagesSeen = (): boolean =>
+  !document.hidden && document.getElementById('messages')!.checkVisibility({ visibilityProperty: true });
+
+/** Nothing waits any more in a chat whose messages can be seen, and their author hears of it, but for a group. */
 export function markSeen(chat: ChatRecord) {
+  if (!areMessagesSeen()) return;
+  chat.unread = 0;
+  chat.mentionFlag = false;
   if (chat.kind === 'announce') void quietly(API.markAnnounceRead());
   else if (chat.kind === 'person' || chat.kind === 'group') void quietly(API.markRead(chat.id));
 }

@@ -1,11 +1,11 @@
 /** The fixed parts of the chat screen; each feature draws into its own region. */
 import { addScreen } from '../shell/modes.ts';
-import { API, state } from '../state.ts';
-import { askModal } from '../ui/dialogs.ts';
+import { state } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { openMenu } from '../ui/menu.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
+import { connectByIp } from './connect-by-ip.ts';
 import { setUpEmptyChat } from './empty-chat.ts';
 import { openGroupModal } from './groups/members.ts';
 import { setUpChatHeader } from './header.ts';
@@ -44,6 +44,7 @@ export function setUpChatScreen() {
   setUpPinBar();
   setUpTimeline();
   setUpEmptyChat();
+  document.addEventListener('visibilitychange', seeChat);
   addScreen('chat', {
     show: seeChat,
     badge: unread,
@@ -68,17 +69,7 @@ const openNewMenu = (button: HTMLElement) =>
   openMenu(
     [
       { icon: 'users', text: t('menu.newGroup'), run: () => openGroupModal() },
-      { icon: 'network', text: t('scan.title'), run: promptScanIp },
+      { icon: 'network', text: t('scan.title'), run: connectByIp },
     ],
     button,
   );
-
-/** For networks that block the broadcasts by which devices find each other. */
-async function promptScanIp() {
-  const ip = await askModal({
-    title: t('scan.title'),
-    desc: t('scan.desc'),
-    placeholder: t('scan.placeholder'),
-  });
-  if (ip) await API.addManualIp(ip);
-}

@@ -1,7 +1,7 @@
 /** How somebody or a group is, in words, and what is said in passing in place of it. */
 import { onlineMembersCount } from '../people.ts';
-import { type ChatRecord, stateChanged } from '../state.ts';
-import { relTime } from '../ui/format.ts';
+import { type ChatRecord, state, stateChanged } from '../state.ts';
+import { fmtSince } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
 
 interface Status {
@@ -31,25 +31,28 @@ export function standingOf(chat: ChatRecord): Status {
   if (chat.members?.length) return { text: t('header.members', { count: chat.members.length }) };
   if (chat.kind === 'group') return { text: chat.status ?? t('header.group') };
   if (chat.online) return { text: t('header.online'), look: 'online' };
-  if (chat.lastSeen) return { text: t('header.lastSeen', { time: relTime(chat.lastSeen) }) };
+  if (chat.lastSeen) return { text: fmtSince(chat.lastSeen, 'header.lastSeen', 'header.seenNow') };
   return { text: chat.status ?? t('header.offline') };
 }
 
-/** What was said just now, in place of the status line. */
-let passing: Status | null = null;
+/** What was said just now about a chat, in place of its status line. */
+let passing: (Status & { chatId: string | null }) | null = null;
 let timer: ReturnType<typeof setTimeout> | undefined;
 
-export const statusNow = (chat: ChatRecord): Status => passing ?? statusOf(chat);
+export const statusNow = (chat: ChatRecord): Status =>
+  passing?.chatId === chat.id ? passing : statusOf(chat);
 
-/** Says something for a while; then the status comes back of the chat which is open by then. */
-function sayInPassing(status: Status, ms: number) {
-  const show = (now: Status | null) => {
+/** Says something under the name of a chat for a while. */
+function sayInPassing(status: Status, ms: number, chatId: string | null) {
+  const show = (now: typeof passing) => {
     passing = now;
     stateChanged();
   };
   clearTimeout(timer);
   timer = setTimeout(() => show(null), ms);
-  show(status);
+  show({ ...status, chatId });
 }
-export const showHeaderError = (text: string) => sayInPassing({ text, look: 'warning' }, 4000);
-export const showHeaderNotice = (text: string) => sayInPassing({ text }, 3000);
+/** What it is about may have been pressed before another chat was opened. */
+export const showHeaderError = (text: string, chatId = state.activeId) =>
+  sayInPassing({ text, look: 'warning' }, 4000, chatId);
+export const showHeaderNotice = (text: string) => sayInPassing({ text }, 3000, state.activeId);

@@ -21,7 +21,7 @@ import {
 } from './blocks.ts';
 import { previewUrl } from './cards/file.ts';
 import { metaHtml } from './cards/parts.ts';
-import { albumPhotos, messageById, refOf, subjectMessage } from './log.ts';
+import { albumPhotos, messageById, messagesAbout, refOf, subjectMessage } from './log.ts';
 import { albumOf, isShown, unitHtml } from './units.ts';
 import './timeline.css';
 
@@ -121,8 +121,21 @@ export function appendMessage(chat: ChatRecord, message: StoredMessage) {
     appendRow(chat, message);
     return scrollToEnd();
   }
+  refreshWhatItIsAbout(chat, message);
+}
+
+/** A card shows what its votes, answers and changes add up to. */
+function refreshWhatItIsAbout(chat: ChatRecord, message: StoredMessage) {
   const ref = refOf(message);
   if (ref !== undefined) refreshBubble(chat.id, subjectMessage(chat, ref)?.id ?? ref);
+}
+
+/** Redraws a message of a chat that was changed, taken back or deleted, and whatever tells of it. */
+export function refreshAfterChange(chat: ChatRecord, message: StoredMessage) {
+  refreshBubble(chat.id, message.id);
+  refreshWhatItIsAbout(chat, message);
+  if (message.kind === 'task')
+    for (const { id } of messagesAbout(chat, message.task.taskId)) refreshBubble(chat.id, id);
 }
 
 /** Shows a message of the open chat that came late and stands between others. What is seen stays in place. */

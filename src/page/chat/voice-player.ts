@@ -66,6 +66,11 @@ export function playVoice(messageId: string) {
 /** A file that can't be played also raises "error". */
 const play = (audio: HTMLAudioElement) => void audio.play().catch(() => {});
 
+/** Ends a message that was taken back or deleted. */
+export function silenceVoice(messageId: string) {
+  if (playing?.id === messageId) stopVoicePlayback();
+}
+
 export function stopVoicePlayback() {
   if (!playing) return;
   const { id, audio, seconds } = playing;

@@ -8,6 +8,7 @@ import { stopStream } from '../ui/media.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
+import { isChatSeen } from './reading.ts';
 import { pushSentMessages } from './sent.ts';
 import { canRecordVoice, focusComposer } from './writing.ts';
 
@@ -27,7 +28,7 @@ export async function startVoiceRecording() {
   const chatId = state.activeId!;
   const stream = await openMicrophone();
   if (!stream) return;
-  if (recording || state.activeId !== chatId) return stopStream(stream);
+  if (recording || state.activeId !== chatId || !isChatSeen()) return stopStream(stream);
 
   const mimeType = ['audio/webm;codecs=opus', 'audio/webm'].find(type => MediaRecorder.isTypeSupported(type));
   const recorder = new MediaRecorder(stream, { mimeType });

@@ -26,11 +26,12 @@ function setText(text: string) {
   textChanged();
 }
 
-/** Replaces the text as if the user had typed the new one. */
-export function typeText(text: string) {
-  setText(text);
-  signalTyping();
+/** Puts something at the end, in place of the last signs there. The user can undo it, unlike a new value of the field. */
+export function insertAtEnd(text: string, replaced = 0) {
+  const { length } = field().value;
   focusComposer();
+  field().setSelectionRange(length - replaced, length);
+  document.execCommand('insertText', false, text);
 }
 export const focusComposer = () => field().focus({ preventScroll: true });
 
@@ -95,7 +96,9 @@ export function startEdit(message: StoredMessage, text = message.text) {
   writing.reply = null;
   writing.edit = { id: message.id };
   updateComposerContext();
-  typeText(text);
+  setText(text);
+  signalTyping();
+  focusComposer();
 }
 
 /** A message was taken back: it can be neither answered nor changed. What was being written for it stays. */

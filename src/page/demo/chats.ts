@@ -15,9 +15,7 @@ const TYPING_MORE_MS = 1400;
 export function chatAnswers(emit: Emit) {
   const log = [...SAMPLE_LOG];
   const groups = new Map(GROUPS.map(group => [group.groupId, group]));
-  const notes = new Map<string, PersonalNote>([
-    [NOTE, { id: NOTE, name: 'Ghi chú cá nhân', ts: Date.now() }],
-  ]);
+  const notes = new Map<string, PersonalNote>([[NOTE, { id: NOTE, name: 'Ghi chú riêng', ts: Date.now() }]]);
   const pinned = new Set(PINNED);
   const muted = new Set<string>();
   const unread = new Map(UNREAD);

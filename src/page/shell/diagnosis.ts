@@ -65,7 +65,9 @@ async function sweep() {
   }, LOOK_MS);
   setTimeout(() => {
     clearInterval(looking);
-    if (swept === found) swept = null;
+    if (swept !== found) return; // another one has begun
+    swept = null;
+    say(t('diag.swept', { n: found.size }));
   }, SWEEP_MS);
 }
 

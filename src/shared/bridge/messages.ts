@@ -134,7 +134,8 @@ export const groups = {
 
 /** Files in conversations. */
 export const files = {
-  pickFiles: op<(chatId: string) => StoredMessage[]>(),
+  /** One for each chosen file; null for what couldn't be sent. */
+  pickFiles: op<(chatId: string) => (StoredMessage | null)[]>(),
   sendFiles: op<(chatId: string, paths: string[]) => StoredMessage[]>(),
   pasteImage: op<(chatId: string, bytes: Uint8Array) => StoredMessage | null>(),
   sendVoice: op<(chatId: string, bytes: Uint8Array, duration: number) => StoredMessage | null>(),

@@ -11,7 +11,7 @@ import { slipFoot } from './parts.ts';
 
 export function announceCardHtml(message: Message<'announce'>, meta: Html): Html {
   const content = (end: Html | false) =>
-    html`<div class="slip-head"><span class="slip-icon">${icon('megaphone')}</span><div class="msg-text">${renderText(message)}${end}</div></div>`;
+    html`<div class="slip-head"><span class="slip-icon">${icon('megaphone')}</span><div class="msg-text selectable">${renderText(message)}${end}</div></div>`;
   if (!message.out) return content(meta);
   const { announceId } = message.announce;
   const seen = announceSeenSet(messagesAbout(findChat(ANNOUNCE_CHAT_ID), announceId), announceId).size;

@@ -112,9 +112,9 @@ test('an event counts its answers, and marks the own one', () => {
 
 for (const [shown, act, out, state] of [
   ['2.0 KB · ✓ received', 'open', true, { remoteDone: true }],
-  ['2.0 KB · tap to download', 'accept', false, {}],
+  ['2.0 KB · click to download', 'accept', false, {}],
   ['1.0 KB / 2.0 KB · 50%', undefined, false, { fstate: 'downloading', received: 1024 }],
-  ['2.0 KB · error — tap to retry', 'accept', false, { fstate: 'failed' }],
+  ['2.0 KB · error — click to retry', 'accept', false, { fstate: 'failed' }],
   ['2.0 KB · downloaded', 'open', false, { fstate: 'done' }],
 ] as const)
   test(`the card of a file says "${shown}"`, () => {

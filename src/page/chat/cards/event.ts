@@ -6,7 +6,7 @@ import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { currentLocale, t } from '../../ui/texts.ts';
 import { messagesAbout } from '../log.ts';
-import { slipFoot, slipHead } from './parts.ts';
+import { isClosed, slipFoot, slipHead } from './parts.ts';
 
 const ANSWERS = { going: 'event.rsvpGoing', maybe: 'event.rsvpMaybe', no: 'event.rsvpNo' } as const;
 
@@ -28,7 +28,7 @@ export function eventCardHtml(message: Message<'event'>, meta: Html): Html {
   }`;
   const answers = RSVP_STATUSES.map(status => {
     const isMine = status === myStatus;
-    return html`<button class="button small ${isMine && 'soft'} event-rsvp-act" data-event="${eventId}" data-status="${status}" aria-pressed="${String(isMine)}">${
+    return html`<button class="button small ${isMine && 'soft'} event-rsvp-act" data-event="${eventId}" data-status="${status}" aria-pressed="${String(isMine)}" ${isClosed(message) && 'disabled'}>${
       isMine && icon('check', 16)
     }${t(ANSWERS[status])}${counts[status] > 0 && ` (${counts[status]})`}</button>`;
   });

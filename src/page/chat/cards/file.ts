@@ -5,6 +5,7 @@ import { type Html, html } from '../../ui/html.ts';
 import { type IconName, icon, iconButton } from '../../ui/icons.ts';
 import { mediaUrl } from '../../ui/media.ts';
 import { t } from '../../ui/texts.ts';
+import { isDocument } from '../documents.ts';
 
 export const percentOf = (file: Pick<StoredFile, 'received' | 'size'>): number =>
   file.size > 0 ? Math.min(100, Math.round((file.received / file.size) * 100)) : 0;
@@ -49,7 +50,7 @@ export function fileCardHtml(message: Message<'file'>, meta: Html): Html {
   const stage = stageOf(file, out);
   const name = file.name || t('file.defaultName');
   const facts = html`<span class="slip-icon">${icon(stage.icon)}</span><span class="file-facts"><b class="ellipsis" title="${name}">${name}</b><span class="file-sub">${stage.text}</span></span>`;
-  return html`<div class="file-card">${
+  return html`<div class="file-card" ${isDocument(message) && html`draggable="true"`}>${
     stage.act
       ? html`<button class="file-main file-act" data-act="${stage.act}">${facts}</button>`
       : html`<div class="file-main">${facts}</div>`

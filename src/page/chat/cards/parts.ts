@@ -10,15 +10,18 @@ import { icon } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
 import { messagesAbout } from '../log.ts';
 
+/** That a message has come as far as it can. Of a group nobody hears who reads, only which computers have it. */
+export function arrivedText({ delivery, readTs }: StoredMessage): string {
+  if (!readTs) return t(delivery ? 'msg.allReceived' : 'msg.read');
+  return t(delivery ? 'msg.allReceivedAt' : 'msg.readAt', { time: fmtReadAt(readTs) });
+}
+
 /** How far an own message has come; nothing for one from somebody else. */
 export function stateIcon(message: StoredMessage): Html {
   if (!message.out) return html``;
   const [name, label] =
     message.state === 'read'
-      ? ([
-          'check-check',
-          message.readTs ? t('msg.readAt', { time: fmtReadAt(message.readTs) }) : t('msg.read'),
-        ] as const)
+      ? (['check-check', arrivedText(message)] as const)
       : message.state === 'delivered'
         ? (['check', t('msg.delivered')] as const)
         : (['clock', t('msg.waiting')] as const);
@@ -61,6 +64,9 @@ export function introHtml(message: StoredMessage): Html {
   }`;
 }
 
+/** A group that was left takes no answers, so its cards only show what there is. */
+export const isClosed = ({ peerId }: StoredMessage): boolean => !!findChat(peerId)?.left;
+
 /** One chip per emoji, in the order in which they first came up. */
 export function reactionChipsHtml(message: StoredMessage): Html {
   if (message.deleted) return html``;
@@ -72,7 +78,7 @@ export function reactionChipsHtml(message: StoredMessage): Html {
     ([emoji, people]) =>
       html`<button class="reaction ${emoji === mine && 'mine'}" data-react-msg="${message.id}" data-emoji="${emoji}" aria-pressed="${String(
         emoji === mine,
-      )}">${emoji} ${people}</button>`,
+      )}" ${isClosed(message) && 'disabled'}>${emoji} ${people}</button>`,
   )}</div>`;
 }
 
@@ -83,8 +89,8 @@ export const slipHead = (
   facts?: Html | null | false,
   aside?: Html | false,
 ): Html =>
-  html`<div class="slip-head">${tile}<div class="slip-facts"><div class="slip-line"><div class="slip-title" title="${title}">${title}</div>${aside}</div>${
-    facts && html`<div class="slip-meta">${facts}</div>`
+  html`<div class="slip-head">${tile}<div class="slip-facts"><div class="slip-line"><div class="slip-title selectable" title="${title}">${title}</div>${aside}</div>${
+    facts && html`<div class="slip-meta selectable">${facts}</div>`
   }</div></div>`;
 
 /** The foot of a slip, below its tear line. */

@@ -5,7 +5,7 @@ import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
 import { messagesAbout } from '../log.ts';
-import { slipFoot, slipHead } from './parts.ts';
+import { isClosed, slipFoot, slipHead } from './parts.ts';
 
 export function pollCardHtml(message: Message<'poll'>, meta: Html): Html {
   const { question, options } = message.poll;
@@ -16,7 +16,7 @@ export function pollCardHtml(message: Message<'poll'>, meta: Html): Html {
     const voters = counts.get(index) ?? 0;
     const percent = total ? Math.round((voters / total) * 100) : 0;
     const isMine = myChoice.includes(index);
-    return html`<button class="poll-act" data-poll="${pollId}" data-opt="${index}" aria-pressed="${String(isMine)}"><i class="poll-bar" style="width: ${percent}%"></i>${
+    return html`<button class="poll-act" data-poll="${pollId}" data-opt="${index}" aria-pressed="${String(isMine)}" ${isClosed(message) && 'disabled'}><i class="poll-bar" style="width: ${percent}%"></i>${
       isMine && icon('check', 16)
     }<span class="poll-option">${option}</span><span class="poll-count">${voters} · ${percent}%</span></button>`;
   };

@@ -41,7 +41,7 @@ function taskLabel(message: Message<'task-update'>, who: string): string {
   const isSame = status === (before?.taskUpdate.status ?? 'open');
   const verb = t(isSame ? 'service.taskVerbEdited' : (VERBS[status] ?? 'service.taskVerbDefault'));
   const task = subjectMessage(findChat(message.peerId), taskId);
-  const title = task?.kind === 'task' ? `: “${task.task.title}”` : '';
+  const title = task?.kind === 'task' && !task.deleted ? `: “${task.task.title}”` : '';
   return `${who} ${verb}${title}`;
 }
 

@@ -7,7 +7,7 @@ import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
 import { messagesAbout } from '../log.ts';
-import { slipFoot, slipHead } from './parts.ts';
+import { isClosed, slipFoot, slipHead } from './parts.ts';
 
 type Update = Message<'task-update'>;
 
@@ -39,7 +39,7 @@ export function taskCardHtml(message: Message<'task'>, meta: Html): Html {
   const isOpen = task.status === 'open' || task.status === 'doing';
   const isOverdue = isOpen && !!task.deadline && task.deadline < Date.now();
   const act = (to: 'doing' | 'done', text: string, look: string) =>
-    html`<button class="button small ${look} task-act" data-task="${task.taskId}" data-act="${to}">${text}</button>`;
+    html`<button class="button small ${look} task-act" data-task="${task.taskId}" data-act="${to}" ${isClosed(message) && 'disabled'}>${text}</button>`;
   const tile = html`<span class="slip-icon">${icon(task.status === 'done' ? 'square-check-big' : 'square-check')}</span>`;
   const assignee = nameNow(task.assignee, task.assigneeName);
   const facts = html`${assignee && html`<span>${icon('user', 14)}${assignee}</span>`}${

@@ -4,14 +4,17 @@ import { API, activeChat, type ChatRecord, messageChanged, stateChanged } from '
 import { copyText } from '../../ui/copy.ts';
 import { type MenuItem, openMenu } from '../../ui/menu.ts';
 import { on } from '../../ui/on.ts';
-import { currentLocale, t, textOf } from '../../ui/texts.ts';
+import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { openRemindModal } from '../dialogs/remind.ts';
+import { shelf } from '../documents.ts';
 import { openForwardModal } from '../forward.ts';
 import { messageById } from '../log.ts';
 import { doPin, updatePinBar } from '../pins.ts';
 import { openReactionPicker } from '../reactions.ts';
-import { refreshBubble } from '../timeline.ts';
+import { showInLibrary } from '../sheet.ts';
+import { refreshAfterChange } from '../timeline.ts';
+import { silenceVoice } from '../voice-player.ts';
 import { leaveMessage, setReply, startEdit } from '../writing.ts';
 import { aiNeeded } from './ai.ts';
 import { MESSAGE_MENU, type MessageEntry, shownEntries } from './rules.ts';
@@ -24,9 +27,17 @@ export function setUpMessageMenu() {
       if (!chat || !row.dataset.id) return;
       event.preventDefault();
       const message = messageById(chat, row.dataset.id);
-      if (message && !message.deleted) openMessageMenu(chat, message, placeOf(row, event));
+      if (message && !message.deleted) openMessageMenu(chat, message, selectedIn(row), placeOf(row, event));
     },
   });
+}
+
+/** Somebody wants an account number rather than everything around it. */
+function selectedIn(row: HTMLElement): string {
+  const selection = getSelection();
+  return selection && row.contains(selection.anchorNode) && row.contains(selection.focusNode)
+    ? selection.toString()
+    : '';
 }
 
 /** At the pointer; the menu key names the middle of the row, which may lie far from the bubble. */
@@ -36,7 +47,12 @@ function placeOf(row: HTMLElement, event: MouseEvent) {
   return { x: bubble.left + 12, y: bubble.bottom - 8 };
 }
 
-function openMessageMenu(chat: ChatRecord, message: StoredMessage, at: { x: number; y: number }) {
+function openMessageMenu(
+  chat: ChatRecord,
+  message: StoredMessage,
+  selected: string,
+  at: { x: number; y: number },
+) {
   const items: Record<MessageEntry, MenuItem> = {
     reply: { icon: 'reply', text: t('ctx.reply'), run: () => setReply(message) },
     react: {
@@ -48,10 +64,10 @@ function openMessageMenu(chat: ChatRecord, message: StoredMessage, at: { x: numb
       ? { icon: 'pin-off', text: t('ctx.unpin'), run: () => doPin(message.id, false) }
       : { icon: 'pin', text: t('ctx.pin'), run: () => doPin(message.id, true) },
     remind: { icon: 'bell', text: t('ctx.remind'), run: () => openRemindModal(message) },
-    copy: { icon: 'copy', text: t('ctx.copy'), run: () => copyText(message.text) },
+    copy: { icon: 'copy', text: t('ctx.copy'), run: () => copyText(selected || message.text) },
     translate: {
       icon: 'languages',
-      text: t('ctx.translate', { lang: textOf(`lang.${currentLocale}`) }),
+      text: t('ctx.translate', { lang: t('lang.inText') }),
       disabled: aiNeeded(),
       run: () => {},
     },
@@ -62,6 +78,16 @@ function openMessageMenu(chat: ChatRecord, message: StoredMessage, at: { x: numb
       run: () => {},
     },
     forward: { icon: 'forward', text: t('ctx.forward'), run: () => openForwardModal(message) },
+    showInLibrary: {
+      icon: 'folder-open',
+      text: t('fm.sheet.reveal'),
+      run: () => showInLibrary(message.id),
+    },
+    keepInLibrary: {
+      icon: 'folder-plus',
+      text: t('fm.drag.pickRoot'),
+      run: () => shelf.keep!(message.id),
+    },
     edit: { icon: 'pencil', text: t('ctx.edit'), run: () => startEdit(message) },
     recall: { icon: 'undo-2', text: t('ctx.recall'), danger: true, run: () => recall(message) },
     deleteForMe: {
@@ -72,7 +98,7 @@ function openMessageMenu(chat: ChatRecord, message: StoredMessage, at: { x: numb
     },
   };
   openMenu(
-    shownEntries(MESSAGE_MENU, { message, chat }).map(entry => items[entry]),
+    shownEntries(MESSAGE_MENU, { message, chat, selected }).map(entry => items[entry]),
     at,
   );
 }
@@ -90,7 +116,8 @@ async function deleteForMe(chat: ChatRecord, message: StoredMessage) {
   // The list must not go on showing what was deleted.
   if (chat.preview?.id === message.id) chat.preview = chat.messages?.at(-1) ?? null;
   leaveMessage(message.id);
-  refreshBubble(chat.id, message.id);
+  silenceVoice(message.id);
+  refreshAfterChange(chat, message);
   stateChanged();
   messageChanged(message);
   if (message.pinned) await updatePinBar(chat);

@@ -22,6 +22,11 @@ for (const [what, message, entries, chat = peer] of [
     assistant,
   ],
   ['a file on its way', { kind: 'file', file: { fstate: 'downloading' } }, `${common} deleteForMe`],
+  [
+    'a document that is here',
+    { kind: 'file', file: { name: 'a.docx', path: '/a.docx', fstate: 'done' } },
+    `${common} forward showInLibrary keepInLibrary deleteForMe`,
+  ],
   ['a complete picture', { kind: 'image', file: { fstate: 'done' } }, `${common} forward deleteForMe`],
   [
     'a complete voice message',
@@ -33,13 +38,13 @@ for (const [what, message, entries, chat = peer] of [
   [
     'an own announcement',
     { kind: 'announce', out: true },
-    'react pin remind deleteForMe',
+    'remind copy deleteForMe',
     { id: 'announce', kind: 'announce' },
   ],
   [
     'an own text in a group that was left',
     { kind: 'text', text: 'Chào', out: true },
-    'remind copy translate forward edit recall deleteForMe',
+    'remind copy translate forward recall deleteForMe',
     { ...peer, kind: 'group', left: true },
   ],
 ] as [string, object, string, ChatRecord?][])

@@ -2,6 +2,7 @@
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { isGroupAdmin } from '../../../shared/people.ts';
 import type { ChatRecord } from '../../state.ts';
+import { isDocument } from '../documents.ts';
 
 type Rules<Subject, Entry extends string> = Readonly<Record<Entry, (subject: Subject) => boolean>>;
 
@@ -14,11 +15,17 @@ export const shownEntries = <Subject, Entry extends string>(
 interface MessageInChat {
   message: StoredMessage;
   chat: ChatRecord;
+  /** What is selected of it. */
+  selected?: string;
 }
 const always = () => true;
-/** A group that was left takes nothing new; what was said there can still be taken back. */
+/** A group that was left takes nothing new; what was said there can still be taken back. Nobody sees marks in the bulletin. */
 const isMarkable = ({ message, chat }: MessageInChat) =>
-  !chat.left && message.kind !== 'pin' && message.kind !== 'task-update' && message.kind !== 'call-log';
+  !chat.left &&
+  chat.kind !== 'announce' &&
+  message.kind !== 'pin' &&
+  message.kind !== 'task-update' &&
+  message.kind !== 'call-log';
 const isComplete = ({ message }: MessageInChat) => 'file' in message && message.file?.fstate === 'done';
 
 export const MESSAGE_MENU = {
@@ -27,14 +34,16 @@ export const MESSAGE_MENU = {
   react: isMarkable,
   pin: isMarkable,
   remind: always,
-  copy: ({ message }) => message.kind === 'text',
+  copy: ({ message, selected }) => message.kind === 'text' || message.kind === 'announce' || !!selected,
   translate: ({ message }) => message.kind === 'text' && message.text !== '',
   transcribe: about => about.message.kind === 'voice' && isComplete(about),
   forward: about =>
     about.chat.kind !== 'assistant' &&
     (about.message.kind === 'text' ||
       ((about.message.kind === 'file' || about.message.kind === 'image') && isComplete(about))),
-  edit: ({ message }) => message.out && message.kind === 'text',
+  showInLibrary: ({ message }) => isDocument(message),
+  keepInLibrary: ({ message }) => isDocument(message),
+  edit: ({ message, chat }) => message.out && message.kind === 'text' && !chat.left,
   /** Nobody takes an announcement back: it even reaches those who come later. */
   recall: ({ message }) => message.out && message.kind !== 'call-log' && message.kind !== 'announce',
   deleteForMe: always,

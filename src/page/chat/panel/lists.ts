@@ -8,6 +8,7 @@ import { mediaUrl } from '../../ui/media.ts';
 import { t } from '../../ui/texts.ts';
 import { previewUrl } from '../cards/file.ts';
 import { statusLabel, taskStateOf } from '../cards/task.ts';
+import { isViewable } from '../documents.ts';
 import {
   eventsOf,
   filesOf,
@@ -60,9 +61,13 @@ export function photosTab(chat: ChatRecord, view: View): Html {
     ${paged(photos, view, photo, 'panel-photos')}`;
 }
 
-/** An icon, a line and a smaller one below it; a press goes to the message. */
-const row = (messageId: string, sign: IconName, text: string, facts: string): Html => html`
-  <button class="row panel-row" data-goto="${messageId}" title="${t('rp.fileJumpTitle')}">
+/** Where a press leads. */
+const toMessage = (id: string): Html => html`data-goto="${id}" title="${t('rp.fileJumpTitle')}"`;
+const toSheet = (id: string): Html => html`data-sheet="${id}" title="${t('rp.fileOpenTitle')}"`;
+
+/** An icon, a line and a smaller one below it. */
+const row = (press: Html, sign: IconName, text: string, facts: string): Html => html`
+  <button class="row panel-row" ${press}>
     ${icon(sign, 18)}<span class="fact-text"><span class="ellipsis" title="${text}">${text}</span><small class="meta ellipsis">${facts}</small></span>
   </button>`;
 
@@ -82,8 +87,14 @@ export function filesTab(chat: ChatRecord, view: View): Html {
     ${paged(filesIn(chosen).reverse(), view, fileRow)}`;
 }
 
-function fileRow({ id, file, out }: WithFile<'file'>): Html {
-  return html`<div class="panel-pair">${row(id, 'file', file.name || t('file.defaultName'), fmtBytes(file.size))}${
+function fileRow(message: WithFile<'file'>): Html {
+  const { id, file, out } = message;
+  const name = file.name || t('file.defaultName');
+  const size = fmtBytes(file.size);
+  const isSheet = isViewable(message);
+  return html`<div class="panel-pair">${row(isSheet ? toSheet(id) : toMessage(id), 'file', name, size)}${
+    isSheet && iconButton('message-square-text', t('rp.fileJumpTitle'), html`data-goto="${id}"`, { size: 18 })
+  }${
     (out || file.fstate === 'done') &&
     iconButton('folder', t('file.openFolderTitle'), html`data-folder="${id}"`, { size: 18 })
   }</div>`;
@@ -97,7 +108,7 @@ export function tasksTab(chat: ChatRecord): Html {
   tasks.sort((a, b) => Number(isOver(a)) - Number(isOver(b)) || b.message.ts - a.message.ts);
   return html`${tasks.map(({ message, task }) =>
     row(
-      message.id,
+      toMessage(message.id),
       task.status === 'done' ? 'square-check-big' : 'square-check',
       task.title,
       statusLabel(task.status),
@@ -109,7 +120,12 @@ export function eventsTab(chat: ChatRecord): Html {
   const events = eventsOf(chat);
   if (!events.length) return nothing(t('rp.eventsEmpty'));
   return html`${events.map(({ id, event }) =>
-    row(id, 'calendar', event.title, [fmtDateTime(event.at), event.place].filter(Boolean).join(' · ')),
+    row(
+      toMessage(id),
+      'calendar',
+      event.title,
+      [fmtDateTime(event.at), event.place].filter(Boolean).join(' · '),
+    ),
   )}`;
 }
 

@@ -15,7 +15,7 @@ export function noteFacts(chat: ChatRecord): Html {
   const created = note?.ts ?? 0;
   const updated = note?.updatedTs ?? chat.messages?.at(-1)?.ts ?? created;
   return html`
-    <div class="fact">${icon('message-square', 18)}<span><b>${note?.count ?? contentOf(chat).length}</b> ${t('notes.infoMessages')}</span></div>
+    <div class="fact">${icon('message-square', 18)}<span>${t('notes.infoMessages', { count: note?.count ?? contentOf(chat).length })}</span></div>
     ${factRow('calendar', moment(created), t('notes.infoCreated'))}
     ${factRow('clock', moment(updated), t('notes.infoUpdated'))}
     <div class="note-actions">

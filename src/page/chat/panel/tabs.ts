@@ -5,6 +5,7 @@ import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { runFileAction } from '../files.ts';
+import { tryOpenFileSheet } from '../sheet.ts';
 import { openMediaGalleryLightbox } from '../viewer.ts';
 import { eventsOf, filesOf, linksOf, photosOf, tasksOf } from './collections.ts';
 import { eventsTab, filesTab, linksTab, photosTab, tasksTab, type View } from './lists.ts';
@@ -42,6 +43,7 @@ export function setUpTabs() {
       change({ category: dataset.category as View['category'], shown: PAGE }),
     '[data-photo]': ({ dataset }) => openMediaGalleryLightbox(activeChat()!, dataset.photo!),
     '[data-folder]': ({ dataset }) => runFileAction('folder', dataset.folder!),
+    '[data-sheet]': ({ dataset }) => tryOpenFileSheet(dataset.sheet!),
     '[data-url]': ({ dataset }) => API.openExternal(dataset.url!),
   });
 }

@@ -1,0 +1,30 @@
+/** Office documents among the messages, and what the document library does with them. */
+import { categoryOf } from '../../shared/file-categories.ts';
+import type { Message, StoredMessage } from '../../shared/messages/kinds.ts';
+import { canView } from '../viewer/formats.ts';
+
+/** A file that lies on this computer. The demo has none. */
+export const isHere = (message: StoredMessage | undefined): message is Message<'file'> =>
+  message?.kind === 'file' &&
+  !message.deleted &&
+  !!message.file?.path &&
+  (message.out || message.file.fstate === 'done');
+
+/** It can be read beside the conversation. */
+export const isViewable = (message: StoredMessage | undefined): message is Message<'file'> =>
+  isHere(message) && canView(fileOf(message));
+
+/** What the viewer is given: the back end finds the file by its message. */
+export const fileOf = ({ id, file }: Message<'file'>) => ({ name: file!.name, path: id });
+
+/** The library takes it. */
+export const isDocument = (message: StoredMessage | undefined): message is Message<'file'> =>
+  isHere(message) && !!categoryOf(message.file!.name);
+
+/** The library knows the chats, and not the other way round: it adds here what it does for them. */
+export const shelf: {
+  /** Comes to the document at a path of the library. */
+  show?: (path: string) => unknown;
+  /** Lets the user choose one of the library's folders, and copies the message's file there. */
+  keep?: (messageId: string) => unknown;
+} = {};

@@ -1,0 +1,108 @@
+/** A document of the open chat, beside the conversation. It is only read here. */
+import { categoryOf } from '../../shared/file-categories.ts';
+import type { Message } from '../../shared/messages/kinds.ts';
+import { senderOf } from '../people.ts';
+import { API, activeChat, type ChatRecord, quietly } from '../state.ts';
+import { tellModal } from '../ui/dialogs.ts';
+import { fileBadge } from '../ui/file-badge.ts';
+import { fmtBytes } from '../ui/format.ts';
+import { type Html, html } from '../ui/html.ts';
+import { icon, iconButton } from '../ui/icons.ts';
+import { openLayer } from '../ui/layers.ts';
+import { on } from '../ui/on.ts';
+import { render } from '../ui/render.ts';
+import { t } from '../ui/texts.ts';
+import type { ViewerApi, ViewerHandle } from '../viewer/contract.ts';
+import { FileViewer } from '../viewer/viewer.ts';
+import { fileOf, isViewable, shelf } from './documents.ts';
+import { runFileAction } from './files.ts';
+import { messageById } from './log.ts';
+import './sheet.css';
+
+/** False when the message has no file that can be shown here. */
+export function tryOpenFileSheet(messageId: string): boolean {
+  const chat = activeChat();
+  const message = messageById(chat, messageId);
+  if (!chat || !isViewable(message)) return false;
+  void openFileSheet(chat, message);
+  return true;
+}
+
+const { readText, readBinary, readDocText, stat } = API.fm.recv;
+const received: ViewerApi = { readText, readBinary, readDocText, stat };
+
+async function openFileSheet(chat: ChatRecord, message: Message<'file'>) {
+  const { id } = message;
+  let isOpen = true;
+  let handle: ViewerHandle | undefined;
+  const { element, close } = openLayer(sheetHtml(chat, message), {
+    layer: 'drawer',
+    id: 'fileSheet',
+    clickOutside: true,
+    closed() {
+      isOpen = false;
+      handle?.destroy();
+    },
+  });
+  const openOutside = () => runFileAction('open', id);
+  on(element, 'click', {
+    '[data-do="close"]': close,
+    '[data-do="open"]': openOutside,
+    '[data-do="reveal"]': async () => {
+      const listed = await quietly(API.fm.recv.locate(id));
+      if (!isOpen) return;
+      element.querySelector<HTMLElement>('.sheet-note')!.hidden = !!listed;
+      if (!listed) return;
+      close();
+      await shelf.show!(listed.path);
+    },
+  });
+
+  const body = element.querySelector<HTMLElement>('.sheet-body')!;
+  const found = await quietly(stat(id));
+  if (!isOpen) return;
+  if (!found?.ok) {
+    const reason = t(found?.error === 'notFound' ? 'fm.err.notFound' : 'fm.sheet.unavailable');
+    return render(body, html`<p class="meta">${reason}</p>`);
+  }
+  const { size, mtimeMs } = found;
+  const file = { ...fileOf(message), size, mtimeMs };
+  const mounted = await FileViewer.render(body, { file, api: received, onRequestOpenExternal: openOutside });
+  if (isOpen) handle = mounted;
+  else mounted.destroy();
+}
+
+function sheetHtml(chat: ChatRecord, message: Message<'file'>): Html {
+  const { name, size } = message.file!;
+  const facts = [originOf(chat, message), fmtBytes(size), t('fm.sheet.readOnly')].join(' · ');
+  return html`
+    <section class="sheet" role="dialog" aria-modal="true" aria-labelledby="sheetName">
+      <header>
+        ${fileBadge(categoryOf(name)!)}
+        <div class="sheet-facts">
+          <h2 class="ellipsis" id="sheetName" title="${name}">${name}</h2>
+          <p class="meta ellipsis" title="${facts}">${facts}</p>
+        </div>
+        <div class="sheet-actions">
+          <button class="button" data-do="open">${icon('external-link', 16)}${t('fm.action.open')}</button>
+          ${shelf.show && html`<button class="button" data-do="reveal">${icon('folder-open', 16)}${t('fm.sheet.reveal')}</button>`}
+        </div>
+        ${iconButton('x', t('modal.close'), html`data-do="close" autofocus`)}
+      </header>
+      <p class="sheet-note" role="status" hidden>${t('fm.sheet.notIndexed')}</p>
+      <div class="sheet-body"><p class="meta">${t('fm.viewer.loading')}</p></div>
+    </section>`;
+}
+
+function originOf(chat: ChatRecord, message: Message<'file'>): string {
+  if (message.out) return t('fm.src.sentTo', { chat: chat.name });
+  if (chat.kind !== 'group') return t('fm.src.from', { name: chat.name });
+  return t('fm.src.fromGroup', { name: senderOf(message) ?? '?', chat: chat.name });
+}
+
+/** Comes to the message's document in the library, or says why it isn't there. */
+export async function showInLibrary(messageId: string) {
+  const listed = await quietly(API.fm.recv.locate(messageId));
+  if (listed) await shelf.show!(listed.path);
+  else await tellModal({ title: t('fm.sheet.reveal'), desc: t('fm.sheet.notIndexed') });
+}

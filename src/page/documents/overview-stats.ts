@@ -20,27 +20,33 @@ export interface OverviewStats {
 
 const MOST_FOLDERS = 5;
 
-export function overviewStats(files: Iterable<FmFile>): OverviewStats {
+/** Counts one document after the other: `add` each, and ask for the `result`. */
+export function countStats() {
   let total = 0;
   const categories = Object.fromEntries(
     FILE_CATEGORIES.map(category => [category, { count: 0, size: 0 }]),
   ) as Record<FileCategory, Share>;
   const folders = new Map<string, FolderShare>();
-  for (const file of files) {
+  function add(file: FmFile) {
     const { dir, size, cat } = file;
     let folder = folders.get(dir);
     if (!folder) {
       folder = { dir, first: file, count: 0, size: 0 };
       folders.set(dir, folder);
     }
+    const category = categories[cat];
     total += size;
-    for (const share of [folder, categories[cat]]) {
-      share.count++;
-      share.size += size;
-    }
+    folder.size += size;
+    folder.count++;
+    category.size += size;
+    category.count++;
   }
-  const largest = [...folders.values()].sort((a, b) => b.size - a.size).slice(0, MOST_FOLDERS);
-  return { total, categories, folders: largest };
+  const result = (): OverviewStats => ({
+    total,
+    categories,
+    folders: [...folders.values()].sort((a, b) => b.size - a.size).slice(0, MOST_FOLDERS),
+  });
+  return { add, result };
 }
 
 /** Even the smallest part of the ring can be seen. */

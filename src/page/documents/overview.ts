@@ -12,15 +12,14 @@ import { t } from '../ui/texts.ts';
 import { done } from './answers.ts';
 import { cleaning, cleaningChanged } from './cleanup/cleaning.ts';
 import { openCleanup } from './cleanup/screen.ts';
-import { suggestions } from './cleanup/suggestions.ts';
 import { ageOf, shortFolder } from './facts.ts';
 import { drawWith, library, libraryChanged } from './library.ts';
-import { marksChanged } from './marks.ts';
 import { opened, openedChanged } from './opened.ts';
-import { arcsOf, type FolderShare, type OverviewStats, overviewStats, RADIUS } from './overview-stats.ts';
+import { arcsOf, type FolderShare, type OverviewStats, RADIUS } from './overview-stats.ts';
 import { openFile } from './pane.ts';
 import { type RecentFile, recentFiles } from './recent-files.ts';
 import { scan } from './scanning.ts';
+import { summary, summaryChanged } from './summary.ts';
 import { openTemplates } from './templates/templates.ts';
 import './overview.css';
 
@@ -34,25 +33,26 @@ export function setUpOverview() {
     '[data-folder]': button => done(API.fm.reveal(button.dataset.folder!)),
     '[data-file]': button => openFile(library.files.get(button.dataset.file!)!),
   });
-  drawWith(draw, libraryChanged, marksChanged, openedChanged, cleaningChanged);
+  drawWith(draw, libraryChanged, summaryChanged, openedChanged, cleaningChanged);
 }
 
 function draw() {
   const element = document.getElementById('filesOverview')!;
   element.hidden = !!opened.file || !!cleaning.tab;
   if (element.hidden) return;
+  const isComing = library.files.size ? !summary.stats : !library.from && library.found !== null;
+  if (isComing) return;
   render(
     element,
     library.files.size
-      ? overview()
+      ? overview(summary.stats!)
       : html`<div class="overview-none">${emptyState({ icon: 'folder-open', title: t('fm.viewer.empty') })}${keyHints()}</div>`,
   );
 }
 
-function overview(): Html {
-  const stats = overviewStats(library.files.values());
+function overview(stats: OverviewStats): Html {
   const recent = [...recentFiles().values()].slice(0, MOST_RECENT);
-  const n = suggestions().tabs.length;
+  const n = summary.tabs.length;
   const count = fmtCount(library.files.size);
   return html`
     <header class="overview-head">

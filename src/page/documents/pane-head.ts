@@ -107,7 +107,15 @@ function actions(file: FmFile): Html[] {
       FileViewer.canEdit(file) &&
       action('edit', 'pencil', target ? t('fm.convert.editAs', { ext: target }) : t('fm.action.edit')),
     hasVersions(file) &&
-      action('history', 'history', t('fm.hist.button'), history.file ? 'soft' : '', pressed(!!history.file)),
+      (editing
+        ? iconButton('history', t('fm.hist.button'), html`data-do="history"`)
+        : action(
+            'history',
+            'history',
+            t('fm.hist.button'),
+            history.file ? 'soft' : '',
+            pressed(!!history.file),
+          )),
     !isDemo &&
       file.source?.chatId &&
       iconButton('message-square-text', t('fm.src.openChat'), html`data-do="chat"`),

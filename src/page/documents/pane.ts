@@ -46,7 +46,7 @@ const hasEdits = () => opened.dirty || !!viewer?.isDirty();
 
 /** Asks whether unsaved edits may be lost; every caller that would lose them asks this first. */
 export const mayDropEdits = async (question = t('fm.edit.unsavedConfirm')): Promise<boolean> =>
-  !hasEdits() || (await confirmModal({ title: question }));
+  !hasEdits() || (await confirmModal({ title: question, act: t('fm.action.discard'), destroys: true }));
 
 /** Shows a document. The one that is open already stays as it is, unless it is to be read again. */
 export async function openFile(file: FmFile, { again = false } = {}) {

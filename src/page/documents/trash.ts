@@ -6,9 +6,8 @@ import { fmtBytes, fmtCount } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
 import { done } from './answers.ts';
-import { keepLastCopies } from './cleanup/candidates.ts';
-import { suggestions } from './cleanup/suggestions.ts';
-import { changeFiles } from './library.ts';
+import { equalFiles, keepLastCopies } from './cleanup/candidates.ts';
+import { changeFiles, library } from './library.ts';
 import { loadMarks } from './marks.ts';
 import { opened } from './opened.ts';
 import { closeFile } from './pane.ts';
@@ -19,7 +18,7 @@ const DAY_MS = 86_400_000;
 
 /** Asks first, and leaves one copy of each document. Answers how many were moved. */
 export async function trashFiles(wanted: readonly FmFile[]): Promise<number> {
-  const files = keepLastCopies(wanted, suggestions().groups);
+  const files = keepLastCopies(wanted, equalFiles(library.duplicates, library.files));
   const isOneKept = files.length < wanted.length;
   if (!files.length) {
     if (isOneKept) appToast(t('fm.clean.keepOne'));
@@ -59,5 +58,6 @@ function isSure(files: readonly FmFile[], isOneKept: boolean): Promise<boolean> 
       ? t('fm.confirm.trashOne', { name: files[0]!.name })
       : t('fm.confirm.trashMany', { n: fmtCount(files.length) }),
     desc: lines.filter(Boolean).join('\n'),
+    act: t('fm.action.trash'),
   });
 }

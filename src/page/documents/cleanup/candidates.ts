@@ -14,23 +14,17 @@ export function lastUse(tab: CleanTab, { id, mtimeMs, source }: FmFile, uses: Us
   return Math.max(mtimeMs, uses.get(id)?.ts ?? 0, tab === 'recv' ? (source?.ts ?? 0) : 0);
 }
 
-export type ListTab = Exclude<CleanTab, 'dups'>;
+export const LIST_TABS = ['big', 'old', 'recv'] as const;
+export type ListTab = (typeof LIST_TABS)[number];
 
-export function candidates(
-  tab: ListTab,
-  thresholds: Thresholds,
-  files: Files,
-  uses: Uses,
-  now = Date.now(),
-): FmFile[] {
-  const found: FmFile[] = [];
+/** Tells which documents a tab lists. */
+export function candidateTest(tab: ListTab, thresholds: Thresholds, uses: Uses, now = Date.now()) {
   const before = now - thresholds[tab] * DAY_MS;
-  for (const file of files.values()) {
-    if (tab === 'big' ? file.size <= thresholds.big * MB : file.mtimeMs >= before) continue;
-    if (tab === 'recv' && file.source?.direction !== 'in') continue;
-    if (tab === 'big' || lastUse(tab, file, uses) < before) found.push(file);
-  }
-  return found;
+  return (file: FmFile): boolean => {
+    if (tab === 'big') return file.size > thresholds.big * MB;
+    if (file.mtimeMs >= before || (tab === 'recv' && file.source?.direction !== 'in')) return false;
+    return lastUse(tab, file, uses) < before;
+  };
 }
 
 /** The largest first, or those that have not been used for longest. */

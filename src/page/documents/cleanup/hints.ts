@@ -5,12 +5,11 @@ import { icon } from '../../ui/icons.ts';
 import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
-import { drawWith, libraryChanged } from '../library.ts';
-import { marksChanged } from '../marks.ts';
-import { MB, spareBytes } from './candidates.ts';
+import { drawWith, library } from '../library.ts';
+import { summary, summaryChanged } from '../summary.ts';
+import { equalFiles, MB, spareBytes } from './candidates.ts';
 import { CLEAN_ICONS, type CleanTab, cleaning, cleaningChanged, USUAL_THRESHOLDS } from './cleaning.ts';
 import { openCleanup } from './screen.ts';
-import { suggestions } from './suggestions.ts';
 import './hints.css';
 
 let isOpen = false;
@@ -23,14 +22,15 @@ export function setUpHints() {
       draw();
     },
   });
-  drawWith(draw, libraryChanged, marksChanged, cleaningChanged);
+  drawWith(draw, summaryChanged, cleaningChanged);
 }
 
 function draw() {
-  const { tabs, counts, groups } = suggestions();
+  const { tabs, counts } = summary;
+  const spare = () => fmtBytes(spareBytes(equalFiles(library.duplicates, library.files)));
   const { big, recv } = USUAL_THRESHOLDS;
   const texts: Record<CleanTab, () => string> = {
-    dups: () => t('fm.insights.dups', { n: fmtCount(counts.dups), size: fmtBytes(spareBytes(groups)) }),
+    dups: () => t('fm.insights.dups', { n: fmtCount(counts.dups), size: spare() }),
     big: () => t('fm.insights.big', { n: fmtCount(counts.big), size: fmtBytes(big * MB) }),
     old: () => t('fm.insights.old', { n: fmtCount(counts.old) }),
     recv: () => t('fm.insights.recv', { n: fmtCount(counts.recv), days: recv }),

@@ -15,8 +15,9 @@ import { drawWith, library, libraryChanged } from '../library.ts';
 import { marksChanged } from '../marks.ts';
 import { closeFile, mayDropEdits } from '../pane.ts';
 import { recentFiles } from '../recent-files.ts';
+import { summary } from '../summary.ts';
 import { trashFiles } from '../trash.ts';
-import { candidates, inOrder, type ListTab, lastUse, newestOf } from './candidates.ts';
+import { candidateTest, equalFiles, inOrder, type ListTab, lastUse, newestOf } from './candidates.ts';
 import {
   CLEAN_ICONS,
   CLEAN_TABS,
@@ -27,7 +28,6 @@ import {
   closeCleanup,
   USUAL_THRESHOLDS,
 } from './cleaning.ts';
-import { suggestions } from './suggestions.ts';
 import './screen.css';
 
 const MOST_ROWS = 400;
@@ -46,11 +46,13 @@ export function setUpCleanup() {
     '[data-reveal]': button => done(API.fm.reveal(library.files.get(button.dataset.reveal!)!.path)),
     '.locked': () => appToast(t('fm.clean.keepOne')),
     '[data-do="close"]': closeCleanup,
-    '[data-do="all"]': () => choose(listed().slice(0, MOST_ROWS), []),
+    '[data-do="all"]': () => {
+      const tab = cleaning.tab as ListTab;
+      choose(inOrder(tab, candidates(tab), recentFiles()).slice(0, MOST_ROWS), []);
+    },
     '[data-do="none"]': () => clean({ chosen: new Set() }),
     '[data-do="older"]': () => {
-      const newest = suggestions().groups.map(newestOf);
-      choose(suggestions().groups.flat(), newest);
+      choose(groups().flat(), groups().map(newestOf));
     },
     '[data-do="trash"]': () => trashFiles(chosenFiles()),
   });
@@ -69,7 +71,7 @@ export function setUpCleanup() {
 }
 
 /** Without a tab it begins with the first that has something to show. */
-export async function openCleanup(tab: CleanTab = suggestions().tabs[0] ?? 'dups') {
+export async function openCleanup(tab: CleanTab = summary.tabs[0] ?? 'dups') {
   if (!(await mayDropEdits())) return;
   closeFile();
   clean({ tab, thresholds: USUAL_THRESHOLDS, chosen: new Set() });
@@ -86,11 +88,10 @@ function choose(more: readonly FmFile[], fewer: readonly FmFile[]) {
 
 const chosenFiles = (): FmFile[] => [...cleaning.chosen].flatMap(id => library.files.get(id) ?? []);
 
-function listed(): FmFile[] {
-  const tab = cleaning.tab as ListTab;
-  const uses = recentFiles();
-  return inOrder(tab, candidates(tab, cleaning.thresholds, library.files, uses), uses);
-}
+const groups = (): FmFile[][] => equalFiles(library.duplicates, library.files);
+
+const candidates = (tab: ListTab): FmFile[] =>
+  [...library.files.values()].filter(candidateTest(tab, cleaning.thresholds, recentFiles()));
 
 function draw() {
   const { tab } = cleaning;
@@ -118,10 +119,8 @@ function draw() {
 }
 
 function tabButton(tab: CleanTab): Html {
-  const { counts } = suggestions();
   const isSearching = tab === 'dups' && !library.duplicates;
-  const count =
-    tab === 'dups' ? counts.dups : candidates(tab, cleaning.thresholds, library.files, recentFiles()).length;
+  const count = (tab === 'dups' ? groups() : candidates(tab)).length;
   const name = t(`fm.clean.tab.${tab}`);
   return html`
     <button role="tab" data-tab="${tab}" aria-selected="${String(tab === cleaning.tab)}">
@@ -136,18 +135,18 @@ const box = ({ id, path }: FmFile, isLocked = false): Html => html`
     ${cleaning.chosen.has(id) && html`checked`} ${isLocked && html`disabled`}>`;
 
 function duplicates(): Html {
-  const { groups } = suggestions();
+  const all = groups();
   if (!library.duplicates)
     return html`<div class="clean-list"><p class="clean-note"><span class="spinner"></span> ${t('fm.clean.dupsSearching')}</p></div>`;
-  if (!groups.length) return html`<div class="clean-list">${note(t('fm.clean.dupsNone'))}</div>`;
+  if (!all.length) return html`<div class="clean-list">${note(t('fm.clean.dupsNone'))}</div>`;
   return html`
     <div class="clean-tools"><span>${t('fm.clean.dupsNote')}</span>
       ${link('older', t('fm.clean.selectOld'))}${link('none', t('fm.select.clear'))}</div>
     <div class="clean-list">
-      ${groups.slice(0, MOST_GROUPS).map(copies)}
+      ${all.slice(0, MOST_GROUPS).map(copies)}
       ${
-        groups.length > MOST_GROUPS &&
-        note(t('fm.clean.capGroups', { n: MOST_GROUPS, total: fmtCount(groups.length) }))
+        all.length > MOST_GROUPS &&
+        note(t('fm.clean.capGroups', { n: MOST_GROUPS, total: fmtCount(all.length) }))
       }
     </div>`;
 }
@@ -183,8 +182,8 @@ function choiceText(tab: ListTab, value: number): string {
 }
 
 function documents(tab: ListTab): Html {
-  const files = listed();
   const uses = recentFiles();
+  const files = inOrder(tab, candidates(tab), uses);
   return html`
     <div class="clean-tools">
       <label>${t(`fm.clean.th.${tab}`)}

@@ -142,4 +142,5 @@ const mayStayEmpty = (fields: readonly TemplateVariable[]): Promise<boolean> =>
   confirmModal({
     title: t('fm.tpl.emptyTitle'),
     desc: t('fm.tpl.emptyDesc', { names: fields.map(({ label }) => label).join(', ') }),
+    act: t('fm.tpl.create'),
   });

@@ -112,8 +112,10 @@ function bar({ ts }: FmVersion, isText: boolean): Html {
     <div class="version-bar">
       ${icon('history', 16)}<span>${t('fm.hist.viewing', { time: stampOf(ts) })}</span>
       ${isText && html`<div class="segments">${choice('diff', t('fm.hist.modeDiff'))}${choice('text', t('fm.hist.modeText'))}</div>`}
-      <button class="button small" data-back>${t('fm.hist.back')}</button>
-      <button class="button small solid" data-restore>${t('fm.hist.restore')}</button>
+      <div>
+        <button class="button small" data-back>${t('fm.hist.back')}</button>
+        <button class="button small solid" data-restore>${t('fm.hist.restore')}</button>
+      </div>
     </div>`;
 }
 

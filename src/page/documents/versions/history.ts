@@ -68,6 +68,7 @@ export async function restoreVersion(): Promise<'outdated' | undefined> {
   const sure = await confirmModal({
     title: t('fm.hist.restoreConfirm', { time: stampOf(picked.ts) }),
     desc: t('fm.hist.restoreHint'),
+    act: t('fm.hist.restore'),
   });
   if (!sure || history.file !== file) return;
   const { path } = file;

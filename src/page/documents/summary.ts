@@ -1,0 +1,58 @@
+/** What the whole library holds, whatever the list shows. */
+import { signal } from '../ui/signal.ts';
+import { candidateTest, equalFiles, LIST_TABS, type Uses } from './cleanup/candidates.ts';
+import { CLEAN_TABS, type CleanTab, USUAL_THRESHOLDS } from './cleanup/cleaning.ts';
+import { drawWith, library, libraryChanged } from './library.ts';
+import { marksChanged } from './marks.ts';
+import { countStats, type OverviewStats } from './overview-stats.ts';
+import { recentFiles } from './recent-files.ts';
+import { AT_ONCE, takeRests } from './rests.ts';
+
+export const summary = {
+  /** Null until the library was counted. */
+  stats: null as OverviewStats | null,
+  /** How much there is to clean up; equal documents count by groups. */
+  counts: { dups: 0, big: 0, old: 0, recv: 0 } as Record<CleanTab, number>,
+  /** Whatever there is something of to clean up. */
+  tabs: [] as CleanTab[],
+};
+export const summaryChanged = signal();
+
+const LATEST_MS = 1000;
+
+/** The list comes first. */
+export const setUpSummary = () =>
+  drawWith(
+    () => requestIdleCallback(() => void summarize(), { timeout: LATEST_MS }),
+    libraryChanged,
+    marksChanged,
+  );
+
+let runs = 0;
+
+/** Counts in steps, so that nothing has to wait for it; after a change it begins anew. */
+async function summarize() {
+  const own = ++runs;
+  const { files, duplicates } = library;
+  const stats = countStats();
+  const counts = { dups: equalFiles(duplicates, files).length, big: 0, old: 0, recv: 0 };
+  // Here only a change of the document itself counts as use of an old one.
+  const uses: Record<string, Uses> = { recv: recentFiles() };
+  const tests = LIST_TABS.map(
+    tab => [tab, candidateTest(tab, USUAL_THRESHOLDS, uses[tab] ?? new Map())] as const,
+  );
+  const rest = takeRests();
+  let looked = 0;
+  for (const file of files.values()) {
+    if (++looked % AT_ONCE === 0 && rest.isDue()) await rest();
+    if (own !== runs) return;
+    stats.add(file);
+    for (const [tab, isCandidate] of tests) if (isCandidate(file)) counts[tab]++;
+  }
+  Object.assign(summary, {
+    stats: stats.result(),
+    counts,
+    tabs: CLEAN_TABS.filter(tab => counts[tab]),
+  });
+  summaryChanged();
+}

@@ -2,6 +2,7 @@
 import { isShown } from './library.ts';
 import { choose, cursorIndex, moveCursor, open } from './list/list.ts';
 import { list, listing, selectedFiles } from './listing.ts';
+import { isInContent, searchContent } from './modes.ts';
 import { opened } from './opened.ts';
 import { saveFile, stepBack } from './pane.ts';
 import { trashFiles } from './trash.ts';
@@ -40,6 +41,7 @@ function onKey(event: KeyboardEvent): boolean {
   }
   if (key === 'Escape') {
     if (focused === search && listing.query) list({ query: '' });
+    else if (focused === search && isInContent()) searchContent(false);
     else if (focused === search || !isEditable(focused)) void stepBack();
     return false;
   }
@@ -51,6 +53,7 @@ function onKey(event: KeyboardEvent): boolean {
   }
   if (key === 'ArrowDown' || key === 'ArrowUp') {
     if (isInDocument || (isEditable(focused) && focused !== search)) return false;
+    if (isInContent() && !focused.closest('#filesView')) return false; // the list isn't there
     moveCursor(key === 'ArrowDown' ? 1 : -1);
     return true;
   }

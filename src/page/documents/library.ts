@@ -4,6 +4,7 @@ import { modeChanged } from '../shell/modes.ts';
 import { state } from '../state.ts';
 import { everyFrame } from '../ui/on.ts';
 import { type signal as Signal, signal } from '../ui/signal.ts';
+import { takeRests } from './rests.ts';
 
 export const library = {
   roots: [] as FmRoot[],
@@ -29,13 +30,27 @@ export const scanProgressed = signal();
 
 export const isShown = (): boolean => state.railMode === 'files';
 
+const due = new Set<() => void>();
+async function drawDue() {
+  const rest = takeRests();
+  for (const draw of due) {
+    due.delete(draw);
+    if (isShown()) draw();
+    if (rest.isDue()) await rest();
+  }
+}
+const drawSoon = everyFrame(() => void drawDue());
+
 /**
  * Draws a part of the screen in the next frame after any of the changes, however many there were until then. While
  * another screen is shown nothing is drawn; coming back draws everything.
  */
 export function drawWith(draw: () => void, ...changes: Pick<ReturnType<typeof Signal<any>>, 'on'>[]) {
-  const soon = everyFrame(() => isShown() && draw());
-  for (const change of [modeChanged, ...changes]) change.on(soon);
+  for (const change of [modeChanged, ...changes])
+    change.on(() => {
+      due.add(draw);
+      drawSoon();
+    });
 }
 
 /** Replaces the whole list. */

@@ -5,9 +5,10 @@ import { currentLocale } from '../../ui/texts.ts';
 import { drawWith, filesChanged, library } from '../library.ts';
 import { listing, listingChanged } from '../listing.ts';
 import { marks, marksChanged } from '../marks.ts';
+import { AT_ONCE, eachInSteps, takeRests } from '../rests.ts';
 import { Entry } from './entry.ts';
 import { type Counts, find, NO_COUNTS } from './find.ts';
-import { AT_ONCE, collation, comparison, merge, sortInSteps, takeRests } from './order.ts';
+import { collation, comparison, merge, sortInSteps } from './order.ts';
 import { type Layout, layOut, NO_ROWS } from './sections.ts';
 
 export const byText = collation(currentLocale);
@@ -84,11 +85,8 @@ async function bringIntoOrder() {
 
 /** Answers the entries that are new. A scan mostly brings what is known already. */
 async function takeChanges(ids: Iterable<string>): Promise<Entry[]> {
-  const rest = takeRests();
   const fresh: Entry[] = [];
-  let looked = 0;
-  for (const id of ids) {
-    if (++looked % AT_ONCE === 0 && rest.isDue()) await rest();
+  await eachInSteps(ids, id => {
     const file = library.files.get(id);
     const known = entries.get(id);
     if (!file) entries.delete(id);
@@ -98,7 +96,7 @@ async function takeChanges(ids: Iterable<string>): Promise<Entry[]> {
       entries.set(id, entry);
       fresh.push(entry);
     }
-  }
+  });
   return fresh;
 }
 

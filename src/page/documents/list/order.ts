@@ -1,6 +1,6 @@
 /** Keeps tens of thousands of documents in order, without ever holding up the window. */
-import { performance, yieldNow } from '../../../shared/web.ts';
 import type { Sort } from '../listing.ts';
+import { AT_ONCE, takeRests, WORK_MS } from '../rests.ts';
 import type { Entry } from './entry.ts';
 
 type Compare<T> = (a: T, b: T) => number;
@@ -24,21 +24,6 @@ export function comparison(
       (a.file.dir === b.file.dir ? 0 : direction * byText(a.file.dir, b.file.dir)) || byName(a, b),
   }[sort];
 }
-
-const WORK_MS = 8;
-/** So few documents are dealt with in a moment; after as many it's time to look at the clock. */
-export const AT_ONCE = 512;
-
-/** Lets the window go on whenever lengthy work has taken its share: `if (rest.isDue()) await rest()`. */
-export function takeRests() {
-  let since = performance.now();
-  const rest = async () => {
-    await yieldNow();
-    since = performance.now();
-  };
-  return Object.assign(rest, { isDue: () => performance.now() - since > WORK_MS });
-}
-type Rest = ReturnType<typeof takeRests>;
 
 /**
  * The browser sorts faster than anything written here, but can't be interrupted: it gets as much at a time as it has
@@ -69,13 +54,18 @@ export async function merge<T>(
   first: readonly T[],
   second: readonly T[],
   compare: Compare<T>,
-  rest: Rest = takeRests(),
+  rest = takeRests(),
 ): Promise<T[]> {
   const all: T[] = [];
   let [i, k] = [0, 0];
-  while (i < first.length && k < second.length) {
-    all.push(compare(first[i]!, second[k]!) <= 0 ? first[i++]! : second[k++]!);
-    if (all.length % AT_ONCE === 0 && rest.isDue()) await rest();
+  const isLeft = () => i < first.length && k < second.length;
+  function takeSome() {
+    for (let count = 0; count < AT_ONCE && isLeft(); count++)
+      all.push(compare(first[i]!, second[k]!) <= 0 ? first[i++]! : second[k++]!);
+  }
+  while (isLeft()) {
+    takeSome();
+    if (rest.isDue()) await rest();
   }
   while (i < first.length) all.push(first[i++]!);
   while (k < second.length) all.push(second[k++]!);

@@ -5,7 +5,7 @@ import { fmtMonth } from '../../ui/format.ts';
 import { t } from '../../ui/texts.ts';
 import { shortFolder } from '../facts.ts';
 import type { Group } from '../listing.ts';
-import { AT_ONCE, takeRests } from './order.ts';
+import { eachInSteps } from '../rests.ts';
 
 export const FILE_HEIGHT = 44;
 export const HEAD_HEIGHT = 28;
@@ -71,15 +71,12 @@ export async function layOut(
   }
   const { keyOf, compare, head } = groupings(byText)[group];
   const groups = new Map<unknown, FmFile[]>();
-  const rest = takeRests();
-  let looked = 0;
-  for (const file of files) {
-    if (++looked % AT_ONCE === 0 && rest.isDue()) await rest();
+  await eachInSteps(files, file => {
     const key = keyOf(file);
     const known = groups.get(key);
     if (known) known.push(file);
     else groups.set(key, [file]);
-  }
+  });
   const inOrder: FmFile[] = [];
   const sections: Section[] = [];
   let height = 0;

@@ -7,16 +7,22 @@ import type { FmFile } from '../../shared/bridge/library.ts';
 declare const talvero: any;
 declare const calls: unknown[][];
 
-/** Runs in the page: a hundred sheets, and a back end that notes what it is asked to change. */
+/** Runs in the page: hundreds of sheets, and a back end that notes what it is asked to change. */
 function prepare() {
-  const files = Array.from({ length: 100 }, (_, i) => {
+  const files = Array.from({ length: 600 }, (_, i) => {
     const [dir, name] = ['/d', `Sheet ${i}.csv`];
     const facts = { dir, name, ext: 'csv', cat: 'sheet', rootId: 'r', size: 9, mtimeMs: 1e12 - i };
-    return { id: `f${i}`, path: `${dir}/${name}`, ...facts } as FmFile;
+    const [peerName, chatName] = ['<i>"\'&', '<b>"\'&'];
+    const source = { peerId: 'p', peerName, chatId: 'g', chatName, ts: 1, direction: 'in', msgId: 'm' };
+    return { id: `f${i}`, path: `${dir}/${name}`, ...facts, ...(i === 5 && { source }) } as FmFile;
   });
   console.error = () => {}; // the failures here are meant
   const calls: unknown[][] = [];
-  let meta = { stars: ['/d/sheet 1.csv'], tags: {}, collections: [] };
+  let meta = {
+    stars: ['/d/sheet 1.csv'],
+    tags: {},
+    collections: [{ id: 'c', name: 'Audit', paths: [] }],
+  };
   const changed = (name: string) => async (paths: string[], given: unknown) => {
     calls.push([name, paths.length, given]);
     meta = { ...meta, stars: paths };
@@ -38,6 +44,10 @@ function prepare() {
     readBinary: async () => ({ ok: true, data: new TextEncoder().encode('a,b\n1,2\n3,4\n'), mtimeMs: 1e12 }),
     stat: async () => ({ ok: true, size: 9, mtimeMs: 1e12 }),
     setStar: changed('setStar'),
+    collAdd: async (id: string, paths: string[]) => {
+      calls.push([id, paths.length]);
+      return { ok: true, meta };
+    },
     trash: changed('trash'),
   });
 }
@@ -57,6 +67,22 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
         .then(text => text.split('\n')[0]),
       'Sheet 1.csv',
     );
+  });
+
+  await t.test('who a document has come from is told, and filters the list', async () => {
+    await page.locator('.file-row', { hasText: `From <i>"'& · <b>"'&` }).waitFor();
+    await page.click('#filesSourceButton');
+    const texts = await page.locator('.menu-item').allInnerTexts();
+    assert.deepEqual(
+      texts.slice(3).map(text => text.split('\n')[0]),
+      [`<b>"'&`, `<i>"'&`],
+    );
+    await page.locator('.menu-item').last().click();
+    assert.equal(await page.innerText('#filesSourceButton'), `<i>"'&`);
+    await page.locator('.file-row').nth(1).waitFor({ state: 'detached' });
+    await page.click('#filesSourceButton');
+    await page.locator('.menu-item').first().click();
+    await page.locator('.file-row').nth(1).waitFor();
   });
 
   await t.test('an open sheet keeps its own keys', async () => {
@@ -81,7 +107,20 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await page.keyboard.press('Shift+F10');
     await page.locator('.menu-item').first().click();
     await page.locator('.toast', { hasText: 'tooBig' }).waitFor();
-    assert.deepEqual(await page.evaluate(() => calls), [['setStar', 99, true]]);
+    assert.deepEqual(await page.evaluate(() => calls), [['setStar', 599, true]]);
+  });
+
+  await t.test('a collection takes hundreds at a time', async () => {
+    await page.focus('#filesList');
+    await page.keyboard.press('Shift+F10');
+    await page.locator('.menu-item', { hasText: 'collection' }).click();
+    await page.locator('.menu-item', { hasText: 'Audit' }).click();
+    await page.locator('.toast', { hasText: 'Audit' }).waitFor();
+    const expected = [
+      ['c', 500],
+      ['c', 100],
+    ];
+    assert.deepEqual(await page.evaluate(() => calls.slice(1)), expected);
     await page.click('#filesChooseNone');
   });
 
@@ -89,7 +128,7 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await page.click('#filesMore');
     await page.locator('.menu-item').first().click();
     await page.locator('.toast', { hasText: 'try again' }).waitFor();
-    assert.match(await page.innerText('#filesStatus'), /^100 files/);
+    assert.match(await page.innerText('#filesStatus'), /^600 files/);
     assert.ok((await page.locator('.file-row').count()) > 5);
   });
 

@@ -7,11 +7,12 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { build } from 'esbuild';
-import { chromium, type Page } from 'playwright-core';
+import { chromium } from 'playwright-core';
 import { openZip } from '../../src/shared/office/zip.ts';
 import { bigWorkbook } from '../kit/big-workbook.ts';
 import { testBrowser } from '../kit/browser.ts';
 import { NO_LIBRE_OFFICE, officeConverts } from '../kit/libre-office.ts';
+import { memoryOf } from '../kit/page-memory.ts';
 import { temporaryFolder } from '../kit/temporary-folder.ts';
 
 const ROWS = 100_000;
@@ -88,18 +89,6 @@ async function open(name: keyof typeof SCRIPTS): Promise<Result> {
   const memory = (await memoryOf(page)) - before;
   await browser.close();
   return { ms, block, memory };
-}
-
-/** The largest size that the page's process has had. */
-async function memoryOf(page: Page): Promise<number> {
-  const session = await page.context().browser()!.newBrowserCDPSession();
-  const { processInfo } = await session.send('SystemInfo.getProcessInfo');
-  const sizes = processInfo
-    .filter(({ type }) => type === 'renderer')
-    .map(({ id }) => `/proc/${id}/status`)
-    .filter(existsSync)
-    .map(file => Number(/VmHWM:\s*(\d+)/.exec(readFileSync(file, 'utf8'))?.[1]) * 1024);
-  return Math.max(0, ...sizes);
 }
 
 /** The least of each figure, since whatever else the machine does only adds. */

@@ -3,8 +3,8 @@ import { workbook } from './workbook.ts';
 const PEOPLE = ['Nguyễn Thị Phương Thảo', 'Trần Quốc Đạt', 'Lê Minh Khôi', 'Đặng Thuỳ Linh', 'Phạm Gia Bảo'];
 export const COLUMNS = 20;
 
-/** A list as offices keep them: names, dates, amounts and shares, without a formula. */
-export function bigWorkbook(rows: number): Promise<Uint8Array> {
+/** A list as offices keep them: names, dates, amounts and shares, without a formula. More may follow its cells. */
+export function bigWorkbook(rows: number, behind = ''): Promise<Uint8Array> {
   const letters = Array.from({ length: COLUMNS }, (_, c) => String.fromCharCode(65 + c));
   let seed = 7;
   const random = (below: number) => {
@@ -25,12 +25,12 @@ export function bigWorkbook(rows: number): Promise<Uint8Array> {
       });
       yield `<row r="${r}" spans="1:${COLUMNS}">${cells.join('')}</row>`;
     }
-    yield '</sheetData></worksheet>';
+    yield `</sheetData>${behind}</worksheet>`;
   }
   const texts = Array.from({ length: 1000 }, (_, i) => `<si><t>${PEOPLE[i % PEOPLE.length]} ${i}</t></si>`);
   return workbook({
     shared: texts.join(''),
-    styles: `<fonts><font><sz val="11"/><name val="Calibri"/></font></fonts><cellXfs><xf/><xf numFmtId="14"/><xf numFmtId="3"/><xf numFmtId="10"/></cellXfs>`,
+    styles: `<fonts><font><sz val="11"/><name val="Calibri"/></font></fonts><cellXfs><xf/><xf numFmtId="14"/><xf numFmtId="3"/><xf numFmtId="10"/></cellXfs><dxfs><dxf><font><color rgb="FF9C0006"/></font></dxf></dxfs>`,
     parts: [['xl/worksheets/sheet1.xml', sheet()]],
   });
 }

@@ -80,6 +80,7 @@ test('cells are edited by keyboard and input method, and only they are written',
   await press('Control+s');
   await page.getByRole('button', { name: 'Save anyway' }).click();
   await saved(page);
+  await page.waitForFunction(() => !document.querySelector('.xr-ed')); // read again from the file
   assert.deepEqual(await cells(), [
     'Tên',
     'Ngày vào',
@@ -126,4 +127,162 @@ test('cells are edited by keyboard and input method, and only they are written',
   await press('Control+s');
   await saved(page);
   assert.match(await part('xl/worksheets/sheet1.xml'), />Tên<.*>dở dang</s);
+});
+
+/** Two frozen rows and a frozen column, merged cells, a hidden row, a link, a comment and a list. */
+const WIDE = {
+  workbook: '',
+  sheet: `<sheetViews><sheetView workbookViewId="0"><pane xSplit="1" ySplit="2" topLeftCell="D40" state="frozen" activePane="bottomRight"/><selection pane="bottomRight" activeCell="D41" sqref="D41"/></sheetView></sheetViews>
+    <sheetData><row r="1">${text('A1', 'Đầu')}</row>${Array.from({ length: 60 }, (_, i) => `<row r="${i + 3}"${i === 42 ? ' hidden="1"' : ''}><c r="D${i + 3}"><v>${i + 3}</v></c>${i === 38 ? text('E41', 'a\tb') : ''}</row>`).join('')}</sheetData>
+    <mergeCells count="1"><mergeCell ref="F41:G43"/></mergeCells>
+    <dataValidations><dataValidation type="list" sqref="E42"><formula1>"Kinh doanh,Kế toán"</formula1></dataValidation></dataValidations>
+    <hyperlinks><hyperlink ref="D42" location="Một!D60"/></hyperlinks>`,
+  rels: [['c1', 'comments', '../comments1.xml']] as [string, string, string][],
+  parts: [
+    [
+      'xl/comments1.xml',
+      '<comments><authors><author>Kế toán trưởng</author></authors><commentList><comment ref="F41" authorId="0"><text><t>Đã gồm phụ cấp.</t></text></comment></commentList></comments>',
+    ],
+  ] as [string, string][],
+};
+
+test('cells are chosen, copied and found by mouse and keyboard', skip, async t => {
+  const { page, press, active } = await openSheet(t, WIDE);
+  await page.evaluate(() => {
+    addEventListener('copy', event => {
+      Object.assign(globalThis, { copied: event.clipboardData!.getData('text/plain') });
+    });
+  });
+  const cell = (content: string) => page.locator('.xr-c', { hasText: content }).first();
+  const at = async (content: string) => (await cell(content).boundingBox())!;
+  const selected = () => page.locator('.xr-hs').allTextContents();
+  assert.equal(await active(), 'D41: 41');
+  const [head, first] = [await at('Đầu'), await at('40')];
+  assert.ok(
+    first.y > head.y && first.y < head.y + 60,
+    'the frozen rows stand right above the first one in view',
+  );
+
+  // From D41 over the merged cells, which are taken as a whole.
+  await cell('41').click();
+  await press('Shift+ArrowRight', 'Shift+ArrowRight');
+  assert.deepEqual(await selected(), ['D', 'E', 'F', 'G', '41', '42', '43']);
+  assert.match((await page.locator('.xr-stat').textContent())!, /Average: 42.*Count: 4.*Sum: 126/);
+  await press('Control+c');
+  assert.equal(await page.evaluate(() => (globalThis as any).copied), '41\t"a\tb"\r\n42\t\r\n43\t\r\n');
+  assert.ok((await page.locator('.xr-cp').count()) > 0);
+  await press('Escape');
+  assert.equal(await page.locator('.xr-cp').count(), 0);
+
+  // Past the hidden row, to the ends of a block, and along a link.
+  await cell('44').click();
+  await press('ArrowDown');
+  assert.equal(await active(), 'D46: 46');
+  await press('Control+ArrowDown');
+  assert.equal(await active(), 'D62: 62');
+  await press('Control+ArrowUp');
+  assert.equal(await active(), 'D3: 3');
+  await press('Control+Home');
+  assert.equal(await active(), 'B3: ');
+  await press('PageDown', 'PageDown');
+  await cell('42').click({ modifiers: ['Control'] });
+  assert.equal(await active(), 'D60: 60');
+
+  // A drag goes on while the pointer rests below the window.
+  await press('Control+Home');
+  const start = await at('3');
+  await page.mouse.move(start.x + 5, start.y + 5);
+  await page.mouse.down();
+  await page.mouse.move(start.x + 90, 798);
+  await page.waitForFunction(
+    () => Number(document.querySelector('.xr-name')!.textContent!.split('R')[0]) > 60,
+  );
+  await page.mouse.up();
+  assert.match(await active(), /^D3/);
+
+  // The list of a cell tells what it may hold, the pointer what others wrote about it.
+  await press('Control+Home');
+  for (let i = 0; i < 2; i++) await press('PageDown');
+  const place = await at('42');
+  await page.mouse.click(place.x + place.width + 5, place.y + 5);
+  await page.getByText('List: Kinh doanh, Kế toán').waitFor();
+  await page.locator('.xr-dd').first().click();
+  await page.getByRole('option', { name: 'Kế toán' }).waitFor();
+  await press('Escape');
+  assert.equal(await page.getByRole('option').count(), 0);
+  await page.mouse.move(place.x + place.width * 2 + 20, place.y + 5);
+  await page.getByText('Đã gồm phụ cấp.').waitFor();
+});
+
+test('a sheet of a million rows is reached to its end at any size', skip, async t => {
+  const last = '<sheetData><row r="1048576"><c r="A1048576"><v>7</v></c></row></sheetData>';
+  const { page, press, active } = await openSheet(t, { sheet: last });
+  await page.mouse.click(200, 200);
+  for (let i = 0; i < 6; i++) await press('Control+=');
+  await press('Control+End');
+  assert.equal(await active(), 'A1048576: 7');
+  const cell = (await page.locator('.xr-c').boundingBox())!;
+  const mark = (await page.locator('.xr-ac').first().boundingBox())!;
+  assert.ok(cell.y > 0 && cell.y + cell.height <= 800);
+  assert.ok(Math.abs(cell.y - mark.y) <= 2, 'the mark lies on its cell');
+});
+
+test('what cannot be shown ends in a card, and the page stays alive', skip, async t => {
+  const { page, put, show } = await openViewer(t);
+  const blanks = (size: number) => new Uint8Array(size).fill(32);
+  const MB = 1024 ** 2;
+  await put('bom.xlsx', await workbook({ parts: [['xl/sharedStrings.xml', blanks(161 * MB)]] }));
+  await put(
+    'khoá.xlsx',
+    Uint8Array.from([0xd0, 0xcf, 0x11, 0xe0, ...Buffer.from('EncryptedPackage', 'utf16le')]),
+  );
+  await put('hỏng.xlsx', 'PK không phải bảng tính');
+  await put('hỏng.ods', 'không phải bảng tính');
+  for (const [name, reason] of [
+    ['bom.xlsx', "can't be read in the app"],
+    ['khoá.xlsx', 'password-protected'],
+    ['hỏng.xlsx', "can't be read in the app"],
+    ['hỏng.ods', "can't be read in the app"],
+  ] as const) {
+    await show(name);
+    await page.locator('.fv-card').getByText(reason).waitFor();
+  }
+});
+
+test('without a sheet to show, the plain cells are there, and can be edited', skip, async t => {
+  const hidden = `<workbook xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"><sheets><sheet name="Một" sheetId="1" state="hidden" r:id="r1"/></sheets></workbook>`;
+  const { page, press, part } = await openSheet(t, { sheet: ROWS, parts: [['xl/workbook.xml', hidden]] });
+  await page.getByText('Quick preview').waitFor();
+  await page.evaluate(() => handle.setEditing(true));
+  const date = page.locator('.fv-gc', { hasText: '1/5/2024' });
+  await date.click();
+  await page.keyboard.type('12/31/2024');
+  await press('Enter', 'Control+s');
+  await page.getByRole('button', { name: 'Save anyway' }).click();
+  await saved(page);
+  assert.match(await part('xl/worksheets/sheet1.xml'), /<c r="B2" s="1"><v>45657<\/v><\/c>/);
+});
+
+test('a view that cannot be opened again shows what was saved', skip, async t => {
+  const { page, press, active, cells } = await openSheet(t, { sheet: ROWS });
+  await page.evaluate(() => handle.setEditing(true));
+  await page.locator('.xr-c', { hasText: 'Bình' }).click();
+  await page.keyboard.type('Bảo');
+  await press('Enter');
+  await page.evaluate(() => {
+    const { writeBinary } = api;
+    // What arrives back in the view is no workbook any more.
+    api.writeBinary = async (name, data, expected) => {
+      const answer = await writeBinary!(name, data.slice(), expected);
+      data.fill(0);
+      return answer;
+    };
+  });
+  await press('Control+s');
+  await page.getByRole('button', { name: 'Save anyway' }).click();
+  await saved(page);
+  await page.waitForTimeout(100);
+  assert.ok((await cells()).includes('Bảo'));
+  await press('ArrowUp');
+  assert.equal(await active(), 'A3: Bảo');
 });

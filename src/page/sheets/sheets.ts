@@ -17,6 +17,8 @@ export async function buildSheets(
   data: Uint8Array,
   { legacy }: SheetOptions,
 ): Promise<FormatHandle | undefined> {
+  // The readers explain themselves in English.
+  const unreadable = () => ({ fvMessage: t('fm.viewer.legacyFail', { ext: legacy ?? 'xlsx' }) });
   if (!legacy)
     try {
       return await buildRich(ctx, data);
@@ -25,8 +27,14 @@ export async function buildSheets(
       console.warn('[FileViewer]', error);
       if (error instanceof ZipError && error.code === 'encrypted')
         throw { fvMessage: t('fm.convert.err.protected') };
-      if (isBeyondLimits(error)) throw { fvMessage: t('fm.viewer.legacyFail', { ext: 'xlsx' }) };
+      if (isBeyondLimits(error)) throw unreadable();
     }
   const { buildBasic } = await import('./basic/basic.ts');
-  return ctx.stale() ? undefined : buildBasic(ctx, data, legacy);
+  if (ctx.stale()) return;
+  try {
+    return await buildBasic(ctx, data, legacy);
+  } catch (error) {
+    console.warn('[FileViewer]', error);
+    throw unreadable();
+  }
 }

@@ -3,6 +3,8 @@
  * zero, colours are "#" and six digits, sizes of the sheet are pixels at 100 %, heights of rows are points.
  */
 
+import type { ChartData } from '../../shared/office/chart/data.ts';
+
 export interface CellRef {
   r: number;
   c: number;
@@ -330,36 +332,6 @@ export type Drawing = Placed &
     | { kind: 'frame'; name: string }
     | { kind: 'shape'; text: string; fill: string | null; line: string | null; geom: string; conn: boolean }
   );
-
-export type ChartKind =
-  | 'column'
-  | 'bar'
-  | 'line'
-  | 'pie'
-  | 'doughnut'
-  | 'area'
-  | 'scatter'
-  | 'radar'
-  | 'bubble'
-  | 'stock'
-  | 'surface';
-export interface ChartData {
-  /** "combo" when it joins several kinds; empty when it couldn't be read. */
-  chartType: ChartKind | 'combo' | '';
-  title: string;
-  series: ChartSeries[];
-}
-export interface ChartSeries {
-  type: ChartKind;
-  grouping: string;
-  name: string;
-  /** By point; a gap is null. */
-  cat: (string | null)[];
-  val: (number | null)[];
-  color: string | null;
-  /** Points with a colour of their own. */
-  pts: { idx: number; color: string | null }[];
-}
 
 // --- For the grid
 

@@ -17,7 +17,10 @@ const CELLS_AT_ONCE = 5000;
 self.onmessage = async ({ data: { bytes, ext } }: MessageEvent<LibraryOrder>) => {
   const tell = (news: LibraryNews) => self.postMessage(news);
   try {
-    if (bytes[0] === 0x50 && bytes[1] === 0x4b) await checkSizes(bytes);
+    const isPackage = bytes[0] === 0x50 && bytes[1] === 0x4b;
+    // Programs save all kinds of tables as .xls; elsewhere the library would take any text for one.
+    if (!isPackage && ext !== 'xls') throw new Error('no package');
+    if (isPackage) await checkSizes(bytes);
     if (ext === 'xls') set_cptable(await import('@e965/xlsx/dist/cpexcel.full.mjs'));
     const book = read(bytes, {
       ...{ dense: true, cellFormula: true, cellNF: true, cellStyles: true, sheetRows: MOST_ROWS },

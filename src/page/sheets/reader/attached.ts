@@ -1,4 +1,6 @@
 /** What a sheet says about cells outside of them: merged ones, links, rules, comments and tables. */
+
+import { bool, find, findAll, int, kid, kids, type XmlElement } from '../../../shared/office/xml-tree.ts';
 import type { Link, Range, Sheet, Table, Validation } from '../types.ts';
 import type { OpenBook } from './book.ts';
 import { parseCfRule } from './conditional/rule.ts';
@@ -8,7 +10,6 @@ import type { Relationship } from './package.ts';
 import { DisjointRanges } from './range-index.ts';
 import { cellKey, cellOf, decodeRange, sqrefRanges } from './references.ts';
 import { textOfRuns } from './rich-text.ts';
-import { bool, find, findAll, int, kid, kids, type XmlElement } from './xml.ts';
 
 type Node = XmlElement | undefined;
 const rangeOf = (node: Node): Range | null => decodeRange(node?.a.get('ref') ?? '');

@@ -1,3 +1,5 @@
+import { parseTheme } from '../../../shared/office/theme.ts';
+import { bool, find, findSome, int, type XmlElement } from '../../../shared/office/xml-tree.ts';
 import { ZipError } from '../../../shared/office/zip.ts';
 import { performance } from '../../../shared/web.ts';
 import type { Book, BookEnv, CellStyle, Sheet, SheetEntry, SheetType } from '../types.ts';
@@ -8,9 +10,7 @@ import { LIM, XrError } from './limits.ts';
 import { Pkg, type Relationship } from './package.ts';
 import { TextPacker } from './packed-texts.ts';
 import { compileXf, parseStyles, type Styles } from './styles.ts';
-import { parseTheme } from './theme.ts';
 import { loadSheet } from './worksheet.ts';
-import { bool, find, findSome, int, type XmlElement } from './xml.ts';
 
 /** A book with what its sheets are read from. */
 export interface OpenBook extends Book {

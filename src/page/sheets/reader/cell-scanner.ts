@@ -1,10 +1,10 @@
+import { unesc } from '../../../shared/office/xml-tree.ts';
 import { TextDecoder } from '../../../shared/web.ts';
 import { CELL, type CellType, type RowEntry } from '../types.ts';
 import type { CellListBuilder } from './cell-lists.ts';
 import { LIM } from './limits.ts';
 import { COLS, decodeRange, ROWS } from './references.ts';
 import type { TagScanner } from './tag-scanner.ts';
-import { unesc } from './xml.ts';
 
 const decoder = new TextDecoder();
 const DAY_MS = 86_400_000;

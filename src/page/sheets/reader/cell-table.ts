@@ -1,8 +1,8 @@
+import { int, parseTree } from '../../../shared/office/xml-tree.ts';
 import { type BookEnv, CELL, type Cells, type CellType, type Formula, type Range } from '../types.ts';
 import type { CellLists } from './cell-lists.ts';
 import { CellTexts } from './cell-texts.ts';
 import { DisjointRanges } from './range-index.ts';
-import { int, parseTree } from './xml.ts';
 
 export class CellTable implements Cells {
   readonly arrays = new DisjointRanges<Range>();

@@ -1,11 +1,11 @@
+import { NO_CHART, readChart } from '../../../shared/office/chart/data.ts';
+import { schemeOrRgb } from '../../../shared/office/theme.ts';
+import { bool, find, findAll, kid, num, type XmlElement } from '../../../shared/office/xml-tree.ts';
 import type { Anchor, AnchorCell, Drawing } from '../types.ts';
 import type { OpenBook } from './book.ts';
-import { NO_CHART, readChart } from './chart-data.ts';
-import { schemeOrRgb } from './drawing-colors.ts';
 import { LIM } from './limits.ts';
 import type { Relationship } from './package.ts';
 import { pictureSource } from './pictures.ts';
-import { bool, find, findAll, kid, num, type XmlElement } from './xml.ts';
 
 type Node = XmlElement | undefined;
 type Rels = Map<string, Relationship>;
@@ -142,7 +142,7 @@ async function chartOf(chart: XmlElement, rels: Rels, book: OpenBook) {
   // A frame without its chart still shows where one is.
   const part =
     rel && !rel.external ? await book.pkg.tree(rel.target, LIM.chart).catch(() => undefined) : undefined;
-  return part ? readChart(part, book.env) : NO_CHART;
+  return part ? readChart(part, book.env.theme) : NO_CHART;
 }
 
 function readShape(item: XmlElement, { env }: OpenBook) {
@@ -153,15 +153,15 @@ function readShape(item: XmlElement, { env }: OpenBook) {
     .map(paragraph => [...findAll(paragraph, 't')].map(({ t }) => t).join(''))
     .join('\n')
     .trim();
-  let fill = kid(look, 'noFill') ? null : schemeOrRgb(kid(look, 'solidFill'), env);
+  let fill = kid(look, 'noFill') ? null : schemeOrRgb(kid(look, 'solidFill'), env.theme);
   let line: string | null = null;
   if (outline && !kid(outline, 'noFill'))
-    line = schemeOrRgb(kid(outline, 'solidFill'), env) ?? (conn ? '#000000' : null);
+    line = schemeOrRgb(kid(outline, 'solidFill'), env.theme) ?? (conn ? '#000000' : null);
   if (!fill && !line && !text) {
     // Unless the shape says that it has none.
     const style = kid(item, 'style');
-    if (!conn && !kid(look, 'noFill')) fill = schemeOrRgb(kid(style, 'fillRef'), env);
-    if (!kid(outline, 'noFill')) line = schemeOrRgb(kid(style, 'lnRef'), env);
+    if (!conn && !kid(look, 'noFill')) fill = schemeOrRgb(kid(style, 'fillRef'), env.theme);
+    if (!kid(outline, 'noFill')) line = schemeOrRgb(kid(style, 'lnRef'), env.theme);
   }
   return { text, fill, line, geom: kid(look, 'prstGeom')?.a.get('prst') ?? '', conn };
 }

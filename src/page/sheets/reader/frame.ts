@@ -1,6 +1,6 @@
+import { bool, int, kid, kids, num, type XmlElement } from '../../../shared/office/xml-tree.ts';
 import type { Sheet, SheetView } from '../types.ts';
 import { COLS, cellOf, sqrefRanges } from './references.ts';
-import { bool, int, kid, kids, num, type XmlElement } from './xml.ts';
 
 type Node = XmlElement | undefined;
 const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));

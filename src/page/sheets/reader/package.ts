@@ -1,10 +1,10 @@
 import { dirOf, relsPathFor, resolvePart } from '../../../shared/office/relationships.ts';
+import { findAll, parseLongTree, type XmlElement } from '../../../shared/office/xml-tree.ts';
 import { openZip, type ZipPackage } from '../../../shared/office/zip.ts';
 import { TextDecoder } from '../../../shared/web.ts';
 import { LIM } from './limits.ts';
 import { makeCtl } from './pace.ts';
 import { asUtf8 } from './utf8.ts';
-import { findAll, parseLongTree, type XmlElement } from './xml.ts';
 
 export interface Relationship {
   /** The last word of its address, such as "worksheet". */

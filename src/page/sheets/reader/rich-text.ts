@@ -1,6 +1,6 @@
+import { kid, parseTree, unesc, unx, type XmlElement } from '../../../shared/office/xml-tree.ts';
 import type { BookEnv, TextRun } from '../types.ts';
 import { parseFontNode } from './styles.ts';
-import { kid, parseTree, unesc, unx, type XmlElement } from './xml.ts';
 
 /** Longer texts exist in no spreadsheet program, only in hostile files. */
 const LONGEST = 32_767;

@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { workbook } from '../../../../test/kit/workbook.ts';
+import { applyTint, rgbHex } from '../../../shared/office/colors.ts';
+import { parseTheme, THEME_DEFAULT } from '../../../shared/office/theme.ts';
+import { kid, parseTree } from '../../../shared/office/xml-tree.ts';
 import { openBook } from './book.ts';
-import { applyTint, INDEXED, resolveColor, rgbHex, THEME_DEFAULT } from './colors.ts';
-import { parseTheme } from './theme.ts';
-import { kid, parseTree } from './xml.ts';
+import { INDEXED, resolveColor } from './colors.ts';
 
 test('colours are literal, of the theme or of the palette, and tinted as in other programs', () => {
   const env = { theme: THEME_DEFAULT, indexed: INDEXED };

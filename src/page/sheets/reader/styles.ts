@@ -1,8 +1,9 @@
+import { rgbHex } from '../../../shared/office/colors.ts';
+import { bool, find, int, kid, kids, num, type XmlElement } from '../../../shared/office/xml-tree.ts';
 import type { BookEnv, Border, BorderSide, CellStyle, DiffStyle, Fill, FontRecord } from '../types.ts';
-import { INDEXED, mix, resolveColor, rgbHex } from './colors.ts';
+import { INDEXED, mix, resolveColor } from './colors.ts';
 import { LIM } from './limits.ts';
 import { builtinFmt, isDateFmt } from './number-codes.ts';
-import { bool, find, int, kid, kids, num, type XmlElement } from './xml.ts';
 
 type Node = XmlElement | undefined;
 

@@ -1,5 +1,5 @@
+import { applyTint } from '../../../shared/office/colors.ts';
 import type { BookEnv, DiffStyle, Sheet, Table } from '../types.ts';
-import { applyTint } from './colors.ts';
 import { inRange } from './references.ts';
 
 type Color = string | null | undefined;

@@ -1,3 +1,4 @@
+import { find, kid, parseLongTree, type XmlElement } from '../../../shared/office/xml-tree.ts';
 import { performance } from '../../../shared/web.ts';
 import type { Sheet } from '../types.ts';
 import {
@@ -20,7 +21,6 @@ import type { Relationship } from './package.ts';
 import { DisjointRanges } from './range-index.ts';
 import { decodeRange } from './references.ts';
 import { RowTable, rowListsOf } from './row-table.ts';
-import { find, kid, parseLongTree, type XmlElement } from './xml.ts';
 
 /** Reads a whole sheet. Its book remembers it. */
 export async function loadSheet(book: OpenBook, index: number): Promise<Sheet> {

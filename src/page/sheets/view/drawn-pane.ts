@@ -64,6 +64,19 @@ export class DrawnPane {
     this.objects.replaceChildren();
   }
 
+  /** Some cells lack what conditions say of them. */
+  private isLate = false;
+
+  /** Goes on finding out what conditions say, for a moment; the cells are drawn anew once all is known. */
+  catchUp({ looks }: Shown) {
+    if (!this.isLate || !this.range) return;
+    const { r0, c0, r1, c1 } = withEdges(this.range);
+    looks.conditional!.look({ r0, c0, r1, c1 });
+    for (let r = r0; r <= r1 && !looks.conditional!.isUnfinished; r++)
+      for (let c = c0; c <= c1; c++) looks.condition(r, c);
+    if (!looks.conditional!.isUnfinished) this.clear({ objects: false });
+  }
+
   /** A changed text may reach over its neighbours in the row, or no longer do so. */
   forgetRow(r: number) {
     this.range = null;
@@ -97,16 +110,16 @@ export class DrawnPane {
       c1: Math.min(span.c1, plan.columnAt(x + width) + 1),
     };
     const old = this.range;
-    if (old && (['r0', 'c0', 'r1', 'c1'] as const).every(edge => old[edge] === range[edge])) return true;
+    if (old && (['r0', 'c0', 'r1', 'c1'] as const).every(edge => old[edge] === range[edge]))
+      return !this.isLate;
     this.range = range;
     const { conditional } = shown.looks;
-    conditional?.look(range);
+    conditional?.look(withEdges(range));
     this.drawCells(shown, range);
     this.drawLines(shown, range);
     this.drawObjects(shown, { x, y, width, height });
-    if (!conditional?.isUnfinished) return true;
-    this.clear({ objects: false });
-    return false;
+    this.isLate = !!conditional?.isUnfinished;
+    return !this.isLate;
   }
 
   private drawCells(shown: Shown, range: Range) {
@@ -176,6 +189,14 @@ export class DrawnPane {
     }
   }
 }
+
+/** The lines of a cell are also those of its neighbours. */
+const withEdges = ({ r0, c0, r1, c1 }: Range): Range => ({
+  r0: Math.max(0, r0 - 1),
+  c0: Math.max(0, c0 - 1),
+  r1: r1 + 1,
+  c1: c1 + 1,
+});
 
 /** How far a text may come from, over cells that only have a look. */
 const MOST_PASSED = 100;

@@ -1,10 +1,10 @@
+import type { ChartData } from '../../../shared/office/chart/data.ts';
 import type { TextKey } from '../../../shared/texts.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { type IconName, icon } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
-import { chartMarks } from '../chart/chart.ts';
-import type { Mark } from '../chart/marks.ts';
-import type { AnchorCell, CellRef, ChartData, Drawing } from '../types.ts';
+import { chartPicture } from '../../viewer/chart-picture.ts';
+import type { AnchorCell, CellRef, Drawing } from '../types.ts';
 import { pointsToPx } from './fonts.ts';
 import type { Box, Plan } from './plan.ts';
 import type { Shown } from './shown.ts';
@@ -116,22 +116,4 @@ function drawChart(chart: ChartData, name: string, box: Box, theme: string[], zo
   const kind = chartType && t(`fm.xr.ct.${chartType}` satisfies TextKey);
   const captions = [title || name || t('fm.xr.chart'), ...(kind ? [t('fm.xr.chartType', { x: kind })] : [])];
   return placeholder('chart-bar-big', captions);
-}
-
-export function chartPicture(
-  chart: ChartData,
-  width: number,
-  height: number,
-  theme: string[],
-  zoom: number,
-): Html {
-  const marks = chartMarks(chart, width, height, theme, zoom).map(drawMark);
-  return html`<svg class="xr-chart" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}">${marks}</svg>`;
-}
-
-function drawMark(mark: Mark): Html {
-  if (mark.kind === 'text')
-    return html`<text x="${mark.x}" y="${mark.y}" font-size="${mark.size}" text-anchor="${mark.anchor}">${mark.text}</text>`;
-  const { d, fill = 'none', stroke = 'none', width = 1, opacity = 1 } = mark;
-  return html`<path d="${d}" fill="${fill}" stroke="${stroke}" stroke-width="${width}" opacity="${opacity}" stroke-linejoin="round"/>`;
 }

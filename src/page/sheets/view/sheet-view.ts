@@ -1,8 +1,10 @@
 import './sheet.css';
+import { yieldNow } from '../../../shared/web.ts';
 import { html } from '../../ui/html.ts';
 import { everyFrame, on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
+import { chartPicture } from '../../viewer/chart-picture.ts';
 import type { RowHeights } from '../reader/geometry.ts';
 import { makeCtl } from '../reader/pace.ts';
 import { inRange } from '../reader/references.ts';
@@ -20,7 +22,6 @@ import { InfoBar } from './info-bar.ts';
 import { Keys } from './keys.ts';
 import { Looks } from './looks.ts';
 import { drawMarks } from './marks.ts';
-import { chartPicture } from './objects.ts';
 import { createLists, linkTarget } from './places.ts';
 import { type Box, PANES, type Pane, type PaneKind, type Plan, panesOf, planOf } from './plan.ts';
 import { Pointer } from './pointer.ts';
@@ -75,7 +76,6 @@ export class SheetView {
   private readonly pointer: Pointer;
   private readonly resized = new ResizeObserver(() => this.drawSoon());
   private readonly drawSoon = everyFrame(() => this.redraw());
-  private heights: RowHeights = new Map();
   private tracks = { x: new Track(0, 0), y: new Track(0, 0) };
   private room = { width: 0, height: 0 };
   private isEditing = false;
@@ -151,7 +151,11 @@ export class SheetView {
         heightsOf.set(sheet, await rowHeights(sheet, this.book, measure, makeCtl()));
       if (!isCurrent()) return;
       this.options.onSheet?.(sheet);
-      this.mount(sheet, kept?.sheet === index ? kept : undefined);
+      const state = kept?.sheet === index ? kept : undefined;
+      if (sheet.type !== 'sheet') return this.mountChart(sheet);
+      const plan = this.planAt(sheet, (state?.zoom ?? Math.max(25, sheet.view.zoom)) / 100);
+      await yieldNow(); // drawing takes as long again
+      if (isCurrent()) this.mount(sheet, plan, state);
     } catch (error) {
       if (!isCurrent()) return;
       if (isFirst) throw error;
@@ -173,16 +177,13 @@ export class SheetView {
     render(message, html`${isBusy && html`<span class="spinner"></span>`}${text}`);
   }
 
-  private mount(sheet: Sheet, kept: ViewState | undefined) {
+  private mount(sheet: Sheet, plan: Plan, kept: ViewState | undefined) {
     this.copied = null;
     this.showMessage('');
     this.clear();
-    if (sheet.type !== 'sheet') return this.mountChart(sheet);
-    this.heights = heightsOf.get(sheet)!;
-    const zoom = (kept?.zoom ?? Math.max(25, sheet.view.zoom)) / 100;
     const { book } = this;
     const typed = (r: number, c: number) => this.options.editor?.override(r, c);
-    this.shown = { book, sheet, looks: new Looks(book, sheet), plan: this.planAt(sheet, zoom), typed };
+    this.shown = { book, sheet, looks: new Looks(book, sheet), plan, typed };
     this.frame.vp.dir = sheet.view.rightToLeft ? 'rtl' : 'ltr';
     this.selection = kept ? { ...selectOneAt(kept.active), range: kept.range } : this.firstSelection();
     this.layOut();
@@ -193,6 +194,7 @@ export class SheetView {
   }
 
   private mountChart(sheet: Sheet) {
+    this.clear();
     this.shown = null;
     this.info.clear();
     const chart = sheet.drawings.find(drawing => drawing.kind === 'chart');
@@ -231,7 +233,7 @@ export class SheetView {
     const { clientWidth: width, clientHeight: height } = this.frame.vp;
     this.room = { width, height };
     const { room, isEditing } = this;
-    return planOf(this.book, sheet, this.heights, { zoom, room, isEditing });
+    return planOf(this.book, sheet, heightsOf.get(sheet)!, { zoom, room, isEditing });
   }
 
   private layOut() {
@@ -287,6 +289,7 @@ export class SheetView {
     if (!this.shown || this.isDestroyed) return;
     const { clientWidth, clientHeight } = this.frame.vp;
     if (clientWidth !== this.room.width || clientHeight !== this.room.height) this.resize();
+    for (const kind of PANES) this.drawnPanes[kind].catchUp(this.shown);
     this.draw();
   }
 

@@ -1,0 +1,190 @@
+/**
+ * A list of 100,000 × 20 cells with 50 conditional formats in the viewer, from opening it to the saved edit. Beside it
+ * the spreadsheet library only reads the file, and a page only fills as many plain boxes with text.
+ */
+import type { TestContext } from 'node:test';
+import { build } from 'esbuild';
+import { openZip } from '../../src/shared/office/zip.ts';
+import { bigWorkbook, COLUMNS } from '../kit/big-workbook.ts';
+import { withoutBrowser } from '../kit/browser.ts';
+import { memoryOf } from '../kit/page-memory.ts';
+import { openViewer } from '../kit/viewer.ts';
+
+const ROWS = 100_000;
+const ROUNDS = 4;
+
+/** Scales, bars, signs, comparisons, and rules that count in a whole column. */
+const RULES = Array.from({ length: 50 }, (_, i) => {
+  const column = String.fromCharCode(65 + (i % COLUMNS));
+  const ends = '<cfvo type="min"/><cfvo type="max"/>';
+  const thirds =
+    '<cfvo type="percent" val="0"/><cfvo type="percent" val="33"/><cfvo type="percent" val="67"/>';
+  const rule = [
+    `type="colorScale" priority="${i}"><colorScale>${ends}<color rgb="FFF8696B"/><color rgb="FF63BE7B"/></colorScale>`,
+    `type="dataBar" priority="${i}"><dataBar>${ends}<color rgb="FF638EC6"/></dataBar>`,
+    `type="iconSet" priority="${i}"><iconSet>${thirds}</iconSet>`,
+    `type="cellIs" operator="greaterThan" dxfId="0" priority="${i}"><formula>25000000</formula>`,
+    `type="expression" dxfId="0" priority="${i}"><formula>COUNTIF($${column}:$${column},$${column}1)&gt;99</formula>`,
+  ][i % 5];
+  return `<conditionalFormatting sqref="${column}1:${column}${ROWS}"><cfRule ${rule}</cfRule></conditionalFormatting>`;
+});
+
+interface Result {
+  ms: number;
+  /** The longest time for which the page could do nothing else. */
+  block: number;
+}
+
+async function measure(t: TestContext) {
+  const { page, put } = await openViewer(t);
+  const bytes = await bigWorkbook(ROWS, RULES.join(''));
+  const unpacked = openZip(bytes).entries.reduce((sum, { size }) => sum + size, 0);
+  await put('big.xlsx', bytes);
+  const { outputFiles } = await build({
+    stdin: {
+      contents: `import { read } from '@e965/xlsx'; window.readWithLibrary = bytes => read(bytes, { dense: true });`,
+      resolveDir: process.cwd(),
+    },
+    bundle: true,
+    write: false,
+  });
+  await page.evaluate(() => {
+    const painted = () => new Promise<void>(done => requestAnimationFrame(() => setTimeout(done)));
+    const field = () => document.querySelector<HTMLTextAreaElement>('.xr-edit')!;
+    const press = (key: string) =>
+      field().dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+    /** Only what is slowest counts of frames. */
+    const slowest = async (steps: number, step: (i: number) => void) => {
+      let most = 0;
+      for (let i = 1; i <= steps; i++) {
+        const start = performance.now();
+        step(i);
+        await painted();
+        most = Math.max(most, performance.now() - start);
+      }
+      return most;
+    };
+    const works: Record<string, () => Promise<unknown>> = {
+      async open() {
+        await showFile('big.xlsx');
+        await painted();
+      },
+      async edit() {
+        handle.setEditing(false);
+        await painted();
+        const start = performance.now();
+        handle.setEditing(true);
+        await painted();
+        return performance.now() - start;
+      },
+      async save() {
+        field().value = String(Math.random());
+        field().dispatchEvent(new InputEvent('input', { bubbles: true }));
+        press('Enter');
+        const { writeBinary } = api;
+        const start = performance.now();
+        let written = 0;
+        api.writeBinary = (...file) => {
+          written = performance.now() - start;
+          return writeBinary!(...file);
+        };
+        const saving = handle.save();
+        await painted();
+        document.querySelector<HTMLElement>('.fv-banner button')?.click(); // the first save asks
+        await saving;
+        api.writeBinary = writeBinary;
+        return written;
+      },
+      roll: () => slowest(20, i => void document.querySelector('.xr-vp')!.scrollTo(0, 400_000 + i * 60)),
+      page: () => slowest(10, () => press('PageDown')),
+      select: () => slowest(10, () => press('ArrowUp')),
+      async boxes() {
+        const host = document.createElement('div');
+        host.style.cssText = 'position:fixed;inset:0;overflow:clip;background:#fff;z-index:2000';
+        document.body.append(host);
+        const most = await slowest(10, i => {
+          const boxes = Array.from({ length: 800 }, (_, k) => {
+            const place = `left:${(k % 20) * 64}px;top:${Math.floor(k / 20) * 20}px;width:64px;height:20px`;
+            return `<div style="position:absolute;${place}">${i * k}</div>`;
+          });
+          host.innerHTML = boxes.join('');
+        });
+        host.remove();
+        return most;
+      },
+      library: async () => void (globalThis as any).readWithLibrary(shelf.get('big.xlsx')!.data),
+    };
+    const measured = async (name: string): Promise<Result> => {
+      let [block, last, isOver] = [0, performance.now(), false];
+      const { port1, port2 } = new MessageChannel();
+      port1.onmessage = () => {
+        const now = performance.now();
+        block = Math.max(block, now - last);
+        last = now;
+        if (!isOver) port2.postMessage(0);
+      };
+      port2.postMessage(0);
+      const start = performance.now();
+      const own = await works[name]!();
+      const ms = typeof own === 'number' ? own : performance.now() - start;
+      await new Promise(done => setTimeout(done));
+      isOver = true;
+      return { ms, block };
+    };
+    Object.assign(globalThis, { measured });
+  });
+
+  /** The least of several, since whatever else the machine does only adds. */
+  const least = async (name: string, rounds = ROUNDS): Promise<Result> => {
+    const results: Result[] = [];
+    for (let round = 0; round < rounds; round++)
+      results.push(await page.evaluate(name => (globalThis as any).measured(name), name));
+    return {
+      ms: Math.min(...results.map(({ ms }) => ms)),
+      block: Math.min(...results.map(({ block }) => block)),
+    };
+  };
+  const show = (what: string, { ms }: Result, goal: string, rest = '') =>
+    console.log(`${what.padEnd(38)}${ms.toFixed().padStart(6)} ms   goal ${goal}${rest}`);
+  const longest = ({ block }: Result, most: number) =>
+    `; longest task ${block.toFixed()} ms, goal <= ${most}`;
+
+  const before = await memoryOf(page);
+  const open = await least('open');
+  const edit = await least('edit');
+  const roll = await least('roll');
+  const turn = await least('page');
+  const select = await least('select');
+  const memory = (await memoryOf(page)) - before;
+  const save = await least('save');
+  const boxes = await least('boxes');
+  const script = { contentType: 'text/javascript', body: outputFiles[0]!.text };
+  await page.route('**/library.js', route => route.fulfill(script));
+  await page.addScriptTag({ url: '/library.js' });
+  const library = await least('library', 2);
+
+  show(
+    'First rows of 100,000 × 20 cells',
+    open,
+    `<= a third of the library's ${library.ms.toFixed()} ms`,
+    longest(open, 50),
+  );
+  show('Into edit mode', edit, '<= 200 ms');
+  const frame = `<= 50 ms (800 plain boxes: ${boxes.ms.toFixed()} ms)`;
+  show('Slowest frame of scrolling', roll, frame);
+  show('Slowest frame of turning pages', turn, frame);
+  show('Slowest frame of choosing cells', select, frame);
+  show('One edit is written', save, '<= 2000 ms', longest(save, 100));
+  console.log(`Memory ${(memory / unpacked).toFixed(1)} × the unpacked text, goal <= 5`);
+}
+
+if (withoutBrowser) console.log(`sheets: ${withoutBrowser}`);
+else {
+  const cleanUp: (() => unknown)[] = [];
+  try {
+    await measure({ after: (work: () => unknown) => cleanUp.push(work) } as unknown as TestContext);
+  } finally {
+    for (const work of cleanUp) await work();
+  }
+  process.exit(); // the kit's browser would wait for further tests
+}

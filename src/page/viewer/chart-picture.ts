@@ -1,0 +1,23 @@
+import { chartMarks } from '../../shared/office/chart/chart.ts';
+import type { ChartData } from '../../shared/office/chart/data.ts';
+import type { Mark } from '../../shared/office/chart/marks.ts';
+import { type Html, html } from '../ui/html.ts';
+
+/** The same in sheets and in texts. */
+export function chartPicture(
+  chart: ChartData,
+  width: number,
+  height: number,
+  theme: readonly string[],
+  zoom: number,
+): Html {
+  const marks = chartMarks(chart, width, height, theme, zoom).map(drawMark);
+  return html`<svg class="xr-chart" fill="#595959" font-family="Calibri, 'Segoe UI', Arial, sans-serif" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}">${marks}</svg>`;
+}
+
+function drawMark(mark: Mark): Html {
+  if (mark.kind === 'text')
+    return html`<text x="${mark.x}" y="${mark.y}" font-size="${mark.size}" text-anchor="${mark.anchor}">${mark.text}</text>`;
+  const { d, fill = 'none', stroke = 'none', width = 1, opacity = 1 } = mark;
+  return html`<path d="${d}" fill="${fill}" stroke="${stroke}" stroke-width="${width}" opacity="${opacity}" stroke-linejoin="round"/>`;
+}

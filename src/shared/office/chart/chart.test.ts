@@ -1,0 +1,110 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { THEME_DEFAULT } from '../theme.ts';
+import { chartMarks } from './chart.ts';
+import type { ChartData, ChartSeries } from './data.ts';
+import { niceTicks, shortNum } from './ticks.ts';
+
+const series = (
+  type: ChartSeries['type'],
+  val: (number | null)[],
+  more: Partial<ChartSeries> = {},
+): ChartSeries => ({
+  ...{ type, val, grouping: '', name: '', cat: [], color: null, pts: [] },
+  ...more,
+});
+const draw = (...all: ChartSeries[]) => {
+  const chart: ChartData = { chartType: all[0]?.type ?? '', title: 'Doanh thu', series: all };
+  const marks = chartMarks(chart, 400, 300, THEME_DEFAULT, 1);
+  return {
+    texts: marks.flatMap(mark => (mark.kind === 'text' ? mark.text : [])),
+    paths: marks.flatMap(mark => (mark.kind === 'path' ? mark : [])),
+  };
+};
+/** The heights of the columns in a path. */
+const heights = (d: string) => [...d.matchAll(/v([\d.]+)/g)].map(([, height]) => Number(height));
+
+test('axes have round values and short texts', () => {
+  for (const [min, max, ...ticks] of [
+    [0, 95, 0, 20, 40, 60, 80, 100],
+    [-30, 70, -40, -20, 0, 20, 40, 60, 80],
+    [0, 0, 0, 0.2, 0.4, 0.6, 0.8, 1],
+    [0, 0.00003, 0, 0.000005, 0.00001, 0.000015, 0.00002, 0.000025, 0.00003],
+  ])
+    assert.deepEqual(niceTicks(min!, max!), ticks);
+  assert.deepEqual([12_345, 2_500_000, 950, -7.2e9, 0.1234567].map(shortNum), [
+    '12.3K',
+    '2.5M',
+    '950',
+    '-7.2B',
+    '0.123457',
+  ]);
+});
+
+test('columns stand beside each other, on top of each other, or share 100', () => {
+  const alone = draw(series('column', [50, null, 100], { pts: [{ idx: 2, color: '#FF0000' }] }));
+  assert.deepEqual(alone.texts, ['Doanh thu', '0', '20', '40', '60', '80', '100', '1', '2', '3']);
+  const [grid, usual, point, base] = alone.paths;
+  assert.equal(grid!.d.split('M').length, 7);
+  assert.deepEqual([usual!.fill, point!.fill, base!.stroke], ['#4472C4', '#FF0000', '#BFBFBF']);
+  const [half] = heights(usual!.d);
+  const [whole] = heights(point!.d);
+  assert.ok(Math.abs(whole! - 2 * half!) < 0.2);
+
+  const percent = { grouping: 'percentStacked' };
+  const shared = draw(series('column', [1, 30], percent), series('column', [3, 10], percent));
+  assert.deepEqual(shared.texts.slice(0, 5), ['Doanh thu', 'Series1', 'Series2', '0', '20']);
+  const [first, second] = shared.paths
+    .filter(({ fill }) => fill)
+    .slice(2)
+    .map(({ d }) => heights(d));
+  assert.ok(Math.abs(first![0]! + second![0]! - (first![1]! + second![1]!)) < 0.2);
+  assert.ok(Math.abs(3 * first![0]! - second![0]!) < 0.3);
+});
+
+test('a pie shares the circle out from the top', () => {
+  const { texts, paths } = draw(series('pie', [1, 1, 2, 0], { cat: ['Một', null, 'Ba'] }));
+  assert.deepEqual(texts, ['Doanh thu', 'Một', '', 'Ba']);
+  const wedges = paths.filter(({ stroke }) => stroke === '#fff');
+  assert.equal(wedges.length, 3);
+  assert.match(wedges[0]!.d, /^M200 151L200 32A/);
+  assert.match(wedges[1]!.d, /L319 151A/);
+  const full = draw(series('doughnut', [0, 5]));
+  assert.deepEqual(
+    full.paths.slice(2).map(({ fill }) => fill),
+    ['#ED7D31', '#fff'],
+  );
+});
+
+test('lines pass over gaps, and areas end at the base', () => {
+  const lines = draw(series('line', [1, null, 3]), series('line', []));
+  assert.equal(lines.paths.find(({ fill, stroke }) => !fill && stroke === '#4472C4')!.d.split('L').length, 2);
+  const area = draw(series('area', [1, 2, 3])).paths.find(({ opacity }) => opacity)!;
+  assert.match(area.d, /z$/);
+  const stacked = { grouping: 'stacked' };
+  const fills = draw(series('area', [1], stacked), series('area', [1], stacked)).paths.filter(
+    ({ opacity }) => opacity,
+  );
+  assert.deepEqual(
+    fills.map(({ fill }) => fill),
+    ['#ED7D31', '#4472C4'],
+    'the lower area lies in front',
+  );
+  assert.equal(draw(series('surface', [1, 2])).paths.length, 2);
+});
+
+test('charts without values or room draw what there is', () => {
+  assert.deepEqual(draw(), { texts: ['Doanh thu'], paths: [] });
+  assert.deepEqual(
+    chartMarks({ chartType: 'line', title: '', series: [series('line', [1])] }, 20, 20, THEME_DEFAULT, 1),
+    [],
+  );
+  const many = draw(...Array.from({ length: 25 }, (_, i) => series('column', [i], { name: `S${i}` })));
+  assert.equal(many.texts.filter(text => text.startsWith('S')).length, 20);
+});
+
+test('hundreds of thousands of columns are a few paths', () => {
+  const values = Array.from({ length: 5000 }, (_, i) => i % 97);
+  const { paths } = draw(...Array.from({ length: 64 }, () => series('column', values)));
+  assert.ok(paths.length < 40);
+});

@@ -1,0 +1,118 @@
+/** Charts as the values that were stored with them; no formula is calculated. */
+import { schemeOrRgb } from '../theme.ts';
+import { find, findAll, int, kid, kids, num, type XmlElement } from '../xml-tree.ts';
+
+export type ChartKind =
+  | 'column'
+  | 'bar'
+  | 'line'
+  | 'pie'
+  | 'doughnut'
+  | 'area'
+  | 'scatter'
+  | 'radar'
+  | 'bubble'
+  | 'stock'
+  | 'surface';
+export interface ChartData {
+  /** "combo" when it joins several kinds; empty when it couldn't be read. */
+  chartType: ChartKind | 'combo' | '';
+  title: string;
+  series: ChartSeries[];
+}
+export interface ChartSeries {
+  type: ChartKind;
+  grouping: string;
+  name: string;
+  /** By point; a gap is null. */
+  cat: (string | null)[];
+  val: (number | null)[];
+  color: string | null;
+  /** Points with a colour of their own. */
+  pts: { idx: number; color: string | null }[];
+}
+
+const CHART_TYPES = new Map<string, ChartKind>([
+  ['barChart', 'column'],
+  ['bar3DChart', 'column'],
+  ['lineChart', 'line'],
+  ['line3DChart', 'line'],
+  ['pieChart', 'pie'],
+  ['pie3DChart', 'pie'],
+  ['ofPieChart', 'pie'],
+  ['doughnutChart', 'doughnut'],
+  ['areaChart', 'area'],
+  ['area3DChart', 'area'],
+  ['scatterChart', 'scatter'],
+  ['radarChart', 'radar'],
+  ['bubbleChart', 'bubble'],
+  ['stockChart', 'stock'],
+  ['surfaceChart', 'surface'],
+  ['surface3DChart', 'surface'],
+]);
+const MOST_SERIES = 64;
+const MOST_POINTS = 5000;
+
+export const NO_CHART: ChartData = { chartType: '', title: '', series: [] };
+
+export function readChart(part: XmlElement, theme: readonly string[]): ChartData {
+  const chart = find(part, 'chart');
+  const kinds = new Set<ChartKind>();
+  const series: ChartSeries[] = [];
+  for (const group of find(chart, 'plotArea')?.k ?? []) {
+    const known = CHART_TYPES.get(group.n);
+    if (!known) continue;
+    const lies = known === 'column' && kid(group, 'barDir')?.a.get('val') === 'bar';
+    const kind = lies ? 'bar' : known;
+    kinds.add(kind);
+    const grouping = kid(group, 'grouping')?.a.get('val') ?? '';
+    for (const node of kids(group, 'ser').slice(0, MOST_SERIES - series.length))
+      series.push(readSeries(node, kind, grouping, theme));
+  }
+  const [only = '', another] = kinds;
+  return { chartType: another ? 'combo' : only, title: readTitle(kid(chart, 'title')), series };
+}
+
+function readTitle(title: XmlElement | undefined): string {
+  const written = [...findAll(find(title, 'rich'), 't')].map(({ t }) => t).join('');
+  return (written || cachedText(title)).trim();
+}
+const cachedText = (node: XmlElement | undefined) =>
+  [...findAll(find(node, 'strCache'), 'v')].map(({ t }) => t).join(' ');
+
+function readSeries(
+  node: XmlElement,
+  type: ChartKind,
+  grouping: string,
+  theme: readonly string[],
+): ChartSeries {
+  const name = kid(node, 'tx');
+  const look = kid(node, 'spPr');
+  const fillOf = (properties: XmlElement | undefined) => schemeOrRgb(kid(properties, 'solidFill'), theme);
+  return {
+    type,
+    grouping,
+    name: find(name, 'strCache') ? cachedText(name) : (find(name, 'v')?.t ?? ''),
+    cat: cachePts(kid(node, 'cat') ?? kid(node, 'xVal')),
+    val: cachePts(kid(node, 'val') ?? kid(node, 'yVal')).map(text => num(text ?? '', null)),
+    color: fillOf(look) ?? fillOf(kid(look, 'ln')),
+    pts: kids(node, 'dPt').map(point => ({
+      idx: int(kid(point, 'idx')?.a.get('val'), 0),
+      color: fillOf(kid(point, 'spPr')),
+    })),
+  };
+}
+
+/** The stored points by their numbers; a gap is null. */
+function cachePts(reference: XmlElement | undefined): (string | null)[] {
+  const cache = ['numCache', 'strCache', 'multiLvlStrCache'].map(name => find(reference, name)).find(Boolean);
+  const count = int(find(cache, 'ptCount')?.a.get('val'), 0);
+  const points: (string | null)[] = Array(Math.min(MOST_POINTS, Math.max(0, count))).fill(null);
+  for (const point of findAll(cache, 'pt')) {
+    const index = int(point.a.get('idx'), 0);
+    if (index < 0 || index >= MOST_POINTS) continue;
+    while (points.length < index) points.push(null);
+    points[index] = kid(point, 'v')?.t ?? null;
+  }
+  return points;
+}

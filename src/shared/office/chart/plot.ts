@@ -1,0 +1,176 @@
+import type { ChartSeries } from './data.ts';
+import { disc, line, type Mark, polyline, rectangle } from './marks.ts';
+import { niceTicks, shortNum } from './ticks.ts';
+import { ChartValues } from './values.ts';
+
+/** Where a chart is drawn, and how large its letters are. */
+export interface Area {
+  width: number;
+  top: number;
+  bottom: number;
+  fs: number;
+  z: number;
+}
+type ColorOf = (series: number, point?: number) => string;
+
+const GRID = '#D9D9D9';
+const BASE = '#BFBFBF';
+/** How wide a letter is, for a size of 1. */
+export const LETTER = 0.55;
+const longest = (texts: string[]) => texts.reduce((most, { length }) => Math.max(most, length), 0);
+
+/** Charts with two axes. Lying bars have their categories at the left side, all others below. */
+export function plotMarks(series: ChartSeries[], area: Area, colorOf: ColorOf): Mark[] {
+  const { fs, z } = area;
+  const isBar = series[0]!.type === 'bar';
+  const values = new ChartValues(series);
+  const ticks = niceTicks(...values.range());
+  const labels = categoryLabels(series[0]!, values.categories);
+  const sideLabels = isBar ? labels : ticks.map(shortNum);
+  const side = longest(sideLabels) * LETTER * fs + 8 * z;
+  const left = 8 * z + (isBar ? Math.min(0.3 * area.width, side) : side);
+  const right = area.width - 12 * z;
+  const top = area.top + 4 * z;
+  const bottom = area.bottom - (isBar ? 1.6 : 1.8) * fs;
+  if (right - left < 10 || bottom - top < 10) return [];
+
+  const [low, high] = [ticks[0]!, ticks.at(-1)!];
+  const place = (value: number) => {
+    const share = (Math.min(high, Math.max(low, value)) - low) / (high - low);
+    return isBar ? left + share * (right - left) : bottom - share * (bottom - top);
+  };
+  const [start, extent] = isBar ? [top, bottom - top] : [left, right - left];
+  const band = extent / Math.max(1, values.categories);
+  const text = (content: string, x: number, y: number, anchor: 'middle' | 'end'): Mark => ({
+    kind: 'text',
+    text: content,
+    x,
+    y,
+    size: fs,
+    anchor,
+  });
+  const across = (at: number) => (isBar ? line(at, top, at, bottom) : line(left, at, right, at));
+
+  const marks: Mark[] = [
+    { kind: 'path', d: ticks.map(tick => across(place(tick))).join(''), stroke: GRID, width: 1 },
+  ];
+  for (const tick of ticks)
+    marks.push(
+      isBar
+        ? text(shortNum(tick), place(tick), bottom + 1.2 * fs, 'middle')
+        : text(shortNum(tick), left - 4 * z, place(tick) + 0.35 * fs, 'end'),
+    );
+  const step = Math.max(1, Math.ceil(labels.length / Math.max(1, Math.floor(extent / (3 * fs)))));
+  for (let k = 0; k < labels.length; k += step) {
+    const centre = start + band * (k + 0.5);
+    marks.push(
+      isBar
+        ? text(labels[k]!, left - 4 * z, centre + 0.35 * fs, 'end')
+        : text(labels[k]!, centre, bottom + 1.3 * fs, 'middle'),
+    );
+  }
+  const scale: Scale = { series, values, place, start, band, isBar, z, colorOf };
+  const draw = DRAW[series[0]!.type];
+  if (draw) marks.push(...draw(scale));
+  marks.push({ kind: 'path', d: across(place(0)), stroke: BASE, width: 1 });
+  return marks;
+}
+
+function categoryLabels({ cat }: ChartSeries, count: number): string[] {
+  return Array.from({ length: count }, (_, k) => {
+    const label = cat.length ? (cat[k] ?? '') : String(k + 1);
+    return label.length > 14 ? `${label.slice(0, 13)}…` : label;
+  });
+}
+
+interface Scale {
+  series: ChartSeries[];
+  values: ChartValues;
+  /** Where a value lies on its axis. */
+  place(value: number): number;
+  /** Where the categories begin, and how wide each is. */
+  start: number;
+  band: number;
+  isBar: boolean;
+  z: number;
+  colorOf: ColorOf;
+}
+
+/** One path for each colour: a chart may have hundreds of thousands of columns. */
+function columns({ series, values, place, start, band, isBar, colorOf }: Scale): Mark[] {
+  const gap = 0.25 * band;
+  const thickness = (band - 2 * gap) / (values.isStacked ? 1 : series.length);
+  const above: number[] = [];
+  const below: number[] = [];
+  const paths = new Map<string, string[]>();
+  for (const [i, one] of series.entries())
+    for (let k = 0; k < one.val.length; k++) {
+      const value = values.at(one, k);
+      if (value === null) continue;
+      const sums = value > 0 ? above : below;
+      const from = values.isStacked ? (sums[k] ?? 0) : 0;
+      sums[k] = from + value;
+      const [a, b] = [place(from), place(from + value)];
+      const along = start + band * k + gap + (values.isStacked ? 0 : thickness * i);
+      const length = Math.max(0.5, Math.abs(a - b));
+      const wide = Math.max(0.5, thickness);
+      const d = isBar
+        ? rectangle(Math.min(a, b), along, length, wide)
+        : rectangle(along, Math.min(a, b), wide, length);
+      const color = colorOf(i, k);
+      const path = paths.get(color);
+      if (path) path.push(d);
+      else paths.set(color, [d]);
+    }
+  return [...paths].map(([fill, pieces]) => ({ kind: 'path', d: pieces.join(''), fill }));
+}
+
+function lines(scale: Scale, draw: (points: [number, number][], color: string) => Mark): Mark[] {
+  const { series, values, place, start, band, colorOf } = scale;
+  const sums: number[] = [];
+  return series.flatMap((one, i) => {
+    const points: [number, number][] = [];
+    for (let k = 0; k < one.val.length; k++) {
+      const value = values.at(one, k);
+      if (value === null) continue;
+      sums[k] = values.isStacked ? (sums[k] ?? 0) + value : value;
+      points.push([start + band * (k + 0.5), place(sums[k]!)]);
+    }
+    return points.length ? [draw(points, colorOf(i))] : [];
+  });
+}
+
+const plainLines = (scale: Scale) =>
+  lines(scale, (points, stroke) => ({
+    kind: 'path',
+    d: polyline(points),
+    stroke,
+    width: Math.max(1.5, 2.25 * scale.z),
+  }));
+function areas(scale: Scale): Mark[] {
+  const marks = lines(scale, (points, fill) => {
+    const base = scale.place(0);
+    const d = polyline([...points, [points.at(-1)![0], base], [points[0]![0], base]]);
+    return { kind: 'path', d: `${d}z`, fill, opacity: 0.85 };
+  });
+  // Each reaches down to the base, so of areas on top of each other the highest would hide all others.
+  return scale.values.isStacked ? marks.reverse() : marks;
+}
+const dots = (scale: Scale) =>
+  lines(scale, (points, fill) => ({
+    kind: 'path',
+    d: points.map(([x, y]) => disc(x, y, 3 * scale.z)).join(''),
+    fill,
+  }));
+
+/** Other kinds, such as surfaces, get their axes alone. */
+const DRAW: { [kind in ChartSeries['type']]?: (scale: Scale) => Mark[] } = {
+  column: columns,
+  bar: columns,
+  line: plainLines,
+  radar: plainLines,
+  stock: plainLines,
+  area: areas,
+  scatter: dots,
+  bubble: dots,
+};

@@ -7,7 +7,7 @@ import { tellModal } from '../ui/dialogs.ts';
 import { fileBadge } from '../ui/file-badge.ts';
 import { fmtBytes } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
-import { icon, iconButton } from '../ui/icons.ts';
+import { type IconName, icon, iconButton } from '../ui/icons.ts';
 import { openLayer } from '../ui/layers.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
@@ -84,8 +84,8 @@ function sheetHtml(chat: ChatRecord, message: Message<'file'>): Html {
           <p class="meta ellipsis" title="${facts}">${facts}</p>
         </div>
         <div class="sheet-actions">
-          <button class="button" data-do="open">${icon('external-link', 16)}${t('fm.action.open')}</button>
-          ${shelf.show && html`<button class="button" data-do="reveal">${icon('folder-open', 16)}${t('fm.sheet.reveal')}</button>`}
+          ${action('open', 'external-link', t('fm.action.open'))}
+          ${shelf.show && action('reveal', 'folder-open', t('fm.sheet.reveal'))}
         </div>
         ${iconButton('x', t('modal.close'), html`data-do="close" autofocus`)}
       </header>
@@ -93,6 +93,10 @@ function sheetHtml(chat: ChatRecord, message: Message<'file'>): Html {
       <div class="sheet-body"><p class="meta">${t('fm.viewer.loading')}</p></div>
     </section>`;
 }
+
+/** Where there is little room only the sign is seen. */
+const action = (what: string, sign: IconName, text: string): Html =>
+  html`<button class="button" data-do="${what}" title="${text}" aria-label="${text}">${icon(sign, 16)}<span>${text}</span></button>`;
 
 function originOf(chat: ChatRecord, message: Message<'file'>): string {
   if (message.out) return t('fm.src.sentTo', { chat: chat.name });

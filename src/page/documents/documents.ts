@@ -8,12 +8,15 @@
  *
  * `API.fm` answers with or without a back end; menus, questions and short notices are those of `ui/`.
  */
+import { shelf } from '../chat/documents.ts';
 import { addScreen, setRail } from '../shell/modes.ts';
 import { API, quietly } from '../state.ts';
 import { closePopup } from '../ui/menu.ts';
 import { closeCleanup } from './cleanup/cleaning.ts';
 import { setUpHints } from './cleanup/hints.ts';
 import { setUpCleanup } from './cleanup/screen.ts';
+import { setUpDragging } from './drag/drag.ts';
+import { keepReceived } from './keep.ts';
 import { setUpKeys } from './keys.ts';
 import { changeFiles, fileAt, isShown, library } from './library.ts';
 import { setUpArranging } from './list/arrange.ts';
@@ -27,23 +30,29 @@ import { closeFile, mayDropEdits, openFile, setUpPane } from './pane.ts';
 import { setUpPaneHead } from './pane-head.ts';
 import { loadRoots } from './roots.ts';
 import { followLibrary, refresh } from './scanning.ts';
+import { setUpSummary } from './summary.ts';
 import { closeTemplates } from './templates/dialog.ts';
 import { setUpVersions } from './versions/column.ts';
 
 export function setUpDocuments() {
+  // In the order in which they are drawn: first what the user comes for.
   setUpColumn();
+  setUpArranging();
+  setUpDragging();
+  setUpList();
   setUpPane();
   setUpPaneHead();
   setUpVersions();
+  setUpHints();
+  setUpSummary();
   setUpOverview();
   setUpCleanup();
-  setUpHints();
   setUpModes();
-  setUpList();
-  setUpArranging();
   setUpKeys();
   followLibrary();
   addEventListener('blur', () => isShown() && closePopup());
+  shelf.show = showInDocuments;
+  shelf.keep = keepReceived;
   addScreen('files', { show, hide, mayLeave: () => mayDropEdits() });
 }
 

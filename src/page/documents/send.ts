@@ -3,11 +3,16 @@ import type { FmFile } from '../../shared/bridge/library.ts';
 import { pickChats } from '../chat/forward.ts';
 import { pushSentMessages } from '../chat/sent.ts';
 import { hasColleagues } from '../people.ts';
-import { API, isDemo, state } from '../state.ts';
+import { API, type ChatRecord, isDemo, quietly, state } from '../state.ts';
+import { confirmModal } from '../ui/dialogs.ts';
 import { t } from '../ui/texts.ts';
+import { appToast } from '../ui/toast.ts';
 
 /** The demo has nobody to send to. */
 export const canSend = !isDemo;
+
+/** Colleagues and groups; not the bulletin, the assistant, a note or a group that was left. */
+export const takesDocuments = (chat: ChatRecord): boolean => hasColleagues(chat) && !chat.left;
 
 /** Lets the user choose chats, and sends the documents to each. Answers how many messages that made. */
 export async function sendFiles(files: readonly FmFile[]): Promise<number> {
@@ -16,16 +21,34 @@ export async function sendFiles(files: readonly FmFile[]): Promise<number> {
     title: t('fm.action.sendToChat'),
     hint: t('forward.selectChats'),
     action: t('forward.send'),
-    chats: state.chats.filter(chat => hasColleagues(chat) && !chat.left),
+    chats: state.chats.filter(takesDocuments),
   });
+  return chatIds?.length ? send(chatIds, files) : 0;
+}
+
+const NAMED = 3;
+
+/** For documents that were dropped on a chat: what goes to somebody else can hardly be taken back. */
+export async function sendToChat(chat: ChatRecord, files: readonly FmFile[]) {
+  const names = files.slice(0, NAMED).map(({ name }) => name);
+  const isSure = await confirmModal({
+    title: t('fm.drag.confirmSend', { n: files.length, name: chat.name }),
+    desc: [...names, files.length > NAMED && '…'].filter(Boolean).join('\n'),
+    act: t('forward.send'),
+  });
+  if (isSure) await send([chat.id], files);
+}
+
+/** One chat after the other. The back end leaves out what is empty or gone, and the user hears of it. */
+async function send(chatIds: readonly string[], files: readonly FmFile[]): Promise<number> {
+  const paths = files.map(({ path }) => path);
   let count = 0;
-  for (const id of chatIds ?? []) {
-    const sent = await API.sendFiles(
-      id,
-      files.map(({ path }) => path),
-    );
+  for (const id of chatIds) {
+    const sent = (await quietly(API.sendFiles(id, paths))) ?? [];
     pushSentMessages(sent);
     count += sent.length;
   }
+  if (!count) appToast(t('fm.drag.sendFail'));
+  else if (count < chatIds.length * paths.length) appToast(t('composer.filesFailed'));
   return count;
 }

@@ -8,7 +8,7 @@ const ICONS: Record<FileCategory, IconName> = {
   sheet: 'file-spreadsheet',
   slide: 'presentation',
   pdf: 'file-type',
-  text: 'file',
+  text: 'file-text',
 };
 
 /** The white sign of a kind of documents on its colour. */

@@ -1,0 +1,48 @@
+/**
+ * What is being dragged between the library and the chats. The browser hands a token to whatever the pointer passes,
+ * other windows and programs included; the documents themselves stay here.
+ */
+import type { FmFile } from '../../../shared/bridge/library.ts';
+
+const TYPES = {
+  library: 'application/x-talvero-fm',
+  message: 'application/x-talvero-msgfile',
+};
+export type DragKind = keyof typeof TYPES;
+const KINDS = Object.keys(TYPES) as DragKind[];
+
+type What = { kind: 'library'; files: readonly FmFile[] } | { kind: 'message'; messageId: string };
+export type Dragged = What & { token: string; since: number };
+
+let dragged: Dragged | null = null;
+
+/** Documents of the library that somebody has held for so long are no longer meant. */
+const LIFE_MS = { library: 5 * 60_000, message: Number.POSITIVE_INFINITY };
+const isLive = ({ kind, since }: Dragged) => Date.now() - since < LIFE_MS[kind];
+
+export function beginDrag({ dataTransfer }: DragEvent, what: What) {
+  const token = `${what.kind}-${crypto.getRandomValues(new Uint32Array(2)).join('-')}`;
+  dragged = { ...what, token, since: Date.now() };
+  dataTransfer!.setData(TYPES[what.kind], token);
+  dataTransfer!.effectAllowed = 'copy';
+  document.body.dataset.dragging = what.kind;
+}
+
+/** What an event is about; nothing for other drags. Until the drop only the type of the data can be read. */
+export const dragKind = ({ dataTransfer }: DragEvent): DragKind | undefined =>
+  KINDS.find(kind => dataTransfer?.types.includes(TYPES[kind]));
+
+/** What is dragged in this window. */
+export const peekDrag = (): Dragged | null => (dragged && isLive(dragged) ? dragged : null);
+
+/** What was dropped, once; nothing when it comes from another window. */
+export function takeDrag({ dataTransfer }: DragEvent): Dragged | null {
+  const taken = peekDrag();
+  endDrag();
+  return taken && dataTransfer?.getData(TYPES[taken.kind]) === taken.token ? taken : null;
+}
+
+export function endDrag() {
+  dragged = null;
+  delete document.body.dataset.dragging;
+}

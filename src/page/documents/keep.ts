@@ -1,0 +1,53 @@
+/** Documents of chats are copied into a folder of the library. */
+import type { FmRoot } from '../../shared/bridge/library.ts';
+import { API, quietly } from '../state.ts';
+import { openDialog } from '../ui/dialogs.ts';
+import { html } from '../ui/html.ts';
+import { icon } from '../ui/icons.ts';
+import { t } from '../ui/texts.ts';
+import { appToast } from '../ui/toast.ts';
+import { rootLabel } from './facts.ts';
+import { changeFiles } from './library.ts';
+
+/** The back end finds the file by its message, and never writes over another one. */
+export async function keepReceived(messageId: string) {
+  const roots = await quietly(API.fm.getRoots());
+  const enabled = roots?.filter(root => root.enabled) ?? [];
+  if (!enabled.length) return appToast(t('fm.drag.noRoot'));
+  const rootId = await pickRoot(enabled);
+  if (!rootId) return;
+  const kept = await quietly(API.fm.recv.saveToRoot(messageId, rootId));
+  if (!kept?.ok) return appToast(t('fm.drag.saveFail'));
+  changeFiles({ put: [kept.file] });
+  appToast(t('fm.drag.saved', { name: kept.file.name }));
+}
+
+const pickRoot = (roots: readonly FmRoot[]): Promise<string | null> =>
+  new Promise(settle => {
+    let chosen: string | null = null;
+    const { body } = openDialog({
+      title: t('fm.drag.pickRoot'),
+      body: html`
+        <p class="dialog-text">${t('fm.drag.pickRootHint')}</p>
+        <div>${roots.map((root, i) => rootRow(root, !i))}</div>`,
+      actions: [
+        { text: t('modal.cancel') },
+        {
+          text: t('fm.drag.saveHere'),
+          look: 'solid',
+          press() {
+            chosen = body.querySelector<HTMLInputElement>(':checked')!.value;
+          },
+        },
+      ],
+      closed: () => settle(chosen),
+    });
+  });
+
+const rootRow = (root: FmRoot, isFirst: boolean) => html`
+  <label class="row choice">
+    <input type="radio" class="unseen" name="root" value="${root.id}" ${isFirst && html`checked autofocus`}>
+    ${icon('folder', 18)}
+    <span class="file-facts"><span class="ellipsis">${rootLabel(root)}</span><span class="meta ellipsis" title="${root.path}">${root.path}</span></span>
+    ${icon('check', 18)}
+  </label>`;

@@ -1,0 +1,93 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import type { Locator, Page } from 'playwright-core';
+import { button, chat, choose, openDesks } from './kit/desks.ts';
+import { withoutBrowser } from './kit/page.ts';
+
+const NAME = 'Hợp đồng thuê văn phòng tầng 7.md';
+const IMG = `<img src=x onerror=alert(1)>"'&.txt`;
+
+/** Moves the pointer there and keeps it there: while it rests, a browser tells nothing of a drag. */
+async function hold(page: Page, at: Locator, ms = 100) {
+  const { x, y, width, height } = (await at.boundingBox())!;
+  for (let past = 0; past <= ms; past += 50) {
+    await page.mouse.move(x + width / 2 + (past % 100) / 50, y + height / 2);
+    await page.waitForTimeout(50);
+  }
+}
+async function pickUp(page: Page, what: Locator) {
+  await what.hover();
+  await page.mouse.down();
+  await hold(page, what);
+}
+/** Longer than it takes until the window changes to the screen of a button. */
+const SPRING_MS = 1000;
+const toast = (page: Page, text: string) => page.locator('.toast', { hasText: text }).waitFor();
+
+test('documents go from the library to a colleague, and from the chat into the library', {
+  skip: withoutBrowser,
+}, async t => {
+  const [an, binh] = await openDesks(t, 'An', 'Bình');
+  const documents = join(an!.home, 'Documents');
+  mkdirSync(documents, { recursive: true });
+  mkdirSync(join(binh!.home, 'Documents'), { recursive: true });
+  for (const name of [NAME, IMG]) writeFileSync(join(documents, name), '# Điều 1\n');
+  const card = binh!.page.locator('.file-card', { hasText: NAME });
+
+  await t.test('rows are dropped on a chat, and sent after a question', async () => {
+    const { page } = an!;
+    const row = (name: string) => page.locator('.file-row', { hasText: name });
+    await page.click('#railFiles');
+    for (const name of [NAME, IMG]) await row(name).click({ modifiers: ['Control'] });
+    await pickUp(page, row(NAME));
+    await hold(page, page.locator('#railChat'), SPRING_MS);
+    assert.match(await page.innerText('#dropHint'), /trong danh sách/);
+
+    await hold(page, chat(page, 'Bảng tin'));
+    assert.equal(await page.locator('.drop-target').count(), 0, 'the bulletin takes no documents');
+    await hold(page, chat(page, 'Bình'));
+    assert.match(await page.innerText('.drop-target'), /Bình/);
+    await page.mouse.up();
+    const question = page.locator('.dialog');
+    assert.match(await question.innerText(), /^Gửi 2 tệp cho Bình\?/);
+    assert.ok((await question.innerText()).includes(IMG));
+    assert.equal(await page.locator('.drop-target, #dropHint:visible, [data-dragging]').count(), 0);
+    await button(question, 'Gửi').click();
+    await chat(binh!.page, 'An').click();
+    await card.waitFor();
+  });
+
+  await t.test('a received document is read beside the chat, and found in the library', async () => {
+    const { page } = binh!;
+    await card.click();
+    await card.getByText('đã tải về').waitFor();
+    await card.click();
+    const sheet = page.locator('.sheet');
+    await sheet.getByText('Điều 1').waitFor();
+    assert.match(await sheet.innerText(), /Từ An · 12 B · Chỉ xem/);
+    await page.keyboard.press('Escape');
+    await sheet.waitFor({ state: 'detached' });
+    await card.click();
+    await button(sheet, 'Xem trong Tài liệu').click();
+    await page.locator('#filesHead', { hasText: NAME }).waitFor();
+    await page.click('#railChat');
+  });
+
+  await t.test('its card is dropped on the library, or its menu used', async () => {
+    const { page, home } = binh!;
+    await pickUp(page, card);
+    await hold(page, page.locator('#railFiles'), SPRING_MS);
+    await hold(page, page.locator('#filesList'));
+    await page.mouse.up();
+    await button(page, 'Lưu vào đây').click();
+    await toast(page, `Đã lưu “${NAME}” vào Tài liệu`);
+    assert.ok(existsSync(join(home, 'Documents', NAME)));
+
+    await page.click('#railChat');
+    await choose(page, card, 'Lưu vào thư mục…');
+    await button(page, 'Lưu vào đây').press('Enter');
+    await toast(page, 'tầng 7 (2).md');
+  });
+});

@@ -65,7 +65,7 @@ test('a group of colleagues', { skip: withoutBrowser || withoutNetwork }, async 
     await binh.keyboard.press('Escape');
     await button(an, 'Lưu').click();
     await binh.locator('#rpNotes', { hasText: 'Wifi: AnPhu-T7' }).waitFor();
-    await binh.locator('#rpNotes', { hasText: 'cập nhật vừa xong' }).click();
+    await binh.locator('#rpNotes', { hasText: 'vừa cập nhật' }).click();
     assert.match(await binh.inputValue('#noteText'), /lễ tân$/);
     await button(binh, 'Huỷ').click();
   });

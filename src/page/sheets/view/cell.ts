@@ -38,7 +38,10 @@ export function drawCell(shown: Shown, r: number, c: number, ground: Ground): Ht
   // The first column and row have the edge before them on the line of the one before.
   const [dl, dt] = [edges.l ? 1 : 0, edges.t ? 1 : 0];
   const fill = condition?.scale ?? condition?.fill ?? style.fill ?? table?.fill;
+  const { d: diagonal, du, dd } = looks.borders(r, c);
   const look = [
+    // What lies on the fill lies under the text.
+    (diagonal || condition?.bar) && 'isolation:isolate',
     `inset-inline-start:${box.x - ground.x - dl}px;top:${box.y - ground.y - dt}px`,
     `width:${box.width + dl}px;height:${box.height + dt}px`,
     fill && `background:${typeof fill === 'string' ? fill : (fill.css ?? fill.bg)}`,
@@ -68,7 +71,7 @@ export function drawCell(shown: Shown, r: number, c: number, ground: Ground): Ht
   const classes = ['xr-c', content?.classes, typed !== undefined && 'xr-ed', link && 'xr-link'];
   return html`<div class="${classes.filter(Boolean).join(' ')}" style="${[...look, ...(content?.look ?? [])].filter(Boolean).join(';')}"${
     title && html` title="${title}"`
-  }>${diagonals(looks.borders(r, c), plan.zoom)}${condition?.bar && dataBar(condition.bar, own, plan.zoom)}${
+  }>${diagonals({ d: diagonal, du, dd }, plan.zoom)}${condition?.bar && dataBar(condition.bar, own, plan.zoom)}${
     content?.markup
   }${comment && commentMark(edges.r, plan.zoom)}${hasFilter && filterButton(plan.zoom)}</div>`;
 }

@@ -57,6 +57,7 @@ export class DrawnPane {
   /** Forgets the drawn cells, and objects too unless only cells have changed. */
   clear({ objects = true } = {}) {
     this.range = null;
+    this.isLate = false;
     this.drawn = new Map();
     this.cells.replaceChildren();
     if (!objects) return;
@@ -118,7 +119,7 @@ export class DrawnPane {
     this.drawCells(shown, range);
     this.drawLines(shown, range);
     this.drawObjects(shown, { x, y, width, height });
-    this.isLate = !!conditional?.isUnfinished;
+    if (conditional?.isUnfinished) this.isLate = true;
     return !this.isLate;
   }
 

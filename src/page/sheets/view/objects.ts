@@ -1,3 +1,4 @@
+import { isDrawable } from '../../../shared/office/chart/chart.ts';
 import type { ChartData } from '../../../shared/office/chart/data.ts';
 import type { TextKey } from '../../../shared/texts.ts';
 import { type Html, html } from '../../ui/html.ts';
@@ -110,9 +111,8 @@ const placeholder = (sign: IconName, captions: string[]): Html =>
 
 /** The chart, or a note of its kind where it can't be drawn. */
 function drawChart(chart: ChartData, name: string, box: Box, theme: string[], zoom: number): Html {
-  const { chartType, series, title } = chart;
-  if (series.length && chartType && chartType !== 'combo' && chartType !== 'surface')
-    return chartPicture(chart, box.width, box.height, theme, zoom);
+  const { chartType, title } = chart;
+  if (isDrawable(chart)) return chartPicture(chart, box.width, box.height, theme, zoom);
   const kind = chartType && t(`fm.xr.ct.${chartType}` satisfies TextKey);
   const captions = [title || name || t('fm.xr.chart'), ...(kind ? [t('fm.xr.chartType', { x: kind })] : [])];
   return placeholder('chart-bar-big', captions);

@@ -16,7 +16,7 @@ export function setUpKeys() {
     // Colleagues' documents stand in a column of their own, with its own keys.
     const isListThere = isShown() && document.getElementById('filesColumn')!.checkVisibility();
     if (!isListThere || document.getElementById('app')!.inert) return;
-    if (event.isComposing || event.defaultPrevented) return;
+    if (event.isComposing || event.defaultPrevented || document.activeElement?.closest('#overlays')) return;
     if (onKey(event)) event.preventDefault();
   });
 }
@@ -52,7 +52,8 @@ function onKey(event: KeyboardEvent): boolean {
     return files.length > 0;
   }
   if (key === 'ArrowDown' || key === 'ArrowUp') {
-    if (isInDocument || (isEditable(focused) && focused !== search)) return false;
+    const isInCleanup = !!focused.closest('#filesCleanup');
+    if (isInDocument || isInCleanup || (isEditable(focused) && focused !== search)) return false;
     if (isInContent() && !focused.closest('#filesView')) return false; // the list isn't there
     moveCursor(key === 'ArrowDown' ? 1 : -1);
     return true;

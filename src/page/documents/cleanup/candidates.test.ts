@@ -1,0 +1,48 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { FmFile } from '../../../shared/bridge/library.ts';
+import { candidateTest, equalFiles, keepLastCopies, type ListTab, MB, spareBytes } from './candidates.ts';
+import { USUAL_THRESHOLDS } from './cleaning.ts';
+
+const NOW = 1_790_000_000_000;
+const daysAgo = (days: number) => NOW - days * 86_400_000;
+const file = (id: string, more: Partial<FmFile> = {}) =>
+  ({ id, size: 10, mtimeMs: daysAgo(400), ...more }) as FmFile;
+const received = (days: number) => ({ direction: 'in', ts: daysAgo(days) }) as FmFile['source'];
+
+test('what is large, old, or came from a chat long ago could go', () => {
+  const uses = new Map([['used', { ts: daysAgo(10) }]]);
+  const files = [
+    file('old'),
+    file('used', { source: received(400) }),
+    file('new', { mtimeMs: daysAgo(300), size: 50 * MB }),
+    file('large', { mtimeMs: NOW, size: 50 * MB + 1 }),
+    file('received', { source: received(100) }),
+    file('received lately', { source: received(80) }),
+    file('sent', { source: { ...received(400)!, direction: 'out' } }),
+  ];
+  const found = (tab: ListTab) =>
+    files.filter(candidateTest(tab, USUAL_THRESHOLDS, uses, NOW)).map(({ id }) => id);
+  assert.deepEqual(found('big'), ['large']);
+  assert.deepEqual(found('old'), ['old', 'received', 'received lately', 'sent']);
+  assert.deepEqual(found('recv'), ['received']);
+});
+
+test('one copy of each document stays: the newest, of two alike the first', () => {
+  const [a, b, c, d] = [file('a'), file('b', { mtimeMs: NOW }), file('c'), file('d')];
+  const files = new Map([a, b, c, d].map(one => [one.id, one]));
+  const groups = equalFiles(
+    {
+      groups: [
+        [a, b],
+        [c, d],
+        [a, file('gone')],
+      ],
+      reclaimable: 0,
+    },
+    files,
+  );
+  assert.deepEqual([groups.length, spareBytes(groups)], [2, 20]);
+  assert.deepEqual(keepLastCopies([a, b, c], groups), [a, c]);
+  assert.deepEqual(keepLastCopies([d, c, b], groups), [d, b]);
+});

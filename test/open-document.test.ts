@@ -1,0 +1,125 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { openZip } from '../src/shared/office/zip.ts';
+import { openDesk, withoutBrowser } from './kit/page.ts';
+
+/** A name that would do harm if it were taken for markup. */
+const NAME = `<img src=x onerror=alert(1)>"'&.txt`;
+
+test('a document is worked on in the right pane', { skip: withoutBrowser }, async t => {
+  const { page, home } = await openDesk(t, { name: 'An' });
+  const folder = join(home, 'Documents');
+  mkdirSync(folder, { recursive: true });
+  const path = (name: string) => join(folder, name);
+  const read = (name: string) => readFileSync(path(name), 'utf8');
+  writeFileSync(path(NAME), 'một\nhai\nba');
+  for (const copy of ['Báo cáo.md', 'Báo cáo (2).md']) writeFileSync(path(copy), '# Báo cáo');
+
+  const row = (name: string) => page.locator('.file-row').filter({ hasText: name });
+  const press = (what: string) => page.click(`#filesHead [data-do="${what}"]`);
+  const toast = (text: string) => page.locator('.toast').filter({ hasText: text }).waitFor();
+  const answer = (which: 'first' | 'last') => page.locator('.dialog-actions > .button')[which]().click();
+  const field = page.locator('#filesBody textarea');
+
+  await page.click('#railFiles');
+  await row(NAME).click();
+
+  await t.test('saved by a key, and never lost without a question', async () => {
+    await press('edit');
+    assert.ok(await page.isDisabled('[data-do="save"]'));
+    await field.fill('một\nhai rưỡi\nba');
+    await row('Báo cáo.md').click();
+    await answer('first');
+    assert.equal(await field.inputValue(), 'một\nhai rưỡi\nba');
+    await field.focus();
+    await page.keyboard.press('Control+s');
+    await toast('Đã lưu');
+    assert.equal(read(NAME), 'một\nhai rưỡi\nba');
+    await page.locator('.head-meta').getByText('20 B').waitFor();
+  });
+
+  await t.test('somebody else’s change is told, and overwrites nothing', async () => {
+    await field.fill('của tôi');
+    writeFileSync(path(NAME), 'của đồng nghiệp');
+    await page.locator('.fv-banner [data-answer="0"]').click();
+    await page.waitForFunction(
+      () => document.querySelector<HTMLTextAreaElement>('#filesBody textarea')?.value === 'của đồng nghiệp',
+    );
+    await press('discard');
+  });
+
+  await t.test('an older version is compared, and brought back only over what was seen', async () => {
+    await press('history');
+    await page.locator('[data-version]').click();
+    const removed = page.locator('.diff-line[data-sign="-"]');
+    assert.deepEqual(await removed.allInnerTexts(), ['−\nmột', '−\nhai', '−\nba']);
+    writeFileSync(path(NAME), 'một\nhai\nbốn');
+    await page.click('[data-restore]');
+    await answer('last');
+    await toast('vừa bị thay đổi');
+    await page.locator('.diff-line', { hasText: 'bốn' }).waitFor();
+    assert.deepEqual(await removed.allInnerTexts(), ['−\nba']);
+    await page.click('[data-restore]');
+    await answer('last');
+    await toast('Đã khôi phục');
+    assert.equal(read(NAME), 'một\nhai\nba');
+    await press('edit');
+    assert.equal(await field.inputValue(), 'một\nhai\nba');
+  });
+
+  await t.test('a new name keeps the star', async () => {
+    await press('star');
+    const rename = async (name: string) => {
+      await press('more');
+      await page.click('.menu >> text=Đổi tên');
+      await page.fill('#modalInput', name);
+      await page.keyboard.press('Enter');
+    };
+    await rename('Báo cáo.md');
+    await toast('Đã có tệp mang tên này');
+    await rename('Mới.txt');
+    await page.locator('#filesHead h2', { hasText: 'Mới.txt' }).waitFor();
+    await page.locator('[data-do="star"][aria-pressed="true"]').first().waitFor();
+    assert.equal(await row(NAME).count(), 0);
+  });
+
+  await t.test('one that vanishes stays open, and says so', async () => {
+    rmSync(path('Mới.txt'));
+    await page.locator('#filesGone').waitFor();
+    await page.keyboard.press('Escape');
+    await page.locator('#filesOverview h2').waitFor();
+  });
+
+  await t.test('of equal documents one is always left', async () => {
+    await page.click('.hints-head');
+    await page.click('#filesHints [data-tab="dups"]');
+    await page.locator('#filesCleanup .check').first().check();
+    assert.ok(await page.locator('#filesCleanup .check').last().isDisabled());
+    await page.click('[data-do="older"]');
+    await page.click('[data-do="trash"]');
+    assert.match(await page.innerText('.dialog'), /“Báo cáo/);
+    await answer('last');
+    await toast('Đã chuyển 1 tệp');
+    assert.equal(await row('Báo cáo').count(), 1);
+    await page.click('#filesCleanup [data-do="close"]');
+  });
+
+  await t.test('a template becomes a document, with the keyboard alone', async () => {
+    await page.focus('#filesOverview [data-do="template"]');
+    await page.keyboard.press('Enter');
+    await page.locator('.template').first().waitFor();
+    await page.keyboard.press('ArrowDown');
+    await page.keyboard.press('Enter');
+    await page.locator('[data-variable="tieu_de"]').waitFor();
+    await page.keyboard.type('Họp <giao ban>');
+    await page.keyboard.press('Enter');
+    assert.match(await page.innerText('#modalOverlay'), /Địa điểm, Chủ trì/);
+    await answer('last');
+    await page.locator('#filesHead h2', { hasText: 'Biên bản họp' }).waitFor();
+    const name = await page.innerText('#filesHead h2');
+    const zip = openZip(readFileSync(path(name)));
+    assert.match(await zip.text(zip.entry('word/document.xml')!), /Họp &lt;giao ban&gt;.*>An</s);
+  });
+});

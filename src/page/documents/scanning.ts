@@ -10,7 +10,7 @@ const DUPLICATES_MS = 1500;
 const MARKS_MS = 1800;
 
 let scans = 0;
-/** The back end has scanned anew while nobody was looking. */
+/** The back end has another list, which is fetched as soon as somebody looks. */
 let isStale = false;
 /** What was reported since the list was last changed. */
 let pending: { put: Map<string, FmFile>; gone: Set<string> } | null = null;
@@ -41,8 +41,8 @@ export async function scan({ force = false } = {}) {
   if (own !== scans) return; // a newer one holds the truth
   library.found = null;
   scanProgressed();
+  isStale = !answer;
   if (answer) {
-    isStale = false;
     install(answer, 'scan');
     void findDuplicates();
     clearTimeout(marksTimer);

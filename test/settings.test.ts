@@ -58,8 +58,8 @@ test('the settings', { skip: withoutBrowser }, async t => {
       ['18:30', '07:30', '18:30-07:30'],
       ['18:30', '', ''],
     ] as const) {
-      await settings.getByLabel('Yên lặng từ').fill(from);
-      await settings.getByLabel('Yên lặng đến').fill(to);
+      await settings.getByLabel('Yên tĩnh từ').fill(from);
+      await settings.getByLabel('Yên tĩnh đến').fill(to);
       const wanted = { enabled: true, sound: false, hideContent: true, dnd, briefing: true };
       assert.deepEqual(await stored(), wanted);
     }

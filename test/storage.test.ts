@@ -20,6 +20,7 @@ test('damaged files are set aside and named once, with their place', { skip: wit
   await desk.kill();
   await desk.start();
   await banner.getByText('see you as a new device').waitFor();
+  await page.getByRole('dialog').getByRole('button', { name: 'Save' }).click(); // the name is lost, too
   await banner.getByRole('button').click();
   await banner.waitFor({ state: 'hidden' });
   await page.reload();

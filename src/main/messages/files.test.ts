@@ -54,6 +54,21 @@ test('a file reaches the colleague, and both see that it did', async t => {
   assert.equal(held(an, again).name, 'Báo giá (1).pdf');
   await binh.operations.openFile(offered.id);
   assert.deepEqual(binh.desktop.opened, [held(binh, offered).path]);
+
+  // The user has tidied up, and hears why nothing opens.
+  rmSync(held(binh, offered).path!);
+  await assert.rejects(async () => binh.operations.openFile(offered.id), { message: 'File not found' });
+  await assert.rejects(async () => binh.operations.showInFolder(offered.id), { message: 'File not found' });
+});
+
+test('a chosen file that can’t be sent is answered as missing', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  an.desktop.picked = [an.file('empty.txt', ''), an.file('list.txt', 'x')];
+  const answer = (await an.operations.pickFiles(binh.id)) as unknown[];
+  assert.deepEqual(
+    answer.map(message => !!message),
+    [false, true],
+  );
 });
 
 test('pictures carry a preview, and only they an album', async t => {

@@ -141,6 +141,17 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await page.click('#panelToggle');
   });
 
+  await t.test('who is removed from a group can no longer answer its cards', async () => {
+    await row('3').click();
+    const task = { taskId: 'g', title: 'Gọi xe', status: 'open' };
+    await tell('onMessageNew', message('3', 'group task', { kind: 'task', text: '', task }));
+    const button = timeline.locator('[data-id="group task"]').getByRole('button', { name: 'Take task' });
+    assert.ok(await button.isEnabled());
+    await tell('onGroupKicked', { groupId: '3', groupName: 'Dời văn phòng lên tầng 7' });
+    await button.and(page.locator(':disabled')).waitFor();
+    await row('4').click();
+  });
+
   await t.test('the first message of somebody unknown makes a person, that of a group a group', async () => {
     await tell('onMessageNew', message('new-peer', 'Chào'));
     await tell('onMessageNew', message('new-group', 'Chào', { from: '2', senderName: 'Thảo' }));

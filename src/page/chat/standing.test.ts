@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import '../../../test/kit/page-texts.ts';
 import type { ChatRecord } from '../state.ts';
 
-const { statusOf } = await import('./standing.ts');
+const { showHeaderError, statusNow, statusOf } = await import('./standing.ts');
 const { syncGroupFields } = await import('../people.ts');
 const { state } = await import('../state.ts');
 
@@ -34,6 +34,18 @@ test('a changed key is told before everything else', () => {
   const { text, look } = statusOf({ keyChanged: true, online: true, typingUntil: Infinity } as ChatRecord);
   assert.match(text, /changed its security key/);
   assert.equal(look, 'warning');
+});
+
+test('what went wrong in a chat is said under its own name', t => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const [an, binh] = ['an', 'binh'].map(id => ({ id }) as ChatRecord);
+  showHeaderError('File not found', 'an');
+  assert.deepEqual(
+    [an, binh].map(chat => statusNow(chat!).text),
+    ['File not found', 'offline'],
+  );
+  t.mock.timers.tick(4000);
+  assert.equal(statusNow(an!).text, 'offline');
 });
 
 test('who was removed from a group and taken back is a member again', () => {

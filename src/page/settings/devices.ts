@@ -14,7 +14,9 @@ export async function devicesSection(root: HTMLElement) {
   async function draw() {
     const { length } = await API.listTrustedDevices();
     const line = { icon: 'fingerprint', title: t('settings.devicesLabel') } as const;
+    const hadFocus = root.contains(document.activeElement);
     render(root, length ? buttonRow('settingsDevices', line, length) : none());
+    if (hadFocus && !length) root.focus({ preventScroll: true }); // its button is gone
   }
   on(root, 'click', { '#settingsDevices': () => openDevices(draw) });
   await draw();

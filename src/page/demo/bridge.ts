@@ -3,7 +3,8 @@ import { contract, type Talvero } from '../../shared/bridge/index.ts';
 import type { Answers, Emit } from './answers.ts';
 import { chatAnswers } from './chats.ts';
 import { deviceAnswers } from './device.ts';
-import { lacking } from './lacking.ts';
+import { lacking, lackingFiles } from './lacking.ts';
+import { libraryAnswers } from './library.ts';
 
 /** Answers the bridge's operations on the page itself, from sample data; nothing is sent anywhere. */
 export function createDemo(): Talvero {
@@ -12,12 +13,20 @@ export function createDemo(): Talvero {
   for (const [name, entry] of entriesOf(contract)) {
     if (entry instanceof Op) continue;
     const listeners: ((payload: unknown) => void)[] = [];
-    placeMember(demo, name, (listener: (payload: unknown) => void) => void listeners.push(listener));
+    placeMember(demo, name, (listener: (payload: unknown) => void) => {
+      listeners.push(listener);
+      return () => void listeners.splice(listeners.indexOf(listener), 1);
+    });
     placeMember(emit, name, (payload: unknown) => {
-      for (const listener of listeners) listener(structuredClone(payload));
+      for (const listener of [...listeners]) listener(structuredClone(payload));
     });
   }
-  const answers: Answers = { ...lacking, ...deviceAnswers(emit as Emit), ...chatAnswers(emit as Emit) };
+  const answers: Answers = {
+    ...lacking,
+    ...deviceAnswers(emit as Emit),
+    ...chatAnswers(emit as Emit),
+    fm: { ...libraryAnswers(emit as Emit), recv: lackingFiles },
+  };
   for (const [name, entry] of entriesOf(contract)) {
     if (!(entry instanceof Op)) continue;
     const answer = name.split('.').reduce<any>((group, key) => group[key], answers);

@@ -1,5 +1,3 @@
-import { entriesOf, Op, placeMember } from '../../shared/bridge/entry.ts';
-import { contract } from '../../shared/bridge/index.ts';
 import type { Answers } from './answers.ts';
 
 /** The user hears that what was pressed works only in the program. */
@@ -8,10 +6,6 @@ export class NotInDemo extends Error {}
 const no = (): never => {
   throw new NotInDemo();
 };
-
-/** The library has no sample data yet. */
-const fm = {};
-for (const [name, entry] of entriesOf(contract.fm)) if (entry instanceof Op) placeMember(fm, name, no);
 
 /** Every operation that the demo has no answer to; one that is neither here nor answered doesn't compile. */
 export const lacking = {
@@ -25,5 +19,14 @@ export const lacking = {
   setUpdateEnabled: no,
   jiraIssues: no,
   ocr: {},
-  fm: fm as Answers['fm'],
 } satisfies Partial<Answers>;
+
+/** No message of the demo has a file. */
+export const lackingFiles: Answers['fm']['recv'] = {
+  readText: no,
+  readBinary: no,
+  readDocText: no,
+  stat: no,
+  locate: no,
+  saveToRoot: no,
+};

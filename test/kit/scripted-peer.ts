@@ -70,7 +70,8 @@ export async function scriptedPeer(t: TestContext, colleague: Colleague, id = 's
     async say(...packets: (Packet | string | Buffer)[]): Promise<void> {
       const isBody = (packet: unknown) => typeof packet === 'string' || Buffer.isBuffer(packet);
       const bodies = packets.map(each => (isBody(each) ? each : JSON.stringify({ v: 1, from: id, ...each })));
-      (await peer.open()).write(Buffer.concat((bodies as string[]).map(frame)));
+      const frames = Buffer.concat((bodies as string[]).map(frame)); // may take longer than a handshake is given
+      (await peer.open()).write(frames);
     },
     /** The next packet of a type that hasn't been taken yet. */
     async next(type: string): Promise<Packet> {

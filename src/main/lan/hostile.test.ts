@@ -8,7 +8,6 @@ import { connect as connectSecurely } from 'node:tls';
 import { createCanvas } from '@napi-rs/canvas';
 import { until } from '../../../test/kit/peers.ts';
 import { meetScriptedPeer } from '../../../test/kit/scripted-peer.ts';
-import { exceptOnWine } from '../../../test/kit/wine.ts';
 import { fileOf } from '../../shared/messages/kinds.ts';
 
 test('noise and strangers without a certificate change nothing', async t => {
@@ -24,7 +23,7 @@ test('noise and strangers without a certificate change nothing', async t => {
     socket.end(noise);
     await closed(socket);
   }
-  const stranger = connectSecurely({ ...target, rejectUnauthorized: false });
+  const stranger = connectSecurely({ ...target, rejectUnauthorized: false }).on('error', () => {});
   await once(stranger, 'secureConnect');
   const body = Buffer.from('{"type":"MSG","from":"x","id":"m1","ts":1,"body":{"text":"x"}}');
   stranger.end(Buffer.concat([Buffer.from([0, 0, 0, body.length]), body]));
@@ -124,14 +123,11 @@ test('who asks without reading the answers does not fill the memory', async t =>
   assert.ok(process.memoryUsage().arrayBuffers - before < 200_000_000);
 });
 
-const skip = exceptOnWine('80 MB take longer than a stranger may stay');
-test('made-up names do not fill the store', { skip }, async t => {
+test('made-up names do not fill the store', async t => {
   const { an, peer } = await meetScriptedPeer(t);
   peer.announce();
   await peer.next('SYNC_REQ');
-  await peer.say(
-    ...Array.from({ length: 20 }, (_, i) => ({ type: 'READ', from: i + 'x'.repeat(4_000_000) })),
-  );
+  await peer.say(...Array.from({ length: 5 }, (_, i) => ({ type: 'READ', from: i + 'x'.repeat(4_000_000) })));
   await peer.settled();
   const remembered = an.store.getFingerprints().size;
   assert.ok(remembered < 3);

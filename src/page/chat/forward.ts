@@ -1,11 +1,12 @@
 /** Choosing chats, and sending copies of a message to them. */
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { avatar } from '../people.ts';
-import { API, type ChatRecord, quietly, state } from '../state.ts';
+import { API, type ChatRecord, quietly } from '../state.ts';
 import { openDialog } from '../ui/dialogs.ts';
 import { html } from '../ui/html.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
+import { sortedChats } from './order.ts';
 import { pushSentMessages } from './sent.ts';
 import './forward.css';
 
@@ -17,7 +18,7 @@ export async function openForwardModal(message: StoredMessage) {
     title: t('forward.modalTitle'),
     hint: t('forward.selectChats'),
     action: t('forward.send'),
-    chats: state.chats.filter(takesCopies),
+    chats: sortedChats().filter(takesCopies),
   });
   if (!chatIds?.length) return;
   const copies = await quietly(API.forwardMessage(message.id, chatIds));

@@ -10,13 +10,14 @@ import { appToast } from '../../ui/toast.ts';
 import { typed } from '../../ui/typed.ts';
 import { missing } from '../dialogs/fields.ts';
 import { openChat } from '../open.ts';
+import { sortedChats } from '../order.ts';
 import { changeGroup } from './change.ts';
 import './groups.css';
 
 /** Lets the user choose colleagues for a new group, or for the given one. Who is away gets the invitation later. */
 export function openGroupModal(group?: ChatRecord) {
   const members = new Set(group?.members?.map(member => member.deviceId));
-  const people = state.chats.filter(chat => isPerson(chat) && !members.has(chat.id));
+  const people = sortedChats().filter(chat => isPerson(chat) && !members.has(chat.id));
   const hint = t('group.namePlaceholder');
   const dialog = openDialog({
     title: t(group ? 'group.addMembersTitle' : 'group.modalTitle'),

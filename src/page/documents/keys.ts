@@ -52,8 +52,8 @@ function onKey(event: KeyboardEvent): boolean {
     return files.length > 0;
   }
   if (key === 'ArrowDown' || key === 'ArrowUp') {
-    const isInCleanup = !!focused.closest('#filesCleanup');
-    if (isInDocument || isInCleanup || (isEditable(focused) && focused !== search)) return false;
+    const hasRows = !!focused.closest('#filesCleanup, #filesHistory');
+    if (isInDocument || hasRows || (isEditable(focused) && focused !== search)) return false;
     if (isInContent() && !focused.closest('#filesView')) return false; // the list isn't there
     moveCursor(key === 'ArrowDown' ? 1 : -1);
     return true;

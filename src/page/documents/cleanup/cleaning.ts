@@ -29,4 +29,4 @@ export function clean(change: Partial<typeof cleaning>) {
   cleaningChanged();
 }
 
-export const closeCleanup = () => clean({ tab: null });
+export const closeCleanup = () => cleaning.tab && clean({ tab: null });

@@ -61,6 +61,21 @@ async function freePort(): Promise<number> {
   return port;
 }
 
+test('a silent device is missed also after the clock was set back by hours', t => {
+  const { discovery, clock, events, hear } = listen(t);
+  clock.now = 20_000_000;
+  hear(HELLO);
+  for (const now of [1_000_000, 1_016_000, 1_016_001]) {
+    assert.deepEqual(events, [], `too early at ${now}`);
+    clock.now = now;
+    discovery.checkOffline();
+  }
+  assert.deepEqual(
+    events.map(({ online }) => online),
+    [false],
+  );
+});
+
 test('a device is reported when it comes, changes and goes', t => {
   const { discovery, clock, events, hear } = listen(t);
   assert.deepEqual(hear(HELLO), [BINH]);

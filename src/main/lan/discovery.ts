@@ -213,8 +213,12 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
   }
 
   checkOffline(): void {
-    const silentSince = this.#deps.now() - OFFLINE_AFTER;
-    for (const peer of this.peers.values()) if (peer.lastSeen < silentSince) this.#markOffline(peer);
+    const now = this.#deps.now();
+    for (const peer of this.peers.values()) {
+      // After the clock was set back, nobody would be missed until it has caught up.
+      peer.lastSeen = Math.min(peer.lastSeen, now);
+      if (peer.lastSeen < now - OFFLINE_AFTER) this.#markOffline(peer);
+    }
   }
 
   #markOffline(peer: PeerInfo): void {

@@ -91,7 +91,7 @@ function applySoon() {
     if (!pending || library.found !== null) return; // the end of the scan takes it up again
     const { put, gone } = pending;
     pending = null;
-    if (searches) searchLater();
+    if (searches && put.size) searchLater(); // where some are gone, the others are still equal
     changeFiles({ put: [...put.values()], gone: [...gone] });
   }, CHANGES_MS);
 }

@@ -20,11 +20,12 @@ let dragged: Dragged | null = null;
 const LIFE_MS = { library: 5 * 60_000, message: Number.POSITIVE_INFINITY };
 const isLive = ({ kind, since }: Dragged) => Date.now() - since < LIFE_MS[kind];
 
-export function beginDrag({ dataTransfer }: DragEvent, what: What) {
+export function beginDrag(event: DragEvent, what: What) {
+  event.stopPropagation(); // nothing else counts on hearing of its end
   const token = `${what.kind}-${crypto.getRandomValues(new Uint32Array(2)).join('-')}`;
   dragged = { ...what, token, since: Date.now() };
-  dataTransfer!.setData(TYPES[what.kind], token);
-  dataTransfer!.effectAllowed = 'copy';
+  event.dataTransfer!.setData(TYPES[what.kind], token);
+  event.dataTransfer!.effectAllowed = 'copy';
   document.body.dataset.dragging = what.kind;
 }
 

@@ -1,0 +1,54 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openScripted } from '../../../test/kit/demo.ts';
+import { withoutBrowser } from '../../../test/kit/page.ts';
+
+declare const talvero: any;
+
+test('a document beside the conversation', { skip: withoutBrowser }, async t => {
+  const { page, tell } = await openScripted(t, () => {
+    Object.assign(talvero.fm.recv, {
+      stat: async (id: string) =>
+        id === 'gone' ? { ok: false, error: 'notFound' } : { ok: true, size: 9, mtimeMs: 1 },
+      readText: async () => ({ ok: true, text: 'a,b\n1,2', mtimeMs: 1 }),
+      locate: async () => null,
+    });
+    talvero.openFile = async (id: string) => {
+      document.title = `opened ${id}`;
+    };
+  });
+  await page.click('#chatList [data-chat="4"]');
+  const names = { here: '<b x=1>"\'&.csv', gone: 'Cũ.txt', other: 'Bản vẽ.dwg' };
+  for (const [id, name] of Object.entries(names))
+    await tell('onMessageNew', {
+      ...{ id, peerId: '4', from: '4', out: false, ts: Date.now(), state: 'delivered', text: '' },
+      kind: 'file',
+      file: { fileId: id, name, size: 9, received: 9, mime: '', fstate: 'done', path: `/d/${id}` },
+    } as any);
+  const card = (name: string) => page.locator('.file-card', { hasText: name }).locator('.file-main');
+  const sheet = page.locator('.sheet');
+
+  await t.test('shows it, and says when the library lacks it', async () => {
+    await card(names.here).click();
+    await sheet.locator('[role="grid"]').waitFor();
+    assert.equal(await sheet.locator('h2').innerText(), names.here);
+    await sheet.getByText('Show in Documents').click();
+    await sheet.getByText('This file is outside the folders').waitFor();
+    await page.mouse.click(300, 400);
+    assert.equal(await sheet.count(), 0, 'a click beside it closes it');
+  });
+
+  await t.test('says that it is gone', async () => {
+    await card(names.gone).click();
+    await sheet.getByText('File not found').waitFor();
+    await page.keyboard.press('Escape');
+    assert.equal(await sheet.count(), 0);
+    assert.ok(await card(names.gone).evaluate(button => button === document.activeElement));
+  });
+
+  await t.test('leaves everything else to its own program', async () => {
+    await card(names.other).click();
+    assert.equal(await page.title(), 'opened other');
+    assert.equal(await sheet.count(), 0);
+  });
+});

@@ -1,0 +1,78 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { Locator } from 'playwright-core';
+import { openScripted } from '../../../../test/kit/demo.ts';
+import { withoutBrowser } from '../../../../test/kit/page.ts';
+
+declare const talvero: any;
+declare const sent: unknown[][];
+
+/** Runs in the page: the back end sends nothing to Quốc Đạt, and all but one file to others. */
+function prepare() {
+  const sent: unknown[][] = [];
+  Object.assign(globalThis, { sent });
+  talvero.sendFiles = async (chatId: string, paths: string[]) => {
+    sent.push([chatId, paths.length]);
+    const message = { kind: 'file', text: '', out: true, state: 'sent', ts: 1, peerId: chatId };
+    return chatId === '4' ? [] : paths.slice(1).map(path => ({ ...message, id: path }));
+  };
+}
+
+test('dragging documents out of the library', { skip: withoutBrowser }, async t => {
+  const { page } = await openScripted(t, prepare);
+  const rows = page.locator('.file-row');
+  const toast = (text: string) => page.locator('.toast', { hasText: text }).waitFor();
+  const isDragging = () => page.locator('[data-dragging]').count();
+  async function dragTo(target: Locator) {
+    await rows.nth(1).hover();
+    await page.mouse.down();
+    const { x, y } = (await target.boundingBox())!;
+    for (const step of [9, 10, 11]) await page.mouse.move(x + step, y + step);
+  }
+  await page.click('#railFiles');
+
+  await t.test('the chat button asks who gets them, and tells what was not sent', async () => {
+    for (const i of [0, 1, 2]) await rows.nth(i).click({ modifiers: ['Control'] });
+    for (const [chats, expected, told] of [
+      [['4'], [['4', 3]], 'Could not send the files'],
+      [
+        ['2', '4'],
+        [
+          ['2', 3],
+          ['4', 3],
+        ],
+        'Some files could not be sent',
+      ],
+    ] as const) {
+      await dragTo(page.locator('#railChat'));
+      await page.mouse.up();
+      for (const id of chats) await page.check(`.dialog [value="${id}"]`);
+      await page.click('.dialog-actions > .solid');
+      await toast(told);
+      assert.deepEqual(await page.evaluate(() => sent.splice(0)), expected);
+    }
+    assert.equal(await page.locator('.dialog').count(), 0);
+  });
+
+  await t.test('a drag whose row was redrawn ends with the next move of the pointer', async () => {
+    await dragTo(page.locator('#filesSearch'));
+    assert.equal(await isDragging(), 1);
+    await rows.nth(1).evaluate(row => row.remove());
+    await page.mouse.up();
+    await page.waitForTimeout(1600);
+    await page.mouse.move(700, 300);
+    assert.equal(await isDragging(), 0);
+  });
+
+  await t.test('what comes from another window is not taken for the own drag', async () => {
+    await dragTo(page.locator('#railChat'));
+    await page.evaluate(() => {
+      const dataTransfer = new DataTransfer();
+      dataTransfer.setData('application/x-talvero-fm', 'theirs');
+      const drop = new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true });
+      document.getElementById('railChat')!.dispatchEvent(drop);
+    });
+    await page.mouse.up();
+    assert.equal(await page.locator('.dialog').count(), 0);
+  });
+});

@@ -88,7 +88,7 @@ function facts(file: FmFile): Html {
 
 /** Where there is little room only the sign is seen. */
 const action = (what: string, sign: IconName, text: string, look = '', more: Html | false = false): Html =>
-  html`<button class="button ${look}" data-do="${what}" title="${text}" aria-label="${text}" ${more}>
+  html`<button class="button ${look}" data-do="${what}" ${more} title="${text}" aria-label="${text}">
     ${icon(sign, 16)}<span>${text}</span></button>`;
 
 function actions(file: FmFile): Html[] {
@@ -120,7 +120,13 @@ function actions(file: FmFile): Html[] {
       file.source?.chatId &&
       iconButton('message-square-text', t('fm.src.openChat'), html`data-do="chat"`),
     panels.assistant?.supports(file) &&
-      action('assistant', 'sparkles', t('fm.ai.menu'), '', pressed(panels.assistant.isOpen())),
+      action(
+        'assistant',
+        'sparkles',
+        t('fm.ai.menu'),
+        '',
+        html`title="${t('fm.ai.menuTitle')}" ${pressed(panels.assistant.isOpen())}`,
+      ),
     iconButton(
       'star',
       t(isStar ? 'fm.action.unstar' : 'fm.action.star'),

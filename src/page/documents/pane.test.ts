@@ -1,0 +1,74 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openScripted } from '../../../test/kit/demo.ts';
+import { withoutBrowser } from '../../../test/kit/page.ts';
+
+declare const talvero: any;
+/** Ends what the back end is asked for: reading "a.txt", and writing. */
+declare const finish: Record<'read' | 'write', () => void>;
+/** Tells the page that "b.txt" has changed. */
+declare const tellChange: () => void;
+
+/** Runs in the page: two texts, of which the first takes long to read and everything to write. */
+function prepare() {
+  const files = ['a', 'b'].map((name, i) => {
+    const facts = { name: `${name}.txt`, ext: 'txt', cat: 'text', dir: '/d', rootId: 'r' };
+    return { id: name, path: `/d/${name}.txt`, size: 1, mtimeMs: 2e12 - i, ...facts };
+  });
+  const finish: Record<string, () => void> = {};
+  const wait = (what: string) =>
+    new Promise<void>(done => {
+      finish[what] = done;
+    });
+  Object.assign(globalThis, { finish });
+  Object.assign(talvero.fm, {
+    getRoots: async () => [],
+    getRecent: async () => [],
+    touchRecent: async () => ({ ok: true, recent: [] }),
+    getCached: async () => null,
+    getMeta: async () => ({ stars: [], tags: {}, collections: [] }),
+    onChanged(listener: (change: object) => void) {
+      const tellChange = () => listener({ upserted: [files[1]], removed: [], reason: 'watch' });
+      Object.assign(globalThis, { tellChange });
+    },
+    findDuplicates: async () => ({ groups: [], reclaimable: 0 }),
+    scan: async () => ({ files, scannedAt: 1, truncated: false }),
+    async readText(path: string) {
+      if (path === '/d/a.txt') await wait('read');
+      return { ok: true, text: path, mtimeMs: files.find(file => file.path === path)!.mtimeMs };
+    },
+    async writeText() {
+      files[1] = { ...files[1]!, mtimeMs: 2.1e12 };
+      await wait('write');
+      return { ok: true, mtimeMs: 2.1e12 };
+    },
+    stat: async (path: string) => ({ ok: true, ...files.find(file => file.path === path) }),
+  });
+}
+
+test('what comes late changes nothing that is newer', { skip: withoutBrowser }, async t => {
+  const { page } = await openScripted(t, prepare);
+  await page.click('#railFiles');
+  await page.locator('.file-row').first().click();
+  await page.locator('.file-row').last().click();
+  await page.click('#filesHead [data-do="edit"]');
+  const field = page.locator('#filesBody textarea');
+
+  await t.test('a document that is opened after another one', async () => {
+    await page.evaluate(() => finish.read());
+    await page.waitForTimeout(50);
+    assert.deepEqual([await field.count(), await field.inputValue()], [1, '/d/b.txt']);
+  });
+
+  await t.test('the news of a save that is still at work', async () => {
+    await field.fill('mine');
+    await page.keyboard.press('Control+s');
+    await page.evaluate(() => tellChange());
+    await page.waitForTimeout(300);
+    await page.evaluate(() => finish.write());
+    await page.locator('.toast', { hasText: 'Saved' }).waitFor();
+    assert.equal(await page.locator('.fv-banner:visible').count(), 0);
+    assert.equal(await field.inputValue(), 'mine');
+    assert.ok(await page.isDisabled('[data-do="save"]'));
+  });
+});

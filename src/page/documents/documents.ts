@@ -25,12 +25,12 @@ import { setUpList, stopOpening } from './list/list.ts';
 import { list, NO_FILTERS } from './listing.ts';
 import { loadMarks, loadRecent } from './marks.ts';
 import { setUpModes, showOwnList } from './modes.ts';
-import { setUpOverview } from './overview.ts';
-import { closeFile, mayDropEdits, openFile, setUpPane } from './pane.ts';
-import { setUpPaneHead } from './pane-head.ts';
+import { setUpOverview } from './overview/overview.ts';
+import { setUpSummary } from './overview/summary.ts';
+import { setUpPaneHead } from './pane/head.ts';
+import { closeFile, mayDropEdits, openFile, setUpPane } from './pane/pane.ts';
 import { loadRoots } from './roots.ts';
 import { followLibrary, refresh } from './scanning.ts';
-import { setUpSummary } from './summary.ts';
 import { closeTemplates } from './templates/dialog.ts';
 import { setUpVersions } from './versions/column.ts';
 

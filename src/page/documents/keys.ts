@@ -4,7 +4,7 @@ import { choose, cursorIndex, moveCursor, open } from './list/list.ts';
 import { list, listing, selectedFiles } from './listing.ts';
 import { isInContent, searchContent } from './modes.ts';
 import { opened } from './opened.ts';
-import { saveFile, stepBack } from './pane.ts';
+import { saveFile, stepBack } from './pane/pane.ts';
 import { trashFiles } from './trash.ts';
 
 const isEditable = (element: Element) =>

@@ -6,7 +6,7 @@ import { append, render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { isShown } from './library.ts';
 import { listing, listingChanged } from './listing.ts';
-import { closeFile, mayDropEdits } from './pane.ts';
+import { closeFile, mayDropEdits } from './pane/pane.ts';
 import { panels, panelsChanged } from './panels.ts';
 import './modes.css';
 

@@ -10,7 +10,7 @@ import { equalFiles, keepLastCopies } from './cleanup/candidates.ts';
 import { changeFiles, library } from './library.ts';
 import { loadMarks } from './marks.ts';
 import { opened } from './opened.ts';
-import { closeFile } from './pane.ts';
+import { closeFile } from './pane/pane.ts';
 
 /** The back end takes no more in one request. */
 const AT_ONCE = 5000;

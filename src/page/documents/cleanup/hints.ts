@@ -6,7 +6,7 @@ import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { drawWith, library } from '../library.ts';
-import { summary, summaryChanged } from '../summary.ts';
+import { summary, summaryChanged } from '../overview/summary.ts';
 import { equalFiles, MB, spareBytes } from './candidates.ts';
 import { CLEAN_ICONS, type CleanTab, cleaning, cleaningChanged, USUAL_THRESHOLDS } from './cleaning.ts';
 import { openCleanup } from './screen.ts';

@@ -13,9 +13,9 @@ import { done } from '../answers.ts';
 import { originText } from '../facts.ts';
 import { drawWith, library, libraryChanged } from '../library.ts';
 import { marksChanged } from '../marks.ts';
-import { closeFile, mayDropEdits } from '../pane.ts';
+import { summary } from '../overview/summary.ts';
+import { closeFile, mayDropEdits } from '../pane/pane.ts';
 import { recentFiles } from '../recent-files.ts';
-import { summary } from '../summary.ts';
 import { trashFiles } from '../trash.ts';
 import { candidateTest, equalFiles, inOrder, type ListTab, lastUse, newestOf } from './candidates.ts';
 import {

@@ -12,7 +12,7 @@ import { listing, selected, selectedFiles, selectionChanged } from '../listing.t
 import { toggleStar } from '../mark-actions.ts';
 import { marksChanged } from '../marks.ts';
 import { opened, openedChanged } from '../opened.ts';
-import { openFile } from '../pane.ts';
+import { openFile } from '../pane/pane.ts';
 import { addRoot } from '../roots.ts';
 import { sendFiles } from '../send.ts';
 import { trashFiles } from '../trash.ts';

@@ -20,7 +20,7 @@ import { typed } from '../../ui/typed.ts';
 import { answered, refusalText } from '../answers.ts';
 import { rootLabel } from '../facts.ts';
 import { changeFiles, library } from '../library.ts';
-import { openFile } from '../pane.ts';
+import { openFile } from '../pane/pane.ts';
 import { busyWith, holdDialog, templateFault } from './dialog.ts';
 
 /** Variables that take more than a line. */

@@ -13,7 +13,7 @@ import { answered, refusalText } from '../answers.ts';
 import { ageOf, stampOf } from '../facts.ts';
 import { drawWith } from '../library.ts';
 import { opened, openedEdited } from '../opened.ts';
-import { mountView, vacate } from '../pane.ts';
+import { mountView, vacate } from '../pane/pane.ts';
 import { type DiffOp, diffOps, linesToShow } from './diff.ts';
 import { closeHistory, history, historyChanged, restoreVersion } from './history.ts';
 import './versions.css';

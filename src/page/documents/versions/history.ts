@@ -10,7 +10,7 @@ import { answered, refusalText } from '../answers.ts';
 import { stampOf } from '../facts.ts';
 import { touchRecent } from '../marks.ts';
 import { opened, openedChanged } from '../opened.ts';
-import { discardEdits, look, showFile } from '../pane.ts';
+import { discardEdits, look, showFile } from '../pane/pane.ts';
 
 const CLOSED = {
   /** The document whose versions are listed; null while the history is closed. */

@@ -1,19 +1,19 @@
 /** The document in the right pane: opening, editing, saving and closing it. */
-import type { FmFile } from '../../shared/bridge/library.ts';
-import { API, quietly } from '../state.ts';
-import { confirmModal } from '../ui/dialogs.ts';
-import { html } from '../ui/html.ts';
-import { icon } from '../ui/icons.ts';
-import { render } from '../ui/render.ts';
-import { t } from '../ui/texts.ts';
-import { appToast } from '../ui/toast.ts';
-import type { ViewerHandle, ViewerOptions } from '../viewer/contract.ts';
-import { FileViewer } from '../viewer/viewer.ts';
-import { done } from './answers.ts';
-import { cleaning, closeCleanup } from './cleanup/cleaning.ts';
-import { changeFiles, type FilesChange, filesChanged, library } from './library.ts';
-import { touchRecent } from './marks.ts';
-import { opened, openedChanged, openedEdited } from './opened.ts';
+import type { FmFile } from '../../../shared/bridge/library.ts';
+import { API, quietly } from '../../state.ts';
+import { confirmModal } from '../../ui/dialogs.ts';
+import { html } from '../../ui/html.ts';
+import { icon } from '../../ui/icons.ts';
+import { render } from '../../ui/render.ts';
+import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
+import type { ViewerHandle, ViewerOptions } from '../../viewer/contract.ts';
+import { FileViewer } from '../../viewer/viewer.ts';
+import { done } from '../answers.ts';
+import { cleaning, closeCleanup } from '../cleanup/cleaning.ts';
+import { changeFiles, type FilesChange, filesChanged, library } from '../library.ts';
+import { touchRecent } from '../marks.ts';
+import { opened, openedChanged, openedEdited } from '../opened.ts';
 import './pane.css';
 
 /** None while a document is being opened. */

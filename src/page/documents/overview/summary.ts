@@ -1,12 +1,12 @@
 /** What the whole library holds, whatever the list shows. */
-import { signal } from '../ui/signal.ts';
-import { candidateTest, equalFiles, LIST_TABS, type Uses } from './cleanup/candidates.ts';
-import { CLEAN_TABS, type CleanTab, USUAL_THRESHOLDS } from './cleanup/cleaning.ts';
-import { drawWith, library, libraryChanged } from './library.ts';
-import { marksChanged } from './marks.ts';
-import { countStats, type OverviewStats } from './overview-stats.ts';
-import { recentFiles } from './recent-files.ts';
-import { AT_ONCE, takeRests } from './rests.ts';
+import { signal } from '../../ui/signal.ts';
+import { candidateTest, equalFiles, LIST_TABS, type Uses } from '../cleanup/candidates.ts';
+import { CLEAN_TABS, type CleanTab, USUAL_THRESHOLDS } from '../cleanup/cleaning.ts';
+import { drawWith, library, libraryChanged } from '../library.ts';
+import { marksChanged } from '../marks.ts';
+import { recentFiles } from '../recent-files.ts';
+import { AT_ONCE, takeRests } from '../rests.ts';
+import { countStats, type OverviewStats } from './stats.ts';
 
 export const summary = {
   /** Null until the library was counted. */

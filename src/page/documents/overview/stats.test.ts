@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { FmFile } from '../../shared/bridge/library.ts';
-import { arcsOf, countStats, RADIUS } from './overview-stats.ts';
+import type { FmFile } from '../../../shared/bridge/library.ts';
+import { arcsOf, countStats, RADIUS } from './stats.ts';
 
 test('kinds and folders are summed up, and the smallest kind can still be seen', () => {
   const { add, result } = countStats();

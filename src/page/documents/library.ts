@@ -55,7 +55,9 @@ export function drawWith(draw: () => void, ...changes: Pick<ReturnType<typeof Si
 
 /** Replaces the whole list. */
 export function holdFiles(files: readonly FmFile[]) {
-  library.files = new Map(files.map(file => [file.id, file]));
+  const held = new Map<string, FmFile>();
+  for (const file of files) held.set(file.id, file);
+  library.files = held;
   filesChanged(null);
   libraryChanged();
 }

@@ -1,7 +1,8 @@
-import { lstat, rename } from 'node:fs/promises';
+import { lstat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { FmFile, FmResult, FmRoot } from '../../shared/bridge/library.ts';
 import { BAD_NAME, splitExtension, WIN_RESERVED } from '../../shared/file-name.ts';
+import { renameRetry } from '../replace-file.ts';
 import { answer, isGone, Refusal } from './answer.ts';
 import type { FmDeps } from './deps.ts';
 import { checkRecv, type Gate } from './gate.ts';
@@ -64,7 +65,7 @@ export function createFileOperations(deps: {
         const target = join(dirname(real), checkName(newName));
         const isSameFile = norm(target) === norm(real); // in other letter case
         if (!isSameFile && (await exists(target))) throw new Refusal('exists');
-        if (target !== real) await rename(real, target);
+        if (target !== real) await renameRetry(real, target);
         const file = toFile(target, root.id, await lstat(target));
         list.rename(fileId(real), file);
         if (metaKey(target) !== metaKey(real)) await marks.moveMetaKey(metaKey(real), metaKey(target));

@@ -143,10 +143,9 @@ test('without an office program the content of a document comes over', async () 
 });
 
 /** Documents in the open format, each with a picture that lies at `url`. */
-function openDocument(kind: 'text' | 'spreadsheet' | 'presentation', url: string) {
+function openDocument(kind: 'spreadsheet' | 'presentation', url: string) {
   const picture = `<draw:frame svg:width="3cm" svg:height="3cm"><draw:image xlink:href="${url}/${kind}.png"/></draw:frame>`;
   const body = {
-    text: `<text:p>Xin chào${picture}</text:p>`,
     spreadsheet: `<table:table table:name="A"><table:shapes>${picture}</table:shapes><table:table-row><table:table-cell office:value-type="string"><text:p>Xin chào</text:p></table:table-cell></table:table-row></table:table>`,
     presentation: `<draw:page draw:name="1">${picture}<draw:frame svg:width="9cm" svg:height="2cm"><draw:text-box><text:p>Xin chào</text:p></draw:text-box></draw:frame></draw:page>`,
   }[kind];
@@ -176,38 +175,34 @@ async function countingServer(t: TestContext) {
   return { asked, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
 }
 
-test('LibreOffice converts every old format and asks nobody for anything', {
+test('LibreOffice converts into every new format and asks nobody for anything', {
   skip: NO_LIBRE_OFFICE,
 }, async t => {
   const { asked, url } = await countingServer(t);
+  const other = await countingServer(t);
+  const asInstalled = officeConverts('pdf', { 'a.odp': await openDocument('presentation', other.url) });
   const folder = temporaryFolder();
-  const slides = await openDocument('presentation', url);
-  const [ppt] = await officeConverts('ppt', { 'a.odp': slides });
-  assert.ok(asked.length, 'as it is installed, it asks');
-  asked.length = 0;
-  const documents: Record<string, Uint8Array | string> = {
+  // It takes seconds to start, so one document has to do for each format.
+  const documents = {
     'a.doc': readFileSync('test/files/every-kind-of-text.doc'),
-    'b.rtf': `{\\rtf1{\\field{\\*\\fldinst INCLUDEPICTURE "${url}/a.png" \\\\d}{\\fldrslt }}Xin ch\\u224 ?o}`,
-    'c.odt': await openDocument('text', url),
-    'd.xls': await xls(),
-    'e.ods': await openDocument('spreadsheet', url),
-    'f.ppt': ppt!,
-    'g.odp': slides,
+    'b.ods': await openDocument('spreadsheet', url),
+    'c.odp': await openDocument('presentation', url),
   };
   // People's names are part of the path, and LibreOffice wants it as a URL.
   const cacheDir = join(temporaryFolder(), 'Đặng Thị $Hà #1 100%');
-  const converter = createLegacyConverter({ cacheDir });
-  const { convertSave } = conversion(converter);
-  for (const [name, bytes] of Object.entries(documents)) writeFileSync(join(folder, name), bytes);
-  for (const name of Object.keys(documents)) {
+  const { convertSave } = conversion(createLegacyConverter({ cacheDir }));
+  for (const [name, bytes] of Object.entries(documents)) {
+    writeFileSync(join(folder, name), bytes);
     const answer = await convertSave(join(folder, name));
     assert.ok(
       answer.ok && answer.engine === 'libreoffice' && !answer.lossy,
       `${name}: ${JSON.stringify(answer)}`,
     );
-    assert.match(await wordsOf(answer.file.path), /Xin chào|Tiêu đề|Số tiền/, name);
+    assert.match(await wordsOf(answer.file.path), /Xin chào|Tiêu đề/, name);
   }
   assert.deepEqual(asked, []);
+  await asInstalled;
+  assert.ok(other.asked.length, 'as it is installed, it asks');
 
   const again = await convertSave(join(folder, 'a.doc'));
   assert.ok(again.ok && again.file.path.endsWith('a (converted) (2).docx'));

@@ -76,6 +76,7 @@ export function setUpFileDrop() {
     overlay.hidden = true;
     const chatId = dropChat();
     if (!fromPage && chatId) void sendDropped(chatId, event.dataTransfer);
+    fromPage = false; // its end isn't told when the picture was redrawn meanwhile
   });
 }
 

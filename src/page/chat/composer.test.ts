@@ -94,7 +94,11 @@ test('dropped files go to the chat that is seen, and nowhere else', { skip }, as
   await page.click('#railSaved');
   assert.deepEqual(await drop(), []);
   await page.click('#railChat');
-  assert.deepEqual(await drop(), [[DAT, ['/home/an/Lương.xlsx']]]);
+  const sent = [[DAT, ['/home/an/Lương.xlsx']]];
+  assert.deepEqual(await drop(), sent);
+  await page.evaluate(() => document.dispatchEvent(new DragEvent('dragstart')));
+  assert.deepEqual(await drop(), [], 'a picture of the page itself');
+  assert.deepEqual(await drop(), sent);
 });
 
 test('Enter sends a text, but not while it ends a word of an input method', { skip }, async t => {

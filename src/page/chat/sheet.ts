@@ -12,10 +12,11 @@ import { openLayer } from '../ui/layers.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
+import { appToast } from '../ui/toast.ts';
 import type { ViewerApi, ViewerHandle } from '../viewer/contract.ts';
 import { FileViewer } from '../viewer/viewer.ts';
 import { fileOf, isViewable, shelf } from './documents.ts';
-import { runFileAction } from './files.ts';
+import { reasonOf } from './files.ts';
 import { messageById } from './log.ts';
 import './sheet.css';
 
@@ -44,7 +45,8 @@ async function openFileSheet(chat: ChatRecord, message: Message<'file'>) {
       handle?.destroy();
     },
   });
-  const openOutside = () => runFileAction('open', id);
+  // What goes wrong with a card is told in the chat's header, which lies below.
+  const openOutside = () => API.openFile(id).catch(error => appToast(reasonOf(error)));
   on(element, 'click', {
     '[data-do="close"]': close,
     '[data-do="open"]': openOutside,

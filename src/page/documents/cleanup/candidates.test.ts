@@ -1,7 +1,15 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { FmFile } from '../../../shared/bridge/library.ts';
-import { candidateTest, equalFiles, keepLastCopies, type ListTab, MB, spareBytes } from './candidates.ts';
+import {
+  candidateTest,
+  equalFiles,
+  firstOf,
+  keepLastCopies,
+  type ListTab,
+  MB,
+  spareBytes,
+} from './candidates.ts';
 import { USUAL_THRESHOLDS } from './cleaning.ts';
 
 const NOW = 1_790_000_000_000;
@@ -26,6 +34,10 @@ test('what is large, old, or came from a chat long ago could go', () => {
   assert.deepEqual(found('big'), ['large']);
   assert.deepEqual(found('old'), ['old', 'received', 'received lately', 'sent']);
   assert.deepEqual(found('recv'), ['received']);
+  const first = (tab: ListTab, count: number) => firstOf(tab, files, uses, count).map(({ id }) => id);
+  assert.deepEqual(first('big', 2), ['large', 'new']);
+  assert.deepEqual(first('old', 3), ['old', 'received', 'received lately']);
+  assert.equal(first('old', 9).at(-1), 'large');
 });
 
 test('one copy of each document stays: the newest, of two alike the first', () => {

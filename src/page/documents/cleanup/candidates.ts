@@ -27,11 +27,14 @@ export function candidateTest(tab: ListTab, thresholds: Thresholds, uses: Uses, 
   };
 }
 
-/** The largest first, or those that have not been used for longest. */
-export const inOrder = (tab: ListTab, files: readonly FmFile[], uses: Uses): FmFile[] =>
-  tab === 'big'
-    ? files.toSorted((a, b) => b.size - a.size)
-    : files.toSorted((a, b) => lastUse(tab, a, uses) - lastUse(tab, b, uses));
+/** The largest ones, or those that have not been used for longest. The others needn't be in order. */
+export function firstOf(tab: ListTab, files: readonly FmFile[], uses: Uses, count: number): FmFile[] {
+  const keyOf = (file: FmFile) => (tab === 'big' ? -file.size : lastUse(tab, file, uses));
+  const keys = Float64Array.from(files, keyOf);
+  const last = keys.toSorted()[count - 1] ?? Number.POSITIVE_INFINITY;
+  const first = files.filter((_, i) => keys[i]! <= last);
+  return first.sort((a, b) => keyOf(a) - keyOf(b)).slice(0, count);
+}
 
 /** Equal documents that are still there, at least two of each. */
 export const equalFiles = (duplicates: FmDuplicates | null, files: Files): FmFile[][] =>

@@ -5,9 +5,9 @@ import { icon } from '../../ui/icons.ts';
 import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
-import { drawWith, library } from '../library.ts';
+import { drawWith } from '../library.ts';
 import { summary, summaryChanged } from '../overview/summary.ts';
-import { equalFiles, MB, spareBytes } from './candidates.ts';
+import { MB } from './candidates.ts';
 import { CLEAN_ICONS, type CleanTab, cleaning, cleaningChanged, USUAL_THRESHOLDS } from './cleaning.ts';
 import { openCleanup } from './screen.ts';
 import './hints.css';
@@ -26,11 +26,10 @@ export function setUpHints() {
 }
 
 function draw() {
-  const { tabs, counts } = summary;
-  const spare = () => fmtBytes(spareBytes(equalFiles(library.duplicates, library.files)));
+  const { tabs, counts, spare } = summary;
   const { big, recv } = USUAL_THRESHOLDS;
   const texts: Record<CleanTab, () => string> = {
-    dups: () => t('fm.insights.dups', { n: fmtCount(counts.dups), size: spare() }),
+    dups: () => t('fm.insights.dups', { n: fmtCount(counts.dups), size: fmtBytes(spare) }),
     big: () => t('fm.insights.big', { n: fmtCount(counts.big), size: fmtBytes(big * MB) }),
     old: () => t('fm.insights.old', { n: fmtCount(counts.old) }),
     recv: () => t('fm.insights.recv', { n: fmtCount(counts.recv), days: recv }),

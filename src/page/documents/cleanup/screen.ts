@@ -17,7 +17,7 @@ import { summary } from '../overview/summary.ts';
 import { closeFile, mayDropEdits } from '../pane/pane.ts';
 import { recentFiles } from '../recent-files.ts';
 import { trashFiles } from '../trash.ts';
-import { candidateTest, equalFiles, inOrder, type ListTab, lastUse, newestOf } from './candidates.ts';
+import { candidateTest, equalFiles, firstOf, type ListTab, lastUse, newestOf } from './candidates.ts';
 import {
   CLEAN_ICONS,
   CLEAN_TABS,
@@ -48,7 +48,7 @@ export function setUpCleanup() {
     '[data-do="close"]': closeCleanup,
     '[data-do="all"]': () => {
       const tab = cleaning.tab as ListTab;
-      choose(inOrder(tab, candidates(tab), recentFiles()).slice(0, MOST_ROWS), []);
+      choose(firstOf(tab, candidates(tab), recentFiles(), MOST_ROWS), []);
     },
     '[data-do="none"]': () => clean({ chosen: new Set() }),
     '[data-do="older"]': () => {
@@ -183,7 +183,7 @@ function choiceText(tab: ListTab, value: number): string {
 
 function documents(tab: ListTab): Html {
   const uses = recentFiles();
-  const files = inOrder(tab, candidates(tab), uses);
+  const files = candidates(tab);
   return html`
     <div class="clean-tools">
       <label>${t(`fm.clean.th.${tab}`)}
@@ -195,7 +195,7 @@ function documents(tab: ListTab): Html {
     </div>
     <div class="clean-list">
       ${!files.length && note(t(`fm.clean.empty.${tab}`))}
-      ${files.slice(0, MOST_ROWS).map(file => {
+      ${firstOf(tab, files, uses, MOST_ROWS).map(file => {
         const date = fmtDate(tab === 'big' ? file.mtimeMs : lastUse(tab, file, uses));
         return html`
           <label class="row clean-row" data-key="${file.id}" title="${file.path}">

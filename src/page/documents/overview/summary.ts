@@ -1,6 +1,6 @@
 /** What the whole library holds, whatever the list shows. */
 import { signal } from '../../ui/signal.ts';
-import { candidateTest, equalFiles, LIST_TABS, type Uses } from '../cleanup/candidates.ts';
+import { candidateTest, equalFiles, LIST_TABS, spareBytes, type Uses } from '../cleanup/candidates.ts';
 import { CLEAN_TABS, type CleanTab, USUAL_THRESHOLDS } from '../cleanup/cleaning.ts';
 import { drawWith, library, libraryChanged } from '../library.ts';
 import { marksChanged } from '../marks.ts';
@@ -13,6 +13,8 @@ export const summary = {
   stats: null as OverviewStats | null,
   /** How much there is to clean up; equal documents count by groups. */
   counts: { dups: 0, big: 0, old: 0, recv: 0 } as Record<CleanTab, number>,
+  /** What equal documents take for nothing. */
+  spare: 0,
   /** Whatever there is something of to clean up. */
   tabs: [] as CleanTab[],
 };
@@ -35,7 +37,8 @@ async function summarize() {
   const own = ++runs;
   const { files, duplicates } = library;
   const stats = countStats();
-  const counts = { dups: equalFiles(duplicates, files).length, big: 0, old: 0, recv: 0 };
+  const groups = equalFiles(duplicates, files);
+  const counts = { dups: groups.length, big: 0, old: 0, recv: 0 };
   // Here only a change of the document itself counts as use of an old one.
   const uses: Record<string, Uses> = { recv: recentFiles() };
   const tests = LIST_TABS.map(
@@ -52,6 +55,7 @@ async function summarize() {
   Object.assign(summary, {
     stats: stats.result(),
     counts,
+    spare: spareBytes(groups),
     tabs: CLEAN_TABS.filter(tab => counts[tab]),
   });
   summaryChanged();

@@ -1,5 +1,5 @@
 import type { ToPage } from '../../shared/bridge/index.ts';
-import { type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
+import { fileOf, type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
 import type { Store } from '../store/store.ts';
 import type { Files } from './files.ts';
 
@@ -24,9 +24,9 @@ export function createArrivals(deps: {
   const { store, toPage } = deps;
   let fromStrangers = 0;
 
-  function isWelcome({ peerId, file }: StoredMessage): boolean {
-    if (store.hasWrittenIn(peerId)) return true;
-    const bytes = Math.max(file?.size ?? 0, LEAST_COUNTED);
+  function isWelcome(message: StoredMessage): boolean {
+    if (store.hasWrittenIn(message.peerId)) return true;
+    const bytes = Math.max(fileOf(message)?.size ?? 0, LEAST_COUNTED);
     if (fromStrangers + bytes > FETCHED_FROM_STRANGERS) return false;
     fromStrangers += bytes;
     return true;

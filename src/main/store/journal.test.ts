@@ -34,7 +34,7 @@ test('whatever was changed is there after a crash, as a save would have kept it'
         id: `f${ts}`,
         ts,
         kind: 'file',
-        file: { fileId: `${ts}`, name: 'a', size: 9, received: 0 },
+        file: { fileId: `${ts}`, name: 'a', size: 9, mime: '', fstate: 'failed', received: 0 },
       }),
     (store, step) => store.setReceived(store.getFileMessages().at(-1)?.id ?? '', step),
     (store, step) => store.setState(`m${random(step)}`, pick(['queued', 'delivered', 'read'])),

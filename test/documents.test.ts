@@ -126,7 +126,7 @@ test('documents are found, marked and chosen in the list', { skip: withoutBrowse
     assert.equal(await page.innerText('#filesViewButton'), SIGNS);
     await page.locator('[data-beside="1"]').click();
     assert.match(await page.innerText('.dialog'), /KHÔNG bị xoá/);
-    await page.click('.dialog-actions > .solid');
+    await page.click('.dialog-actions > .danger');
     await lists([img, report, contract, wages, old], 'its collection is gone');
 
     await row(img).hover();

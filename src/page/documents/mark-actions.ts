@@ -58,6 +58,7 @@ export async function editTags(files: readonly FmFile[]) {
     desc: isOne ? t('fm.tag.descOne') : t('fm.tag.descMany', { n: files.length }),
     placeholder: t('fm.tag.placeholder'),
     value: isOne ? tagsOf(first).join(', ') : '',
+    act: t('modal.save'),
   });
   if (!answer) return;
   const tags = answer
@@ -78,7 +79,12 @@ const nameRefusal = (answer: Exclude<Marked, { ok: true }>) => {
 /** The given documents become its first ones. */
 export async function newCollection(files: readonly FmFile[] = []) {
   const prompt = t('fm.coll.namePrompt');
-  const name = await askModal({ title: t('fm.coll.new'), desc: prompt, placeholder: prompt });
+  const name = await askModal({
+    title: t('fm.coll.new'),
+    desc: prompt,
+    placeholder: prompt,
+    act: t('modal.create'),
+  });
   if (!name) return;
   const made = await answered(API.fm.collCreate(name));
   if (!made.ok) return appToast(nameRefusal(made));
@@ -103,6 +109,7 @@ export async function renameCollection(id: string, before: string) {
     desc: prompt,
     placeholder: prompt,
     value: before,
+    act: t('modal.save'),
   });
   if (!name || name === before) return;
   const answer = await answered(API.fm.collRename(id, name));
@@ -114,6 +121,8 @@ export async function deleteCollection(id: string, name: string) {
   const sure = await confirmModal({
     title: t('fm.coll.deleteConfirm', { name }),
     desc: t('fm.coll.deleteHint'),
+    act: t('fm.coll.delete'),
+    destroys: true,
   });
   if (!sure) return;
   const answer = await answered(API.fm.collRemove(id));

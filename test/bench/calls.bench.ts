@@ -4,6 +4,7 @@ import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import type { Page } from 'playwright-core';
 import { openCallers, settled } from '../kit/callers.ts';
+import { measureAsTest } from '../kit/measure.ts';
 import { withoutNetwork } from '../kit/network.ts';
 import { withoutBrowser } from '../kit/page.ts';
 import { openPhones, until } from '../kit/phones.ts';
@@ -94,12 +95,4 @@ async function answer(t: TestContext) {
 }
 
 await callForAnHour();
-if (withoutBrowser || withoutNetwork) console.log(`first sound: ${withoutBrowser || withoutNetwork}`);
-else {
-  const cleanUp: (() => unknown)[] = [];
-  try {
-    await answer({ after: (work: () => unknown) => cleanUp.push(work) } as unknown as TestContext);
-  } finally {
-    for (const work of cleanUp.reverse()) await work();
-  }
-}
+await measureAsTest('first sound', withoutBrowser || withoutNetwork, answer);

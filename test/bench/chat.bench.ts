@@ -5,6 +5,7 @@
 import type { TestContext } from 'node:test';
 import type { Page } from 'playwright-core';
 import { openScripted } from '../kit/demo.ts';
+import { measureAsTest } from '../kit/measure.ts';
 import { withoutBrowser } from '../kit/page.ts';
 
 declare const talvero: any;
@@ -197,13 +198,4 @@ async function measureChats(t: TestContext) {
   show('500 colleagues come online in a second, longest frame', office, '<= 50 ms (0: none was longer)');
 }
 
-if (withoutBrowser) console.log(`chat screen: ${withoutBrowser}`);
-else {
-  const cleanUp: (() => unknown)[] = [];
-  try {
-    await measureChats({ after: (work: () => unknown) => cleanUp.push(work) } as unknown as TestContext);
-  } finally {
-    for (const work of cleanUp) await work();
-  }
-  process.exit(); // the kit's browser would wait for further tests
-}
+await measureAsTest('chat screen', withoutBrowser, measureChats);

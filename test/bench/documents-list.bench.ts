@@ -6,6 +6,7 @@ import type { TestContext } from 'node:test';
 import type { Page } from 'playwright-core';
 import type { FmFile, FmMeta } from '../../src/shared/bridge/library.ts';
 import { openScripted } from '../kit/demo.ts';
+import { measureAsTest } from '../kit/measure.ts';
 import { withoutBrowser } from '../kit/page.ts';
 
 declare const talvero: any;
@@ -184,22 +185,14 @@ async function measure(t: TestContext, count: number) {
   return figures;
 }
 
-if (withoutBrowser) console.log(`documents screen: ${withoutBrowser}`);
-else {
-  const cleanUp: (() => unknown)[] = [];
-  const t = { after: (work: () => unknown) => cleanUp.push(work) } as unknown as TestContext;
-  try {
-    const few = await measure(t, 500);
-    const many = await measure(t, 50_000);
-    for (const [what, value] of many) {
-      const isDrawing = what.startsWith('the ');
-      const goal = isDrawing ? '<= 300 ms' : what.startsWith(' ') ? '1' : 'no task above 50 ms';
-      console.log(
-        `${what.padEnd(40)}${value.toFixed(what.startsWith(' ') ? 0 : 1).padStart(8)}   with 500 documents ${few.get(what)!.toFixed(1).padStart(6)}   goal ${goal}`,
-      );
-    }
-  } finally {
-    for (const work of cleanUp) await work();
+await measureAsTest('documents screen', withoutBrowser, async t => {
+  const few = await measure(t, 500);
+  const many = await measure(t, 50_000);
+  for (const [what, value] of many) {
+    const isDrawing = what.startsWith('the ');
+    const goal = isDrawing ? '<= 300 ms' : what.startsWith(' ') ? '1' : 'no task above 50 ms';
+    console.log(
+      `${what.padEnd(40)}${value.toFixed(what.startsWith(' ') ? 0 : 1).padStart(8)}   with 500 documents ${few.get(what)!.toFixed(1).padStart(6)}   goal ${goal}`,
+    );
   }
-  process.exit(); // the kit's browser would wait for further tests
-}
+});

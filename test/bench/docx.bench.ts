@@ -8,6 +8,7 @@ import {
 } from '../../src/shared/office/package-parts.ts';
 import { withoutBrowser } from '../kit/browser.ts';
 import { openDemo } from '../kit/demo.ts';
+import { measureAsTest } from '../kit/measure.ts';
 
 declare const ui: any;
 
@@ -164,13 +165,4 @@ async function measure(t: TestContext) {
   );
 }
 
-if (withoutBrowser) console.log(`Word files: ${withoutBrowser}`);
-else {
-  const cleanUp: (() => unknown)[] = [];
-  try {
-    await measure({ after: (work: () => unknown) => cleanUp.push(work) } as unknown as TestContext);
-  } finally {
-    for (const work of cleanUp) await work();
-  }
-  process.exit(); // the kit's browser would wait for further tests
-}
+await measureAsTest('Word files', withoutBrowser, measure);

@@ -7,6 +7,7 @@ import { build } from 'esbuild';
 import { openZip } from '../../src/shared/office/zip.ts';
 import { bigWorkbook, COLUMNS } from '../kit/big-workbook.ts';
 import { withoutBrowser } from '../kit/browser.ts';
+import { measureAsTest } from '../kit/measure.ts';
 import { memoryOf } from '../kit/page-memory.ts';
 import { openViewer } from '../kit/viewer.ts';
 
@@ -178,13 +179,4 @@ async function measure(t: TestContext) {
   console.log(`Memory ${(memory / unpacked).toFixed(1)} × the unpacked text, goal <= 5`);
 }
 
-if (withoutBrowser) console.log(`sheets: ${withoutBrowser}`);
-else {
-  const cleanUp: (() => unknown)[] = [];
-  try {
-    await measure({ after: (work: () => unknown) => cleanUp.push(work) } as unknown as TestContext);
-  } finally {
-    for (const work of cleanUp) await work();
-  }
-  process.exit(); // the kit's browser would wait for further tests
-}
+await measureAsTest('sheets', withoutBrowser, measure);

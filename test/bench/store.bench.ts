@@ -1,9 +1,8 @@
 import { mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { monitorEventLoopDelay } from 'node:perf_hooks';
-import { setTimeout as pause } from 'node:timers/promises';
 import { Store } from '../../src/main/store/store.ts';
 import type { StoredMessage } from '../../src/shared/messages/kinds.ts';
+import { longestBlock } from '../kit/measure.ts';
 import { temporaryFolder } from '../kit/temporary-folder.ts';
 import { groupsOf, write } from './office.ts';
 
@@ -24,15 +23,6 @@ const fastest = (...works: (() => unknown)[]): number[] => {
   return times;
 };
 const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1]!;
-
-/** The longest time for which nothing else could run until something held. */
-async function longestBlock(holds: () => boolean): Promise<number> {
-  const delays = monitorEventLoopDelay({ resolution: 1 });
-  delays.enable();
-  while (!holds()) await pause(20);
-  delays.disable();
-  return delays.max / 1e6 - 1;
-}
 
 const show = (what: string, ours: number, goal: string, baseline: string) =>
   console.log(`${what.padEnd(44)}${ours.toFixed(2).padStart(8)} ms   goal ${goal.padEnd(14)}${baseline}`);

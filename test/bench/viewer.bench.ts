@@ -2,6 +2,7 @@
 import { readFileSync } from 'node:fs';
 import type { TestContext } from 'node:test';
 import { PDFDocument } from '@napi-rs/canvas';
+import { measureAsTest } from '../kit/measure.ts';
 import { withoutBrowser } from '../kit/page.ts';
 import { openViewer } from '../kit/viewer.ts';
 
@@ -158,13 +159,4 @@ async function measure(t: TestContext) {
   show('An edited cell of it', cell!, `<= 16 ms beyond an empty frame: ${empty!.toFixed(1)} ms`);
 }
 
-if (withoutBrowser) console.log(`viewer: ${withoutBrowser}`);
-else {
-  const cleanUp: (() => unknown)[] = [];
-  try {
-    await measure({ after: (work: () => unknown) => cleanUp.push(work) } as unknown as TestContext);
-  } finally {
-    for (const work of cleanUp) await work();
-  }
-  process.exit(); // the kit's browser would wait for further tests
-}
+await measureAsTest('viewer', withoutBrowser, measure);

@@ -2,10 +2,10 @@
 import { execFileSync } from 'node:child_process';
 import { appendFileSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { Store } from '../../src/main/store/store.ts';
+import { longestBlock } from '../kit/measure.ts';
 import { temporaryFolder } from '../kit/temporary-folder.ts';
 import { write } from './office.ts';
 
@@ -17,15 +17,6 @@ function start(read: () => unknown): number {
   const begin = performance.now();
   read();
   return performance.now() - begin;
-}
-
-/** The longest time for which nothing else could run until something held. */
-async function longestBlock(holds: () => boolean): Promise<number> {
-  const delays = monitorEventLoopDelay({ resolution: 1 });
-  delays.enable();
-  while (!holds()) await pause(20);
-  delays.disable();
-  return delays.max / 1e6 - 1;
 }
 
 /** While one more message is saved, and before that while nothing happens. */

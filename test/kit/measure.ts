@@ -1,5 +1,31 @@
 import { monitorEventLoopDelay } from 'node:perf_hooks';
+import type { TestContext } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
+
+/** Lets a measurement open what tests open, and closes it at the end. `lacking` says why there is none. */
+export async function measureAsTest(
+  what: string,
+  lacking: string | false,
+  measure: (t: TestContext) => Promise<unknown>,
+): Promise<void> {
+  if (lacking) return console.log(`${what}: ${lacking}`);
+  const cleanUp: (() => unknown)[] = [];
+  try {
+    await measure({ after: (work: () => unknown) => cleanUp.push(work) } as unknown as TestContext);
+  } finally {
+    for (const work of cleanUp) await work();
+  }
+  process.exit(); // the kit's browser would wait for further tests
+}
+
+/** The longest time in milliseconds for which nothing else could run until something held. */
+export async function longestBlock(holds: () => boolean): Promise<number> {
+  const delays = monitorEventLoopDelay({ resolution: 1 });
+  delays.enable();
+  while (!holds()) await pause(20);
+  delays.disable();
+  return delays.max / 1e6 - 1;
+}
 
 /** Takes turns, so that whatever else the machine does slows both alike; answers each one's median and longest block. */
 export async function compare(rounds: number, ...works: (() => Promise<unknown>)[]) {

@@ -30,7 +30,8 @@ export function candidateTest(tab: ListTab, thresholds: Thresholds, uses: Uses, 
 /** The largest ones, or those that have not been used for longest. The others needn't be in order. */
 export function firstOf(tab: ListTab, files: readonly FmFile[], uses: Uses, count: number): FmFile[] {
   const keyOf = (file: FmFile) => (tab === 'big' ? -file.size : lastUse(tab, file, uses));
-  const keys = Float64Array.from(files, keyOf);
+  const keys = new Float64Array(files.length);
+  for (const [i, file] of files.entries()) keys[i] = keyOf(file);
   const last = keys.toSorted()[count - 1] ?? Number.POSITIVE_INFINITY;
   const first = files.filter((_, i) => keys[i]! <= last);
   return first.sort((a, b) => keyOf(a) - keyOf(b)).slice(0, count);

@@ -97,6 +97,7 @@ function draw() {
   const { tab } = cleaning;
   screen().hidden = !tab;
   if (!tab) return;
+  const found = { dups: groups(), big: candidates('big'), old: candidates('old'), recv: candidates('recv') };
   const chosen = chosenFiles();
   const size = fmtBytes(chosen.reduce((sum, file) => sum + file.size, 0));
   const n = fmtCount(chosen.length);
@@ -108,47 +109,50 @@ function draw() {
         <div><h2>${t('fm.clean.title')}</h2><p class="meta">${t('fm.clean.sub')}</p></div>
         ${iconButton('x', t('fm.action.close'), html`data-do="close"`)}
       </header>
-      <div class="tabs" role="tablist" aria-label="${t('fm.clean.title')}">${CLEAN_TABS.map(tabButton)}</div>
-      ${tab === 'dups' ? duplicates() : documents(tab)}
+      <div class="tabs" role="tablist" aria-label="${t('fm.clean.title')}">
+        ${CLEAN_TABS.map(tab => tabButton(tab, found[tab].length))}</div>
+      ${tab === 'dups' ? found.dups.length > 0 && copyTools() : listTools(tab)}
+      <div class="clean-list" data-key="${tab}"></div>
       <footer class="clean-foot">
         <span>${chosen.length ? t('fm.clean.selected', { n, size }) : t('fm.clean.nothing')}</span>
         <button class="button solid" data-do="trash" ${!chosen.length && html`disabled`}>
           ${icon('trash-2', 16)}${t('fm.clean.trashN', { n })}</button>
       </footer>`,
   );
+  // A choice changes no markup, so that hundreds of rows needn't be drawn for one tick.
+  const list = screen().querySelector('.clean-list')!;
+  render(list, tab === 'dups' ? duplicates(found.dups) : documents(tab, found[tab]));
+  for (const box of list.querySelectorAll<HTMLInputElement>('.check'))
+    box.checked = cleaning.chosen.has(box.dataset.file!);
+  const threshold = screen().querySelector('select');
+  if (threshold) threshold.value = String(cleaning.thresholds[tab as ListTab]);
 }
 
-function tabButton(tab: CleanTab): Html {
+function tabButton(tab: CleanTab, count: number): Html {
   const isSearching = tab === 'dups' && !library.duplicates;
-  const count = (tab === 'dups' ? groups() : candidates(tab)).length;
-  const name = t(`fm.clean.tab.${tab}`);
   return html`
     <button role="tab" data-tab="${tab}" aria-selected="${String(tab === cleaning.tab)}">
-      ${icon(CLEAN_ICONS[tab], 16)}${name} <span class="badge neutral">${isSearching ? '…' : fmtCount(count)}</span></button>`;
+      ${icon(CLEAN_ICONS[tab], 16)}${t(`fm.clean.tab.${tab}`)} <span class="badge neutral">${isSearching ? '…' : fmtCount(count)}</span></button>`;
 }
 
 const note = (text: string): Html => html`<p class="clean-note">${text}</p>`;
 const link = (what: string, text: string): Html =>
   html`<button class="button text small" data-do="${what}">${text}</button>`;
 const box = ({ id, path }: FmFile, isLocked = false): Html => html`
-  <input type="checkbox" class="check" data-file="${id}" aria-label="${path}"
-    ${cleaning.chosen.has(id) && html`checked`} ${isLocked && html`disabled`}>`;
+  <input type="checkbox" class="check" data-file="${id}" aria-label="${path}" ${isLocked && html`disabled`}>`;
 
-function duplicates(): Html {
-  const all = groups();
+const copyTools = (): Html => html`
+  <div class="clean-tools"><span>${t('fm.clean.dupsNote')}</span>
+    ${link('older', t('fm.clean.selectOld'))}${link('none', t('fm.select.clear'))}</div>`;
+
+function duplicates(all: readonly FmFile[][]): Html {
   if (!library.duplicates)
-    return html`<div class="clean-list"><p class="clean-note"><span class="spinner"></span> ${t('fm.clean.dupsSearching')}</p></div>`;
-  if (!all.length) return html`<div class="clean-list">${note(t('fm.clean.dupsNone'))}</div>`;
+    return html`<p class="clean-note"><span class="spinner"></span> ${t('fm.clean.dupsSearching')}</p>`;
+  if (!all.length) return note(t('fm.clean.dupsNone'));
+  const total = fmtCount(all.length);
   return html`
-    <div class="clean-tools"><span>${t('fm.clean.dupsNote')}</span>
-      ${link('older', t('fm.clean.selectOld'))}${link('none', t('fm.select.clear'))}</div>
-    <div class="clean-list">
-      ${all.slice(0, MOST_GROUPS).map(copies)}
-      ${
-        all.length > MOST_GROUPS &&
-        note(t('fm.clean.capGroups', { n: MOST_GROUPS, total: fmtCount(all.length) }))
-      }
-    </div>`;
+    ${all.slice(0, MOST_GROUPS).map(copies)}
+    ${all.length > MOST_GROUPS && note(t('fm.clean.capGroups', { n: MOST_GROUPS, total }))}`;
 }
 
 function copies(group: FmFile[]): Html {
@@ -181,30 +185,27 @@ function choiceText(tab: ListTab, value: number): string {
   return value % 365 ? t('fm.clean.nDays', { n: value }) : t('fm.clean.nYears', { n: value / 365 });
 }
 
-function documents(tab: ListTab): Html {
+const listTools = (tab: ListTab): Html => html`
+  <div class="clean-tools">
+    <label>${t(`fm.clean.th.${tab}`)}
+      <select class="input">${CHOICES[tab].map(value => html`<option value="${value}">${choiceText(tab, value)}</option>`)}</select></label>
+    ${link('all', t('fm.select.all'))}${link('none', t('fm.select.clear'))}
+  </div>`;
+
+function documents(tab: ListTab, files: readonly FmFile[]): Html {
+  if (!files.length) return note(t(`fm.clean.empty.${tab}`));
   const uses = recentFiles();
-  const files = candidates(tab);
+  const total = fmtCount(files.length);
   return html`
-    <div class="clean-tools">
-      <label>${t(`fm.clean.th.${tab}`)}
-        <select class="input">${CHOICES[tab].map(
-          value =>
-            html`<option value="${value}" ${value === cleaning.thresholds[tab] && html`selected`}>${choiceText(tab, value)}</option>`,
-        )}</select></label>
-      ${link('all', t('fm.select.all'))}${link('none', t('fm.select.clear'))}
-    </div>
-    <div class="clean-list">
-      ${!files.length && note(t(`fm.clean.empty.${tab}`))}
-      ${firstOf(tab, files, uses, MOST_ROWS).map(file => {
-        const date = fmtDate(tab === 'big' ? file.mtimeMs : lastUse(tab, file, uses));
-        return html`
-          <label class="row clean-row" data-key="${file.id}" title="${file.path}">
-            ${box(file)}${fileBadge(file.cat)}
-            <span class="file-facts"><span class="ellipsis">${file.name}</span><span class="meta ellipsis">${[file.dir, originText(file)].filter(Boolean).join(' · ')}</span></span>
-            <span class="meta clean-size">${fmtBytes(file.size)}<br>${tab === 'big' ? date : t('fm.clean.lastUsed', { date })}</span>
-            ${iconButton('folder-open', t('fm.action.reveal'), html`data-reveal="${file.id}"`, { size: 18 })}
-          </label>`;
-      })}
-      ${files.length > MOST_ROWS && note(t('fm.clean.cap', { n: MOST_ROWS, total: fmtCount(files.length) }))}
-    </div>`;
+    ${firstOf(tab, files, uses, MOST_ROWS).map(file => {
+      const date = fmtDate(tab === 'big' ? file.mtimeMs : lastUse(tab, file, uses));
+      return html`
+        <label class="row clean-row" data-key="${file.id}" title="${file.path}">
+          ${box(file)}${fileBadge(file.cat)}
+          <span class="file-facts"><span class="ellipsis">${file.name}</span><span class="meta ellipsis">${[file.dir, originText(file)].filter(Boolean).join(' · ')}</span></span>
+          <span class="meta clean-size">${fmtBytes(file.size)}<br>${tab === 'big' ? date : t('fm.clean.lastUsed', { date })}</span>
+          ${iconButton('folder-open', t('fm.action.reveal'), html`data-reveal="${file.id}"`, { size: 18 })}
+        </label>`;
+    })}
+    ${files.length > MOST_ROWS && note(t('fm.clean.cap', { n: MOST_ROWS, total }))}`;
 }

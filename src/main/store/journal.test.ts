@@ -69,6 +69,18 @@ test('whatever was changed is there after a crash, as a save would have kept it'
   }
 });
 
+test('a message that is called like a chat is not taken for it', t => {
+  const { folder, store, add } = openStore(t);
+  add({ id: 'chi' }, { id: 'binh' }, { id: 'a' }, { id: 'b', peerId: 'chi' });
+  store.clearLocal('chi');
+  store.deleteLocalMessage('binh');
+  const { messages } = afterCrash(folder) as { messages: Record<string, { id: string }[]> };
+  assert.deepEqual(
+    Object.entries(messages).map(([chat, log]) => [chat, log.map(({ id }) => id)]),
+    [['binh', ['chi', 'a']]],
+  );
+});
+
 test('a line that a full disk cut off costs itself alone', t => {
   const { folder, store } = openStore(t);
   store.setFlag('a', '1');

@@ -19,10 +19,11 @@ export class MessageLog implements Section {
     }
   }
 
-  /** Null deletes the message with this id, or else the chat. */
+  /** Null deletes the message with this id, an empty list the chat: a peer may call a message like one. */
   apply(id: string, value: unknown): void {
     const entry = this.#byId.get(id);
-    if (value === null) this.remove(id) || this.removeChat(id);
+    if (value === null) this.remove(id);
+    else if (Array.isArray(value)) this.removeChat(id);
     else if (entry) entry.chat.replace(entry, value as StoredMessage);
     else this.add(value as StoredMessage);
   }

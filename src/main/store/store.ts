@@ -319,7 +319,7 @@ export class Store {
     ];
     const authors = this.#messages.chat(chatId).newest();
     for (const { id } of this.#messages.removeChat(chatId)) this.#embeddings.delete(id);
-    this.#save('messages', chatId, null);
+    this.#save('messages', chatId, []);
     if (authors.length) this.#keepDeleted(chatId, authors);
     for (const message of notebook) this.addMessage(message);
     this.markSeen(chatId);

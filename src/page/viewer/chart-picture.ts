@@ -12,7 +12,7 @@ export function chartPicture(
   zoom: number,
 ): Html {
   const marks = chartMarks(chart, width, height, theme, zoom).map(drawMark);
-  return html`<svg class="xr-chart" fill="#595959" font-family="Calibri, 'Segoe UI', Arial, sans-serif" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}">${marks}</svg>`;
+  return html`<svg class="xr-chart" style="fill:#595959;font-family:Calibri,'Segoe UI',Arial,sans-serif" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}">${marks}</svg>`;
 }
 
 function drawMark(mark: Mark): Html {

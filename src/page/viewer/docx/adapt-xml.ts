@@ -7,6 +7,7 @@
 import { symbolAt } from '../../../shared/office/symbols.ts';
 import { xmlEsc } from '../../../shared/office/text.ts';
 import { attrMap, XmlScanner } from '../../../shared/office/xml-scanner.ts';
+import { Xml } from './drawing/xml.ts';
 import { MARK } from './marks.ts';
 
 /** These go with all they hold. */
@@ -49,7 +50,8 @@ export function adaptXml(xml: string, replaceDrawing: (source: string) => Replac
   const paragraphs: number[] = [];
   const scanner = new XmlScanner(xml);
   let from = 0;
-  let checkBox = '';
+  /** What a form field shows comes behind the run that it begins in. */
+  let formField = '';
   /** Writes something in place of what was just read. */
   const put = (start: number, instead: string) => {
     pieces.push(xml.slice(from, start), instead);
@@ -85,11 +87,8 @@ export function adaptXml(xml: string, replaceDrawing: (source: string) => Replac
         text(xmlEsc(symbolAt(attrOf(attrs, 'font'), Number.parseInt(attrOf(attrs, 'char'), 16) || 0x20))),
       );
     else if (local === 'fldSimple') put(start, fieldStart(attrs) + (self ? fieldMark('end') : ''));
-    else if (local === 'fldChar' && !self) {
-      const field = readElement();
-      if (/:checkBox\b/.test(field))
-        checkBox = /:(checked|default)( [\w:]+="(1|true|on)")?\/>/.test(field) ? '☒' : '☐';
-    } else if (local === 'pPr') {
+    else if (local === 'fldChar' && !self) formField = readFormField(readElement());
+    else if (local === 'pPr') {
       const properties = readElement().replace(
         /<([\w-]+:)?rPrChange[ >][\s\S]*?<\/([\w-]+:)?rPrChange>/g,
         '',
@@ -112,13 +111,32 @@ export function adaptXml(xml: string, replaceDrawing: (source: string) => Replac
     else if (UNWRAP.has(local)) put(start, '');
     else if (local in RENAME) put(start, `</${name.replace(local, RENAME[local]!)}>`);
     else if (local === 'fldSimple') put(start, fieldMark('end'));
-    else if (local === 'r' && checkBox) {
-      put(end, `<r>${text(checkBox)}</r>`);
-      checkBox = '';
+    else if (local === 'r' && formField) {
+      put(end, formField);
+      formField = '';
     }
   }
   return joinRuns(pieces.join('') + xml.slice(from));
 }
+
+/** The content of a form field that has none of its own, as a run: a tick, or the chosen item of a list. */
+function readFormField(source: string): string {
+  const data = Xml.parse(source)?.kid('ffData');
+  const box = data?.kid('checkBox');
+  const list = data?.kid('ddList');
+  if (box) {
+    const state = box.kid('checked') ?? box.kid('default');
+    const isOn = state && !/^(0|false|off)$/.test(state.attr('val') ?? '');
+    return `<r>${text(isOn ? '☒' : '☐')}</r>`;
+  }
+  if (!list) return '';
+  const items = list.kids().filter(({ name }) => name === 'listEntry');
+  const chosen = items[(list.kid('result') ?? list.kid('default'))?.num('val') ?? 0]?.attr('val');
+  return `<r><rPr><shd val="clear" fill="${FIELD_COLOR}"/></rPr>${text(xmlEsc(chosen || EMPTY))}</r>`;
+}
+/** Of forms, as Word shades them. */
+export const FIELD_COLOR = 'd9dedc';
+const EMPTY = '\u2002'.repeat(5);
 
 /** A field of one element becomes one that begins, separates and ends, like all others. */
 const fieldMark = (type: string) => `<r><fldChar fldCharType="${type}"/></r>`;

@@ -51,9 +51,10 @@ export function findBreak(container: Element, from: number, limit: number, mustM
         ? breakParagraph(block, from, limit)
         : null;
   if (inside) return inside;
-  // A heading stays with what follows it.
+  // A heading stays with what follows it. Where whole pages are to stay together, Word gives that up.
   let at = over;
   while (at && blocks[at - 1]!.classList.contains(CLASS.keep) && boxOf(blocks[at - 1]!).top > from + 1) at--;
+  if (boxOf(block).top - boxOf(blocks[at]!).top > (limit - from) / 3) at = over;
   if (mustMove && boxOf(blocks[at]!).top <= from + 1) at = over + 1;
   const next = blocks[at];
   return next ? { cut: before(next), top: boxOf(next).top } : null;

@@ -11,7 +11,7 @@ const DROP = words(
 /** Any other element leaves its content behind. */
 const KEEP: Record<string, Set<string>> = {
   'http://www.w3.org/1999/xhtml': words(
-    'section article header footer aside div span p h1 h2 h3 h4 h5 h6 a b strong i em u s strike sub sup br hr wbr table thead tbody tfoot tr td th col colgroup caption ul ol li img small mark del ins bdo bdi pre code blockquote font',
+    'section article header footer aside div span p h1 h2 h3 h4 h5 h6 a b strong i em u s strike sub sup br hr wbr table thead tbody tfoot tr td th col colgroup caption ul ol li img small mark del ins bdo bdi pre code blockquote font ruby rt',
   ),
   'http://www.w3.org/2000/svg': words(
     'svg g path rect circle ellipse line polyline polygon text tspan defs lineargradient radialgradient stop clippath marker pattern',

@@ -128,6 +128,54 @@ test('long texts go over several pages with their lists, notes and margins', opt
   assert.equal(sheets.join('').split('ô').length - 1, 80);
 });
 
+test('charts, diagrams, form fields and small letters above others are seen', options, async t => {
+  const page = await openDemo(t, ['viewer/viewer.ts']);
+  const drawing = (content: string) =>
+    `<w:p><w:r><w:drawing><inline><extent cx="3000000" cy="2000000"/><graphic><graphicData>${content}</graphicData></graphic></inline></w:drawing></w:r></w:p>`;
+  const field = (data: string) =>
+    `<w:p><w:r><w:fldChar w:fldCharType="begin"><w:ffData>${data}</w:ffData></w:fldChar></w:r><w:r><w:fldChar w:fldCharType="end"/></w:r></w:p>`;
+  const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
+  const values = (texts: unknown[]) =>
+    `<numCache><ptCount val="${texts.length}"/>${texts.map((text, i) => `<pt idx="${i}"><v>${text}</v></pt>`).join('')}</numCache>`;
+  await show(
+    page,
+    await docx(
+      `${drawing('<chart id="c"/>')}${drawing('<relIds dm="d"/>')}
+       ${field('<w:checkBox><w:default w:val="1"/><w:checked w:val="0"/></w:checkBox>')}
+       ${field('<w:ddList><w:result w:val="1"/><w:listEntry w:val="Nam"/><w:listEntry w:val="Nữ &amp; khác"/></w:ddList>')}
+       <w:p><w:r><w:ruby><w:rubyPr><w:hps w:val="10"/></w:rubyPr><w:rt>${run('きもん')}</w:rt><w:rubyBase>${run('鬼門')}</w:rubyBase></w:ruby></w:r></w:p>`,
+      [
+        [
+          'word/chart.xml',
+          `<chartSpace><chart><title><rich><t>Doanh thu</t></rich></title><plotArea><barChart><ser><cat>${values(['Quý 1'])}</cat><val>${values([7])}</val></ser></barChart></plotArea></chart></chartSpace>`,
+        ],
+        ['word/data.xml', '<dataModel><dataModelExt relId="p"/></dataModel>'],
+        [
+          'word/picture.xml',
+          '<drawing><spTree><sp><spPr><xfrm><off x="0" y="0"/><ext cx="1000000" cy="500000"/></xfrm></spPr><txBody><p><r><t>Giám đốc</t></r></p></txBody></sp></spTree></drawing>',
+        ],
+      ],
+      [
+        ['c', 'chart', 'chart.xml'],
+        ['d', 'diagramData', 'data.xml'],
+        ['p', 'diagramDrawing', 'picture.xml'],
+      ],
+    ),
+  );
+  const frame = page.frameLocator('.dxr-sheets iframe');
+  const texts = await frame.locator('svg text').allTextContents();
+  assert.deepEqual([texts[0], texts.at(-1)], ['Doanh thu', 'Quý 1']);
+  assert.deepEqual(await frame.locator('p p, td p, div > p').allTextContents(), ['Giám đốc']);
+  assert.match((await frame.locator('section').textContent())!, /☐Nữ & khác鬼門きもん$/);
+  assert.equal(await frame.locator('rt').textContent(), 'きもん');
+});
+
+test('paragraphs that are all to stay with the next one still fill their pages', options, async t => {
+  const page = await openViewer(t, await docx(p('dòng', '<w:keepNext/>').repeat(150)));
+  const sheets = await page.frameLocator('.dxr-sheets iframe').locator('section').allTextContents();
+  assert.ok(sheets.length < 5 && sheets.every(Boolean), `${sheets.length} pages`);
+});
+
 test('old Word texts are shown with their tables, and saved as a new file', options, async t => {
   const page = await openDemo(t, ['viewer/viewer.ts']);
   await page.evaluate(async () => {

@@ -2,16 +2,24 @@
  * The drawings of a document. The layout library finds only a mark in the place of each, so that pictures, lines and text
  * boxes are drawn the same way whichever of Word's formats they have.
  */
+import { isDrawable } from '../../../shared/office/chart/chart.ts';
+import { readChart } from '../../../shared/office/chart/data.ts';
 import { UNPACKED } from '../../../shared/office/limits.ts';
+import { parseTheme } from '../../../shared/office/theme.ts';
+import { parseTree } from '../../../shared/office/xml-tree.ts';
 import type { ZipPackage } from '../../../shared/office/zip.ts';
+import type { Html } from '../../ui/html.ts';
+import { chartPicture } from '../chart-picture.ts';
 import { adaptXml, type Replacement } from './adapt-xml.ts';
+import { readDiagrams } from './drawing/diagram.ts';
 import { readDrawingMl } from './drawing/drawingml.ts';
 import { paint } from './drawing/paint.ts';
-import type { Drawing, Placement, TextBox } from './drawing/shape.ts';
+import type { Drawing, Placement, Shape, TextBox } from './drawing/shape.ts';
 import { readVml } from './drawing/vml.ts';
 import { Xml } from './drawing/xml.ts';
 import { MARK } from './marks.ts';
-import type { DocxPart } from './parts.ts';
+import { type DocxPart, kindOf } from './parts.ts';
+import { rubyText } from './ruby.ts';
 
 const TEXT_PARTS = /^(header|footer|footnotes|endnotes)?$/;
 
@@ -31,9 +39,22 @@ const PLACED = 'dx-placed-';
 
 export class Drawings {
   private readonly found: Found[] = [];
-  private readonly addresses = new Map<string, string>();
+  /** By its path what each part shows: the address of a picture, or the markup of a chart. */
+  private readonly contents = new Map<string, string | Html>();
   private boxes = 0;
-  constructor(private readonly zip: ZipPackage) {}
+  private constructor(
+    private readonly zip: ZipPackage,
+    private readonly diagrams: ReadonlyMap<string, Xml>,
+    private readonly theme: DocxPart | undefined,
+  ) {}
+  static async open(zip: ZipPackage, parts: readonly DocxPart[]): Promise<Drawings> {
+    const diagrams = await readDiagrams(zip, parts[0]!);
+    return new Drawings(
+      zip,
+      diagrams,
+      parts.find(({ kind }) => kind === 'theme'),
+    );
+  }
 
   /** Puts the paragraphs of text boxes, which the library has drawn as tables, into their boxes. */
   fillBoxes(root: ParentNode) {
@@ -73,6 +94,7 @@ export class Drawings {
   }
 
   private replace(node: Xml, part: DocxPart): Replacement | null {
+    if (node.name === 'ruby') return { inside: rubyText(node) };
     if (node.name === 'AlternateContent') {
       for (const choice of node.kids())
         for (const kid of choice.kids()) {
@@ -81,7 +103,7 @@ export class Drawings {
         }
       return null;
     }
-    const drawing = node.name === 'drawing' ? readDrawingMl(node) : readVml(node);
+    const drawing = node.name === 'drawing' ? readDrawingMl(node, this.diagrams) : readVml(node);
     if (!drawing?.shapes.length) return null;
     const boxes = new Map<TextBox, number>();
     let before = '';
@@ -96,14 +118,22 @@ export class Drawings {
     return { inside: `<t>${MARK.drawing}${this.found.length - 1}${MARK.drawingEnd}</t>`, before };
   }
 
-  /** Unpacks every picture that is used, once. */
+  /** Reads every picture and chart that is used, once. */
   async load() {
     for (const { drawing, part } of this.found)
-      for (const { picture } of drawing.shapes) {
-        const path = picture && part.rels.find(({ id }) => id === picture.id)?.target;
-        const entry = path && !this.addresses.has(path) && this.zip.entry(path);
-        if (entry) this.addresses.set(path, await imageAddress(await this.zip.bytes(entry, UNPACKED.part)));
+      for (const shape of drawing.shapes) {
+        const rel = shape.picture && part.rels.find(({ id }) => id === shape.picture!.id);
+        const entry = rel && !this.contents.has(rel.target) && this.zip.entry(rel.target);
+        if (!entry) continue;
+        const bytes = await this.zip.bytes(entry, UNPACKED.part);
+        const content = kindOf(rel) === 'chart' ? this.drawChart(bytes, shape) : await imageAddress(bytes);
+        this.contents.set(rel.target, content);
       }
+  }
+  private drawChart(bytes: Uint8Array, { width, height }: Shape): Html | string {
+    const theme = parseTheme(parseTree(this.theme?.xml ?? '')).colors;
+    const chart = readChart(parseTree(new TextDecoder().decode(bytes)), theme);
+    return isDrawable(chart) ? chartPicture(chart, width, height, theme, 1) : '';
   }
 
   /** The drawing that a text stands for. */
@@ -111,9 +141,9 @@ export class Drawings {
     const number = NUMBER.exec(text)?.[1];
     const found = this.found[Number(number ?? -1)];
     if (!found) return null;
-    const address = (id: string) =>
-      this.addresses.get(found.part.rels.find(rel => rel.id === id)?.target ?? '');
-    const element = paint(page, found.drawing, address, (frame, box) => {
+    const content = (id: string) =>
+      this.contents.get(found.part.rels.find(rel => rel.id === id)?.target ?? '');
+    const element = paint(page, found.drawing, content, (frame, box) => {
       const content = found.boxes.get(box);
       if (content !== undefined) frame.classList.add(boxClass(content));
       else if (box.letters) {

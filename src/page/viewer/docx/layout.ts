@@ -9,6 +9,7 @@ import { Stage } from './measure.ts';
 import { isRightToLeft, mendProperties } from './mend-properties.ts';
 import { DocumentModel } from './model.ts';
 import { type DocxPart, packParts, readParts } from './parts.ts';
+import { paintRuby } from './ruby.ts';
 
 const SETTINGS: Partial<Options> = {
   className: 'docx',
@@ -40,7 +41,7 @@ export async function* layOut(bytes: Uint8Array): AsyncGenerator<Pages> {
   const main = parts[0]!;
   const { head, tail, sections, pieces } = readBody(main.xml);
   const rightToLeft = isRightToLeft(main.xml);
-  const drawings = new Drawings(zip);
+  const drawings = await Drawings.open(zip, parts);
   const read = async (xml: string, others: DocxPart[] = []) => {
     const adapted = [{ ...main, xml: head + xml + tail }, ...others].map(part => {
       const taken = drawings.takeFrom(part);
@@ -52,7 +53,10 @@ export async function* layOut(bytes: Uint8Array): AsyncGenerator<Pages> {
   };
   const draw = async (document: unknown) => {
     const page = inertPage();
-    const h = createElements(page, text => MARKS.get(text)?.(page) ?? drawings.paint(text, page));
+    const h = createElements(
+      page,
+      text => MARKS.get(text)?.(page) ?? paintRuby(text, page) ?? drawings.paint(text, page),
+    );
     page.body.append(...(await renderDocument(document, { ...SETTINGS, h })));
     return sanitizeTree(page.body);
   };

@@ -1,5 +1,6 @@
 /** Gives cleaned pages their places, and writes them down as documents of their own. */
 import { ZipError } from '../../../shared/office/zip.ts';
+import { FIELD_COLOR } from './adapt-xml.ts';
 import { makeRoom, placeOnPages } from './drawing/place.ts';
 import type { Drawings } from './drawings.ts';
 import type { Pages } from './layout.ts';
@@ -27,6 +28,7 @@ body { margin: 0 }
 .docx ins { color: #1e7546; text-decoration: underline }
 .docx del { color: #be3118; text-decoration: line-through }
 .docx span:not([class], [style]) > math { display: block math; math-style: normal }
+.dx-form { background: #${FIELD_COLOR} }
 .dx-break { display: block }
 .dx-rest { margin-top: 0 !important; text-indent: 0 !important }
 .dx-cut, .dx-cut-justified { margin-bottom: 0 !important }
@@ -73,7 +75,7 @@ export class Stage {
     const samples = [...wrapper.children].slice(1, 1 + 3 * model.sections.length) as HTMLElement[];
     wrapper.replaceChildren(...samples);
     this.paginator.prepareMargins(samples);
-    drawings.fillBoxes(wrapper);
+    for (const sample of samples) drawings.fillBoxes(sample);
     document.body.append(this.area);
     makeRoom(drawings.placed(wrapper));
     layOutTabs(wrapper, model);

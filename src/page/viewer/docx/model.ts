@@ -59,6 +59,8 @@ export const CLASS = {
   number: 'dx-number',
   page: 'dx-page',
   pages: 'dx-pages',
+  /** To be filled in. */
+  form: 'dx-form',
   /** What refers to a note. */
   note: 'dx-note',
   endnote: 'dx-endnote',
@@ -211,10 +213,11 @@ class StyleSheet {
 }
 
 const firstFont = (list: string | undefined) => (list ?? '').split(',', 1)[0]!.replace(/["']/g, '').trim();
-/** Fields whose result depends on the page they are on. */
-const PAGE_FIELDS: [RegExp, string][] = [
+/** Fields whose result depends on the page they are on, or that have a look of their own. */
+const KNOWN_FIELDS: [RegExp, string][] = [
   [/^\s*PAGE\b/i, CLASS.page],
   [/^\s*(NUMPAGES|SECTIONPAGES)\b/i, CLASS.pages],
+  [/^\s*FORMTEXT\b/i, CLASS.form],
 ];
 
 class ModelWalk {
@@ -338,7 +341,7 @@ class ModelWalk {
     const open = this.fields.at(-1);
     const isText = node.children?.some(({ type }) => type === 'text');
     if (open?.shown && isText)
-      for (const [instruction, name] of PAGE_FIELDS)
+      for (const [instruction, name] of KNOWN_FIELDS)
         if (instruction.test(open.instruction)) addClass(node, name);
     if (node.children?.some(({ type }) => type === 'footnoteReference')) addClass(node, CLASS.note);
     if (node.children?.some(({ type }) => type === 'endnoteReference')) addClass(node, CLASS.endnote);

@@ -16,7 +16,7 @@ export interface DocxPart {
 }
 
 /** The last word of a relationship's type, which is the same in both forms of the format. */
-const kindOf = ({ type }: Relationship) => type.slice(type.lastIndexOf('/') + 1);
+export const kindOf = ({ type }: Relationship) => type.slice(type.lastIndexOf('/') + 1);
 const LAID_OUT = /^(styles|numbering|theme|settings|footnotes|endnotes|header|footer)$/;
 const BULLET = /\.(png|jpe?g|gif)$/i;
 

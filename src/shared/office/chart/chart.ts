@@ -5,6 +5,10 @@ import { type Area, LETTER, plotMarks } from './plot.ts';
 const MOST_ITEMS = 20;
 const MOST_LETTERS = 30;
 
+/** Surfaces and charts of several kinds have no drawing. */
+export const isDrawable = ({ chartType, series }: ChartData): boolean =>
+  series.length > 0 && !!chartType && chartType !== 'combo' && chartType !== 'surface';
+
 /** Draws a chart from the values stored with it, into a picture of this size; `z` is the zoom. */
 export function chartMarks(
   { title, series: all }: ChartData,

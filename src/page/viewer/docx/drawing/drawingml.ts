@@ -1,3 +1,4 @@
+import { diagramText } from './diagram.ts';
 import {
   type Box,
   type Drawing,
@@ -14,15 +15,17 @@ import type { Xml } from './xml.ts';
 const EMU = 9525;
 const px = (value: number | undefined) => (value ?? 0) / EMU;
 
-/** The drawings of Word 2007 and later. */
-export function readDrawingMl(drawing: Xml): Drawing | null {
+/** The drawings of Word 2007 and later. `diagrams` has the pictures of diagrams by their ids. */
+export function readDrawingMl(drawing: Xml, diagrams: ReadonlyMap<string, Xml>): Drawing | null {
   const frame = drawing.kid('inline') ?? drawing.kid('anchor');
   const extent = frame?.kid('extent');
   const data = frame?.kid('graphic/graphicData');
   if (!extent || !data) return null;
   const box = { x: 0, y: 0, width: px(extent.num('cx')), height: px(extent.num('cy')) };
   const alt = frame!.kid('docPr')?.attr('descr');
-  const shapes = data.kids().flatMap(node => readShape(node, box));
+  const shapes = data
+    .kids()
+    .flatMap(node => readShape(diagrams.get((node.name === 'relIds' && node.attr('dm')) || '') ?? node, box));
   for (const { picture } of shapes) if (picture) picture.alt ??= alt;
   return {
     width: box.width,
@@ -51,10 +54,11 @@ function readPlacement(anchor: Xml): Placement {
 }
 
 /** `box` is where the shape lies; a group shares it out among its own. */
-export function readShape(node: Xml, box: Box): Shape[] {
+function readShape(node: Xml, box: Box): Shape[] {
   switch (node.name) {
     case 'wgp':
     case 'grpSp':
+    case 'spTree':
     case 'wpc':
       return readGroup(node, box);
     case 'pic':
@@ -64,17 +68,20 @@ export function readShape(node: Xml, box: Box): Shape[] {
     case 'cxnSp': {
       const shape = readForm(node.kid('spPr'), node.kid('style'), box);
       const content = node.kid('txbx/txbxContent')?.inner;
-      if (content !== undefined) shape.text = { content, ...readTextFrame(node.kid('bodyPr')) };
+      const body = node.kid('txBody');
+      if (body) shape.text = { content: diagramText(body), ...readTextFrame(body.kid('bodyPr')) };
+      else if (content !== undefined) shape.text = { content, ...readTextFrame(node.kid('bodyPr')) };
+      if (shape.text) shape.text.color = readStyleColor(node.kid('style/fontRef'));
       return [shape];
     }
     case 'chart':
     case 'relIds':
-      return [{ ...box, picture: { id: '' } }];
+      return [{ ...box, picture: { id: node.attr('id') ?? '' } }];
   }
   return [];
 }
 
-export function readTextFrame(body: Xml | undefined) {
+function readTextFrame(body: Xml | undefined) {
   const inset = (name: string, usual: number) => px(body?.num(name) ?? usual);
   const anchor = body?.attr('anchor');
   return {
@@ -118,7 +125,7 @@ function readPicture(pic: Xml) {
 }
 
 /** Outline, colours and turn of a shape. */
-export function readForm(props: Xml | undefined, style: Xml | undefined, box: Box): Shape {
+function readForm(props: Xml | undefined, style: Xml | undefined, box: Box): Shape {
   const xfrm = props?.kid('xfrm');
   const stroke = props?.kid('ln');
   const strokeColor = stroke?.kid('noFill')
@@ -227,6 +234,12 @@ const CORNERS: Record<string, readonly (readonly [number, number])[]> = {
   ],
 };
 CORNERS.flowChartDecision = CORNERS.diamond!;
+CORNERS.flowChartManualOperation = [
+  [0, 0],
+  [1, 0],
+  [0.8, 1],
+  [0.2, 1],
+];
 CORNERS.flowChartInputOutput = CORNERS.parallelogram!;
 
 function presetPath(name: string, { width, height }: Box): string {
@@ -297,9 +310,9 @@ function readColor(parent: Xml): string | undefined {
     css = `color-mix(in srgb, ${css} ${Math.round(share * 100)}%, ${other})`;
   };
   for (const change of color.kids()) {
-    const share = (change.num('val') ?? 100_000) / 100_000;
+    const share = (change.num('val') ?? 100_000) / (change.attr('val')?.endsWith('%') ? 100 : 100_000);
     if (change.name === 'lumMod' || change.name === 'shade') {
-      if (share < 1) mix(share, color.kid('lumOff') ? 'white' : 'black');
+      if (share < 1) mix(share, color.kid('lumOff')?.num('val') ? 'white' : 'black');
     } else if (change.name === 'tint') mix(share, 'white');
     else if (change.name === 'alpha') mix(share, 'transparent');
   }

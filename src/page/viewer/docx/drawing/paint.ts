@@ -1,3 +1,5 @@
+import { Html } from '../../../ui/html.ts';
+import { append } from '../../../ui/render.ts';
 import { t } from '../../../ui/texts.ts';
 import type { Drawing, Picture, Shape, TextBox } from './shape.ts';
 
@@ -5,13 +7,13 @@ const SVG = 'http://www.w3.org/2000/svg';
 const px = (value: number) => `${Math.round(value * 100) / 100}px`;
 
 /**
- * A drawing as elements of `page`, which shows and loads nothing. `pictures` answers the address of a picture, and
- * `textBox` fills in the paragraphs of a text box.
+ * A drawing as elements of `page`, which shows and loads nothing. `pictures` answers the address of a picture or the
+ * markup of a chart, and `textBox` fills in the paragraphs of a text box.
  */
 export function paint(
   page: Document,
   { width, height, shapes }: Drawing,
-  pictures: (id: string) => string | undefined,
+  pictures: (id: string) => string | Html | undefined,
   textBox: (frame: HTMLElement, box: TextBox) => void,
 ): HTMLElement {
   const span = (parent: HTMLElement | null, style: string) => {
@@ -30,8 +32,9 @@ export function paint(
       (shape.flipX || shape.flipY ? `scale(${shape.flipX ? -1 : 1},${shape.flipY ? -1 : 1})` : '');
     const place = `position:absolute;left:${px(shape.x)};top:${px(shape.y)};width:${px(shape.width)};height:${px(shape.height)}`;
     const frame = span(drawing, turned ? `${place};transform:${turned}` : place);
-    const address = shape.picture && pictures(shape.picture.id);
-    if (address) addPicture(frame, shape.picture!, address);
+    const content = shape.picture && pictures(shape.picture.id);
+    if (content instanceof Html) append(frame, content);
+    else if (content) addPicture(frame, shape.picture!, content);
     else if (shape.picture) frame.append(missing(page, shape.picture));
     if (shape.path && (shape.fill || shape.line)) frame.append(outline(page, shape));
     if (!shape.text) continue;
@@ -88,11 +91,11 @@ function outline(page: Document, { width, height, path, fill, line }: Shape): El
 
 const ALIGN = { top: 'flex-start', middle: 'center', bottom: 'flex-end' };
 
-function textFrame(frame: HTMLElement, { insets, align }: TextBox): HTMLElement {
+function textFrame(frame: HTMLElement, { insets, align, color }: TextBox): HTMLElement {
   const element = frame.ownerDocument.createElement('div');
   element.setAttribute(
     'style',
-    `position:absolute;inset:0;box-sizing:border-box;display:flex;flex-direction:column;justify-content:${ALIGN[align]};padding:${[1, 2, 3, 0].map(side => px(insets[side]!)).join(' ')}`,
+    `position:absolute;inset:0;box-sizing:border-box;display:flex;flex-direction:column;justify-content:${ALIGN[align]};padding:${[1, 2, 3, 0].map(side => px(insets[side]!)).join(' ')}${color ? `;color:${color}` : ''}`,
   );
   frame.append(element);
   return element;

@@ -19,6 +19,7 @@ export interface Shape extends Box {
   picture?: Picture;
   text?: TextBox;
 }
+/** What lies in a part of its own: a picture or a chart. */
 export interface Picture {
   /** The relationship that leads to it. */
   id: string;
@@ -31,6 +32,8 @@ export interface TextBox {
   content?: string;
   /** Decorative letters that fill the shape. */
   letters?: { text: string; color: string };
+  /** Where the letters have none of their own. */
+  color?: string;
   insets: [left: number, top: number, right: number, bottom: number];
   align: 'top' | 'middle' | 'bottom';
 }

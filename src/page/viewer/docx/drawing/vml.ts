@@ -94,7 +94,8 @@ function readShape(node: Xml, box: Box, linePath?: string): Shape[] {
     text: readText(node, style),
   };
   if (shape.text?.letters) {
-    shape.text.letters.color = shape.fill ?? 'black';
+    // Of a gradient the second colour: many begin with white.
+    shape.text.letters.color = color(node.kid('fill')?.attr('color2'), shape.fill ?? 'black');
     shape.fill = shape.line = undefined;
   }
   const image = node.kid('imagedata');

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { createCanvas } from '@napi-rs/canvas';
@@ -15,11 +15,13 @@ test('the timeline shows pictures in the size of its cards, and nobody decodes a
     return join(folder, name);
   };
   const photo = save('photo.jpg', createCanvas(4000, 3000).toBuffer('image/jpeg'));
+  mkdirSync(join(folder, 'previews'));
+  utimesSync(save('previews/old.jpg', Buffer.from('')), 1, 1);
   const [preview, again] = await Promise.all([previews.of(photo), previews.of(photo)]);
   assert.deepEqual(pictureSize(readFileSync(preview!.path)), { width: 720, height: 540 });
   assert.deepEqual(again, preview);
   assert.deepEqual(await previews.of(photo), preview);
-  assert.equal(readdirSync(join(folder, 'previews')).length, 1);
+  assert.equal(readdirSync(join(folder, 'previews')).length, 1, 'the one of long ago is gone');
 
   const small = save('small.png', createCanvas(300, 200).toBuffer('image/png'));
   assert.deepEqual(await previews.of(small), { path: small, type: 'image/png' });

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { pictureSizeOf } from '../picture-size.ts';
 import type { MediaFile } from '../platform/types.ts';
 import { replaceFile } from '../replace-file.ts';
+import { trimFolder } from '../trim-folder.ts';
 import { mimeOf } from './file-types.ts';
 import { isDrawable, shrinkPicture } from './pictures.ts';
 
@@ -12,6 +13,10 @@ import { isDrawable, shrinkPicture } from './pictures.ts';
 const FRAME = { width: 720, height: 960 };
 /** Smaller pictures are shown as they are, moving ones too. */
 const MAX_PIXELS = FRAME.width * FRAME.height;
+
+/** Some 3,000 previews; whoever looks at an older picture waits a moment. */
+const LIMITS = { maxBytes: 300 * 2 ** 20, maxAgeMs: 90 * 86_400_000 };
+const TRIMMED_EVERY = 200;
 
 /** The picture itself; null for one that nobody should decode. */
 export const drawable = async (path: string): Promise<MediaFile | null> =>
@@ -24,12 +29,14 @@ export const drawable = async (path: string): Promise<MediaFile | null> =>
 export function createPreviews(folder: string) {
   const making = new Map<string, Promise<MediaFile | null>>();
   let last: Promise<unknown> = Promise.resolve();
+  let count = 0;
 
   async function make(path: string, target: string): Promise<MediaFile | null> {
     const jpeg = await shrinkPicture(path, FRAME);
     if (!jpeg) return null;
     try {
       await mkdir(folder, { recursive: true });
+      if (count++ % TRIMMED_EVERY === 0) await trimFolder(folder, LIMITS);
       await replaceFile(target, [jpeg]);
       return { path: target, type: 'image/jpeg' };
     } catch {

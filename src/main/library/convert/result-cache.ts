@@ -1,11 +1,11 @@
 /** Converted documents are kept, so that a file that hasn't changed opens at once the next time. */
 import { createHash, randomBytes } from 'node:crypto';
-import { copyFile, mkdir, open, readdir, rename, rm, stat, utimes } from 'node:fs/promises';
-import { extname, join, resolve } from 'node:path';
+import { copyFile, mkdir, open, rename, rm, utimes } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
 import type { ConvEngineId, ConvTarget } from '../../../shared/bridge/library.ts';
+import { type FolderLimits, trimFolder } from '../../trim-folder.ts';
 import { norm } from '../paths.ts';
 
-const HOUR = 3_600_000;
 const PACKAGE_START = '504b0304';
 
 /** What makes a result that of a file: another time, size or engine means another result. */
@@ -17,12 +17,7 @@ export interface Source {
   engine: ConvEngineId;
 }
 
-export function createResultCache(deps: {
-  folder: string;
-  maxBytes: number;
-  maxAgeMs: number;
-  now: () => number;
-}) {
+export function createResultCache(deps: FolderLimits & { folder: string; now: () => number }) {
   const { folder, now } = deps;
   const placeOf = ({ path, size, mtimeMs, target, engine }: Source): string => {
     const key = [norm(resolve(path)), size, Math.round(mtimeMs), target, engine].join('|');
@@ -54,30 +49,9 @@ export function createResultCache(deps: {
       return path;
     },
 
-    /** Removes what is old, then what was used longest ago until the rest fits. */
-    async trim(): Promise<void> {
-      const time = now();
-      const kept: { path: string; size: number; mtimeMs: number }[] = [];
-      for (const name of await readdir(folder).catch(() => [])) {
-        const path = join(folder, name);
-        const stats = await stat(path).catch(() => null);
-        if (!stats?.isFile()) continue;
-        const age = time - stats.mtimeMs;
-        if (age > deps.maxAgeMs || (extname(name) === '.tmp' && age > HOUR)) await remove(path);
-        else kept.push({ path, size: stats.size, mtimeMs: stats.mtimeMs });
-      }
-      let total = kept.reduce((sum, file) => sum + file.size, 0);
-      for (const { path, size } of kept.sort((a, b) => a.mtimeMs - b.mtimeMs)) {
-        if (total <= deps.maxBytes) break;
-        await remove(path);
-        total -= size;
-      }
-    },
+    trim: () => trimFolder(folder, deps, now()),
   };
 }
-
-/** One that is still open somewhere goes the next time. */
-const remove = (path: string) => rm(path, { force: true }).catch(() => {});
 
 /** Whether a file begins as every new Office document does. */
 export async function isPackage(path: string): Promise<boolean> {

@@ -9,6 +9,7 @@ test('a factory reset forgets the device and its messages, and nothing else', ()
   const folder = temporaryFolder();
   for (const name of ['identity.json', 'jira.json', 'data.json.damaged-1'])
     writeFileSync(join(folder, name), '{}');
+  mkdirSync(join(folder, 'thumbs/previews'), { recursive: true });
   mkdirSync(join(folder, 'embeddings.json')); // can't be deleted as a file
   let left: string[] = [];
   createFactoryReset({

@@ -11,9 +11,10 @@ export const createFactoryReset =
   (deps: { folder: string; store: Pick<Store, 'flush'>; platform: Pick<Platform, 'relaunch'> }) => () => {
     deps.store.flush(); // or its timer would write the file again
     for (const name of readdirSync(deps.folder)) {
-      if (!FORGOTTEN.some(forgotten => name.startsWith(forgotten))) continue;
+      const isPictures = name === 'thumbs'; // those of the messages, made small
+      if (!isPictures && !FORGOTTEN.some(forgotten => name.startsWith(forgotten))) continue;
       try {
-        rmSync(join(deps.folder, name), { force: true });
+        rmSync(join(deps.folder, name), { force: true, recursive: isPictures });
       } catch (error) {
         console.error('[reset]', (error as Error).message);
       }

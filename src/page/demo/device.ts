@@ -72,7 +72,7 @@ export function deviceAnswers(emit: Emit) {
     getUpdateEnabled: () => false,
 
     addReminder: reminder => {
-      reminders.push({ ...reminder, id: crypto.randomUUID() });
+      reminders.push({ ...reminder, id: `demo-${reminders.length}` });
       return [...reminders].sort((a, b) => a.at - b.at);
     },
     listReminders: () => [...reminders],

@@ -20,11 +20,12 @@ interface Deps {
 export function createConverter({ onProgress, content, create, mtimeMs }: Deps): Answers['fm']['convert'] {
   const converted = new Set<string>();
   const tokens = new Map<string, ConvTarget>();
+  let previews = 0;
   /** What ends a running job, by its id. */
   const jobs = new Map<string, () => void>();
 
   /** False when it was cancelled. */
-  function run(jobId = crypto.randomUUID() as string): Promise<boolean> {
+  function run(jobId = `job-${Date.now()}`): Promise<boolean> {
     const tell = (phase: ConvProgress['phase'], elapsedMs: number) =>
       onProgress({ jobId, phase, engine, elapsedMs });
     tell('convert', 0);
@@ -60,7 +61,7 @@ export function createConverter({ onProgress, content, create, mtimeMs }: Deps):
         if (!(await run(jobId))) return refused('cancelled');
         converted.add(path);
       }
-      const token = `cv_${crypto.randomUUID()}`;
+      const token = `preview-${++previews}`;
       tokens.set(token, ext);
       return { ok: true, token, ext, engine, cached: false };
     },

@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { openDemo } from '../../../test/kit/demo.ts';
+import { withoutBrowser } from '../../../test/kit/page.ts';
 import '../../../test/kit/page-texts.ts';
 import type { ConvProgress } from '../../shared/bridge/library.ts';
 import { scanZip } from '../../shared/office/template.ts';
@@ -87,4 +89,24 @@ test('edits and marks last as long as the page', async () => {
   const { meta } = found(await fm.setTags(path, [' a ', 'A', 'b', '']));
   assert.deepEqual(meta.tags[path.toLowerCase()], ['a', 'b']);
   assert.deepEqual(await fm.collCreate('dự án a'), { ok: false, error: 'exists' });
+});
+
+test('the documents screen works with them', { skip: withoutBrowser }, async t => {
+  const page = await openDemo(t);
+  await page.click('#railFiles');
+  await page.locator('#filesStatus', { hasText: '602' }).waitFor();
+  await page.fill('#filesSearch', 'bang luong 2019');
+  await page.locator('.file-row', { hasText: '2019.xls' }).click();
+  const title = page.locator('#filesBody').getByText('BẢNG LƯƠNG THÁNG 12/2019');
+  await title.first().waitFor();
+  await page.getByRole('button', { name: 'Xem đủ định dạng' }).click();
+  await page.getByRole('button', { name: 'Xem nhanh' }).waitFor();
+
+  await page.press('#filesList', 'Escape');
+  await page.getByRole('button', { name: 'Tạo từ mẫu' }).click();
+  await page.click('[data-template="Báo giá.xlsx"]');
+  await page.fill('[data-variable="khach_hang"]', 'Công ty Sen Việt');
+  await page.getByRole('button', { name: 'Tạo tài liệu' }).click();
+  await page.locator('#filesHead', { hasText: /Báo giá .*\.xlsx/ }).waitFor();
+  await page.locator('#filesBody').getByText('Sen Việt').first().waitFor();
 });

@@ -39,6 +39,8 @@ export function libraryAnswers(emit: Emit): Omit<Answers['fm'], 'recv'> {
   /** What was made or written here, by the ids of the files. */
   const made = new Map<string, Uint8Array>();
   const written = new Map<string, string>();
+  let nextId = 1;
+  const newId = () => `made-${nextId++}`;
 
   const listed = () => {
     const enabled = new Set(roots.filter(root => root.enabled).map(({ id }) => id));
@@ -52,7 +54,7 @@ export function libraryAnswers(emit: Emit): Omit<Answers['fm'], 'recv'> {
     let path = `${dir}\\${name}`;
     for (let n = 2; files.has(path); n++) path = `${dir}\\${base} (${n})${extension}`;
     const file = fileIn(root, path.slice(root.path.length + 1), {
-      id: crypto.randomUUID(),
+      id: newId(),
       size: bytes.length,
       mtimeMs: Date.now(),
     });
@@ -204,7 +206,7 @@ export function libraryAnswers(emit: Emit): Omit<Answers['fm'], 'recv'> {
       if (!name) return refused('invalid');
       if (meta.collections.some(known => known.name.toLowerCase() === name.toLowerCase()))
         return refused('exists');
-      const id = `c_${crypto.randomUUID()}`;
+      const id = newId();
       meta.collections.push({ id, name, paths: [] });
       return { ...marked(), id };
     },

@@ -112,7 +112,7 @@ test('the settings', { skip: withoutBrowser }, async t => {
   await t.test('change the language', async () => {
     await button(settings, 'Ngôn ngữ Tiếng Việt').press('Enter');
     await page.keyboard.press('ArrowDown');
-    await button(page, 'Đồng ý').click();
+    await button(page, 'Đổi').click();
     await button(page, 'Menu').and(page.locator('[title="Menu"]')).waitFor();
     await page.getByPlaceholder('Search people, messages').waitFor();
     await page.evaluate(() => talvero.setLocale('vi'));

@@ -29,7 +29,7 @@ export function shownChats(text: string): ChatRecord[] {
     chat =>
       chat.kind !== 'note' &&
       (chat.kind === 'assistant') === state.listAiOnly &&
-      fold(chat.name).includes(wanted) &&
+      (!wanted || fold(chat.name).includes(wanted)) &&
       FILTERS[state.chatFilterMode](chat),
   );
 }

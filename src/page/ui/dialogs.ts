@@ -106,7 +106,7 @@ interface Notice {
 }
 export interface Question extends Notice {
   /** What the main button does, in its own words: "Leave group" rather than "OK". */
-  act?: string;
+  act: string;
 }
 
 /** Asks for a line of text: trimmed, or null when it was left empty or cancelled. */
@@ -131,10 +131,7 @@ export const askModal = (
             <input class="input" id="modalInput" value="${question.value}" placeholder="${question.placeholder}"
               aria-label="${question.title}" aria-describedby="modalDesc" aria-invalid="${String(!!question.invalid)}">
           `,
-          actions: [
-            { text: t('modal.cancel') },
-            { text: question.act ?? t('modal.ok'), look: 'solid', press: take },
-          ],
+          actions: [{ text: t('modal.cancel') }, { text: question.act, look: 'solid', press: take }],
           closed: () => settle(answer),
         });
         const field = dialog.body.querySelector('input')!;
@@ -165,7 +162,7 @@ export const confirmModal = (question: Question & { destroys?: boolean }): Promi
           actions: [
             { text: t('modal.cancel') },
             {
-              text: question.act ?? t('modal.ok'),
+              text: question.act,
               look: question.destroys ? 'danger' : 'solid',
               press: yes,
             },

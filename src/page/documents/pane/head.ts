@@ -164,6 +164,7 @@ async function renameFile() {
     desc: prompt,
     placeholder: prompt,
     value: file.name,
+    act: t('fm.action.rename'),
   });
   if (!name || name === file.name) return;
   const answer = await answered(API.fm.rename(file.path, name));

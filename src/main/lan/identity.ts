@@ -3,8 +3,8 @@ import { existsSync, readFileSync } from 'node:fs';
 import { hostname, userInfo } from 'node:os';
 import { join } from 'node:path';
 import type { PublicIdentity } from '../../shared/people.ts';
-import { renameRetrySync, retryHeldSync } from '../replace-file.ts';
-import { SavedFile, type SaveWatch } from '../store/saved-file.ts';
+import { renameRetrySync, retryHeldSync } from '../disk/replace-file.ts';
+import { SavedFile, type SaveWatch } from '../disk/saved-file.ts';
 import { generateTlsMaterial, type TlsMaterial } from './certificate.ts';
 
 /** This device as the others know it, with the key that proves it. */

@@ -2,7 +2,7 @@
 import { constants, type Stats } from 'node:fs';
 import { access, lstat, rename, rm } from 'node:fs/promises';
 import type { FmResult, FmVersion } from '../../shared/bridge/library.ts';
-import { retryHeld } from '../replace-file.ts';
+import { retryHeld } from '../disk/replace-file.ts';
 import { answer, Refusal } from './answer.ts';
 import { BINARY_EDIT_EXTS, type CheckedFile, type Gate, TEXT_EDIT_EXTS } from './gate.ts';
 import { temporaryBeside, writeNew } from './new-files.ts';

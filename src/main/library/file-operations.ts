@@ -2,7 +2,7 @@ import { lstat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { FmFile, FmResult, FmRoot } from '../../shared/bridge/library.ts';
 import { BAD_NAME, splitExtension, WIN_RESERVED } from '../../shared/file-name.ts';
-import { renameRetry } from '../replace-file.ts';
+import { renameRetry } from '../disk/replace-file.ts';
 import { answer, isGone, Refusal } from './answer.ts';
 import type { FmDeps } from './deps.ts';
 import { checkRecv, type Gate } from './gate.ts';

@@ -4,7 +4,7 @@ import { type FileHandle, link, open, rm, stat, writeFile } from 'node:fs/promis
 import { basename, dirname, join } from 'node:path';
 import type { FmFile } from '../../shared/bridge/library.ts';
 import { BAD_NAME, splitExtension } from '../../shared/file-name.ts';
-import { renameRetry } from '../replace-file.ts';
+import { renameRetry } from '../disk/replace-file.ts';
 import { codeOf, Refusal } from './answer.ts';
 import type { CheckedFile } from './gate.ts';
 import { openChecked } from './open.ts';

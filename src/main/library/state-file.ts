@@ -1,7 +1,7 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { Fields } from '../../shared/fields.ts';
-import { replaceFile, retryHeld } from '../replace-file.ts';
+import { replaceFile, retryHeld } from '../disk/replace-file.ts';
 import { isGone } from './answer.ts';
 
 /** A small JSON file that every operation reads afresh, so nothing held in memory can go stale. */

@@ -2,7 +2,7 @@
 import { lstat, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { FmVersion } from '../../shared/bridge/library.ts';
-import { writeThrough } from '../messages/power-cut.ts';
+import { writeThrough } from '../disk/power-cut.ts';
 import { Refusal } from './answer.ts';
 import { createFirstFree } from './new-files.ts';
 import { norm } from './paths.ts';

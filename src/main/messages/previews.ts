@@ -2,10 +2,10 @@ import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { mkdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { replaceFile } from '../disk/replace-file.ts';
+import { trimFolder } from '../disk/trim-folder.ts';
 import { pictureSizeOf } from '../picture-size.ts';
 import type { MediaFile } from '../platform/types.ts';
-import { replaceFile } from '../replace-file.ts';
-import { trimFolder } from '../trim-folder.ts';
 import { mimeOf } from './file-types.ts';
 import { isDrawable, shrinkPicture } from './pictures.ts';
 

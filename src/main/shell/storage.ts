@@ -2,7 +2,7 @@ import { basename } from 'node:path';
 import type { Handlers } from '../../shared/bridge/entry.ts';
 import type { ToPage } from '../../shared/bridge/index.ts';
 import type { SetAsideFile, StorageNews, storage } from '../../shared/bridge/shell.ts';
-import type { SaveWatch } from '../store/saved-file.ts';
+import type { SaveWatch } from '../disk/saved-file.ts';
 import type { Flags } from './notify-settings.ts';
 
 /** Files set aside of which the user hasn't read yet: the window may be closed until after the next start. */

@@ -8,7 +8,7 @@ import {
   traitsOf,
 } from '../../shared/messages/kinds.ts';
 import { latePlace, placeTs } from '../../shared/messages/log.ts';
-import type { Run } from './json-reader.ts';
+import type { Run } from '../disk/json-reader.ts';
 
 export const BLOCK_BYTES = 65_536;
 const BLOCK_MESSAGES = 64;

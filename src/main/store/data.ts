@@ -3,9 +3,9 @@ import type { Reminder } from '../../shared/bridge/shell.ts';
 import { isLocalChat } from '../../shared/messages/chats.ts';
 import type { AiChatInfo, PersonalNote, Unread } from '../../shared/messages/views.ts';
 import type { GroupInfo, PeerInfo } from '../../shared/people.ts';
-import { renameRetrySync, retryHeldSync } from '../replace-file.ts';
+import { JsonReader } from '../disk/json-reader.ts';
+import { renameRetrySync, retryHeldSync } from '../disk/replace-file.ts';
 import { Journal } from './journal.ts';
-import { JsonReader } from './json-reader.ts';
 import { MessageLog } from './message-log.ts';
 import { List, type Section, Table, Unknown } from './sections.ts';
 

@@ -2,10 +2,10 @@ import { closeSync, existsSync, openSync } from 'node:fs';
 import { setImmediate as breath } from 'node:timers/promises';
 import { isAiPeer } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import { retryHeldSync } from '../replace-file.ts';
-import { JsonReader } from './json-reader.ts';
+import { JsonReader } from '../disk/json-reader.ts';
+import { retryHeldSync } from '../disk/replace-file.ts';
+import { SavedFile } from '../disk/saved-file.ts';
 import type { MessageLog } from './message-log.ts';
-import { SavedFile } from './saved-file.ts';
 import { newestOf } from './search.ts';
 
 const SLICE_MS = 4;

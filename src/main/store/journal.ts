@@ -10,7 +10,7 @@ import {
   truncateSync,
 } from 'node:fs';
 import { basename, dirname } from 'node:path';
-import { retryHeldSync } from '../replace-file.ts';
+import { retryHeldSync } from '../disk/replace-file.ts';
 
 /** The section of the store, the id in it, and the new value; null for one that was deleted. */
 export type Change = [section: string, id: string, value: unknown];

@@ -1,6 +1,6 @@
 import type { MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
+import type { JsonReader } from '../disk/json-reader.ts';
 import { BLOCK_BYTES, ChatLog, type Entry } from './chat-log.ts';
-import type { JsonReader } from './json-reader.ts';
 import type { Section } from './sections.ts';
 
 const COMMA = Buffer.from(',');

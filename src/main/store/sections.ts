@@ -1,4 +1,4 @@
-import type { JsonReader } from './json-reader.ts';
+import type { JsonReader } from '../disk/json-reader.ts';
 
 /** The value of one top-level key of the store's file. */
 export interface Section {

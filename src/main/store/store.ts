@@ -26,12 +26,12 @@ import type {
   Unread,
 } from '../../shared/messages/views.ts';
 import type { GroupInfo, PeerInfo } from '../../shared/people.ts';
+import { SavedFile, type SaveWatch } from '../disk/saved-file.ts';
 import { isReceived } from './chat-log.ts';
 import { type Data, openData, type PeerAvatar, pieces } from './data.ts';
 import { Embeddings, type ScoredMessage } from './embeddings.ts';
 import type { Journal } from './journal.ts';
 import { moveSavedTexts, noteChatId, summarizeNotes } from './notes.ts';
-import { SavedFile, type SaveWatch } from './saved-file.ts';
 import { containing, newestOf } from './search.ts';
 import type { List, Table } from './sections.ts';
 import { Thumbs } from './thumbs.ts';

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { fileOf, type StoredMessage } from '../../shared/messages/kinds.ts';
-import { replaceFile, replaceFileSync } from '../replace-file.ts';
+import { replaceFile, replaceFileSync } from '../disk/replace-file.ts';
 
 /** The form of the ids that every sender makes; no other may become a file name. */
 const FILE_ID_RE = /^[A-Za-z0-9-]{1,128}$/;

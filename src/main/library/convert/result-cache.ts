@@ -3,7 +3,7 @@ import { createHash, randomBytes } from 'node:crypto';
 import { copyFile, mkdir, open, rename, rm, utimes } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { ConvEngineId, ConvTarget } from '../../../shared/bridge/library.ts';
-import { type FolderLimits, trimFolder } from '../../trim-folder.ts';
+import { type FolderLimits, trimFolder } from '../../disk/trim-folder.ts';
 import { norm } from '../paths.ts';
 
 const PACKAGE_START = '504b0304';

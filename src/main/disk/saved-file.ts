@@ -1,5 +1,5 @@
 import { rmSync } from 'node:fs';
-import { replaceFile, replaceFileSync } from '../replace-file.ts';
+import { replaceFile, replaceFileSync } from './replace-file.ts';
 
 /** Hears what becomes of the files that must not be lost. */
 export interface SaveWatch {

@@ -12,7 +12,7 @@ import { keepReceived } from '../keep.ts';
 import { library } from '../library.ts';
 import { meant } from '../list/list.ts';
 import { canSend, sendFiles, sendToChat } from '../send.ts';
-import { beginDrag, type DragKind, dragKind, endDrag, peekDrag, takeDrag } from './dragged.ts';
+import { beginDrag, type DragKind, dragKind, endDrag, isDragLost, peekDrag, takeDrag } from './dragged.ts';
 import { type DropTarget, dropTargetOf, GOALS } from './targets.ts';
 import './drag.css';
 
@@ -26,13 +26,8 @@ export function setUpDragging() {
   document.addEventListener('dragleave', event => !event.relatedTarget && dragKind(event) && leave(), true);
   document.addEventListener('drop', onDrop, true);
   document.addEventListener('dragend', endDropSession, true);
-  // The end of a drag isn't told when its element was redrawn. The pointer moves again only after it.
-  document.addEventListener('pointermove', () => {
-    const dragged = peekDrag();
-    if (dragged && Date.now() - dragged.since > LOST_MS) endDropSession();
-  });
+  document.addEventListener('pointermove', () => isDragLost() && endDropSession());
 }
-const LOST_MS = 1500;
 
 function dragRow(row: HTMLElement, event: DragEvent) {
   const file = library.files.get(row.dataset.key!);

@@ -21,7 +21,7 @@ const LIFE_MS = { library: 5 * 60_000, message: Number.POSITIVE_INFINITY };
 const isLive = ({ kind, since }: Dragged) => Date.now() - since < LIFE_MS[kind];
 
 export function beginDrag(event: DragEvent, what: What) {
-  event.stopPropagation(); // nothing else counts on hearing of its end
+  event.stopPropagation(); // others would wait for an end that may never be told
   const token = `${what.kind}-${crypto.getRandomValues(new Uint32Array(2)).join('-')}`;
   dragged = { ...what, token, since: Date.now() };
   event.dataTransfer!.setData(TYPES[what.kind], token);
@@ -35,6 +35,13 @@ export const dragKind = ({ dataTransfer }: DragEvent): DragKind | undefined =>
 
 /** What is dragged in this window. */
 export const peekDrag = (): Dragged | null => (dragged && isLive(dragged) ? dragged : null);
+
+const LOST_MS = 1500;
+/**
+ * The browser doesn't tell the end of a drag whose element was redrawn. But the pointer moves again only after it: to
+ * be asked then.
+ */
+export const isDragLost = (): boolean => !!dragged && Date.now() - dragged.since > LOST_MS;
 
 /** What was dropped, once; nothing when it comes from another window. */
 export function takeDrag({ dataTransfer }: DragEvent): Dragged | null {

@@ -14,7 +14,7 @@ test('dialogs and menus', { skip: withoutBrowser }, async t => {
   const ask = (what: 'askModal' | 'confirmModal', question: object) =>
     page.evaluate(
       ([what, question]) => {
-        Object.assign(globalThis, { answers: ui[what]({ act: 'Xong', ...question }) });
+        Object.assign(globalThis, { answers: ui[what]({ act: 'Đồng ý', ...question }) });
       },
       [what, question as { title: string }] as const,
     );
@@ -38,7 +38,7 @@ test('dialogs and menus', { skip: withoutBrowser }, async t => {
   await t.test('a confirmation is answered by its buttons alone', async () => {
     await ask('confirmModal', { title: 'Xoá?' });
     for (const key of ['Enter', 'Escape']) await page.keyboard.press(key);
-    assert.equal(await focused(), 'Xong');
+    assert.equal(await focused(), 'Đồng ý');
     await page.keyboard.press('Space');
     assert.equal(await answer(), true);
     await ask('confirmModal', { title: 'Xoá?' });
@@ -49,15 +49,15 @@ test('dialogs and menus', { skip: withoutBrowser }, async t => {
   await t.test('two questions at once are asked one after the other, and both answered', async () => {
     await page.evaluate(() => {
       const asked = [
-        ui.askModal({ title: 'Một', act: 'Xong' }),
-        ui.confirmModal({ title: 'Hai', act: 'Xong' }),
+        ui.askModal({ title: 'Một', act: 'Đồng ý' }),
+        ui.confirmModal({ title: 'Hai', act: 'Đồng ý' }),
       ];
       Object.assign(globalThis, { answers: Promise.all(asked) });
     });
     assert.equal(await page.locator('.dialog').count(), 1);
     await page.fill('#modalInput', 'một');
-    await page.click('text=Xong');
-    await page.click('.dialog:has-text("Hai") >> text=Xong');
+    await page.click('text=Đồng ý');
+    await page.click('.dialog:has-text("Hai") >> text=Đồng ý');
     assert.deepEqual(await answer(), ['một', true]);
   });
 

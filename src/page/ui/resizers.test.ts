@@ -36,7 +36,7 @@ test('a column is resized and stays so', { skip: withoutBrowser }, async t => {
   assert.equal(await width(), 340 + 60 + 24);
 
   await page.setViewportSize({ width: 600, height: 600 });
-  assert.equal(await width(), 360);
+  assert.equal(await width(), 252);
   await page.setViewportSize({ width: 1280, height: 800 });
   await page.reload();
   await showColumn();

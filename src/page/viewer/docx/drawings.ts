@@ -10,6 +10,7 @@ import { parseTree } from '../../../shared/office/xml-tree.ts';
 import type { ZipPackage } from '../../../shared/office/zip.ts';
 import type { Html } from '../../ui/html.ts';
 import { chartPicture } from '../chart-picture.ts';
+import { drawMetafile } from '../metafile/metafile.ts';
 import { adaptXml, type Replacement } from './adapt-xml.ts';
 import { readDiagrams } from './drawing/diagram.ts';
 import { readDrawingMl } from './drawing/drawingml.ts';
@@ -126,7 +127,8 @@ export class Drawings {
         const entry = rel && !this.contents.has(rel.target) && this.zip.entry(rel.target);
         if (!entry) continue;
         const bytes = await this.zip.bytes(entry, UNPACKED.part);
-        const content = kindOf(rel) === 'chart' ? this.drawChart(bytes, shape) : await imageAddress(bytes);
+        const content =
+          kindOf(rel) === 'chart' ? this.drawChart(bytes, shape) : await imageAddress(bytes, shape);
         this.contents.set(rel.target, content);
       }
   }
@@ -167,14 +169,17 @@ const SIGNATURES: [type: string, ...bytes: number[]][] = [
   ['webp', 0x52, 0x49],
 ];
 
-/** Empty for a format that browsers don't know. */
-function imageAddress(bytes: Uint8Array): Promise<string> {
+/** Empty for a format that can't be shown. */
+async function imageAddress(bytes: Uint8Array, { width, height }: Shape): Promise<string> {
   const type = SIGNATURES.find(([, ...first]) => first.every((byte, i) => bytes[i] === byte))?.[0];
-  if (!type) return Promise.resolve('');
+  const image = type
+    ? new Blob([bytes as Uint8Array<ArrayBuffer>], { type: `image/${type}` })
+    : await drawMetafile(bytes, width, height);
+  if (!image) return '';
   return new Promise((resolve, reject) => {
     const reader = new FileReader();
     reader.onload = () => resolve(reader.result as string);
     reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type: `image/${type}` }));
+    reader.readAsDataURL(image);
   });
 }

@@ -79,10 +79,10 @@ export class DrawnPane {
   }
 
   /** A changed text may reach over its neighbours in the row, or no longer do so. */
-  forgetRow(r: number) {
+  forgetRows(r0: number, r1: number) {
     this.range = null;
     for (const [key, element] of this.drawn) {
-      if (Math.floor(key / COLS) !== r) continue;
+      if (key < cellKey(r0, 0) || key >= cellKey(r1 + 1, 0)) continue;
       element?.remove();
       this.drawn.delete(key);
     }

@@ -53,15 +53,15 @@ export class Keys {
       case 'Enter':
         return this.visibleFrom(active, step, 0);
       case 'Home':
-        if (isFar) view.scrollBy(-view.scrolled.x, -view.scrolled.y);
-        return isFar ? { r: FR, c: FC } : { r: from.r, c: view.scrolled.x ? FC : 0 };
+        if (isFar) view.paper.scrollBy(-view.paper.scrolled.x, -view.paper.scrolled.y);
+        return isFar ? { r: FR, c: FC } : { r: from.r, c: view.paper.scrolled.x ? FC : 0 };
       case 'End':
         return isFar ? { r: Math.max(0, sheet.maxR), c: Math.max(0, sheet.maxC) } : null;
       case 'PageUp':
       case 'PageDown': {
         if (isFar) return null;
         const row = Math.max(4, (geometry.defRowPx || 20) * zoom);
-        const page = Math.max(1, Math.floor(view.panes.main.height / row) - 1);
+        const page = Math.max(1, Math.floor(view.paper.panes.main.height / row) - 1);
         return { r: from.r + (key === 'PageUp' ? -page : page), c: from.c };
       }
     }

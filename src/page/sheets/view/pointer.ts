@@ -56,13 +56,14 @@ export class Pointer {
   private pointOf(event: MouseEvent): Point {
     const { left, right, top } = this.view.frame.pane.getBoundingClientRect();
     return {
-      x: this.view.isBackwards ? right - event.clientX : event.clientX - left,
+      x: this.view.paper.isBackwards ? right - event.clientX : event.clientX - left,
       y: event.clientY - top,
     };
   }
 
   private hit({ x, y }: Point): Hit | null {
-    const { shown, panes, scrolled, frame } = this.view;
+    const { shown, frame } = this.view;
+    const { panes, scrolled } = this.view.paper;
     if (!shown || x < 0 || y < 0 || x > frame.vp.clientWidth || y > frame.vp.clientHeight) return null;
     const { plan } = shown;
     const { main } = panes;
@@ -108,7 +109,7 @@ export class Pointer {
     this.drag = { kind: isCell(hit) ? 'cell' : hit.r === undefined ? 'column' : 'row', last: null };
     if (isCell(hit)) view.select(hit, { extend: event.shiftKey, show: false });
     else {
-      const { r = plan.FR ? 0 : plan.rowAt(view.scrolled.y), c = 0 } = hit;
+      const { r = plan.FR ? 0 : plan.rowAt(view.paper.scrolled.y), c = 0 } = hit;
       const isExtended = event.shiftKey;
       const start = hit.r === undefined ? { r: 0, c } : { r, c: 0 };
       view.selection = isExtended ? view.selection : { ...view.selection, active: { r, c }, anchor: start };
@@ -164,7 +165,7 @@ export class Pointer {
     this.frame = 0;
     const { drag, view } = this;
     if (!drag?.last || !view.shown) return;
-    const { main } = view.panes;
+    const { main } = view.paper.panes;
     const { clientWidth, clientHeight } = view.frame.vp;
     const speed = (place: number, from: number, to: number, mayGoBack: boolean) => {
       if (place > to - EDGE) return Math.min(FASTEST, (place - to + EDGE) / 2 + 4);
@@ -173,7 +174,7 @@ export class Pointer {
     const x = speed(drag.last.x, main.x, clientWidth, drag.kind !== 'row');
     const y = speed(drag.last.y, main.y, clientHeight, drag.kind !== 'column');
     if (!x && !y) return;
-    view.scrollBy(x, y);
+    view.paper.scrollBy(x, y);
     view.draw();
     this.dragTo(drag.last);
     this.frame = requestAnimationFrame(() => this.autoScroll());

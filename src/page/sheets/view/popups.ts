@@ -32,7 +32,7 @@ export class Popups {
     const key = cellKey(cell.r, cell.c);
     if (this.open === key) return;
     this.open = key;
-    const { x, y, width } = this.view.boxInWindow(cell);
+    const { x, y, width } = this.view.paper.boxOf(cell);
     const { author, text } = comment;
     const left = Math.max(0, Math.min(this.view.frame.vp.clientWidth - 200, x + width + 8));
     const shown = text.length > MOST_LETTERS ? `${text.slice(0, MOST_LETTERS)}…` : text;
@@ -51,7 +51,7 @@ export class Popups {
     const validation = validationAt(shown!, selection.active);
     if (!validation) return;
     this.open = 'list';
-    const { x, y, width, height } = this.view.boxInWindow(selection.active);
+    const { x, y, width, height } = this.view.paper.boxOf(selection.active);
     const found = this.dvItems(validation, shown!.sheet);
     const items = found?.length ? found : [validation.f1 || '—'];
     render(

@@ -12,24 +12,21 @@ import { sheetTabs } from '../tabs.ts';
 import type { Book, CellRef, Range, Sheet } from '../types.ts';
 import type { CellEditor } from './cell-editor.ts';
 import { cellsIn, copiedRange, MOST_COPIED } from './copying.ts';
-import { DrawnPane } from './drawn-pane.ts';
 import { EditBox } from './edit-box.ts';
 import { figuresOf, grouped } from './figures.ts';
 import { measure } from './fonts.ts';
 import { createFrame } from './frame.ts';
-import { Heads } from './heads.ts';
 import { InfoBar } from './info-bar.ts';
 import { Keys } from './keys.ts';
 import { Looks } from './looks.ts';
-import { drawMarks } from './marks.ts';
+import { Paper } from './paper.ts';
 import { createLists, linkTarget } from './places.ts';
-import { type Box, PANES, type Pane, type PaneKind, type Plan, panesOf, planOf } from './plan.ts';
+import { type Plan, planOf } from './plan.ts';
 import { Pointer } from './pointer.ts';
 import { Popups } from './popups.ts';
 import { rowHeights } from './row-heights.ts';
 import { expandMerges, extendTo, type Selection, selectOne } from './selection.ts';
-import { oneCell, type Shown, wholeCell } from './shown.ts';
-import { Track } from './track.ts';
+import { oneCell, type Shown } from './shown.ts';
 
 /** What a view looks like, so that another one can go on from there. */
 export interface ViewState {
@@ -59,25 +56,17 @@ const heightsOf = new WeakMap<Sheet, RowHeights>();
 export class SheetView {
   readonly frame = createFrame();
   readonly el = this.frame.el;
-  /** The worksheet in view; null while a chart or a message stands in its place. */
-  shown: Shown | null = null;
+  readonly paper = new Paper(this.frame);
   selection: Selection = selectOneAt({ r: 0, c: 0 });
   copied: Range | null = null;
   /** The selected tab. */
   current = -1;
-  panes!: Record<PaneKind, Pane>;
   readonly box: EditBox;
   readonly popups: Popups;
   private readonly info: InfoBar;
-  private readonly heads = new Heads(this.el);
-  private readonly drawnPanes = Object.fromEntries(
-    PANES.map((kind, i) => [kind, new DrawnPane(this.frame.panes[i]!)]),
-  ) as Record<PaneKind, DrawnPane>;
   private readonly pointer: Pointer;
   private readonly resized = new ResizeObserver(() => this.drawSoon());
   private readonly drawSoon = everyFrame(() => this.redraw());
-  private tracks = { x: new Track(0, 0), y: new Track(0, 0) };
-  private room = { width: 0, height: 0 };
   private isEditing = false;
   private isDestroyed = false;
   /** The number of the newest choice of a sheet, and of the newest figures. */
@@ -95,8 +84,8 @@ export class SheetView {
       shown: () => this.shown,
       active: () => this.selection.active,
       editor: () => (this.isEditing ? options.editor : null) ?? null,
-      boxOf: cell => this.boxInWindow(cell),
-      show: cell => this.ensureVisible(cell),
+      boxOf: cell => this.paper.boxOf(cell),
+      show: cell => this.paper.show(cell),
       typing: text => this.info.showValue(text),
       changed: r => this.refreshRows(r, r),
       flash: text => this.flash(text),
@@ -109,7 +98,7 @@ export class SheetView {
     vp.addEventListener(
       'scroll',
       () => {
-        this.readScroll();
+        this.paper.readScroll();
         this.draw();
       },
       { passive: true },
@@ -121,6 +110,11 @@ export class SheetView {
       '[data-zoom]': ({ dataset }) =>
         dataset.zoom === '0' ? this.setZoom(100) : this.stepZoom(Number(dataset.zoom)),
     });
+  }
+
+  /** The worksheet in view; null while a chart or a message stands in its place. */
+  get shown(): Shown | null {
+    return this.paper.shown;
   }
 
   // --- Sheets
@@ -159,7 +153,7 @@ export class SheetView {
     } catch (error) {
       if (!isCurrent()) return;
       if (isFirst) throw error;
-      this.shown = null;
+      this.paper.shown = null;
       this.showMessage(t('fm.xr.sheetError', { msg: (error as Error).message }));
     }
   }
@@ -183,11 +177,11 @@ export class SheetView {
     this.clear();
     const { book } = this;
     const typed = (r: number, c: number) => this.options.editor?.override(r, c);
-    this.shown = { book, sheet, looks: new Looks(book, sheet), plan, typed };
-    this.frame.vp.dir = sheet.view.rightToLeft ? 'rtl' : 'ltr';
+    this.paper.shown = { book, sheet, looks: new Looks(book, sheet), plan, typed };
     this.selection = kept ? { ...selectOneAt(kept.active), range: kept.range } : this.firstSelection();
-    this.layOut();
-    this.scrollTo(kept ?? this.firstScroll());
+    this.paper.layOut();
+    if (kept) this.paper.scrollTo(kept);
+    else this.paper.scrollToPlace(this.firstPlace());
     this.draw();
     this.drawBar();
     if (sheet.truncated) this.flash(t('fm.xr.truncated', { n: grouped(sheet.cells.count) }));
@@ -195,7 +189,7 @@ export class SheetView {
 
   private mountChart(sheet: Sheet) {
     this.clear();
-    this.shown = null;
+    this.paper.shown = null;
     this.info.clear();
     const chart = sheet.drawings.find(drawing => drawing.kind === 'chart');
     if (!chart) return this.showMessage(t('fm.xr.chartsheet'));
@@ -215,107 +209,52 @@ export class SheetView {
     const isUsable = sqref && inRange(sqref, active.r, active.c) && sqref.r1 - sqref.r0 < MOST_STORED_ROWS;
     return { ...selectOneAt(active), range: expandMerges(sheet, isUsable ? sqref : oneCell(active)) };
   }
-  private firstScroll() {
+  private firstPlace() {
     const { sheet, plan } = this.shown!;
     const { view } = sheet;
     const top = view.fr || view.fc ? view.paneTop : view.top;
     const past = (index: number, frozen: number, edge: (index: number) => number) =>
       index > frozen ? edge(index) - edge(frozen) : 0;
     return {
-      left: this.tracks.x.toBar(past(top?.c ?? 0, plan.FC, c => plan.x(c))),
-      top: this.tracks.y.toBar(past(top?.r ?? 0, plan.FR, r => plan.y(r))),
+      x: past(top?.c ?? 0, plan.FC, c => plan.x(c)),
+      y: past(top?.r ?? 0, plan.FR, r => plan.y(r)),
     };
   }
 
   // --- Layout and drawing
 
   private planAt(sheet: Sheet, zoom: number): Plan {
-    const { clientWidth: width, clientHeight: height } = this.frame.vp;
-    this.room = { width, height };
-    const { room, isEditing } = this;
+    const [room, isEditing] = [this.paper.measure(), this.isEditing];
     return planOf(this.book, sheet, heightsOf.get(sheet)!, { zoom, room, isEditing });
-  }
-
-  private layOut() {
-    const { plan } = this.shown!;
-    const { frame, room } = this;
-    const [width, height] = [plan.headWidth + plan.x(plan.C), plan.headHeight + plan.y(plan.R)];
-    this.tracks = { x: new Track(width, room.width), y: new Track(height, room.height) };
-    const size = (element: HTMLElement, width: number, height: number) =>
-      Object.assign(element.style, { width: `${width}px`, height: `${height}px` });
-    size(frame.sizer, this.tracks.x.length, this.tracks.y.length);
-    size(frame.pane, room.width, room.height);
-    size(frame.corner, plan.headWidth, plan.headHeight);
-    frame.corner.hidden = !plan.headHeight;
-    this.panes = panesOf(plan, room);
-    for (const kind of PANES) this.drawnPanes[kind].place(this.panes[kind]);
-    this.heads.place(plan, this.panes);
-    const [down, across] = frame.freezes;
-    const { main } = this.panes;
-    down!.hidden = !plan.FC;
-    across!.hidden = !plan.FR;
-    down!.style.cssText = `inset-inline-start:${main.x - 1}px;top:0;width:1px;height:${room.height}px`;
-    across!.style.cssText = `inset-inline-start:0;top:${main.y - 1}px;width:${room.width}px;height:1px`;
-    frame.zoomLabel.textContent = `${Math.round(plan.zoom * 100)}%`;
-    frame.vp.ariaRowCount = String(plan.R);
-    frame.vp.ariaColCount = String(plan.C);
-  }
-
-  /** How far the cells are scrolled, in pixels of the sheet. Asking the window itself would lay it out first. */
-  scrolled = { x: 0, y: 0 };
-  private readScroll() {
-    const { scrollLeft, scrollTop } = this.frame.vp;
-    this.scrolled = { x: this.tracks.x.toSheet(Math.abs(scrollLeft)), y: this.tracks.y.toSheet(scrollTop) };
-  }
-  private scrollTo({ left, top }: { left: number; top: number }) {
-    const { vp } = this.frame;
-    vp.scrollLeft = this.isBackwards ? -left : left;
-    vp.scrollTop = top;
-    this.readScroll();
-  }
-  get isBackwards(): boolean {
-    return !!this.shown?.sheet.view.rightToLeft;
-  }
-  /** Moves the cells, as far as the sheet reaches. */
-  scrollBy(x: number, y: number) {
-    const { vp } = this.frame;
-    vp.scrollLeft += this.tracks.x.toBar(this.isBackwards ? -x : x);
-    vp.scrollTop += this.tracks.y.toBar(y);
-    this.readScroll();
   }
 
   /** The room of the window may have changed. */
   private redraw() {
     if (!this.shown || this.isDestroyed) return;
-    const { clientWidth, clientHeight } = this.frame.vp;
-    if (clientWidth !== this.room.width || clientHeight !== this.room.height) this.resize();
-    for (const kind of PANES) this.drawnPanes[kind].catchUp(this.shown);
+    if (this.paper.hasNewRoom()) this.resize();
+    this.paper.catchUp();
     this.draw();
   }
 
   draw() {
-    const { shown, scrolled } = this;
-    if (!shown || this.isDestroyed) return;
-    let isDone = true;
-    for (const kind of PANES) if (!this.drawnPanes[kind].draw(shown, scrolled)) isDone = false;
-    this.heads.draw(shown.plan, this.drawnPanes, this.selection.range, this.isBackwards);
-    this.drawMarks();
+    if (!this.shown || this.isDestroyed) return;
+    const isDone = this.paper.draw(this.selection, this.copied);
     this.box.place();
     if (!isDone) this.drawSoon();
   }
   drawMarks() {
-    for (const kind of PANES) drawMarks(this.drawnPanes[kind], this.shown!, this.selection, this.copied);
+    this.paper.drawMarks(this.selection, this.copied);
   }
 
   private clear() {
     this.box.commit();
-    for (const kind of PANES) this.drawnPanes[kind].clear();
+    this.paper.clear();
     this.popups.close();
   }
   /** Draws edited cells anew. */
   private refreshRows(r0: number, r1: number) {
     if (!this.shown) return;
-    for (const kind of PANES) for (let r = r0; r <= r1; r++) this.drawnPanes[kind].forgetRow(r);
+    this.paper.forgetRows(r0, r1);
     this.draw();
     this.drawBar();
   }
@@ -326,8 +265,8 @@ export class SheetView {
     if (!shown) return;
     const state = this.state();
     shown.plan = this.planAt(shown.sheet, shown.plan.zoom);
-    this.layOut();
-    this.scrollTo(state);
+    this.paper.layOut();
+    this.paper.scrollTo(state);
   }
 
   /** Draws everything anew, at the same place. */
@@ -371,7 +310,7 @@ export class SheetView {
   setSelection(selection: Selection, { show = null as CellRef | null, isDragging = false } = {}) {
     this.selection = selection;
     this.popups.closeList();
-    if (show) this.ensureVisible(show);
+    if (show) this.paper.show(show);
     this.draw();
     this.drawBar(isDragging);
   }
@@ -381,41 +320,6 @@ export class SheetView {
     this.selection = { ...this.selection, range };
     this.draw();
     this.drawBar();
-  }
-
-  /** Frozen cells are always in view. A cell larger than the room shows its beginning. */
-  ensureVisible({ r, c }: CellRef) {
-    const { plan } = this.shown!;
-    const { main } = this.panes;
-    const needed = (start: number, end: number, from: number, room: number) =>
-      start < from ? start - from : end > from + room ? Math.min(start, end - room) - from : 0;
-    const { x, y } = this.scrolled;
-    const [left, top] = [plan.x(plan.FC), plan.y(plan.FR)];
-    const dx = c < plan.FC ? 0 : needed(plan.x(c) - left, plan.x(c + 1) - left, x, main.width);
-    const dy = r < plan.FR ? 0 : needed(plan.y(r) - top, plan.y(r + 1) - top, y, main.height);
-    if (dx || dy) this.scrollBy(dx, dy);
-  }
-
-  /** Where a cell, with all that is merged with it, lies in the window; and the room that its pane has. */
-  boxInWindow(cell: CellRef): Box & { room: Box } {
-    const { plan } = this.shown!;
-    const area = wholeCell(this.shown!, cell);
-    const box = plan.box(area);
-    const { x, y } = this.scrolled;
-    const isFrozen = { x: area.c0 < plan.FC, y: area.r0 < plan.FR };
-    const { main, corner } = this.panes;
-    const room = {
-      x: isFrozen.x ? corner.x : main.x,
-      y: isFrozen.y ? corner.y : main.y,
-      width: this.room.width - (isFrozen.x ? corner.x : main.x),
-      height: this.room.height - (isFrozen.y ? corner.y : main.y),
-    };
-    return {
-      ...box,
-      x: room.x + box.x - (isFrozen.x ? 0 : plan.x(plan.FC) + x),
-      y: room.y + box.y - (isFrozen.y ? 0 : plan.y(plan.FR) + y),
-      room,
-    };
   }
 
   async followLink(location: string) {
@@ -432,12 +336,12 @@ export class SheetView {
     const { shown } = this;
     const zoom = Math.max(25, Math.min(400, Math.round(percent))) / 100;
     if (!shown || zoom === shown.plan.zoom) return;
-    const { x, y } = this.scrolled;
+    const { x, y } = this.paper.scrolled;
     const grown = zoom / shown.plan.zoom;
     this.clear();
     shown.plan = this.planAt(shown.sheet, zoom);
-    this.layOut();
-    this.scrollTo({ left: this.tracks.x.toBar(x * grown), top: this.tracks.y.toBar(y * grown) });
+    this.paper.layOut();
+    this.paper.scrollToPlace({ x: x * grown, y: y * grown });
     this.draw();
   }
   /** Up or down to the next usual size. */

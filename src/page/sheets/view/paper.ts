@@ -1,0 +1,152 @@
+import type { CellRef, Range } from '../types.ts';
+import { DrawnPane } from './drawn-pane.ts';
+import type { Frame } from './frame.ts';
+import { Heads } from './heads.ts';
+import { drawMarks } from './marks.ts';
+import { type Box, PANES, type Pane, type PaneKind, panesOf, type Size } from './plan.ts';
+import type { Selection } from './selection.ts';
+import { type Shown, wholeCell } from './shown.ts';
+import { Track } from './track.ts';
+
+/** The part of a worksheet that is in view: how far it's scrolled, and what of it is drawn. */
+export class Paper {
+  /** Null while a chart or a message stands in the place of cells. */
+  shown: Shown | null = null;
+  panes!: Record<PaneKind, Pane>;
+  private readonly drawn: Record<PaneKind, DrawnPane>;
+  private readonly heads: Heads;
+  private tracks = { x: new Track(0, 0), y: new Track(0, 0) };
+  private room: Size = { width: 0, height: 0 };
+  constructor(private readonly frame: Frame) {
+    const panes = PANES.map((kind, i) => [kind, new DrawnPane(frame.panes[i]!)]);
+    this.drawn = Object.fromEntries(panes) as Record<PaneKind, DrawnPane>;
+    this.heads = new Heads(frame.el);
+  }
+
+  /** The room for cells and heads as it is now. */
+  measure(): Size {
+    const { clientWidth: width, clientHeight: height } = this.frame.vp;
+    return { width, height };
+  }
+  hasNewRoom(): boolean {
+    const { width, height } = this.measure();
+    return width !== this.room.width || height !== this.room.height;
+  }
+
+  /** To be called for each new plan. */
+  layOut() {
+    const { plan, sheet } = this.shown!;
+    const { frame } = this;
+    this.room = this.measure();
+    const { room } = this;
+    frame.vp.dir = sheet.view.rightToLeft ? 'rtl' : 'ltr';
+    const [width, height] = [plan.headWidth + plan.x(plan.C), plan.headHeight + plan.y(plan.R)];
+    this.tracks = { x: new Track(width, room.width), y: new Track(height, room.height) };
+    const size = (element: HTMLElement, width: number, height: number) =>
+      Object.assign(element.style, { width: `${width}px`, height: `${height}px` });
+    size(frame.sizer, this.tracks.x.length, this.tracks.y.length);
+    size(frame.pane, room.width, room.height);
+    size(frame.corner, plan.headWidth, plan.headHeight);
+    frame.corner.hidden = !plan.headHeight;
+    this.panes = panesOf(plan, room);
+    for (const kind of PANES) this.drawn[kind].place(this.panes[kind]);
+    this.heads.place(plan, this.panes);
+    const [down, across] = frame.freezes;
+    const { main } = this.panes;
+    down!.hidden = !plan.FC;
+    across!.hidden = !plan.FR;
+    down!.style.cssText = `inset-inline-start:${main.x - 1}px;top:0;width:1px;height:${room.height}px`;
+    across!.style.cssText = `inset-inline-start:0;top:${main.y - 1}px;width:${room.width}px;height:1px`;
+    frame.zoomLabel.textContent = `${Math.round(plan.zoom * 100)}%`;
+    frame.vp.ariaRowCount = String(plan.R);
+    frame.vp.ariaColCount = String(plan.C);
+  }
+
+  /** How far the cells are scrolled, in pixels of the sheet. Asking the window itself would lay it out first. */
+  scrolled = { x: 0, y: 0 };
+  readScroll() {
+    const { scrollLeft, scrollTop } = this.frame.vp;
+    this.scrolled = { x: this.tracks.x.toSheet(Math.abs(scrollLeft)), y: this.tracks.y.toSheet(scrollTop) };
+  }
+  /** In pixels of the scroll bars. */
+  scrollTo({ left, top }: { left: number; top: number }) {
+    const { vp } = this.frame;
+    vp.scrollLeft = this.isBackwards ? -left : left;
+    vp.scrollTop = top;
+    this.readScroll();
+  }
+  get isBackwards(): boolean {
+    return !!this.shown?.sheet.view.rightToLeft;
+  }
+  /** Moves the cells, as far as the sheet reaches. */
+  scrollBy(x: number, y: number) {
+    const { vp } = this.frame;
+    vp.scrollLeft += this.tracks.x.toBar(this.isBackwards ? -x : x);
+    vp.scrollTop += this.tracks.y.toBar(y);
+    this.readScroll();
+  }
+
+  /** Scrolls by so many pixels of the sheet from its beginning. */
+  scrollToPlace({ x, y }: { x: number; y: number }) {
+    this.scrollTo({ left: this.tracks.x.toBar(x), top: this.tracks.y.toBar(y) });
+  }
+
+  /** Frozen cells are always in view. A cell larger than the room shows its beginning. */
+  show({ r, c }: CellRef) {
+    const { plan } = this.shown!;
+    const { main } = this.panes;
+    const needed = (start: number, end: number, from: number, room: number) =>
+      start < from ? start - from : end > from + room ? Math.min(start, end - room) - from : 0;
+    const { x, y } = this.scrolled;
+    const [left, top] = [plan.x(plan.FC), plan.y(plan.FR)];
+    const dx = c < plan.FC ? 0 : needed(plan.x(c) - left, plan.x(c + 1) - left, x, main.width);
+    const dy = r < plan.FR ? 0 : needed(plan.y(r) - top, plan.y(r + 1) - top, y, main.height);
+    if (dx || dy) this.scrollBy(dx, dy);
+  }
+
+  /** Where a cell, with all that is merged with it, lies in the window; and the room that its pane has. */
+  boxOf(cell: CellRef): Box & { room: Box } {
+    const { plan } = this.shown!;
+    const area = wholeCell(this.shown!, cell);
+    const box = plan.box(area);
+    const { x, y } = this.scrolled;
+    const isFrozen = { x: area.c0 < plan.FC, y: area.r0 < plan.FR };
+    const { main, corner } = this.panes;
+    const room = {
+      x: isFrozen.x ? corner.x : main.x,
+      y: isFrozen.y ? corner.y : main.y,
+      width: this.room.width - (isFrozen.x ? corner.x : main.x),
+      height: this.room.height - (isFrozen.y ? corner.y : main.y),
+    };
+    return {
+      ...box,
+      x: room.x + box.x - (isFrozen.x ? 0 : plan.x(plan.FC) + x),
+      y: room.y + box.y - (isFrozen.y ? 0 : plan.y(plan.FR) + y),
+      room,
+    };
+  }
+
+  /** Answers false when conditional formats need another frame. */
+  draw(selection: Selection, copied: Range | null): boolean {
+    const shown = this.shown!;
+    let isDone = true;
+    for (const kind of PANES) if (!this.drawn[kind].draw(shown, this.scrolled)) isDone = false;
+    this.heads.draw(shown.plan, this.drawn, selection.range, this.isBackwards);
+    this.drawMarks(selection, copied);
+    return isDone;
+  }
+  drawMarks(selection: Selection, copied: Range | null) {
+    for (const kind of PANES) drawMarks(this.drawn[kind], this.shown!, selection, copied);
+  }
+  /** Goes on with conditional formats that needed more time. */
+  catchUp() {
+    for (const kind of PANES) this.drawn[kind].catchUp(this.shown!);
+  }
+  clear() {
+    for (const kind of PANES) this.drawn[kind].clear();
+  }
+  /** Their cells have changed. */
+  forgetRows(r0: number, r1: number) {
+    for (const kind of PANES) this.drawn[kind].forgetRows(r0, r1);
+  }
+}

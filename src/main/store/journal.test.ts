@@ -86,6 +86,7 @@ test('a line that a full disk cut off costs itself alone', t => {
   store.setFlag('a', '1');
   const journal = join(folder, readdirSync(folder).find(name => name.includes('journal'))!);
   appendFileSync(journal, '\n["flags","b","');
+  writeFileSync(`${journal} (copy)`, '["flags","a","0"]');
   store.setFlag('c', '3');
   assert.deepEqual((afterCrash(folder) as { flags: object }).flags, { a: '1', c: '3' });
 });

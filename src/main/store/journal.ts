@@ -42,6 +42,7 @@ export class Journal {
     const numbers = namesIn(dirname(storePath))
       .filter(name => name.startsWith(basename(this.#prefix)))
       .map(name => Number(name.slice(basename(this.#prefix).length)))
+      .filter(number => number > 0) // somebody may have made a copy
       .sort((a, b) => a - b);
     this.#parts = numbers.map(number => ({ path: this.#prefix + number }));
     this.#covered = this.#parts.length;

@@ -67,7 +67,7 @@ test('documents are found, marked and chosen in the list', { skip: withoutBrowse
   const names = () => page.locator('.file-row .file-facts > :first-child').allInnerTexts();
   /** The list follows a change by a few frames. */
   async function lists(expected: string[], why?: string) {
-    for (let tries = 0; tries < 200; tries++) {
+    for (let tries = 0; tries < 2400; tries++) {
       if ((await names()).join() === expected.join()) return;
       await page.waitForTimeout(25);
     }

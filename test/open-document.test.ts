@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { openZip } from '../src/shared/office/zip.ts';
+import { NO_LIBRE_OFFICE } from './kit/libre-office.ts';
 import { openDesk, withoutBrowser } from './kit/page.ts';
 
 /** A name that would do harm if it were taken for markup. */
@@ -28,6 +29,7 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
 
   await t.test('saved by a key, and never lost without a question', async () => {
     await press('edit');
+    await page.locator('#filesBody textarea:focus').waitFor();
     assert.ok(await page.isDisabled('[data-do="save"]'));
     await field.fill('một\nhai rưỡi\nba');
     await row('Báo cáo.md').click();
@@ -54,6 +56,7 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
     await press('history');
     await page.locator('[data-version]').click();
     const removed = page.locator('.diff-line[data-sign="-"]');
+    await removed.first().waitFor();
     assert.deepEqual(await removed.allInnerTexts(), ['−\nmột', '−\nhai', '−\nba']);
     writeFileSync(path(NAME), 'một\nhai\nbốn');
     await page.click('[data-restore]');
@@ -121,5 +124,18 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
     const name = await page.innerText('#filesHead h2');
     const zip = openZip(readFileSync(path(name)));
     assert.match(await zip.text(zip.entry('word/document.xml')!), /Họp &lt;giao ban&gt;.*>An</s);
+  });
+
+  await t.test('an old format is edited as a converted copy', { skip: NO_LIBRE_OFFICE }, async () => {
+    copyFileSync('test/files/every-kind-of-text.doc', path('Cũ.doc'));
+    await row('Cũ.doc').click();
+    await page.click('#filesMore');
+    await page.click('.menu >> text=Bộ chuyển đổi');
+    await page.locator('.converter', { hasText: 'LibreOffice' }).getByText('Đang dùng').waitFor();
+    await page.keyboard.press('Escape');
+    await press('edit');
+    await toast('Đã tạo “Cũ (đã chuyển).docx”');
+    assert.equal(await page.innerText('#filesHead h2'), 'Cũ (đã chuyển).docx');
+    await page.locator('[data-do="save"]').waitFor();
   });
 });

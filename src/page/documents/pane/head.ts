@@ -88,7 +88,7 @@ function facts(file: FmFile): Html {
 
 /** Where there is little room only the sign is seen. */
 const action = (what: string, sign: IconName, text: string, look = '', more: Html | false = false): Html =>
-  html`<button class="button ${look}" data-do="${what}" ${more} title="${text}" aria-label="${text}">
+  html`<button class="button ${look}" data-key="${what}" data-do="${what}" ${more} title="${text}" aria-label="${text}">
     ${icon(sign, 16)}<span>${text}</span></button>`;
 
 function actions(file: FmFile): Html[] {
@@ -108,7 +108,7 @@ function actions(file: FmFile): Html[] {
       action('edit', 'pencil', target ? t('fm.convert.editAs', { ext: target }) : t('fm.action.edit')),
     hasVersions(file) &&
       (editing
-        ? iconButton('history', t('fm.hist.button'), html`data-do="history"`)
+        ? iconButton('history', t('fm.hist.button'), html`data-key="history" data-do="history"`)
         : action(
             'history',
             'history',
@@ -118,7 +118,7 @@ function actions(file: FmFile): Html[] {
           )),
     !isDemo &&
       file.source?.chatId &&
-      iconButton('message-square-text', t('fm.src.openChat'), html`data-do="chat"`),
+      iconButton('message-square-text', t('fm.src.openChat'), html`data-key="chat" data-do="chat"`),
     panels.assistant?.supports(file) &&
       action(
         'assistant',
@@ -130,10 +130,10 @@ function actions(file: FmFile): Html[] {
     iconButton(
       'star',
       t(isStar ? 'fm.action.unstar' : 'fm.action.star'),
-      html`data-do="star" ${pressed(isStar)}`,
+      html`data-key="star" data-do="star" ${pressed(isStar)}`,
     ),
     canSend && action('send', 'send-horizontal', t('fm.action.sendToChat'), editing ? '' : 'solid'),
-    iconButton('ellipsis', t('fm.menu.more'), html`data-do="more" aria-haspopup="menu"`),
+    iconButton('ellipsis', t('fm.menu.more'), html`data-key="more" data-do="more" aria-haspopup="menu"`),
   ];
   return shown.filter(part => !!part) as Html[];
 }

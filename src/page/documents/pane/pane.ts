@@ -168,7 +168,11 @@ export async function editFile() {
   await shown;
   if (!file || !viewer || turn !== opened.turn) return;
   if (FileViewer.editAs(file) && (await viewer.beginEdit()) !== 'inplace') return;
-  if (turn === opened.turn) setEditing(true);
+  if (turn !== opened.turn) return;
+  setEditing(true);
+  // Whoever edits wants to type.
+  const field = element('filesBody').querySelector<HTMLElement>('textarea, [contenteditable]');
+  field?.focus({ preventScroll: true });
 }
 
 function setEditing(on: boolean) {

@@ -116,6 +116,10 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
     await page.keyboard.press('ArrowDown');
     await page.keyboard.press('Enter');
     await page.locator('[data-variable="tieu_de"]').waitFor();
+    await page.fill('#templateName', 'a/b');
+    await page.keyboard.press('Enter');
+    await page.locator('#templateName[aria-invalid]:focus').fill('Biên bản họp');
+    await page.focus('[data-variable="tieu_de"]');
     await page.keyboard.type('Họp <giao ban>');
     await page.keyboard.press('Enter');
     assert.match(await page.innerText('#modalOverlay'), /Địa điểm, Chủ trì/);

@@ -67,12 +67,12 @@ export function openForm({ template, bytes, scan, back }: Chosen) {
   const button = element.querySelector<HTMLButtonElement>('.dialog-actions > .solid')!;
   button.disabled = !roots.length;
   const name = body.querySelector<HTMLInputElement>('#templateName')!;
-  const tell = (text: string) => render(body.querySelector('.error')!, html`${text}`);
+  const tell = (text: string) => render(body.querySelector('[role="alert"]')!, html`${text}`);
 
   /** Answers false while there is something to put right. */
   async function create(): Promise<boolean> {
     tell('');
-    name.removeAttribute('aria-invalid');
+    name.ariaInvalid = null;
     const root = body.querySelector('select')?.value;
     if (!root) return false;
     if (!typed(name).trim() || BAD_NAME.test(typed(name))) return refuseName();
@@ -85,6 +85,7 @@ export function openForm({ template, bytes, scan, back }: Chosen) {
     render(button, html`${t('fm.tpl.creating')}`);
     const made = await busyWith(dialog, save(root, values));
     render(button, html`${t('fm.tpl.create')}`);
+    if (name.ariaInvalid) name.focus();
     if (!made || !element.isConnected) return false;
     dialog.close();
     if (!library.files.has(made.id)) changeFiles({ put: [made] });
@@ -95,7 +96,7 @@ export function openForm({ template, bytes, scan, back }: Chosen) {
 
   function refuseName(): false {
     tell(t('fm.tpl.err.name'));
-    name.setAttribute('aria-invalid', 'true');
+    name.ariaInvalid = 'true';
     name.focus();
     return false;
   }

@@ -34,7 +34,7 @@ export async function openTemplates(known?: readonly FmTemplate[]) {
   });
   holdDialog(dialog);
   const list = dialog.body.querySelector('.templates')!;
-  const tell = (text: string) => render(dialog.body.querySelector('.error')!, html`${text}`);
+  const tell = (text: string) => render(dialog.body.querySelector('[role="alert"]')!, html`${text}`);
   let templates = known;
 
   on(dialog.element, 'click', {

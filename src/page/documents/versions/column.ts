@@ -22,13 +22,10 @@ import './versions.css';
 let mode: 'diff' | 'text' = 'diff';
 
 export function setUpVersions() {
-  const column = document.getElementById('filesHistory')!;
-  on(column, 'click', {
+  const body = document.getElementById('filesBody')!;
+  walkRows(body, '.version');
+  on(body, 'click', {
     '[data-version]': row => pick(history.versions!.find(({ id }) => id === row.dataset.version)!),
-    'button, .row': closeHistory,
-  });
-  walkRows(column, '.row');
-  on(document.getElementById('filesBody')!, 'click', {
     '[data-version-mode]': button => {
       mode = button.dataset.versionMode as typeof mode;
       return show(history.picked!);
@@ -37,7 +34,7 @@ export function setUpVersions() {
       // The comparison tells of a text that is no more.
       if ((await restoreVersion()) === 'outdated') await show(history.picked!);
     },
-    '[data-back]': closeHistory,
+    '[data-back], .version': closeHistory,
   });
   drawWith(draw, historyChanged, openedEdited);
 }

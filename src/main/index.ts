@@ -122,8 +122,8 @@ async function start() {
     toPage,
     onOrigins,
   });
+  const arrivals = createArrivals({ ...shared, store, files, chat });
   const filePort = await transfer.start();
-  const arrivals = createArrivals({ store, files, getSelf, toPage });
   files.offerAgain();
   const chatPort = await chat.start();
   discovery = new Discovery({ getSelf, isGroup, chatPort, filePort });

@@ -4,12 +4,14 @@ import { shellParts } from '../../../test/kit/shell-parts.ts';
 import { type Fields, message, openStore } from '../../../test/kit/store.ts';
 import { createArrivals } from './arrivals.ts';
 
+const chat = { isKnown: (id: string) => id === 'chi' };
+
 test('whatever arrives is counted until its chat was seen, also over a restart', t => {
   const desk = openStore(t);
   const parts = shellParts();
   const arrive = (given: Fields) => {
     const files = { acceptFile: async () => {} };
-    createArrivals({ ...parts, store: desk.store, files }).arrived(message(given));
+    createArrivals({ ...parts, chat, store: desk.store, files }).arrived(message(given));
   };
   const waiting = (peerId: string) => {
     const { unread, mention } = desk.store.getSummary().find(row => row.peerId === peerId) ?? {};
@@ -29,7 +31,12 @@ test('whatever arrives is counted until its chat was seen, also over a restart',
       [1, undefined],
     ],
   );
-  const arrivals = createArrivals({ ...parts, store: desk.store, files: { acceptFile: async () => {} } });
+  const arrivals = createArrivals({
+    ...parts,
+    chat,
+    store: desk.store,
+    files: { acceptFile: async () => {} },
+  });
   arrivals.seen('binh');
   arrivals.seen('binh');
   assert.deepEqual(parts.events.slice(3), [['onUnread', { peerId: 'binh', unread: 0 }]]);
@@ -37,7 +44,7 @@ test('whatever arrives is counted until its chat was seen, also over a restart',
 });
 
 test('small pictures and voice messages are fetched at once, from strangers only so many', t => {
-  const desk = openStore(t);
+  const parts = shellParts();
   const fetched: string[] = [];
   const files = {
     async acceptFile(id: string) {
@@ -45,7 +52,7 @@ test('small pictures and voice messages are fetched at once, from strangers only
       throw new Error('the sender has just left');
     },
   };
-  const { arrived } = createArrivals({ ...shellParts(), store: desk.store, files });
+  const { arrived } = createArrivals({ ...parts, chat, store: openStore(t).store, files });
   const small = 5 * 1024 * 1024;
   const file = (size: number, fstate = 'offered') =>
     ({ file: { fileId: 'f', name: 'a', size, mime: '', fstate, received: 0 } }) as Fields;
@@ -56,12 +63,13 @@ test('small pictures and voice messages are fetched at once, from strangers only
   arrived(message({ id: 'file', kind: 'file', ...file(1) }));
   assert.deepEqual(fetched, ['picture', 'voice']);
 
-  const send = (count: number, size: number) => {
+  const send = (count: number, size: number, from?: string) => {
     fetched.length = 0;
-    for (let i = 0; i < count; i++) arrived(message({ kind: 'voice', ...file(size) }));
+    for (let i = 0; i < count; i++) arrived(message({ from, kind: 'voice', ...file(size) }));
     return fetched.length;
   };
-  assert.deepEqual([send(1, 1e12), send(2100, 0) < 2100], [0, true]);
-  desk.add({ out: true });
-  assert.equal(send(9, 1e12), 9);
+  assert.deepEqual([send(1, 1e12), send(2100, 0) < 2100, send(1, 0)], [0, true, 0]);
+  assert.equal(send(9, 1e12, 'chi'), 9);
+  parts.clock.now += 86_400_000;
+  assert.equal(send(1, 0), 1);
 });

@@ -1,14 +1,17 @@
 import type { ToPage } from '../../shared/bridge/index.ts';
 import { fileOf, type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
+import { authorOf } from '../../shared/messages/log.ts';
+import type { Chat } from '../lan/chat.ts';
 import type { Store } from '../store/store.ts';
 import type { Files } from './files.ts';
 
 /** Bytes up to which pictures are fetched without a click; voice messages always are. */
 const FETCHED_PICTURE = 5 * 1024 * 1024;
-/** Anybody in the network could fill the disk, so this much comes from chats in which the user has never written. */
+/** Anybody in the network could fill the disk, so this much a day comes from people whom the user has never written to. */
 const FETCHED_FROM_STRANGERS = 200 * 1024 * 1024;
 /** Thousands of tiny files are a burden too. */
 const LEAST_COUNTED = 100 * 1024;
+const DAY_MS = 86_400_000;
 
 const isFetchedAtOnce = (message: StoredMessage): boolean =>
   (message.kind === 'voice' || (message.kind === 'image' && (message.file?.size ?? 0) <= FETCHED_PICTURE)) &&
@@ -16,19 +19,23 @@ const isFetchedAtOnce = (message: StoredMessage): boolean =>
 
 /** What becomes of a message as soon as it is here, whether a page is open or not. */
 export function createArrivals(deps: {
-  store: Pick<Store, 'addUnread' | 'markSeen' | 'hasWrittenIn'>;
+  store: Pick<Store, 'addUnread' | 'markSeen'>;
+  chat: Pick<Chat, 'isKnown'>;
   files: Pick<Files, 'acceptFile'>;
   getSelf: () => { deviceId: string };
   toPage: Pick<ToPage, 'onUnread'>;
+  now: () => number;
 }) {
   const { store, toPage } = deps;
-  let fromStrangers = 0;
+  let fromStrangers = { day: 0, bytes: 0 };
 
   function isWelcome(message: StoredMessage): boolean {
-    if (store.hasWrittenIn(message.peerId)) return true;
-    const bytes = Math.max(fileOf(message)?.size ?? 0, LEAST_COUNTED);
-    if (fromStrangers + bytes > FETCHED_FROM_STRANGERS) return false;
-    fromStrangers += bytes;
+    if (deps.chat.isKnown(authorOf(message))) return true;
+    const day = Math.floor(deps.now() / DAY_MS);
+    if (day !== fromStrangers.day) fromStrangers = { day, bytes: 0 };
+    const bytes = fromStrangers.bytes + Math.max(fileOf(message)?.size ?? 0, LEAST_COUNTED);
+    if (bytes > FETCHED_FROM_STRANGERS) return false;
+    fromStrangers.bytes = bytes;
     return true;
   }
 

@@ -8,6 +8,7 @@ import { symbolAt } from '../../../shared/office/symbols.ts';
 import { xmlEsc } from '../../../shared/office/text.ts';
 import { attrMap, XmlScanner } from '../../../shared/office/xml-scanner.ts';
 import { Xml } from './drawing/xml.ts';
+import { frameText } from './frames.ts';
 import { MARK } from './marks.ts';
 
 /** These go with all they hold. */
@@ -93,6 +94,8 @@ export function adaptXml(xml: string, replaceDrawing: (source: string) => Replac
         /<([\w-]+:)?rPrChange[ >][\s\S]*?<\/([\w-]+:)?rPrChange>/g,
         '',
       );
+      const frame = frameText(properties);
+      if (frame) put(scanner.end, `<r>${text(xmlEsc(frame))}</r>`);
       if (!/:(numPr|pStyle)\b/.test(properties)) return;
       const look = /<([\w-]+:)?rPr>[\s\S]*?<\/([\w-]+:)?rPr>/.exec(properties)?.[0] ?? '';
       put(scanner.end, `<r>${look}${text(MARK.listNumber)}</r>`);

@@ -103,7 +103,7 @@ test('long texts go over several pages with their lists, notes and margins', opt
       [
         [
           'word/footer.xml',
-          `<w:ftr ${W}><w:p>${field('PAGE')}<w:r><w:t>/</w:t></w:r>${field('NUMPAGES')}</w:p></w:ftr>`,
+          `<w:ftr ${W}><w:p><w:pPr><w:framePr w:xAlign="right"/></w:pPr>${field('PAGE')}<w:r><w:t>/</w:t></w:r>${field('NUMPAGES')}</w:p></w:ftr>`,
         ],
         [
           'word/notes.xml',
@@ -126,6 +126,8 @@ test('long texts go over several pages with their lists, notes and margins', opt
   assert.match(sheets[0]!, /^Điều I\.mục(ô)+1\/2$/);
   assert.match(sheets[1]!, /^(ô)+Điều II\.mụccuối11 nguồn2\/2$/);
   assert.equal(sheets.join('').split('ô').length - 1, 80);
+  const number = page.frameLocator('.dxr-sheets iframe').locator('footer p').first();
+  assert.equal(await number.evaluate(paragraph => getComputedStyle(paragraph).float), 'right');
 });
 
 test('charts, diagrams, form fields and small letters above others are seen', options, async t => {

@@ -12,6 +12,8 @@ export const MARK = {
   noteNumber: '\ue006',
   /** Before a list number that has plain figures for the levels above, too. */
   plainFigures: '\ue007',
+  /** Before what is said of a paragraph's frame. */
+  frame: '\ue00a',
   /** Before each part of a text with small letters above it: their size, these letters, the text. */
   ruby: '\ue009',
   /** The number of all pages, which is known last. */

@@ -3,6 +3,7 @@ import { ZipError } from '../../../shared/office/zip.ts';
 import { FIELD_COLOR } from './adapt-xml.ts';
 import { makeRoom, placeOnPages } from './drawing/place.ts';
 import type { Drawings } from './drawings.ts';
+import { MIDDLE } from './frames.ts';
 import type { Pages } from './layout.ts';
 import { MARK } from './marks.ts';
 import { CLASS, type DocumentModel } from './model.ts';
@@ -29,6 +30,8 @@ body { margin: 0 }
 .docx del { color: #be3118; text-decoration: line-through }
 .docx span:not([class], [style]) > math { display: block math; math-style: normal }
 .dx-form { background: #${FIELD_COLOR} }
+.docx .${MIDDLE} { margin-inline: auto }
+:is(header, footer) > .${MIDDLE} { height: 0; margin-block: 0 }
 .dx-break { display: block }
 .dx-rest { margin-top: 0 !important; text-indent: 0 !important }
 .dx-cut, .dx-cut-justified { margin-bottom: 0 !important }

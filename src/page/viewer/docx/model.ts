@@ -4,6 +4,7 @@
  */
 import { oldVietnameseFont } from '../../../shared/office/old-vietnamese.ts';
 import { inSymbolFont, isSymbolFont } from '../../../shared/office/symbols.ts';
+import { MIDDLE, readFrame } from './frames.ts';
 import { MARK } from './marks.ts';
 import { AUTOMATIC_CSS, TOGETHER } from './mend-properties.ts';
 import { ListCounter, type ListDefinitions } from './numbering.ts';
@@ -272,6 +273,7 @@ class ModelWalk {
     if (node.pageBreakBefore ?? styles.beginsPage(node.styleName)) addClass(node, CLASS.newPage);
     node.pageBreakBefore = false;
     if (node.keepNext ?? styles.paragraph(node.styleName, 'keepNext')) addClass(node, CLASS.keep);
+    this.frame(node);
     this.number(node);
     this.children(node, node);
     this.setLine(node);
@@ -281,6 +283,16 @@ class ModelWalk {
     const known = this.knownStops.get(key) ?? this.tabStops.push(stops) - 1;
     this.knownStops.set(key, known);
     addClass(node, CLASS.tabs + known);
+  }
+
+  private frame(node: Node) {
+    const place = node.children?.findIndex(({ children }) => children?.[0]?.text?.startsWith(MARK.frame));
+    if (place === undefined || place < 0) return;
+    const [mark] = node.children!.splice(place, 1);
+    const frame = readFrame(mark!.children![0]!.text!);
+    if (!frame) return;
+    node.cssStyle = { ...node.cssStyle, ...frame.style };
+    if (frame.isMiddle) addClass(node, MIDDLE);
   }
 
   /** The height of a line follows the letters in it, which the library knows only of each run. */

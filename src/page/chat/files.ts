@@ -1,6 +1,7 @@
 /** The buttons of file cards, photos and voice messages. */
 import { API, state } from '../state.ts';
 import { t } from '../ui/texts.ts';
+import { appToast } from '../ui/toast.ts';
 import { showHeaderError } from './standing.ts';
 
 /** "accept" downloads or tries again, "open" uses the system's program, "folder" shows where the file lies. */
@@ -16,6 +17,10 @@ export async function runFileAction(action: FileAction, messageId: string) {
     showHeaderError(reasonOf(error), chatId);
   }
 }
+
+/** For what lies over the chat, whose header can't be read then. */
+export const openOutside = (messageId: string) =>
+  API.openFile(messageId).catch(error => appToast(reasonOf(error)));
 
 /** What breaks off a transfer comes as a code, or in the words of the system. */
 const INTERRUPTED =

@@ -14,6 +14,7 @@ test('a document beside the conversation', { skip: withoutBrowser }, async t => 
       locate: async () => null,
     });
     talvero.openFile = async (id: string) => {
+      if (id === 'gone') throw new Error('Error: Nobody has it');
       document.title = `opened ${id}`;
     };
   });
@@ -41,6 +42,8 @@ test('a document beside the conversation', { skip: withoutBrowser }, async t => 
   await t.test('says that it is gone', async () => {
     await card(names.gone).click();
     await sheet.getByText('File not found').waitFor();
+    await sheet.getByText('Open with app').click();
+    await page.locator('.toast', { hasText: /^Nobody has it$/ }).waitFor();
     await page.keyboard.press('Escape');
     assert.equal(await sheet.count(), 0);
     assert.ok(await card(names.gone).evaluate(button => button === document.activeElement));

@@ -12,11 +12,10 @@ import { openLayer } from '../ui/layers.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
-import { appToast } from '../ui/toast.ts';
 import type { ViewerApi, ViewerHandle } from '../viewer/contract.ts';
 import { FileViewer } from '../viewer/viewer.ts';
 import { fileOf, isViewable, shelf } from './documents.ts';
-import { reasonOf } from './files.ts';
+import { openOutside } from './files.ts';
 import { messageById } from './log.ts';
 import './sheet.css';
 
@@ -45,11 +44,9 @@ async function openFileSheet(chat: ChatRecord, message: Message<'file'>) {
       handle?.destroy();
     },
   });
-  // What goes wrong with a card is told in the chat's header, which lies below.
-  const openOutside = () => API.openFile(id).catch(error => appToast(reasonOf(error)));
   on(element, 'click', {
     '[data-do="close"]': close,
-    '[data-do="open"]': openOutside,
+    '[data-do="open"]': () => openOutside(id),
     '[data-do="reveal"]': async () => {
       const listed = await quietly(API.fm.recv.locate(id));
       if (!isOpen) return;
@@ -69,7 +66,11 @@ async function openFileSheet(chat: ChatRecord, message: Message<'file'>) {
   }
   const { size, mtimeMs } = found;
   const file = { ...fileOf(message), size, mtimeMs };
-  const mounted = await FileViewer.render(body, { file, api: received, onRequestOpenExternal: openOutside });
+  const mounted = await FileViewer.render(body, {
+    file,
+    api: received,
+    onRequestOpenExternal: () => openOutside(id),
+  });
   if (isOpen) handle = mounted;
   else mounted.destroy();
 }

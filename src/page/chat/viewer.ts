@@ -8,7 +8,7 @@ import { mediaUrl } from '../ui/media.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
-import { runFileAction } from './files.ts';
+import { openOutside } from './files.ts';
 import { albumPhotos, messageById } from './log.ts';
 import { photosOf } from './panel/collections.ts';
 import { jumpToMsg } from './timeline.ts';
@@ -55,7 +55,7 @@ export function showLightbox(chatId: string, ids: string[], startId: string) {
       closeLightbox();
       if (id) jumpToMsg(id);
     },
-    '#lightboxOpenExternal': () => runFileAction('open', currentId()!),
+    '#lightboxOpenExternal': () => openOutside(currentId()!),
     img: () => {},
     '*': closeLightbox,
   });

@@ -141,6 +141,42 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await page.click('#panelToggle');
   });
 
+  await t.test('a voice message that is taken back is silent', async () => {
+    await page.evaluate(() => {
+      class Player extends EventTarget {
+        paused = true;
+        async play() {
+          this.paused = false;
+          Object.assign(globalThis, { player: this });
+        }
+        pause() {
+          this.paused = true;
+        }
+      }
+      Object.assign(globalThis, { Audio: Player });
+    });
+    const isPaused = () => page.evaluate(() => (globalThis as any).player.paused);
+    const file = {
+      fileId: 'v',
+      name: 'v.webm',
+      size: 9,
+      mime: '',
+      fstate: 'done',
+      received: 9,
+      duration: 60,
+    };
+    await tell('onMessageNew', message('4', 'voice', { kind: 'voice', text: '', file }));
+    // Only for this moment: there are no files behind it.
+    await page.evaluate(() => {
+      document.documentElement.dataset.media = '/media/';
+      document.querySelector<HTMLElement>('[data-voice-msg="voice"]')!.click();
+      delete document.documentElement.dataset.media;
+    });
+    assert.equal(await isPaused(), false);
+    await tell('onMessageDeleted', { id: 'voice', peerId: '4' });
+    assert.equal(await isPaused(), true);
+  });
+
   await t.test('who is removed from a group can no longer answer its cards', async () => {
     await row('3').click();
     const task = { taskId: 'g', title: 'Gọi xe', status: 'open' };

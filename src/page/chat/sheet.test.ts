@@ -42,7 +42,7 @@ test('a document beside the conversation', { skip: withoutBrowser }, async t => 
   await t.test('says that it is gone', async () => {
     await card(names.gone).click();
     await sheet.getByText('File not found').waitFor();
-    await sheet.getByText('Open with app').click();
+    await sheet.locator('[data-do="open"]').click();
     await page.locator('.toast', { hasText: /^Nobody has it$/ }).waitFor();
     await page.keyboard.press('Escape');
     assert.equal(await sheet.count(), 0);

@@ -117,7 +117,8 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
      */
     begin({ viewOnly = false } = {}): FormatCtx {
       const own = ++generation;
-      const stale = () => destroyed || own !== generation;
+      // Nobody waits for a view whose place has left the page, as when several files are clicked one after the other.
+      const stale = () => destroyed || own !== generation || !root.isConnected;
       const hadFocus = root.contains(document.activeElement);
       endView();
       banners.clear();

@@ -153,10 +153,12 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
     lastCheck = now;
     checking = true;
     try {
-      const { ctx } = frame;
+      const { ctx, mtimeMs } = frame;
       const isCurrent = () => !ctx.stale();
       const found = await options.api.stat(frame.file.path);
-      if (!isCurrent() || saving || !found.ok || found.mtimeMs === frame.mtimeMs) return;
+      // After a save of our own meanwhile the answer is an old one.
+      if (!isCurrent() || saving || frame.mtimeMs !== mtimeMs) return;
+      if (!found.ok || found.mtimeMs === mtimeMs) return;
       if (!frame.hasEdits()) {
         frame.file = { ...frame.file, size: found.size, mtimeMs: found.mtimeMs };
         await load();

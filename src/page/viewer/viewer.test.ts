@@ -99,12 +99,16 @@ test('only the newest load is seen, and a closed viewer asks nothing more', skip
     };
     await Promise.all([handle.reload(), handle.reload()]);
     const fields = [...document.querySelectorAll<HTMLTextAreaElement>('.fv-text')].map(field => field.value);
+    const root = document.querySelector('.fv-root')!;
+    const unseen = handle.reload();
+    root.remove();
+    await unseen;
     const late = handle.reload();
     handle.destroy();
     await late;
-    return [...fields, String(document.querySelectorAll('.fv-root').length)];
+    return [...fields, root.querySelectorAll('.fv-text').length];
   });
-  assert.deepEqual(texts, ['đọc sau 0 ms', '0']);
+  assert.deepEqual(texts, ['đọc sau 0 ms', 0]);
 });
 
 test('a file that cannot be shown says why, and can be opened elsewhere', skip, async t => {

@@ -103,7 +103,7 @@ test('long texts go over several pages with their lists, notes and margins', opt
       [
         [
           'word/footer.xml',
-          `<w:ftr ${W}><w:p><w:pPr><w:framePr w:xAlign="right"/></w:pPr>${field('PAGE')}<w:r><w:t>/</w:t></w:r>${field('NUMPAGES')}</w:p></w:ftr>`,
+          `<w:ftr ${W}><w:p><w:pPr><w:framePr w:vAnchor="text" w:xAlign="right"/></w:pPr>${field('PAGE')}<w:r><w:t>/</w:t></w:r>${field('NUMPAGES')}</w:p></w:ftr>`,
         ],
         [
           'word/notes.xml',

@@ -15,7 +15,8 @@ export function readFrame(text: string): { style: Record<string, string>; isMidd
   const attrs = new Map(
     [...attrMap(text.slice(1))].map(([name, value]) => [name.slice(name.indexOf(':') + 1), value]),
   );
-  if (attrs.has('dropCap') || attrs.get('yAlign') === 'inline') return null;
+  // Those with a place on the page itself would need pages first.
+  if (attrs.has('dropCap') || attrs.get('vAnchor') !== 'text') return null;
   const points = (name: string) => Number.parseInt(attrs.get(name) ?? '', 10) / 20;
   const [width, height, space] = [points('w'), points('h'), points('hSpace') || 0];
   const style: Record<string, string> = { width: width ? `${width}pt` : 'fit-content' };

@@ -188,6 +188,16 @@ test('cells are chosen, copied and found by mouse and keyboard', skip, async t =
   await cell('42').click({ modifiers: ['Control'] });
   assert.equal(await active(), 'D60: 60');
 
+  // The same in a page that is enlarged as a whole.
+  await page.evaluate(() => {
+    document.documentElement.style.zoom = '1.5';
+  });
+  await cell('44').click();
+  assert.equal(await active(), 'D44: 44');
+  await page.evaluate(() => {
+    document.documentElement.style.zoom = '';
+  });
+
   // A drag goes on while the pointer rests below the window.
   await press('Control+Home');
   const start = await at('3');

@@ -9,6 +9,9 @@ export interface LibraryOrder {
   ext: string;
 }
 
+// The library complains of each number format that it doesn't know, and goes on.
+console.error = () => {};
+
 const MOST_ROWS = 100_000;
 const MOST_COLUMNS = 16_384;
 /** So many cells the page takes in before anybody notices. */

@@ -1,4 +1,5 @@
 import { everyFrame } from '../../ui/on.ts';
+import { pageZoom } from '../../ui/zoom.ts';
 import { cellKey } from '../reader/references.ts';
 import type { CellRef } from '../types.ts';
 import { extendTo } from './selection.ts';
@@ -55,10 +56,8 @@ export class Pointer {
   /** From the corner where the first cell lies. */
   private pointOf(event: MouseEvent): Point {
     const { left, right, top } = this.view.frame.pane.getBoundingClientRect();
-    return {
-      x: this.view.paper.isBackwards ? right - event.clientX : event.clientX - left,
-      y: event.clientY - top,
-    };
+    const x = this.view.paper.isBackwards ? right - event.clientX : event.clientX - left;
+    return { x: x / pageZoom(), y: (event.clientY - top) / pageZoom() };
   }
 
   private hit({ x, y }: Point): Hit | null {

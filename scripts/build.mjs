@@ -3,6 +3,7 @@ import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync
 import { join } from 'node:path';
 import { build as bundle } from 'esbuild';
 import { drawIcons } from './icon.mjs';
+import { makePayroll } from './payroll.mjs';
 import { makeTones } from './tones.mjs';
 
 const LANGUAGES = ['vi', 'en', 'pt', 'th', 'id'];
@@ -69,6 +70,7 @@ export async function build(out = 'dist') {
   ];
   drawIcons(join(out, 'build'));
   makeTones(join(out, 'page/assets'));
+  makePayroll(join(out, 'page/assets'));
   mkdirSync(join(out, 'page/locales'), { recursive: true });
   for (const language of LANGUAGES)
     writeFileSync(join(out, `page/locales/${language}.json`), JSON.stringify(dictionary(language)));

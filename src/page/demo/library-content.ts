@@ -1,5 +1,4 @@
 /** What stands in the documents of the demo. Loaded with the first one that is opened. */
-import { utils, type WorkBook, write } from '@e965/xlsx';
 import type { DocText } from '../../shared/bridge/library.ts';
 import {
   buildZip,
@@ -10,8 +9,7 @@ import {
   XML,
 } from '../../shared/office/package-parts.ts';
 import { xmlEsc } from '../../shared/office/text.ts';
-
-export { buildDemo } from './workbook.ts';
+import { buildDemo } from './workbook.ts';
 
 const TEMPLATES: Record<string, string[] | string[][]> = {
   'Biên bản họp.docx': [
@@ -110,24 +108,16 @@ function buildSheet(rows: readonly string[][]): Promise<Uint8Array> {
   ]);
 }
 
-/** A payroll of old, as Excel 97 wrote it ("xls") or as a conversion makes it new. */
-export function buildPayroll(format: 'xls' | 'xlsx'): Uint8Array {
-  const day = (v: number) => ({ t: 'n', v, z: 'dd/mm/yyyy' });
-  const money = (v: number) => ({ t: 'n', v, z: '#,##0' });
-  const sheet = utils.aoa_to_sheet([
-    ['BẢNG LƯƠNG THÁNG 12/2019'],
-    ['Họ tên', 'Ngày vào làm', 'Lương', 'Ghi chú nội bộ'],
-    ['Nguyễn Thị Phương Thảo', day(43_466), money(12_500_000), 'x'],
-    ['Trần Quốc Đạt', day(43_600), money(9_800_000), 'y'],
-    ['Tổng', null, { ...money(22_300_000), f: 'SUM(C3:C4)' }],
-  ]);
-  sheet['!merges'] = [utils.decode_range('A1:D1')];
-  sheet['!cols'] = [{ wch: 22 }, { wch: 14 }, { wch: 14 }, { wch: 12, hidden: true }];
-  const notes = utils.aoa_to_sheet([['Ghi chú'], ['Số liệu mẫu, không phải số liệu thật.']]);
-  const book: WorkBook = utils.book_new();
-  utils.book_append_sheet(book, sheet, 'Tháng 12');
-  utils.book_append_sheet(book, notes, 'Ghi chú');
-  return new Uint8Array(write(book, { type: 'array', bookType: format, cellStyles: true }));
+/** A payroll of old, as Excel 97 wrote it, or as a conversion makes it new. */
+export async function readPayroll(format: 'xls' | 'xlsx'): Promise<Uint8Array> {
+  const answer = await fetch(`assets/payroll.${format}`);
+  return new Uint8Array(await answer.arrayBuffer());
+}
+
+/** Only workbooks hold something. */
+export async function sampleOf(ext: string): Promise<Uint8Array | undefined> {
+  if (ext === 'xls') return readPayroll('xls');
+  if (ext === 'xlsx') return buildDemo({ rows: 2000 });
 }
 
 export const CONVERTED = [

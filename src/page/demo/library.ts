@@ -126,10 +126,7 @@ export function libraryAnswers(emit: Emit): Omit<Answers['fm'], 'recv'> {
     async readBinary(path) {
       const file = files.get(path);
       if (!file) return refused('notFound');
-      const { buildDemo, buildPayroll } = await content();
-      const data =
-        made.get(file.id) ??
-        (file.ext === 'xls' ? buildPayroll('xls') : file.ext === 'xlsx' && (await buildDemo({ rows: 2000 })));
+      const data = made.get(file.id) ?? (await (await content()).sampleOf(file.ext));
       return data ? { ok: true, data, mtimeMs: file.mtimeMs } : notHere();
     },
     writeText: write,
@@ -248,8 +245,8 @@ export function libraryAnswers(emit: Emit): Omit<Answers['fm'], 'recv'> {
       onProgress: emit.fm.convert.onProgress,
       mtimeMs: opened,
       async content(target) {
-        const { buildDocx, buildPayroll, CONVERTED } = await content();
-        return target === 'xlsx' ? buildPayroll('xlsx') : buildDocx(CONVERTED);
+        const { buildDocx, readPayroll, CONVERTED } = await content();
+        return target === 'xlsx' ? readPayroll('xlsx') : buildDocx(CONVERTED);
       },
       create: (path, target, bytes) => createBeside(path, ' (đã chuyển)', target, bytes),
     }),

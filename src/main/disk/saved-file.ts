@@ -1,5 +1,5 @@
 import { rmSync } from 'node:fs';
-import { replaceFile, replaceFileSync } from './replace-file.ts';
+import { replaceFile, replaceFileSync, retryHeldSync } from './replace-file.ts';
 
 /** Hears what becomes of the files that must not be lost. */
 export interface SaveWatch {
@@ -106,7 +106,7 @@ export class SavedFile {
     try {
       // The write in the background would bring older content back. Its temporary file may still be open, so this
       // one takes another name.
-      if (this.#isWriting) rmSync(`${path}.tmp`, { force: true, maxRetries: 3 });
+      if (this.#isWriting) retryHeldSync(() => rmSync(`${path}.tmp`, { force: true }));
       replaceFileSync(path, pieces(), mode, `${path}.last`);
       this.#isChanged = false;
       this.#isWriting = false;

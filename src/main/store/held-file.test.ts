@@ -11,7 +11,7 @@ import { IdentityStore } from '../lan/identity.ts';
 import { Store } from './store.ts';
 
 /** Another program holds the file: so many calls for it are refused. */
-function hold(t: TestContext, call: 'openSync' | 'renameSync', name: string, refusals: number) {
+function hold(t: TestContext, call: 'openSync' | 'renameSync' | 'rmSync', name: string, refusals: number) {
   const real = fs[call] as (...args: unknown[]) => unknown;
   const mocked = t.mock.method(fs, call, (...args: unknown[]) => {
     if (args.some(arg => String(arg).endsWith(name)) && refusals-- > 0)
@@ -54,6 +54,18 @@ test('a file that is held while it should be replaced is saved a little later', 
   assert.equal(error.mock.callCount(), 1);
   release();
   await until(() => JSON.parse(readFileSync(path, 'utf8')).name === 'Bình');
+});
+
+test('the last save has its way while a scanner looks at the one before', async t => {
+  const error = t.mock.method(console, 'error', () => {});
+  const { folder, add, store } = openStore(t);
+  add({ id: 'a', text: 'x'.repeat(3e7) }); // takes its time
+  await until(() => readdirSync(folder).includes('data.json.tmp'));
+  hold(t, 'rmSync', 'data.json.tmp', 3);
+  add({ id: 'b' });
+  store.flush();
+  assert.equal(error.mock.callCount(), 0);
+  assert.match(readFileSync(join(folder, 'data.json'), 'utf8'), /"id":"b"/);
 });
 
 test('a start writes nothing that has not changed', async t => {

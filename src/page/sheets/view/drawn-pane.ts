@@ -57,7 +57,7 @@ export class DrawnPane {
   /** Forgets the drawn cells, and objects too unless only cells have changed. */
   clear({ objects = true } = {}) {
     this.range = null;
-    this.isLate = false;
+    this.late.clear();
     this.drawn = new Map();
     this.cells.replaceChildren();
     if (!objects) return;
@@ -65,27 +65,31 @@ export class DrawnPane {
     this.objects.replaceChildren();
   }
 
-  /** Some cells lack what conditions say of them. */
-  private isLate = false;
+  /** Drawn cells that lack what conditions say of them. */
+  private readonly late = new Set<number>();
 
-  /** Goes on finding out what conditions say, for a moment; the cells are drawn anew once all is known. */
+  /** Goes on finding out what conditions say, for a moment; those cells are drawn anew once all is known. */
   catchUp({ looks }: Shown) {
-    if (!this.isLate || !this.range) return;
+    if (!this.late.size || !this.range) return;
     const { r0, c0, r1, c1 } = withEdges(this.range);
     looks.conditional!.look({ r0, c0, r1, c1 });
     for (let r = r0; r <= r1 && !looks.conditional!.isUnfinished; r++)
       for (let c = c0; c <= c1; c++) looks.condition(r, c);
-    if (!looks.conditional!.isUnfinished) this.clear({ objects: false });
+    if (looks.conditional!.isUnfinished) return;
+    for (const key of this.late) this.forget(key);
+    this.late.clear();
+    this.range = null;
   }
 
   /** A changed text may reach over its neighbours in the row, or no longer do so. */
   forgetRows(r0: number, r1: number) {
     this.range = null;
-    for (const [key, element] of this.drawn) {
-      if (key < cellKey(r0, 0) || key >= cellKey(r1 + 1, 0)) continue;
-      element?.remove();
-      this.drawn.delete(key);
-    }
+    for (const key of this.drawn.keys())
+      if (key >= cellKey(r0, 0) && key < cellKey(r1 + 1, 0)) this.forget(key);
+  }
+  private forget(key: number) {
+    this.drawn.get(key)?.remove();
+    this.drawn.delete(key);
   }
 
   /** Answers false when conditional formats need another frame. */
@@ -112,15 +116,14 @@ export class DrawnPane {
     };
     const old = this.range;
     if (old && (['r0', 'c0', 'r1', 'c1'] as const).every(edge => old[edge] === range[edge]))
-      return !this.isLate;
+      return !this.late.size;
     this.range = range;
     const { conditional } = shown.looks;
     conditional?.look(withEdges(range));
     this.drawCells(shown, range);
     this.drawLines(shown, range);
     this.drawObjects(shown, { x, y, width, height });
-    if (conditional?.isUnfinished) this.isLate = true;
-    return !this.isLate;
+    return !this.late.size;
   }
 
   private drawCells(shown: Shown, range: Range) {
@@ -133,6 +136,7 @@ export class DrawnPane {
       wanted.set(key, known ?? null);
       if (known !== undefined) continue;
       const markup = drawCell(shown, Math.floor(key / COLS), key % COLS, ground);
+      if (shown.looks.conditional?.isUnfinished) this.late.add(key);
       if (markup) fresh.push({ key, markup });
     }
     if (fresh.length === wanted.size) this.cells.replaceChildren();

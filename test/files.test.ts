@@ -5,32 +5,21 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { createCanvas } from '@napi-rs/canvas';
-import type { Page } from 'playwright-core';
 import type { Message } from '../src/shared/messages/kinds.ts';
 import { blackPng } from './kit/black-png.ts';
-import { chat, openDesks } from './kit/desks.ts';
+import { chat, colleague, openDesks } from './kit/desks.ts';
 import { openNetwork, withoutNetwork } from './kit/network.ts';
 import { openDesk, withoutBrowser } from './kit/page.ts';
 
 declare const talvero: import('../src/shared/bridge/index.ts').Talvero;
-
-/** The device id of a colleague, as soon as this page's back end sees them. */
-const online = (page: Page, name: string) =>
-  page.evaluate(async wanted => {
-    for (;;) {
-      const peer = (await talvero.getPeers()).find(each => each.name === wanted && each.online);
-      if (peer) return peer.deviceId;
-      await new Promise(next => setTimeout(next, 20));
-    }
-  }, name);
 
 test('a download goes on after a power cut', { skip: withoutBrowser || withoutNetwork }, async t => {
   const network = await openNetwork(t);
   const cable = await network.addComputer();
   const an = await openDesk(t, { name: 'An', computer: cable });
   const binh = await openDesk(t, { name: 'Bình', computer: await network.addComputer() });
-  const binhId = await online(an.page, 'Bình');
-  const anId = await online(binh.page, 'An');
+  const { deviceId: binhId } = await colleague(an.page, 'Bình');
+  const { deviceId: anId } = await colleague(binh.page, 'An');
   const content = randomBytes(150_000_000);
   const original = join(an.home, 'Bản vẽ.zip');
   writeFileSync(original, content);
@@ -54,7 +43,7 @@ test('a download goes on after a power cut', { skip: withoutBrowser || withoutNe
   cable.plugCable();
 
   await binh.start();
-  await online(binh.page, 'An');
+  await colleague(binh.page, 'An');
   const { id, file } = await offerOf();
   assert.equal(file!.fstate, 'failed');
   const first = await binh.page.evaluate(
@@ -82,7 +71,7 @@ test('the timeline decodes previews alone, and a giant picture freezes nobody', 
   writeFileSync(giant, blackPng(16_000));
   const { page } = binh!;
   await chat(page, 'An').click();
-  const binhId = await online(an!.page, 'Bình');
+  const { deviceId: binhId } = await colleague(an!.page, 'Bình');
   await an!.page.evaluate(([to, ...paths]) => talvero.sendFiles(to!, paths), [binhId, giant, photo]);
   const pictures = page.locator('#messages .photo img');
   const sizes = () => pictures.evaluateAll(all => all.map(img => (img as HTMLImageElement).naturalWidth));

@@ -2,20 +2,11 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
+import { colleague } from './kit/desks.ts';
 import { openNetwork, withoutNetwork } from './kit/network.ts';
 import { openDesk, withoutBrowser } from './kit/page.ts';
 
 declare const talvero: import('../src/shared/bridge/index.ts').Talvero;
-
-/** A colleague's device id, as soon as this page's back end sees them online, or offline. */
-async function see(page: Page, name: string, online = true): Promise<string> {
-  for (;;) {
-    const peers = await page.evaluate(() => talvero.getPeers());
-    const peer = peers.find(each => each.name === name && each.online === online);
-    if (peer) return peer.deviceId;
-    await pause(50);
-  }
-}
 
 test('everything arrives in the end, once and in order', {
   skip: withoutBrowser || withoutNetwork,
@@ -24,8 +15,8 @@ test('everything arrives in the end, once and in order', {
   const computers = [await network.addComputer(), await network.addComputer()] as const;
   const an = await openDesk(t, { name: 'An', computer: computers[0] });
   const binh = await openDesk(t, { name: 'Bình', computer: computers[1] });
-  const binhId = await see(an.page, 'Bình');
-  const anId = await see(binh.page, 'An');
+  const { deviceId: binhId } = await colleague(an.page, 'Bình');
+  const { deviceId: anId } = await colleague(binh.page, 'An');
 
   const written = new Map<Page, string[]>([
     [an.page, []],
@@ -63,7 +54,7 @@ test('everything arrives in the end, once and in order', {
 
   computers[0].pullCable();
   await write(binh.page, 'bảy');
-  await see(binh.page, 'An', false);
+  await colleague(binh.page, 'An', false);
   await write(binh.page, 'tám');
   computers[0].plugCable();
   await arrived(an.page, 'tám');

@@ -5,7 +5,7 @@ import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { type TestContext, test } from 'node:test';
-import type { Page } from 'playwright-core';
+import { colleague } from './kit/desks.ts';
 import { type Computer, openNetwork, withoutNetwork } from './kit/network.ts';
 import { dataOf, environment, openDesk, withoutBrowser } from './kit/page.ts';
 import { temporaryFolder } from './kit/temporary-folder.ts';
@@ -20,20 +20,6 @@ function startAgain(home: string, computer?: Computer, ...args: string[]) {
   const [file, rest] = computer?.command(process.execPath, ...node) ?? [process.execPath, node];
   return spawnSync(file, rest, { env: environment(home, 'en_US'), encoding: 'utf8', timeout: 20_000 });
 }
-
-/** Waits until this colleague is seen online, or gone. */
-const colleague = (page: Page, name: string, online: boolean) =>
-  page.evaluate(
-    async wanted => {
-      for (;;) {
-        const peer = (await talvero.getPeers()).find(each => each.name === wanted.name);
-        if (peer?.online === wanted.online)
-          return { id: peer.deviceId, silentMs: Date.now() - peer.lastSeen };
-        await new Promise(next => setTimeout(next, 20));
-      }
-    },
-    { name, online },
-  );
 
 /** In the page: takes the focus away and clicks the next notice. */
 function lookAway() {
@@ -61,8 +47,8 @@ test('two colleagues meet, write, and part', { skip: withoutBrowser || withoutNe
   };
   const [an, binh] = await Promise.all([sit('An'), sit(undefined, '--profile=b')]);
   const { name: username } = await binh.page.evaluate(() => talvero.getMe()); // he has not said his name yet
-  const { id: binhId } = await colleague(an.page, username, true);
-  const { id: anId } = await colleague(binh.page, 'An', true);
+  const { deviceId: binhId } = await colleague(an.page, username);
+  const { deviceId: anId } = await colleague(binh.page, 'An');
 
   // Bình looks at something else, so a notice tells him; a click on it opens the chat.
   const noticed = binh.page.evaluate(lookAway);
@@ -86,8 +72,8 @@ test('two colleagues meet, write, and part', { skip: withoutBrowser || withoutNe
     ['Xin chào', 'Về đây'],
   );
   assert.equal(statSync(dataOf(binh.home, 'b')).mode & 0o777, 0o700, 'nobody else may look into his folder');
-  const { silentMs } = await colleague(an.page, username, false);
-  assert.ok(silentMs < 16_000, 'his silence was noticed, not his goodbye');
+  const { lastSeen } = await colleague(an.page, username, false);
+  assert.ok(Date.now() - lastSeen < 16_000, 'his silence was noticed, not his goodbye');
 });
 
 /** A terminal with the program in the foreground; it answers the next printed address. */

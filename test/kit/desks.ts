@@ -1,9 +1,13 @@
 import { writeFileSync } from 'node:fs';
 import type { TestContext } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { createCanvas } from '@napi-rs/canvas';
 import type { Locator, Page } from 'playwright-core';
+import type { PeerInfo } from '../../src/shared/people.ts';
 import { type Computer, openNetwork } from './network.ts';
 import { openDesk } from './page.ts';
+
+declare const talvero: import('../../src/shared/bridge/index.ts').Talvero;
 
 /** Colleagues at their own desks, who all see each other. */
 export async function openDesks(t: TestContext, ...names: string[]) {
@@ -14,6 +18,16 @@ export async function openDesks(t: TestContext, ...names: string[]) {
   for (const [i, { page }] of desks.entries())
     for (const name of names.toSpliced(i, 1)) await chat(page, name).waitFor();
   return desks;
+}
+
+/** What this page's back end knows of a colleague, as soon as it sees them online, or gone. */
+export async function colleague(page: Page, name: string, online = true): Promise<PeerInfo> {
+  for (;;) {
+    const peers = await page.evaluate(() => talvero.getPeers());
+    const found = peers.find(peer => peer.name === name && peer.online === online);
+    if (found) return found;
+    await pause(20);
+  }
 }
 
 export const chat = (page: Page, name: string): Locator =>

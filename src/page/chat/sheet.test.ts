@@ -19,7 +19,7 @@ test('a document beside the conversation', { skip: withoutBrowser }, async t => 
     };
   });
   await page.click('#chatList [data-chat="4"]');
-  const names = { here: '<b x=1>"\'&.csv', gone: 'Cũ.txt', other: 'Bản vẽ.dwg' };
+  const names = { here: '<b x=1>"\'&.csv', text: 'Ghi chú.txt', gone: 'Cũ.txt', other: 'Bản vẽ.dwg' };
   for (const [id, name] of Object.entries(names))
     await tell('onMessageNew', {
       ...{ id, peerId: '4', from: '4', out: false, ts: Date.now(), state: 'delivered', text: '' },
@@ -37,6 +37,16 @@ test('a document beside the conversation', { skip: withoutBrowser }, async t => 
     await sheet.getByText('This file is outside the folders').waitFor();
     await page.mouse.click(300, 400);
     assert.equal(await sheet.count(), 0, 'a click beside it closes it');
+  });
+
+  await t.test('is left with a key, wherever one reads', async () => {
+    await card(names.text).click();
+    // It stands in a field, where nobody has typed it.
+    const field = sheet.locator('textarea');
+    await field.focus();
+    assert.ok(await field.evaluate((area: HTMLTextAreaElement) => area.value !== area.defaultValue));
+    await page.keyboard.press('Escape');
+    assert.equal(await sheet.count(), 0);
   });
 
   await t.test('says that it is gone', async () => {

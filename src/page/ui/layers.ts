@@ -80,7 +80,7 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
 
 /** A longer text that was typed isn't thrown away by a key; the dialog has a button for that. */
 const holdsText = (veil: HTMLElement) =>
-  [...veil.querySelectorAll('textarea')].some(field => field.value !== field.defaultValue);
+  [...veil.querySelectorAll('textarea')].some(field => !field.readOnly && field.value !== field.defaultValue);
 
 /** The field to fill in, else the main button, else the content itself. */
 function focusFirst(veil: HTMLElement) {

@@ -132,7 +132,7 @@ function readForm(props: Xml | undefined, style: Xml | undefined, box: Box): Sha
     ? undefined
     : (readFill(stroke) ?? readStyleColor(style?.kid('lnRef')));
   const geometry = props?.kid('prstGeom')?.attr('prst') ?? 'rect';
-  const isLine = /^line$|Connector/.test(geometry);
+  const isLine = LINE.test(geometry);
   const custom = props?.kid('custGeom/pathLst');
   return {
     ...box,
@@ -152,6 +152,7 @@ function readForm(props: Xml | undefined, style: Xml | undefined, box: Box): Sha
   };
 }
 
+const LINE = /^line$|^(straight|bent|curved)Connector/;
 const HALF = [0.5, 0] as const;
 const CORNERS: Record<string, readonly (readonly [number, number])[]> = {
   triangle: [HALF, [1, 1], [0, 1]],
@@ -243,7 +244,7 @@ CORNERS.flowChartManualOperation = [
 CORNERS.flowChartInputOutput = CORNERS.parallelogram!;
 
 function presetPath(name: string, { width, height }: Box): string {
-  if (/^line$|Connector/.test(name)) return `M0 0L${width} ${height}`;
+  if (LINE.test(name)) return `M0 0L${width} ${height}`;
   if (/^(ellipse|flowChartConnector|donut|pie)$/.test(name)) return ellipse(width, height);
   if (/^(round|flowChartAlternate|flowChartTerminator|wedgeRound)/.test(name))
     return rounded(width, height, name === 'flowChartTerminator' ? 0.5 : undefined);

@@ -11,7 +11,7 @@ const caseless = (path: string) => (process.platform === 'linux' ? path : path.t
 
 /** One folder for each chat inside the download folder. It bears the chat's name and follows it. */
 export function createChatFolders(deps: {
-  store: Pick<Store, 'getFileFolder' | 'setFileFolder' | 'getFileMessages' | 'updateFile' | 'flush'>;
+  store: Pick<Store, 'getFileFolder' | 'setFileFolder' | 'getFileMessages' | 'updateFile'>;
   transfer: Pick<FileTransfer, 'register'>;
   chatName: Names['chatName'];
   downloadDir: () => string;
@@ -37,7 +37,6 @@ export function createChatFolders(deps: {
       followMove(from, to);
     }
     if (store.getFileFolder(chatId) !== wanted) store.setFileFolder(chatId, wanted);
-    if (mustMove) store.flush(); // after a crash, the old paths would find nothing
     return to;
   }
 

@@ -4,6 +4,7 @@ import {
   appendFileSync,
   closeSync,
   constants,
+  cpSync,
   existsSync,
   mkdirSync,
   openSync,
@@ -20,6 +21,7 @@ import { pathToFileURL } from 'node:url';
 import { createCanvas } from '@napi-rs/canvas';
 import { type ChatDesk, openChatDesks } from '../../../test/kit/chat-desks.ts';
 import { until } from '../../../test/kit/peers.ts';
+import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 import { filesIn } from '../../../test/kit/wine.ts';
 import { fileOf, type StoredMessage } from '../../shared/messages/kinds.ts';
 import { Store } from '../store/store.ts';
@@ -233,8 +235,13 @@ test('a folder follows the name of its chat, with every file in it', async t => 
   const path = join(an.downloads.dir, 'Bình _ Kế toán', 'a.txt');
   for (const message of [sent, forwarded!, again]) assert.equal(held(an, message).path, path);
   assert(!existsSync(join(an.downloads.dir, 'binh')));
-  const onDisk = new Store(dirname(an.store.thumbsDir));
-  assert.equal(fileOf(onDisk.getById(sent.id))!.path, path, 'a crash now finds the files, too');
+  const copy = temporaryFolder();
+  cpSync(dirname(an.store.thumbsDir), copy, { recursive: true });
+  assert.equal(
+    fileOf(new Store(copy).getById(sent.id))!.path,
+    path,
+    'a start after a crash finds the files, too',
+  );
   await binh.files.acceptFile(offer.id); // offered before, fetched after
   await chi.files.acceptFile((await chi.nextMessage()).id);
 

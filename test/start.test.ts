@@ -89,7 +89,9 @@ async function npmStart(t: TestContext) {
   void ended.then(() => {
     hasEnded = true;
   });
-  t.after(() => hasEnded || process.kill(-shell.pid!, 'SIGKILL'));
+  const end = () => hasEnded || process.kill(-shell.pid!, 'SIGKILL');
+  t.after(end);
+  process.once('exit', end);
   const lines = createInterface(shell.stdout)[Symbol.asyncIterator]();
   const address = async () => {
     for (;;) {

@@ -11,3 +11,6 @@ after(() => {
   }, PATIENCE_MS);
   waiting.unref();
 });
+
+// The run ends a file that takes too long. Then it still deletes its folders and ends what it has started.
+process.once('SIGTERM', () => process.exit(1));

@@ -1,6 +1,6 @@
 /**
- * A list of 100,000 × 20 cells with 50 conditional formats in the viewer, from opening it to the saved edit. Beside it
- * the spreadsheet library only reads the file, and a page only fills as many plain boxes with text.
+ * A list of 100,000 × 20 cells in the viewer, from opening it to the saved edit, and scrolled with 50 conditional formats.
+ * Beside it the spreadsheet library only reads the file, and a page only fills as many plain boxes with text.
  */
 import type { TestContext } from 'node:test';
 import { build } from 'esbuild';
@@ -38,9 +38,10 @@ interface Result {
 
 async function measure(t: TestContext) {
   const { page, put } = await openViewer(t);
-  const bytes = await bigWorkbook(ROWS, RULES.join(''));
+  const bytes = await bigWorkbook(ROWS);
   const unpacked = openZip(bytes).entries.reduce((sum, { size }) => sum + size, 0);
   await put('big.xlsx', bytes);
+  await put('rules.xlsx', await bigWorkbook(ROWS, RULES.join('')));
   const { outputFiles } = await build({
     stdin: {
       contents: `import { read } from '@e965/xlsx'; window.readWithLibrary = bytes => read(bytes, { dense: true });`,
@@ -70,6 +71,7 @@ async function measure(t: TestContext) {
         await showFile('big.xlsx');
         await painted();
       },
+      rules: () => showFile('rules.xlsx'),
       async edit() {
         handle.setEditing(false);
         await painted();
@@ -153,11 +155,12 @@ async function measure(t: TestContext) {
   const before = await memoryOf(page);
   const open = await least('open');
   const edit = await least('edit');
+  const save = await least('save');
+  await least('rules', 1);
   const roll = await least('roll');
   const turn = await least('page');
   const select = await least('select');
   const memory = (await memoryOf(page)) - before;
-  const save = await least('save');
   const boxes = await least('boxes');
   const script = { contentType: 'text/javascript', body: outputFiles[0]!.text };
   await page.route('**/library.js', route => route.fulfill(script));

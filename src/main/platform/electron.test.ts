@@ -47,7 +47,8 @@ class Window extends EventEmitter {
         closes = false;
       },
     });
-    if (closes) note('closed');
+    // A page with unsaved edits wants to stay.
+    if (closes) this.webContents.emit('will-prevent-unload', { preventDefault: () => note('closed') });
   }
 }
 const paths: Record<string, string> = { appData: '/settings', exe: '/program/talvero' };

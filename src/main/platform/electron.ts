@@ -152,6 +152,8 @@ export function electronPlatform({
       opened.webContents.on('will-navigate', event => {
         if (event.url !== PAGE) event.preventDefault(); // only a reload stays
       });
+      // Unsaved edits keep the page from being loaded again, but not the program from ending.
+      opened.webContents.on('will-prevent-unload', event => quitting && event.preventDefault());
       opened.webContents.on('render-process-gone', (_event, { reason }) => {
         console.error('[window] the page ended and is loaded again:', reason);
         if (!quitting && !opened.isDestroyed()) opened.reload();

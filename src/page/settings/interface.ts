@@ -1,5 +1,6 @@
 import type { ThemeChoice } from '../../shared/bridge/shell.ts';
 import { LOCALES } from '../../shared/texts.ts';
+import { leaveScreen } from '../shell/modes.ts';
 import { applyThemeChoice, currentTheme } from '../shell/theme.ts';
 import { API, isDemo } from '../state.ts';
 import { openDialog } from '../ui/dialogs.ts';
@@ -82,9 +83,11 @@ function chooseLanguage() {
       {
         text: t('lang.ok'),
         look: 'solid',
-        press: () => {
+        async press() {
           const chosen = body.querySelector<HTMLInputElement>(':checked')!.value;
-          if (chosen !== currentLocale) void setLocale(chosen);
+          if (chosen === currentLocale) return;
+          if (!(await leaveScreen())) return false;
+          await setLocale(chosen);
         },
       },
     ],

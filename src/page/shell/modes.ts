@@ -69,6 +69,14 @@ export async function setRail(mode: WindowMode, aiOnly = false): Promise<boolean
   return true;
 }
 
+/** For what loads the page anew: ends the screen. Answers false when the user stays, as above. */
+export async function leaveScreen(): Promise<boolean> {
+  const { mayLeave, hide } = screens.get(state.railMode) ?? {};
+  if (mayLeave && !(await mayLeave())) return false;
+  hide?.();
+  return true;
+}
+
 /** Switches at once, without asking; `aiOnly` limits the chat list to assistant chats. */
 export function setRailNow(mode: WindowMode, aiOnly = false) {
   const before = state.railMode;

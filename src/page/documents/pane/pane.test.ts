@@ -71,4 +71,27 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     assert.equal(await field.inputValue(), 'mine');
     assert.ok(await page.isDisabled('[data-do="save"]'));
   });
+
+  await t.test('a new load of the page, which would take unsaved edits', async () => {
+    await field.fill('unsaved');
+    const [question] = await Promise.all([
+      page.waitForEvent('dialog'),
+      page.evaluate(() => void setTimeout(() => location.reload())),
+    ]);
+    assert.equal(question.type(), 'beforeunload');
+    await question.dismiss();
+
+    await page.click('#railAvatar');
+    await page.click('#settingsBtn');
+    await page.click('#settingsLanguage');
+    await page.keyboard.press('ArrowDown');
+    const change = page.getByRole('button', { name: 'OK', exact: true });
+    await change.click();
+    await page.locator('#modalOverlay .dialog-actions button').first().click();
+    assert.equal(await field.inputValue(), 'unsaved');
+    await change.click();
+    const loaded = page.waitForEvent('load');
+    await page.locator('#modalOverlay .danger').click();
+    await loaded;
+  });
 });

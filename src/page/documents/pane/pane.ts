@@ -35,6 +35,8 @@ export function setUpPane() {
       <div id="filesOverview"></div>`,
   );
   filesChanged.on(followFile);
+  // The page may be loaded again, or its window closed; the browser asks.
+  addEventListener('beforeunload', event => hasEdits() && event.preventDefault());
 }
 
 const element = (id: string) => document.getElementById(id)!;

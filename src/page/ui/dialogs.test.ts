@@ -86,18 +86,22 @@ test('dialogs and menus', { skip: withoutBrowser }, async t => {
     await page.evaluate(() => {
       Object.assign(globalThis, { answers: 0 });
       const press = () => Object.assign(globalThis, { answers: 'saved' }) && undefined;
-      const body = new ui.Html('<input><textarea></textarea>');
+      const body = new ui.Html('<input><input><textarea></textarea>');
       ui.openDialog({
         title: 'Việc',
         body,
         actions: [{ text: 'Huỷ' }, { text: 'Lưu', look: 'solid', press }],
       });
     });
+    const [first, second] = [page.locator('.dialog input').first(), page.locator('.dialog input').last()];
     await page.fill('.dialog textarea', 'Mô tả dài');
     await page.keyboard.press('Enter');
     await page.keyboard.press('Escape');
+    await page.fill('.dialog textarea', '');
+    for (const field of [first, second]) await field.fill('Kho số 2');
+    await page.keyboard.press('Escape');
     assert.equal(await page.locator('.dialog').count(), 1);
-    await page.press('.dialog input', 'Enter');
+    await first.press('Enter');
     assert.equal(await answer(), 'saved');
     assert.equal(await page.locator('.dialog').count(), 0);
   });

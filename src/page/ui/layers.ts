@@ -10,7 +10,7 @@ const URGENT: LayerName[] = ['approval', 'incoming'];
 export interface LayerOptions {
   layer: LayerName;
   id?: string;
-  /** Escape closes the layer, unless this is false or a longer text would be lost. */
+  /** Escape closes the layer, unless this is false or more than a line of text would be lost. */
   escape?: boolean;
   /** A click beside the content closes the layer. */
   clickOutside?: boolean;
@@ -78,9 +78,14 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
   return { element: veil, close };
 }
 
-/** A longer text that was typed isn't thrown away by a key; the dialog has a button for that. */
-const holdsText = (veil: HTMLElement) =>
-  [...veil.querySelectorAll('textarea')].some(field => !field.readOnly && field.value !== field.defaultValue);
+/** A longer text, or several lines, aren't thrown away by a key; the dialog has a button for that. */
+function holdsText(veil: HTMLElement): boolean {
+  const fields = veil.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>(
+    ':is(input, textarea):read-write',
+  );
+  const changed = [...fields].filter(field => field.value !== field.defaultValue);
+  return changed.length > 1 || changed.some(field => field instanceof HTMLTextAreaElement);
+}
 
 /** The field to fill in, else the main button, else the content itself. */
 function focusFirst(veil: HTMLElement) {

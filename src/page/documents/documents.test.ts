@@ -20,7 +20,7 @@ function prepare() {
   const calls: unknown[][] = [];
   let meta = {
     stars: ['/d/sheet 1.csv'],
-    tags: {},
+    tags: { '/d/sheet 0.csv': ['Audit'] },
     collections: [{ id: 'c', name: 'Audit', paths: [] }],
   };
   const changed = (name: string) => async (paths: string[], given: unknown) => {
@@ -46,6 +46,10 @@ function prepare() {
     setStar: changed('setStar'),
     collAdd: async (id: string, paths: string[]) => {
       calls.push([id, paths.length]);
+      return { ok: true, meta };
+    },
+    setTags: async (...given: unknown[]) => {
+      calls.push(given);
       return { ok: true, meta };
     },
     trash: changed('trash'),
@@ -95,6 +99,9 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await page.focus('#filesList');
     await page.keyboard.press('ArrowDown');
     await page.locator('.file-row[aria-current="true"]', { hasText: 'Sheet 3' }).waitFor();
+    await page.click('#filesBody [role="grid"]');
+    await page.keyboard.press('Escape');
+    await page.locator('#filesOverview').waitFor();
   });
 
   await t.test('many marks take one request, and tell what had no room', async () => {
@@ -122,6 +129,15 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     ];
     assert.deepEqual(await page.evaluate(() => calls.slice(1)), expected);
     await page.click('#filesChooseNone');
+  });
+
+  await t.test('a document can lose its last tag', async () => {
+    await page.locator('.file-row').first().click({ button: 'right' });
+    await page.locator('.menu-item', { hasText: 'tag' }).click();
+    await page.fill('#modalInput', '');
+    await page.keyboard.press('Enter');
+    await page.locator('#modalOverlay').waitFor({ state: 'detached' });
+    assert.deepEqual(await page.evaluate(() => calls.at(-1)), ['/d/Sheet 0.csv', []]);
   });
 
   await t.test('a scan that fails says so, and takes nothing away', async () => {

@@ -7,9 +7,8 @@ import { opened } from './opened.ts';
 import { saveFile, stepBack } from './pane/pane.ts';
 import { trashFiles } from './trash.ts';
 
-const isEditable = (element: Element) =>
-  element.matches('input:not([type="checkbox"]), textarea, select') ||
-  (element as HTMLElement).isContentEditable;
+/** Something can be typed or chosen there. The cells of a sheet that is only read are a field that takes nothing. */
+const isEditable = (element: Element) => element.matches(':read-write, select');
 
 export function setUpKeys() {
   document.addEventListener('keydown', event => {

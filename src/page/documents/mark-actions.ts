@@ -59,8 +59,9 @@ export async function editTags(files: readonly FmFile[]) {
     placeholder: t('fm.tag.placeholder'),
     value: isOne ? tagsOf(first).join(', ') : '',
     act: t('modal.save'),
+    mayBeEmpty: isOne,
   });
-  if (!answer) return;
+  if (answer === null) return;
   const tags = answer
     .split(/[,;\n]/)
     .map(tag => tag.trim())

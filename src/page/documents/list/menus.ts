@@ -48,13 +48,16 @@ export const openMoreMenu = (button: HTMLElement) =>
     button,
   );
 
+libraryChanged.on(() => {
+  const popup = document.querySelector('.folders-menu');
+  if (popup) render(popup, folders());
+});
+
 /** Which folders are scanned. It stays open while they are changed. */
 function openFolders(button: HTMLElement) {
   const popup = openPopup(folders(), button, 'folders-menu');
   if (!popup) return;
   const { element } = popup;
-  const redraw = () => element.isConnected && render(element, folders());
-  libraryChanged.on(redraw);
   on(element, 'change', {
     // After a refusal the box is drawn as the library has it.
     '[data-root]': async box => {

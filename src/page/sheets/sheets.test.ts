@@ -171,7 +171,17 @@ test('cells are chosen, copied and found by mouse and keyboard', skip, async t =
   await press('Control+c');
   assert.equal(await page.evaluate(() => (globalThis as any).copied), '41\t"a\tb"\r\n42\t\r\n43\t\r\n');
   assert.ok((await page.locator('.xr-cp').count()) > 0);
-  await press('Escape');
+  await page.evaluate(() =>
+    addEventListener('keydown', event => Object.assign(globalThis, { isTaken: event.defaultPrevented })),
+  );
+  for (const isTaken of [true, false]) {
+    await press('Escape');
+    assert.equal(
+      await page.evaluate(() => (globalThis as any).isTaken),
+      isTaken,
+      'the first ends only the copy',
+    );
+  }
   assert.equal(await page.locator('.xr-cp').count(), 0);
 
   // Past the hidden row, to the ends of a block, and along a link.

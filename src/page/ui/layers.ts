@@ -64,7 +64,7 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
 
   veil.addEventListener('keydown', event => {
     if (event.key === 'Tab') keepInside(veil, event);
-    if (event.key !== 'Escape' || event.isComposing) return;
+    if (event.key !== 'Escape' || event.isComposing || event.defaultPrevented) return;
     event.stopPropagation();
     if (options.escape !== false && !holdsText(veil)) close();
   });

@@ -86,21 +86,24 @@ export class Keys {
 
   private onEditingKey(key: string): boolean {
     const { view } = this;
-    if (key === 'Escape') this.escape();
-    else if (key === 'F2') view.box.start();
+    if (key === 'Escape') return this.escape();
+    if (key === 'F2') view.box.start();
     else if (key === 'Backspace') view.box.start('');
     else if (key === 'Delete') view.clearSelection();
     // A letter goes into the box by itself, unless the cell can't be edited.
     else if (key.length !== 1 || !view.frame.box.readOnly) return false;
     else view.box.start(key);
-    return key !== 'Escape';
+    return true;
   }
 
-  private escape() {
+  /** False when there was nothing to end; the key is then for whatever holds the sheet. */
+  private escape(): boolean {
     const { view } = this;
+    const wasOpen = view.popups.closeList();
+    if (!view.copied) return wasOpen;
     view.copied = null;
     view.drawMarks();
-    view.popups.closeList();
+    return true;
   }
 
   /** Where no copy event follows the keys, the text takes another way to the clipboard. */

@@ -20,8 +20,11 @@ export class Popups {
     this.open = null;
     render(this.view.frame.over, html``);
   }
-  closeList() {
-    if (this.open === 'list') this.close();
+  /** Answers whether it was open. */
+  closeList(): boolean {
+    const isOpen = this.open === 'list';
+    if (isOpen) this.close();
+    return isOpen;
   }
 
   /** Null when the pointer is over no cell. */

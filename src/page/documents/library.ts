@@ -4,7 +4,7 @@ import { modeChanged } from '../shell/modes.ts';
 import { state } from '../state.ts';
 import { everyFrame } from '../ui/on.ts';
 import { type signal as Signal, signal } from '../ui/signal.ts';
-import { takeRests } from './rests.ts';
+import { eachInSteps, takeRests } from './rests.ts';
 
 export const library = {
   roots: [] as FmRoot[],
@@ -53,11 +53,15 @@ export function drawWith(draw: () => void, ...changes: Pick<ReturnType<typeof Si
     });
 }
 
+export async function filesById(files: readonly FmFile[]): Promise<typeof library.files> {
+  const byId = new Map<string, FmFile>();
+  await eachInSteps(files, file => byId.set(file.id, file));
+  return byId;
+}
+
 /** Replaces the whole list. */
-export function holdFiles(files: readonly FmFile[]) {
-  const held = new Map<string, FmFile>();
-  for (const file of files) held.set(file.id, file);
-  library.files = held;
+export function holdFiles(files: typeof library.files) {
+  library.files = files;
   filesChanged(null);
   libraryChanged();
 }

@@ -1,7 +1,15 @@
 /** Keeps the page's copy of the library like the back end's: the last list, a scan, and then what changes. */
 import type { FmChange, FmFile, FmScan } from '../../shared/bridge/library.ts';
 import { API, answerOf, quietly } from '../state.ts';
-import { changeFiles, holdFiles, isShown, library, libraryChanged, scanProgressed } from './library.ts';
+import {
+  changeFiles,
+  filesById,
+  holdFiles,
+  isShown,
+  library,
+  libraryChanged,
+  scanProgressed,
+} from './library.ts';
 import { loadMarks } from './marks.ts';
 
 const CHANGES_MS = 150;
@@ -27,7 +35,9 @@ export function followLibrary() {
   });
 }
 
-function install({ files, truncated }: FmScan, from: typeof library.from) {
+const read = async ({ files, truncated }: FmScan) => ({ files: await filesById(files), truncated });
+
+function install({ files, truncated }: Awaited<ReturnType<typeof read>>, from: typeof library.from) {
   Object.assign(library, { from, truncated });
   holdFiles(files);
 }
@@ -38,12 +48,13 @@ export async function scan({ force = false } = {}) {
   library.found = 0;
   scanProgressed();
   const answer = await answerOf(API.fm.scan({ force }));
+  const list = answer && (await read(answer));
   if (own !== scans) return; // a newer one holds the truth
   library.found = null;
   scanProgressed();
-  isStale = !answer;
-  if (answer) {
-    install(answer, 'scan');
+  isStale = !list;
+  if (list) {
+    install(list, 'scan');
     void findDuplicates();
     clearTimeout(marksTimer);
     marksTimer = setTimeout(loadMarks, MARKS_MS);
@@ -54,8 +65,9 @@ export async function scan({ force = false } = {}) {
 /** Shows the list of last time until the first scan has ended; not before `isReady`. */
 async function loadCached(isReady: Promise<unknown>) {
   const cached = await quietly(API.fm.getCached());
+  const list = cached?.files.length && (await read(cached));
   await isReady;
-  if (cached?.files.length && !library.from) install(cached, 'cache');
+  if (list && !library.from) install(list, 'cache');
 }
 
 /** The screen is shown: brings the list up to date where it isn't. */

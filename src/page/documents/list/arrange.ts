@@ -8,7 +8,7 @@ import { marks, marksChanged } from '../marks.ts';
 import { AT_ONCE, eachInSteps, takeRests } from '../rests.ts';
 import { Entry } from './entry.ts';
 import { type Counts, find, NO_COUNTS } from './find.ts';
-import { collation, comparison, merge, sortInSteps } from './order.ts';
+import { collation, comparison, merge, roughly, sortInSteps } from './order.ts';
 import { type Layout, layOut, NO_ROWS } from './sections.ts';
 
 export const byText = collation(currentLocale);
@@ -70,15 +70,16 @@ async function layOutFound() {
 
 async function bringIntoOrder() {
   const compare = comparison(listing, byText);
+  const sorted = async (some: Entry[]) => sortInSteps(await roughly(some, listing), compare);
   const wanted = `${listing.sort} ${listing.direction}`;
   const ids = changed;
   changed = new Set();
   if (!ids) for (const id of entries.keys()) if (!library.files.has(id)) entries.delete(id);
   const fresh = await takeChanges(ids ?? library.files.keys());
-  if (orderedBy !== wanted) order = await sortInSteps([...entries.values()], compare);
+  if (orderedBy !== wanted) order = await sorted([...entries.values()]);
   else if (ids?.size !== 0) {
     const same = order.filter(entry => entries.get(entry.file.id) === entry);
-    order = await merge(same, await sortInSteps(fresh, compare), compare);
+    order = await merge(same, await sorted(fresh), compare);
   }
   orderedBy = wanted;
 }

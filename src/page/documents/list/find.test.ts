@@ -8,7 +8,7 @@ const { listing } = await import('../listing.ts');
 const { marks } = await import('../marks.ts');
 const { Entry } = await import('./entry.ts');
 const { find } = await import('./find.ts');
-const { collation, comparison, merge, sortInSteps } = await import('./order.ts');
+const { collation, comparison, merge, roughly, sortInSteps } = await import('./order.ts');
 const { indexesBetween, layOut, topOf } = await import('./sections.ts');
 
 const byText = collation('vi');
@@ -92,8 +92,8 @@ test('every chip tells how many documents it would list, whichever is chosen', a
 test('sorts by each key, names rising where it is equal', async () => {
   const files = [
     entry('/b/Report 10.txt', 0, { size: 5, mtimeMs: 3 }),
-    entry('/a/report 2.txt', 1, { size: 5, mtimeMs: 1 }),
-    entry('/b/Ăn trưa.txt', 2, { size: 9, mtimeMs: 3 }),
+    entry('/a/report 2.txt', 1, { size: 5, mtimeMs: -1e13 }),
+    entry('/b/Ăn trưa.txt', 2, { size: 9e12, mtimeMs: 3 }),
     entry('/a/REPORT 2.txt', 3, { size: 1, mtimeMs: 2 }),
   ];
   for (const [sort, direction, expected] of [
@@ -106,7 +106,8 @@ test('sorts by each key, names rising where it is equal', async () => {
   ] as const) {
     const compare = comparison({ sort, direction }, byText);
     const order = (list: typeof files) => list.map(({ at }) => at);
-    assert.deepEqual(order(await sortInSteps(files, compare)), expected, `${sort} ${direction}`);
+    const sorted = await sortInSteps(await roughly(files, { sort, direction }), compare);
+    assert.deepEqual(order(sorted), expected, `${sort} ${direction}`);
     const [changed, ...others] = files;
     assert.deepEqual(order(await merge(others.sort(compare), [changed!], compare)), expected);
     files.sort((a, b) => a.at - b.at);

@@ -21,17 +21,25 @@ export function isFromSource(source: FmSource | undefined, { source: mode, sourc
 
 /** Everything but the chip: each chip tells how many of these it would show. */
 function filterOf(filters: Filters, { tags, collections }: Marks): (entry: Entry) => boolean {
+  const tests: ((entry: Entry) => boolean)[] = [];
+  if (filters.source !== 'all' || filters.sourceKey)
+    tests.push(({ file }) => isFromSource(file.source, filters));
+  if (filters.tag) {
+    const tag = filters.tag.toLowerCase();
+    tests.push(({ key }) => !!tags.get(key)?.some(own => own.toLowerCase() === tag));
+  }
+  if (filters.collection) {
+    const members = collections.find(({ id }) => id === filters.collection)?.paths;
+    tests.push(({ key }) => !!members?.has(key));
+  }
   const words = fold(filters.query).split(/\s+/).filter(Boolean);
-  const tag = filters.tag.toLowerCase();
-  const members = filters.collection && collections.find(({ id }) => id === filters.collection)?.paths;
-  const tagTexts = new Map<string, string>();
-  if (words.length) for (const [key, list] of tags) tagTexts.set(key, fold(list.join(' ')));
-
-  return entry =>
-    isFromSource(entry.file.source, filters) &&
-    (!tag || !!tags.get(entry.key)?.some(own => own.toLowerCase() === tag)) &&
-    (members === '' || !!members?.has(entry.key)) &&
-    words.every(word => entry.text.includes(word) || !!tagTexts.get(entry.key)?.includes(word));
+  if (words.length) {
+    const tagTexts = new Map([...tags].map(([key, list]) => [key, fold(list.join(' '))]));
+    const holds = (entry: Entry, word: string) =>
+      entry.text.includes(word) || !!tagTexts.get(entry.key)?.includes(word);
+    tests.push(entry => words.every(word => holds(entry, word)));
+  }
+  return entry => tests.every(test => test(entry));
 }
 
 export type Counts = Record<Chip, number>;

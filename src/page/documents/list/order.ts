@@ -1,6 +1,6 @@
 /** Keeps tens of thousands of documents in order, without ever holding up the window. */
 import type { Sort } from '../listing.ts';
-import { AT_ONCE, takeRests, WORK_MS } from '../rests.ts';
+import { AT_ONCE, eachInSteps, takeRests, WORK_MS } from '../rests.ts';
 import type { Entry } from './entry.ts';
 
 type Compare<T> = (a: T, b: T) => number;
@@ -23,6 +23,29 @@ export function comparison(
     folder: (a: Entry, b: Entry) =>
       (a.file.dir === b.file.dir ? 0 : direction * byText(a.file.dir, b.file.dir)) || byName(a, b),
   }[sort];
+}
+
+/** More than the library lists. */
+const PLACES = 2 ** 21;
+const MOST = 2 ** 31;
+
+/**
+ * Brings documents roughly into the order of their dates or sizes, which leaves little to compare: the browser sorts bare
+ * numbers in a moment. Each number tells a date in seconds, or a size, and behind it the place of its document.
+ */
+export async function roughly(
+  entries: readonly Entry[],
+  { sort, direction }: { sort: Sort; direction: 1 | -1 },
+): Promise<readonly Entry[]> {
+  if (sort !== 'date' && sort !== 'size') return entries;
+  const numbers = new Float64Array(entries.length);
+  let place = 0;
+  await eachInSteps(entries, ({ file }) => {
+    const value = sort === 'date' ? file.mtimeMs / 1000 : file.size;
+    const whole = Math.floor(Math.max(0, Math.min(MOST, value)));
+    numbers[place] = direction * whole * PLACES + place++;
+  });
+  return Array.from(numbers.sort(), number => entries[((number % PLACES) + PLACES) % PLACES]!);
 }
 
 /**
@@ -56,6 +79,8 @@ export async function merge<T>(
   compare: Compare<T>,
   rest = takeRests(),
 ): Promise<T[]> {
+  if (!first.length || !second.length || compare(first.at(-1)!, second[0]!) <= 0)
+    return [...first, ...second];
   const all: T[] = [];
   let [i, k] = [0, 0];
   const isLeft = () => i < first.length && k < second.length;

@@ -203,6 +203,8 @@ export interface Validation {
 }
 export interface Table {
   g: Range;
+  name: string;
+  columns: string[];
   /** Numbers of rows. */
   header: number;
   totals: number;

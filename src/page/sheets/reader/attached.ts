@@ -1,9 +1,7 @@
-/** What a sheet says about cells outside of them: merged ones, links, rules, comments and tables. */
+/** What a sheet says about cells outside of them: merged ones, links, validations, comments and tables. */
 
 import { bool, find, findAll, int, kid, kids, type XmlElement } from '../../../shared/office/xml-tree.ts';
 import type { Link, Range, Sheet, Table, Validation } from '../types.ts';
-import type { OpenBook } from './book.ts';
-import { parseCfRule } from './conditional/rule.ts';
 import { LIM } from './limits.ts';
 import type { Tick } from './pace.ts';
 import type { Relationship } from './package.ts';
@@ -49,25 +47,6 @@ export function readLinks(worksheet: Node, rels: Map<string, Relationship>): Map
   return links;
 }
 
-/** Rules without a priority come after all others, in their order. */
-const WITHOUT_PRIORITY = 100_000;
-
-export function readConditionalFormats(worksheet: Node, book: OpenBook) {
-  const rules: ReturnType<typeof parseCfRule>[] = [];
-  const lists = new Map<string, Range[]>();
-  let priority = WITHOUT_PRIORITY;
-  for (const block of kids(worksheet, 'conditionalFormatting')) {
-    // Blocks over the same cells share their list, and with it what is found out about these cells.
-    const sqref = block.a.get('sqref') ?? '';
-    const ranges = lists.get(sqref) ?? sqrefRanges(sqref);
-    lists.set(sqref, ranges);
-    if (!ranges.length) continue;
-    for (const node of kids(block, 'cfRule').slice(0, LIM.cfRules - rules.length))
-      rules.push(parseCfRule(node, ranges, book, node.a.has('priority') ? 0 : priority++));
-  }
-  return rules.sort((a, b) => a.priority - b.priority);
-}
-
 export function readValidations(worksheet: Node): Validation[] {
   const found: Validation[] = [];
   // Those that name other sheets stand in the list of extensions, with elements in place of attributes.
@@ -109,6 +88,8 @@ export function readTable(part: XmlElement, sheet: Sheet) {
   const { a } = table;
   const found: Table = {
     g: range,
+    name: a.get('displayName') ?? a.get('name') ?? '',
+    columns: kids(kid(table, 'tableColumns'), 'tableColumn').map(column => column.a.get('name') ?? ''),
     header: a.has('headerRowCount') ? int(a.get('headerRowCount'), 0) : 1,
     totals: int(a.get('totalsRowCount'), 0),
     style: style?.get('name') ?? '',

@@ -120,7 +120,7 @@ test('charts are the values stored with them', async () => {
     <c:barChart><c:barDir val="bar"/><c:grouping val="stacked"/><c:ser><c:tx><c:strRef>${points('strCache', [0, 'Năm'])}</c:strRef></c:tx>
       <c:spPr><a:solidFill><a:srgbClr val="ABCDEF"/></a:solidFill></c:spPr><c:dPt><c:idx val="1"/></c:dPt>
       <c:cat>${points('strCache', [0, 'Q1'], [2, 'Q3'])}</c:cat><c:val>${points('numCache', [0, '5'], [2, 'x'], [9999, '1'])}</c:val></c:ser></c:barChart>
-    <c:scatterChart><c:ser><c:tx><c:v>Hai</c:v></c:tx><c:xVal>${points('numCache', [0, '7'])}</c:xVal><c:yVal>${points('numCache', [4, '1.5'])}</c:yVal></c:ser></c:scatterChart>
+    <c:scatterChart><c:ser><c:tx><c:v>Hai</c:v></c:tx><c:xVal>${points('numCache', [0, '39083']).replace('<c:pt ', '<c:formatCode>m/d/yyyy</c:formatCode><c:pt ')}</c:xVal><c:yVal>${points('numCache', [4, '1.5'])}</c:yVal></c:ser></c:scatterChart>
     <c:constructor/><c:valAx/></c:plotArea></c:chart></c:chartSpace>`;
   const [found, missing] = await drawingsOf(
     at(frame('r1') + frame('r2')),
@@ -143,7 +143,7 @@ test('charts are the values stored with them', async () => {
       },
       {
         ...{ type: 'scatter', grouping: '', name: 'Hai', color: null, pts: [] },
-        ...{ cat: ['7', null, null], val: [null, null, null, null, 1.5] },
+        ...{ cat: ['1/1/2007', null, null], val: [null, null, null, null, 1.5] },
       },
     ],
   });

@@ -4,6 +4,8 @@ import { bool, find, findAll, kid, num, type XmlElement } from '../../../shared/
 import type { Anchor, AnchorCell, Drawing } from '../types.ts';
 import type { OpenBook } from './book.ts';
 import { LIM } from './limits.ts';
+import { chartFmt } from './number-codes.ts';
+import { formatNumber } from './number-format.ts';
 import type { Relationship } from './package.ts';
 import { pictureSource } from './pictures.ts';
 
@@ -142,7 +144,9 @@ async function chartOf(chart: XmlElement, rels: Rels, book: OpenBook) {
   // A frame without its chart still shows where one is.
   const part =
     rel && !rel.external ? await book.pkg.tree(rel.target, LIM.chart).catch(() => undefined) : undefined;
-  return part ? readChart(part, book.env.theme) : NO_CHART;
+  const { env } = book;
+  const asText = (value: number, code: string) => formatNumber(value, chartFmt(code, env.locale), env);
+  return part ? readChart(part, env.theme, asText) : NO_CHART;
 }
 
 function readShape(item: XmlElement, { env }: OpenBook) {

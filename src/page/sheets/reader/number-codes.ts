@@ -56,6 +56,10 @@ export function builtinFmt(id: number, locale = ''): string {
   return id === 22 ? `${dateFmt(locale)} h:mm` : (BUILTIN_FMT.get(id) ?? 'General');
 }
 
+/** Charts store the two formats that follow the user's language as Americans write them. */
+export const chartFmt = (code: string, locale: string): string =>
+  code.replace(/^m\/d\/yy(?:yy)?(?=$| h:mm$)/, dateFmt(locale));
+
 /** Quoted texts, escaped characters, and what stands in brackets. */
 const LITERAL = /"[^"]*"?|\\.?|\[[^\]]*\]?/gs;
 

@@ -198,6 +198,7 @@ test('what belongs to cells is found by their place', async () => {
     {
       ...{ g: { r0: 0, c0: 0, r1: 8, c1: 2 }, header: 1, totals: 1, style: 'TableStyleMedium2' },
       ...{ rowStripes: true, firstCol: false, lastCol: false, filter: true },
+      ...{ name: '', columns: [] },
     },
   ]);
 });

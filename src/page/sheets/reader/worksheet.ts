@@ -1,17 +1,11 @@
 import { find, kid, parseLongTree, type XmlElement } from '../../../shared/office/xml-tree.ts';
 import { performance } from '../../../shared/web.ts';
 import type { Sheet } from '../types.ts';
-import {
-  readComments,
-  readConditionalFormats,
-  readLinks,
-  readMerges,
-  readTable,
-  readValidations,
-} from './attached.ts';
+import { readComments, readLinks, readMerges, readTable, readValidations } from './attached.ts';
 import type { OpenBook } from './book.ts';
 import { CellListBuilder } from './cell-lists.ts';
 import { CellTable } from './cell-table.ts';
+import { readConditionalFormats } from './conditional/rules-of-sheet.ts';
 import { loadChartsheet, loadDrawing } from './drawings.ts';
 import { readFrame, readView } from './frame.ts';
 import { readLargePart } from './large-part.ts';
@@ -49,10 +43,10 @@ export async function loadSheet(book: OpenBook, index: number): Promise<Sheet> {
   readFrame(worksheet, sheet);
   sheet.merges = await readMerges(worksheet, tick);
   sheet.links = readLinks(worksheet, rels);
-  sheet.cf = readConditionalFormats(worksheet, book);
   sheet.dv = readValidations(worksheet);
   sheet.autoFilter = decodeRange(kid(worksheet, 'autoFilter')?.a.get('ref') ?? '');
   await readRelated(worksheet, rels, sheet, book);
+  sheet.cf = readConditionalFormats(worksheet, sheet, book);
   sheet.parseMs = performance.now() - start;
   return sheet;
 }

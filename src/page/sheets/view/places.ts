@@ -1,5 +1,6 @@
 /** What texts in a workbook point at: cells of a sheet, or names for them. */
 import { cellInfo } from '../reader/cell-info.ts';
+import { namedFormula } from '../reader/names.ts';
 import { decodeRange } from '../reader/references.ts';
 import type { Book, Range, Sheet, Validation } from '../types.ts';
 
@@ -55,11 +56,7 @@ export function createLists(book: Book) {
         .split(',', MOST_ITEMS)
         .map(item => item.trim());
     const text = f1.replace(/^=/, '');
-    const named = book.definedNames.find(
-      ({ name, local }) =>
-        name.toLowerCase() === text.toLowerCase() && (local < 0 || local === current.index),
-    );
-    const ref = named?.ref ?? text;
+    const ref = namedFormula(book.definedNames, text, current.index) ?? text;
     const found = splitPlace(ref);
     const range = decodeRange(found?.place ?? ref);
     let sheet: Sheet | undefined = current;

@@ -55,7 +55,10 @@ const MOST_POINTS = 5000;
 
 export const NO_CHART: ChartData = { chartType: '', title: '', series: [] };
 
-export function readChart(part: XmlElement, theme: readonly string[]): ChartData {
+/** Writes a number as its format has it; without it, categories that are dates are numbers of days. */
+type AsText = (value: number, format: string) => string;
+
+export function readChart(part: XmlElement, theme: readonly string[], asText?: AsText): ChartData {
   const chart = find(part, 'chart');
   const kinds = new Set<ChartKind>();
   const series: ChartSeries[] = [];
@@ -67,7 +70,7 @@ export function readChart(part: XmlElement, theme: readonly string[]): ChartData
     kinds.add(kind);
     const grouping = kid(group, 'grouping')?.a.get('val') ?? '';
     for (const node of kids(group, 'ser').slice(0, MOST_SERIES - series.length))
-      series.push(readSeries(node, kind, grouping, theme));
+      series.push({ type: kind, grouping, ...readSeries(node, theme, asText) });
   }
   const [only = '', another] = kinds;
   return { chartType: another ? 'combo' : only, title: readTitle(kid(chart, 'title')), series };
@@ -80,20 +83,13 @@ function readTitle(title: XmlElement | undefined): string {
 const cachedText = (node: XmlElement | undefined) =>
   [...findAll(find(node, 'strCache'), 'v')].map(({ t }) => t).join(' ');
 
-function readSeries(
-  node: XmlElement,
-  type: ChartKind,
-  grouping: string,
-  theme: readonly string[],
-): ChartSeries {
+function readSeries(node: XmlElement, theme: readonly string[], asText?: AsText) {
   const name = kid(node, 'tx');
   const look = kid(node, 'spPr');
   const fillOf = (properties: XmlElement | undefined) => schemeOrRgb(kid(properties, 'solidFill'), theme);
   return {
-    type,
-    grouping,
     name: find(name, 'strCache') ? cachedText(name) : (find(name, 'v')?.t ?? ''),
-    cat: cachePts(kid(node, 'cat') ?? kid(node, 'xVal')),
+    cat: cachePts(kid(node, 'cat') ?? kid(node, 'xVal'), asText),
     val: cachePts(kid(node, 'val') ?? kid(node, 'yVal')).map(text => num(text ?? '', null)),
     color: fillOf(look) ?? fillOf(kid(look, 'ln')),
     pts: kids(node, 'dPt').map(point => ({
@@ -104,15 +100,18 @@ function readSeries(
 }
 
 /** The stored points by their numbers; a gap is null. */
-function cachePts(reference: XmlElement | undefined): (string | null)[] {
+function cachePts(reference: XmlElement | undefined, asText?: AsText): (string | null)[] {
   const cache = ['numCache', 'strCache', 'multiLvlStrCache'].map(name => find(reference, name)).find(Boolean);
+  const format = kid(cache, 'formatCode')?.t;
   const count = int(find(cache, 'ptCount')?.a.get('val'), 0);
   const points: (string | null)[] = Array(Math.min(MOST_POINTS, Math.max(0, count))).fill(null);
   for (const point of findAll(cache, 'pt')) {
     const index = int(point.a.get('idx'), 0);
     if (index < 0 || index >= MOST_POINTS) continue;
     while (points.length < index) points.push(null);
-    points[index] = kid(point, 'v')?.t ?? null;
+    const value = kid(point, 'v')?.t ?? null;
+    const isFormatted = value && format && format !== 'General' && Number.isFinite(Number(value));
+    points[index] = isFormatted && asText ? asText(Number(value), format) : value;
   }
   return points;
 }

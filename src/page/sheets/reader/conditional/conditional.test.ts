@@ -97,6 +97,24 @@ test('scales, bars and icons follow the number and never end the search', async 
   );
 });
 
+test('a bar that newer programs described reaches from end to end, up to what a name stands for', async () => {
+  const bytes = await workbook({
+    workbook: '<definedNames><definedName name="Thu">SUM(tblThu[Tiền])</definedName></definedNames>',
+    sheet: `<sheetData><row><c><v>30</v></c></row><row/><row><c><v>40</v></c></row><row><c><v>80</v></c></row></sheetData>
+      <conditionalFormatting sqref="A1"><cfRule type="dataBar" priority="1"><dataBar><cfvo type="num" val="0"/><cfvo type="num" val="Thu"/></dataBar><extLst><ext><id>{1}</id></ext></extLst></cfRule></conditionalFormatting>
+      <extLst><ext><cfRule type="dataBar" id="{1}"><dataBar minLength="0" maxLength="100"/></cfRule></ext></extLst>`,
+    rels: [['t1', 'table', '../tables/table1.xml']],
+    parts: [
+      [
+        'xl/tables/table1.xml',
+        '<table ref="A2:A4" displayName="tblThu"><tableColumns><tableColumn name="Tiền"/></tableColumns></table>',
+      ],
+    ],
+  });
+  const formats = new ConditionalFormats(await (await openBook(bytes)).loadSheet(0));
+  assert.deepEqual(formats.at(0, 0)?.bar, { pct: 0.25, color: '#638EC6', showValue: true });
+});
+
 test('periods are counted in days, months and weeks from Sunday', () => {
   const friday = 45_352; // 1 March 2024
   for (const [period, first, last] of [

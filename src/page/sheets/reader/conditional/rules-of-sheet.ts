@@ -1,0 +1,41 @@
+import { find, findAll, int, kid, kids, type XmlElement } from '../../../../shared/office/xml-tree.ts';
+import type { Range, Sheet } from '../../types.ts';
+import type { OpenBook } from '../book.ts';
+import { LIM } from '../limits.ts';
+import { withoutNames } from '../names.ts';
+import { sqrefRanges } from '../references.ts';
+import { parseCfRule, type Rule } from './rule.ts';
+
+/** Rules without a priority come after all others, in their order. */
+const WITHOUT_PRIORITY = 100_000;
+
+/** The tables of the sheet must be known, since thresholds may name their columns. */
+export function readConditionalFormats(worksheet: XmlElement, sheet: Sheet, book: OpenBook): Rule[] {
+  const rules: Rule[] = [];
+  const lists = new Map<string, Range[]>();
+  const extended = extendedRules(worksheet);
+  let priority = WITHOUT_PRIORITY;
+  for (const block of kids(worksheet, 'conditionalFormatting')) {
+    // Blocks over the same cells share their list, and with it what is found out about these cells.
+    const sqref = block.a.get('sqref') ?? '';
+    const ranges = lists.get(sqref) ?? sqrefRanges(sqref);
+    lists.set(sqref, ranges);
+    if (!ranges.length) continue;
+    for (const node of kids(block, 'cfRule').slice(0, LIM.cfRules - rules.length)) {
+      const rule = parseCfRule(node, ranges, book, node.a.has('priority') ? 0 : priority++);
+      for (const threshold of rule.cfvo)
+        threshold.val = withoutNames(threshold.val, sheet, book.definedNames);
+      const lengths = rule.bar && find(extended.get(find(node, 'id')?.t ?? ''), 'dataBar')?.a;
+      if (lengths) {
+        rule.bar!.minLen = int(lengths.get('minLength'), 10);
+        rule.bar!.maxLen = int(lengths.get('maxLength'), 90);
+      }
+      rules.push(rule);
+    }
+  }
+  return rules.sort((a, b) => a.priority - b.priority);
+}
+
+/** Newer programs write a rule twice, the second time with more about it. */
+const extendedRules = (worksheet: XmlElement) =>
+  new Map([...findAll(kid(worksheet, 'extLst'), 'cfRule')].map(rule => [rule.a.get('id') ?? '', rule]));

@@ -113,7 +113,7 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await page.focus('#filesList');
     await page.keyboard.press('Shift+F10');
     await page.locator('.menu-item').first().click();
-    await page.locator('.toast', { hasText: 'tooBig' }).waitFor();
+    await page.locator('.toast', { hasText: 'Only 5,000' }).waitFor();
     assert.deepEqual(await page.evaluate(() => calls), [['setStar', 599, true]]);
   });
 

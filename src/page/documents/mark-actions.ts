@@ -1,5 +1,5 @@
 /** What the user does with stars, tags and collections. */
-import type { FmFile, FmMeta, FmResult } from '../../shared/bridge/library.ts';
+import type { FmFailure, FmFile, FmMeta, FmResult } from '../../shared/bridge/library.ts';
 import { API } from '../state.ts';
 import { askModal, confirmModal } from '../ui/dialogs.ts';
 import { t } from '../ui/texts.ts';
@@ -27,7 +27,7 @@ async function markAll(
 ): Promise<boolean> {
   const paths = pathsOf(files);
   let meta: FmMeta | undefined;
-  let refusal: Parameters<typeof refusalText>[0];
+  let refusal: Partial<FmFailure> | undefined;
   for (let at = 0; at < paths.length && !refusal; at += atOnce) {
     const answer = await answered(mark(paths.slice(at, at + atOnce)));
     if (answer.ok) meta = answer.meta;
@@ -35,7 +35,7 @@ async function markAll(
     else if (answer.refused) refusal = { error: answer.refused };
   }
   if (meta) holdMarks(meta);
-  if (refusal) appToast(refusalText(refusal));
+  if (refusal) appToast(refusal.error === 'tooBig' ? t('fm.err.marksFull') : refusalText(refusal));
   return !refusal;
 }
 
@@ -115,7 +115,7 @@ export async function renameCollection(id: string, before: string) {
   if (!name || name === before) return;
   const answer = await answered(API.fm.collRename(id, name));
   if (answer.ok) holdMarks(answer.meta);
-  else appToast(answer.error === 'tooBig' ? refusalText(answer) : nameRefusal(answer));
+  else appToast(nameRefusal(answer));
 }
 
 export async function deleteCollection(id: string, name: string) {

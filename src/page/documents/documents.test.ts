@@ -57,7 +57,7 @@ function prepare() {
 }
 
 test('the documents screen', { skip: withoutBrowser }, async t => {
-  const { page } = await openScripted(t, prepare);
+  const { page, tell } = await openScripted(t, prepare);
 
   const current = () => page.locator('.file-row[aria-current="true"]').innerText();
   await page.click('#railFiles');
@@ -146,6 +146,20 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await page.locator('.toast', { hasText: 'try again' }).waitFor();
     assert.match(await page.innerText('#filesStatus'), /^600 files/);
     assert.ok((await page.locator('.file-row').count()) > 5);
+  });
+
+  await t.test('a notice that is clicked takes nothing that was filled into a template', async () => {
+    await page.click('#filesMore');
+    await page.locator('.menu-item', { hasText: 'template' }).click();
+    await page.locator('.template').first().click();
+    const fields = page.locator('input[data-variable]');
+    for (const i of [0, 1]) await fields.nth(i).fill('Kho 2');
+    await tell('onOpenChat', 'announce');
+    await page.locator('#modalOverlay button').first().click();
+    assert.equal(await fields.first().inputValue(), 'Kho 2');
+    await page.locator('.dialog-actions button').first().click();
+    await page.keyboard.press('Escape');
+    await page.locator('.dialog').waitFor({ state: 'detached' });
   });
 
   await t.test('it is as it was when the user comes back', async () => {

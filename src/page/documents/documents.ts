@@ -31,7 +31,7 @@ import { setUpPaneHead } from './pane/head.ts';
 import { closeFile, mayDropEdits, openFile, setUpPane } from './pane/pane.ts';
 import { loadRoots } from './roots.ts';
 import { followLibrary, refresh } from './scanning.ts';
-import { closeTemplates } from './templates/dialog.ts';
+import { closeTemplates, mayCloseTemplates } from './templates/dialog.ts';
 import { setUpVersions } from './versions/column.ts';
 
 export function setUpDocuments() {
@@ -53,7 +53,7 @@ export function setUpDocuments() {
   addEventListener('blur', () => isShown() && closePopup());
   shelf.show = showInDocuments;
   shelf.keep = keepReceived;
-  addScreen('files', { show, hide, mayLeave: () => mayDropEdits() });
+  addScreen('files', { show, hide, mayLeave: async () => (await mayDropEdits()) && mayCloseTemplates() });
 }
 
 /** The first list comes with its stars and tags, so that no row changes under the pointer. */

@@ -79,7 +79,7 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
 }
 
 /** A longer text, or several lines, aren't thrown away by a key; the dialog has a button for that. */
-function holdsText(veil: HTMLElement): boolean {
+export function holdsText(veil: HTMLElement): boolean {
   const fields = veil.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>(
     ':is(input, textarea):read-write',
   );

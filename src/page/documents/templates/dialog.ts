@@ -1,6 +1,7 @@
 /** What both steps of making a document from a template have in common. */
 import { TemplateError } from '../../../shared/office/template.ts';
-import type { Dialog } from '../../ui/dialogs.ts';
+import { confirmModal, type Dialog } from '../../ui/dialogs.ts';
+import { holdsText } from '../../ui/layers.ts';
 import { t } from '../../ui/texts.ts';
 
 let shown: Dialog | null = null;
@@ -9,6 +10,12 @@ let shown: Dialog | null = null;
 export function holdDialog(dialog: Dialog) {
   shown = dialog;
 }
+/** Asks whether what was filled in may be lost. A click on a notice leads away from an open dialog, too. */
+export const mayCloseTemplates = async (): Promise<boolean> =>
+  !shown?.element.isConnected ||
+  !holdsText(shown.element) ||
+  confirmModal({ title: t('fm.edit.unsavedConfirm'), act: t('fm.action.discard'), destroys: true });
+
 /** What a dialog has begun is finished all the same. */
 export const closeTemplates = () => shown?.close();
 

@@ -172,6 +172,17 @@ test('charts, diagrams, form fields and small letters above others are seen', op
   assert.equal(await frame.locator('rt').textContent(), 'きもん');
 });
 
+test('a paragraph without a style has the font of the usual one', options, async t => {
+  const font = (name: string) => `<w:rPr><w:rFonts w:ascii="${name}"/></w:rPr>`;
+  const styles = `<w:styles ${W}><w:docDefaults><w:rPrDefault>${font('Arial')}</w:rPrDefault></w:docDefaults><w:style w:type="paragraph" w:default="1" w:styleId="a">${font('Georgia')}</w:style></w:styles>`;
+  const page = await openViewer(
+    t,
+    await docx(p('Điều 1'), [['word/styles.xml', styles]], [['s', 'styles', 'styles.xml']]),
+  );
+  const text = page.frameLocator('.dxr-sheets iframe').locator('p span').first();
+  assert.match(await text.evaluate(span => getComputedStyle(span).fontFamily), /^Georgia/);
+});
+
 test('paragraphs that are all to stay with the next one still fill their pages', options, async t => {
   const page = await openViewer(t, await docx(p('dòng', '<w:keepNext/>').repeat(150)));
   const sheets = await page.frameLocator('.dxr-sheets iframe').locator('section').allTextContents();
@@ -264,7 +275,7 @@ test('a focused paragraph keeps its blanks without width', options, async t => {
   await page.keyboard.type('1');
   assert.equal(await page.evaluate(() => view.isDirty()), true);
   await page.keyboard.press('Backspace');
-  assert.equal(await page.evaluate(() => view.isDirty()), false);
+  await page.waitForFunction(() => !view.isDirty()); // the frame hears of it with the next drawing
 });
 
 test('a document with tracked changes is shown, and says why it is not edited, once', options, async t => {

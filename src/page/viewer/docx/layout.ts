@@ -112,7 +112,7 @@ function createElements(page: Document, replaceText: (text: string) => Node | nu
     for (const [name, value] of Object.entries(props))
       if (value !== undefined) Object.assign(element, { [name]: value });
     for (const child of children ?? [])
-      element.append(tagName === 'style' ? mendLines(String(child)) : create(child));
+      element.append(tagName === 'style' ? mendLines(mendUsualStyle(String(child))) : create(child));
     return element;
   };
   return create;
@@ -127,6 +127,10 @@ const styleText = (style: Record<string, string | undefined>) =>
       )
       .join(';'),
   );
+
+/** The letters of paragraphs without a style look like those of the usual one; the library gives its font to nothing. */
+const mendUsualStyle = (css: string) =>
+  css.replace(/^\.docx p, (p\.docx_\S+ span)(?=\s*\{)/gm, '.docx :where(p:not([class*="docx_"])) span, $1');
 
 /** Distances of lines count in the height that the font gives them, and "at least" is no addition. */
 const mendLines = (css: string) =>

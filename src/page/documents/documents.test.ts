@@ -11,7 +11,15 @@ declare const calls: unknown[][];
 function prepare() {
   const files = Array.from({ length: 600 }, (_, i) => {
     const [dir, name] = ['/d', `Sheet ${i}.csv`];
-    const facts = { dir, name, ext: 'csv', cat: 'sheet', rootId: 'r', size: 9, mtimeMs: 1e12 - i };
+    const facts = {
+      dir,
+      name,
+      ext: 'csv',
+      cat: 'sheet',
+      rootId: 'r',
+      size: i === 4 ? 6e6 : 9,
+      mtimeMs: 1e12 - i,
+    };
     const [peerName, chatName] = ['<i>"\'&', '<b>"\'&'];
     const source = { peerId: 'p', peerName, chatId: 'g', chatName, ts: 1, direction: 'in', msgId: 'm' };
     return { id: `f${i}`, path: `${dir}/${name}`, ...facts, ...(i === 5 && { source }) } as FmFile;
@@ -82,7 +90,7 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
       [`<b>"'&`, `<i>"'&`],
     );
     await page.locator('.menu-item').last().click();
-    assert.equal(await page.innerText('#filesSourceButton'), `<i>"'&`);
+    await page.locator('#filesSourceButton', { hasText: `<i>"'&` }).waitFor();
     await page.locator('.file-row').nth(1).waitFor({ state: 'detached' });
     await page.click('#filesSourceButton');
     await page.locator('.menu-item').first().click();
@@ -102,6 +110,15 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await page.click('#filesBody [role="grid"]');
     await page.keyboard.press('Escape');
     await page.locator('#filesOverview').waitFor();
+  });
+
+  await t.test("a document that is too large to be shown can't be edited either", async () => {
+    const edit = page.locator('#filesHead [data-do="edit"]');
+    await page.locator('.file-row', { hasText: 'Sheet 3' }).click();
+    await edit.waitFor();
+    await page.locator('.file-row', { hasText: 'Sheet 4' }).click();
+    await page.locator('#filesBody [data-open-external]').waitFor();
+    assert.equal(await edit.count(), 0);
   });
 
   await t.test('many marks take one request, and tell what had no room', async () => {

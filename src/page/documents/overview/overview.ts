@@ -113,14 +113,10 @@ const recentRow = ({ file, ts, kind }: RecentFile): Html => html`
     <span class="file-facts"><span class="ellipsis">${file.name}</span><span class="meta ellipsis">${t(kind === 'edit' ? 'fm.ov.edited' : 'fm.ov.opened')} · ${ageOf(ts)}</span></span>
   </button>`;
 
+const key = (name: string): Html => html`<kbd>${name}</kbd>`;
 const keyHints = (): Html => html`
-  <ul class="key-hints">${(
-    [
-      [['Ctrl', 'F'], t('fm.hint.search')],
-      [['↑', '↓'], t('fm.hint.browse')],
-      [['Del'], t('fm.hint.trash')],
-    ] as const
-  ).map(
-    ([keys, text]) =>
-      html`<li>${keys.map((key, i) => html`${i > 0 && ' + '}<kbd>${key}</kbd>`)} ${text}</li>`,
-  )}</ul>`;
+  <ul class="key-hints">
+    <li>${key('Ctrl')} + ${key('F')} ${t('fm.hint.search')}</li>
+    <li>${key('↑')} ${key('↓')} ${t('fm.hint.browse')}</li>
+    <li>${key('Del')} ${t('fm.hint.trash')}</li>
+  </ul>`;

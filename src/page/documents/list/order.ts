@@ -79,8 +79,7 @@ export async function merge<T>(
   compare: Compare<T>,
   rest = takeRests(),
 ): Promise<T[]> {
-  if (!first.length || !second.length || compare(first.at(-1)!, second[0]!) <= 0)
-    return [...first, ...second];
+  if (!first.length || !second.length || compare(first.at(-1)!, second[0]!) <= 0) return first.concat(second);
   const all: T[] = [];
   let [i, k] = [0, 0];
   const isLeft = () => i < first.length && k < second.length;

@@ -52,6 +52,7 @@ beforeEach(() => {
 test('the last list is shown until the scan is through, and never after it', async () => {
   tell({ upserted: [file('early')] });
   const shown = refresh(Promise.resolve());
+  tell({ upserted: [file('late')] }); // while a long list is on its way
   await next('getCached').answer(listOf(file('old')));
   await shown;
   assert.deepEqual([ids(), library.from], ['old', 'cache']);
@@ -59,6 +60,9 @@ test('the last list is shown until the scan is through, and never after it', asy
   assert.deepEqual([ids(), library.from, library.found], ['a b', 'scan', null]);
   await refresh(Promise.resolve());
   assert.equal(asked.filter(({ name }) => name !== 'findDuplicates').length, 0);
+  mock.timers.tick(150);
+  assert.equal(ids(), 'a b late');
+  changeFiles({ gone: ['late'] });
 });
 
 test('changes are gathered: in one notice a removal counts, of several the last', () => {

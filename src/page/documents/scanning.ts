@@ -78,7 +78,7 @@ export async function refresh(isReady: Promise<unknown>) {
 }
 
 function onChanged(change: FmChange) {
-  if (!library.from) return;
+  if (!library.from && library.found === null) return; // nobody has looked yet
   if (change.full) {
     if (library.found !== null) return; // its answer is as new
     if (isShown()) void scan();

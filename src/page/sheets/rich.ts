@@ -1,3 +1,4 @@
+import { yieldNow } from '../../shared/web.ts';
 import { currentLocale, t } from '../ui/texts.ts';
 import type { FormatCtx, FormatHandle } from '../viewer/contract.ts';
 import { CellEdits } from './edits/cell-edits.ts';
@@ -67,6 +68,7 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
       },
     });
     mounted.view = view;
+    view.setEditing(isEditing);
     const old = current.view as SheetView | undefined;
     if (old) view.el.classList.add('xr-next');
     if (!host.isConnected && !ctx.stale()) ctx.body.replaceChildren(host);
@@ -76,6 +78,7 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
       for (let times = 0; times < MOST_CATCHING_UP; times++) {
         state = old?.state();
         await view.selectSheet(state?.sheet ?? first, state);
+        await yieldNow(); // laying it out takes as long again
         if (JSON.stringify(old?.state()) === JSON.stringify(state)) break;
       }
     } catch (error) {
@@ -93,7 +96,7 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
     current = next;
     edits.forgetWritten();
     next.view.el.classList.remove('xr-next');
-    if (isEditing) next.view.setEditing(true);
+    next.view.setEditing(isEditing);
     if (hasFocus) next.view.focus();
     if (draft) next.view.box.resume(draft);
     old?.destroy();

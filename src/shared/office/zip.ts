@@ -254,14 +254,11 @@ export function buildPackage(parts: readonly PackedPart[]): Uint8Array {
   return bytes;
 }
 
-/**
- * Compresses a part. One that replaces an entry keeps that entry's name and time. Pieces of text are asked for one after
- * the other, so a long part is never whole in memory.
- */
-export async function pack(
-  part: { name: string; time?: number },
-  content: string | Uint8Array | Iterable<string>,
-): Promise<PackedPart> {
+/** Texts are encoded as UTF-8. Pieces are asked for one after the other, so a long part is never whole in memory. */
+export type Content = string | Uint8Array | Iterable<string | Uint8Array>;
+
+/** Compresses a part. One that replaces an entry keeps that entry's name and time. */
+export async function pack(part: { name: string; time?: number }, content: Content): Promise<PackedPart> {
   let size = 0;
   let crc = 0;
   function* measured() {
@@ -279,7 +276,7 @@ export async function pack(
 /** The same package with some contents replaced by name, or left out where they are null; the rest isn't unpacked. */
 export async function rewrite(
   zip: ZipPackage,
-  changes: ReadonlyMap<string, string | Uint8Array | null>,
+  changes: ReadonlyMap<string, Content | null>,
 ): Promise<Uint8Array> {
   const parts: PackedPart[] = [];
   for (const entry of zip.entries) {
@@ -316,21 +313,22 @@ const SLICE = 256 * 1024;
 const MOST_GROWTH = 1032;
 const WORK_MS = 14;
 
-function* slicesOf(content: string | Uint8Array | Iterable<string>): Generator<Uint8Array> {
+function* slicesOf(content: Content): Generator<Uint8Array> {
   const encoder = new TextEncoder();
   if (typeof content === 'string') content = encoder.encode(content);
-  if (content instanceof Uint8Array) {
-    for (let at = 0; at < content.length; at += SLICE) yield content.subarray(at, at + SLICE);
-    return;
-  }
+  if (content instanceof Uint8Array) content = [content];
   let text = '';
   for (const piece of content) {
-    text += piece;
-    if (text.length < SLICE) continue;
-    yield encoder.encode(text);
+    if (typeof piece === 'string') {
+      text += piece;
+      if (text.length < SLICE) continue;
+    }
+    if (text) yield encoder.encode(text);
     text = '';
+    if (piece instanceof Uint8Array)
+      for (let at = 0; at < piece.length; at += SLICE) yield piece.subarray(at, at + SLICE);
   }
-  yield encoder.encode(text);
+  if (text) yield encoder.encode(text);
 }
 
 /**

@@ -1,6 +1,7 @@
 import { type ZipEntry, ZipError, type ZipFault, type ZipPackage } from '../../../shared/office/zip.ts';
+import { askWorker } from '../ask-worker.ts';
 import { LIM, XrError } from './limits.ts';
-import { makeCtl } from './pace.ts';
+import { copyOf } from './pace.ts';
 import type { Pkg } from './package.ts';
 import { parseSST, type SheetOptions, scanSheet } from './scan.ts';
 
@@ -38,32 +39,9 @@ export async function readLargePart<J extends Job>(
   if (entry.size > LIM.part) throw new ZipError('tooBig', path);
   const packed = await copyOf(entry.packed); // else the whole package would be copied with it
   const order: Order = { entry: { ...entry, packed }, left: LIM.total - zip.used, job, options };
-  const worker = new Worker('sheet-worker.js', { type: 'module' });
-  try {
-    const answer = await new Promise<Answer>((resolve, reject) => {
-      worker.onmessage = ({ data }: MessageEvent<Answer>) => resolve(data);
-      worker.onerror = ({ message }) => reject(new Error(message || 'the reader of sheets ended'));
-      worker.postMessage(order, [packed.buffer]);
-    });
-    if ('fault' in answer)
-      throw answer.fault === 'timeout'
-        ? new XrError('timeout')
-        : new ZipError(answer.fault as ZipFault, path);
-    zip.used += answer.used;
-    return answer.result as Result<J>;
-  } finally {
-    worker.terminate();
-  }
-}
-
-const PIECE = 512 * 1024;
-
-async function copyOf(bytes: Uint8Array): Promise<Uint8Array<ArrayBuffer>> {
-  const tick = makeCtl();
-  const copy = new Uint8Array(bytes.length);
-  for (let at = 0; at < bytes.length; at += PIECE) {
-    copy.set(bytes.subarray(at, at + PIECE), at);
-    await tick();
-  }
-  return copy;
+  const answer = await askWorker<Answer>('sheet-worker.js', order, [packed.buffer]);
+  if ('fault' in answer)
+    throw answer.fault === 'timeout' ? new XrError('timeout') : new ZipError(answer.fault as ZipFault, path);
+  zip.used += answer.used;
+  return answer.result as Result<J>;
 }

@@ -17,3 +17,16 @@ export function makeCtl(start = performance.now()): Tick {
     last = performance.now();
   };
 }
+
+const PIECE = 512 * 1024;
+
+/** A copy that another thread may take over; a long one takes longer than a frame. */
+export async function copyOf(bytes: Uint8Array): Promise<Uint8Array<ArrayBuffer>> {
+  const tick = makeCtl();
+  const copy = new Uint8Array(bytes.length);
+  for (let at = 0; at < bytes.length; at += PIECE) {
+    copy.set(bytes.subarray(at, at + PIECE), at);
+    await tick();
+  }
+  return copy;
+}

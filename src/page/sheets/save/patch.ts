@@ -1,6 +1,6 @@
 import { UNPACKED } from '../../../shared/office/limits.ts';
 import { dirOf, relsPathFor, resolvePart } from '../../../shared/office/relationships.ts';
-import { openZip, rewrite, type ZipPackage } from '../../../shared/office/zip.ts';
+import { type Content, openZip, rewrite, type ZipPackage } from '../../../shared/office/zip.ts';
 import type { EditsBySheet } from '../edits/cell-edits.ts';
 import { formulaFault } from '../edits/formula-fault.ts';
 import { makeCtl, type Tick } from '../reader/pace.ts';
@@ -33,7 +33,7 @@ async function patch(bytes: Uint8Array, edits: EditsBySheet, names: readonly str
   const zip = openZip(bytes, UNPACKED.total);
   const found = await readXlsxPackage(zip);
   checkPackageMatches(found, names);
-  const changes = new Map<string, string | Uint8Array | null>();
+  const changes = new Map<string, Content | null>();
   for (const index of edits.keys()) await patchOne(zip, found, index, edits, changes, tick);
   const workbook = zip.entry(found.workbook)!;
   changes.set(workbook.name, setFullCalcOnLoad(await zip.text(workbook)));
@@ -46,7 +46,7 @@ async function patchOne(
   { sheets }: SheetsPackage,
   index: number,
   edits: EditsBySheet,
-  changes: Map<string, string | Uint8Array | null>,
+  changes: Map<string, Content | null>,
   tick: Tick,
 ) {
   const sheet = sheets[index];
@@ -68,7 +68,7 @@ async function patchOne(
 async function dropCalcChains(
   zip: ZipPackage,
   { workbook, calcChains }: SheetsPackage,
-  changes: Map<string, string | Uint8Array | null>,
+  changes: Map<string, Content | null>,
 ) {
   if (!calcChains.length) return;
   const change = async (path: string, isGone: (attrs: Map<string, string>) => boolean) => {

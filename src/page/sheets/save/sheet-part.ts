@@ -1,5 +1,5 @@
 import { XML } from '../../../shared/office/package-parts.ts';
-import { TextDecoder, TextEncoder } from '../../../shared/web.ts';
+import { TextDecoder } from '../../../shared/web.ts';
 import type { CellEdit } from '../edits/typed.ts';
 import type { Tick } from '../reader/pace.ts';
 import { COLS, decodeRange, refOf } from '../reader/references.ts';
@@ -27,15 +27,14 @@ interface Layout {
 type RowEdits = Map<number, CellEdit>;
 
 const decoder = new TextDecoder();
-const encoder = new TextEncoder();
 const broken = () => new Error('XML parse error');
 
-/** Changes cells of a worksheet in its bytes. Only their rows are read as text; all the rest is copied. */
+/** Changes cells of a worksheet, whose pieces follow. Only their rows are read as text; all the rest stays in its bytes. */
 export async function patchSheet(
   part: Uint8Array,
   edits: ReadonlyMap<number, CellEdit>,
   tick: Tick,
-): Promise<Uint8Array> {
+): Promise<(string | Uint8Array)[]> {
   const bytes = asUtf8(part);
   const layout = await findRows(bytes, tick);
   const textAt = ({ start, end }: Place) => decoder.decode(bytes.subarray(start, end));
@@ -80,7 +79,7 @@ export async function patchSheet(
   if (data.isSelf) {
     const content = added.map(([r, row]) => newRow(r, row, prefix)).join('');
     if (content) pieces.put(data, `${dataTag.replace(/\s*\/>$/, '>')}${content}</${prefix}sheetData>`);
-    return pieces.joined();
+    return pieces.inOrder();
   }
   const followers = rows.toSorted((a, b) => a.r - b.r);
   let next = 0;
@@ -89,7 +88,7 @@ export async function patchSheet(
     const at = followers[next]?.start ?? data.rowsEnd;
     pieces.put({ start: at, end: at }, newRow(r, row, prefix));
   }
-  return pieces.joined();
+  return pieces.inOrder();
 }
 
 async function findRows(bytes: Uint8Array, tick: Tick): Promise<Layout> {
@@ -192,21 +191,14 @@ class Pieces {
       : 0;
     this.put({ start: 0, end }, declared(decoder.decode(this.bytes.subarray(0, end))));
   }
-  joined(): Uint8Array {
+  inOrder(): (string | Uint8Array)[] {
     this.changes.sort((a, b) => a.start - b.start || a.end - b.end);
-    const parts: Uint8Array[] = [];
     let at = 0;
-    for (const { start, end, text } of this.changes) {
-      parts.push(this.bytes.subarray(at, start), encoder.encode(text));
+    const pieces = this.changes.flatMap(({ start, end, text }) => {
+      const before = this.bytes.subarray(at, start);
       at = end;
-    }
-    parts.push(this.bytes.subarray(at));
-    const whole = new Uint8Array(parts.reduce((sum, { length }) => sum + length, 0));
-    let length = 0;
-    for (const part of parts) {
-      whole.set(part, length);
-      length += part.length;
-    }
-    return whole;
+      return [before, text];
+    });
+    return [...pieces, this.bytes.subarray(at)];
   }
 }

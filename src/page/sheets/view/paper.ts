@@ -62,11 +62,17 @@ export class Paper {
     frame.vp.ariaColCount = String(plan.C);
   }
 
-  /** How far the cells are scrolled, in pixels of the sheet. Asking the window itself would lay it out first. */
+  /**
+   * How far the cells are scrolled, in pixels of the sheet and in those of the scroll bars. Asking the window itself
+   * would lay it out first.
+   */
   scrolled = { x: 0, y: 0 };
+  bars = { left: 0, top: 0 };
   readScroll() {
     const { scrollLeft, scrollTop } = this.frame.vp;
-    this.scrolled = { x: this.tracks.x.toSheet(Math.abs(scrollLeft)), y: this.tracks.y.toSheet(scrollTop) };
+    const [left, top] = [Math.abs(scrollLeft), scrollTop];
+    this.bars = { left, top };
+    this.scrolled = { x: this.tracks.x.toSheet(left), y: this.tracks.y.toSheet(top) };
   }
   /** In pixels of the scroll bars. */
   scrollTo({ left, top }: { left: number; top: number }) {

@@ -359,6 +359,7 @@ export class SheetView {
 
   setEditing(isOn: boolean) {
     this.box.commit();
+    if (isOn === this.isEditing) return;
     this.isEditing = isOn;
     this.resize();
     this.draw();
@@ -392,13 +393,11 @@ export class SheetView {
   // --- For its owner
 
   state(): ViewState {
-    const { vp } = this.frame;
     const { active, range } = this.selection;
     return {
       sheet: this.current,
       zoom: this.zoom,
-      left: Math.abs(vp.scrollLeft),
-      top: vp.scrollTop,
+      ...this.paper.bars,
       active: { ...active },
       range: { ...range },
     };

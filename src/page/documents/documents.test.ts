@@ -112,13 +112,13 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await page.locator('#filesOverview').waitFor();
   });
 
-  await t.test("a document that is too large to be shown can't be edited either", async () => {
+  await t.test("what can't be shown can't be edited either", async () => {
     const edit = page.locator('#filesHead [data-do="edit"]');
     await page.locator('.file-row', { hasText: 'Sheet 3' }).click();
     await edit.waitFor();
     await page.locator('.file-row', { hasText: 'Sheet 4' }).click();
     await page.locator('#filesBody [data-open-external]').waitFor();
-    assert.equal(await edit.count(), 0);
+    await edit.waitFor({ state: 'detached' });
   });
 
   await t.test('many marks take one request, and tell what had no room', async () => {

@@ -7,6 +7,8 @@ export const opened = {
   /** Counts openings and closings: what an older one still answers is dropped. */
   turn: 0,
   editing: false,
+  /** A card says why it can't be shown. */
+  failed: false,
   /** It has edits that aren't saved. */
   dirty: false,
 };

@@ -69,6 +69,8 @@ export interface ViewerOptions {
 }
 
 export interface ViewerHandle {
+  /** False where a card says why the file can't be shown. */
+  isShown(): boolean;
   save(): Promise<boolean>;
   isDirty(): boolean;
   reload(): Promise<void>;

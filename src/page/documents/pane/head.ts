@@ -13,7 +13,6 @@ import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
-import { isTooBig } from '../../viewer/formats.ts';
 import { FileViewer } from '../../viewer/viewer.ts';
 import { answered, done, refusalText } from '../answers.ts';
 import { originText, typeLabel } from '../facts.ts';
@@ -106,7 +105,7 @@ function actions(file: FmFile): Html[] {
     !editing &&
       !history.file &&
       FileViewer.canEdit(file) &&
-      (target || !isTooBig(file.ext, file.size)) &&
+      (target || !opened.failed) &&
       action('edit', 'pencil', target ? t('fm.convert.editAs', { ext: target }) : t('fm.action.edit')),
     hasVersions(file) &&
       (editing

@@ -69,7 +69,7 @@ export async function showFile(file: FmFile) {
 export const closeFile = () => change(null);
 
 function change(file: FmFile | null) {
-  Object.assign(opened, { file, turn: opened.turn + 1, editing: false, dirty: false });
+  Object.assign(opened, { file, turn: opened.turn + 1, editing: false, failed: false, dirty: false });
   vacate();
   showGone(false);
   element('filesBody').hidden = !file;
@@ -92,9 +92,13 @@ const whileOpen = () => {
   return () => turn === opened.turn;
 };
 
-function mount(file: FmFile) {
+async function mount(file: FmFile) {
   const host = element('filesBody').querySelector<HTMLElement>('.document-host')!;
-  return mountView(host, { file, api: { ...API.fm, stat: look }, ...listeners(whileOpen()) });
+  const isOpen = whileOpen();
+  await mountView(host, { file, api: { ...API.fm, stat: look }, ...listeners(isOpen) });
+  if (!isOpen() || viewer?.isShown() !== false) return;
+  opened.failed = true;
+  openedEdited();
 }
 
 /** Shows a file in the document's place until that is vacated. */

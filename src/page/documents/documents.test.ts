@@ -112,6 +112,16 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await page.locator('#filesOverview').waitFor();
   });
 
+  await t.test('the bin is for the document that a key has just gone to', async () => {
+    await page.locator('.file-row', { hasText: 'Sheet 2' }).first().click();
+    await page.evaluate(() => {
+      for (const key of ['ArrowDown', 'Delete'])
+        document.dispatchEvent(new KeyboardEvent('keydown', { key }));
+    });
+    await page.locator('#modalOverlay', { hasText: 'Sheet 3.csv' }).waitFor();
+    await page.locator('#modalOverlay button').first().click();
+  });
+
   await t.test("what can't be shown can't be edited either", async () => {
     const edit = page.locator('#filesHead [data-do="edit"]');
     await page.locator('.file-row', { hasText: 'Sheet 3' }).click();

@@ -1,6 +1,6 @@
 /** The keys of the screen. Menus and dialogs have their own, and come first. */
 import { isShown } from './library.ts';
-import { choose, cursorIndex, moveCursor, open } from './list/list.ts';
+import { choose, cursorIndex, fileAtHand, moveCursor, open } from './list/list.ts';
 import { list, listing, selectedFiles } from './listing.ts';
 import { isInContent, searchContent } from './modes.ts';
 import { opened } from './opened.ts';
@@ -46,7 +46,8 @@ function onKey(event: KeyboardEvent): boolean {
   }
   if (key === 'Delete' && !isEditable(focused) && !isInDocument) {
     const chosen = selectedFiles();
-    const files = chosen.length ? chosen : opened.file ? [opened.file] : [];
+    const atHand = fileAtHand();
+    const files = chosen.length || !atHand ? chosen : [atHand];
     void trashFiles(files);
     return files.length > 0;
   }

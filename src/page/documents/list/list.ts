@@ -141,17 +141,23 @@ export function moveCursor(step: 1 | -1) {
   if (last < 0) return;
   const next = at.cursor < 0 ? (step > 0 ? 0 : last) : at.cursor + step;
   setCursor(Math.max(0, Math.min(last, next)));
-  clearTimeout(openTimer);
+  stopOpening();
   openTimer = setTimeout(open, OPEN_MS);
 }
 
+/** The document that a key has just gone to, and which opens in a moment; else the open one. */
+export const fileAtHand = (): FmFile | null => (openTimer && filesNow()[at.cursor]) || opened.file;
+
 /** Opens the document at the cursor now. */
 export function open() {
-  clearTimeout(openTimer);
+  stopOpening();
   const file = filesNow()[at.cursor];
   if (file) void openFile(file);
 }
-export const stopOpening = () => clearTimeout(openTimer);
+export function stopOpening() {
+  clearTimeout(openTimer);
+  openTimer = undefined;
+}
 
 /** Drawn above and below what is seen. */
 const MARGIN = 200;

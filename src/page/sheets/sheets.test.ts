@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { withoutBrowser } from '../../../test/kit/browser.ts';
 import { compose, openViewer, saved } from '../../../test/kit/viewer.ts';
 import { workbook } from '../../../test/kit/workbook.ts';
+import { relationships } from '../../shared/office/package-parts.ts';
 import { openZip } from '../../shared/office/zip.ts';
 
 const skip = { skip: withoutBrowser };
@@ -232,6 +233,38 @@ test('cells are chosen, copied and found by mouse and keyboard', skip, async t =
   assert.equal(await page.getByRole('option').count(), 0);
   await page.mouse.move(place.x + place.width * 2 + 20, place.y + 5);
   await page.getByText('Đã gồm phụ cấp.').waitFor();
+});
+
+test('what is typed while another sheet is being read goes into no cell', skip, async t => {
+  const root =
+    'xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"';
+  const { page, press, cells } = await openSheet(t, {
+    sheet: ROWS,
+    parts: [
+      [
+        'xl/workbook.xml',
+        `<workbook ${root}><sheets><sheet name="Một" r:id="r1"/><sheet name="Hai" r:id="r4"/></sheets></workbook>`,
+      ],
+      relationships('xl/_rels/workbook.xml.rels', [
+        ['r1', 'worksheet', 'worksheets/sheet1.xml'],
+        ['r4', 'worksheet', 'worksheets/sheet2.xml'],
+      ]),
+      ['xl/worksheets/sheet2.xml', `<worksheet ${root}>${ROWS.replaceAll('Tên', 'Hai')}</worksheet>`],
+    ],
+  });
+  await page.evaluate(() => handle.setEditing(true));
+  await page.locator('.xr-c', { hasText: 'Tên' }).click();
+  const before = await cells();
+  await page.evaluate(() => {
+    const key = { key: 'PageDown', ctrlKey: true, bubbles: true };
+    document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', key));
+    document.execCommand('insertText', false, 'lạc');
+  });
+  await page.locator('.xr-c', { hasText: 'Hai' }).first().waitFor();
+  await press('Enter', 'Control+PageUp');
+  await page.locator('.xr-c', { hasText: 'Tên' }).waitFor();
+  assert.deepEqual(await cells(), before);
+  assert.equal(await page.evaluate(() => handle.isDirty()), false);
 });
 
 test('a sheet of a million rows is reached to its end at any size', skip, async t => {

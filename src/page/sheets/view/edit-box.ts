@@ -146,9 +146,11 @@ export class EditBox {
     const isChanged = this.isTyping();
     const text = this.field.value;
     this.close();
-    if (isChanged) {
-      this.deps.editor()?.commit(r, c, text);
-      const fault = this.deps.editor()?.faultOf(text);
+    const editor = isChanged ? this.deps.editor() : null;
+    if (editor) {
+      editor.commit(r, c, text);
+      // That other parts rely on the cell may have become known while it was typed.
+      const fault = editor.canEdit(r, c) ? editor.faultOf(text) : this.deps.refusal;
       if (fault) this.deps.flash(fault);
     }
     this.deps.changed(r);

@@ -105,6 +105,7 @@ export class Pointer {
       const range = { r0: 0, c0: 0, r1: plan.R - 1, c1: plan.C - 1 };
       return view.setSelection({ ...view.selection, active: first, anchor: first, range });
     }
+    this.stop(); // a button that was let go outside the window isn't always heard of
     this.drag = { kind: isCell(hit) ? 'cell' : hit.r === undefined ? 'column' : 'row', last: null };
     if (isCell(hit)) view.select(hit, { extend: event.shiftKey, show: false });
     else {

@@ -83,7 +83,9 @@ export class SheetView {
     this.box = new EditBox(this.frame.box, {
       shown: () => this.shown,
       active: () => this.selection.active,
-      editor: () => (this.isEditing ? options.editor : null) ?? null,
+      // While another sheet is being read, nothing is typed into either.
+      editor: () =>
+        (this.isEditing && this.shown?.sheet.index === this.current ? options.editor : null) ?? null,
       boxOf: cell => this.paper.boxOf(cell),
       show: cell => this.paper.show(cell),
       typing: text => this.info.showValue(text),
@@ -137,6 +139,7 @@ export class SheetView {
     const isFirst = this.current < 0;
     const isCurrent = () => own === this.newest && !this.isDestroyed;
     this.current = index;
+    if (this.shown) this.box.place();
     this.drawTabs();
     if (!this.book.isLoaded(index)) this.showMessage(t('fm.xr.loadingSheet'), true);
     try {

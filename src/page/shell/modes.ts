@@ -69,7 +69,7 @@ export async function setRail(mode: WindowMode, aiOnly = false): Promise<boolean
   return true;
 }
 
-/** For what loads the page anew: ends the screen. Answers false when the user stays, as above. */
+/** For what loads the page or starts the program anew: ends the screen. Answers false when the user stays, as above. */
 export async function leaveScreen(): Promise<boolean> {
   const { mayLeave, hide } = screens.get(state.railMode) ?? {};
   if (mayLeave && !(await mayLeave())) return false;

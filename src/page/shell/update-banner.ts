@@ -6,6 +6,7 @@ import { iconButton } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
+import { leaveScreen } from './modes.ts';
 
 let update: UpdateInfo | null = null;
 let progress: UpdateState | null = null;
@@ -36,7 +37,10 @@ export function setUpUpdateBanner() {
 
 async function act() {
   if (!update) return;
-  if (progress?.status === 'ready') return void API.installUpdate();
+  if (progress?.status === 'ready') {
+    if (await leaveScreen()) await API.installUpdate(); // which starts the program again
+    return;
+  }
   progress = { status: 'downloading', percent: 0 };
   draw();
   progress = (await quietly(API.downloadUpdate(update.url))) ?? { status: 'error' };

@@ -47,7 +47,7 @@ function prepare() {
 }
 
 test('what comes late changes nothing that is newer', { skip: withoutBrowser }, async t => {
-  const { page } = await openScripted(t, prepare);
+  const { page, tell } = await openScripted(t, prepare);
   await page.click('#railFiles');
   await page.locator('.file-row').first().click();
   await page.locator('.file-row').last().click();
@@ -72,7 +72,7 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     assert.ok(await page.isDisabled('[data-do="save"]'));
   });
 
-  await t.test('a new load of the page, which would take unsaved edits', async () => {
+  await t.test('a new start of the page, which would take unsaved edits', async () => {
     await field.fill('unsaved');
     const [question] = await Promise.all([
       page.waitForEvent('dialog'),
@@ -81,13 +81,25 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     assert.equal(question.type(), 'beforeunload');
     await question.dismiss();
 
+    const stay = page.locator('#modalOverlay .dialog-actions button').first();
+    await tell('onUpdateAvailable', {
+      available: true,
+      version: '2.0.0',
+      current: '1.0.0',
+      mandatory: false,
+      url: '',
+    });
+    await tell('onUpdateProgress', { status: 'ready' });
+    await page.click('#updateAction');
+    await stay.click();
+
     await page.click('#railAvatar');
     await page.click('#settingsBtn');
     await page.click('#settingsLanguage');
     await page.keyboard.press('ArrowDown');
     const change = page.getByRole('button', { name: 'OK', exact: true });
     await change.click();
-    await page.locator('#modalOverlay .dialog-actions button').first().click();
+    await stay.click();
     assert.equal(await field.inputValue(), 'unsaved');
     await change.click();
     const loaded = page.waitForEvent('load');

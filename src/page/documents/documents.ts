@@ -61,7 +61,7 @@ const show = () =>
   refresh(Promise.all([library.roots.length ? null : loadRoots(), loadRecent(), loadMarks()]));
 
 /** Comes to the screen with this document open; false when the library doesn't hold it, or the user stays. */
-export async function showInDocuments(path: string): Promise<boolean> {
+async function showInDocuments(path: string): Promise<boolean> {
   const found = fileAt(path) ?? (await quietly(API.fm.locate(path)));
   if (!found || !(await setRail('files'))) return false;
   if (!library.files.has(found.id)) changeFiles({ put: [found] });

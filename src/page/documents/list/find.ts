@@ -10,7 +10,7 @@ type Filters = Pick<typeof listing, 'query' | 'source' | 'sourceKey' | 'tag' | '
 type Marks = Pick<typeof marks, 'stars' | 'tags' | 'collections' | 'used'>;
 
 /** Where a document has come from, against the chosen source. */
-export function isFromSource(source: FmSource | undefined, { source: mode, sourceKey }: Filters): boolean {
+function isFromSource(source: FmSource | undefined, { source: mode, sourceKey }: Filters): boolean {
   const isReceived = source?.direction === 'in';
   if (mode !== 'all' && isReceived !== (mode === 'in')) return false;
   if (!sourceKey) return true;

@@ -62,6 +62,28 @@ test('search in the messages of every chat', { skip: withoutBrowser }, async t =
   });
 });
 
+test('a message that was found is shown, however old it is', { skip: withoutBrowser }, async t => {
+  const { page } = await openScripted(t, () => {
+    const message = (id: string) => ({
+      id,
+      peerId: '4',
+      text: id,
+      kind: 'text',
+      out: false,
+      ts: 1,
+      state: 'read',
+    });
+    talvero.searchMessages = async () => [message('old')];
+    talvero.getMessages = async (_: string, { before = '' } = {}) =>
+      before
+        ? { items: [message('old')], hasMore: false }
+        : { items: Array.from({ length: 200 }, (_, i) => message(`new ${i}`)), hasMore: true };
+  });
+  await page.fill('#searchInput', 'old');
+  await page.click('#msgResults [data-hit]');
+  await page.locator('[id="m:old"]').waitFor();
+});
+
 test('search in the open chat', { skip: withoutBrowser }, async t => {
   const { page } = await openScripted(t);
   await page.click('#chatList [data-chat="4"]');

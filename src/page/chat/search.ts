@@ -2,7 +2,7 @@
 import { isNoteChat } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { avatar } from '../people.ts';
-import { API, answerOf, type ChatRecord, findChat, state } from '../state.ts';
+import { API, activeChat, answerOf, type ChatRecord, findChat, state } from '../state.ts';
 import { fmtTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { on } from '../ui/on.ts';
@@ -11,7 +11,7 @@ import { t } from '../ui/texts.ts';
 import { openChat } from './open.ts';
 import { refreshNotes } from './own-chats.ts';
 import { previewText } from './preview.ts';
-import { jumpToMsg } from './timeline.ts';
+import { findMessage } from './timeline.ts';
 
 const WAIT_MS = 200;
 const MAX_HITS = 30;
@@ -29,7 +29,8 @@ export function setUpSearch() {
     '[data-chat]': async row => {
       const { chat, hit } = row.dataset;
       await openChat(chat!);
-      if (state.activeId === chat) jumpToMsg(hit!);
+      const open = activeChat();
+      if (open && open.id === chat) await findMessage(open, hit!);
     },
   });
 }

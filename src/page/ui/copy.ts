@@ -4,5 +4,5 @@ import { appToast } from './toast.ts';
 export const copyText = (text: string, said = t('copy.done')) =>
   navigator.clipboard.writeText(text).then(
     () => appToast(said),
-    () => {}, // nothing is lost: the text is still there to select
+    () => appToast(t('app.failed')),
   );

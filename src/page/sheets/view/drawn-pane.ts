@@ -130,16 +130,18 @@ export class DrawnPane {
     const wanted = new Map<number, Element | null>();
     const fresh: { key: number; markup: Html }[] = [];
     const ground = { ...this.origin, span: this.pane.span };
+    let isAllNew = true;
     for (const key of cellsFor(shown, range, this.pane.span)) {
       if (wanted.has(key)) continue;
       const known = this.drawn.get(key);
       wanted.set(key, known ?? null);
+      if (known) isAllNew = false;
       if (known !== undefined) continue;
       const markup = drawCell(shown, Math.floor(key / COLS), key % COLS, ground);
       if (shown.looks.conditional?.isUnfinished) this.late.add(key);
       if (markup) fresh.push({ key, markup });
     }
-    if (fresh.length === wanted.size) this.cells.replaceChildren();
+    if (isAllNew) this.cells.replaceChildren();
     else for (const [key, element] of this.drawn) if (element && !wanted.has(key)) element.remove();
     append(this.cells, html`${fresh.map(({ markup }) => markup)}`);
     let element = this.cells.lastElementChild;

@@ -65,7 +65,11 @@ export class SheetView {
   readonly popups: Popups;
   private readonly info: InfoBar;
   private readonly pointer: Pointer;
-  private readonly resized = new ResizeObserver(() => this.drawSoon());
+  private readonly resized = new ResizeObserver(() => {
+    this.isResized = true;
+    this.drawSoon();
+  });
+  private isResized = false;
   private readonly drawSoon = everyFrame(() => this.redraw());
   private isEditing = false;
   private isDestroyed = false;
@@ -231,10 +235,10 @@ export class SheetView {
     return planOf(this.book, sheet, heightsOf.get(sheet)!, { zoom, room, isEditing });
   }
 
-  /** The room of the window may have changed. */
   private redraw() {
     if (!this.shown || this.isDestroyed) return;
-    if (this.paper.hasNewRoom()) this.resize();
+    if (this.isResized && this.paper.hasNewRoom()) this.resize();
+    this.isResized = false;
     this.paper.catchUp();
     this.draw();
   }

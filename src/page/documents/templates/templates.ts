@@ -38,7 +38,7 @@ export async function openTemplates(known?: readonly FmTemplate[]) {
   let templates = known;
 
   on(dialog.element, 'click', {
-    '#templatesFolder': () => API.fm.tplReveal(),
+    '#templatesFolder': async () => (await API.fm.tplReveal()) || tell(t('app.failed')),
     '[data-template]': card => choose(templates!.find(({ id }) => id === card.dataset.template)!),
   });
   walkRows(dialog.element, '[data-template]');

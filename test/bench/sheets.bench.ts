@@ -1,6 +1,7 @@
 /**
  * A list of 100,000 × 20 cells in the viewer, from opening it to the saved edit, and scrolled with 50 conditional formats.
- * Beside it the spreadsheet library only reads the file, and a page only fills as many plain boxes with text.
+ * Beside it the spreadsheet library only reads the file, the browser only compresses its sheet, and a page only fills as
+ * many plain boxes with text.
  */
 import type { TestContext } from 'node:test';
 import { build } from 'esbuild';
@@ -39,7 +40,8 @@ interface Result {
 async function measure(t: TestContext) {
   const { page, put } = await openViewer(t);
   const bytes = await bigWorkbook(ROWS);
-  const unpacked = openZip(bytes).entries.reduce((sum, { size }) => sum + size, 0);
+  const zip = openZip(bytes);
+  const unpacked = zip.entries.reduce((sum, { size }) => sum + size, 0);
   await put('big.xlsx', bytes);
   await put('rules.xlsx', await bigWorkbook(ROWS, RULES.join('')));
   const { outputFiles } = await build({
@@ -115,6 +117,13 @@ async function measure(t: TestContext) {
         host.remove();
         return most;
       },
+      compress: () => {
+        const { data } = shelf.get('sheet1.xml')!;
+        const packed = new Blob([data as BlobPart])
+          .stream()
+          .pipeThrough(new CompressionStream('deflate-raw'));
+        return new Response(packed).arrayBuffer();
+      },
       library: async () => void (globalThis as any).readWithLibrary(shelf.get('big.xlsx')!.data),
     };
     const measured = async (name: string): Promise<Result> => {
@@ -162,6 +171,8 @@ async function measure(t: TestContext) {
   const select = await least('select');
   const memory = (await memoryOf(page)) - before;
   const boxes = await least('boxes');
+  await put('sheet1.xml', await zip.bytes(zip.entry('xl/worksheets/sheet1.xml')!));
+  const compress = await least('compress', 2);
   const script = { contentType: 'text/javascript', body: outputFiles[0]!.text };
   await page.route('**/library.js', route => route.fulfill(script));
   await page.addScriptTag({ url: '/library.js' });
@@ -178,7 +189,8 @@ async function measure(t: TestContext) {
   show('Slowest frame of scrolling', roll, frame);
   show('Slowest frame of turning pages', turn, frame);
   show('Slowest frame of choosing cells', select, frame);
-  show('One edit is written', save, '<= 2000 ms', longest(save, 100));
+  const bare = ` (compressing the same sheet alone: ${compress.ms.toFixed()} ms)`;
+  show('One edit is written', save, '<= 2000 ms', bare + longest(save, 100));
   console.log(`Memory ${(memory / unpacked).toFixed(1)} × the unpacked text, goal <= 5`);
 }
 

@@ -128,7 +128,15 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
     },
     settle: () => current.view.box.commit(),
     isDirty: () => edits.isDirty() || current.view.box.isTyping(),
-    payload: () => saveSheets({ bytes, edits: edits.beginWrite(), names: namesOf(current.book) }),
+    async payload() {
+      const { book, view } = current;
+      view.flash(t('fm.edit.saving'));
+      try {
+        return await saveSheets({ bytes, edits: edits.beginWrite(), names: namesOf(book) });
+      } finally {
+        view.flash('');
+      }
+    },
     async committed(payload) {
       bytes = payload as Uint8Array;
       edits.endWrite();

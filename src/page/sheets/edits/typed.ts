@@ -1,6 +1,7 @@
 /** What a typed text means in a cell, and the text that typing begins with. */
 import { isDateFmt } from '../reader/number-codes.ts';
 import { formatNumber } from '../reader/number-format.ts';
+import { serialOf } from '../reader/serial.ts';
 import type { BookEnv, CellSource } from '../types.ts';
 
 /** What a cell is to hold; `raw` is the text as it was typed. */
@@ -50,15 +51,11 @@ function isDayFirst(format: string): boolean {
   return day >= 0 && day < code.indexOf('m');
 }
 
-const DAY_MS = 86_400_000;
-const DAY_0 = Date.UTC(1899, 11, 30);
-const DAYS_TO_1904 = 1462;
-
 /** Days as spreadsheets count them; null for a date that doesn't exist. */
 export function dateSerial(y: number, m: number, d: number, date1904 = false): number | null {
   const date = new Date(Date.UTC(y, m - 1, d));
   if (y < 1900 || y > 9999 || date.getUTCMonth() !== m - 1 || date.getUTCDate() !== d) return null;
-  return (date.getTime() - DAY_0) / DAY_MS - (date1904 ? DAYS_TO_1904 : 0);
+  return serialOf(date.getTime(), date1904);
 }
 
 /** The text that an edit of a stored cell begins with. */

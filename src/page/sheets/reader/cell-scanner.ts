@@ -4,12 +4,10 @@ import { CELL, type CellType, type RowEntry } from '../types.ts';
 import type { CellListBuilder } from './cell-lists.ts';
 import { LIM } from './limits.ts';
 import { COLS, decodeRange, ROWS } from './references.ts';
+import { serialOf } from './serial.ts';
 import type { TagScanner } from './tag-scanner.ts';
 
 const decoder = new TextDecoder();
-const DAY_MS = 86_400_000;
-const DAY_0 = Date.UTC(1899, 11, 30);
-export const DAYS_TO_1904 = 1462;
 
 type Kind = 'n' | 's' | 'str' | 'inlineStr' | 'b' | 'e' | 'd';
 const KINDS: Kind[] = ['s', 'str', 'b', 'e', 'd', 'inlineStr'];
@@ -161,7 +159,7 @@ export class CellScanner {
       case 'inlineStr':
         return this.ownText(from, to);
       case 'd': {
-        const serial = serialOfDate(this.textOf(from, to)) - (this.date1904 ? DAYS_TO_1904 : 0);
+        const serial = serialOf(timeOf(this.textOf(from, to)), this.date1904);
         return Number.isNaN(serial) ? this.ownText(from, to) : [CELL.number, serial];
       }
     }
@@ -225,7 +223,7 @@ function readNumber(bytes: Uint8Array, from: number, to: number): number {
 }
 
 /** Of an ISO date; without an offset it's taken as UTC. */
-function serialOfDate(text: string): number {
+function timeOf(text: string): number {
   const isLocal = /T[^Z+-]*$/i.test(text);
-  return (Date.parse(isLocal ? `${text}Z` : text) - DAY_0) / DAY_MS;
+  return Date.parse(isLocal ? `${text}Z` : text);
 }

@@ -12,21 +12,19 @@ test('an ordinary browser hands over what is dropped and picked', { skip: withou
   const { page, home } = await openDesk(t);
   const report = join(home, 'Báo cáo.txt');
   writeFileSync(report, 'Doanh thu tháng mười');
-  const dropped = page.evaluate(
-    () =>
-      new Promise<string[]>(resolve => {
-        addEventListener('drop', event =>
-          resolve([...event.dataTransfer!.files].map(talvero.getPathForFile)),
-        );
-      }),
-  );
+  // Two trips: nothing may be dropped before the page listens.
+  const dropped = await page.evaluateHandle(() => ({
+    paths: new Promise<string[]>(resolve => {
+      addEventListener('drop', event => resolve([...event.dataTransfer!.files].map(talvero.getPathForFile)));
+    }),
+  }));
   const hand = await page.context().newCDPSession(page);
   for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
     await hand.send('Input.dispatchDragEvent', {
       ...{ type, x: 600, y: 300 },
       data: { items: [], files: [report], dragOperationsMask: 1 },
     });
-  const [copy] = await dropped;
+  const [copy] = await dropped.evaluate(({ paths }) => paths);
   assert.match(copy!, /\/Báo cáo\.txt$/);
   assert.equal(readFileSync(copy!, 'utf8'), 'Doanh thu tháng mười');
 

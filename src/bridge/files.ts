@@ -68,7 +68,10 @@ export function createFiles(call: Call, token: string) {
       });
       void locate(files).then(found => {
         files.forEach((file, i) => void paths.set(file, found[i] ?? ''));
-        target.dispatchEvent(again);
+        // What lay there may have been drawn anew meanwhile, and nobody hears of a drop outside the page.
+        const isThere = target instanceof Node && target.isConnected;
+        const now = isThere ? target : document.elementFromPoint(clientX, clientY);
+        (now ?? document).dispatchEvent(again);
       });
     },
   };

@@ -33,11 +33,15 @@ test('a PDF is read by keyboard, page after page', { skip: withoutBrowser }, asy
   await height(1);
 
   await view.focus();
-  // It scrolls first, and would go on doing so over what follows.
-  const scrolled = view.evaluate(element => new Promise(done => element.addEventListener('scrollend', done)));
   await page.keyboard.press('PageDown');
-  await scrolled;
-  await shows('Page 1/3');
+  await shows('Page 1/3'); // it scrolls first, and would go on doing so over what follows
+  await page.waitForFunction(() => document.querySelector('.fv-pdf')!.scrollTop > 0);
+  await view.evaluate(async element => {
+    for (let before = -1; before !== element.scrollTop; ) {
+      before = element.scrollTop;
+      await new Promise(done => setTimeout(done, 200));
+    }
+  });
   await view.evaluate(element => element.scrollTo(0, element.scrollHeight));
   await page.keyboard.press('PageDown');
   await shows('Page 2/3');

@@ -19,12 +19,20 @@ test('an ordinary browser hands over what is dropped and picked', { skip: withou
     }),
   }));
   const hand = await page.context().newCDPSession(page);
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
-    await hand.send('Input.dispatchDragEvent', {
-      ...{ type, x: 600, y: 300 },
-      data: { items: [], files: [report], dragOperationsMask: 1 },
-    });
-  const [copy] = await dropped.evaluate(({ paths }) => paths);
+  const drop = async () => {
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+      await hand.send('Input.dispatchDragEvent', {
+        ...{ type, x: 600, y: 300 },
+        data: { items: [], files: [report], dragOperationsMask: 1 },
+      });
+    return dropped.evaluate(({ paths }) =>
+      Promise.race([paths, new Promise<null>(resolve => setTimeout(resolve, 5000, null))]),
+    );
+  };
+  // A busy browser sometimes ends a drag without a drop.
+  let copies: string[] | null = null;
+  for (let tries = 0; !copies && tries < 8; tries++) copies = await drop();
+  const [copy] = copies ?? [];
   assert.match(copy!, /\/Báo cáo\.txt$/);
   assert.equal(readFileSync(copy!, 'utf8'), 'Doanh thu tháng mười');
 

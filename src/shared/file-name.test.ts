@@ -21,6 +21,7 @@ test('a file name from outside becomes one plain name', () => {
     [`${long}.docx`, `${'a'.repeat(195)}.docx`],
     [`${long}.${'b'.repeat(16)}`, 'a'.repeat(200)],
     [`${'a'.repeat(199)}😀`, 'a'.repeat(199)],
+    [`${'.'.repeat(200)}${long}`, 'file'],
   ] as const)
     assert.equal(sanitizeFileName(name), safe, JSON.stringify(name));
 });

@@ -16,7 +16,10 @@ const HALF_CHARACTER = /[\ud800-\udbff]$/;
 const DEVICE = /^(con|prn|aux|nul|com[0-9¹²³]|lpt[0-9¹²³]|conin\$|conout\$)$/i;
 const DEVICE_FOLDER = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])$/i;
 
-const cut = (text: string, limit: number) => text.slice(0, limit).replace(HALF_CHARACTER, '');
+export const cut = (text: string, limit: number) => text.slice(0, limit).replace(HALF_CHARACTER, '');
+export const withoutInvisible = (text: string) => text.replace(INVISIBLE, '');
+/** Also "con .txt": the blanks before the first dot don't count. */
+export const isDeviceName = (name: string) => DEVICE.test(name.split('.', 1)[0]!.trimEnd());
 
 /** A name from outside as one plain file name that every system accepts. Never fails. */
 export function sanitizeFileName(name: unknown, fallback = 'file'): string {
@@ -24,13 +27,13 @@ export function sanitizeFileName(name: unknown, fallback = 'file'): string {
     .split(/[\\/]/)
     .at(-1)!
     .normalize('NFC');
-  const clean = segment.replace(FORBIDDEN, '_').replace(INVISIBLE, '').replace(TAIL, '').trimStart();
+  const clean = withoutInvisible(segment.replace(FORBIDDEN, '_')).replace(TAIL, '').trimStart();
   if (!clean) return fallback;
-  const safe = DEVICE.test(clean.split('.', 1)[0]!.trimEnd()) ? `_${clean}` : clean;
+  const safe = isDeviceName(clean) ? `_${clean}` : clean;
   if (safe.length <= FILE_LIMIT) return safe;
   const { base, extension } = splitExtension(safe);
   const kept = extension.length <= EXTENSION_LIMIT ? extension : '';
-  return (cut(kept ? base : safe, FILE_LIMIT - kept.length) + kept).replace(TAIL, '');
+  return (cut(kept ? base : safe, FILE_LIMIT - kept.length) + kept).replace(TAIL, '') || fallback;
 }
 
 /** The folder name for a chat's files. People and groups may be called anything. */

@@ -1,0 +1,57 @@
+/** Which names may pass between colleagues' computers, in either direction. */
+import { BAD_NAME, cut, isDeviceName, sanitizeFileName, withoutInvisible } from '../../shared/file-name.ts';
+import { SHARE_MAX_PATH, SHARE_MAX_SEG, SHARE_MAX_SEGS } from '../../shared/protocol.ts';
+import { EXT_CAT, extOf, isHiddenName, SKIP_DIRS } from '../library/paths.ts';
+
+/** The documents that are shared. JSON files are mostly a program's own, and may hold its secrets. */
+export const SHARE_EXTS: ReadonlySet<string> = new Set([...EXT_CAT.keys()].filter(ext => ext !== 'json'));
+const SYSTEM_FILES = ['desktop.ini', 'thumbs.db'];
+const MAX_LABEL = 60;
+// biome-ignore lint/suspicious/noControlCharactersInRegex: a tab or a line break parts words.
+const CONTROLS = /[\u0000-\u001f]/g;
+
+export const isShared = (name: string): boolean => SHARE_EXTS.has(extOf(name));
+
+/** Whether it names exactly one entry of a folder, and the same one on every system. */
+export const validSegment = (name: unknown): name is string =>
+  typeof name === 'string' &&
+  name !== '' &&
+  name.length <= SHARE_MAX_SEG &&
+  !BAD_NAME.test(name) &&
+  name === withoutInvisible(name) &&
+  // Windows drops dots and blanks at the end, which also leaves nothing of "." and "..".
+  !/^ |[. ]$/.test(name) &&
+  name === name.normalize('NFC') &&
+  !isDeviceName(name);
+
+/** Hidden, temporary and system files are never listed and never served. */
+export function hiddenSegment(name: string): boolean {
+  const lower = name.toLowerCase();
+  return isHiddenName(name) || name.startsWith('$') || SYSTEM_FILES.includes(lower) || SKIP_DIRS.has(lower);
+}
+
+/** The names on the way from a shared folder; none for the folder itself, null for a way that nobody may go. */
+export function validateRel(path: unknown): string[] | null {
+  if (relTooLarge(path)) return null;
+  if (path === '') return [];
+  const names = (path as string).split('/');
+  return names.every(name => validSegment(name) && !hiddenSegment(name)) ? names : null;
+}
+
+/** The request is malformed then, whatever the folder holds. */
+export const relTooLarge = (path: unknown): boolean =>
+  typeof path !== 'string' || path.length > SHARE_MAX_PATH || path.split('/').length > SHARE_MAX_SEGS;
+
+/** The name under which a colleague's document is stored here; null for anything but a document. */
+export function safeLocalName(name: unknown): string | null {
+  if (typeof name !== 'string' || name.length > SHARE_MAX_PATH) return null;
+  const safe = sanitizeFileName(name, '');
+  return isShared(safe) && !isHiddenName(safe) ? safe : null;
+}
+
+/** What a share is called on the screens of others. */
+export const cleanLabel = (label: unknown, fallback: string): string =>
+  cut(cleanText(label) || cleanText(fallback) || 'Share', MAX_LABEL);
+
+const cleanText = (text: unknown): string =>
+  typeof text === 'string' ? withoutInvisible(text.normalize('NFC').replace(CONTROLS, ' ')).trim() : '';

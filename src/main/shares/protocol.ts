@@ -1,0 +1,53 @@
+/**
+ * How colleagues ask each other for shared documents: one connection of the file channel for one request. Question and
+ * answer are frames like those of the chat channel (`encode`), and the bytes of a file follow the answer to `GET`. Every name and value
+ * here is relied on by colleagues' computers.
+ */
+
+export const SHARE_OPS = ['SHARES', 'LIST', 'STAT', 'GET'] as const;
+export type ShareOp = (typeof SHARE_OPS)[number];
+export const isShareOp = (op: unknown): op is ShareOp => SHARE_OPS.includes(op as ShareOp);
+
+/** Everything why a request can be refused. "denied" never tells the reason. */
+export const SERVER_CODES = ['denied', 'pending', 'notFound', 'changed', 'busy', 'tooBig', 'badReq'] as const;
+export type ShareCode = (typeof SERVER_CODES)[number];
+
+/** Size and time of a file as `STAT` told them, so that a download notices when the file has changed since. */
+export interface ShareVersion {
+  size: number;
+  mtimeMs: number;
+}
+
+/** `path` holds the names on the way from the shared folder, joined by "/"; the folder itself is the empty text. */
+export type ShareReq = { v: number; from: string } & (
+  | { op: 'SHARES' }
+  | { op: 'LIST'; share: string; path?: string; cursor?: string; limit?: number }
+  | { op: 'STAT'; share: string; path: string }
+  | { op: 'GET'; share: string; path: string; offset: number; expect: ShareVersion }
+);
+
+/** One name in a folder: `s` is its size, `m` its time to the nearest second, `big` that it can't be fetched. */
+export type ShareEntry = { n: string; t: 'd' } | { n: string; t: 'f'; s: number; m: number; big?: true };
+
+export interface SharePage {
+  entries: ShareEntry[];
+  /** The cursor of the following page. */
+  next?: string;
+  /** The folder holds more than is ever looked at. */
+  truncated?: true;
+}
+
+export interface ShareFailure {
+  ok: false;
+  code: ShareCode;
+  /** Only with "busy". */
+  retryMs?: number;
+}
+export interface ShareAnswers {
+  SHARES: { shares: { id: string; label: string; kind: 'folder' | 'templates' }[] };
+  LIST: SharePage;
+  STAT: ShareVersion & { sha256: string };
+  /** So many bytes follow. */
+  GET: { length: number };
+}
+export type ShareRes = ShareFailure | ({ ok: true } & ShareAnswers[ShareOp]);

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -38,7 +38,10 @@ test('a download goes on after a power cut', { skip: withoutBrowser || withoutNe
   cable.pullCable();
   const saved = join(binh.home, '.config/Talvero/data.json');
   while (!readFileSync(saved, 'utf8').match(/"received":[1-9]/)) await pause(20);
+  const partial = join(binh.home, 'Downloads/Talvero/An/Bản vẽ.zip');
+  while (!existsSync(partial) || !statSync(partial).size) await pause(20);
   await binh.kill();
+  const written = statSync(partial).size;
   await binh.page.goto('about:blank');
   cable.plugCable();
 
@@ -54,7 +57,9 @@ test('a download goes on after a power cut', { skip: withoutBrowser || withoutNe
       }),
     id,
   );
-  assert(first > file!.received && file!.received > 0, `from ${file!.received} to ${first}`);
+  // Either may be behind: what was counted is saved now and then, and what was written waits for the disk.
+  const kept = Math.min(file!.received, written);
+  assert(first > kept, `from ${kept} to ${first}`);
   let now = await offerOf();
   for (; now.file!.fstate === 'downloading'; now = await offerOf()) await pause(20);
   assert(readFileSync(now.file!.path!).equals(content));

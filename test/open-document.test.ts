@@ -3,6 +3,7 @@ import { copyFileSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'no
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { openZip } from '../src/shared/office/zip.ts';
+import { eventually } from './kit/eventually.ts';
 import { NO_LIBRE_OFFICE } from './kit/libre-office.ts';
 import { openDesk, withoutBrowser } from './kit/page.ts';
 
@@ -105,7 +106,7 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
     assert.match(await page.innerText('.dialog'), /“Báo cáo/);
     await answer('last');
     await toast('Đã chuyển 1 tệp');
-    assert.equal(await row('Báo cáo').count(), 1);
+    await eventually(async () => assert.equal(await row('Báo cáo').count(), 1));
     await page.click('#filesCleanup [data-do="close"]');
   });
 

@@ -245,13 +245,11 @@ test('whoever writes to somebody who has just vanished does not wait for the att
   assert.ok(
     (await send(groupId)) && (await send('chi')) && (await an.operations.postAnnouncement('Cắt điện')),
   );
-  assert.deepEqual(
-    sockets.map(socket => socket.destroyed),
-    [false],
-    'the first attempt still runs',
-  );
+  const isQueued = () => an.events.some(event => /onMessageState.*queued/.test(JSON.stringify(event)));
+  assert.ok(!isQueued(), 'the first attempt still runs');
+  await until(() => sockets.length > 0);
   for (const socket of sockets) socket.destroy();
-  await until(() => an.events.some(event => /onMessageState.*queued/.test(JSON.stringify(event))));
+  await until(isQueued);
 });
 
 test('a call is logged, and its signals reach the other page', async t => {

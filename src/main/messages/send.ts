@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { setTimeout as pause } from 'node:timers/promises';
 import type { ToPage } from '../../shared/bridge/index.ts';
 import { isLocalChat } from '../../shared/messages/chats.ts';
 import type { MessageExtras, MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
@@ -14,16 +13,14 @@ export type SendStructured = (
   extras?: MessageExtras & Partial<Pick<StoredMessage, 'ts'>>,
 ) => Promise<StoredMessage>;
 
-const PATIENCE_MS = 200;
-
 /**
- * The first attempt to deliver a message takes seconds when somebody has just vanished, such as a closed laptop. Whoever
- * wrote gets what is stored before that, and hears later what became of it.
+ * Delivering takes seconds when somebody has just vanished, such as a closed laptop. Whoever wrote gets what is stored
+ * at once, so that nothing that comes in meanwhile stands above it, and hears later what became of it.
  */
-export const answerSoon = (
+export const answerStored = (
   sent: Promise<StoredMessage>,
   stored: () => StoredMessage | undefined,
-): Promise<StoredMessage> => Promise.race([sent, pause(PATIENCE_MS).then(() => stored() ?? sent)]);
+): Promise<StoredMessage> => Promise.race([stored() ?? sent, sent]);
 
 /** Whatever users share goes this way: kept here in local chats, else to the group or the peer. */
 export function createSender(deps: {
@@ -40,7 +37,7 @@ export function createSender(deps: {
       if (group?.left) throw new Error('The group was left');
       const own: MessageExtras & { id: string } = { ...extras, id: randomUUID() };
       const sent = chat[group ? 'sendGroupRich' : 'sendRich'](chatId, kind, text, own);
-      return answerSoon(sent, () => store.getById(own.id));
+      return answerStored(sent, () => store.getById(own.id));
     }
     const message = {
       id: randomUUID(),

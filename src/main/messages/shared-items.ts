@@ -17,7 +17,7 @@ import {
   type TaskUpdate,
 } from '../../shared/messages/kinds.ts';
 import type { MessageDeps } from './operations.ts';
-import { answerSoon } from './send.ts';
+import { answerStored } from './send.ts';
 
 const MAX_TITLE = 300;
 const MAX_DESCRIPTION = 4000;
@@ -172,7 +172,7 @@ export function sharedItemOperations(
     postAnnouncement(written) {
       const text = String(written ?? '').trim();
       const newest = () => store.getOfKind(ANNOUNCE_CHAT_ID, 'announce').findLast(post => post.out);
-      return text ? answerSoon(chat.sendAnnounce(undefined, text), newest) : null;
+      return text ? answerStored(chat.sendAnnounce(undefined, text), newest) : null;
     },
 
     markAnnounceRead() {

@@ -12,8 +12,8 @@ const GROUPS: Record<string, { now: [number, number]; all: [number, number] }> =
   'talvero.fm.recv': { now: [6, 0], all: [6, 0] },
   'talvero.fm.ai': { now: [0, 0], all: [2, 1] },
   'talvero.fm.index': { now: [0, 0], all: [6, 1] },
-  'talvero.fm.share': { now: [0, 0], all: [14, 2] },
-  'talvero.fm.remote': { now: [0, 0], all: [12, 1] },
+  'talvero.fm.share': { now: [14, 2], all: [14, 2] },
+  'talvero.fm.remote': { now: [12, 1], all: [12, 1] },
 };
 const AT_ONCE = ['getLocaleData', 'getPathForFile'];
 

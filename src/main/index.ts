@@ -4,6 +4,7 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { AI_OFF } from '../shared/bridge/assistant.ts';
 import type { BackEnd } from '../shared/bridge/index.ts';
+import { remote, share } from '../shared/bridge/shares.ts';
 import { isLocale } from '../shared/texts.ts';
 import { createChat } from './lan/chat.ts';
 import { Discovery } from './lan/discovery.ts';
@@ -21,6 +22,7 @@ import { createAvatarPicker } from './messages/pictures.ts';
 import { createSender } from './messages/send.ts';
 import { createToPage, handlersOf } from './platform/bridge.ts';
 import { application, choosePlatform, profileOf } from './platform/index.ts';
+import { coming } from './shares/coming.ts';
 import { createAppUpdater } from './shell/app-updater.ts';
 import { createBriefing } from './shell/briefing.ts';
 import { diagnose } from './shell/diagnosis.ts';
@@ -173,7 +175,7 @@ async function start() {
     listAiChats: () => store.getAiChats(),
     ai: { getConfig: () => AI_OFF },
     ocr: {},
-    fm: libraryOperations({ library, store }),
+    fm: { ...libraryOperations({ library, store }), share: coming(share), remote: coming(remote) },
   };
   quickCapture.applyQuickCapture();
   schedule.every(3 * SECOND, 6 * HOUR, () => runUpdateCheck(updater, toPage, false));

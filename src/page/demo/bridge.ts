@@ -5,6 +5,8 @@ import { chatAnswers } from './chats.ts';
 import { deviceAnswers } from './device.ts';
 import { lacking, lackingFiles } from './lacking.ts';
 import { libraryAnswers } from './library.ts';
+import { shareAnswers } from './shares.ts';
+import { remoteAnswers } from './shares-remote.ts';
 
 /** Answers the bridge's operations on the page itself, from sample data; nothing is sent anywhere. */
 export function createDemo(): Talvero {
@@ -18,14 +20,24 @@ export function createDemo(): Talvero {
       return () => void listeners.splice(listeners.indexOf(listener), 1);
     });
     placeMember(emit, name, (payload: unknown) => {
-      for (const listener of [...listeners]) listener(structuredClone(payload));
+      for (const listener of [...listeners])
+        try {
+          listener(structuredClone(payload));
+        } catch (error) {
+          console.error('[demo]', error); // the others hear it all the same
+        }
     });
   }
   const answers: Answers = {
     ...lacking,
     ...deviceAnswers(emit as Emit),
     ...chatAnswers(emit as Emit),
-    fm: { ...libraryAnswers(emit as Emit), recv: lackingFiles },
+    fm: {
+      ...libraryAnswers(emit as Emit),
+      recv: lackingFiles,
+      share: shareAnswers((emit as Emit).fm.share),
+      remote: remoteAnswers((emit as Emit).fm.remote),
+    },
   };
   for (const [name, entry] of entriesOf(contract)) {
     if (!(entry instanceof Op)) continue;

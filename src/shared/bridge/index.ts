@@ -2,10 +2,12 @@ import { ai, assistantChats } from './assistant.ts';
 import type { Handlers, PageApi, Push } from './entry.ts';
 import { library } from './library.ts';
 import { messages } from './messages.ts';
+import { remote, share } from './shares.ts';
 import { shell } from './shell.ts';
 
 /** Everything the page can ask for and hear, in the shape it has there. */
-export const contract = { ...messages, ...shell, ...assistantChats, ai, ocr: {}, fm: library };
+const fm = { ...library, share, remote };
+export const contract = { ...messages, ...shell, ...assistantChats, ai, ocr: {}, fm };
 export type Contract = typeof contract;
 
 export interface LocaleData {

@@ -1,4 +1,5 @@
 import { writeFile } from 'node:fs/promises';
+import { retryHeld } from './replace-file.ts';
 
 /** Zone 3 is the Internet. */
 export const MOTW_TEXT = '[ZoneTransfer]\r\nZoneId=3\r\n';
@@ -10,7 +11,8 @@ export const MOTW_TEXT = '[ZoneTransfer]\r\nZoneId=3\r\n';
 export async function markWeb(path: string, isWanted = process.platform === 'win32'): Promise<boolean> {
   if (!isWanted) return false;
   try {
-    await writeFile(`${path}:Zone.Identifier`, MOTW_TEXT);
+    // A scanner looks at every new file at once.
+    await retryHeld(() => writeFile(`${path}:Zone.Identifier`, MOTW_TEXT));
     return true;
   } catch {
     return false;

@@ -133,7 +133,7 @@ async function writeAll(file: FileHandle, bytes: Uint8Array): Promise<void> {
 }
 
 /** Gives a finished file its name, unless that is taken. */
-async function place(temporary: string, path: string): Promise<boolean> {
+export async function place(temporary: string, path: string): Promise<boolean> {
   try {
     await link(temporary, path);
     return true;

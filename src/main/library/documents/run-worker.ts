@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import type { FileHandle } from 'node:fs/promises';
 import type { DocBlock, DocSections } from '../../../shared/bridge/library.ts';
+import { createTurns } from '../../../shared/turns.ts';
 
 /** The text of an old Word file, or the new document made of an old one by its extension. */
 export type WorkerTask = 'text' | 'doc' | 'xls' | 'ods';
@@ -19,25 +20,10 @@ const MAX_MESSAGE = 300;
 
 /** Hands documents to `worker.ts`, each to a process of its own. `program` is where that was built. */
 export function createWorkers(program: string) {
-  let running = 0;
-  const waiting: (() => void)[] = [];
-
+  const inTurn = createTurns(MAX_AT_ONCE);
   /** Rejects when the document can't be read; the error says why. */
-  return async function run(
-    task: WorkerTask,
-    file: FileHandle,
-    take: (piece: Buffer) => void,
-  ): Promise<void> {
-    if (running < MAX_AT_ONCE) running++;
-    else await new Promise<void>(begin => waiting.push(begin)); // takes over the place of one that has ended
-    try {
-      await runWorker(program, task, file, take);
-    } finally {
-      const next = waiting.shift();
-      if (next) next();
-      else running--;
-    }
-  };
+  return (task: WorkerTask, file: FileHandle, take: (piece: Buffer) => void): Promise<void> =>
+    inTurn(() => runWorker(program, task, file, take));
 }
 export type RunWorker = ReturnType<typeof createWorkers>;
 

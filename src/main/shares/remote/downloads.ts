@@ -1,0 +1,58 @@
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { cut, sanitizeFileName } from '../../../shared/file-name.ts';
+import { SHARE_MAX_FILE } from '../../../shared/protocol.ts';
+import { norm } from '../../library/paths.ts';
+import { hiddenSegment, validSegment } from '../names.ts';
+import type { Jobs, RemoteFile } from './jobs.ts';
+import type { FetchInto } from './transfer.ts';
+
+const MAX_FOLDER = 60;
+
+/** Keeps colleagues' documents, in a folder for each of them. */
+export function createDownloads(deps: {
+  jobs: Pick<Jobs, 'start'>;
+  fetchInto: FetchInto;
+  /** Holds the colleagues' folders. */
+  folder: () => string;
+  peerName: (deviceId: string) => string;
+}) {
+  /** The job of each document that is on its way; at first the folder for it is still being made. */
+  const running = new Map<string, Promise<string>>();
+
+  async function begin(file: RemoteFile, key: string): Promise<string> {
+    try {
+      const folder = join(deps.folder(), peerFolderName(deps.peerName(file.peerId), file.peerId));
+      await mkdir(folder, { recursive: true });
+      const { jobId, done } = deps.jobs.start('download', file, job =>
+        deps.fetchInto(folder, SHARE_MAX_FILE, job),
+      );
+      void done.then(() => running.delete(key));
+      return jobId;
+    } catch (error) {
+      running.delete(key);
+      throw error;
+    }
+  }
+
+  /** Answers as soon as the download has begun. Asked for twice, a document still comes once. */
+  return async function download(file: RemoteFile): Promise<{ jobId: string; existing?: true }> {
+    const key = [file.peerId, file.shareId, norm(file.path)].join('|');
+    const known = running.get(key);
+    if (known !== undefined) return { jobId: await known, existing: true };
+    const begun = begin(file, key);
+    running.set(key, begun);
+    return { jobId: await begun };
+  };
+}
+
+/** People may call themselves anything. */
+export function peerFolderName(name: unknown, fallback: string): string {
+  const own = short(typeof name === 'string' ? name.slice(0, 200) : '', '');
+  const folder = validSegment(own) ? own : short(fallback, 'peer');
+  // The library passes hidden and system folders by.
+  return hiddenSegment(folder) || folder.startsWith('~') ? `_${folder}` : folder;
+}
+
+const short = (text: string, fallback: string) =>
+  cut(sanitizeFileName(text, fallback), MAX_FOLDER).replace(/[.\s]+$/, '');

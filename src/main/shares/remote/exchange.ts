@@ -1,0 +1,170 @@
+import { once } from 'node:events';
+import { isIP } from 'node:net';
+import { addAbortSignal } from 'node:stream';
+import { connect, createSecureContext, type TLSSocket } from 'node:tls';
+import { type Fields, fields } from '../../../shared/fields.ts';
+import type { PeerInfo } from '../../../shared/people.ts';
+import { CAP_SHARE, DEVICE_ID_RE, PROTO_V, SHARE_REQ_MAX, SHARE_RES_MAX } from '../../../shared/protocol.ts';
+import { CURVES } from '../../lan/connections.ts';
+import { fpOf } from '../../lan/fingerprint.ts';
+import { encode } from '../../lan/frames.ts';
+import { SERVER_CODES, type ShareCode, type ShareReq } from '../protocol.ts';
+import { Refused, refusedFor } from '../refused.ts';
+
+/** How long to leave a colleague's computer alone, whatever it asks for. */
+const MAX_PAUSE_MS = 60_000;
+const MAX_RETRY_MS = 600_000;
+const MAX_PAUSES = 2_000;
+
+export interface ExchangeDeps {
+  /** This device's key and certificate, by which the other side knows who asks. */
+  tls: { key: string; cert: string };
+  selfId: () => string;
+  getPeer: (deviceId: string) => PeerInfo | undefined;
+  /** What the chat channel remembers; nothing is ever learnt here. */
+  getFingerprint: (deviceId: string) => string | undefined;
+  isKeyWarned?: (deviceId: string) => boolean;
+  /** The device showed another certificate than the remembered one. */
+  onKeyMismatch?: (deviceId: string) => void;
+}
+export interface ExchangeLimits {
+  /** Until the handshake is done. */
+  connectMs: number;
+  /** Without a byte from then on. */
+  idleMs: number;
+  /** For a whole answer but for the content of a file. */
+  headerMs: number;
+  deniedCooldownMs: number;
+}
+
+export type Question = ShareReq extends infer R ? (R extends unknown ? Omit<R, 'v' | 'from'> : never) : never;
+
+/** Asks colleagues' computers: one question on one connection. Whatever goes wrong is thrown as `Refused`. */
+export function createExchange(deps: ExchangeDeps, limits: ExchangeLimits) {
+  const secureContext = createSecureContext({ ...deps.tls, ecdhCurve: CURVES });
+  const pauses = createPauses();
+
+  /** Where to ask a colleague; only those who were met in the chat can be asked. */
+  function target(peerId: unknown): { host: string; port: number; fingerprint: string } {
+    if (typeof peerId !== 'string' || !DEVICE_ID_RE.test(peerId)) throw new Refused('invalid');
+    const { online, ip: host = '', caps = 0, filePort: port = 0 } = deps.getPeer(peerId) ?? {};
+    if (!online || !isIP(host)) throw new Refused('offline');
+    if (!(caps & CAP_SHARE) || !Number.isInteger(port) || port < 1 || port > 65_535)
+      throw new Refused('unsupported');
+    const fingerprint = deps.getFingerprint(peerId);
+    if (!fingerprint) throw new Refused('untrusted');
+    if (deps.isKeyWarned?.(peerId)) throw new Refused('keyChanged');
+    return { host, port, fingerprint };
+  }
+
+  /** Answers a connection on which the device has proved who it is. Not a byte is written before. */
+  async function call(peerId: string, signal?: AbortSignal): Promise<TLSSocket> {
+    const { fingerprint, ...address } = target(peerId);
+    signal?.throwIfAborted();
+    const connection = connect({ ...address, secureContext, rejectUnauthorized: false });
+    connection.on('error', () => {}); // Whoever waits for the connection or reads from it gets the error.
+    if (signal) addAbortSignal(signal, connection);
+    connection.setTimeout(limits.connectMs, () => connection.destroy(new Refused('timeout')));
+    await once(connection, 'secureConnect');
+    connection.setTimeout(limits.idleMs);
+    if (fpOf(connection) === fingerprint) return connection;
+    connection.destroy();
+    deps.onKeyMismatch?.(peerId);
+    throw new Refused('keyChanged');
+  }
+
+  /** The answer to `GET` comes while its connection is still open, from which the file is to be read. */
+  async function ask(
+    peerId: string,
+    question: Question,
+    signal?: AbortSignal,
+  ): Promise<{ header: Fields; connection: TLSSocket }> {
+    const kind = question.op === 'GET' ? 'get' : 'meta';
+    pauses.check(peerId, kind);
+    const request = encode({ v: PROTO_V, from: deps.selfId(), ...question });
+    if (request.length - 4 > SHARE_REQ_MAX) throw new Refused('invalid');
+    let connection: TLSSocket | undefined;
+    let deadline: NodeJS.Timeout | undefined;
+    try {
+      connection = await call(peerId, signal);
+      deadline = setTimeout(() => connection!.destroy(new Refused('timeout')), limits.headerMs);
+      connection.write(request);
+      const header = await readHeader(connection);
+      if (question.op !== 'GET') for await (const _ of connection) throw new Refused('protocol');
+      return { header, connection };
+    } catch (error) {
+      connection?.destroy();
+      const refused = networkFault(error, signal);
+      if (refused.code === 'denied') pauses.add(peerId, 'all', refused.code, limits.deniedCooldownMs);
+      if (refused.code === 'busy') pauses.add(peerId, kind, refused.code, refused.retryMs ?? 1_000);
+      throw refused;
+    } finally {
+      clearTimeout(deadline);
+    }
+  }
+
+  return { target, ask };
+}
+export type Exchange = ReturnType<typeof createExchange>;
+
+/** What an error of a connection means; the one that ended it on purpose comes first. */
+export function networkFault(error: unknown, signal?: AbortSignal): Refused {
+  if (signal?.aborted) return refusedFor(signal.reason);
+  return error instanceof Refused ? error : new Refused('network');
+}
+
+/** Leaves what follows the answer on the connection. */
+async function readHeader(connection: TLSSocket): Promise<Fields> {
+  let held = Buffer.alloc(0);
+  for await (const chunk of connection.iterator({ destroyOnReturn: false })) {
+    held = Buffer.concat([held, chunk]);
+    if (held.length < 4) continue;
+    const end = 4 + held.readUInt32BE();
+    if (end - 4 > SHARE_RES_MAX) throw new Refused('protocol');
+    if (held.length < end) continue;
+    if (held.length > end) connection.unshift(held.subarray(end));
+    return parseHeader(held.toString('utf8', 4, end));
+  }
+  throw new Refused('network');
+}
+
+function parseHeader(text: string): Fields {
+  let header: Fields;
+  try {
+    header = fields(JSON.parse(text));
+  } catch {
+    throw new Refused('protocol');
+  }
+  const { ok, code, retryMs } = header;
+  if (ok === true) return header;
+  if (ok !== false || !SERVER_CODES.includes(code as ShareCode)) throw new Refused('protocol');
+  const mayRetry = Number.isSafeInteger(retryMs) && (retryMs as number) >= 0;
+  throw new Refused(code as ShareCode, mayRetry ? Math.min(retryMs as number, MAX_RETRY_MS) : undefined);
+}
+
+/** Who was told to wait answers at once until then, without asking again. */
+function createPauses() {
+  const pauses = new Map<string, { until: number; code: ShareCode }>();
+  // Unlike the time of day this one is never set back.
+  const now = () => performance.now();
+  const keyOf = (peerId: string, kind: string) => `${peerId}|${kind}`;
+
+  return {
+    check(peerId: string, kind: 'get' | 'meta'): void {
+      for (const key of [keyOf(peerId, 'all'), keyOf(peerId, kind)]) {
+        const pause = pauses.get(key);
+        if (!pause) continue;
+        const left = pause.until - now();
+        // Who waits as long as told may be back a moment early.
+        if (left >= 1) throw new Refused(pause.code, Math.ceil(left));
+        pauses.delete(key);
+      }
+    },
+    add(peerId: string, kind: 'get' | 'meta' | 'all', code: ShareCode, ms: number): void {
+      if (ms <= 0) return;
+      pauses.set(keyOf(peerId, kind), { until: now() + Math.min(ms, MAX_PAUSE_MS), code });
+      if (pauses.size > MAX_PAUSES)
+        for (const [key, { until }] of pauses) if (until <= now()) pauses.delete(key);
+    },
+  };
+}

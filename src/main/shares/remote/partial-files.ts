@@ -1,0 +1,55 @@
+/** Where a colleague's document is kept until all of it is here, and how it gets its name then. */
+import { createHash } from 'node:crypto';
+import { lstat, open, rm, truncate } from 'node:fs/promises';
+import { join } from 'node:path';
+import { cut, splitExtension } from '../../../shared/file-name.ts';
+import { soundLength } from '../../disk/power-cut.ts';
+import { retryHeld } from '../../disk/replace-file.ts';
+import { place } from '../../library/new-files.ts';
+import { WIN } from '../../library/paths.ts';
+
+/** A partial file bears the document's name and, in front of this ending, which content it is the beginning of. */
+export const PART_RE = /\.[0-9a-f]{12}\.part$/;
+const MAX_COPIES = 1_000;
+/** Linux counts bytes, of which a Vietnamese letter has up to three; the ending and a number need their room too. */
+const MAX_NAME_BYTES = 255 - '.0123456789ab.part'.length;
+
+export function partialPath(folder: string, name: string, content: (string | number)[]): string {
+  const key = createHash('sha256').update(content.join('|')).digest('hex').slice(0, 12);
+  return join(folder, `${fitting(name)}.${key}.part`);
+}
+
+function fitting(name: string): string {
+  let { base, extension } = splitExtension(name);
+  while (!WIN && Buffer.byteLength(base + extension) > MAX_NAME_BYTES) base = cut(base, base.length - 1);
+  return base + extension;
+}
+
+/** Makes a partial file ready for what follows, and answers how much of it is there. */
+export async function resume(partial: string, size: number): Promise<number> {
+  const begun = await lstat(partial).catch(() => null);
+  // One with a second name has become a document already, which must not change with it.
+  const isUsable = begun?.isFile() && begun.nlink <= 1 && begun.size <= size;
+  const kept = isUsable ? await soundLength(partial, size) : 0;
+  if (kept) {
+    await truncate(partial, kept);
+    return kept;
+  }
+  await discard(partial);
+  await (await open(partial, 'wx')).close();
+  return 0;
+}
+
+export const discard = (partial: string): Promise<void> => retryHeld(() => rm(partial, { force: true }));
+
+/** Gives a complete file the document's name, or the first free one of "report (1).pdf" and so on. */
+export async function finish(partial: string, folder: string, name: string): Promise<string> {
+  const { base, extension } = splitExtension(fitting(name));
+  for (let number = 0; number < MAX_COPIES; number++) {
+    const path = join(folder, `${base}${number ? ` (${number})` : ''}${extension}`);
+    if (!(await place(partial, path))) continue;
+    await discard(partial).catch(() => {}); // Where a scanner still holds it, the sweeper comes later.
+    return path;
+  }
+  throw new Error('Every name is taken');
+}

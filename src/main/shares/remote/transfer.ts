@@ -1,0 +1,127 @@
+import { createHash } from 'node:crypto';
+import { open, writeFile } from 'node:fs/promises';
+import { basename, dirname } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { TLSSocket } from 'node:tls';
+import { markWeb } from '../../disk/mark-of-the-web.ts';
+import { writeThrough } from '../../disk/power-cut.ts';
+import { retryHeld } from '../../disk/replace-file.ts';
+import { codeOf } from '../../library/answer.ts';
+import { hashFile } from '../../messages/hash.ts';
+import type { ShareAnswers } from '../protocol.ts';
+import { Refused, type RemoteError, refusedFor } from '../refused.ts';
+import { type Exchange, networkFault } from './exchange.ts';
+import type { Fetched, Job, Jobs } from './jobs.ts';
+import { discard, finish, partialPath, resume } from './partial-files.ts';
+
+/** They say nothing against what has come so far: it is tried again, and kept for the next time. */
+const PASSING: RemoteError[] = ['busy', 'network', 'timeout', 'offline'];
+const isPassing = ({ code }: Refused) => PASSING.includes(code);
+const FULL = ['ENOSPC', 'EDQUOT', 'EFBIG'];
+
+type Content = ShareAnswers['STAT'];
+
+/** Fetches a colleague's document into a folder. It gets its name only when all of it is there and right. */
+export function createTransfer(deps: {
+  exchange: Pick<Exchange, 'ask'>;
+  /** What the document holds now. */
+  content: (job: Job) => Promise<Content>;
+  jobs: Pick<Jobs, 'tell' | 'advance'>;
+  limits: { resumeTries: number; maxRetryWaitMs: number; spareBytes: number };
+  /** Null where the disk doesn't tell. */
+  freeBytes: (folder: string) => Promise<number | null>;
+  motw?: boolean;
+}) {
+  const { jobs, limits } = deps;
+
+  async function fetchInto(folder: string, maxSize: number, job: Job): Promise<Fetched> {
+    // Somebody may save the document while it is on its way. Then the new one is fetched, once.
+    const partial = await fetchPartial(folder, maxSize, job).catch(error => {
+      if (error instanceof Refused && error.code === 'changed') return fetchPartial(folder, maxSize, job);
+      throw error;
+    });
+    const path = await finish(partial, folder, job.name);
+    return { path, name: basename(path), size: job.total, motw: await markWeb(path, deps.motw) };
+  }
+
+  async function fetchPartial(folder: string, maxSize: number, job: Job): Promise<string> {
+    const content = await deps.content(job);
+    const { size, mtimeMs, sha256 } = content;
+    if (size > maxSize) throw new Refused('tooBig');
+    job.total = size;
+    const source = [job.peerId, job.shareId, job.path, size, mtimeMs, sha256];
+    const partial = partialPath(folder, job.name, source);
+    try {
+      while (!(await receiveRest(partial, content, job)));
+      await verify(partial, content, job);
+      return partial;
+    } catch (error) {
+      // What fails unforeseen, as when a scanner holds the file, says nothing against it either.
+      if (error instanceof Refused && !isPassing(error)) await discard(partial).catch(() => {});
+      throw error;
+    }
+  }
+
+  /** False when the connection broke off and another attempt makes sense. */
+  async function receiveRest(partial: string, content: Content, job: Job): Promise<boolean> {
+    job.received = await resume(partial, content.size);
+    const missing = content.size - job.received;
+    if (!missing) return true;
+    const free = await deps.freeBytes(dirname(partial));
+    if (free !== null && free < missing + limits.spareBytes) throw new Refused('noSpace');
+    try {
+      await receive(partial, content, job);
+      return true;
+    } catch (error) {
+      const refused = refusedFor(error);
+      if (!isPassing(refused) || job.signal.aborted || job.retries === limits.resumeTries) throw refused;
+      await pause(waitMs(refused, job.retries++), undefined, { signal: job.signal }).catch(() => {});
+      job.signal.throwIfAborted();
+      return false;
+    }
+  }
+
+  /** Longer each time, so that a cable may be out for some seconds. */
+  const waitMs = ({ code, retryMs = 1_000 }: Refused, retries: number) =>
+    Math.min(code === 'busy' ? retryMs : 1_000 * 4 ** retries, limits.maxRetryWaitMs);
+
+  async function receive(partial: string, { size, mtimeMs }: Content, job: Job): Promise<void> {
+    job.hasAsked = true;
+    const { peerId, shareId: share, path, received: offset, signal } = job;
+    const question = { op: 'GET' as const, share, path, offset, expect: { size, mtimeMs } };
+    const { header, connection } = await deps.exchange.ask(peerId, question, signal);
+    try {
+      if (header.length !== size - offset) throw new Refused('protocol');
+      const file = await retryHeld(() => open(partial, 'a'));
+      await writeFile(file, bodyOf(connection, size, job)).finally(() => file.close());
+    } catch (error) {
+      throw FULL.includes(codeOf(error)) ? new Refused('noSpace') : refusedFor(error);
+    } finally {
+      connection.destroy();
+    }
+  }
+
+  async function* bodyOf(connection: TLSSocket, size: number, job: Job): AsyncGenerator<Buffer> {
+    try {
+      for await (const chunk of connection) {
+        if (job.received + chunk.length > size) throw new Refused('protocol');
+        jobs.advance(job, chunk.length);
+        yield chunk;
+      }
+    } catch (error) {
+      throw networkFault(error, job.signal);
+    }
+    if (job.received < size) throw new Refused('network');
+  }
+
+  async function verify(partial: string, { sha256 }: Content, job: Job): Promise<void> {
+    jobs.tell(job, 'verifying');
+    const hash = await retryHeld(() => hashFile(createHash('sha256'), partial));
+    job.signal.throwIfAborted();
+    if (hash.digest('hex') !== sha256) throw new Refused('integrity');
+    await writeThrough(partial);
+  }
+
+  return fetchInto;
+}
+export type FetchInto = ReturnType<typeof createTransfer>;

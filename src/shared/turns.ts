@@ -1,0 +1,18 @@
+/** Runs a few pieces of work at a time; what comes later waits, and begins in its order. */
+export function createTurns(maxAtOnce: number) {
+  let running = 0;
+  const waiting: (() => void)[] = [];
+
+  return async function inTurn<T>(work: () => Promise<T>): Promise<T> {
+    if (running < maxAtOnce) running++;
+    else await new Promise<void>(begin => waiting.push(begin)); // takes over the place of one that has ended
+    try {
+      return await work();
+    } finally {
+      const next = waiting.shift();
+      if (next) next();
+      else running--;
+    }
+  };
+}
+export type InTurn = ReturnType<typeof createTurns>;

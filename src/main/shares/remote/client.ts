@@ -6,12 +6,21 @@ import type { RemoteJob, ShareLogEntry } from '../../../shared/bridge/shares.ts'
 import type { Fields } from '../../../shared/fields.ts';
 import { sanitizeFileName } from '../../../shared/file-name.ts';
 import { SHARE_MAX_FILE } from '../../../shared/protocol.ts';
-import { answer, Refused, refusedFor } from '../refused.ts';
 import { createDownloads } from './downloads.ts';
 import { createExchange, type ExchangeDeps, type Question } from './exchange.ts';
 import { createJobs, type RemoteFile } from './jobs.ts';
 import { createPreviews } from './previews.ts';
-import { checkListRes, checkSharesRes, checkStatRes, okCursor, okDir, okFile, okShare } from './replies.ts';
+import { answer, Refused, refusedFor } from './refused.ts';
+import {
+  checkListRes,
+  checkSharesRes,
+  checkStatRes,
+  okCursor,
+  okDir,
+  okFile,
+  okPeer,
+  okShare,
+} from './replies.ts';
 import { sweepParts } from './sweeper.ts';
 import { createTransfer } from './transfer.ts';
 
@@ -126,8 +135,8 @@ export function createShareClient(deps: ShareClientDeps) {
   }
 
   /** A document that may be asked for now. */
-  function fileAt(peerId: string, shareId: string, path: string): RemoteFile {
-    if (!okShare(shareId) || !okFile(path)) throw new Refused('invalid');
+  function fileAt(peerId: unknown, shareId: unknown, path: unknown): RemoteFile {
+    need(okPeer(peerId) && okShare(shareId) && okFile(path));
     exchange.target(peerId);
     return { peerId, shareId, path, name: posix.basename(path) };
   }
@@ -138,18 +147,19 @@ export function createShareClient(deps: ShareClientDeps) {
   }
 
   return {
-    shares: (peerId: string) =>
+    shares: (peerId: unknown) =>
       answer(async () => {
+        need(okPeer(peerId));
         const shares = await request(peerId, { op: 'SHARES' }, checkSharesRes);
         log(peerId, { op: 'SHARES' }, 'ok');
         return shares;
       }),
 
     /** One page of a folder; the empty text is the share itself. */
-    list: (peerId: string, shareId: string, folder: string, cursor?: string | null) =>
+    list: (peerId: unknown, shareId: unknown, folder: unknown, cursor?: unknown) =>
       answer(async () => {
         const start = okCursor(cursor);
-        if (!okShare(shareId) || !okDir(folder) || start === null) throw new Refused('invalid');
+        need(okPeer(peerId) && okShare(shareId) && okDir(folder) && start !== null);
         const question = {
           ...{ op: 'LIST' as const, share: shareId, path: folder },
           ...(start && { cursor: String(start) }),
@@ -159,22 +169,22 @@ export function createShareClient(deps: ShareClientDeps) {
         return page;
       }),
 
-    stat: (peerId: string, shareId: string, path: string) =>
+    stat: (peerId: unknown, shareId: unknown, path: unknown) =>
       answer(async () => {
-        if (!okShare(shareId) || !okFile(path)) throw new Refused('invalid');
+        need(okPeer(peerId) && okShare(shareId) && okFile(path));
         const content = await contentOf({ peerId, shareId, path });
         log(peerId, { op: 'STAT', share: shareId, path }, 'ok');
         return content;
       }),
 
-    download: (peerId: string, shareId: string, path: string) =>
+    download: (peerId: unknown, shareId: unknown, path: unknown) =>
       answer(() => download(fileAt(peerId, shareId, path))),
     cancel: jobs.cancel,
     /** Settles with what became of a job, and never fails. */
     result: jobs.result,
     jobs: jobs.list,
 
-    preview: (peerId: string, shareId: string, path: string) =>
+    preview: (peerId: unknown, shareId: unknown, path: unknown) =>
       answer(() => previews.preview(fileAt(peerId, shareId, path))),
     previewPath: previews.previewPath,
     previewInfo: previews.previewInfo,
@@ -201,6 +211,10 @@ export function createShareClient(deps: ShareClientDeps) {
   };
 }
 export type ShareClient = ReturnType<typeof createShareClient>;
+
+function need(isSound: boolean): asserts isSound {
+  if (!isSound) throw new Refused('invalid');
+}
 
 async function freeBytes(folder: string): Promise<number | null> {
   try {

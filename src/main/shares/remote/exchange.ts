@@ -4,12 +4,12 @@ import { addAbortSignal } from 'node:stream';
 import { connect, createSecureContext, type TLSSocket } from 'node:tls';
 import { type Fields, fields } from '../../../shared/fields.ts';
 import type { PeerInfo } from '../../../shared/people.ts';
-import { CAP_SHARE, DEVICE_ID_RE, PROTO_V, SHARE_REQ_MAX, SHARE_RES_MAX } from '../../../shared/protocol.ts';
+import { CAP_SHARE, PROTO_V, SHARE_REQ_MAX, SHARE_RES_MAX } from '../../../shared/protocol.ts';
 import { CURVES } from '../../lan/connections.ts';
 import { fpOf } from '../../lan/fingerprint.ts';
 import { encode } from '../../lan/frames.ts';
 import { SERVER_CODES, type ShareCode, type ShareReq } from '../protocol.ts';
-import { Refused, refusedFor } from '../refused.ts';
+import { Refused, refusedFor } from './refused.ts';
 
 /** How long to leave a colleague's computer alone, whatever it asks for. */
 const MAX_PAUSE_MS = 60_000;
@@ -45,8 +45,7 @@ export function createExchange(deps: ExchangeDeps, limits: ExchangeLimits) {
   const pauses = createPauses();
 
   /** Where to ask a colleague; only those who were met in the chat can be asked. */
-  function target(peerId: unknown): { host: string; port: number; fingerprint: string } {
-    if (typeof peerId !== 'string' || !DEVICE_ID_RE.test(peerId)) throw new Refused('invalid');
+  function target(peerId: string): { host: string; port: number; fingerprint: string } {
     const { online, ip: host = '', caps = 0, filePort: port = 0 } = deps.getPeer(peerId) ?? {};
     if (!online || !isIP(host)) throw new Refused('offline');
     if (!(caps & CAP_SHARE) || !Number.isInteger(port) || port < 1 || port > 65_535)

@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto';
 import type { RemoteJob } from '../../../shared/bridge/shares.ts';
 import { createTurns, type InTurn } from '../../../shared/turns.ts';
-import { type Answer, Refused, type RemoteError, refusal, refusedFor } from '../refused.ts';
 import { networkFault } from './exchange.ts';
+import { type Answer, Refused, type RemoteError, refusal, refusedFor } from './refused.ts';
 
 const PROGRESS_EVERY_MS = 200;
 const MAX_JOBS = 200;

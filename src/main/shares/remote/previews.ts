@@ -3,8 +3,8 @@ import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { MAX_BIN } from '../../library/content.ts';
 import { extOf } from '../../library/paths.ts';
-import { Refused } from '../refused.ts';
 import { hex, type Jobs, type RemoteFile } from './jobs.ts';
+import { Refused } from './refused.ts';
 import type { FetchInto } from './transfer.ts';
 
 interface Preview {

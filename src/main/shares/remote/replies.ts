@@ -2,6 +2,7 @@
 import type { RemoteEntry, RemoteShare } from '../../../shared/bridge/shares.ts';
 import { type Fields, fields } from '../../../shared/fields.ts';
 import {
+  DEVICE_ID_RE,
   SHARE_ID_RE,
   SHARE_LIST_MAX,
   SHARE_MAX_DIR_READ,
@@ -22,6 +23,7 @@ const isCount = (value: unknown): value is number => Number.isSafeInteger(value)
 const isAbsentOr = <T>(value: T | undefined, holds: (value: T) => boolean) =>
   value === undefined || holds(value);
 
+export const okPeer = (id: unknown): id is string => typeof id === 'string' && DEVICE_ID_RE.test(id);
 export const okShare = (id: unknown): id is string => typeof id === 'string' && SHARE_ID_RE.test(id);
 export const okDir = (path: unknown): path is string => validateRel(path) !== null;
 /** A document whose name can be kept here as it is. */

@@ -9,10 +9,10 @@ import { retryHeld } from '../../disk/replace-file.ts';
 import { codeOf } from '../../library/answer.ts';
 import { hashFile } from '../../messages/hash.ts';
 import type { ShareAnswers } from '../protocol.ts';
-import { Refused, type RemoteError, refusedFor } from '../refused.ts';
 import { type Exchange, networkFault } from './exchange.ts';
 import type { Fetched, Job, Jobs } from './jobs.ts';
 import { discard, finish, partialPath, resume } from './partial-files.ts';
+import { Refused, type RemoteError, refusedFor } from './refused.ts';
 
 /** They say nothing against what has come so far: it is tried again, and kept for the next time. */
 const PASSING: RemoteError[] = ['busy', 'network', 'timeout', 'offline'];

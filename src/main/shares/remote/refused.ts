@@ -1,4 +1,4 @@
-import type { ShareCode } from './protocol.ts';
+import type { ShareCode } from '../protocol.ts';
 
 /** Why a colleague's documents don't come: what their computer answered, or what this one found. */
 export type RemoteError =

@@ -13,6 +13,7 @@ import { setUpDocuments } from './documents/documents.ts';
 import { setUpNotes } from './notes/notes.ts';
 import { setUpQuickCapture } from './notes/quick-capture.ts';
 import { setUpDrawer } from './settings/drawer.ts';
+import { setUpShares } from './shares/shares.ts';
 import { drawFrame } from './shell/frame.ts';
 import { setUpRail } from './shell/rail.ts';
 import { loadAiReadiness } from './shell/readiness.ts';
@@ -49,6 +50,7 @@ setUpQuickCapture();
 setUpCalls();
 setUpTasks();
 setUpDocuments();
+setUpShares();
 setUpDrawer();
 setUpSidebar();
 

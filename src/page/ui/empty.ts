@@ -10,16 +10,16 @@ const slips = html`
     <path class="slip-lines" d="M12 65h22m6 0h12"/>
   </svg>`;
 
-/** What a screen shows while it has nothing: its icon, a title, and at most a sentence and a button. */
+/** What a screen shows while it has nothing: its icon, a title or a sentence or both, and at most a few buttons. */
 export const emptyState = (about: {
   icon: IconName;
-  title: string;
+  title?: string;
   text?: string;
   button?: Html;
 }): Html => html`
   <div class="empty">
     <div class="empty-slips">${slips}${icon(about.icon)}</div>
-    <div class="empty-title">${about.title}</div>
+    ${about.title && html`<div class="empty-title">${about.title}</div>`}
     ${about.text && html`<p class="empty-text">${about.text}</p>`}
     ${about.button}
   </div>`;

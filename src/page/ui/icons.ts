@@ -1,5 +1,6 @@
 import alarmClock from 'lucide-static/icons/alarm-clock.svg';
 import archive from 'lucide-static/icons/archive.svg';
+import arrowLeft from 'lucide-static/icons/arrow-left.svg';
 import arrowUp from 'lucide-static/icons/arrow-up.svg';
 import bell from 'lucide-static/icons/bell.svg';
 import bellOff from 'lucide-static/icons/bell-off.svg';
@@ -19,6 +20,7 @@ import chevronDown from 'lucide-static/icons/chevron-down.svg';
 import chevronLeft from 'lucide-static/icons/chevron-left.svg';
 import chevronRight from 'lucide-static/icons/chevron-right.svg';
 import chevronUp from 'lucide-static/icons/chevron-up.svg';
+import circleAlert from 'lucide-static/icons/circle-alert.svg';
 import circleCheck from 'lucide-static/icons/circle-check.svg';
 import circleX from 'lucide-static/icons/circle-x.svg';
 import clock from 'lucide-static/icons/clock.svg';
@@ -39,10 +41,12 @@ import fingerprint from 'lucide-static/icons/fingerprint.svg';
 import folder from 'lucide-static/icons/folder.svg';
 import folderOpen from 'lucide-static/icons/folder-open.svg';
 import folderPlus from 'lucide-static/icons/folder-plus.svg';
+import folderTree from 'lucide-static/icons/folder-tree.svg';
 import forward from 'lucide-static/icons/forward.svg';
 import globe from 'lucide-static/icons/globe.svg';
 import hardDrive from 'lucide-static/icons/hard-drive.svg';
 import history from 'lucide-static/icons/history.svg';
+import hourglass from 'lucide-static/icons/hourglass.svg';
 import image from 'lucide-static/icons/image.svg';
 import inbox from 'lucide-static/icons/inbox.svg';
 import info from 'lucide-static/icons/info.svg';
@@ -90,6 +94,7 @@ import search from 'lucide-static/icons/search.svg';
 import sendHorizontal from 'lucide-static/icons/send-horizontal.svg';
 import settings from 'lucide-static/icons/settings.svg';
 import shield from 'lucide-static/icons/shield.svg';
+import shieldCheck from 'lucide-static/icons/shield-check.svg';
 import shieldMinus from 'lucide-static/icons/shield-minus.svg';
 import sigma from 'lucide-static/icons/sigma.svg';
 import smile from 'lucide-static/icons/smile.svg';
@@ -115,6 +120,7 @@ import users from 'lucide-static/icons/users.svg';
 import video from 'lucide-static/icons/video.svg';
 import videoOff from 'lucide-static/icons/video-off.svg';
 import volume2 from 'lucide-static/icons/volume-2.svg';
+import wifiOff from 'lucide-static/icons/wifi-off.svg';
 import x from 'lucide-static/icons/x.svg';
 import zoomIn from 'lucide-static/icons/zoom-in.svg';
 import zoomOut from 'lucide-static/icons/zoom-out.svg';
@@ -243,6 +249,12 @@ const ICONS = {
   'chart-pie': chartPie,
   'hard-drive': hardDrive,
   save,
+  'arrow-left': arrowLeft,
+  'circle-alert': circleAlert,
+  'folder-tree': folderTree,
+  hourglass,
+  'shield-check': shieldCheck,
+  'wifi-off': wifiOff,
 };
 export type IconName = keyof typeof ICONS;
 

@@ -43,7 +43,8 @@ export function fileCard(file: ViewerFile, kind: CardKind): Html {
   // The text stands before a date elsewhere; alone it's a label.
   const modified = t('fm.meta.modified', { date: '' }).replace(/[\s:]+$/, '');
   if (file.mtimeMs) facts.push([modified, fmtDate(file.mtimeMs)]);
-  if (file.path) facts.push([t('fm.meta.path'), file.path]);
+  // A preview or a message has a name that tells nobody anything.
+  if (/[\\/]/.test(file.path)) facts.push([t('fm.meta.path'), file.path]);
   return card(
     html`${icon('file-type')}<h2>${file.name}</h2>`,
     html`

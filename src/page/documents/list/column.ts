@@ -60,7 +60,7 @@ const frame = (): Html => html`
     </div>
     ${iconButton('ellipsis', t('fm.menu.more'), html`id="filesMore" aria-haspopup="menu"`)}
   </header>
-  <div id="filesModes"></div>
+  <div class="files-modes" id="filesModes"></div>
   <label class="search-well files-search">
     ${icon('search', 16)}
     <input id="filesSearch" type="search" placeholder="${t('fm.searchPlaceholder')}" aria-label="${t('fm.searchPlaceholder')}" spellcheck="false" autocomplete="off">
@@ -69,7 +69,7 @@ const frame = (): Html => html`
   <div id="filesControls"></div>
   <div id="filesHints"></div>
   <div id="filesSelection" hidden></div>
-  <div id="filesList" role="listbox" tabindex="0" aria-multiselectable="true" aria-label="${t('fm.title')}"></div>
+  <div class="file-list" id="filesList" role="listbox" tabindex="0" aria-multiselectable="true" aria-label="${t('fm.title')}"></div>
   <div id="filesNone" hidden></div>
   <div id="filesFound" aria-live="polite" hidden></div>`;
 

@@ -87,7 +87,13 @@ function facts(file: FmFile): Html {
 }
 
 /** Where there is little room only the sign is seen. */
-const action = (what: string, sign: IconName, text: string, look = '', more: Html | false = false): Html =>
+export const action = (
+  what: string,
+  sign: IconName,
+  text: string,
+  look = '',
+  more: Html | false = false,
+): Html =>
   html`<button class="button ${look}" data-key="${what}" data-do="${what}" ${more} title="${text}" aria-label="${text}">
     ${icon(sign, 16)}<span>${text}</span></button>`;
 

@@ -8,6 +8,8 @@ declare const talvero: any;
 declare const finish: Record<'read' | 'write', () => void>;
 /** Tells the page that "b.txt" has changed. */
 declare const tellChange: () => void;
+/** What the back end was told: whether there are unsaved edits, and that the program may end. */
+declare const told: { unsaved?: boolean; quit?: true };
 
 /** Runs in the page: two texts, of which the first takes long to read and everything to write. */
 function prepare() {
@@ -20,7 +22,16 @@ function prepare() {
     new Promise<void>(done => {
       finish[what] = done;
     });
-  Object.assign(globalThis, { finish });
+  const told: { unsaved?: boolean; quit?: true } = {};
+  Object.assign(globalThis, { finish, told });
+  Object.assign(talvero, {
+    async setUnsaved(isUnsaved: boolean) {
+      told.unsaved = isUnsaved;
+    },
+    async quit() {
+      told.quit = true;
+    },
+  });
   Object.assign(talvero.fm, {
     getRoots: async () => [],
     getRecent: async () => [],
@@ -72,38 +83,49 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     assert.ok(await page.isDisabled('[data-do="save"]'));
   });
 
-  await t.test('a new start of the page, which would take unsaved edits', async () => {
-    await field.fill('unsaved');
-    const [question] = await Promise.all([
-      page.waitForEvent('dialog'),
-      page.evaluate(() => void setTimeout(() => location.reload())),
-    ]);
-    assert.equal(question.type(), 'beforeunload');
-    await question.dismiss();
+  await t.test(
+    'a new start of the page and the end of the program, which would take unsaved edits',
+    async () => {
+      await field.fill('unsaved');
+      const [question] = await Promise.all([
+        page.waitForEvent('dialog'),
+        page.evaluate(() => void setTimeout(() => location.reload())),
+      ]);
+      assert.equal(question.type(), 'beforeunload');
+      await question.dismiss();
 
-    const stay = page.locator('#modalOverlay .dialog-actions button').first();
-    await tell('onUpdateAvailable', {
-      available: true,
-      version: '2.0.0',
-      current: '1.0.0',
-      mandatory: false,
-      url: '',
-    });
-    await tell('onUpdateProgress', { status: 'ready' });
-    await page.click('#updateAction');
-    await stay.click();
+      const stay = page.locator('#modalOverlay .dialog-actions button').first();
+      await tell('onQuitting');
+      await stay.click();
+      assert.deepEqual(await page.evaluate(() => told), { unsaved: true });
 
-    await page.click('#railAvatar');
-    await page.click('#settingsBtn');
-    await page.click('#settingsLanguage');
-    await page.keyboard.press('ArrowDown');
-    const change = page.getByRole('button', { name: 'OK', exact: true });
-    await change.click();
-    await stay.click();
-    assert.equal(await field.inputValue(), 'unsaved');
-    await change.click();
-    const loaded = page.waitForEvent('load');
-    await page.locator('#modalOverlay .danger').click();
-    await loaded;
-  });
+      await tell('onUpdateAvailable', {
+        available: true,
+        version: '2.0.0',
+        current: '1.0.0',
+        mandatory: false,
+        url: '',
+      });
+      await tell('onUpdateProgress', { status: 'ready' });
+      await page.click('#updateAction');
+      await stay.click();
+
+      await page.click('#railAvatar');
+      await page.click('#settingsBtn');
+      await page.click('#settingsLanguage');
+      await page.keyboard.press('ArrowDown');
+      const change = page.getByRole('button', { name: 'OK', exact: true });
+      await change.click();
+      await stay.click();
+      assert.equal(await field.inputValue(), 'unsaved');
+      await change.click();
+      const loaded = page.waitForEvent('load');
+      await page.locator('#modalOverlay .danger').click();
+      await loaded;
+      // Now there is nothing to decide.
+      await page.locator('#railFiles').waitFor();
+      await tell('onQuitting');
+      await page.waitForFunction(() => told.quit);
+    },
+  );
 });

@@ -26,7 +26,7 @@ export function setUpPane() {
   render(
     document.getElementById('filesView')!,
     html`
-      <header id="filesHead" hidden></header>
+      <header class="document-head" id="filesHead" hidden></header>
       <p class="fv-banner" data-kind="warn" role="status" id="filesGone" hidden>
         ${icon('triangle-alert', 16)}${t('fm.err.notFound')}</p>
       <div id="filesAssistant" hidden></div>
@@ -37,6 +37,9 @@ export function setUpPane() {
   filesChanged.on(followFile);
   // The page may be loaded again, or its window closed; the browser asks.
   addEventListener('beforeunload', event => hasEdits() && event.preventDefault());
+  openedChanged.on(tellEdits);
+  openedEdited.on(tellEdits);
+  element('filesBody').addEventListener('input', tellEdits); // an open cell is an edit, too
 }
 
 const element = (id: string) => document.getElementById(id)!;
@@ -45,6 +48,14 @@ const showGone = (isGone: boolean) => {
 };
 
 const hasEdits = () => opened.dirty || !!viewer?.isDirty();
+
+let isToldOfEdits = false;
+/** The back end doesn't end the program while there are some. */
+function tellEdits() {
+  if (hasEdits() === isToldOfEdits) return;
+  isToldOfEdits = !isToldOfEdits;
+  void quietly(API.setUnsaved(isToldOfEdits));
+}
 
 /** Asks whether unsaved edits may be lost; every caller that would lose them asks this first. */
 export const mayDropEdits = async (question = t('fm.edit.unsavedConfirm')): Promise<boolean> =>

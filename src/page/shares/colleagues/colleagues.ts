@@ -1,0 +1,35 @@
+/** Colleagues' cabinets, in the Documents screen. Colleagues are asked for nothing while nobody looks. */
+import type { Panels } from '../../documents/panels.ts';
+import { setUpColumn } from './column.ts';
+import { followDownloads } from './downloads.ts';
+import { setUpPane } from './pane.ts';
+import { enter, leave, place, shareLeft } from './place.ts';
+import { closePreview, followPreviews, openAgain, pausePreview } from './preview.ts';
+import { setUpTray } from './tray.ts';
+import './colleagues.css';
+
+let isSetUp = false;
+
+function setUp(column: HTMLElement, view: HTMLElement) {
+  isSetUp = true;
+  setUpPane(view);
+  setUpTray(column);
+  setUpColumn(column);
+  shareLeft.on(closePreview);
+  followPreviews();
+  void followDownloads();
+}
+
+export const colleagues: Panels['colleagues'] = {
+  show(column, view) {
+    if (place.isShown) return;
+    if (!isSetUp) setUp(column, view);
+    enter();
+    openAgain();
+  },
+  hide() {
+    if (!place.isShown) return;
+    leave();
+    pausePreview();
+  },
+};

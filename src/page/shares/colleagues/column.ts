@@ -1,0 +1,173 @@
+/** The column in which the user goes from a colleague to a share, and into its folders. */
+import type { RemotePeer, RemoteShare } from '../../../shared/bridge/shares.ts';
+import { modeBar, showColleagues } from '../../documents/modes.ts';
+import { avatar, colorOf } from '../../people.ts';
+import { findChat } from '../../state.ts';
+import { emptyState } from '../../ui/empty.ts';
+import { fmtCount } from '../../ui/format.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { icon, iconButton } from '../../ui/icons.ts';
+import { everyFrame, on } from '../../ui/on.ts';
+import { render } from '../../ui/render.ts';
+import { t } from '../../ui/texts.ts';
+import { typed } from '../../ui/typed.ts';
+import { downloadsChanged } from './downloads.ts';
+import { folder, folderChanged, readMore, searchFolder } from './folder.ts';
+import { goUp, goUpTo, labelOf, openPeer, openShare, place, placeChanged, refresh } from './place.ts';
+import { previewChanged } from './preview.ts';
+import { button, refusedState } from './refusals.ts';
+import { drawRows, moveCursor, setUpRows } from './rows.ts';
+import { drawTray } from './tray.ts';
+
+const SEARCH_MS = 120;
+
+export function setUpColumn(column: HTMLElement) {
+  let searching: ReturnType<typeof setTimeout> | undefined;
+  on(column, 'click', {
+    '[data-own]': () => showColleagues(false),
+    '[data-do="back"]': goUp,
+    '[data-do="refresh"]': refresh,
+    '[data-do="more"]': readMore,
+    '[data-peer]': row => openPeer(place.peers[Number(row.dataset.peer)]!),
+    '[data-share]': row => openShare(place.shares[Number(row.dataset.share)]!),
+    '[data-names]': crumb => goUpTo(Number(crumb.dataset.names)),
+  });
+  on(column, 'input', {
+    '#remoteSearch': field => {
+      clearTimeout(searching);
+      searching = setTimeout(() => void searchFolder(typed(field as HTMLInputElement)), SEARCH_MS);
+    },
+  });
+  on(column, 'keydown', {
+    '#remoteSearch': (field, event) => {
+      if (event.key === 'ArrowDown') {
+        event.preventDefault();
+        document.getElementById('remoteList')!.focus({ preventScroll: true });
+        moveCursor(0);
+      } else if (event.key === 'Escape') {
+        event.stopPropagation();
+        clearTimeout(searching);
+        (field as HTMLInputElement).value = '';
+        void searchFolder('');
+      }
+    },
+  });
+  setUpRows(column);
+  const drawSoon = everyFrame(() => place.isShown && draw(column));
+  for (const change of [placeChanged, folderChanged, downloadsChanged, previewChanged]) change.on(drawSoon);
+}
+
+/** Where the keyboard goes on when what had the focus is gone. */
+const START = '#remoteList, .remote-places';
+let drawnPath = '';
+
+function draw(column: HTMLElement) {
+  const hadFocus = column.contains(document.activeElement);
+  render(column, content());
+  drawRows();
+  drawTray();
+  if (hadFocus && !column.contains(document.activeElement))
+    column.querySelector<HTMLElement>(START)!.focus({ preventScroll: true });
+  const path = place.path.join('/');
+  const crumbs = column.querySelector('.remote-crumbs');
+  if (crumbs && path !== drawnPath) crumbs.scrollLeft = crumbs.scrollWidth;
+  drawnPath = path;
+}
+
+function content(): Html {
+  const { peer, share } = place;
+  const title = share?.label ?? (peer ? labelOf(peer) : t('fmr.title'));
+  const about = share ? labelOf(peer!) : t(peer ? 'fmr.sharesSub' : 'fmr.peersSub');
+  return html`
+    <header class="files-head">
+      ${peer && iconButton('arrow-left', t('fmr.back'), html`data-do="back"`, { size: 18 })}
+      <div>
+        <h2 class="ellipsis" title="${title}">${title}</h2>
+        <p class="meta ellipsis" title="${about}">${about}</p>
+      </div>
+      ${iconButton('refresh-cw', t('fmr.refresh'), html`data-do="refresh"`, { size: 18 })}
+    </header>
+    <div class="files-modes">${modeBar(true)}</div>
+    ${share ? openFolder(share) : places()}
+    <section id="remoteDownloads" aria-label="${t('fmr.tray.title')}"></section>`;
+}
+
+/** Colleagues, or what one of them shares. */
+function places(): Html {
+  const { peer, peers, shares, isLoading, refusal, hiddenShares } = place;
+  const rows = peer ? shares.map(shareRow) : peers.map(peerRow);
+  const refreshButton = button('refresh', t('fmr.refresh'));
+  let inner: Html;
+  if (refusal) inner = refusedState(refusal, peer ? labelOf(peer) : '', button('refresh', t('fmr.retry')));
+  else if (rows.length)
+    inner = html`${rows}${hiddenShares > 0 && html`<p class="meta">${t('fmr.hiddenShares', { n: hiddenShares })}</p>`}`;
+  else if (isLoading) inner = waiting(t(peer ? 'fmr.sharesLoading' : 'fmr.peersLoading'));
+  else if (peer)
+    inner = emptyState({
+      icon: 'folder-open',
+      text: t('fmr.sharesEmpty', { name: labelOf(peer) }),
+      button: refreshButton,
+    });
+  else inner = emptyState({ icon: 'users', text: t('fmr.peersEmpty'), button: refreshButton });
+  return html`<div class="remote-places" tabindex="-1" data-key="${peer ? 'shares' : 'peers'}">${inner}</div>`;
+}
+
+const waiting = (text: string): Html =>
+  html`<p class="remote-waiting" role="status"><span class="spinner"></span>${text}</p>`;
+
+const placeRow = (key: Html, sign: Html, name: string, about: string): Html => html`
+  <button class="row remote-place" ${key} title="${name}">
+    ${sign}<span class="file-facts"><span class="ellipsis">${name}</span><span class="meta ellipsis">${about}</span></span>
+    ${icon('chevron-right', 16)}
+  </button>`;
+
+const peerRow = (peer: RemotePeer, i: number): Html =>
+  placeRow(
+    html`data-key="${peer.deviceId}" data-peer="${i}"`,
+    avatar({
+      name: labelOf(peer),
+      color: colorOf(peer.deviceId),
+      avatar: findChat(peer.deviceId)?.avatar ?? null,
+    }),
+    labelOf(peer),
+    t('fmr.peerCode', { code: peer.fpShort }),
+  );
+
+const shareRow = ({ id, label, kind }: RemoteShare, i: number): Html => {
+  const isTemplates = kind === 'templates';
+  return placeRow(
+    html`data-key="${id}" data-share="${i}"`,
+    html`<span class="slip-icon">${icon(isTemplates ? 'library' : 'folder')}</span>`,
+    label,
+    t(isTemplates ? 'fmr.kindTemplates' : 'fmr.kindFolder'),
+  );
+};
+
+const openFolder = ({ label }: RemoteShare): Html => html`
+  <nav class="remote-crumbs">${[label, ...place.path].map(
+    (name, i) => html`
+      ${i > 0 && icon('chevron-right', 14)}
+      <button class="ellipsis" data-names="${i}" title="${name}" ${i === place.path.length && html`disabled aria-current="location"`}>${name}</button>`,
+  )}</nav>
+  <label class="search-well files-search">
+    ${icon('search', 16)}
+    <input id="remoteSearch" type="search" placeholder="${t('fmr.searchPlaceholder')}" aria-label="${t('fmr.searchPlaceholder')}"
+      value="${folder.query}" spellcheck="false" autocomplete="off">
+  </label>
+  <p class="meta remote-status" role="status">${statusText()}</p>
+  <div class="file-list" id="remoteList" role="listbox" tabindex="0" aria-label="${t('fmr.title')}"></div>`;
+
+function statusText(): Html | string {
+  const { entries, visible, query, isLoading, refusal, next, truncated, hidden } = folder;
+  if (isLoading) return html`<span class="spinner"></span>${t('fmr.loading')}`;
+  if (refusal) return '';
+  const n = fmtCount(visible.length);
+  return [
+    query ? t('fmr.status.filtered', { n, total: fmtCount(entries.length) }) : t('fmr.status.count', { n }),
+    next && t('fmr.status.more'),
+    truncated && t('fmr.status.truncated'),
+    hidden > 0 && t('fmr.status.hidden', { n: hidden }),
+  ]
+    .filter(Boolean)
+    .join(' · ');
+}

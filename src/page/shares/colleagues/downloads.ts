@@ -1,0 +1,100 @@
+/** What is being fetched from colleagues, and what was. The back end does it; the page follows, and tells. */
+import type { RemoteJob } from '../../../shared/bridge/shares.ts';
+import { changeFiles } from '../../documents/library.ts';
+import { API, quietly } from '../../state.ts';
+import { signal } from '../../ui/signal.ts';
+import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
+import { clip } from '../clip.ts';
+import { nameOf } from './place.ts';
+import { asked, refusalText } from './refusals.ts';
+
+/** A file in a colleague's share. */
+export interface RemoteFile {
+  peerId: string;
+  shareId: string;
+  path: string;
+  name: string;
+  ext: string;
+  size: number;
+  mtimeMs?: number;
+}
+
+/** By their ids, in the order in which they came. */
+export const downloads = new Map<string, RemoteJob>();
+/** A download is new, has ended or was taken off the list. */
+export const downloadsChanged = signal();
+/** More has arrived of some. */
+export const downloadsGrown = signal();
+
+/** The last download of each file that was started on this page. */
+const started = new Map<string, string>();
+export const keyOf = ({ peerId, shareId, path }: Pick<RemoteFile, 'peerId' | 'shareId' | 'path'>): string =>
+  [peerId, shareId, path].join('|');
+export const downloadOf = (key: string): RemoteJob | undefined => downloads.get(started.get(key) ?? '');
+
+export const isRunning = ({ state }: RemoteJob): boolean =>
+  state === 'queued' || state === 'downloading' || state === 'verifying';
+
+/** Downloads go on while the page is loaded anew. */
+export async function followDownloads() {
+  API.fm.remote.onProgress(job => job.kind === 'download' && follow(job));
+  const known = await quietly(API.fm.remote.jobs());
+  for (const job of known ?? [])
+    if (job.kind === 'download' && !downloads.has(job.jobId)) downloads.set(job.jobId, job);
+  downloadsChanged();
+}
+
+function follow(job: RemoteJob) {
+  const before = downloads.get(job.jobId);
+  const now = { ...before, ...job, total: job.total || before?.total || 0 };
+  downloads.set(job.jobId, now);
+  if (before?.state === now.state) return growSoon();
+  const name = clip(now.name, 50);
+  if (now.state === 'done') {
+    if (now.file) changeFiles({ put: [now.file] });
+    appToast(t('fmr.dlDone', { name }));
+  } else if (now.state === 'failed')
+    appToast(t('fmr.dlFail', { name, msg: refusalText(now, nameOf(now.peerId)) }));
+  downloadsChanged();
+}
+
+const GROW_MS = 140;
+let growing: ReturnType<typeof setTimeout> | undefined;
+/** Several downloads may tell of each piece that arrives. */
+function growSoon() {
+  if (growing) return;
+  growing = setTimeout(() => {
+    growing = undefined;
+    downloadsGrown();
+  }, GROW_MS);
+}
+
+export async function download(file: RemoteFile) {
+  const { peerId, shareId, path, name, size } = file;
+  const answer = await asked(API.fm.remote.download(peerId, shareId, path));
+  if (!answer.ok)
+    return appToast(t('fmr.dlFail', { name: clip(name, 50), msg: refusalText(answer, nameOf(peerId)) }));
+  const { jobId, existing } = answer;
+  started.set(keyOf(file), jobId);
+  // The first news of it may have come before the answer.
+  if (!downloads.has(jobId))
+    downloads.set(jobId, {
+      ...{ jobId, kind: 'download', peerId, name },
+      ...{ state: 'queued', received: 0, total: size },
+    });
+  if (existing) appToast(t('fmr.dlExisting'));
+  downloadsChanged();
+}
+
+/** The list changes when the back end says that it has ended. */
+export const cancelDownload = (jobId: string) => void quietly(API.fm.remote.cancel(jobId));
+
+export function forgetDownload(jobId: string) {
+  downloads.delete(jobId);
+  downloadsChanged();
+}
+export function forgetEnded() {
+  for (const job of downloads.values()) if (!isRunning(job)) downloads.delete(job.jobId);
+  downloadsChanged();
+}

@@ -1,0 +1,138 @@
+/** The folder of a colleague that is open: its entries come page after page, in the colleague's order. */
+import type { RemoteEntry } from '../../../shared/bridge/shares.ts';
+import { API } from '../../state.ts';
+import { fold } from '../../ui/fold.ts';
+import { signal } from '../../ui/signal.ts';
+import { asked, type Refusal } from './refusals.ts';
+
+const MOST_ENTRIES = 10_000;
+
+export const folder = {
+  entries: [] as RemoteEntry[],
+  /** Those that fit what is searched for. */
+  visible: [] as RemoteEntry[],
+  query: '',
+  /** The cursor of the following page. */
+  next: null as string | null,
+  isLoading: false,
+  refusal: null as Refusal | null,
+  /** Left out by this computer, since no file of the office is called so. */
+  hidden: 0,
+  /** There are more than are ever listed. */
+  truncated: false,
+};
+/** `isOther` when the list begins anew. */
+export const folderChanged = signal<{ isOther: boolean }>();
+
+/** Names on the way from the shared folder are joined by "/". */
+export interface Where {
+  peerId: string;
+  shareId: string;
+  path: string;
+}
+let where: Where | null = null;
+/** An answer counts only while nothing else was asked for. */
+let turn = 0;
+let isRead = false;
+
+/** Reads a folder from its beginning. */
+export async function readFolder(next = where) {
+  if (!next) return;
+  if (next !== where) folder.query = '';
+  where = next;
+  isRead = false;
+  Object.assign(folder, { entries: [], visible: [], next: null, hidden: 0, truncated: false });
+  await load(true);
+}
+
+export async function readMore() {
+  if (folder.next !== null && !folder.isLoading) await load(false);
+}
+
+/** Leaves the folder; what is still asked for comes to nothing. */
+export function closeFolder() {
+  turn++;
+  where = null;
+  isRead = false;
+  Object.assign(folder, { entries: [], visible: [], query: '', next: null, isLoading: false, refusal: null });
+}
+
+/** Nobody looks any more. */
+export function pauseFolder() {
+  turn++;
+  folder.isLoading = false;
+}
+/** What came until the pause stays; a folder that hadn't answered by then is asked again. */
+export async function resumeFolder() {
+  if (!isRead) await readFolder();
+  else if (folder.query) await readMore();
+}
+
+/** Looks through the whole folder, also through what hasn't come yet. */
+export async function searchFolder(query: string) {
+  folder.query = query;
+  folder.visible = folder.entries.filter(fits(query));
+  folderChanged({ isOther: true });
+  if (query && !folder.refusal) await readMore();
+}
+
+const folded = new WeakMap<RemoteEntry, string>();
+function fits(query: string): (entry: RemoteEntry) => boolean {
+  const wanted = fold(query.trim());
+  return entry => {
+    if (!wanted) return true;
+    let name = folded.get(entry);
+    if (name === undefined) {
+      name = fold(entry.name);
+      folded.set(entry, name);
+    }
+    return name.includes(wanted);
+  };
+}
+
+async function load(isOther: boolean) {
+  const mine = ++turn;
+  const cursor = folder.next;
+  folder.isLoading = true;
+  folder.refusal = null;
+  folderChanged({ isOther });
+  const answer = await ask(where!, cursor, () => mine === turn);
+  if (mine !== turn) return;
+  isRead = true;
+  folder.isLoading = false;
+  if (answer.ok) take(answer);
+  else Object.assign(folder, { refusal: answer, next: null });
+  folderChanged({ isOther: false });
+  if (folder.query) await readMore();
+}
+
+/** A colleague's computer takes a few requests a second; a large folder needs more of them than that. */
+const SHORT_PAUSE_MS = 2000;
+const MOST_PAUSES = 10;
+
+async function ask({ peerId, shareId, path }: Where, cursor: string | null, isWanted: () => boolean) {
+  for (let pauses = 0; ; pauses++) {
+    const list = API.fm.remote.list(peerId, shareId, path, ...(cursor ? [cursor] : []));
+    const answer = await asked(list);
+    if (answer.ok || answer.error !== 'busy' || pauses === MOST_PAUSES || !isWanted()) return answer;
+    const { retryMs = Infinity } = answer;
+    if (retryMs > SHORT_PAUSE_MS) return answer;
+    await new Promise(resolve => setTimeout(resolve, retryMs));
+    if (!isWanted()) return answer;
+  }
+}
+
+interface Page {
+  entries: RemoteEntry[];
+  hidden: number;
+  next?: string;
+  truncated?: boolean;
+}
+function take({ entries, hidden, next, truncated }: Page) {
+  const taken = entries.slice(0, MOST_ENTRIES - folder.entries.length);
+  folder.entries.push(...taken);
+  folder.visible.push(...taken.filter(fits(folder.query)));
+  folder.hidden += hidden;
+  folder.next = (folder.entries.length < MOST_ENTRIES && next) || null;
+  folder.truncated ||= !!truncated || taken.length < entries.length;
+}

@@ -1,0 +1,109 @@
+/** The right pane: a colleague's file, with what can be done about it. */
+import type { RemoteJob } from '../../../shared/bridge/shares.ts';
+import { categoryOf } from '../../../shared/file-categories.ts';
+import { action } from '../../documents/pane/head.ts';
+import { canSend } from '../../documents/send.ts';
+import { emptyState } from '../../ui/empty.ts';
+import { fileBadge } from '../../ui/file-badge.ts';
+import { fmtBytes, fmtDate } from '../../ui/format.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { icon, iconButton } from '../../ui/icons.ts';
+import { on } from '../../ui/on.ts';
+import { render } from '../../ui/render.ts';
+import { t } from '../../ui/texts.ts';
+import {
+  cancelDownload,
+  download,
+  downloadOf,
+  downloadsChanged,
+  isRunning,
+  keyOf,
+  type RemoteFile,
+} from './downloads.ts';
+import { nameOf } from './place.ts';
+import { closePreview, openAgain, preview, previewChanged } from './preview.ts';
+import { button, refusedState } from './refusals.ts';
+import { reveal, send } from './tray.ts';
+
+export function setUpPane(view: HTMLElement) {
+  render(
+    view,
+    html`
+      <header class="document-head" id="remoteHead" hidden></header>
+      <p class="remote-note" id="remoteNote" hidden></p>
+      <div id="remoteBody"><div id="remoteState"></div><div class="document-host"></div></div>`,
+  );
+  const onJob = (act: (job: RemoteJob) => unknown) => () => act(downloadOf(keyOf(preview.file!))!);
+  on(view, 'click', {
+    '[data-do="download"]': () => download(preview.file!),
+    '[data-do="cancel"]': onJob(({ jobId }) => cancelDownload(jobId)),
+    '[data-do="reveal"]': onJob(reveal),
+    '[data-do="send"]': onJob(send),
+    '[data-do="close"]': closePreview,
+    '[data-do="retry"]': openAgain,
+  });
+  for (const change of [previewChanged, downloadsChanged]) change.on(draw);
+  draw();
+}
+
+const element = (id: string) => document.getElementById(id)!;
+
+function draw() {
+  const { file, state } = preview;
+  for (const id of ['remoteHead', 'remoteNote']) element(id).hidden = !file;
+  if (file) {
+    render(element('remoteHead'), html`${facts(file)}<div class="head-actions">${actions(file)}</div>`);
+    const note = t('fmr.tempNote', { name: nameOf(file.peerId) });
+    render(element('remoteNote'), html`${icon('shield-check', 16)}<span class="ellipsis">${note}</span>`);
+  }
+  const isShown = !!file && state === 'shown';
+  element('remoteState').hidden = isShown;
+  element('remoteBody').querySelector<HTMLElement>('.document-host')!.hidden = !isShown;
+  if (!isShown) render(element('remoteState'), stateOf(file));
+}
+
+function facts({ name, ext, size, mtimeMs }: RemoteFile): Html {
+  const about = [`.${ext || '?'}`, fmtBytes(size), mtimeMs && t('fmr.modified', { date: fmtDate(mtimeMs) })];
+  return html`
+    ${fileBadge(categoryOf(name) ?? 'text')}
+    <div class="head-facts">
+      <div class="head-name"><h2 class="ellipsis" title="${name}">${name}</h2></div>
+      <div class="head-meta">${about.filter(Boolean).join(' · ')}</div>
+    </div>`;
+}
+
+function actions(file: RemoteFile): Html {
+  const job = downloadOf(keyOf(file));
+  let own: Html;
+  if (job && isRunning(job))
+    own = html`
+      <button class="button" data-key="running" disabled title="${t('fmr.downloading')}"><span class="spinner"></span><span>${t('fmr.downloading')}</span></button>
+      ${action('cancel', 'x', t('fmr.tray.cancel'))}`;
+  else if (job?.state === 'done' && job.file)
+    own = html`
+      ${action('reveal', 'folder-open', t('fmr.tray.reveal'))}
+      ${canSend && action('send', 'send-horizontal', t('fmr.tray.send'), 'solid')}`;
+  else own = action('download', 'download', t('fmr.download'), 'solid');
+  return html`${own}${iconButton('x', t('fmr.closePreview'), html`data-key="close" data-do="close"`)}`;
+}
+
+/** What stands there while no file is shown. */
+function stateOf(file: RemoteFile | null): Html {
+  const { state, percent, refusal } = preview;
+  if (!file)
+    return emptyState({ icon: 'folder-tree', title: t('fmr.mainEmpty'), text: t('fmr.mainEmptySub') });
+  if (state === 'loading')
+    return html`<p class="remote-waiting" role="status"><span class="spinner"></span>${percent ? t('fmr.pvLoadingPct', { pct: percent }) : t('fmr.pvLoading')}</p>`;
+  if (state === 'refused')
+    return refusedState(
+      refusal!,
+      nameOf(file.peerId),
+      button('retry', t('fmr.retry')),
+      button('download', t('fmr.download')),
+    );
+  return emptyState({
+    icon: 'file-type',
+    text: t(state === 'big' ? 'fmr.pvTooBig' : 'fmr.pvUnsupported'),
+    button: button('download', t('fmr.download')),
+  });
+}

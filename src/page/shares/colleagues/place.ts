@@ -1,0 +1,189 @@
+/** Where the user is: among the colleagues who share, in what one of them shares, or in a folder of that. */
+import type { RemotePeer, RemoteShare } from '../../../shared/bridge/shares.ts';
+import { nameNow } from '../../people.ts';
+import { API, quietly } from '../../state.ts';
+import { signal } from '../../ui/signal.ts';
+import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
+import { closeFolder, pauseFolder, readFolder, resumeFolder } from './folder.ts';
+import { asked, type Refusal } from './refusals.ts';
+
+const DEEPEST = 16;
+
+export const place = {
+  /** Somebody looks. */
+  isShown: false,
+  peers: [] as RemotePeer[],
+  /** The colleague whose shares are shown; with `share` one of them is open. */
+  peer: null as RemotePeer | null,
+  shares: [] as RemoteShare[],
+  hiddenShares: 0,
+  share: null as RemoteShare | null,
+  /** The names of the folders from the share down to the open one. */
+  path: [] as string[],
+  /** Colleagues, or what one of them shares, are being asked for. */
+  isLoading: false,
+  /** Why they can't be shown. */
+  refusal: null as Refusal | null,
+};
+/** To be called after any change of `place`. */
+export const placeChanged = signal();
+/** Another colleague was opened, or a share left: what was open in it is to be closed. */
+export const shareLeft = signal();
+
+export const labelOf = ({ name, deviceId }: RemotePeer): string => name || deviceId;
+/** What a colleague's computer is called, also when it is gone by now. */
+export const nameOf = (peerId: string): string =>
+  place.peers.find(({ deviceId }) => deviceId === peerId)?.name || nameNow(peerId) || '';
+/** The way to an entry of the open folder. */
+export const pathTo = (name: string): string => [...place.path, name].join('/');
+
+/** An answer counts only while the user is where it was asked for. */
+let turn = 0;
+let retryTimer: ReturnType<typeof setTimeout> | undefined;
+let peersTimer: ReturnType<typeof setTimeout> | undefined;
+let retries = 0;
+
+function goTo(next: Partial<typeof place>) {
+  turn++;
+  retries = 0;
+  clearTimeout(retryTimer);
+  Object.assign(place, { isLoading: false, refusal: null, path: [] }, next);
+}
+
+export function enter() {
+  place.isShown = true;
+  if (!place.peer) void loadPeers();
+  else if (place.share) void resumeFolder();
+  else if (!place.shares.length) void loadShares();
+  waitForPeers();
+  placeChanged();
+}
+/** Everything stays as it is until somebody looks again. */
+export function leave() {
+  place.isShown = false;
+  clearTimeout(retryTimer);
+  clearTimeout(peersTimer);
+  pauseFolder();
+}
+
+const PEERS_MS = 15_000;
+/** Colleagues switch their computers on and off. */
+function waitForPeers() {
+  clearTimeout(peersTimer);
+  peersTimer = setTimeout(async () => {
+    if (!place.peer && !document.hidden) await loadPeers();
+    if (place.isShown) waitForPeers();
+  }, PEERS_MS);
+}
+
+export async function loadPeers() {
+  if (place.isLoading) return;
+  const mine = turn;
+  Object.assign(place, { isLoading: true, refusal: null });
+  placeChanged();
+  const peers = await quietly(API.fm.remote.peers());
+  if (mine !== turn) return;
+  Object.assign(place, { isLoading: false, peers: peers ?? [] });
+  place.refusal = peers ? null : { ok: false, error: 'failed' };
+  placeChanged();
+}
+
+export function goPeers() {
+  goTo({ peer: null, share: null, shares: [] });
+  closeFolder();
+  shareLeft();
+  void loadPeers();
+}
+
+export function openPeer(peer: RemotePeer) {
+  goTo({ peer, shares: [], hiddenShares: 0 });
+  shareLeft();
+  void loadShares();
+}
+
+/** Back to what the colleague shares. */
+function goShares() {
+  goTo({ share: null });
+  closeFolder();
+  shareLeft();
+  if (place.shares.length) placeChanged();
+  else void loadShares();
+}
+
+/** By the user's own wish; the automatic retries begin anew. */
+export function retryShares() {
+  retries = 0;
+  void loadShares();
+}
+
+async function loadShares() {
+  const { peer } = place;
+  if (!peer || place.isLoading) return;
+  clearTimeout(retryTimer);
+  const mine = turn;
+  place.isLoading = true;
+  if (!retries) place.refusal = null; // asking again by itself, the page goes on saying what it waits for
+  placeChanged();
+  const answer = await asked(API.fm.remote.shares(peer.deviceId));
+  if (mine !== turn) return;
+  place.isLoading = false;
+  place.shares = answer.ok ? answer.shares : [];
+  place.hiddenShares = answer.ok ? answer.hidden : 0;
+  place.refusal = answer.ok ? null : answer;
+  if (!answer.ok) retryLater(answer);
+  placeChanged();
+}
+
+const MOST_RETRIES = 40;
+const PENDING_MS = 6000;
+const BUSY_MS = { least: 2000, usual: 4000, most: 15_000 };
+
+/** The colleague may be about to decide, or to have time again. Whoever was refused waits for the user. */
+function retryLater({ error, retryMs }: Refusal) {
+  if (!place.isShown || retries >= MOST_RETRIES || (error !== 'pending' && error !== 'busy')) return;
+  retries++;
+  const { least, usual, most } = BUSY_MS;
+  const ms = error === 'pending' ? PENDING_MS : Math.min(most, Math.max(least, retryMs || usual));
+  retryTimer = setTimeout(loadShares, ms);
+}
+
+export function openShare(share: RemoteShare) {
+  goTo({ share });
+  read();
+}
+
+function read() {
+  placeChanged();
+  void readFolder({
+    peerId: place.peer!.deviceId,
+    shareId: place.share!.id,
+    path: place.path.join('/'),
+  });
+}
+
+export function enterFolder(name: string) {
+  if (place.path.length >= DEEPEST) return appToast(t('fmr.tooDeep'));
+  place.path = [...place.path, name];
+  read();
+}
+
+/** Up to the folder that so many names lead to; none is the share itself. */
+export function goUpTo(names: number) {
+  if (names >= place.path.length) return;
+  place.path = place.path.slice(0, names);
+  read();
+}
+
+export function goUp() {
+  if (place.path.length) goUpTo(place.path.length - 1);
+  else if (place.share) goShares();
+  else goPeers();
+}
+
+/** Asks anew for whatever is shown. */
+export function refresh() {
+  if (!place.peer) void loadPeers();
+  else if (!place.share) retryShares();
+  else void readFolder();
+}

@@ -1,0 +1,101 @@
+/** A colleague's file, to be read here. It is a copy for a while; only a download stays. */
+import { API, quietly } from '../../state.ts';
+import { signal } from '../../ui/signal.ts';
+import type { ViewerHandle } from '../../viewer/contract.ts';
+import { isTooBig } from '../../viewer/formats.ts';
+import { FileViewer } from '../../viewer/viewer.ts';
+import { download, type RemoteFile } from './downloads.ts';
+import { asked, type Refusal } from './refusals.ts';
+
+const MOST_BYTES = 60 * 1024 ** 2;
+
+export const preview = {
+  file: null as RemoteFile | null,
+  /** `big` and `unknown` are never asked for. */
+  state: 'loading' as 'loading' | 'shown' | 'big' | 'unknown' | 'refused',
+  percent: 0,
+  refusal: null as Refusal | null,
+};
+/** Another file was opened, or what is known of the open one has changed. */
+export const previewChanged = signal();
+
+/** What was opened last; whatever comes for an earlier one is dropped. */
+let turn = 0;
+let token: string | null = null;
+let viewer: ViewerHandle | null = null;
+
+/** The viewer knows a copy by its token only, and can do no more than read it. */
+const { readText, readBinary, readDocText, closePreview: release } = API.fm.remote;
+const reader = { readText, readBinary, readDocText };
+
+export function followPreviews() {
+  API.fm.remote.onProgress(({ kind, peerId, name, received, total }) => {
+    const { file, state } = preview;
+    if (kind !== 'preview' || state !== 'loading' || file?.peerId !== peerId || file.name !== name) return;
+    preview.percent = total ? Math.min(99, Math.floor((100 * received) / total)) : 0;
+    previewChanged();
+  });
+}
+
+/** Ends the view. The copy is deleted by itself some time, so nobody waits for an answer. */
+function drop() {
+  turn++;
+  viewer?.destroy();
+  viewer = null;
+  if (token) void quietly(release(token));
+  token = null;
+}
+
+/** The file that is open already stays as it is, unless it is to be fetched again. */
+export async function openPreview(file: RemoteFile, { again = false } = {}) {
+  const isSame = preview.file?.path === file.path && preview.file.shareId === file.shareId;
+  if (!again && isSame && (preview.state === 'loading' || preview.state === 'shown')) return;
+  drop();
+  const mine = turn;
+  const { peerId, shareId, path, name, ext, size, mtimeMs } = file;
+  const isBig = size > MOST_BYTES || isTooBig(ext, size);
+  const isKnown = FileViewer.canView({ name, ext, path });
+  Object.assign(preview, { file, percent: 0, refusal: null });
+  preview.state = isBig ? 'big' : isKnown ? 'loading' : 'unknown';
+  previewChanged();
+  if (preview.state !== 'loading') return;
+
+  const answer = await asked(API.fm.remote.preview(peerId, shareId, path));
+  if (mine !== turn) return void (answer.ok && quietly(release(answer.token)));
+  if (!answer.ok) return refuse(answer);
+  token = answer.token;
+  preview.state = 'shown';
+  previewChanged();
+  const options = {
+    file: { name: answer.name, ext, size: answer.size, path: token, mtimeMs },
+    api: reader,
+    onRequestOpenExternal: () => void download(file),
+  };
+  const shown = await quietly(FileViewer.render(emptyHost(), options));
+  if (mine !== turn) shown?.destroy();
+  else if (shown) viewer = shown;
+  else refuse({ ok: false, error: 'failed' });
+}
+
+function refuse(refusal: Refusal) {
+  Object.assign(preview, { state: 'refused', refusal });
+  previewChanged();
+}
+
+/** Each document gets a place of its own, so that nothing of the last one is left. */
+function emptyHost(): HTMLElement {
+  const host = document.createElement('div');
+  host.className = 'document-host';
+  document.querySelector('#remoteBody > .document-host')!.replaceWith(host);
+  return host;
+}
+
+export const openAgain = () => void (preview.file && openPreview(preview.file, { again: true }));
+
+export function closePreview() {
+  drop();
+  preview.file = null;
+  previewChanged();
+}
+/** Nobody looks any more; `openAgain` brings it back. */
+export const pausePreview = drop;

@@ -1,0 +1,147 @@
+/** The entries of the open folder, of which only the rows in view are in the page. */
+import type { RemoteEntry } from '../../../shared/bridge/shares.ts';
+import { categoryOf } from '../../../shared/file-categories.ts';
+import { emptyState } from '../../ui/empty.ts';
+import { fileBadge } from '../../ui/file-badge.ts';
+import { fmtBytes, fmtDate } from '../../ui/format.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { icon, iconButton } from '../../ui/icons.ts';
+import { on } from '../../ui/on.ts';
+import { renderRows } from '../../ui/rows.ts';
+import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
+import { download, downloadOf, keyOf, type RemoteFile } from './downloads.ts';
+import { folder, folderChanged, readMore } from './folder.ts';
+import { enterFolder, goUp, labelOf, pathTo, place } from './place.ts';
+import { openPreview, preview } from './preview.ts';
+import { button, refusedState } from './refusals.ts';
+
+const HEIGHT = 46;
+/** Drawn above and below what is seen. */
+const MARGIN = 6;
+/** The next page is fetched so many pixels before the end is in view. */
+const AHEAD = 900;
+
+let cursor = -1;
+const list = () => document.getElementById('remoteList');
+
+folderChanged.on(({ isOther }) => {
+  if (isOther) {
+    cursor = -1;
+    list()?.scrollTo(0, 0);
+  }
+  cursor = Math.min(cursor, folder.visible.length - 1);
+});
+
+export function setUpRows(column: HTMLElement) {
+  column.addEventListener('scroll', ({ target }) => target === list() && drawRows(), {
+    capture: true,
+    passive: true,
+  });
+  new ResizeObserver(drawRows).observe(column);
+  on(column, 'click', {
+    '[data-row] .icon-button': button => void download(fileOf(entryOf(button.closest('[data-row]')!))),
+    '[data-row]': row => {
+      list()!.focus({ preventScroll: true });
+      open(Number((row as HTMLElement).dataset.row));
+    },
+  });
+  on(column, 'keydown', { '#remoteList': (_, event) => onKey(event) && event.preventDefault() });
+}
+
+const entryOf = (row: HTMLElement): RemoteEntry => folder.visible[Number(row.dataset.row)]!;
+const fileOf = ({ name, ext, size = 0, mtimeMs }: RemoteEntry): RemoteFile => ({
+  peerId: place.peer!.deviceId,
+  shareId: place.share!.id,
+  path: pathTo(name),
+  ...{ name, ext: ext ?? name.slice(name.lastIndexOf('.') + 1).toLowerCase(), size, mtimeMs },
+});
+
+function open(index: number) {
+  const entry = folder.visible[index];
+  if (!entry) return;
+  cursor = index;
+  drawRows();
+  if (entry.kind === 'dir') enterFolder(entry.name);
+  else if (entry.big) appToast(t('fmr.err.tooBig'));
+  else void openPreview(fileOf(entry));
+}
+
+/** Answers whether the key did something that the browser must not add to. */
+function onKey({ key, altKey }: KeyboardEvent): boolean {
+  if (key === 'ArrowDown') moveCursor(1);
+  else if (key === 'ArrowUp') moveCursor(-1);
+  else if (key === 'Backspace' || (altKey && key === 'ArrowLeft')) goUp();
+  else if (key === 'Enter' && cursor >= 0) open(cursor);
+  else if (key === 'ArrowRight' && folder.visible[cursor]?.kind === 'dir') open(cursor);
+  else return false;
+  return true;
+}
+
+/** From the search field the first row is meant. */
+export function moveCursor(step: 1 | -1 | 0) {
+  const last = folder.visible.length - 1;
+  cursor = cursor < 0 ? Math.min(0, last) : Math.max(0, Math.min(last, cursor + step));
+  const element = list()!;
+  const top = cursor * HEIGHT;
+  if (top < element.scrollTop) element.scrollTop = top;
+  else if (top + HEIGHT > element.scrollTop + element.clientHeight)
+    element.scrollTop = top + HEIGHT - element.clientHeight;
+  drawRows();
+}
+
+export function drawRows() {
+  const element = list();
+  if (!element) return;
+  const { visible, refusal } = folder;
+  const count = refusal ? 0 : visible.length;
+  const { scrollTop, clientHeight } = element;
+  const end = scrollTop + clientHeight;
+  element.style.setProperty('--height', `${count * HEIGHT}px`);
+  const rows = new Map<string, Html>();
+  const last = Math.min(count, Math.ceil(end / HEIGHT) + MARGIN);
+  for (let i = Math.max(0, Math.floor(scrollTop / HEIGHT) - MARGIN); i < last; i++)
+    rows.set(`remote-${i}`, entryRow(visible[i]!, i));
+  if (!count) rows.set('none', html`<div class="remote-none" data-key="none">${none()}</div>`);
+  renderRows(element, rows);
+  element.setAttribute('aria-activedescendant', rows.has(`remote-${cursor}`) ? `remote-${cursor}` : '');
+  if (clientHeight && end > count * HEIGHT - AHEAD) void readMore();
+}
+
+/** Says why nothing is listed; the keys still lead back from here. */
+function none(): Html | null {
+  const { query, isLoading, refusal, next } = folder;
+  if (refusal) return refusedState(refusal, labelOf(place.peer!), button('refresh', t('fmr.retry')));
+  if (isLoading) return null;
+  return emptyState({
+    icon: 'folder-open',
+    text: t(query ? 'fmr.noMatch' : 'fmr.dirEmpty'),
+    button: query && next ? button('more', t('fmr.loadMore')) : undefined,
+  });
+}
+
+function entryRow(entry: RemoteEntry, index: number): Html {
+  const { name, kind, big } = entry;
+  const isOpen = kind === 'file' && preview.file?.path === pathTo(name);
+  return html`<div class="row file-row ${index === cursor && 'cursor'}" role="option" id="remote-${index}" data-key="remote-${index}"
+      data-row="${index}" aria-selected="${String(isOpen)}" style="top: ${index * HEIGHT}px">
+      ${kind === 'dir' ? folderBadge : fileBadge(categoryOf(name) ?? 'text')}
+      <span class="file-facts"><span class="ellipsis" title="${name}">${name}</span><span class="meta ellipsis">${factsOf(entry)}</span></span>
+      ${kind === 'dir' ? icon('chevron-right', 16) : marks(entry)}
+      ${kind === 'file' && iconButton('download', t('fmr.download'), html`tabindex="-1" ${big && 'disabled'}`, { look: 'small', size: 16 })}
+    </div>`;
+}
+
+const folderBadge = html`<span class="file-badge folder-badge">${icon('folder', 16)}</span>`;
+
+const factsOf = ({ kind, size, mtimeMs }: RemoteEntry): string =>
+  kind === 'dir'
+    ? t('fmr.folder')
+    : [fmtBytes(size ?? 0), mtimeMs && fmtDate(mtimeMs)].filter(Boolean).join(' · ');
+
+function marks(entry: RemoteEntry): Html {
+  const isDone = downloadOf(keyOf(fileOf(entry)))?.state === 'done';
+  return html`
+    ${entry.big && html`<span class="chip warn">${t('fmr.tooBigTag')}</span>`}
+    ${isDone && html`<span class="chip ok">${t('fmr.downloadedTag')}</span>`}`;
+}

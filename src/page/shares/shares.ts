@@ -1,0 +1,10 @@
+/**
+ * Documents that colleagues let each other read. `colleagues/` is what others share, inside the Documents screen; `own/`
+ * is what this computer shares: its dialog, opened from the settings, and the question whether somebody may look.
+ */
+import { addPanel } from '../documents/panels.ts';
+import { colleagues } from './colleagues/colleagues.ts';
+
+export function setUpShares() {
+  addPanel('colleagues', colleagues);
+}

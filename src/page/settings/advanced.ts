@@ -4,9 +4,9 @@ import { confirmModal, tellModal } from '../ui/dialogs.ts';
 import { html } from '../ui/html.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
+import { buttonRow, switchRow } from '../ui/setting-row.ts';
 import { t } from '../ui/texts.ts';
 import { tellDemo } from '../ui/toast.ts';
-import { buttonRow, switchRow } from './row.ts';
 
 export function advancedSection(root: HTMLElement) {
   const { me } = state;

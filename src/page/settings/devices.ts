@@ -4,8 +4,8 @@ import { confirmModal, openDialog } from '../ui/dialogs.ts';
 import { html } from '../ui/html.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
+import { buttonRow, settingRow } from '../ui/setting-row.ts';
 import { t } from '../ui/texts.ts';
-import { buttonRow, settingRow } from './row.ts';
 
 const none = () => html`<p class="dialog-text">${t('settings.securityEmpty')}</p>`;
 

@@ -8,9 +8,9 @@ import { html } from '../ui/html.ts';
 import { icon, iconButton } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
+import { buttonRow, settingRow } from '../ui/setting-row.ts';
 import { currentLocale, setLocale, t, textOf } from '../ui/texts.ts';
 import { tellDemo } from '../ui/toast.ts';
-import { buttonRow, settingRow } from './row.ts';
 
 const THEMES = [
   { theme: 'light', title: 'settings.themeLight' },

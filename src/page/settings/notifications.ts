@@ -5,8 +5,8 @@ import { html } from '../ui/html.ts';
 import type { IconName } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
+import { settingRow, switchRow } from '../ui/setting-row.ts';
 import { t } from '../ui/texts.ts';
-import { settingRow, switchRow } from './row.ts';
 
 type Switch = {
   [K in keyof NotifySettings]: NotifySettings[K] extends boolean ? K : never;

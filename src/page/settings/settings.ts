@@ -5,13 +5,13 @@ import { html } from '../ui/html.ts';
 import type { IconName } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
+import { settingRow } from '../ui/setting-row.ts';
 import { t } from '../ui/texts.ts';
 import { advancedSection } from './advanced.ts';
 import { devicesSection } from './devices.ts';
 import { interfaceSection } from './interface.ts';
 import { notifySection } from './notifications.ts';
 import { profileSection } from './profile.ts';
-import { settingRow } from './row.ts';
 import './settings.css';
 
 const WEBSITE = 'http://talvero.lan';

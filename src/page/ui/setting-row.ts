@@ -1,6 +1,6 @@
-import { type Html, html } from '../ui/html.ts';
-import { type IconName, icon } from '../ui/icons.ts';
-import './row.css';
+import { type Html, html } from './html.ts';
+import { type IconName, icon } from './icons.ts';
+import './setting-row.css';
 
 interface Line {
   icon: IconName;

@@ -7,8 +7,9 @@ import { test } from 'node:test';
 import { findBrowser } from '../src/main/platform/browser/chrome.ts';
 import { chat } from './kit/desks.ts';
 import { openNetwork, withoutNetwork } from './kit/network.ts';
-import { environment, openDesk, withoutBrowser } from './kit/page.ts';
+import { openDesk, withoutBrowser } from './kit/page.ts';
 import { ended, hold, openPhones, release, until, type Watched } from './kit/phones.ts';
+import { environment } from './kit/program.ts';
 import { temporaryFolder } from './kit/temporary-folder.ts';
 
 declare const watched: Watched;

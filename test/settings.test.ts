@@ -5,7 +5,8 @@ import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { button, chat, openDesks, picture, row, write } from './kit/desks.ts';
 import { withoutNetwork } from './kit/network.ts';
-import { type Desk, dataOf, openDesk, withoutBrowser } from './kit/page.ts';
+import { type Desk, openDesk, withoutBrowser } from './kit/page.ts';
+import { dataOf } from './kit/program.ts';
 
 declare const talvero: import('../src/shared/bridge/index.ts').Talvero;
 

@@ -7,7 +7,8 @@ import { createInterface } from 'node:readline';
 import { type TestContext, test } from 'node:test';
 import { colleague } from './kit/desks.ts';
 import { type Computer, openNetwork, withoutNetwork } from './kit/network.ts';
-import { dataOf, environment, openDesk, withoutBrowser } from './kit/page.ts';
+import { openDesk, withoutBrowser } from './kit/page.ts';
+import { dataOf, environment } from './kit/program.ts';
 import { temporaryFolder } from './kit/temporary-folder.ts';
 
 declare const talvero: import('../src/shared/bridge/index.ts').Talvero;

@@ -3,7 +3,8 @@ import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { openScripted } from './kit/demo.ts';
-import { dataOf, openDesk, withoutBrowser } from './kit/page.ts';
+import { openDesk, withoutBrowser } from './kit/page.ts';
+import { dataOf } from './kit/program.ts';
 
 test('damaged files are set aside and named once, with their place', { skip: withoutBrowser }, async t => {
   const desk = await openDesk(t, { language: 'en_US' });

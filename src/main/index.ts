@@ -36,6 +36,7 @@ import type { Flags } from './shell/notify-settings.ts';
 import { openWeb } from './shell/open-web.ts';
 import { profileOperations } from './shell/profile.ts';
 import { createQuickCapture } from './shell/quick-capture.ts';
+import { createQuitting } from './shell/quitting.ts';
 import { createReminders } from './shell/reminders.ts';
 import { createSchedule } from './shell/schedule.ts';
 import { settingsOperations, themeChoice } from './shell/settings.ts';
@@ -151,6 +152,7 @@ async function start() {
   const pickAvatar = createAvatarPicker({ pickFiles, t });
   const login = createLoginItem({ platform, flags });
   const quickCapture = createQuickCapture({ platform, window, flags, toPage });
+  const quitting = createQuitting({ platform, window, toPage });
   const tray = createTrayIcon({ platform, window, icon, t });
   const appUpdater = createAppUpdater({ platform, toPage });
   const factoryReset = createFactoryReset({ folder, store, platform });
@@ -166,6 +168,7 @@ async function start() {
     ...settingsOperations(parts),
     ...updateOperations(parts),
     ...storageNews.operations(parts),
+    ...quitting.operations,
     addReminder: reminders.add,
     listReminders: () => store.getReminders(),
     jiraIssues: async () => (await jira.refresh()) ?? { ok: false, error: 'notConfigured' },
@@ -186,7 +189,10 @@ async function start() {
     root: page,
     hidden: process.argv.includes(HIDDEN),
     localeData: () => ({ locale: i18n.locale, dicts: i18n.getDicts() }),
-    listening: () => retellUpdate(parts),
+    listening() {
+      quitting.forget();
+      retellUpdate(parts);
+    },
     media: files.media,
   };
   window.open(windowOptions, handlersOf(backEnd), toPage);

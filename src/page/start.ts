@@ -7,8 +7,8 @@ import { followAiChats, refreshNotes } from './chat/own-chats.ts';
 import { announceChat, groupToChat, peerToChat } from './people.ts';
 import { askFirstName } from './settings/me.ts';
 import { applyEvents, listen } from './shell/events.ts';
-import { screenOf, setRail, setRailNow } from './shell/modes.ts';
-import { API, activeChat, findChat, state, stateChanged } from './state.ts';
+import { leaveScreen, screenOf, setRail, setRailNow } from './shell/modes.ts';
+import { API, activeChat, findChat, quietly, state, stateChanged } from './state.ts';
 
 export async function initReal() {
   startLiveUpdates();
@@ -44,7 +44,7 @@ export async function initReal() {
   await askFirstName();
 }
 
-/** What a clicked notice or the quick-capture key asks of the window. */
+/** What a clicked notice, the quick-capture key or the end of the program asks of the window. */
 function followRequests() {
   listen(API.onOpenChat, async id => {
     // Behind another screen the chat would count as read unseen. A note has no record before it is opened.
@@ -53,6 +53,16 @@ function followRequests() {
   });
   listen(API.onOpenToday, () => setRail('today'));
   listen(API.onOpenTasks, () => setRail('tasks'));
+  let isAsking = false;
+  listen(API.onQuitting, async () => {
+    if (isAsking) return; // the question is there
+    isAsking = true;
+    try {
+      if (await leaveScreen()) await quietly(API.quit()); // nobody may be left to answer
+    } finally {
+      isAsking = false;
+    }
+  });
   listen(API.onAiChatsChanged, list => {
     followAiChats(list);
     if (!activeChat() && state.activeId?.startsWith('ai:')) closeChat();

@@ -72,8 +72,12 @@ const app = Object.assign(new EventEmitter(), {
   }),
   whenReady: async () => {},
   quit() {
-    app.emit('before-quit');
-    Window.last.close();
+    let ends = true;
+    const preventDefault = () => {
+      ends = false;
+    };
+    app.emit('before-quit', { preventDefault });
+    if (ends) Window.last.close();
   },
 });
 const ipcMain = new EventEmitter();
@@ -142,6 +146,20 @@ test('closing hides the window, and only quitting ends it, in order and once', a
     end(platform, shown);
     assert.deepEqual(took(), ['stop', 'closed'], why);
   }
+});
+
+test('what is not saved keeps the program, and Windows from shutting down', async () => {
+  const { platform, shown } = await open();
+  let isSaved = false;
+  platform.onQuit(() => note('stop'));
+  platform.askBeforeQuit(() => isSaved);
+  platform.quit();
+  shown.emit('query-session-end', { preventDefault: () => note('wait') });
+  shown.close();
+  assert.deepEqual(took(), ['wait', 'hide']);
+  isSaved = true;
+  platform.quit();
+  assert.deepEqual(took(), ['stop', 'closed']);
 });
 
 test('each profile has its own data', async () => {

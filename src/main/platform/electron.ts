@@ -66,6 +66,7 @@ export function electronPlatform({
   let window: BrowserWindow | undefined;
   let quitting = false;
   let stop: (() => void) | undefined;
+  let mayQuit = () => true;
   /** A notice that nothing holds is collected, and its click lost. */
   const notices = new Set<Notification>();
 
@@ -74,7 +75,10 @@ export function electronPlatform({
     stop?.();
     stop = undefined;
   }
-  app.on('before-quit', beforeQuit);
+  app.on('before-quit', event => {
+    if (quitting || mayQuit()) beforeQuit();
+    else event.preventDefault();
+  });
   app.on('window-all-closed', () => quitting && app.quit());
 
   return {
@@ -105,6 +109,9 @@ export function electronPlatform({
       stop = given;
     },
     quit: () => app.quit(),
+    askBeforeQuit(given) {
+      mayQuit = given;
+    },
     fail(message) {
       dialog.showErrorBox('Talvero', message);
       app.exit(1);
@@ -147,7 +154,9 @@ export function electronPlatform({
         window = undefined;
       });
       opened.on('focus', () => opened.flashFrame(false));
-      opened.on('session-end', beforeQuit); // Windows shuts down without the usual notice
+      // Windows names the program that it waits for, and lets the user go back to it or shut down all the same.
+      opened.on('query-session-end', event => mayQuit() || event.preventDefault());
+      opened.on('session-end', beforeQuit); // it shuts down without the usual notice
       opened.webContents.setWindowOpenHandler(() => ({ action: 'deny' }));
       opened.webContents.on('will-navigate', event => {
         if (event.url !== PAGE) event.preventDefault(); // only a reload stays

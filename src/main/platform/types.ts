@@ -21,6 +21,8 @@ export interface Platform {
   /** Runs once, before the process ends for any ordinary reason. */
   onQuit(stop: () => void): void;
   quit(): void;
+  /** Asked whenever the user ends the program, and the system where that can wait; after a "no" it runs on. */
+  askBeforeQuit(mayQuit: () => boolean): void;
   /** Tells the user why the program cannot start, then ends it with code 1. */
   fail(message: string): void;
   /** Ends at once with code 0, without `onQuit`, and starts again with the same arguments. */

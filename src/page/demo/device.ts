@@ -47,6 +47,7 @@ export function deviceAnswers(emit: Emit) {
     factoryReset: () => undefined,
     getStorageNews: () => ({ fault: null, setAside: [] }),
     setAsideRead: () => undefined,
+    setUnsaved: () => undefined,
 
     getNotifySettings: () => ({ ...notify }),
     setNotifySettings: patch => ({ ...Object.assign(notify, patch) }),

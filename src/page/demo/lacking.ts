@@ -17,6 +17,7 @@ export const lacking = {
   getUpdateState: no,
   skipUpdate: no,
   setUpdateEnabled: no,
+  quit: no,
   jiraIssues: no,
   ocr: {},
 } satisfies Partial<Answers>;

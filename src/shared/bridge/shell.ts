@@ -135,6 +135,16 @@ export const updates = {
   onUpdateProgress: stream<UpdateState>(),
 };
 
+/** Ending the program, which waits for the user's word while it would lose something. */
+export const quitting = {
+  /** The page has edits that are not saved. */
+  setUnsaved: op<(isUnsaved: boolean) => void>(),
+  quit: op<() => void>(),
+
+  /** The user ends the program, and has to decide about the edits. */
+  onQuitting: stream(),
+};
+
 /** What reaches the user while the window is closed, and where a click on it leads. */
 export const notices = {
   addReminder: op<(reminder: Omit<Reminder, 'id'>) => Reminder[]>(),
@@ -154,6 +164,7 @@ export const shell = {
   ...settings,
   ...storage,
   ...updates,
+  ...quitting,
   ...notices,
   diagnose: op<() => DiagnosisItem[]>(),
   pickDownloadDir: op<() => string>(),

@@ -15,6 +15,9 @@ const GOODBYE_MS = 200;
 /** A browser that hangs doesn't keep the program. */
 const LAST_MS = 3_000;
 
+/** So soon a second Ctrl+C belongs to the first. */
+const SECOND_PRESS_MS = 10_000;
+
 /** Where nobody opens the window for days, it tells by itself what else is new. */
 const EARLY_HELD = 10;
 /** The program that shows a notice waits for the click; so long, or they would pile up behind a closed window. */
@@ -39,6 +42,9 @@ export function browserPlatform(options: {
   let window: BrowserWindow | undefined;
   let lock: Server | null = null;
   let stop: (() => void) | undefined;
+  let mayQuit = () => true;
+  /** When the user was asked to decide about unsaved edits. */
+  let askedAt = Number.NEGATIVE_INFINITY;
   let ending = false;
   let themeSource: 'light' | 'dark' | 'system' = 'system';
   let lastNotice = 0;
@@ -51,7 +57,14 @@ export function browserPlatform(options: {
     setTimeout(() => process.exit(0), LAST_MS).unref();
     void Promise.all([window?.close(), pause(GOODBYE_MS)]).then(() => process.exit(0));
   }
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quit);
+  /** Ctrl+C; pressed twice it ends the program whatever is lost. */
+  function interrupt() {
+    if (!window?.connected || performance.now() - askedAt < SECOND_PRESS_MS || mayQuit()) return quit();
+    askedAt = performance.now();
+    console.log('There are unsaved edits: decide in the window, or press Ctrl+C again to lose them.');
+  }
+  process.on('SIGINT', interrupt);
+  for (const signal of ['SIGTERM', 'SIGHUP'] as const) process.on(signal, quit);
   if (process.env[BY_NPM] === 'start') {
     const { ppid } = process;
     setInterval(() => process.ppid !== ppid && quit(), 500).unref();
@@ -107,6 +120,9 @@ export function browserPlatform(options: {
       stop = given;
     },
     quit,
+    askBeforeQuit(given) {
+      mayQuit = given;
+    },
     fail(message) {
       console.error(message);
       process.exit(1);

@@ -83,49 +83,45 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     assert.ok(await page.isDisabled('[data-do="save"]'));
   });
 
-  await t.test(
-    'a new start of the page and the end of the program, which would take unsaved edits',
-    async () => {
-      await field.fill('unsaved');
-      const [question] = await Promise.all([
-        page.waitForEvent('dialog'),
-        page.evaluate(() => void setTimeout(() => location.reload())),
-      ]);
-      assert.equal(question.type(), 'beforeunload');
-      await question.dismiss();
+  await t.test('what would take unsaved edits: a new start, or the end of the program', async () => {
+    await field.fill('unsaved');
+    const [question] = await Promise.all([
+      page.waitForEvent('dialog'),
+      page.evaluate(() => void setTimeout(() => location.reload())),
+    ]);
+    assert.equal(question.type(), 'beforeunload');
+    await question.dismiss();
 
-      const stay = page.locator('#modalOverlay .dialog-actions button').first();
-      await tell('onQuitting');
-      await stay.click();
-      assert.deepEqual(await page.evaluate(() => told), { unsaved: true });
+    const stay = page.locator('#modalOverlay .dialog-actions button').first();
+    await tell('onQuitting');
+    await stay.click();
+    assert.deepEqual(await page.evaluate(() => told), { unsaved: true });
 
-      await tell('onUpdateAvailable', {
-        available: true,
-        version: '2.0.0',
-        current: '1.0.0',
-        mandatory: false,
-        url: '',
-      });
-      await tell('onUpdateProgress', { status: 'ready' });
-      await page.click('#updateAction');
-      await stay.click();
+    await tell('onUpdateAvailable', {
+      available: true,
+      version: '2.0.0',
+      current: '1.0.0',
+      mandatory: false,
+      url: '',
+    });
+    await tell('onUpdateProgress', { status: 'ready' });
+    await page.click('#updateAction');
+    await stay.click();
 
-      await page.click('#railAvatar');
-      await page.click('#settingsBtn');
-      await page.click('#settingsLanguage');
-      await page.keyboard.press('ArrowDown');
-      const change = page.getByRole('button', { name: 'OK', exact: true });
-      await change.click();
-      await stay.click();
-      assert.equal(await field.inputValue(), 'unsaved');
-      await change.click();
-      const loaded = page.waitForEvent('load');
-      await page.locator('#modalOverlay .danger').click();
-      await loaded;
-      // Now there is nothing to decide.
-      await page.locator('#railFiles').waitFor();
-      await tell('onQuitting');
-      await page.waitForFunction(() => told.quit);
-    },
-  );
+    await page.click('#railAvatar');
+    await page.click('#settingsBtn');
+    await page.click('#settingsLanguage');
+    await page.keyboard.press('ArrowDown');
+    const change = page.getByRole('button', { name: 'OK', exact: true });
+    await change.click();
+    await stay.click();
+    assert.equal(await field.inputValue(), 'unsaved');
+    await change.click();
+    const loaded = page.waitForEvent('load');
+    await page.locator('#modalOverlay .danger').click();
+    await loaded;
+    // Now there is nothing to decide.
+    // The page may not listen yet.
+    while (!(await page.evaluate(() => told.quit))) await tell('onQuitting');
+  });
 });

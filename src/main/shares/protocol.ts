@@ -1,7 +1,7 @@
 /**
  * How colleagues ask each other for shared documents: one connection of the file channel for one request. Question and
- * answer are frames like those of the chat channel (`encode`), and the bytes of a file follow the answer to `GET`. Every name and value
- * here is relied on by colleagues' computers.
+ * answer are frames like those of the chat channel, and the bytes of a file follow the answer to `GET`. Colleagues'
+ * computers rely on every name and value here.
  */
 
 export const SHARE_OPS = ['SHARES', 'LIST', 'STAT', 'GET'] as const;

@@ -1,0 +1,211 @@
+import { randomBytes } from 'node:crypto';
+import { readFileSync, realpathSync } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { basename, isAbsolute, join, resolve } from 'node:path';
+import type { SharedFolder } from '../../../shared/bridge/shares.ts';
+import { DEVICE_ID_RE } from '../../../shared/protocol.ts';
+import { retryHeldSync } from '../../disk/replace-file.ts';
+import { SavedFile, type SaveWatch } from '../../disk/saved-file.ts';
+import { isGone } from '../../library/answer.ts';
+import { forbiddenRoot, isInside, norm, realNative } from '../../library/paths.ts';
+import { cleanLabel } from '../names.ts';
+import {
+  MAX_APPROVALS,
+  MAX_SHARES,
+  readAccess,
+  readKind,
+  readMbps,
+  type ShareConfig,
+  sanitizeShareConfig,
+} from './config.ts';
+
+type Added =
+  { ok: true; share: SharedFolder } | { ok: false; error: 'invalid' | 'denied' | 'exists' | 'limit' };
+
+/** Keeps `share.json`. Every change is in force at once, on open connections too. */
+export function createShareConfig(deps: {
+  dataDir: string;
+  home: string;
+  /** Neither these folders nor any inside or above them may be shared. */
+  extraForbidden?: string[];
+  watch?: SaveWatch;
+  onChange?: (config: ShareConfig) => void;
+}) {
+  const path = join(deps.dataDir, 'share.json');
+  const config = sanitizeShareConfig(read(path));
+  const file = new SavedFile({
+    path,
+    delayMs: 0,
+    pieces: () => [Buffer.from(toJson(config))],
+    onSaved: () => deps.watch?.saved(path),
+    onError(error) {
+      console.error('[share] lỗi ghi cấu hình:', (error as NodeJS.ErrnoException).code);
+      deps.watch?.failed(path, error);
+    },
+  });
+
+  function commit(): void {
+    config.revision++;
+    file.changed();
+    file.flush(); // or as soon as the disk allows it
+    deps.onChange?.(config);
+  }
+
+  const forbidden = {
+    userData: realSync(deps.dataDir),
+    home: realSync(deps.home),
+    extra: (deps.extraForbidden ?? []).map(realSync),
+  };
+  const isForbidden = (real: string) => forbiddenShare(real, forbidden);
+
+  return {
+    /** As it is now, to be read anew for each use and never changed. */
+    get: (): Readonly<ShareConfig> => config,
+    snapshot: (): ShareConfig => structuredClone(config),
+    isForbidden,
+
+    setEnabled(on: boolean): void {
+      if (on === config.enabled) return;
+      config.enabled = on;
+      commit();
+    },
+
+    /** Takes what the user has picked in the system's own dialog, never a path of the page. */
+    async addFolder(picked: string, options: { kind?: unknown; label?: unknown } = {}): Promise<Added> {
+      const real = await realFolder(picked);
+      if (!real) return { ok: false, error: 'invalid' };
+      if (isForbidden(real)) return { ok: false, error: 'denied' };
+      const { shares } = config;
+      if (shares.some(share => norm(share.path) === norm(real))) return { ok: false, error: 'exists' };
+      if (shares.length >= MAX_SHARES) return { ok: false, error: 'limit' };
+      const share: SharedFolder = {
+        id: freeId(shares),
+        label: cleanLabel(options.label, basename(real)),
+        path: real,
+        enabled: true,
+        kind: readKind(options.kind),
+      };
+      shares.push(share);
+      commit();
+      return { ok: true, share: { ...share } };
+    },
+
+    removeFolder(id: string): boolean {
+      const index = config.shares.findIndex(share => share.id === id);
+      if (index < 0) return false;
+      config.shares.splice(index, 1);
+      commit();
+      return true;
+    },
+
+    /** A blank label brings back the folder's own name. */
+    setFolder(id: string, patch: { enabled?: unknown; label?: unknown }): boolean {
+      const share = config.shares.find(each => each.id === id);
+      if (!share) return false;
+      const enabled = typeof patch.enabled === 'boolean' ? patch.enabled : share.enabled;
+      const label =
+        typeof patch.label === 'string' ? cleanLabel(patch.label, basename(share.path)) : share.label;
+      if (enabled === share.enabled && label === share.label) return false;
+      Object.assign(share, { enabled, label });
+      commit();
+      return true;
+    },
+
+    /** False for a mode that doesn't exist. */
+    setAcl(access: unknown): boolean {
+      const acl = readAccess(access);
+      if (!acl) return false;
+      config.acl = acl;
+      commit();
+      return true;
+    },
+
+    setApprove(on: boolean): void {
+      if (on === config.approve) return;
+      config.approve = on;
+      commit();
+    },
+
+    /** Takes the device's certificate as it is remembered now; without one nobody can be let in. */
+    decide(deviceId: string, decision: unknown, fp = ''): boolean {
+      const { approvals } = config;
+      if (!DEVICE_ID_RE.test(deviceId)) return false;
+      if (decision === 'reset') {
+        if (!approvals.delete(deviceId)) return false;
+      } else if (decision === 'deny' || (decision === 'allow' && fp)) {
+        approvals.set(deviceId, { state: decision, ts: Date.now(), fp });
+        if (approvals.size > MAX_APPROVALS) approvals.delete(approvals.keys().next().value!);
+      } else return false;
+      commit();
+      return true;
+    },
+
+    /** False for a speed that can't be set. */
+    setLimits(limits: unknown): boolean {
+      const mbps = readMbps(limits);
+      if (mbps === null) return false;
+      if (mbps !== config.limits.mbps) {
+        config.limits = { mbps };
+        commit();
+      }
+      return true;
+    },
+  };
+}
+export type ShareConfigStore = ReturnType<typeof createShareConfig>;
+
+/** Nothing without a file, or with one that holds no JSON: then nobody is let in until the user chooses again. */
+function read(path: string): unknown {
+  let text: string;
+  try {
+    text = retryHeldSync(() => readFileSync(path, 'utf8'));
+  } catch (error) {
+    if (!isGone(error))
+      console.error('[share] không đọc được cấu hình:', (error as NodeJS.ErrnoException).code);
+    return;
+  }
+  try {
+    return JSON.parse(text);
+  } catch {
+    console.error('[share] tệp cấu hình bị hỏng, tắt chia sẻ');
+  }
+}
+
+const toJson = (config: ShareConfig): string =>
+  JSON.stringify({ ...config, approvals: Object.fromEntries(config.approvals) }, null, 2);
+
+function freeId(shares: SharedFolder[]): string {
+  const id = `s_${randomBytes(4).toString('hex')}`;
+  return shares.some(share => share.id === id) ? freeId(shares) : id;
+}
+
+async function realFolder(picked: string): Promise<string | null> {
+  try {
+    const real = await realNative(resolve(picked));
+    return (await stat(real)).isDirectory() ? real : null;
+  } catch {
+    return null; // gone since it was picked, or on a drive that doesn't answer
+  }
+}
+
+/** A path that leads nowhere yet stays as it is. */
+function realSync(path: string): string {
+  try {
+    return realpathSync.native(path);
+  } catch {
+    return resolve(path);
+  }
+}
+
+/** System folders, whole drives, the user's whole home, and whatever holds this program or its private key. */
+export function forbiddenShare(
+  real: string,
+  { userData, extra, home }: { userData: string; extra: string[]; home: string },
+): boolean {
+  return (
+    !isAbsolute(real) ||
+    forbiddenRoot(real) ||
+    isInside(real, home) ||
+    [userData, ...extra].some(guarded => isInside(guarded, real) || isInside(real, guarded))
+  );
+}

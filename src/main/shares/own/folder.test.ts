@@ -1,0 +1,159 @@
+import assert from 'node:assert/strict';
+import { createHash } from 'node:crypto';
+import {
+  mkdirSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
+import { SHARE_LIST_MAX, SHARE_MAX_FILE, SHARE_MAX_SEG, SHARE_RES_MAX } from '../../../shared/protocol.ts';
+import { bytesOf, checkShared, listDir, openForRead } from './folder.ts';
+import { createHashQueue } from './hash-queue.ts';
+
+const refuses = (code: string) => ({ code });
+
+function sharedFolder() {
+  const outside = realpathSync(temporaryFolder());
+  const root = join(outside, 'Chung');
+  mkdirSync(join(root, 'Hợp đồng'), { recursive: true });
+  const write = (path: string, content = '0123456789') => writeFileSync(join(root, path), content);
+  return { outside, root, write };
+}
+
+test('a path leads to what stands in the folder under exactly this name', async () => {
+  const { outside, root, write } = sharedFolder();
+  write('Hợp đồng/a.pdf');
+  write('setup.exe');
+  write('../secret.pdf');
+  mkdirSync(join(root, 'folder.pdf'));
+  symlinkSync(outside, join(root, 'up'), 'junction');
+  const { real, rel, size } = await checkShared(root, 'Hợp đồng/a.pdf', 'file');
+  assert.deepEqual([real, rel, size], [join(root, 'Hợp đồng', 'a.pdf'), 'Hợp đồng/a.pdf', 10]);
+  assert.equal((await checkShared(root, '', 'dir')).real, root);
+
+  for (const [path, want, code] of [
+    ['up/secret.pdf', 'file', 'denied'],
+    ['up', 'dir', 'denied'],
+    ['up/Chung', 'dir', 'denied'],
+    ['../secret.pdf', 'file', 'denied'],
+    ['setup.exe', 'file', 'denied'],
+    ['none.exe', 'file', 'denied'],
+    ['folder.pdf', 'file', 'denied'],
+    ['Hợp đồng/a.pdf', 'dir', 'denied'],
+    ['none.pdf', 'file', 'notFound'],
+    ['Hợp đồng/a.pdf/b.pdf', 'file', 'notFound'],
+  ] as const)
+    await assert.rejects(checkShared(root, path, want), refuses(code), path);
+});
+
+test('a file that is replaced, moved or cut after its check is not served', async () => {
+  const { outside, root, write } = sharedFolder();
+  write('Hợp đồng/a.pdf');
+  write('../a.pdf');
+  const check = () => checkShared(root, 'Hợp đồng/a.pdf', 'file');
+  const opened = await openForRead(await check());
+  const { size, mtimeMs } = opened;
+  await opened.file.close();
+  await assert.rejects(openForRead(await check(), { size, mtimeMs: mtimeMs + 1 }), refuses('changed'));
+
+  let checked = await check();
+  write('Hợp đồng/new');
+  renameSync(join(root, 'Hợp đồng/new'), join(root, 'Hợp đồng/a.pdf'));
+  await assert.rejects(openForRead(checked), refuses('changed'));
+
+  // The very same file, but the way to it leads out of the folder now.
+  checked = await check();
+  renameSync(join(root, 'Hợp đồng'), join(outside, 'elsewhere'));
+  symlinkSync(join(outside, 'elsewhere'), join(root, 'Hợp đồng'), 'junction');
+  await assert.rejects(openForRead(checked), refuses('changed'));
+  rmSync(join(outside, 'elsewhere/a.pdf'));
+  await assert.rejects(openForRead(checked), refuses('changed'));
+
+  write('b.pdf');
+  const shrinking = await openForRead(await checkShared(root, 'b.pdf', 'file'));
+  truncateSync(join(root, 'b.pdf'), 4);
+  await assert.rejects(async () => {
+    for await (const bytes of bytesOf(shrinking)) assert.equal(bytes.toString(), '0123');
+  }, refuses('changed'));
+  await shrinking.file.close();
+
+  truncateSync(join(root, 'b.pdf'), SHARE_MAX_FILE + 1);
+  await assert.rejects(openForRead(await checkShared(root, 'b.pdf', 'file')), refuses('tooBig'));
+  const { entries } = await listDir(await checkShared(root, '', 'dir'));
+  assert.deepEqual(
+    entries.map(entry => [entry.n, 'big' in entry]),
+    [['b.pdf', true]],
+  );
+});
+
+test('a folder comes in pages, folders first, without what nobody may see', async () => {
+  const { outside, root, write } = sharedFolder();
+  for (const name of [
+    'b.pdf',
+    'B.docx',
+    'a.txt',
+    '.hidden.txt',
+    '~$a.docx',
+    'a.json',
+    'run.exe',
+    'desktop.ini',
+  ])
+    write(name);
+  for (const name of ['node_modules', '.git', 'ảnh']) mkdirSync(join(root, name));
+  symlinkSync(outside, join(root, 'link'), 'junction');
+  utimesSync(join(root, 'a.txt'), 1_700_000_000.4, 1_700_000_000.4);
+  utimesSync(join(root, 'b.pdf'), new Date(-5_000), new Date(-5_000));
+  const list = async (options = {}) => listDir(await checkShared(root, '', 'dir'), options);
+  const { entries, next } = await list();
+  const folders = ['Hợp đồng', 'ảnh'];
+  const files = process.platform === 'win32' ? ['a.txt', 'B.docx', 'b.pdf'] : ['B.docx', 'a.txt', 'b.pdf'];
+  assert.deepEqual([entries.map(({ n }) => n), next], [[...folders, ...files], undefined]);
+  assert.deepEqual(
+    entries.find(({ n }) => n === 'a.txt'),
+    { n: 'a.txt', t: 'f', s: 10, m: 1_700_000_000_000 },
+  );
+  assert.equal((entries.at(-1) as { m: number }).m, 0);
+
+  const page = await list({ cursor: 1, limit: 2 });
+  assert.deepEqual([page.entries.map(({ n }) => n), page.next], [['ảnh', files[0]], '3']);
+  assert.deepEqual(await list({ cursor: 5 }), { entries: [] });
+  // So a page never has to be cut to fit into an answer.
+  assert.ok(SHARE_LIST_MAX * (6 * SHARE_MAX_SEG + 80) < SHARE_RES_MAX);
+});
+
+test('files are hashed one at a time, once each, and a crowd is sent away', async () => {
+  const { root, write } = sharedFolder();
+  const names = ['a.txt', 'b.txt', 'c.txt'];
+  for (const name of names) write(name, name.repeat(100_000));
+  const opened = await Promise.all(
+    names.map(async name => openForRead(await checkShared(root, name, 'file'))),
+  );
+  const queue = createHashQueue({ queueMax: 2, cacheMax: 1 });
+  const digest = (name: string) => createHash('sha256').update(name.repeat(100_000)).digest('hex');
+  const [a, b, c] = opened as [(typeof opened)[0], (typeof opened)[0], (typeof opened)[0]];
+  const first = [queue.hash(a), queue.hash(b)];
+  await assert.rejects(queue.hash(c), refuses('busy'));
+  assert.deepEqual(await Promise.all(first), names.slice(0, 2).map(digest));
+
+  const reads = opened.map(({ file }) => {
+    const { read } = file;
+    let count = 0;
+    file.read = ((...args: Parameters<typeof read>) => {
+      count++;
+      return read.apply(file, args);
+    }) as typeof read;
+    return () => count;
+  });
+  await queue.hash(b);
+  assert.equal(reads[1]!(), 0);
+  await queue.hash(a);
+  assert.ok(reads[0]!() > 0);
+  for (const { file } of opened) await file.close();
+});

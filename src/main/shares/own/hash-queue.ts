@@ -1,0 +1,43 @@
+import { createHash } from 'node:crypto';
+import { createTurns } from '../../../shared/turns.ts';
+import { norm } from '../../library/paths.ts';
+import { bytesOf, type OpenedShareFile, versionOf } from './folder.ts';
+import { Refusal } from './refusal.ts';
+
+const FULL_RETRY_MS = 1_000;
+
+/** Answers the SHA-256 of opened files: it reads one at a time, and each only once as long as it doesn't change. */
+export function createHashQueue({ cacheMax = 256, queueMax = 8 } = {}) {
+  const digests = new Map<string, string>();
+  const inTurn = createTurns(1);
+  let pending = 0;
+
+  async function read(key: string, opened: OpenedShareFile): Promise<string> {
+    const hash = createHash('sha256');
+    for await (const bytes of bytesOf(opened)) hash.update(bytes);
+    // Saved in the middle of it, the file is neither the old one nor the new.
+    const { mtimeMs } = versionOf(await opened.file.stat({ bigint: true }));
+    if (mtimeMs !== opened.mtimeMs) throw new Refusal('changed');
+    const digest = hash.digest('hex');
+    digests.set(key, digest);
+    if (digests.size > cacheMax) digests.delete(digests.keys().next().value!);
+    return digest;
+  }
+
+  return {
+    /** Leaves the file open. Refuses with "busy" when too many wait already. */
+    async hash(opened: OpenedShareFile): Promise<string> {
+      const key = [norm(opened.real), opened.size, opened.mtimeMs, opened.ino].join('|');
+      const known = digests.get(key);
+      if (known) return known;
+      if (pending >= queueMax) throw new Refusal('busy', FULL_RETRY_MS);
+      pending++;
+      try {
+        // Whoever waited may have asked for the same file as the one before.
+        return await inTurn(async () => digests.get(key) ?? (await read(key, opened)));
+      } finally {
+        pending--;
+      }
+    },
+  };
+}

@@ -112,6 +112,7 @@ test('requests with an operation go to the hook, which also admits connections a
     handle: (connection, request) => {
       requests.push(request);
       connection.end('shared');
+      return true;
     },
     preAuthDone: () => plain++,
   };

@@ -23,8 +23,8 @@ export interface OpHook {
   admit(connection: Socket): boolean;
   /** How long this connection may take to send its whole request. */
   headerMs(connection: TLSSocket): number;
-  /** From here on the hook answers and closes the connection. */
-  handle(connection: TLSSocket, request: Record<string, unknown>): void;
+  /** From here on the hook answers and closes the connection. True for one that is wanted when others give way. */
+  handle(connection: TLSSocket, request: Record<string, unknown>): boolean;
   /** The connection turned out to ask for a plain file. */
   preAuthDone(connection: TLSSocket): void;
 }
@@ -127,10 +127,8 @@ export class FileTransfer {
       else if (!('op' in request)) {
         this.#hook?.preAuthDone(connection);
         void this.#serve(connection, request);
-      } else if (this.#hook) {
-        this.#gate.vouchFor(connection);
-        this.#hook.handle(connection, request);
-      } else connection.destroy();
+      } else if (!this.#hook) connection.destroy();
+      else if (this.#hook.handle(connection, request)) this.#gate.vouchFor(connection);
     };
     connection.on('data', read);
   }

@@ -1,0 +1,97 @@
+/** What each connection, device and address may take of this computer. */
+export const DEFAULT_SHARE_LIMITS = {
+  /** Connections that haven't shown who they are yet. Whoever comes on top has to hurry, and can't look at shares. */
+  preAuthTotal: 16,
+  preAuthPerIp: 6,
+  /** For the whole request, from the end of the handshake on. */
+  headerMs: 5_000,
+  overflowHeaderMs: 1_500,
+  /** Downloads at a time. */
+  getPerDevice: 2,
+  getTotal: 4,
+  /** Requests that a device may make at once, and so many more a second. */
+  bucketBurst: 20,
+  bucketRate: 5,
+  /** An address that fails so often within the window is banned. */
+  authFailMax: 10,
+  authFailWindowMs: 60_000,
+  banMs: 300_000,
+  /** Between two questions to the user about the same device. */
+  approvalPromptMs: 600_000,
+  idleMs: 30_000,
+  /** Bytes of a download after which its permission is looked at again. */
+  revCheckBytes: 1_048_576,
+};
+export type ShareLimits = typeof DEFAULT_SHARE_LIMITS;
+
+/** Never set back, unlike the time of day. */
+export const tick = (): number => performance.now();
+
+const MAX_REMEMBERED = 2_048;
+
+/** Keeps what was used last, and forgets the rest. */
+export function remember<V>(map: Map<string, V>, key: string, value: V): void {
+  map.delete(key);
+  map.set(key, value);
+  if (map.size > MAX_REMEMBERED) map.delete(map.keys().next().value!);
+}
+
+/** A full bucket holds `bucketBurst` requests. Answers 0, or how long to wait for the next one. */
+export function createBuckets(
+  { bucketBurst, bucketRate }: Pick<ShareLimits, 'bucketBurst' | 'bucketRate'>,
+  now = tick,
+) {
+  const buckets = new Map<string, { tokens: number; at: number }>();
+  return {
+    take(key: string): number {
+      const bucket = buckets.get(key) ?? { tokens: bucketBurst, at: now() };
+      const refilled = bucket.tokens + ((now() - bucket.at) / 1_000) * bucketRate;
+      const tokens = Math.min(bucketBurst, refilled);
+      const wait = tokens >= 1 ? 0 : Math.ceil(((1 - tokens) / bucketRate) * 1_000);
+      remember(buckets, key, { tokens: wait ? tokens : tokens - 1, at: now() });
+      return wait;
+    },
+    clear: () => buckets.clear(),
+  };
+}
+
+/** A number of places, of which each device or address gets only a few. */
+export function createSlots(limits: { each: number; total: number }) {
+  const taken = new Map<string, number>();
+  let total = 0;
+  return {
+    get total() {
+      return total;
+    },
+    /** Answers how to give the place back; nothing when there is none. */
+    take(key: string): (() => void) | undefined {
+      const own = taken.get(key) ?? 0;
+      if (own >= limits.each || total >= limits.total) return;
+      taken.set(key, own + 1);
+      total++;
+      return () => {
+        total--;
+        const left = taken.get(key)! - 1;
+        if (left) taken.set(key, left);
+        else taken.delete(key);
+      };
+    },
+  };
+}
+
+const MB = 1_048_576;
+/** Seconds of sending that may be saved up. */
+const BURST_S = 0.25;
+
+/** Holds all downloads together to a speed in megabytes a second, which may change at any time. */
+export function createPace(speed: () => number, now = tick) {
+  let tokens = 0;
+  let at = now();
+  /** To be told of bytes that were sent. Answers how long to wait before sending more. */
+  return (bytes: number): number => {
+    const rate = speed() * MB;
+    tokens = Math.min(rate * BURST_S, tokens + (rate * (now() - at)) / 1_000) - bytes;
+    at = now();
+    return tokens < 0 ? Math.ceil((-tokens / rate) * 1_000) : 0;
+  };
+}

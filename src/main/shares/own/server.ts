@@ -1,0 +1,239 @@
+import type { TLSSocket } from 'node:tls';
+import type { ShareLogEntry, ShareRequest } from '../../../shared/bridge/shares.ts';
+import type { Fields } from '../../../shared/fields.ts';
+import { DEVICE_ID_RE, PROTO_V } from '../../../shared/protocol.ts';
+import { fpOf, fpShort } from '../../lan/fingerprint.ts';
+import { encode } from '../../lan/frames.ts';
+import { sourceOf } from '../../lan/source.ts';
+import type { ShareLog } from '../log.ts';
+import { isShareOp, type ShareFailure, type ShareRes } from '../protocol.ts';
+import { createAdmission } from './admission.ts';
+import { createAnswers } from './answers.ts';
+import { type AccessFacts, aclAllows, approvalState, type ShareConfig } from './config.ts';
+import { createBuckets, createSlots, DEFAULT_SHARE_LIMITS, type ShareLimits } from './limits.ts';
+import type { Reach } from './reach.ts';
+import { Refusal } from './refusal.ts';
+import type { Visit } from './visit.ts';
+import { createWaitingList } from './waiting-list.ts';
+
+const CROWDED_RETRY_MS = 1_000;
+const NO_SLOT_RETRY_MS = 2_000;
+/** For the few bytes of a refusal. */
+const REFUSED_MS = 2_000;
+/** Addresses whose ban was told; each is told once. */
+const MAX_TOLD = 1_024;
+
+export interface ShareServerDeps {
+  /** Read anew for every decision, so that a change counts at once. */
+  config: () => Readonly<ShareConfig>;
+  isForbidden: (real: string) => boolean;
+  reach: Reach;
+  /** The certificates that the chat channel remembers; nothing is ever learnt here. */
+  getFingerprint: (deviceId: string) => string | undefined;
+  isKeyWarned: (deviceId: string) => boolean;
+  warnKeyChanged: (deviceId: string) => void;
+  access: AccessFacts;
+  /** Empty for one without a name. */
+  peerName: (deviceId: string) => string;
+  onApprovalRequest: (request: ShareRequest) => void;
+  onActivity: (entry: ShareLogEntry) => void;
+  log: Pick<ShareLog, 'add'>;
+  limits?: Partial<ShareLimits>;
+}
+
+/** Lets colleagues look at the shared folders: who they are, whether they may, and how much at a time. */
+export function createShareServer(deps: ShareServerDeps) {
+  const limits = { ...DEFAULT_SHARE_LIMITS, ...deps.limits };
+  const visits = new Map<string, Set<Visit>>();
+  const buckets = createBuckets(limits);
+  const slots = createSlots({ each: limits.getPerDevice, total: limits.getTotal });
+  const waiting = createWaitingList(limits, deps.onApprovalRequest);
+  const answers = createAnswers({ ...deps, limits, mayStay });
+  const banned = new Set<string>();
+  const admission = createAdmission(limits, ip => {
+    if (banned.has(ip)) return;
+    if (banned.size >= MAX_TOLD) banned.clear();
+    banned.add(ip);
+    console.warn('[share] chặn tạm 1 IP do sai xác thực liên tục');
+    note({ deviceId: null, ip, op: 'AUTH', result: 'banned' });
+  });
+
+  function note(entry: Omit<ShareLogEntry, 'ts' | 'dir'>): void {
+    const served: ShareLogEntry = { ts: Date.now(), dir: 'served', ...entry };
+    deps.log.add(served);
+    if (entry.deviceId !== null) deps.onActivity(served);
+  }
+  const noteVisit = ({ deviceId, name, op, share, path, bytes }: Visit, result: string) =>
+    note({ deviceId, name, op, result, share, path, bytes });
+
+  const isProven = (deviceId: string, fp: string) =>
+    deps.getFingerprint(deviceId) === fp && !deps.isKeyWarned(deviceId);
+
+  function permissionOf({ deviceId, fp }: Pick<Visit, 'deviceId' | 'fp'>): 'ok' | 'denied' | 'pending' {
+    const config = deps.config();
+    if (!config.enabled || !aclAllows(config, deviceId, deps.access)) return 'denied';
+    const decision = approvalState(config, deviceId, fp);
+    if (decision === 'deny') return 'denied';
+    return config.approve && decision !== 'allow' ? 'pending' : 'ok';
+  }
+
+  function mayStay(visit: Visit): boolean {
+    const { deviceId, fp, share } = visit;
+    const isPublished = !share || deps.config().shares.some(({ id, enabled }) => id === share && enabled);
+    return isPublished && isProven(deviceId, fp) && permissionOf(visit) === 'ok';
+  }
+
+  /** Throws unless the connection's certificate is the one that the chat remembers for the device. */
+  function identify(socket: TLSSocket, { from, op }: Fields): { deviceId: string; fp: string } {
+    const fp = fpOf(socket);
+    if (fp && typeof from === 'string' && DEVICE_ID_RE.test(from)) {
+      const known = deps.getFingerprint(from);
+      if (known && known !== fp) deps.warnKeyChanged(from);
+      if (isProven(from, fp)) return { deviceId: from, fp };
+    }
+    note({ deviceId: null, ip: sourceOf(socket), op: isShareOp(op) ? op : '?', result: 'denied' });
+    admission.failed(socket);
+    throw new Refusal('denied');
+  }
+
+  function begin(request: Omit<Visit, 'gone'>): Visit {
+    const { socket, deviceId } = request;
+    const end = new AbortController();
+    const visit = { ...request, gone: end.signal };
+    const ofDevice = visits.get(deviceId) ?? new Set();
+    visits.set(deviceId, ofDevice.add(visit));
+    socket.once('close', () => {
+      end.abort();
+      ofDevice.delete(visit);
+      if (!ofDevice.size && visits.get(deviceId) === ofDevice) visits.delete(deviceId);
+    });
+    return visit;
+  }
+
+  /** Lets a request in, or throws why not. */
+  function enter(socket: TLSSocket, request: Fields): Visit {
+    if (admission.isExtra(socket)) {
+      admission.release(socket);
+      throw new Refusal('busy', CROWDED_RETRY_MS);
+    }
+    const device = identify(socket, request);
+    admission.release(socket);
+    const { op, v } = request;
+    if (!isShareOp(op) || v !== PROTO_V) throw new Refusal('badReq');
+    const visit = begin({ ...device, socket, op, name: deps.peerName(device.deviceId) });
+    checkPermission(visit);
+    return visit;
+  }
+
+  async function serve(visit: Visit, request: Fields): Promise<void> {
+    const { socket, op } = visit;
+    const leave = op === 'GET' ? slots.take(visit.deviceId) : () => {};
+    if (!leave) throw new Refusal('busy', NO_SLOT_RETRY_MS);
+    socket.setTimeout(limits.idleMs, () => socket.destroy());
+    try {
+      const answer = await answers[op](visit, request);
+      if (answer && socket.destroyed) return;
+      noteVisit(visit, 'ok');
+      if (answer) reply(socket, { ok: true, ...answer });
+      endWithin(socket, limits.idleMs);
+    } catch (error) {
+      const { code } = failureOf(error);
+      if (visit.bytes !== undefined) {
+        socket.destroy(); // the other side sees that bytes are missing
+        return noteVisit(visit, 'aborted');
+      }
+      if (visit.root && code !== 'busy' && code !== 'badReq') noteVisit(visit, code);
+      throw error;
+    } finally {
+      leave();
+    }
+  }
+
+  function checkPermission(visit: Visit): void {
+    const { socket, deviceId, name, fp, op } = visit;
+    const permission = permissionOf(visit);
+    // A computer can make up any number of devices, so those that may not look are counted by their address.
+    const bucket = permission === 'ok' ? `${deviceId} ${op === 'GET'}` : sourceOf(socket);
+    const wait = buckets.take(bucket);
+    if (wait) throw new Refusal('busy', wait);
+    if (permission === 'ok') {
+      waiting.remove(deviceId);
+      return;
+    }
+    if (permission === 'pending') waiting.add({ deviceId, name, fpShort: fpShort(fp) }, sourceOf(socket));
+    noteVisit(visit, permission);
+    throw new Refusal(permission);
+  }
+
+  function close(deviceId: string | undefined, isDue: (visit: Visit) => boolean): number {
+    const looked = deviceId === undefined ? [...visits.values()] : [visits.get(deviceId) ?? []];
+    const due = looked.flatMap(ofDevice => [...ofDevice]).filter(isDue);
+    for (const { socket } of due) socket.destroy();
+    return due.length;
+  }
+
+  return {
+    admit: admission.admit,
+    headerMs: (socket: TLSSocket) => (admission.isExtra(socket) ? limits.overflowHeaderMs : limits.headerMs),
+    preAuthDone: (socket: TLSSocket): void => admission.release(socket),
+    handle(socket: TLSSocket, request: Fields): boolean {
+      socket.resume(); // only a socket that reads notices the other end's close
+      try {
+        const visit = enter(socket, request);
+        serve(visit, request).catch(error => refuse(socket, error));
+        return true;
+      } catch (error) {
+        refuse(socket, error);
+        return false;
+      }
+    },
+
+    /** Ends the connections that aren't allowed any more, of one device or of all. Answers how many. */
+    revoke: (deviceId?: string) => close(deviceId, visit => !mayStay(visit)),
+    /** Ends all of them. Who is still allowed may come back. */
+    disconnect: (deviceId?: string) => close(deviceId, () => true),
+    stop: () => void close(undefined, () => true),
+
+    /** Devices on which the user hasn't decided yet. */
+    getPending: () =>
+      waiting
+        .list()
+        .filter(
+          ({ deviceId }) => approvalState(deps.config(), deviceId, deps.getFingerprint(deviceId)) === 'none',
+        ),
+    stats: () => {
+      const active = [...visits.values()].reduce((sum, ofDevice) => sum + ofDevice.size, 0);
+      return { ...admission.counts(), gets: slots.total, active };
+    },
+    /** Forgets who failed or asked too much. */
+    resetLimits(): void {
+      admission.forgive();
+      buckets.clear();
+    },
+  };
+}
+export type ShareServer = ReturnType<typeof createShareServer>;
+
+function reply(socket: TLSSocket, answer: ShareRes): void {
+  if (!socket.destroyed) socket.end(encode(answer));
+}
+
+function refuse(socket: TLSSocket, error: unknown): void {
+  // The text of a system error names the file.
+  if (!(error instanceof Refusal)) console.error('[share]', (error as NodeJS.ErrnoException).code ?? error);
+  reply(socket, failureOf(error));
+  endWithin(socket, REFUSED_MS);
+}
+
+/** Whatever the other side does, its connection ends soon after the answer. */
+function endWithin(socket: TLSSocket, ms: number): void {
+  if (socket.closed) return;
+  const timer = setTimeout(() => socket.destroy(), ms);
+  socket.once('close', () => clearTimeout(timer));
+}
+
+/** The other side never learns more than the code. */
+const failureOf = (error: unknown): ShareFailure =>
+  error instanceof Refusal
+    ? { ok: false, code: error.code, retryMs: error.retryMs }
+    : { ok: false, code: 'denied' };

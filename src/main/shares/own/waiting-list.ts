@@ -1,0 +1,32 @@
+import type { ShareRequest } from '../../../shared/bridge/shares.ts';
+import { createBuckets, remember, tick } from './limits.ts';
+
+const MAX_WAITING = 200;
+/** A computer can make up any number of devices, and the user is asked about each of them. */
+const QUESTIONS_OF_ADDRESS = { bucketBurst: 5, bucketRate: 1 / 60 };
+
+/** Devices that wait for the user's first consent. */
+export function createWaitingList(
+  { approvalPromptMs }: { approvalPromptMs: number },
+  askUser: (request: ShareRequest) => void,
+  now = tick,
+) {
+  const requests = new Map<string, ShareRequest & { ts: number }>();
+  const asked = new Map<string, number>();
+  const questions = createBuckets(QUESTIONS_OF_ADDRESS, now);
+
+  return {
+    list: () => [...requests.values()],
+    remove: (deviceId: string) => void requests.delete(deviceId),
+
+    /** Whoever asks again keeps the place in the list, and the user is left in peace for a while. */
+    add(request: ShareRequest, address: string): void {
+      const { deviceId } = request;
+      requests.set(deviceId, { ...request, ts: Date.now() });
+      if (requests.size > MAX_WAITING) requests.delete(requests.keys().next().value!);
+      if (now() - (asked.get(deviceId) ?? -Infinity) < approvalPromptMs || questions.take(address)) return;
+      remember(asked, deviceId, now());
+      askUser(request);
+    },
+  };
+}

@@ -4,7 +4,7 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { AI_OFF } from '../shared/bridge/assistant.ts';
 import type { BackEnd } from '../shared/bridge/index.ts';
-import { remote, share } from '../shared/bridge/shares.ts';
+import { CAP_SHARE } from '../shared/protocol.ts';
 import { isLocale } from '../shared/texts.ts';
 import { createChat } from './lan/chat.ts';
 import { Discovery } from './lan/discovery.ts';
@@ -22,7 +22,7 @@ import { createAvatarPicker } from './messages/pictures.ts';
 import { createSender } from './messages/send.ts';
 import { createToPage, handlersOf } from './platform/bridge.ts';
 import { application, choosePlatform, profileOf } from './platform/index.ts';
-import { coming } from './shares/coming.ts';
+import { createShares } from './shares/create-shares.ts';
 import { createAppUpdater } from './shell/app-updater.ts';
 import { createBriefing } from './shell/briefing.ts';
 import { diagnose } from './shell/diagnosis.ts';
@@ -111,6 +111,9 @@ async function start() {
   const { library, converter } = createLibrary({
     ...{ platform, application, store, names, downloads, i18n, toPage },
   });
+  const shares = createShares({
+    ...{ ...shared, platform, tlsOpts, store, chat, transfer, getPeer, names, downloads, library, watch },
+  });
   const onOrigins = library.originsChanged;
   const files = createFiles({
     store,
@@ -129,7 +132,7 @@ async function start() {
   const filePort = await transfer.start();
   files.offerAgain();
   const chatPort = await chat.start();
-  discovery = new Discovery({ getSelf, isGroup, chatPort, filePort });
+  discovery = new Discovery({ getSelf, isGroup, chatPort, filePort, caps: CAP_SHARE });
 
   // The clocks
   const reminders = createReminders({ ...shared, store });
@@ -146,7 +149,8 @@ async function start() {
 
   // What the network reports
   const notifications = createNotifications({ ...shared, store, names, window });
-  wireEvents({ chat, discovery, store, toPage, notifications, arrivals, window, now });
+  const revokeShares = shares.revoke;
+  wireEvents({ chat, discovery, store, toPage, notifications, arrivals, window, now, revokeShares });
 
   // What the page asks for
   const pickAvatar = createAvatarPicker({ pickFiles, t });
@@ -160,7 +164,7 @@ async function start() {
   const parts = {
     ...{ ...shared, platform, window, notifications, i18n, self, store, profile, version },
     ...{ chat, chatPort, discovery, transfer, files, arrivals, send, names, downloads },
-    ...{ pickAvatar, login, quickCapture, tray, updater, appUpdater, factoryReset },
+    ...{ pickAvatar, login, quickCapture, tray, updater, appUpdater, factoryReset, revokeShares },
   };
   const backEnd: BackEnd = {
     ...messageOperations(parts),
@@ -178,7 +182,7 @@ async function start() {
     listAiChats: () => store.getAiChats(),
     ai: { getConfig: () => AI_OFF },
     ocr: {},
-    fm: { ...libraryOperations({ library, store }), share: coming(share), remote: coming(remote) },
+    fm: { ...libraryOperations({ library, store }), share: shares.share, remote: shares.remote },
   };
   quickCapture.applyQuickCapture();
   schedule.every(3 * SECOND, 6 * HOUR, () => runUpdateCheck(updater, toPage, false));
@@ -205,6 +209,7 @@ async function start() {
     quickCapture.stop();
     for (const clock of [reminders, briefing, schedule]) clock.stop();
     void discovery.stop();
+    shares.stop();
     void chat.stop(); // or it would still take in messages that nobody saves
     store.flush();
     converter.dispose();

@@ -22,6 +22,8 @@ export function profileOperations(deps: {
   platform: Pick<Platform, 'lacks'>;
   /** Lets the user choose a picture and answers it as a small square, or null. */
   pickAvatar: () => Promise<string | null>;
+  /** Whoever has lost the device's trust no longer looks at the shares. */
+  revokeShares: (deviceId: string) => void;
   now: () => number;
   chatPort: number;
   profile: string;
@@ -70,6 +72,7 @@ export function profileOperations(deps: {
         // In this order the next contact is a first one, which learns the device's certificate anew.
         store.deleteFingerprint(deviceId);
         deps.chat.resetKeyWarning(deviceId);
+        deps.revokeShares(deviceId);
       }
       return true;
     },

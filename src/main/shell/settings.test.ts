@@ -149,6 +149,7 @@ test('profile changes answer what others may know, and a refused one changes not
     names: { peerName: () => 'Bình' },
     platform: { lacks: [] },
     pickAvatar: async () => null,
+    revokeShares: id => void assert.ok(!known.has(id)),
     now: Date.now,
     chatPort: 45455,
     profile: '',

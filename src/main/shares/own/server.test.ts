@@ -107,7 +107,9 @@ test('a colleague lists, checks and fetches a document', async t => {
   const rest = await ask({ op: 'GET', ...file, offset: 1_000, expect });
   assert.deepEqual(rest.answer, { ok: true, length: content.length - 1_000 });
   assert.ok(rest.bytes.equals(content.subarray(1_000)));
+  await until(() => log.length === 4);
   assert.equal((await ask({ op: 'GET', ...file, offset: content.length, expect })).answer.length, 0);
+  await until(() => log.length === 5);
   assert.deepEqual(
     log.map(({ op, result, path, bytes }) => [op, result, path, bytes]),
     [

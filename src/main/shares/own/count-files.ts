@@ -1,0 +1,31 @@
+import { opendir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { SHARE_MAX_SEGS } from '../../../shared/protocol.ts';
+import { hiddenSegment, isShared, validSegment } from '../names.ts';
+
+const MAX_ENTRIES = 10_000;
+const MAX_MS = 2_000;
+
+/** How many documents a colleague finds in a shared folder, as far as that is known within two seconds. */
+export async function countFiles(folder: string): Promise<{ count: number; truncated: boolean }> {
+  const end = performance.now() + MAX_MS;
+  const folders = [{ path: folder, depth: 1 }];
+  let count = 0;
+  let seen = 0;
+  for (let next = folders.pop(); next; next = folders.pop()) {
+    const { path, depth } = next;
+    try {
+      for await (const entry of await opendir(path, { bufferSize: 256 })) {
+        if (++seen > MAX_ENTRIES || performance.now() > end) return { count, truncated: true };
+        const { name } = entry;
+        if (!validSegment(name) || hiddenSegment(name)) continue;
+        if (entry.isFile() && isShared(name)) count++;
+        else if (entry.isDirectory() && depth < SHARE_MAX_SEGS)
+          folders.push({ path: join(path, name), depth: depth + 1 });
+      }
+    } catch {
+      // A folder that can't be read shows nothing to colleagues either.
+    }
+  }
+  return { count, truncated: false };
+}

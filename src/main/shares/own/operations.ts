@@ -1,0 +1,153 @@
+import type { Handlers } from '../../../shared/bridge/entry.ts';
+import type { ShareConfigView, ShareStats, share } from '../../../shared/bridge/shares.ts';
+import { fields } from '../../../shared/fields.ts';
+import { DEVICE_ID_RE, SHARE_ID_RE } from '../../../shared/protocol.ts';
+import type { Names } from '../../messages/names.ts';
+import type { Platform } from '../../platform/types.ts';
+import type { Store } from '../../store/store.ts';
+import type { ShareLog } from '../log.ts';
+import { readAccess } from './config.ts';
+import type { ShareConfigStore } from './config-store.ts';
+import { countFiles } from './count-files.ts';
+import type { Reach } from './reach.ts';
+import type { ShareServer } from './server.ts';
+
+const MAX_LABEL = 200;
+const COUNT_HOLDS_MS = 60_000;
+const LOG_PAGE = { usual: 200, most: 1_000 };
+
+/** What the user decides on the folders that colleagues may look at. A refused change stores nothing. */
+export function shareOperations(deps: {
+  config: ShareConfigStore;
+  server: Pick<ShareServer, 'getPending' | 'disconnect' | 'stats'>;
+  log: Pick<ShareLog, 'read' | 'clear'>;
+  reach: Reach;
+  store: Pick<Store, 'getFingerprint' | 'getPeer' | 'getGroup'>;
+  names: Pick<Names, 'peerName'>;
+  platform: Pick<Platform, 'pickFolder'>;
+}): Handlers<typeof share> {
+  const { config, server, log, store } = deps;
+
+  function view(): ShareConfigView {
+    const { enabled, approve, revision, limits, acl, shares, approvals } = config.snapshot();
+    return {
+      ...{ enabled, approve, revision, limits, acl, shares },
+      approvals: [...approvals].map(([deviceId, { state, ts, fp }]) => ({
+        ...{ deviceId, state, ts },
+        name: deps.names.peerName(deviceId),
+        stale: state === 'allow' && fp !== store.getFingerprint(deviceId),
+      })),
+    };
+  }
+  const changed = () => ({ ok: true as const, config: view() });
+  const refused = (error: string) => ({ ok: false as const, error });
+  const changedOr = (isDone: boolean, error: string) => (isDone ? changed() : refused(error));
+
+  const isKnown = (deviceId: string) => !!(store.getFingerprint(deviceId) ?? store.getPeer(deviceId));
+
+  const counts = new Map<string, { revision: number; until: number; files: ShareStats['files'][string] }>();
+  async function count(id: string, path: string): Promise<ShareStats['files'][string]> {
+    const { revision } = config.get();
+    const known = counts.get(id);
+    if (known?.revision === revision && known.until > performance.now()) return known.files;
+    const real = await deps.reach(path);
+    if (real === null) return null;
+    const files = await countFiles(real);
+    counts.set(id, { revision, until: performance.now() + COUNT_HOLDS_MS, files });
+    return files;
+  }
+
+  return {
+    get: view,
+
+    setEnabled(on) {
+      if (typeof on !== 'boolean') return refused('invalid');
+      config.setEnabled(on);
+      return changed();
+    },
+
+    async addFolder(options) {
+      const { kind, label } = fields(options);
+      const picked = await deps.platform.pickFolder();
+      if (picked === null) return refused('cancelled');
+      const isShort = typeof label === 'string' && label.length <= MAX_LABEL;
+      const added = await config.addFolder(picked, { kind, label: isShort ? label : undefined });
+      return added.ok ? { ...changed(), share: added.share } : added;
+    },
+
+    removeFolder: id => (isShareId(id) ? changedOr(config.removeFolder(id), 'notFound') : refused('invalid')),
+
+    setFolder(id, patch) {
+      const { enabled, label } = fields(patch);
+      const isSound = label === undefined || (typeof label === 'string' && label.length <= MAX_LABEL);
+      if (!isShareId(id) || !isSound || typeof patch !== 'object') return refused('invalid');
+      config.setFolder(id, { enabled, label });
+      return changed();
+    },
+
+    setAcl(access) {
+      const acl = readAccess(access);
+      if (!acl) return refused('invalid');
+      const devices = acl.devices.filter(isKnown);
+      const groups = acl.groups.filter(id => store.getGroup(id));
+      return changedOr(config.setAcl({ mode: acl.mode, devices, groups }), 'invalid');
+    },
+
+    setApprove(on) {
+      if (typeof on !== 'boolean') return refused('invalid');
+      config.setApprove(on);
+      return changed();
+    },
+
+    decide(deviceId, decision) {
+      if (!isDeviceId(deviceId)) return refused('invalid');
+      if (decision !== 'allow' && decision !== 'deny' && decision !== 'reset') return refused('invalid');
+      const isDone = config.decide(deviceId, decision, store.getFingerprint(deviceId));
+      return changedOr(isDone, decision === 'allow' ? 'untrusted' : 'notFound');
+    },
+
+    setLimits: limits => changedOr(config.setLimits(limits), 'invalid'),
+
+    readLog(options) {
+      const { before, limit } = fields(options);
+      return log.read({
+        before: Number.isFinite(before) && (before as number) > 0 ? (before as number) : undefined,
+        limit: Number.isInteger(limit) ? (limit as number) : undefined,
+      });
+    },
+    async clearLog() {
+      await log.clear();
+      return true;
+    },
+
+    async stats() {
+      const files: ShareStats['files'] = {};
+      for (const { id, path } of config.get().shares) files[id] = await count(id, path);
+      const { active, gets } = server.stats();
+      return { files, today: await today(log), active, gets };
+    },
+
+    getPending: server.getPending,
+
+    /** The user wants them gone now, allowed or not. */
+    revoke(deviceId) {
+      if (deviceId === undefined || deviceId === null) return { ok: true, closed: server.disconnect() };
+      return isDeviceId(deviceId) ? { ok: true, closed: server.disconnect(deviceId) } : refused('invalid');
+    },
+  };
+}
+
+const isShareId = (id: unknown): id is string => typeof id === 'string' && SHARE_ID_RE.test(id);
+const isDeviceId = (id: unknown): id is string => typeof id === 'string' && DEVICE_ID_RE.test(id);
+
+/** Who was served since midnight, as far as the newest entries tell. */
+async function today(log: Pick<ShareLog, 'read'>): Promise<ShareStats['today']> {
+  const midnight = new Date().setHours(0, 0, 0, 0);
+  const served = (await log.read({ limit: LOG_PAGE.most })).filter(
+    ({ ts, dir, deviceId, result }) => ts >= midnight && dir === 'served' && deviceId && result === 'ok',
+  );
+  return {
+    devices: new Set(served.map(({ deviceId }) => deviceId)).size,
+    downloads: served.filter(({ op }) => op === 'GET').length,
+  };
+}

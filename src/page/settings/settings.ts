@@ -1,4 +1,5 @@
 /** The settings: one dialog, filled anew from the back end whenever it opens. */
+import { sharesSection } from '../shares/own/section.ts';
 import { API, state } from '../state.ts';
 import { openDialog } from '../ui/dialogs.ts';
 import { html } from '../ui/html.ts';
@@ -17,7 +18,7 @@ import './settings.css';
 const WEBSITE = 'http://talvero.lan';
 
 /** For what a later version brings. */
-const notYet = (icon: IconName, title: 'share.rowTitle' | 'ai.cfgTitle') => (root: HTMLElement) =>
+const notYet = (icon: IconName, title: 'ai.cfgTitle') => (root: HTMLElement) =>
   render(root, settingRow({ icon, title: t(title), note: t('screen.notYet') }));
 
 /** From top to bottom; each draws itself into its place. */
@@ -26,7 +27,7 @@ const SECTIONS = [
   { title: 'settings.notifySection', fill: notifySection },
   { title: 'settings.securitySection', fill: devicesSection },
   { title: 'settings.interfaceSection', fill: interfaceSection },
-  { title: 'share.section', fill: notYet('folder-open', 'share.rowTitle') },
+  { title: 'share.section', fill: sharesSection },
   { title: 'settings.aiSection', fill: notYet('sparkles', 'ai.cfgTitle') },
   { title: 'settings.advancedSection', fill: advancedSection },
 ] as const;

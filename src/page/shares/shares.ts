@@ -4,7 +4,11 @@
  */
 import { addPanel } from '../documents/panels.ts';
 import { colleagues } from './colleagues/colleagues.ts';
+import { followRequests } from './own/approval.ts';
+import { setUpSharing } from './own/dialog.ts';
 
 export function setUpShares() {
   addPanel('colleagues', colleagues);
+  setUpSharing();
+  void followRequests();
 }

@@ -78,7 +78,7 @@ function actions(file: RemoteFile): Html {
   if (job && isRunning(job))
     own = html`
       <button class="button" data-key="running" disabled title="${t('fmr.downloading')}"><span class="spinner"></span><span>${t('fmr.downloading')}</span></button>
-      ${action('cancel', 'x', t('fmr.tray.cancel'))}`;
+      ${action('cancel', 'circle-x', t('fmr.tray.cancel'))}`;
   else if (job?.state === 'done' && job.file)
     own = html`
       ${action('reveal', 'folder-open', t('fmr.tray.reveal'))}

@@ -68,7 +68,7 @@ function jobRow(job: RemoteJob): Html {
       <span class="file-facts"><span class="ellipsis" title="${name}">${name}</span><span class="meta ellipsis" title="${text}">${text}</span></span>
       ${
         isRunning(job)
-          ? act('cancel', 'x', t('fmr.tray.cancel'))
+          ? act('cancel', 'circle-x', t('fmr.tray.cancel'))
           : html`
             ${file && act('reveal', 'folder-open', t('fmr.tray.reveal'))}
             ${file && canSend && act('send', 'send-horizontal', t('fmr.tray.send'))}

@@ -1,0 +1,86 @@
+/** Who has looked at what: the newest entries, and older ones on demand. */
+import type { ShareLogEntry } from '../../../shared/bridge/shares.ts';
+import { API, quietly } from '../../state.ts';
+import { fmtBytes, fmtDate, fmtTime } from '../../ui/format.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { icon } from '../../ui/icons.ts';
+import { signal } from '../../ui/signal.ts';
+import { t } from '../../ui/texts.ts';
+import { deviceName, textOfCode } from './sharing.ts';
+
+const PAGE = 40;
+const MOST = 600;
+
+export const accessLog = {
+  entries: [] as ShareLogEntry[],
+  hasMore: false,
+  isLoading: false,
+  onlyDownloads: false,
+};
+export const accessLogChanged = signal();
+
+/** From the newest entry, or further back. */
+export async function readAccessLog({ further = false } = {}) {
+  if (accessLog.isLoading) return;
+  accessLog.isLoading = true;
+  if (!further) accessLog.entries = [];
+  accessLogChanged();
+  const before = accessLog.entries.at(-1)?.ts;
+  const read = await quietly(API.fm.share.readLog({ ...(further && before && { before }), limit: PAGE }));
+  accessLog.isLoading = false;
+  accessLog.entries = further ? [...accessLog.entries, ...(read ?? [])] : (read ?? []);
+  accessLog.hasMore = read?.length === PAGE && accessLog.entries.length < MOST;
+  accessLogChanged();
+}
+
+export function addAccess(entry: ShareLogEntry) {
+  accessLog.entries = [entry, ...accessLog.entries].slice(0, MOST);
+  accessLogChanged();
+}
+
+export async function clearAccessLog() {
+  await API.fm.share.clearLog();
+  Object.assign(accessLog, { entries: [], hasMore: false });
+  accessLogChanged();
+}
+
+/** An entry keeps its row while newer ones come. */
+const keys = new WeakMap<ShareLogEntry, string>();
+let lastKey = 0;
+function keyOf(entry: ShareLogEntry): string {
+  const key = keys.get(entry) ?? `access-${++lastKey}`;
+  keys.set(entry, key);
+  return key;
+}
+
+export function accessRows(): Map<string, Html> {
+  const { entries, onlyDownloads } = accessLog;
+  const shown = onlyDownloads ? entries.filter(({ op }) => op === 'GET') : entries;
+  return new Map(shown.map(entry => [keyOf(entry), accessRow(entry)]));
+}
+
+/** Several accesses fall into one minute. */
+function stampOf(ts: number): string {
+  const date = new Date(ts);
+  const isToday = date.toDateString() === new Date().toDateString();
+  const seconds = String(date.getSeconds()).padStart(2, '0');
+  return `${isToday ? '' : `${fmtDate(ts).slice(0, 5)} `}${fmtTime(ts)}:${seconds}`;
+}
+
+function accessRow(entry: ShareLogEntry): Html {
+  const { ts, dir, deviceId, name, ip, op, result, path, bytes, count = 1 } = entry;
+  const who = name || (deviceId ? deviceName(deviceId) : ip) || t('share.log.unknown');
+  const isOk = !result || result === 'ok';
+  const times = count > 1 ? ` ×${count}` : '';
+  const what = [path, bytes !== undefined && fmtBytes(bytes)].filter(Boolean).join(' · ');
+  const served = dir === 'served';
+  return html`<li class="access" data-key="${keyOf(entry)}">
+      <span title="${t(served ? 'share.log.served' : 'share.log.fetched')}">${icon(served ? 'upload' : 'download', 16)}</span>
+      <span class="file-facts">
+        <span class="ellipsis" title="${who}"><b>${who}</b> ${textOfCode('share.log.op', op, op)}${times}</span>
+        ${what && html`<span class="meta ellipsis" title="${path}">${what}</span>`}
+      </span>
+      <span class="access-end"><span class="${isOk ? 'meta' : 'chip seal'}">${textOfCode('share.log.res', result || 'ok', result.slice(0, 20))}</span>
+        <time class="meta">${stampOf(ts)}</time></span>
+    </li>`;
+}

@@ -1,0 +1,68 @@
+/** Asks the user, wherever they are, whether a colleague may look at this computer's documents. */
+import type { ShareRequest } from '../../../shared/bridge/shares.ts';
+import { API, quietly } from '../../state.ts';
+import { openDialog } from '../../ui/dialogs.ts';
+import { html } from '../../ui/html.ts';
+import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
+import { clip } from '../clip.ts';
+import { changed, loadFigures } from './sharing.ts';
+
+const MOST_AT_START = 20;
+/** So that a second question isn't taken for the first. */
+const PAUSE_MS = 150;
+
+/** By their devices, in the order in which they came; the first one is being asked about. */
+const requests = new Map<string, ShareRequest>();
+let isAsking = false;
+
+const nameOf = ({ name, deviceId }: ShareRequest, length = 40) => clip(name || deviceId, length);
+
+export async function followRequests() {
+  API.fm.share.onRequest(request => {
+    if (requests.has(request.deviceId)) return;
+    requests.set(request.deviceId, request);
+    appToast(t('share.req.toast', { name: nameOf(request) }));
+    void loadFigures();
+    askNext();
+  });
+  const waiting = (await quietly(API.fm.share.getPending())) ?? [];
+  for (const request of waiting.slice(0, MOST_AT_START)) requests.set(request.deviceId, request);
+  if (requests.size) appToast(t('share.req.pendingToast', { n: requests.size }));
+  askNext();
+}
+
+/**
+ * No button has the focus at first: the user may be typing, and no key that was meant for the text may let anybody in.
+ * Escape puts it off.
+ */
+function askNext() {
+  const [request] = requests.values();
+  if (!request || isAsking) return;
+  isAsking = true;
+  openDialog({
+    id: 'shareReqOverlay',
+    layer: 'approval',
+    title: t('share.req.title', { name: nameOf(request, 60) }),
+    body: html`
+      <p class="dialog-text" tabindex="-1" autofocus>${t('share.req.desc')}</p>
+      <p class="sharing-code">${t('share.req.fpLabel')} <b class="selectable">${request.fpShort}</b></p>`,
+    actions: [
+      { text: t('share.req.later') },
+      { text: t('share.req.deny'), look: 'danger', press: () => decide(request, 'deny') },
+      { text: t('share.req.allow'), look: 'solid', press: () => decide(request, 'allow') },
+    ],
+    closed() {
+      requests.delete(request.deviceId);
+      isAsking = false;
+      setTimeout(askNext, PAUSE_MS);
+    },
+  });
+}
+
+/** A device that was neither let in nor refused is still listed as waiting in the dialog. */
+async function decide(request: ShareRequest, decision: 'allow' | 'deny') {
+  if (!(await changed(API.fm.share.decide(request.deviceId, decision)))) return;
+  appToast(t(decision === 'allow' ? 'share.req.allowed' : 'share.req.denied', { name: nameOf(request) }));
+  await loadFigures();
+}

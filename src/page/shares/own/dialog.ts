@@ -1,0 +1,204 @@
+/** What this computer shares, with whom, and who has looked. Every change is one request, whose answer is shown. */
+import type { ShareAccess, SharedFolder } from '../../../shared/bridge/shares.ts';
+import { API, quietly } from '../../state.ts';
+import { askModal, confirmModal, type Dialog, openDialog } from '../../ui/dialogs.ts';
+import { html } from '../../ui/html.ts';
+import { everyFrame, on } from '../../ui/on.ts';
+import { render } from '../../ui/render.ts';
+import { renderRows } from '../../ui/rows.ts';
+import { recall, remember } from '../../ui/storage.ts';
+import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
+import {
+  accessLog,
+  accessLogChanged,
+  accessRows,
+  addAccess,
+  clearAccessLog,
+  readAccessLog,
+} from './access-log.ts';
+import { logSection, sharingSections } from './sections.ts';
+import { changed, loadFigures, loadFiguresSoon, loadSharing, sharing, sharingChanged } from './sharing.ts';
+import './dialog.css';
+
+let dialog: Dialog | null = null;
+let isRead = false;
+
+const { share } = API.fm;
+
+export function setUpSharing() {
+  const drawSoon = everyFrame(draw);
+  for (const change of [sharingChanged, accessLogChanged]) change.on(drawSoon);
+  share.onActivity(entry => {
+    if (!dialog) return; // it is read with the others when the user looks
+    addAccess(entry);
+    loadFiguresSoon();
+  });
+}
+
+export async function openSharing(closed: () => unknown) {
+  isRead = false;
+  const own = openDialog({
+    id: 'shareCfgOverlay',
+    layer: 'settings-dialog',
+    width: 620,
+    title: t('share.cfgTitle'),
+    body: html`<div class="sharing" tabindex="-1" autofocus><p class="meta" role="status">${t('share.log.loading')}</p></div>`,
+    actions: [{ text: t('settings.close') }],
+    clickOutside: true,
+    closed() {
+      dialog = null;
+      closed();
+    },
+  });
+  dialog = own;
+  listen(own.element);
+  await loadSharing();
+  if (dialog !== own) return;
+  isRead = true;
+  draw();
+  void loadFigures();
+  void readAccessLog();
+}
+
+function draw() {
+  const body = dialog?.body.querySelector('.sharing');
+  if (!body || !isRead) return;
+  const { config } = sharing;
+  if (!config) return render(body, html`<p class="dialog-text">${t('share.err.generic')}</p>`);
+  render(body, html`${sharingSections(config)}${logSection()}`);
+  renderRows(body.querySelector('.accesses')!, accessRows());
+}
+
+/** A switch that was refused goes back to what is true. */
+function showTruth() {
+  for (const input of dialog?.body.querySelectorAll<HTMLInputElement>('input') ?? [])
+    if (input.type === 'checkbox') input.checked = input.defaultChecked;
+    else input.value = input.defaultValue;
+}
+
+async function change(asked: ReturnType<typeof share.setEnabled>) {
+  const isDone = await changed(asked);
+  draw();
+  if (!isDone) showTruth();
+  loadFiguresSoon();
+  return isDone;
+}
+
+const INTRODUCED = 'talvero.shareIntro';
+const SHARED_BEFORE = '1';
+
+async function switchSharing(isOn: boolean) {
+  if (isOn && recall(INTRODUCED) !== SHARED_BEFORE) {
+    const isSure = await confirmModal({
+      title: t('share.intro.title'),
+      desc: t('share.intro.desc'),
+      act: t('share.intro.act'),
+    });
+    if (!isSure) return showTruth();
+    remember(INTRODUCED, SHARED_BEFORE);
+  }
+  await change(share.setEnabled(isOn));
+}
+
+const LONGEST_LABEL = 200;
+
+async function renameFolder({ id, label }: SharedFolder) {
+  const desc = t('share.folder.renameDesc');
+  const name = await askModal({
+    title: t('share.folder.rename'),
+    ...{ desc, placeholder: desc, value: label, act: t('modal.save') },
+  });
+  if (name && name !== label) await change(share.setFolder(id, { label: name.slice(0, LONGEST_LABEL) }));
+}
+
+async function removeFolder({ id, label }: SharedFolder) {
+  const isSure = await confirmModal({
+    title: t('share.folder.removeTitle', { name: label }),
+    desc: t('share.folder.removeDesc'),
+    act: t('share.folder.remove'),
+  });
+  if (isSure) await change(share.removeFolder(id));
+}
+
+/** All ticks together, as the user sees them: one that is set while another is still on its way counts, too. */
+function pickAccess(list: HTMLElement) {
+  const { acl } = sharing.config!;
+  const ticked = [...list.querySelectorAll<HTMLInputElement>(':checked')].map(({ value }) => value);
+  void change(share.setAcl({ ...acl, [acl.mode]: ticked }));
+}
+
+function setSpeed(field: HTMLInputElement) {
+  const mbps = Number(field.value.trim().replace(',', '.'));
+  if (mbps >= 0.1 && mbps <= 1000) return void change(share.setLimits({ mbps }));
+  appToast(t('share.limit.invalid'));
+  showTruth();
+}
+
+async function decide(row: HTMLElement, decision: 'allow' | 'deny' | 'reset') {
+  if (await change(share.decide(row.dataset.device!, decision))) await loadFigures();
+}
+
+async function revoke(deviceId?: string) {
+  const answer = await quietly(deviceId ? share.revoke(deviceId) : share.revoke());
+  const said = deviceId ? t('share.dev.revoked') : t('share.dev.revokedAll');
+  appToast(answer?.ok ? said : t('share.err.generic'));
+  loadFiguresSoon();
+}
+
+async function clearLog() {
+  const isSure = await confirmModal({
+    title: t('share.log.clearTitle'),
+    desc: t('share.log.clearDesc'),
+    act: t('share.log.clear'),
+    destroys: true,
+  });
+  if (isSure) await clearAccessLog();
+}
+
+function listen(element: HTMLElement) {
+  const folderOf = (inner: HTMLElement) => {
+    const { folder } = inner.closest<HTMLElement>('[data-folder]')!.dataset;
+    return sharing.config!.shares.find(({ id }) => id === folder)!;
+  };
+  const deviceOf = (inner: HTMLElement) => inner.closest<HTMLElement>('[data-device]')!;
+  const checked = (field: HTMLElement) => (field as HTMLInputElement).checked;
+  on(element, 'change', {
+    '#shareMaster': field => switchSharing(checked(field)),
+    '#shareApprove': field => change(share.setApprove(checked(field))),
+    '#shareMbps': field => setSpeed(field as HTMLInputElement),
+    '.sharing-folder .switch': field =>
+      change(share.setFolder(folderOf(field).id, { enabled: checked(field) })),
+    '.sharing-picks': pickAccess,
+  });
+  on(element, 'keydown', {
+    '#shareMbps': (field, { key }) => {
+      if (key !== 'Enter') return;
+      field.blur(); // what was typed counts
+      field.focus();
+    },
+  });
+  on(element, 'click', {
+    '[data-do="add"]': () => change(share.addFolder({ kind: 'folder' })),
+    '[data-do="addTemplates"]': () =>
+      change(share.addFolder({ kind: 'templates', label: t('share.folder.templatesLabel') })),
+    '[data-do="rename"]': button => renameFolder(folderOf(button)),
+    '[data-do="remove"]': button => removeFolder(folderOf(button)),
+    '[data-mode]': ({ dataset }) => {
+      const { acl } = sharing.config!;
+      const mode = dataset.mode as ShareAccess['mode'];
+      if (mode !== acl.mode) void change(share.setAcl({ ...acl, mode }));
+    },
+    '[data-do="allow"]': button => decide(deviceOf(button), 'allow'),
+    '[data-do="deny"]': button => decide(deviceOf(button), 'deny'),
+    '[data-do="reset"]': button => decide(deviceOf(button), 'reset'),
+    '[data-do="revoke"]': button => revoke(deviceOf(button).dataset.device),
+    '[data-do="revokeAll"]': () => revoke(),
+    '[data-do="onlyDownloads"]': () => {
+      accessLog.onlyDownloads = !accessLog.onlyDownloads;
+      accessLogChanged();
+    },
+    '[data-do="clear"]': clearLog,
+    '[data-do="more"]': () => readAccessLog({ further: true }),
+  });
+}

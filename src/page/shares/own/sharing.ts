@@ -1,0 +1,69 @@
+/** What this computer shares, as the back end last told it. */
+import type { Result } from '../../../shared/bridge/entry.ts';
+import type { ShareConfigView, ShareRequest, ShareStats } from '../../../shared/bridge/shares.ts';
+import { API, findChat, quietly } from '../../state.ts';
+import { signal } from '../../ui/signal.ts';
+import { t, textOf } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
+import { clip } from '../clip.ts';
+
+export const sharing = {
+  /** Null when it can't be read. */
+  config: null as ShareConfigView | null,
+  /** Null until the files are counted. */
+  stats: null as ShareStats | null,
+  /** Devices that wait for the user's consent. */
+  waiting: [] as ShareRequest[],
+};
+/** To be called after any change of `sharing`. */
+export const sharingChanged = signal();
+
+export async function loadSharing() {
+  const [config, waiting] = await Promise.all([
+    quietly(API.fm.share.get()),
+    quietly(API.fm.share.getPending()),
+  ]);
+  Object.assign(sharing, { config, waiting: waiting ?? [], stats: null });
+  sharingChanged();
+}
+
+/** Counting large folders takes seconds, so nothing waits for it. */
+export async function loadFigures() {
+  const [waiting, stats] = [quietly(API.fm.share.getPending()), quietly(API.fm.share.stats())];
+  sharing.waiting = (await waiting) ?? sharing.waiting;
+  sharingChanged();
+  sharing.stats = (await stats) ?? sharing.stats;
+  sharingChanged();
+}
+
+const FIGURES_MS = 900;
+let timer: ReturnType<typeof setTimeout> | undefined;
+/** After several changes at once, the figures are read once. */
+export function loadFiguresSoon() {
+  clearTimeout(timer);
+  timer = setTimeout(loadFigures, FIGURES_MS);
+}
+
+/** The text of a code that may be newer than the texts. */
+export function textOfCode(family: string, code: string, otherwise: string): string {
+  const key = `${family}.${code}`;
+  const text = textOf(key);
+  return text === key ? otherwise : text;
+}
+
+/** Takes over what a change has made of the settings. A refusal is told, except that the user has thought better of it. */
+export async function changed(asked: Promise<Result<{ config: ShareConfigView }>>): Promise<boolean> {
+  const answer = (await quietly(asked)) ?? { ok: false, error: 'generic' };
+  if (answer.ok) sharing.config = answer.config;
+  else if (answer.error !== 'cancelled')
+    appToast(textOfCode('share.err', answer.error, t('share.err.generic')));
+  sharingChanged();
+  return answer.ok;
+}
+
+/** What a device is called, whether or not the user still has a chat with it. */
+export const deviceName = (deviceId: string, written?: string): string =>
+  written ||
+  findChat(deviceId)?.name ||
+  sharing.config?.approvals.find(approval => approval.deviceId === deviceId)?.name ||
+  clip(deviceId, 14);

@@ -6,7 +6,7 @@ import { setUpPane } from './pane.ts';
 import { enter, leave, place, shareLeft } from './place.ts';
 import { closePreview, followPreviews, openAgain, pausePreview } from './preview.ts';
 import { setUpTray } from './tray.ts';
-import './colleagues.css';
+import './remote.css';
 
 let isSetUp = false;
 

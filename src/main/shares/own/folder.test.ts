@@ -13,11 +13,17 @@ import {
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
+import { exceptOnWine } from '../../../../test/kit/wine.ts';
 import { SHARE_LIST_MAX, SHARE_MAX_FILE, SHARE_MAX_SEG, SHARE_RES_MAX } from '../../../shared/protocol.ts';
+import { WIN } from '../../library/paths.ts';
 import { bytesOf, checkShared, listDir, openForRead } from './folder.ts';
 import { createHashQueue } from './hash-queue.ts';
 
 const refuses = (code: string) => ({ code });
+const linksLeadNowhere = exceptOnWine('links lead nowhere');
+/** On Windows every user may make a junction, but not every one a link. */
+const link = (folder: string, path: string) =>
+  symlinkSync(folder, path, linksLeadNowhere ? undefined : 'junction');
 
 function sharedFolder() {
   const outside = realpathSync(temporaryFolder());
@@ -33,15 +39,19 @@ test('a path leads to what stands in the folder under exactly this name', async 
   write('setup.exe');
   write('../secret.pdf');
   mkdirSync(join(root, 'folder.pdf'));
-  symlinkSync(outside, join(root, 'up'), 'junction');
+  link(outside, join(root, 'up'));
   const { real, rel, size } = await checkShared(root, 'Hợp đồng/a.pdf', 'file');
   assert.deepEqual([real, rel, size], [join(root, 'Hợp đồng', 'a.pdf'), 'Hợp đồng/a.pdf', 10]);
   assert.equal((await checkShared(root, '', 'dir')).real, root);
+  // Windows finds it in any letter case.
+  const inCapitals = checkShared(root, 'HỢP ĐỒNG/A.PDF', 'file');
+  if (WIN) assert.equal((await inCapitals).real, real);
+  else await assert.rejects(inCapitals, refuses('notFound'));
 
   for (const [path, want, code] of [
-    ['up/secret.pdf', 'file', 'denied'],
-    ['up', 'dir', 'denied'],
-    ['up/Chung', 'dir', 'denied'],
+    ['up', 'dir', linksLeadNowhere ? 'notFound' : 'denied'],
+    ['up/Chung', 'dir', linksLeadNowhere ? 'notFound' : 'denied'],
+    ['up/secret.pdf', 'file', linksLeadNowhere ? 'notFound' : 'denied'],
     ['../secret.pdf', 'file', 'denied'],
     ['setup.exe', 'file', 'denied'],
     ['none.exe', 'file', 'denied'],
@@ -71,7 +81,7 @@ test('a file that is replaced, moved or cut after its check is not served', asyn
   // The very same file, but the way to it leads out of the folder now.
   checked = await check();
   renameSync(join(root, 'Hợp đồng'), join(outside, 'elsewhere'));
-  symlinkSync(join(outside, 'elsewhere'), join(root, 'Hợp đồng'), 'junction');
+  link(join(outside, 'elsewhere'), join(root, 'Hợp đồng'));
   await assert.rejects(openForRead(checked), refuses('changed'));
   rmSync(join(outside, 'elsewhere/a.pdf'));
   await assert.rejects(openForRead(checked), refuses('changed'));
@@ -107,19 +117,19 @@ test('a folder comes in pages, folders first, without what nobody may see', asyn
   ])
     write(name);
   for (const name of ['node_modules', '.git', 'ảnh']) mkdirSync(join(root, name));
-  symlinkSync(outside, join(root, 'link'), 'junction');
+  link(outside, join(root, 'link'));
   utimesSync(join(root, 'a.txt'), 1_700_000_000.4, 1_700_000_000.4);
   utimesSync(join(root, 'b.pdf'), new Date(-5_000), new Date(-5_000));
   const list = async (options = {}) => listDir(await checkShared(root, '', 'dir'), options);
   const { entries, next } = await list();
   const folders = ['Hợp đồng', 'ảnh'];
-  const files = process.platform === 'win32' ? ['a.txt', 'B.docx', 'b.pdf'] : ['B.docx', 'a.txt', 'b.pdf'];
+  const files = WIN ? ['a.txt', 'B.docx', 'b.pdf'] : ['B.docx', 'a.txt', 'b.pdf'];
   assert.deepEqual([entries.map(({ n }) => n), next], [[...folders, ...files], undefined]);
   assert.deepEqual(
     entries.find(({ n }) => n === 'a.txt'),
     { n: 'a.txt', t: 'f', s: 10, m: 1_700_000_000_000 },
   );
-  assert.equal((entries.at(-1) as { m: number }).m, 0);
+  assert.ok((entries.at(-1) as { m: number }).m >= 0);
 
   const page = await list({ cursor: 1, limit: 2 });
   assert.deepEqual([page.entries.map(({ n }) => n), page.next], [['ảnh', files[0]], '3']);

@@ -82,6 +82,9 @@ async function measure(t: TestContext) {
         document.querySelector<HTMLElement>('[data-go="1"]')!.click();
         while (before.isConnected) await painted();
       },
+      async leaf() {
+        for (let turned = 0; turned < 10; turned++) await works.turn!();
+      },
       async bare() {
         const pdfjs = await import(/* a route of this test */ `${location.origin}/bare.mjs`);
         port?.terminate();
@@ -135,8 +138,11 @@ async function measure(t: TestContext) {
   const [pdf, bare] = await fastest(['pdf', 'bare']);
   show('First page of a PDF of 200 pages', pdf!, `<= 1.2 times the bare renderer: ${bare!.toFixed(1)} ms`);
   await page.evaluate(() => showFile('a.pdf'));
-  const [turn, bareTurn] = await fastest(['turn', 'bareTurn']);
-  show('Turning a page', turn!, `<= 100 ms (the bare renderer: ${bareTurn!.toFixed(1)} ms)`);
+  // The renderer alone paints nothing on the screen. While it draws, the reader looks at the page.
+  const [turn, leaf, bareTurn] = await fastest(['turn', 'leaf', 'bareTurn']);
+  const bareGoal = `<= 100 ms (the bare renderer: ${bareTurn!.toFixed(1)} ms)`;
+  show('Turning a page after a look at it', turn!, bareGoal);
+  show('Each of ten pages turned without a pause', leaf! / 10, bareGoal);
 
   const [field] = await fastest(['field'], 2);
   const [text] = await fastest(['text']);

@@ -63,7 +63,7 @@ export const BUILDERS: {
   xlsx: () => Promise<BuildSheet>;
   docText: () => Promise<BuildDocText>;
 } = {
-  pdf: async () => (await import('./pdf.ts')).buildPdf,
+  pdf: async () => (await import('./pdf/pdf.ts')).buildPdf,
   docx: async () => (await import('./docx/view.ts')).buildDocx,
   docText: async () => (await import('./docx/doc-text.ts')).buildDocText,
   pptx: async () => (await import('./docx/slides.ts')).buildPptx,

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { PDFDocument } from '@napi-rs/canvas';
-import { withoutBrowser } from '../../../test/kit/browser.ts';
-import { openViewer } from '../../../test/kit/viewer.ts';
+import { withoutBrowser } from '../../../../test/kit/browser.ts';
+import { openViewer } from '../../../../test/kit/viewer.ts';
 
 function pdfOf(pages: number): Buffer {
   const pdf = new PDFDocument();
@@ -32,16 +32,12 @@ test('a PDF is read by keyboard, page after page', { skip: withoutBrowser }, asy
   await shows('Page 1/3');
   await height(1);
 
+  // In the middle of a page the key is left to the browser, which scrolls.
+  const isLeft = await view.evaluate(element =>
+    element.dispatchEvent(new KeyboardEvent('keydown', { key: 'PageDown', cancelable: true })),
+  );
+  assert.ok(isLeft);
   await view.focus();
-  await page.keyboard.press('PageDown');
-  await shows('Page 1/3'); // it scrolls first, and would go on doing so over what follows
-  await page.waitForFunction(() => document.querySelector('.fv-pdf')!.scrollTop > 0);
-  await view.evaluate(async element => {
-    for (let before = -1; before !== element.scrollTop; ) {
-      before = element.scrollTop;
-      await new Promise(done => setTimeout(done, 200));
-    }
-  });
   await view.evaluate(element => element.scrollTo(0, element.scrollHeight));
   await page.keyboard.press('PageDown');
   await shows('Page 2/3');
@@ -60,6 +56,5 @@ test('a PDF is read by keyboard, page after page', { skip: withoutBrowser }, asy
 
   assert.equal(page.workers().length, 1);
   await page.evaluate(() => handle.destroy());
-  await page.waitForTimeout(100);
-  assert.equal(page.workers().length, 0);
+  while (page.workers().length) await page.waitForTimeout(20);
 });

@@ -1,0 +1,179 @@
+import { RenderingCancelledException } from 'pdfjs-dist';
+import { html } from '../../ui/html.ts';
+import { iconButton } from '../../ui/icons.ts';
+import { on } from '../../ui/on.ts';
+import { render } from '../../ui/render.ts';
+import { t } from '../../ui/texts.ts';
+import type { FormatCtx, FormatHandle } from '../contract.ts';
+import { explained, openPdf } from './open.ts';
+import { PagePicture } from './page-picture.ts';
+
+const FIT_MIN = 0.1;
+const FIT_MAX = 4;
+const ZOOM_MIN = 0.25;
+const ZOOM_MAX = 5;
+const ZOOM_STEP = 1.25;
+const MARGIN = 32;
+const MIN_WIDTH = 100;
+const DRAWN_UNSEEN_MS = 300;
+const RESIZE_WAIT_MS = 120;
+const RESIZE_FROM = 4;
+
+const within = (least: number, value: number, most: number) => Math.max(least, Math.min(most, value));
+const SMALL = { size: 18 as const };
+
+/** One page at a time, as wide as the view until the user zooms. */
+export async function buildPdf(ctx: FormatCtx, data: Uint8Array): Promise<FormatHandle | undefined> {
+  const { pdf, close } = await openPdf(data).catch(error => {
+    throw explained(error);
+  });
+  if (ctx.stale()) {
+    close();
+    return;
+  }
+  const total = pdf.numPages;
+  let page = 1;
+  let zoom: number | 'fit' = 'fit';
+  let scale = 1;
+  let lastWidth = 0;
+  let seen: PagePicture | undefined;
+  /** What is to be seen next; it may be already. */
+  let coming: PagePicture | undefined;
+  /** The page that will probably be asked for next is drawn while the user reads. */
+  let ahead: PagePicture | undefined;
+  let direction = 1;
+
+  const view = document.createElement('div');
+  view.className = 'fv-pdf';
+  view.tabIndex = 0;
+  ctx.body.replaceChildren(view);
+
+  function drawBar() {
+    const disabled = (is: boolean) => (is ? html`disabled` : html``);
+    render(
+      ctx.barLeft,
+      html`
+        ${iconButton('chevron-left', t('fm.viewer.prevPage'), html`data-go="-1" ${disabled(page <= 1)}`, SMALL)}
+        <span class="fv-bar-text">${t('fm.viewer.page', { cur: page, total })}</span>
+        ${iconButton('chevron-right', t('fm.viewer.nextPage'), html`data-go="1" ${disabled(page >= total)}`, SMALL)}
+        ${iconButton('zoom-out', t('fm.viewer.zoomOut'), html`data-zoom="-1"`, SMALL)}
+        <span class="fv-bar-text">${Math.round(scale * 100)}%</span>
+        ${iconButton('zoom-in', t('fm.viewer.zoomIn'), html`data-zoom="1"`, SMALL)}`,
+    );
+  }
+
+  function drawPage(number: number) {
+    const room = Math.max(MIN_WIDTH, view.clientWidth - MARGIN);
+    return new PagePicture(pdf, number, width =>
+      zoom === 'fit' ? within(FIT_MIN, room / width, FIT_MAX) : zoom,
+    );
+  }
+
+  /** The page before stays until the new one is drawn, or takes long. */
+  async function show(next: PagePicture) {
+    if (coming !== seen) coming?.free();
+    if (ahead !== next) ahead?.free();
+    ahead = undefined;
+    coming = next;
+    lastWidth = view.clientWidth;
+    const isOld = () => coming !== next || ctx.stale();
+    const place = () => {
+      if (isOld() || seen === next) return;
+      view.replaceChildren(next.canvas);
+      seen?.free();
+      seen = next;
+    };
+    let late: ReturnType<typeof setTimeout> | undefined;
+    try {
+      await next.laidOut;
+      if (isOld()) return;
+      scale = next.scale;
+      drawBar();
+      late = setTimeout(place, DRAWN_UNSEEN_MS);
+      await next.drawn;
+      place();
+      if (!isOld()) drawAhead();
+    } catch (error) {
+      if (error instanceof RenderingCancelledException) return;
+      if (!isOld()) ctx.notice('error', ctx.errText(explained(error)));
+    } finally {
+      clearTimeout(late);
+    }
+  }
+  const draw = () => show(drawPage(page));
+  function drawAhead() {
+    const next = page + direction;
+    if (next >= 1 && next <= total) ahead = drawPage(next);
+  }
+
+  function goTo(wanted: number) {
+    const next = within(1, wanted, total);
+    if (next === page) return;
+    direction = Math.sign(next - page);
+    page = next;
+    view.scrollTop = 0;
+    const isReady = ahead?.number === page && view.clientWidth === lastWidth;
+    void (isReady ? show(ahead!) : draw());
+  }
+  function zoomTo(wanted: typeof zoom) {
+    zoom = wanted === 'fit' ? wanted : within(ZOOM_MIN, wanted, ZOOM_MAX);
+    void draw();
+  }
+  const zoomIn = () => zoomTo(scale * ZOOM_STEP);
+  const zoomOut = () => zoomTo(scale / ZOOM_STEP);
+
+  const zoomKeys: Record<string, () => void> = {
+    '+': zoomIn,
+    '=': zoomIn,
+    '-': zoomOut,
+    '0': () => zoomTo('fit'),
+  };
+  const isAtTop = () => view.scrollTop <= 2;
+  const isAtEnd = () => view.scrollTop + view.clientHeight >= view.scrollHeight - 2;
+  const pageKeys: Record<string, () => void> = {
+    ArrowRight: () => goTo(page + 1),
+    ArrowLeft: () => goTo(page - 1),
+    Home: () => goTo(1),
+    End: () => goTo(total),
+  };
+  function actionOf(event: KeyboardEvent): (() => void) | undefined {
+    if (event.altKey) return;
+    if (event.ctrlKey || event.metaKey) return zoomKeys[event.key];
+    if (event.key === 'PageDown') return isAtEnd() ? pageKeys.ArrowRight : undefined;
+    if (event.key === 'PageUp') return isAtTop() ? pageKeys.ArrowLeft : undefined;
+    return pageKeys[event.key];
+  }
+  view.addEventListener('keydown', event => {
+    const act = actionOf(event);
+    if (!act) return; // the browser scrolls
+    event.preventDefault();
+    act();
+  });
+  on(ctx.barLeft, 'click', {
+    '[data-go]': button => goTo(page + Number(button.dataset.go)),
+    '[data-zoom="1"]': zoomIn,
+    '[data-zoom="-1"]': zoomOut,
+  });
+
+  let wait: ReturnType<typeof setTimeout>;
+  const resized = new ResizeObserver(() => {
+    if (zoom !== 'fit' || Math.abs(view.clientWidth - lastWidth) < RESIZE_FROM) return;
+    clearTimeout(wait);
+    wait = setTimeout(draw, RESIZE_WAIT_MS);
+  });
+  function destroy() {
+    clearTimeout(wait);
+    resized.disconnect();
+    for (const picture of [seen, coming, ahead]) picture?.free();
+    coming = undefined;
+    close();
+  }
+
+  await draw();
+  if (ctx.stale()) {
+    destroy();
+    return;
+  }
+  resized.observe(view);
+  return { readOnly: true, isDirty: () => false, destroy };
+}

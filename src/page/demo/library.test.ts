@@ -109,4 +109,14 @@ test('the documents screen works with them', { skip: withoutBrowser }, async t =
   await page.getByRole('button', { name: 'Tạo tài liệu' }).click();
   await page.locator('#filesHead', { hasText: /Báo giá .*\.xlsx/ }).waitFor();
   await page.locator('#filesBody').getByText('Sen Việt').first().waitFor();
+
+  await page.getByRole('tab', { name: 'Đồng nghiệp' }).click();
+  await page.locator('[data-peer]', { hasText: 'Máy Kế toán' }).click();
+  await page.locator('[data-share]', { hasText: 'Hồ sơ kế toán' }).click();
+  const list = page.locator('#remoteList');
+  await list.getByText('<img src=x onerror=alert(1)>.docx').waitFor();
+  await page.fill('#remoteSearch', 'huong');
+  await list.getByRole('option').and(page.locator(':only-child')).waitFor();
+  for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key);
+  await page.locator('#remoteBody').getByRole('heading', { name: 'Bản xem thử' }).waitFor();
 });

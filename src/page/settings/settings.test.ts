@@ -39,4 +39,33 @@ test('the settings on a desktop that has everything', { skip: withoutBrowser }, 
     assert.equal(await keys.isChecked(), false);
     assert.equal(await settings.isVisible(), true);
   });
+
+  await t.test('folders are shared only on purpose, and with whom the user says', async () => {
+    await settings.getByRole('button', { name: 'Share documents' }).click();
+    const sharing = page.getByRole('dialog', { name: 'Shared cabinet' });
+    const master = sharing.getByRole('switch', { name: 'Share my cabinet' });
+    await master.click();
+    await page.getByRole('button', { name: 'Cancel' }).click();
+    await sharing.locator('#shareMaster:not(:checked)').waitFor();
+    await master.click();
+    await page.getByRole('button', { name: 'Turn on' }).click();
+    await sharing.locator('.sharing-rest:not([data-off])').waitFor();
+
+    await sharing.getByRole('button', { name: 'By device' }).click();
+    await sharing.locator('.sharing-picks').waitFor();
+    // The second one before the first is answered.
+    await page.evaluate(() => {
+      for (const id of ['2', '4'])
+        document.querySelector<HTMLElement>(`.sharing-picks [value="${id}"]`)!.click();
+    });
+    await page.waitForFunction(async () => (await talvero.fm.share.get()).acl.devices.join() === '2,4');
+
+    // Somebody asks while the user types.
+    const question = page.getByRole('dialog', { name: 'Allow Phạm Hoàng Gia Bảo' });
+    await question.waitFor();
+    for (const key of ['a', ' ', 'Enter']) await page.keyboard.press(key);
+    assert.deepEqual((await page.evaluate(() => talvero.fm.share.getPending())).length, 1);
+    await question.getByRole('button', { name: 'Allow' }).click();
+    await sharing.locator('[data-device="8"]', { hasText: 'Allowed' }).waitFor();
+  });
 });

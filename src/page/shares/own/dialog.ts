@@ -62,12 +62,13 @@ export async function openSharing(closed: () => unknown) {
 }
 
 function draw() {
-  const body = dialog?.body.querySelector('.sharing');
+  const body = dialog?.body.querySelector<HTMLElement>('.sharing');
   if (!body || !isRead) return;
   const { config } = sharing;
   if (!config) return render(body, html`<p class="dialog-text">${t('share.err.generic')}</p>`);
   render(body, html`${sharingSections(config)}${logSection()}`);
   renderRows(body.querySelector('.accesses')!, accessRows());
+  if (document.activeElement === document.body) body.focus({ preventScroll: true }); // its button is gone
 }
 
 /** A switch that was refused goes back to what is true. */

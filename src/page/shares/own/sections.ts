@@ -19,7 +19,7 @@ import { deviceName, sharing } from './sharing.ts';
 const section = (title: string, content: Html): Html =>
   html`<section aria-label="${title}"><h3 class="section-label">${title}</h3>${content}</section>`;
 const button = (what: string, text: string, look = 'small'): Html =>
-  html`<button class="button ${look}" data-do="${what}">${text}</button>`;
+  html`<button class="button ${look}" data-key="${what}" data-do="${what}">${text}</button>`;
 
 export const sharingSections = (config: ShareConfigView): Html => html`
   ${switchRow(

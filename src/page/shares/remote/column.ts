@@ -69,9 +69,16 @@ function draw(column: HTMLElement) {
   if (hadFocus && !column.contains(document.activeElement))
     column.querySelector<HTMLElement>(START)!.focus({ preventScroll: true });
   const path = place.path.join('/');
-  const crumbs = column.querySelector('.remote-crumbs');
-  if (crumbs && path !== drawnPath) crumbs.scrollLeft = crumbs.scrollWidth;
+  if (path !== drawnPath) showPath(column);
   drawnPath = path;
+}
+
+/** The open folder's name is in view, and what was searched for in the last one is gone. */
+function showPath(column: HTMLElement) {
+  const crumbs = column.querySelector('.remote-crumbs');
+  if (!crumbs) return;
+  crumbs.scrollLeft = crumbs.scrollWidth;
+  column.querySelector<HTMLInputElement>('#remoteSearch')!.value = folder.query;
 }
 
 function content(): Html {

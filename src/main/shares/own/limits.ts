@@ -1,6 +1,6 @@
 /** What each connection, device and address may take of this computer. */
 export const DEFAULT_SHARE_LIMITS = {
-  /** Connections that haven't shown who they are yet. Whoever comes on top has to hurry, and can't look at shares. */
+  /** Connections that haven't shown who they are yet. Whoever comes on top has to hurry. */
   preAuthTotal: 16,
   preAuthPerIp: 6,
   /** For the whole request, from the end of the handshake on. */

@@ -262,19 +262,20 @@ test('a download ends when it is no longer allowed', async t => {
   assert.ok(log.at(-1)!.bytes! < 3_000_000);
 });
 
-test('connections that say nothing are few, and a chat file still gets through', async t => {
+test('silent connections keep neither colleagues nor chat files out', async t => {
   const { folder, ask, open, transfer, server } = await openShare(t, {}, { overflowHeaderMs: 60_000 });
   writeFileSync(join(folder, 'photo'), 'a photo');
   transfer.register('f1', join(folder, 'photo'), 7);
   const silent = Array.from({ length: 6 }, () => open(null));
   t.after(() => silent.forEach(socket => void socket.destroy()));
   await until(() => server.stats().preAuth === 6);
-  assert.deepEqual((await ask({ op: 'SHARES' })).answer, { ok: false, code: 'busy', retryMs: 1_000 });
+  const busy = { ok: false, code: 'busy', retryMs: 1_000 };
+  assert.deepEqual((await ask({ op: 'SHARES' }, null)).answer, busy);
+  assert.equal((await ask({ op: 'SHARES' })).answer.ok, true);
   const socket = open(null);
   socket.write(encode({ fileId: 'f1' }));
   const [photo] = await once(socket, 'data');
   assert.equal(photo.toString(), 'a photo');
   for (const each of silent) each.destroy();
   await until(() => server.stats().preAuth === 0);
-  assert.equal((await ask({ op: 'SHARES' })).answer.ok, true);
 });

@@ -83,17 +83,13 @@ export function createShareServer(deps: ShareServerDeps) {
     return isPublished && isProven(deviceId, fp) && permissionOf(visit) === 'ok';
   }
 
-  /** Throws unless the connection's certificate is the one that the chat remembers for the device. */
-  function identify(socket: TLSSocket, { from, op }: Fields): { deviceId: string; fp: string } {
+  /** The device that asks, if its certificate is the one that the chat remembers for it. */
+  function deviceOf(socket: TLSSocket, { from }: Fields): Pick<Visit, 'deviceId' | 'fp'> | undefined {
     const fp = fpOf(socket);
-    if (fp && typeof from === 'string' && DEVICE_ID_RE.test(from)) {
-      const known = deps.getFingerprint(from);
-      if (known && known !== fp) deps.warnKeyChanged(from);
-      if (isProven(from, fp)) return { deviceId: from, fp };
-    }
-    note({ deviceId: null, ip: sourceOf(socket), op: isShareOp(op) ? op : '?', result: 'denied' });
-    admission.failed(socket);
-    throw new Refusal('denied');
+    if (!fp || typeof from !== 'string' || !DEVICE_ID_RE.test(from)) return;
+    const known = deps.getFingerprint(from);
+    if (known && known !== fp) deps.warnKeyChanged(from);
+    return isProven(from, fp) ? { deviceId: from, fp } : undefined;
   }
 
   function begin(request: Omit<Visit, 'gone'>): Visit {
@@ -112,13 +108,17 @@ export function createShareServer(deps: ShareServerDeps) {
 
   /** Lets a request in, or throws why not. */
   function enter(socket: TLSSocket, request: Fields): Visit {
-    if (admission.isExtra(socket)) {
-      admission.release(socket);
-      throw new Refusal('busy', CROWDED_RETRY_MS);
-    }
-    const device = identify(socket, request);
-    admission.release(socket);
     const { op, v } = request;
+    const device = deviceOf(socket, request);
+    const isExtra = admission.isExtra(socket);
+    // In a crowd only colleagues get through: a few silent connections must not keep them out.
+    if (device || isExtra) admission.release(socket);
+    if (!device) {
+      if (isExtra) throw new Refusal('busy', CROWDED_RETRY_MS);
+      note({ deviceId: null, ip: sourceOf(socket), op: isShareOp(op) ? op : '?', result: 'denied' });
+      admission.failed(socket);
+      throw new Refusal('denied');
+    }
     if (!isShareOp(op) || v !== PROTO_V) throw new Refusal('badReq');
     const visit = begin({ ...device, socket, op, name: deps.peerName(device.deviceId) });
     checkPermission(visit);

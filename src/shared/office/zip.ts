@@ -42,7 +42,7 @@ const END = 0x06054b50;
 const END_64 = 0x06064b50;
 const LOCATOR_64 = 0x07064b50;
 const STORED = 0;
-const DEFLATED = 8;
+export const DEFLATED = 8;
 const IN_EXTRA = 0xffffffff;
 const UTF8_NAMES = 0x0800;
 
@@ -273,16 +273,18 @@ export async function pack(part: { name: string; time?: number }, content: Conte
   return { name: part.name, size, crc, method: DEFLATED, time, packed };
 }
 
-/** The same package with some contents replaced by name, or left out where they are null; the rest isn't unpacked. */
-export async function rewrite(
-  zip: ZipPackage,
-  changes: ReadonlyMap<string, Content | null>,
-): Promise<Uint8Array> {
+/** What takes the place of an entry: what it holds now, or that already packed; null when nothing does. */
+export type Change = Content | PackedPart | null;
+const isPacked = (change: Content | PackedPart): change is PackedPart =>
+  typeof change === 'object' && 'packed' in change;
+
+/** The same package with some entries changed by name; the rest isn't unpacked. */
+export async function rewrite(zip: ZipPackage, changes: ReadonlyMap<string, Change>): Promise<Uint8Array> {
   const parts: PackedPart[] = [];
   for (const entry of zip.entries) {
-    const content = changes.get(entry.name);
-    if (content === undefined) parts.push(entry);
-    else if (content !== null) parts.push(await pack(entry, content));
+    const change = changes.get(entry.name);
+    if (change === undefined) parts.push(entry);
+    else if (change !== null) parts.push(isPacked(change) ? change : await pack(entry, change));
   }
   return buildPackage(parts);
 }
@@ -297,16 +299,26 @@ export const dosTime = (date: Date): number =>
     (date.getSeconds() >> 1)) >>>
   0;
 
-const CRC_TABLE = Uint32Array.from({ length: 256 }, (_, value) => {
+/** What a byte does to the sum, and what it does with one, two or three more behind it. */
+const CRC_1 = Uint32Array.from({ length: 256 }, (_, value) => {
   for (let bit = 0; bit < 8; bit++) value = value & 1 ? (value >>> 1) ^ 0xedb88320 : value >>> 1;
   return value;
 });
+const withOneMore = (table: Uint32Array) => table.map(sum => (sum >>> 8) ^ CRC_1[sum & 0xff]!);
+const CRC_2 = withOneMore(CRC_1);
+const CRC_3 = withOneMore(CRC_2);
+const CRC_4 = withOneMore(CRC_3);
 
-/** Goes on from the sum of what came before. */
+/** Goes on from the sum of what came before. Four bytes at a time, since long parts are waited for. */
 export function crc32(bytes: Uint8Array, before = 0): number {
-  let crc = before ^ 0xffffffff;
-  for (let at = 0; at < bytes.length; at++) crc = (crc >>> 8) ^ CRC_TABLE[(crc ^ bytes[at]!) & 0xff]!;
-  return (crc ^ 0xffffffff) >>> 0;
+  let crc = ~before;
+  let at = 0;
+  for (const end = bytes.length - 3; at < end; at += 4) {
+    crc ^= bytes[at]! | (bytes[at + 1]! << 8) | (bytes[at + 2]! << 16) | (bytes[at + 3]! << 24);
+    crc = CRC_4[crc & 0xff]! ^ CRC_3[(crc >>> 8) & 0xff]! ^ CRC_2[(crc >>> 16) & 0xff]! ^ CRC_1[crc >>> 24]!;
+  }
+  for (; at < bytes.length; at++) crc = (crc >>> 8) ^ CRC_1[(crc ^ bytes[at]!) & 0xff]!;
+  return ~crc >>> 0;
 }
 
 const SLICE = 256 * 1024;

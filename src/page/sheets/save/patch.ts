@@ -1,10 +1,12 @@
 import { UNPACKED } from '../../../shared/office/limits.ts';
 import { dirOf, relsPathFor, resolvePart } from '../../../shared/office/relationships.ts';
-import { type Content, openZip, rewrite, type ZipPackage } from '../../../shared/office/zip.ts';
+import { repack } from '../../../shared/office/repack.ts';
+import { type Change, openZip, rewrite, type ZipPackage } from '../../../shared/office/zip.ts';
 import type { EditsBySheet } from '../edits/cell-edits.ts';
 import { formulaFault } from '../edits/formula-fault.ts';
 import { makeCtl, type Tick } from '../reader/pace.ts';
 import { COLS, inRange, refOf } from '../reader/references.ts';
+import { asUtf8 } from '../reader/utf8.ts';
 import {
   checkPackageMatches,
   lockedCellsForSheet,
@@ -33,7 +35,7 @@ async function patch(bytes: Uint8Array, edits: EditsBySheet, names: readonly str
   const zip = openZip(bytes, UNPACKED.total);
   const found = await readXlsxPackage(zip);
   checkPackageMatches(found, names);
-  const changes = new Map<string, Content | null>();
+  const changes = new Map<string, Change>();
   for (const index of edits.keys()) await patchOne(zip, found, index, edits, changes, tick);
   const workbook = zip.entry(found.workbook)!;
   changes.set(workbook.name, setFullCalcOnLoad(await zip.text(workbook)));
@@ -46,7 +48,7 @@ async function patchOne(
   { sheets }: SheetsPackage,
   index: number,
   edits: EditsBySheet,
-  changes: Map<string, Content | null>,
+  changes: Map<string, Change>,
   tick: Tick,
 ) {
   const sheet = sheets[index];
@@ -61,14 +63,16 @@ async function patchOne(
     if (fault) throw new SaveFault(fault, refOf(r, c));
   }
   const part = await zip.bytes(entry, UNPACKED.main);
-  changes.set(entry.name, await patchSheet(part, edits.get(index)!, tick));
+  const bytes = asUtf8(part);
+  const patched = await patchSheet(bytes, edits.get(index)!, tick);
+  changes.set(entry.name, bytes === part ? await repack(entry, patched) : patched);
 }
 
 /** The order in which formulas were calculated no longer holds; it's found anew. */
 async function dropCalcChains(
   zip: ZipPackage,
   { workbook, calcChains }: SheetsPackage,
-  changes: Map<string, Content | null>,
+  changes: Map<string, Change>,
 ) {
   if (!calcChains.length) return;
   const change = async (path: string, isGone: (attrs: Map<string, string>) => boolean) => {

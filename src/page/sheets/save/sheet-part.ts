@@ -1,11 +1,11 @@
 import { XML } from '../../../shared/office/package-parts.ts';
-import { TextDecoder } from '../../../shared/web.ts';
+import { SplicedBytes } from '../../../shared/office/repack.ts';
+import { TextDecoder, TextEncoder } from '../../../shared/web.ts';
 import type { CellEdit } from '../edits/typed.ts';
 import type { Tick } from '../reader/pace.ts';
 import { COLS, decodeRange, refOf } from '../reader/references.ts';
 import { shiftFormula } from '../reader/shift-formula.ts';
 import { TagScanner } from '../reader/tag-scanner.ts';
-import { asUtf8 } from '../reader/utf8.ts';
 import { newRow, rewriteRow, SaveFault, sharedGroup } from './row.ts';
 import { withAttributes } from './tags.ts';
 
@@ -29,13 +29,12 @@ type RowEdits = Map<number, CellEdit>;
 const decoder = new TextDecoder();
 const broken = () => new Error('XML parse error');
 
-/** Changes cells of a worksheet, whose pieces follow. Only their rows are read as text; all the rest stays in its bytes. */
+/** Changes cells of a worksheet in UTF-8. Only their rows are read as text; all the rest stays in its bytes. */
 export async function patchSheet(
-  part: Uint8Array,
+  bytes: Uint8Array,
   edits: ReadonlyMap<number, CellEdit>,
   tick: Tick,
-): Promise<(string | Uint8Array)[]> {
-  const bytes = asUtf8(part);
+): Promise<SplicedBytes> {
   const layout = await findRows(bytes, tick);
   const textAt = ({ start, end }: Place) => decoder.decode(bytes.subarray(start, end));
   const { data, rows, dimension } = layout;
@@ -81,7 +80,7 @@ export async function patchSheet(
     if (content) pieces.put(data, `${dataTag.replace(/\s*\/>$/, '>')}${content}</${prefix}sheetData>`);
     return pieces.inOrder();
   }
-  const followers = rows.toSorted((a, b) => a.r - b.r);
+  const followers = added.length ? rows.toSorted((a, b) => a.r - b.r) : [];
   let next = 0;
   for (const [r, row] of added) {
     while (next < followers.length && followers[next]!.r < r) next++;
@@ -177,28 +176,27 @@ export function declared(head: string): string {
   return head.replace(/(\sencoding\s*=\s*)(?:"[^"]*"|'[^']*')/, '$1"UTF-8"');
 }
 
-/** The bytes with some pieces replaced by texts. */
+/** Collects what changes in the bytes. */
 class Pieces {
   private readonly changes: (Place & { text: string })[] = [];
   constructor(private readonly bytes: Uint8Array) {}
 
-  put(place: Place, text: string) {
-    this.changes.push({ start: place.start, end: place.end, text });
+  put({ start, end }: Place, text: string) {
+    this.changes.push({ start, end, text });
   }
   declare() {
     const end = this.bytes.subarray(0, 5).every((byte, i) => byte === '<?xml'.charCodeAt(i))
       ? this.bytes.indexOf('>'.charCodeAt(0)) + 1
       : 0;
-    this.put({ start: 0, end }, declared(decoder.decode(this.bytes.subarray(0, end))));
+    const head = decoder.decode(this.bytes.subarray(0, end));
+    if (declared(head) !== head) this.put({ start: 0, end }, declared(head));
   }
-  inOrder(): (string | Uint8Array)[] {
+  inOrder(): SplicedBytes {
+    const encoder = new TextEncoder();
     this.changes.sort((a, b) => a.start - b.start || a.end - b.end);
-    let at = 0;
-    const pieces = this.changes.flatMap(({ start, end, text }) => {
-      const before = this.bytes.subarray(at, start);
-      at = end;
-      return [before, text];
-    });
-    return [...pieces, this.bytes.subarray(at)];
+    return new SplicedBytes(
+      this.bytes,
+      this.changes.map(({ start, end, text }) => ({ start, end, content: encoder.encode(text) })),
+    );
   }
 }

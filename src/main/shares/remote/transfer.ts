@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
-import { open, writeFile } from 'node:fs/promises';
+import { open } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
+import { pipeline } from 'node:stream/promises';
 import { setTimeout as pause } from 'node:timers/promises';
-import type { TLSSocket } from 'node:tls';
 import { markWeb } from '../../disk/mark-of-the-web.ts';
 import { writeThrough } from '../../disk/power-cut.ts';
 import { retryHeld } from '../../disk/replace-file.ts';
@@ -18,6 +18,9 @@ import { Refused, type RemoteError, refusedFor } from './refused.ts';
 const PASSING: RemoteError[] = ['busy', 'network', 'timeout', 'offline'];
 const isPassing = ({ code }: Refused) => PASSING.includes(code);
 const FULL = ['ENOSPC', 'EDQUOT', 'EFBIG'];
+
+/** Bytes written at once: larger blocks leave the event loop more time for TLS. */
+const BLOCK = 1_048_576;
 
 type Content = ShareAnswers['STAT'];
 
@@ -64,7 +67,7 @@ export function createTransfer(deps: {
 
   /** False when the connection broke off and another attempt makes sense. */
   async function receiveRest(partial: string, content: Content, job: Job): Promise<boolean> {
-    job.received = await resume(partial, content.size);
+    job.received = await retryHeld(() => resume(partial, content.size));
     const missing = content.size - job.received;
     if (!missing) return true;
     const free = await deps.freeBytes(dirname(partial));
@@ -90,27 +93,28 @@ export function createTransfer(deps: {
     const { peerId, shareId: share, path, received: offset, signal } = job;
     const question = { op: 'GET' as const, share, path, offset, expect: { size, mtimeMs } };
     const { header, connection } = await deps.exchange.ask(peerId, question, signal);
+    let fault: unknown;
+    async function* body() {
+      try {
+        for await (const chunk of connection) {
+          if (job.received + chunk.length > size) throw new Refused('protocol');
+          jobs.advance(job, chunk.length);
+          yield chunk;
+        }
+      } catch (error) {
+        fault = error; // after all that came before is written
+      }
+    }
     try {
       if (header.length !== size - offset) throw new Refused('protocol');
       const file = await retryHeld(() => open(partial, 'a'));
-      await writeFile(file, bodyOf(connection, size, job)).finally(() => file.close());
+      await pipeline(body, file.createWriteStream({ highWaterMark: BLOCK }));
     } catch (error) {
       throw FULL.includes(codeOf(error)) ? new Refused('noSpace') : refusedFor(error);
     } finally {
       connection.destroy();
     }
-  }
-
-  async function* bodyOf(connection: TLSSocket, size: number, job: Job): AsyncGenerator<Buffer> {
-    try {
-      for await (const chunk of connection) {
-        if (job.received + chunk.length > size) throw new Refused('protocol');
-        jobs.advance(job, chunk.length);
-        yield chunk;
-      }
-    } catch (error) {
-      throw networkFault(error, job.signal);
-    }
+    if (fault) throw networkFault(fault, signal);
     if (job.received < size) throw new Refused('network');
   }
 

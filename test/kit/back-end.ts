@@ -1,0 +1,74 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { join } from 'node:path';
+import type { TestContext } from 'node:test';
+import { WebSocket } from 'ws';
+import { createChannel } from '../../src/bridge/channel.ts';
+import { bridgeObject } from '../../src/bridge/object.ts';
+import { createFrameReader, toFrames } from '../../src/bridge/wire.ts';
+import type { Talvero } from '../../src/shared/bridge/index.ts';
+import type { Computer } from './network.ts';
+import { createProgram } from './program.ts';
+
+/** Lets this process reach a port of another computer: a socket that is a file belongs to no network. */
+const TUNNEL = `
+  const [file, port] = process.argv.slice(1);
+  const { connect, createServer } = require('node:net');
+  createServer(near => {
+    const far = connect(port, '127.0.0.1');
+    for (const [from, to] of [[near, far], [far, near]]) from.pipe(to).on('error', () => from.destroy());
+  }).listen(file, () => console.log());
+  process.stdin.on('end', () => process.exit()).resume();`;
+
+/** A colleague's program without a window. The test calls it in place of the page. */
+export async function openBackEnd(t: TestContext, name: string, computer: Computer) {
+  const program = createProgram({ name, computer });
+  const folders: string[] = [];
+  let talvero: Talvero | undefined;
+  let starts = 0;
+
+  async function start(): Promise<void> {
+    const { host, origin, hash } = new URL(await program.start());
+    const file = join(program.home, `${++starts}.sock`);
+    const [node, args] = computer.command(process.execPath, '-e', TUNNEL, file, new URL(origin).port);
+    const tunnel = spawn(node, args, { stdio: ['pipe', 'pipe', 'inherit'] });
+    await once(tunnel.stdout, 'data');
+    const socket = new WebSocket(`ws+unix://${file}:/bridge`, hash.slice('#token='.length), {
+      origin,
+      headers: { host },
+    });
+    const channel = createChannel(message => {
+      for (const frame of toFrames(message)) socket.send(frame);
+    });
+    const read = createFrameReader(channel.receive);
+    socket.on('message', (data: Buffer, isBinary) => read(isBinary ? data : data.toString()));
+    socket.on('error', () => {}); // 'close' follows.
+    socket.on('close', () => {
+      channel.lost();
+      tunnel.stdin.end();
+    });
+    await once(socket, 'open');
+    channel.listen('host.askPath', ({ id }) => void channel.call('host.picked', [id, [folders.shift()]]));
+    talvero = bridgeObject({
+      ...{ call: channel.call, listen: channel.listen },
+      listening: () => void channel.call('host.listening', []),
+      localeData: () => ({ locale: 'vi', dicts: {} }),
+      pathForFile: () => '',
+    });
+  }
+
+  t.after(program.quit);
+  await start();
+  return {
+    home: program.home,
+    quit: program.quit,
+    kill: program.kill,
+    start,
+    /** New after each start. */
+    get talvero(): Talvero {
+      return talvero!;
+    },
+    /** What the user picks the next time the system asks for a folder. */
+    pickNext: (folder: string) => void folders.push(folder),
+  };
+}

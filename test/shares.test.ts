@@ -1,0 +1,98 @@
+import assert from 'node:assert/strict';
+import { randomBytes } from 'node:crypto';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import type { RemoteJob, ShareRequest } from '../src/shared/bridge/shares.ts';
+import { openBackEnd } from './kit/back-end.ts';
+import { eventually } from './kit/eventually.ts';
+import { openNetwork, withoutNetwork } from './kit/network.ts';
+
+/** Megabytes a second: at this speed the document takes minutes, so there is time to disturb it. */
+const SLOW = 0.1;
+
+test('a colleague asks, looks into a folder, and gets a document whatever comes between', {
+  skip: withoutNetwork,
+}, async t => {
+  const network = await openNetwork(t);
+  const computers = [await network.addComputer(), await network.addComputer()] as const;
+  const [an, binh] = await Promise.all([
+    openBackEnd(t, 'An', computers[0]),
+    openBackEnd(t, 'Bình', computers[1]),
+  ]);
+  const { share } = an.talvero.fm;
+  const remote = () => binh.talvero.fm.remote;
+
+  const folder = join(an.home, 'Hợp đồng');
+  mkdirSync(join(folder, 'Cũ'), { recursive: true });
+  const plan = randomBytes(10 * 1_048_576);
+  writeFileSync(join(folder, 'Kế hoạch.pdf'), plan);
+  writeFileSync(join(folder, 'Cũ', 'Ghi chú.txt'), 'Đã ký');
+  writeFileSync(join(folder, 'setup.exe'), 'MZ');
+  an.pickNext(folder);
+  const added = await share.addFolder({ kind: 'folder' });
+  assert(added.ok);
+  const { id } = added.share;
+  await share.setEnabled(true);
+  await share.setLimits({ mbps: SLOW });
+
+  // They have to have met in the chat.
+  const { deviceId: anId } = await eventually(async () => {
+    const peers = await binh.talvero.getPeers();
+    return peers.find(({ name, online }) => name === 'An' && online) ?? assert.fail('An is not there yet');
+  });
+  await binh.talvero.send(anId, 'Cho mình xem hợp đồng nhé');
+  await eventually(async () => assert.equal((await remote().peers())[0]?.name, 'An'));
+
+  const asked = new Promise<ShareRequest>(resolve => share.onRequest(resolve));
+  assert.deepEqual(await remote().shares(anId), { ok: false, error: 'pending' });
+  const { deviceId: binhId, name } = await asked;
+  assert.equal(name, 'Bình');
+  assert((await share.decide(binhId, 'allow')).ok);
+  const found = await remote().shares(anId);
+  assert.deepEqual(found, { ok: true, shares: [{ id, label: 'Hợp đồng', kind: 'folder' }], hidden: 0 });
+  const page = await remote().list(anId, id);
+  assert.deepEqual(page.ok && page.entries.map(entry => entry.name), ['Cũ', 'Kế hoạch.pdf']);
+  const preview = await remote().preview(anId, id, 'Cũ/Ghi chú.txt');
+  assert(preview.ok);
+  const text = await remote().readText(preview.token);
+  assert.equal(text.ok && text.text, 'Đã ký');
+
+  const download = async () => {
+    const begun = await remote().download(anId, id, 'Kế hoạch.pdf');
+    assert(begun.ok);
+    const received = async () => (await remote().jobs()).find(({ jobId }) => jobId === begun.jobId)!.received;
+    return { ...begun, received };
+  };
+  const first = await download();
+  await eventually(async () => assert((await first.received()) > 0));
+  // An's end of the connection is gone, and Bình can't hear of it before the cable is back.
+  computers[0].pullCable();
+  await share.revoke(binhId);
+  computers[0].plugCable();
+  const [cut] = await eventually(async () => {
+    const aborted = (await share.readLog()).filter(({ result }) => result === 'aborted');
+    assert.equal(aborted.length, 1);
+    return aborted;
+  });
+  await eventually(async () => assert((await first.received()) > cut!.bytes!));
+  await binh.quit();
+
+  await binh.start();
+  await share.setLimits({ mbps: 1_000 });
+  await eventually(async () => assert.equal((await remote().peers())[0]?.name, 'An'));
+  const done = new Promise<RemoteJob>(resolve => {
+    remote().onProgress(job => job.state === 'done' && job.kind === 'download' && resolve(job));
+  });
+  await download();
+  const { file, name: kept } = await done;
+  assert.equal(kept, 'Kế hoạch.pdf');
+  assert(readFileSync(file!.path).equals(plan));
+  assert.deepEqual(readdirSync(join(file!.path, '..')), [kept]);
+
+  const [last] = (await share.readLog()).filter(({ op }) => op === 'GET');
+  assert(last!.bytes! < plan.length, 'it began anew');
+
+  await share.setEnabled(false);
+  assert.deepEqual(await remote().stat(anId, id, 'Kế hoạch.pdf'), { ok: false, error: 'denied' });
+});

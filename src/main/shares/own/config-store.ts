@@ -10,6 +10,7 @@ import { isGone } from '../../library/answer.ts';
 import { forbiddenRoot, isInside, norm, realNative } from '../../library/paths.ts';
 import { cleanLabel } from '../names.ts';
 import {
+  defaultShareConfig,
   MAX_APPROVALS,
   MAX_SHARES,
   readAccess,
@@ -18,6 +19,8 @@ import {
   type ShareConfig,
   sanitizeShareConfig,
 } from './config.ts';
+
+const READ_AGAIN_MS = 5_000;
 
 type Added =
   { ok: true; share: SharedFolder } | { ok: false; error: 'invalid' | 'denied' | 'exists' | 'limit' };
@@ -32,7 +35,18 @@ export function createShareConfig(deps: {
   onChange?: (config: ShareConfig) => void;
 }) {
   const path = join(deps.dataDir, 'share.json');
-  const config = sanitizeShareConfig(read(path));
+  const config = defaultShareConfig();
+  /** Until the file can be read nobody is let in. */
+  function load(): void {
+    if (config.revision) return; // the user has chosen anew meanwhile
+    try {
+      Object.assign(config, sanitizeShareConfig(read(path)));
+    } catch (error) {
+      console.error('[share] không đọc được cấu hình:', (error as NodeJS.ErrnoException).code);
+      setTimeout(load, READ_AGAIN_MS).unref();
+    }
+  }
+  load();
   const file = new SavedFile({
     path,
     delayMs: 0,
@@ -154,20 +168,12 @@ export function createShareConfig(deps: {
 }
 export type ShareConfigStore = ReturnType<typeof createShareConfig>;
 
-/** Nothing without a file, or with one that holds no JSON: then nobody is let in until the user chooses again. */
+/** Nothing without a file, or with one that holds no JSON. Throws when another program holds it. */
 function read(path: string): unknown {
-  let text: string;
   try {
-    text = retryHeldSync(() => readFileSync(path, 'utf8'));
+    return JSON.parse(retryHeldSync(() => readFileSync(path, 'utf8')));
   } catch (error) {
-    if (!isGone(error))
-      console.error('[share] không đọc được cấu hình:', (error as NodeJS.ErrnoException).code);
-    return;
-  }
-  try {
-    return JSON.parse(text);
-  } catch {
-    console.error('[share] tệp cấu hình bị hỏng, tắt chia sẻ');
+    if (!isGone(error) && !(error instanceof SyntaxError)) throw error;
   }
 }
 
@@ -181,7 +187,7 @@ function freeId(shares: SharedFolder[]): string {
 
 async function realFolder(picked: string): Promise<string | null> {
   try {
-    const real = await realNative(resolve(picked));
+    const real = await realNative(picked);
     return (await stat(real)).isDirectory() ? real : null;
   } catch {
     return null; // gone since it was picked, or on a drive that doesn't answer

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, realpathSync, rmdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
@@ -120,4 +120,19 @@ test('every change is saved and told, and a folder is shared once', async () => 
   assert.deepEqual([changes, revision], [15, 15]);
   assert.equal(JSON.parse(readFileSync(join(dataDir, 'share.json'), 'utf8')).approvals.an.fp, FP);
   assert.deepEqual(open().get(), config.get());
+});
+
+test('settings that another program holds at the start come a little later', t => {
+  t.mock.method(console, 'error', () => {});
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const dataDir = temporaryFolder();
+  const path = join(dataDir, 'share.json');
+  mkdirSync(path); // as unreadable as a file that is held
+  const config = createShareConfig({ dataDir, home: dataDir });
+  assert.equal(config.get().enabled, false);
+  t.mock.timers.tick(5_000);
+  rmdirSync(path);
+  writeFileSync(path, '{"enabled": true, "revision": 7}');
+  t.mock.timers.tick(5_000);
+  assert.deepEqual([config.get().enabled, config.get().revision], [true, 7]);
 });

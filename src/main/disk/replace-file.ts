@@ -73,16 +73,16 @@ function* slices(pieces: Iterable<Buffer>): Generator<Buffer[]> {
 const RENAME_RETRY_CODES = ['EPERM', 'EBUSY', 'EACCES'];
 const RENAME_RETRIES = 5;
 const renameWaitMs = (retry: number) => 20 * retry;
-const mayRetry = (error: unknown, retry: number) =>
-  retry <= RENAME_RETRIES && RENAME_RETRY_CODES.includes((error as NodeJS.ErrnoException).code ?? '');
+const mayRetry = (error: unknown, retry: number, retries = RENAME_RETRIES) =>
+  retry <= retries && RENAME_RETRY_CODES.includes((error as NodeJS.ErrnoException).code ?? '');
 
-/** Tries again for about 300 ms while another program holds the file. */
-export async function retryHeld<T>(work: () => Promise<T>): Promise<T> {
+/** Tries again while another program holds the file: for about 300 ms, or nine seconds with 30 retries. */
+export async function retryHeld<T>(work: () => Promise<T>, retries?: number): Promise<T> {
   for (let retry = 1; ; retry++) {
     try {
       return await work();
     } catch (error) {
-      if (!mayRetry(error, retry)) throw error;
+      if (!mayRetry(error, retry, retries)) throw error;
       await pause(renameWaitMs(retry));
     }
   }

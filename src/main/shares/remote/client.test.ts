@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { createServer, type TLSSocket } from 'node:tls';
-import { limitFiles } from '../../../../test/kit/disk.ts';
+import { holdFile, limitFiles } from '../../../../test/kit/disk.ts';
 import { until } from '../../../../test/kit/peers.ts';
 import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
 import type { RemoteJob, ShareLogEntry } from '../../../shared/bridge/shares.ts';
@@ -78,6 +78,7 @@ async function visit(t: TestContext, changes: Partial<ShareClientDeps> = {}) {
     tmpDir: join(home, 'share-tmp'),
     onProgress: event => events.push(event),
     log: { add: entry => log.push(entry) },
+    motw: true,
     ...changes,
     limits: { maxRetryWaitMs: 1, ...changes.limits },
   };
@@ -88,7 +89,11 @@ async function visit(t: TestContext, changes: Partial<ShareClientDeps> = {}) {
     ...{ client, binh, document, next, requests, events, log, folder, home, server },
     /** The same user on another day. */
     restart: () => createShareClient(deps),
-    inFolder: () => readdirSync(folder).sort(),
+    /** Without the marks, which are files of their own except on Windows. */
+    inFolder: () =>
+      readdirSync(folder)
+        .filter(name => !name.includes(':'))
+        .sort(),
     /** Downloads the document, or tries to, and answers what became of it. */
     async fetch(by = client) {
       const begun = await by.download('binh', SHARE, PLAN);
@@ -103,7 +108,14 @@ test('one frame asks, and only a whole sound answer counts', async t => {
   assert.deepEqual(await client.shares('binh'), {
     ...{ ok: true, hidden: 0, shares: [{ id: SHARE, label: 'Tủ', kind: 'folder' }] },
   });
-  next.LIST = [say({ ok: true, entries: [], next: '400' })];
+  next.LIST = [
+    async (_, socket) => {
+      for (const byte of frame({ ok: true, entries: [], next: '400' })) {
+        await new Promise(sent => socket.write(Buffer.from([byte]), sent));
+      }
+      socket.end();
+    },
+  ];
   assert.deepEqual(await client.list('binh', SHARE, '', '200'), {
     ok: true,
     entries: [],
@@ -221,8 +233,9 @@ test('a download goes on where it broke off, and overwrites nothing', async t =>
   assert.deepEqual(second, { ...first, existing: true });
   const result = await client.result(first.jobId);
   const path = join(folder, 'Kế hoạch 2027.pdf');
-  assert.deepEqual(result, { ok: true, path, name: 'Kế hoạch 2027.pdf', size: length, motw: false });
+  assert.deepEqual(result, { ok: true, path, name: 'Kế hoạch 2027.pdf', size: length, motw: true });
   assert.deepEqual(readFileSync(path), document.bytes);
+  assert.equal(readFileSync(`${path}:Zone.Identifier`, 'utf8'), '[ZoneTransfer]\r\nZoneId=3\r\n');
 
   const offsets = requests.filter(({ op }) => op === 'GET').map(({ offset }) => offset);
   assert.deepEqual(offsets, [0, 100_000, 200_000]);
@@ -252,6 +265,29 @@ test('what has come stays when the colleague goes, for the next day', async t =>
   assert((await fetch(restart())).ok);
   assert.equal(requests.at(-1)!.offset, 200_000);
   assert.deepEqual(inFolder(), ['Kế hoạch 2027.pdf']);
+});
+
+test('a scanner that holds the fresh file costs a second try, not the content', {
+  skip: process.platform === 'win32' && 'needs a hold that nothing gets past',
+}, async t => {
+  let letGo: (() => void) | null | undefined;
+  const { requests, inFolder, folder, fetch } = await visit(t, {
+    onProgress({ state }) {
+      if (state === 'verifying') letGo ??= holdFile(join(folder, inFolder()[0]!));
+    },
+  });
+  const first = await fetch();
+  if (!letGo) return t.skip('only root can hold a file');
+  letGo();
+  assert.deepEqual(first, { ok: false, error: 'failed' });
+  assert.match(inFolder().join(), /^[^,]+\.part$/);
+  const { length } = requests;
+  assert((await fetch()).ok);
+  assert.deepEqual(inFolder(), ['Kế hoạch 2027.pdf']);
+  assert.deepEqual(
+    requests.slice(length).map(({ op }) => op),
+    ['STAT'],
+  );
 });
 
 test('a document that is saved meanwhile is fetched anew, once', async t => {
@@ -322,6 +358,8 @@ test('a preview is a copy behind a token, and the last ones stay', async t => {
     tokens.push(preview.token);
   }
   assert.deepEqual(readFileSync(client.previewPath(tokens[2])!), document.bytes);
+  const about = { name: 'Kế hoạch 2027.pdf', ext: 'pdf', size: document.bytes.length, peerId: 'binh' };
+  assert.deepEqual(client.previewInfo(tokens[2]), about);
   assert.equal(client.previewPath(tokens[0]), null);
   assert.equal(client.previewPath(tokens[2]!.toUpperCase()), null);
   assert(client.closePreview(tokens[1]) && !client.closePreview(tokens[1]));

@@ -114,14 +114,18 @@ export function networkFault(error: unknown, signal?: AbortSignal): Refused {
 
 /** Leaves what follows the answer on the connection. */
 async function readHeader(connection: TLSSocket): Promise<Fields> {
-  let held = Buffer.alloc(0);
+  const chunks: Buffer[] = [];
+  let size = 0;
+  let end = 4;
   for await (const chunk of connection.iterator({ destroyOnReturn: false })) {
-    held = Buffer.concat([held, chunk]);
-    if (held.length < 4) continue;
-    const end = 4 + held.readUInt32BE();
+    chunks.push(chunk);
+    size += chunk.length;
+    if (size < end) continue; // joined only when complete: somebody may send a million single bytes
+    const held = Buffer.concat(chunks);
+    end = 4 + held.readUInt32BE();
     if (end - 4 > SHARE_RES_MAX) throw new Refused('protocol');
-    if (held.length < end) continue;
-    if (held.length > end) connection.unshift(held.subarray(end));
+    if (size < end) continue;
+    if (size > end) connection.unshift(held.subarray(end));
     return parseHeader(held.toString('utf8', 4, end));
   }
   throw new Refused('network');

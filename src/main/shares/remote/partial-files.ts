@@ -40,7 +40,8 @@ export async function resume(partial: string, size: number): Promise<number> {
   return 0;
 }
 
-export const discard = (partial: string): Promise<void> => retryHeld(() => rm(partial, { force: true }));
+export const discard = (partial: string, retries?: number): Promise<void> =>
+  retryHeld(() => rm(partial, { force: true }), retries);
 
 /** Gives a complete file the document's name, or the first free one of "report (1).pdf" and so on. */
 export async function finish(partial: string, folder: string, name: string): Promise<string> {
@@ -48,7 +49,8 @@ export async function finish(partial: string, folder: string, name: string): Pro
   for (let number = 0; number < MAX_COPIES; number++) {
     const path = join(folder, `${base}${number ? ` (${number})` : ''}${extension}`);
     if (!(await place(partial, path))) continue;
-    await discard(partial).catch(() => {}); // Where a scanner still holds it, the sweeper comes later.
+    // A scanner takes its time over a large file. If it still holds this one then, the sweeper comes later.
+    await discard(partial, 30).catch(() => {});
     return path;
   }
   throw new Error('Every name is taken');

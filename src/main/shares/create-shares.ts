@@ -29,7 +29,7 @@ export function createShares(deps: {
   getSelf: () => { deviceId: string };
   tlsOpts: { key: string; cert: string };
   downloads: Pick<DownloadFolder, 'current'>;
-  library: Pick<FilesManager, 'recv' | 'locate'>;
+  library: Pick<FilesManager, 'recv' | 'locate' | 'originsChanged'>;
 }) {
   const { platform, store, chat, toPage } = deps;
   const { userData, home, exe } = platform.folders;

@@ -15,7 +15,7 @@ export function createRemote({
   ...deps
 }: Omit<ShareClientDeps, 'onProgress' | 'getFingerprint'> & {
   store: Pick<Store, 'getFingerprint' | 'getPeers'>;
-  library: Pick<FilesManager, 'recv' | 'locate'>;
+  library: Pick<FilesManager, 'recv' | 'locate' | 'originsChanged'>;
   toPage: Pick<ToPage, 'fm'>;
 }) {
   const tell = toPage.fm.remote.onProgress;
@@ -31,6 +31,7 @@ export function createRemote({
     const job = client.jobs().find(each => each.jobId === jobId);
     if (!result?.ok || !job) return;
     tell({ ...job, name: result.name, file: await library.locate(result.path) });
+    library.originsChanged(); // the folder that it lies in may have come into being with it
   }
 
   /** The system's own words about a copy would name its path. */

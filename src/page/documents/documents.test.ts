@@ -122,6 +122,17 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await page.locator('#modalOverlay button').first().click();
   });
 
+  await t.test('an arrow means what is found, also before that is listed', async () => {
+    await page.evaluate(() => {
+      const field = document.querySelector<HTMLInputElement>('#filesSearch')!;
+      field.value = '599';
+      field.dispatchEvent(new Event('input', { bubbles: true }));
+      document.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowDown' }));
+    });
+    await page.locator('#filesHead h2', { hasText: 'Sheet 599.csv' }).waitFor();
+    await page.fill('#filesSearch', '');
+  });
+
   await t.test("what can't be shown can't be edited either", async () => {
     const edit = page.locator('#filesHead [data-do="edit"]');
     await page.locator('.file-row', { hasText: 'Sheet 3' }).click();
@@ -171,7 +182,7 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await page.click('#filesMore');
     await page.locator('.menu-item').first().click();
     await page.locator('.toast', { hasText: 'try again' }).waitFor();
-    assert.match(await page.innerText('#filesStatus'), /^600 files/);
+    await page.locator('#filesStatus', { hasText: /^600 files/ }).waitFor();
     assert.ok((await page.locator('.file-row').count()) > 5);
   });
 
@@ -197,6 +208,6 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await page.click('#railChat');
     await page.click('#railFiles');
     assert.equal(await top(), 1000);
-    assert.equal(await page.locator('.file-row[aria-current]').count(), 0);
+    await page.locator('.file-row[aria-current]').waitFor({ state: 'detached' });
   });
 });

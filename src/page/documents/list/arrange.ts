@@ -29,7 +29,11 @@ let orderedBy = '';
 
 let isAtWork = false;
 let isAsked = false;
-let toTop = false;
+
+/** How often something else was searched for or chosen, and how often of it the list has followed. */
+let wishes = 0;
+let served = 0;
+export const isOutdated = () => served < wishes;
 
 export function setUpArranging() {
   filesChanged.on(change => {
@@ -37,7 +41,7 @@ export function setUpArranging() {
     else for (const id of [...change.gone, ...change.put.map(file => file.id)]) changed?.add(id);
   });
   listingChanged.on(() => {
-    toTop = true;
+    wishes++;
   });
   drawWith(() => void arrange(), filesChanged, listingChanged, marksChanged);
 }
@@ -50,8 +54,12 @@ async function arrange() {
   try {
     while (isAsked) {
       isAsked = false;
+      const wish = wishes;
       await bringIntoOrder();
       await layOutFound();
+      const toTop = wish !== served;
+      served = wish;
+      arrangedChanged({ toTop });
       if (!isAsked) await prepareSearch();
     }
   } finally {
@@ -63,9 +71,6 @@ async function layOutFound() {
   const { shown, counts } = await find(order, listing, marks);
   const files = shown.map(({ file }) => file);
   Object.assign(arranged, { counts, layout: await layOut(files, listing.group, byText) });
-  const payload = { toTop };
-  toTop = false;
-  arrangedChanged(payload);
 }
 
 async function bringIntoOrder() {

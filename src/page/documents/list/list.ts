@@ -16,7 +16,7 @@ import { openFile } from '../pane/pane.ts';
 import { addRoot } from '../roots.ts';
 import { sendFiles } from '../send.ts';
 import { trashFiles } from '../trash.ts';
-import { arranged, arrangedChanged } from './arrange.ts';
+import { arranged, arrangedChanged, isOutdated } from './arrange.ts';
 import { fileRow, headRow } from './file-row.ts';
 import { openFileMenu } from './menus.ts';
 import { FILE_HEIGHT, HEAD_HEIGHT, indexesBetween, topOf } from './sections.ts';
@@ -68,6 +68,7 @@ export function setUpList() {
     element.style.setProperty('--height', `${arranged.layout.height}px`);
     if (toTop) element.scrollTop = 0;
     seek();
+    if (!isOutdated()) for (const step of early.splice(0)) moveCursor(step);
   });
   openedChanged.on(() => {
     sought = opened.file?.id ?? null;
@@ -135,8 +136,15 @@ function setCursor(index: number) {
 const OPEN_MS = 140;
 let openTimer: ReturnType<typeof setTimeout> | undefined;
 
+/** Steps in a list that was still to come: who types a word and presses an arrow means what is found. */
+const early: (1 | -1)[] = [];
+
 /** One row up or down. A held key opens only the document at which it's let go. */
 export function moveCursor(step: 1 | -1) {
+  if (isOutdated()) {
+    early.push(step);
+    return;
+  }
   const last = filesNow().length - 1;
   if (last < 0) return;
   const next = at.cursor < 0 ? (step > 0 ? 0 : last) : at.cursor + step;

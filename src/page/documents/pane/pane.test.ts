@@ -120,8 +120,7 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     const loaded = page.waitForEvent('load');
     await page.locator('#modalOverlay .danger').click();
     await loaded;
-    // Now there is nothing to decide.
-    // The page may not listen yet.
+    // Now there is nothing to decide. The page may not listen yet.
     while (!(await page.evaluate(() => told.quit))) await tell('onQuitting');
   });
 });

@@ -22,7 +22,6 @@ import { changed, loadFigures, loadFiguresSoon, loadSharing, sharing, sharingCha
 import './dialog.css';
 
 let dialog: Dialog | null = null;
-let isRead = false;
 
 const { share } = API.fm;
 
@@ -37,7 +36,6 @@ export function setUpSharing() {
 }
 
 export async function openSharing(closed: () => unknown) {
-  isRead = false;
   const own = openDialog({
     id: 'shareCfgOverlay',
     layer: 'settings-dialog',
@@ -48,6 +46,7 @@ export async function openSharing(closed: () => unknown) {
     clickOutside: true,
     closed() {
       dialog = null;
+      sharing.isShown = false;
       closed();
     },
   });
@@ -55,7 +54,7 @@ export async function openSharing(closed: () => unknown) {
   listen(own.element);
   await loadSharing();
   if (dialog !== own) return;
-  isRead = true;
+  sharing.isShown = true;
   draw();
   void loadFigures();
   void readAccessLog();
@@ -63,7 +62,7 @@ export async function openSharing(closed: () => unknown) {
 
 function draw() {
   const body = dialog?.body.querySelector<HTMLElement>('.sharing');
-  if (!body || !isRead) return;
+  if (!body || !sharing.isShown) return;
   const { config } = sharing;
   if (!config) return render(body, html`<p class="dialog-text">${t('share.err.generic')}</p>`);
   render(body, html`${sharingSections(config)}${logSection()}`);
@@ -80,6 +79,7 @@ function showTruth() {
 
 async function change(asked: ReturnType<typeof share.setEnabled>) {
   const isDone = await changed(asked);
+  if (!isDone) await loadSharing();
   draw();
   if (!isDone) showTruth();
   loadFiguresSoon();
@@ -122,11 +122,17 @@ async function removeFolder({ id, label }: SharedFolder) {
   if (isSure) await change(share.removeFolder(id));
 }
 
-/** All ticks together, as the user sees them: one that is set while another is still on its way counts, too. */
+/** Shown at once, since the next change may come before the answer to this one, and builds on it. */
+function setAccess(acl: ShareAccess) {
+  sharing.config!.acl = acl;
+  sharingChanged();
+  void change(share.setAcl(acl));
+}
+
 function pickAccess(list: HTMLElement) {
   const { acl } = sharing.config!;
   const ticked = [...list.querySelectorAll<HTMLInputElement>(':checked')].map(({ value }) => value);
-  void change(share.setAcl({ ...acl, [acl.mode]: ticked }));
+  setAccess({ ...acl, [acl.mode]: ticked });
 }
 
 function setSpeed(field: HTMLInputElement) {
@@ -188,7 +194,7 @@ function listen(element: HTMLElement) {
     '[data-mode]': ({ dataset }) => {
       const { acl } = sharing.config!;
       const mode = dataset.mode as ShareAccess['mode'];
-      if (mode !== acl.mode) void change(share.setAcl({ ...acl, mode }));
+      if (mode !== acl.mode) setAccess({ ...acl, mode });
     },
     '[data-do="allow"]': button => decide(deviceOf(button), 'allow'),
     '[data-do="deny"]': button => decide(deviceOf(button), 'deny'),

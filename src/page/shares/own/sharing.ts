@@ -8,6 +8,8 @@ import { appToast } from '../../ui/toast.ts';
 import { clip } from '../clip.ts';
 
 export const sharing = {
+  /** The user looks at all of this; else nothing is counted. */
+  isShown: false,
   /** Null when it can't be read. */
   config: null as ShareConfigView | null,
   /** Null until the files are counted. */
@@ -23,12 +25,13 @@ export async function loadSharing() {
     quietly(API.fm.share.get()),
     quietly(API.fm.share.getPending()),
   ]);
-  Object.assign(sharing, { config, waiting: waiting ?? [], stats: null });
+  Object.assign(sharing, { config, waiting: waiting ?? [] });
   sharingChanged();
 }
 
 /** Counting large folders takes seconds, so nothing waits for it. */
 export async function loadFigures() {
+  if (!sharing.isShown) return;
   const [waiting, stats] = [quietly(API.fm.share.getPending()), quietly(API.fm.share.stats())];
   sharing.waiting = (await waiting) ?? sharing.waiting;
   sharingChanged();

@@ -223,7 +223,11 @@ test('the user is asked about a new device once, and what they decide counts at 
 });
 
 test('whoever asks too much has to wait', async t => {
-  const { folder, ask, open, server } = await openShare(t, { limits: { mbps: 0.1 } });
+  const { folder, ask, open, server } = await openShare(
+    t,
+    { limits: { mbps: 0.1 } },
+    { bucketBurst: 5, bucketRate: 0.01 },
+  );
   writeFileSync(join(folder, 'a.pdf'), randomBytes(2_000_000));
   const { ok, sha256, ...expect } = (await ask({ op: 'STAT', share: SHARE, path: 'a.pdf' })).answer;
   const get = { op: 'GET', share: SHARE, path: 'a.pdf', offset: 0, expect };
@@ -236,18 +240,17 @@ test('whoever asks too much has to wait', async t => {
   assert.deepEqual((await ask(get)).answer, { ok: false, code: 'busy', retryMs: 2_000 });
   assert.equal(server.stats().gets, 2);
 
-  let last: any;
-  for (let i = 0; i < 200 && last?.code !== 'busy'; i++)
-    last = (await ask({ op: 'LIST', share: SHARE })).answer;
-  assert.equal(last.code, 'busy');
-  assert.ok(last.retryMs > 0 && last.retryMs <= 200);
+  for (let i = 0; i < 4; i++) assert.equal((await ask({ op: 'LIST', share: SHARE })).answer.ok, true);
+  const { code, retryMs } = (await ask({ op: 'LIST', share: SHARE })).answer;
+  assert.equal(code, 'busy');
+  assert.ok(retryMs > 0 && retryMs <= 100_000);
   assert.equal((await ask({ op: 'LIST', share: SHARE }, 'chi')).answer.ok, true);
   for (const socket of running) socket.destroy();
   await until(() => server.stats().gets === 0);
 });
 
 test('a download ends when it is no longer allowed', async t => {
-  const { folder, ask, open, config, server, log } = await openShare(t, { limits: { mbps: 0.5 } });
+  const { folder, ask, open, config, server, log } = await openShare(t, { limits: { mbps: 0.1 } });
   writeFileSync(join(folder, 'a.pdf'), randomBytes(3_000_000));
   const { ok, sha256, ...expect } = (await ask({ op: 'STAT', share: SHARE, path: 'a.pdf' })).answer;
   const socket = open();
@@ -263,7 +266,11 @@ test('a download ends when it is no longer allowed', async t => {
 });
 
 test('silent connections keep neither colleagues nor chat files out', async t => {
-  const { folder, ask, open, transfer, server } = await openShare(t, {}, { overflowHeaderMs: 60_000 });
+  const { folder, ask, open, transfer, server } = await openShare(
+    t,
+    {},
+    { headerMs: 60_000, overflowHeaderMs: 60_000 },
+  );
   writeFileSync(join(folder, 'photo'), 'a photo');
   transfer.register('f1', join(folder, 'photo'), 7);
   const silent = Array.from({ length: 6 }, () => open(null));
@@ -272,10 +279,14 @@ test('silent connections keep neither colleagues nor chat files out', async t =>
   const busy = { ok: false, code: 'busy', retryMs: 1_000 };
   assert.deepEqual((await ask({ op: 'SHARES' }, null)).answer, busy);
   assert.equal((await ask({ op: 'SHARES' })).answer.ok, true);
-  const socket = open(null);
-  socket.write(encode({ fileId: 'f1' }));
-  const [photo] = await once(socket, 'data');
-  assert.equal(photo.toString(), 'a photo');
+  // A photo for the whole office is fetched by all at once.
+  const photos = Array.from({ length: 40 }, async () => {
+    const socket = open(null);
+    socket.write(encode({ fileId: 'f1' }));
+    const [photo] = await once(socket, 'data');
+    return photo.toString();
+  });
+  assert.deepEqual(new Set(await Promise.all(photos)), new Set(['a photo']));
   for (const each of silent) each.destroy();
   await until(() => server.stats().preAuth === 0);
 });

@@ -119,7 +119,8 @@ const waitingRow = ({ deviceId, name, fpShort }: ShareRequest): Html => html`
   <div class="setting sharing-device" data-key="waiting ${deviceId}" data-device="${deviceId}">
     ${icon('hourglass', 18)}
     <div class="file-facts">
-      <span class="sharing-name"><span class="ellipsis" title="${name}">${deviceName(deviceId, name)}</span><span class="chip warn">${t('share.dev.pending')}</span></span>
+      <span class="ellipsis" title="${name}">${deviceName(deviceId, name)}</span>
+      <span class="chip warn">${t('share.dev.pending')}</span>
       <span class="meta">${t('share.req.fpLabel')}: <b class="selectable">${fpShort}</b></span>
     </div>
     ${button('deny', t('share.dev.deny'))}${button('allow', t('share.dev.allow'), 'small soft')}
@@ -133,7 +134,8 @@ function deviceRow({ deviceId, name, state: decision, stale }: ShareApproval): H
     <div class="setting sharing-device" data-key="${deviceId}" data-device="${deviceId}">
       ${icon('user', 18)}
       <div class="file-facts">
-        <span class="sharing-name"><span class="ellipsis" title="${name}">${deviceName(deviceId, name)}</span><span class="chip ${look}">${t(`share.dev.${badge}`)}</span></span>
+        <span class="ellipsis" title="${name}">${deviceName(deviceId, name)}</span>
+        <span class="chip ${look}">${t(`share.dev.${badge}`)}</span>
       </div>
       ${isDenied ? button('allow', t('share.dev.allow')) : html`${button('deny', t('share.dev.deny'))}${button('revoke', t('share.dev.revoke'))}`}
       ${button('reset', t('share.dev.reset'))}

@@ -51,7 +51,7 @@ export async function applyChanges(
 
   /** Whatever stood in the folder before, what is there now counts. */
   async function look(folder: string, { id, real, watch }: Scan['roots'][number]): Promise<boolean> {
-    const before = new Set(list.below(folder).map(file => file.id));
+    const before = new Set(list.below(folder));
     let hasRoot = false;
     await walk(folder, stepsTo(real, folder).length, {
       enter(path) {
@@ -80,7 +80,7 @@ export async function applyChanges(
       if (stats?.isFile()) put(toFile(path, owner.id, stats));
       else drop(fileId(path));
     }
-    if (!stats?.isDirectory()) for (const file of list.below(path)) drop(file.id);
+    if (!stats?.isDirectory()) list.below(path).forEach(drop);
     else if (isNew && !isSkippedFolder(basename(path)) && stepsTo(owner.real, path).length <= MAX_DEPTH)
       if (!(await look(path, owner))) return null;
   }

@@ -1,101 +1,154 @@
 import { dirname } from 'node:path';
-import type { FmFile } from '../../shared/bridge/library.ts';
+import type { FmFile, FmScan } from '../../shared/bridge/library.ts';
+import { type LongAnswer, toLongAnswer } from '../../shared/bridge/long-answer.ts';
+import { DocumentTable } from './document-table.ts';
 import { norm } from './paths.ts';
+import type { Listed, Records } from './records.ts';
 
 /** Documents of the library, over all folders. */
 export const MAX_FILES = 50_000;
+/** Names that a table takes, those of documents that are gone among them. */
+const PLACES = 131_072;
 
 /** A folder that has documents in it or further down. */
 interface Folder {
+  path: string;
   parent: Folder | undefined;
   folders: Set<Folder>;
-  documents: Set<string>;
+  /** Rows of the table, also of documents that are gone. */
+  rows: number[];
+  /** Documents in this very folder. */
+  size: number;
 }
 
-/** The library's documents in the order in which they were found. No change or question walks them all. */
+/** The list as the page gets it. */
+export const toPageList = (list: DocumentList, rest: Partial<FmScan> = {}): Promise<LongAnswer<FmScan>> => {
+  const { scannedAt, truncated } = list;
+  return toLongAnswer({ scannedAt, truncated, ...rest }, 'files', list);
+};
+
+/**
+ * The library's documents in the order in which they were found. Their records are made when somebody asks for them. No
+ * change or question walks them all.
+ */
 export class DocumentList {
   truncated = false;
   scannedAt = 0;
-  #files = new Map<string, FmFile>();
+  size = 0;
+  #table: DocumentTable<Folder>;
   readonly #folders = new Map<string, Folder>();
 
+  constructor(
+    readonly complete: Records['complete'],
+    places = PLACES,
+  ) {
+    this.#table = new DocumentTable(places);
+  }
+
+  /** All at once, which takes a moment; whoever goes through the list itself can rest in between. */
   get files(): FmFile[] {
-    return [...this.#files.values()];
+    return [...this];
   }
-  get size(): number {
-    return this.#files.size;
+  *[Symbol.iterator](): Generator<FmFile> {
+    yield* this.#read(this.#table.rows(), this.#table);
   }
+
+  /** The documents of each size that several have. */
+  *ofEqualSize(): Generator<Iterable<FmFile>> {
+    const table = this.#table;
+    for (const rows of table.ofEqualSize().values()) yield this.#read(rows, table);
+  }
+
   get(id: string): FmFile | undefined {
-    return this.#files.get(id);
+    const row = this.#table.find(id);
+    return row === undefined ? undefined : this.#file(row);
   }
 
   /** Adds a document, or puts it in the place of its older record. A full list takes no more. */
-  put(file: FmFile): boolean {
-    if (!this.#files.has(file.id)) {
-      if (this.#files.size >= MAX_FILES) return false;
-      this.#folder(norm(file.dir)).documents.add(file.id);
-    }
-    this.#files.set(file.id, file);
+  put(file: Listed): boolean {
+    const row = this.#table.find(file.id);
+    if (row === undefined) {
+      if (this.size >= MAX_FILES) return false;
+      const folder = this.#folder(file.dir);
+      folder.rows.push(this.#table.add(folder, file));
+      folder.size++;
+      this.size++;
+    } else this.#table.change(row, file);
+    this.#tidy();
     return true;
   }
 
   delete(id: string): boolean {
-    const file = this.#files.get(id);
-    if (!file) return false;
-    this.#files.delete(id);
-    this.#folder(norm(file.dir)).documents.delete(id);
-    this.#forgetEmpty(norm(file.dir));
+    const row = this.#table.find(id);
+    if (row === undefined) return false;
+    const folder = this.#table.folderOf(row)!;
+    this.#table.remove(row);
+    folder.size--;
+    this.size--;
+    this.#forgetEmpty(folder);
     return true;
   }
 
   /** A renamed document keeps its place. */
-  rename(id: string, file: FmFile): void {
-    if (id === file.id) this.put(file);
-    if (id === file.id || !this.#files.has(id)) return;
-    const order = [...this.#files.keys()];
-    this.delete(id);
-    this.delete(file.id); // what stood under the new name is gone
-    this.put(file);
-    const files = this.#files;
-    this.#files = new Map();
-    for (const known of order) {
-      const now = files.get(known === id ? file.id : known);
-      if (now) this.#files.set(now.id, now);
-    }
+  rename(id: string, file: Listed): void {
+    const row = this.#table.find(id);
+    if (row === undefined) return;
+    if (id !== file.id) this.delete(file.id); // what stood under the new name is gone
+    this.#table.change(row, file);
+    this.#tidy();
   }
 
-  /** The documents in a folder and further down. */
-  below(path: string): FmFile[] {
-    const found: FmFile[] = [];
-    const take = ({ documents, folders }: Folder) => {
-      for (const id of documents) found.push(this.#files.get(id)!);
-      folders.forEach(take);
+  /** The ids of the documents in a folder and further down. */
+  below(path: string): string[] {
+    const found: string[] = [];
+    const take = (folder: Folder) => {
+      for (const row of folder.rows) if (this.#table.folderOf(row)) found.push(this.#table.read(row).id);
+      folder.folders.forEach(take);
     };
     const folder = this.#folders.get(norm(path));
     if (folder) take(folder);
     return found;
   }
 
+  *#read(rows: Iterable<number>, table: DocumentTable<Folder>): Generator<FmFile> {
+    for (const row of rows) if (table.folderOf(row)) yield this.#file(row, table);
+  }
+  #file(row: number, table = this.#table): FmFile {
+    const { id, name, rootId, size, mtimeMs } = table.read(row);
+    return this.complete({ id, dir: table.folderOf(row)!.path, name, rootId, size, mtimeMs });
+  }
+
   #folder(path: string): Folder {
-    let folder = this.#folders.get(path);
+    let folder = this.#folders.get(norm(path));
     if (!folder) {
       const above = dirname(path);
-      folder = {
-        parent: above === path ? undefined : this.#folder(above),
-        folders: new Set(),
-        documents: new Set(),
-      };
-      folder.parent?.folders.add(folder);
-      this.#folders.set(path, folder);
+      const parent = above === path ? undefined : this.#folder(above);
+      folder = { path, parent, folders: new Set(), rows: [], size: 0 };
+      parent?.folders.add(folder);
+      this.#folders.set(norm(path), folder);
     }
     return folder;
   }
 
-  #forgetEmpty(path: string): void {
-    const folder = this.#folders.get(path);
-    if (!folder || folder.documents.size || folder.folders.size) return;
-    this.#folders.delete(path);
+  #forgetEmpty(folder: Folder): void {
+    if (folder.size || folder.folders.size) return;
+    this.#folders.delete(norm(folder.path));
     folder.parent?.folders.delete(folder);
-    if (folder.parent) this.#forgetEmpty(dirname(path));
+    if (folder.parent) this.#forgetEmpty(folder.parent);
+  }
+
+  /**
+   * Once the table is used up, after tens of thousands of new documents, what is there moves to a new one. Whoever is
+   * going through the old one isn't disturbed.
+   */
+  #tidy(): void {
+    if (!this.#table.isFull) return;
+    const old = this.#table;
+    this.#table = new DocumentTable(old.places);
+    for (const folder of this.#folders.values()) folder.rows = [];
+    for (const row of old.rows()) {
+      const folder = old.folderOf(row);
+      folder?.rows.push(this.#table.add(folder, old.read(row)));
+    }
   }
 }

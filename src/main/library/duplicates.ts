@@ -2,38 +2,27 @@ import { createHash } from 'node:crypto';
 import { open } from 'node:fs/promises';
 import { setImmediate as yieldLoop } from 'node:timers/promises';
 import type { FmDuplicates, FmFile } from '../../shared/bridge/library.ts';
+import type { DocumentList } from './document-list.ts';
 import { READ_ITSELF } from './open.ts';
 
 const READ_BYTES = 1_048_576;
 
 /** Documents of equal content, those first that would free the most room. Hashes only files of equal size. */
-export async function findDuplicates(files: FmFile[]): Promise<FmDuplicates> {
+export async function findDuplicates(list: DocumentList): Promise<FmDuplicates> {
   const groups: FmFile[][] = [];
   const buffer = Buffer.allocUnsafe(READ_BYTES);
-  for (const sameSize of groupBy(files, file => file.size)) {
-    if (sameSize.length < 2 || sameSize[0]!.size < 1) continue;
-    const hashes = new Map<FmFile, string>();
+  for (const sameSize of list.ofEqualSize()) {
+    const hashes = new Map<string, FmFile[]>();
     for (const file of sameSize) {
       const hash = await hashFile(file, buffer).catch(() => null);
-      if (hash) hashes.set(file, hash);
+      if (hash) hashes.set(hash, [...(hashes.get(hash) ?? []), file]);
       await yieldLoop();
     }
-    groups.push(...groupBy([...hashes.keys()], file => hashes.get(file)).filter(group => group.length > 1));
+    groups.push(...[...hashes.values()].filter(group => group.length > 1));
   }
   const spare = (group: FmFile[]) => group[0]!.size * (group.length - 1);
   groups.sort((a, b) => spare(b) - spare(a));
   return { groups, reclaimable: groups.reduce((sum, group) => sum + spare(group), 0) };
-}
-
-function groupBy<K>(files: FmFile[], keyOf: (file: FmFile) => K): FmFile[][] {
-  const groups = new Map<K, FmFile[]>();
-  for (const file of files) {
-    const key = keyOf(file);
-    const group = groups.get(key);
-    if (group) group.push(file);
-    else groups.set(key, [file]);
-  }
-  return [...groups.values()];
 }
 
 async function hashFile({ path, size }: FmFile, buffer: Buffer): Promise<string> {

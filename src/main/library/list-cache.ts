@@ -4,8 +4,9 @@ import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setImmediate as yieldLoop } from 'node:timers/promises';
 import type { FmFile, FmRoot, FmScan } from '../../shared/bridge/library.ts';
-import { Lines, LongAnswer } from '../../shared/bridge/long-answer.ts';
+import { ITEMS_A_LINE, Lines, LongAnswer } from '../../shared/bridge/long-answer.ts';
 import { fields } from '../../shared/fields.ts';
+import { runsOf } from '../../shared/runs.ts';
 import { JsonReader } from '../disk/json-reader.ts';
 import { replaceFile, replaceFileSync } from '../disk/replace-file.ts';
 import type { DocumentList } from './document-list.ts';
@@ -13,8 +14,7 @@ import { EXT_CAT, extOf, isInside, realNative } from './paths.ts';
 import type { ToFile } from './records.ts';
 
 const CACHE_VERSION = 1;
-/** Records that are written at a time, and bytes that are read: Node.js handles longer texts several times as slowly. */
-const RUN = 100;
+/** Read at a time: Node.js handles longer texts several times as slowly. */
 const RUN_BYTES = 32_768;
 
 export function createListCache(deps: {
@@ -74,12 +74,14 @@ export function createListCache(deps: {
   };
 }
 
-function* body({ files, scannedAt, truncated }: DocumentList): Generator<Buffer> {
+function* body(list: DocumentList): Generator<Buffer> {
+  const { scannedAt, truncated } = list;
   const head = JSON.stringify({ version: CACHE_VERSION, scannedAt, truncated });
   yield Buffer.from(`${head.slice(0, -1)},"files":[`);
-  for (let start = 0; start < files.length; start += RUN) {
-    const records = JSON.stringify(files.slice(start, start + RUN).map(withoutSource));
-    yield Buffer.from((start ? ',' : '') + records.slice(1, -1));
+  let comma = '';
+  for (const files of runsOf(list, ITEMS_A_LINE)) {
+    yield Buffer.from(comma + JSON.stringify(files.map(withoutSource)).slice(1, -1));
+    comma = ',';
   }
   yield Buffer.from(']}');
 }

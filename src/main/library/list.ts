@@ -1,12 +1,12 @@
 import type { FmChange, FmDuplicates, FmFile, FmRoot, FmScan } from '../../shared/bridge/library.ts';
-import { type LongAnswer, toLongAnswer } from '../../shared/bridge/long-answer.ts';
+import type { LongAnswer } from '../../shared/bridge/long-answer.ts';
 import { ChangeBatch, type Changes } from './change-batch.ts';
 import { applyChanges, isReached } from './changes.ts';
 import type { FmDeps } from './deps.ts';
-import type { DocumentList } from './document-list.ts';
+import { type DocumentList, toPageList } from './document-list.ts';
 import { findDuplicates } from './duplicates.ts';
 import { createListCache } from './list-cache.ts';
-import { EXT_CAT, extOf, norm, realNative } from './paths.ts';
+import { EXT_CAT, extOf, fileId, norm, realNative } from './paths.ts';
 import type { Records } from './records.ts';
 import { type Scan, scanRoots, stopWatching } from './scan.ts';
 
@@ -31,7 +31,7 @@ export function createList(
   },
 ) {
   const { pollMs = 120_000, watchDebounceMs = 400, cacheSaveMs = 3_000 } = deps;
-  const { toFile, reloadOrigins, originOf } = deps.records;
+  const { complete, toFile, reloadOrigins } = deps.records;
   const cache = createListCache({
     dataDir: deps.dataDir,
     delayMs: cacheSaveMs,
@@ -62,9 +62,9 @@ export function createList(
   async function scanAll(): Promise<DocumentList> {
     for (;;) {
       const changesBefore = rootChanges;
-      reloadOrigins();
+      touchSources();
       const next = await scanRoots(await deps.getRoots(), {
-        toFile,
+        complete,
         onProgress: deps.onProgress,
         onChange: noteChange,
       });
@@ -146,34 +146,25 @@ export function createList(
 
   /** Tells the page of documents whose chat is another than before. */
   function touchSources(): void {
-    reloadOrigins();
+    const paths = reloadOrigins();
     if (!current || isDisposed) return;
-    const upserted: FmFile[] = [];
-    for (const file of current.list.files) {
-      const source = originOf(file.path);
-      if (sameFields(source, file.source)) continue;
-      const { source: _, ...plain } = file;
-      const now = source ? { ...plain, source } : plain;
-      current.list.put(now);
-      upserted.push(now);
-    }
+    const { list } = current;
+    const upserted = paths.flatMap(path => list.get(fileId(path)) ?? []);
     if (upserted.length) deps.onChanged({ upserted, removed: [], reason: 'sources' });
   }
 
-  const view = ({ files, scannedAt, truncated }: DocumentList): FmScan => ({ files, scannedAt, truncated });
-
   return {
-    scan: async (options?: { force?: boolean }): Promise<FmScan> => view(await scan(options)),
+    scan,
 
     /** What can be shown at once, before a scan is through. */
     async getCached(): Promise<LongAnswer<FmScan> | null> {
-      if (current) return toLongAnswer({ ...view(current.list), cached: true }, 'files');
+      if (current) return toPageList(current.list, { cached: true });
       reloadOrigins();
       return cache.read(await deps.getRoots(), toFile);
     },
 
     async findDuplicates(): Promise<FmDuplicates> {
-      const found = await findDuplicates((await scan()).files);
+      const found = await findDuplicates(await scan());
       duplicates = found.groups.map(group => group.map(file => norm(file.path)));
       return found;
     },
@@ -232,8 +223,3 @@ export function createList(
 export type List = ReturnType<typeof createList>;
 
 const logged = (error: unknown) => console.error('[library]', error);
-
-function sameFields(a: object | undefined, b: object | undefined): boolean {
-  if (!a || !b) return a === b;
-  return Object.entries(a).every(([key, value]) => b[key as keyof typeof b] === value);
-}

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { setImmediate as yieldLoop } from 'node:timers/promises';
 import type { FmCollection, FmMeta, FmRecent, FmResult } from '../../shared/bridge/library.ts';
 import { type Fields, fields } from '../../shared/fields.ts';
+import { runsOf } from '../../shared/runs.ts';
 import { answer, Refusal } from './answer.ts';
 import type { DocumentList } from './document-list.ts';
 import { createExistence } from './existence.ts';
@@ -25,7 +26,7 @@ const MAX_ADD_BATCH = 500;
 const MAX_MARKED = 5_000;
 const MAX_STORED_TEXT = 1_023;
 /** Between two turns of the event loop. */
-const KEYS_AT_ONCE = 5_000;
+const KEYS_AT_ONCE = 1_000;
 
 type MetaResult<T = unknown> = Promise<FmResult<T & { meta: FmMeta }>>;
 type MarkedResult = MetaResult<{ refused?: string }>;
@@ -119,9 +120,9 @@ export function createMarks(deps: { dataDir: string; check: Gate }) {
         const keys = keysOf(readMeta(await file.read()));
         if (!keys.size) return;
         // Most are in the list, and only the rest is looked for on the disk.
-        for (const [at, { path }] of (list?.files ?? []).entries()) {
-          keys.delete(path.toLowerCase());
-          if (at % KEYS_AT_ONCE === 0) await yieldLoop();
+        for (const run of runsOf(list ?? [], KEYS_AT_ONCE)) {
+          for (const { path } of run) keys.delete(path.toLowerCase());
+          await yieldLoop();
         }
         const isGone = createExistence();
         const gone: string[] = [];

@@ -1,8 +1,8 @@
 import type { Handlers } from '../../shared/bridge/entry.ts';
 import type { FmScan, library } from '../../shared/bridge/library.ts';
-import { toLongAnswer } from '../../shared/bridge/long-answer.ts';
 import { fields } from '../../shared/fields.ts';
 import type { Store } from '../store/store.ts';
+import { toPageList } from './document-list.ts';
 import type { FilesManager } from './manager.ts';
 import { documentPath } from './origins.ts';
 
@@ -25,10 +25,7 @@ export function libraryOperations(deps: {
     setRootEnabled: (id, enabled) => files.setRootEnabled(String(id), !!enabled),
     // To the page both are what its contract says; see `LongAnswer`.
     scan: async options =>
-      (await toLongAnswer(
-        await files.scan({ force: !!fields(options).force }),
-        'files',
-      )) as unknown as FmScan,
+      (await toPageList(await files.scan({ force: !!fields(options).force }))) as unknown as FmScan,
     getCached: async () => (await files.getCached()) as unknown as FmScan | null,
 
     setStar: (path, on) => files.setStar(path, !!on),

@@ -30,7 +30,11 @@ export const norm = (path: string): string => (WIN ? path.toLowerCase() : path);
 /** Under which a file's stars, tags and collections are kept, alike on every system. */
 export const metaKey = (path: string): string => systemPath.resolve(path).toLowerCase();
 /** The same for a path at all times, so the page, the cache and the content index find a file again. */
-export const fileId = (path: string): string => hash('sha1', norm(path), 'buffer').toString('hex', 0, 8);
+export const fileId = (path: string): string => hash('sha1', norm(path), 'hex').slice(0, 16);
+
+/** The path of a folder's entry. `join` would look at each of its letters again, for every file of a scan. */
+export const entryOf = (folder: string, name: string): string =>
+  (folder.endsWith(systemPath.sep) ? folder : folder + systemPath.sep) + name;
 
 /** In lower case and without the dot; empty for a name like ".profile". */
 export const extOf = (path: string): string =>

@@ -1,63 +1,64 @@
-import type { Stats } from 'node:fs';
 import { basename, dirname, resolve } from 'node:path';
 import type { FmFile, FmSource } from '../../shared/bridge/library.ts';
 import type { FmDeps } from './deps.ts';
-import { EXT_CAT, extOf, fileId, norm } from './paths.ts';
+import { EXT_CAT, entryOf, extOf, fileId, norm } from './paths.ts';
+import type { FileStats } from './walk.ts';
 
+/** What can't be told from the rest of a document's record. */
+export type Listed = Pick<FmFile, 'id' | 'dir' | 'name' | 'rootId' | 'size' | 'mtimeMs'>;
+
+export const toListed = (path: string, rootId: string, { size, mtimeMs }: FileStats): Listed => ({
+  id: fileId(path),
+  dir: dirname(path),
+  name: basename(path),
+  rootId,
+  size,
+  mtimeMs,
+});
 /** Builds a document's record, with the chat that it came from or went to. */
-export type ToFile = (real: string, rootId: string, stats: Pick<Stats, 'size' | 'mtimeMs'>) => FmFile;
+export type ToFile = (real: string, rootId: string, stats: FileStats) => FmFile;
 
 /** Makes the library's records. The chats that files belong to are read from the log now and then, not for each file. */
 export function createRecords(sources: FmDeps['sources']) {
   let origins = new Map<string, FmSource>();
-  const originOf = (path: string) => origins.get(norm(path));
 
-  /** Neighbours mostly have folder and extension in common, and share these texts in memory too. */
-  const last = { dir: '', ext: '' };
-  function shared(field: keyof typeof last, text: string): string {
-    if (last[field] !== text) last[field] = text;
-    return last[field];
-  }
-
-  const toFile: ToFile = (path, rootId, { size, mtimeMs }) => {
-    const dir = shared('dir', dirname(path));
-    const name = basename(path);
-    const ext = shared('ext', extOf(name));
+  function complete({ id, dir, name, rootId, size, mtimeMs }: Listed): FmFile {
+    const path = entryOf(dir, name);
+    const ext = extOf(name);
     const cat = EXT_CAT.get(ext)!;
     // One plain literal: put together from parts, 50,000 records take ten times as long.
-    const file: FmFile = {
-      id: fileId(path),
-      path,
-      name,
-      ext,
-      size,
-      mtimeMs,
-      cat,
-      rootId,
-      dir,
-    };
-    const source = originOf(path);
+    const file: FmFile = { id, path, name, ext, size, mtimeMs, cat, rootId, dir };
+    const source = origins.get(norm(path));
     if (source) file.source = source;
     return file;
-  };
+  }
+  const toFile: ToFile = (path, rootId, stats) => complete(toListed(path, rootId, stats));
 
   return {
+    complete,
     toFile,
-    originOf,
-    /** A file sent more than once belongs to the newest message. */
-    reloadOrigins(): void {
+    /** Answers the paths, as `norm` has them, of all files that now belong to another message, or to none. */
+    reloadOrigins(): string[] {
+      const before = origins;
       origins = new Map();
       try {
         for (const { path, ...source } of sources()) {
           if (typeof path !== 'string' || !path) continue;
           const key = norm(resolve(path));
-          const known = origins.get(key);
+          const known = origins.get(key); // a file sent more than once belongs to the newest message
           if (!known || source.ts > known.ts) origins.set(key, source);
         }
       } catch (error) {
         console.error('[library] origins:', (error as Error).message); // the documents are there without them
       }
+      const paths = new Set([...before.keys(), ...origins.keys()]);
+      return [...paths].filter(path => !sameFields(before.get(path), origins.get(path)));
     },
   };
 }
 export type Records = ReturnType<typeof createRecords>;
+
+function sameFields(a: object | undefined, b: object | undefined): boolean {
+  if (!a || !b) return a === b;
+  return Object.entries(a).every(([key, value]) => b[key as keyof typeof b] === value);
+}

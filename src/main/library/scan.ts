@@ -1,7 +1,7 @@
 import type { FmRoot } from '../../shared/bridge/library.ts';
 import { DocumentList } from './document-list.ts';
 import { norm, realNative } from './paths.ts';
-import type { ToFile } from './records.ts';
+import { type Records, toListed } from './records.ts';
 import { walk } from './walk.ts';
 import { type RootWatch, watchRoot } from './watch.ts';
 
@@ -28,13 +28,13 @@ export interface Scan {
 export async function scanRoots(
   roots: FmRoot[],
   deps: {
-    toFile: ToFile;
+    complete: Records['complete'];
     onProgress: (count: number) => void;
     /** Something changed below a root: see `Watching`. */
     onChange: (root: string, path?: string, isNew?: boolean) => void;
   },
 ): Promise<Scan> {
-  const list = new DocumentList();
+  const list = new DocumentList(deps.complete);
   const scan: Scan = { list, roots: [], unwatched: new Set(), absent: [] };
   const enabled = roots.filter(root => root.enabled).sort((a, b) => b.path.length - a.path.length);
   for (const { id, path } of enabled) {
@@ -57,7 +57,7 @@ export async function scanRoots(
         return true;
       },
       found(file, stats) {
-        list.truncated = !list.put(deps.toFile(file, id, stats));
+        list.truncated = !list.put(toListed(file, id, stats));
         return !list.truncated;
       },
       progress: () => deps.onProgress(list.size),

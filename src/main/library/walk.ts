@@ -1,22 +1,25 @@
-import { type Dirent, lstat, type Stats } from 'node:fs';
+import { type Dirent, lstat } from 'node:fs';
 import { readdir } from 'node:fs/promises';
-import { join } from 'node:path';
 import { setImmediate as yieldLoop } from 'node:timers/promises';
-import { EXT_CAT, extOf, isHiddenName, isSkippedFolder } from './paths.ts';
+import { EXT_CAT, entryOf, extOf, isHiddenName, isSkippedFolder } from './paths.ts';
 
 /** Folder levels below a root. */
 export const MAX_DEPTH = 8;
 /** Directory entries between two pauses. */
 const YIELD_EVERY = 200;
 /** The disk is asked ahead: for so many folders beside the one that is looked at, and so many documents. */
-const FOLDERS_AHEAD = 8;
-const FILES_AHEAD = 200;
+const FOLDERS_AHEAD = 4;
+const FILES_AHEAD = 50;
 
+export interface FileStats {
+  size: number;
+  mtimeMs: number;
+}
 export interface WalkSteps {
   /** Called before a folder is listed. A folder that answers false is left out. */
   enter: (folder: string) => boolean;
   /** Each document, in the order of the system's listing. Answers false when no more are wanted. */
-  found: (path: string, stats: Stats) => boolean;
+  found: (path: string, stats: FileStats) => boolean;
   /** Called every 200 entries, after which the event loop has its turn. */
   progress?: () => void;
 }
@@ -25,23 +28,23 @@ export interface WalkSteps {
 export async function walk(folder: string, depth: number, steps: WalkSteps): Promise<void> {
   let isDone = false;
   let entries = 0;
-  let asked: Asked[] = [];
-  let before: Asked[] = [];
+  let documents: string[] = [];
+  let asked: Asked = { paths: [], answers: Promise.resolve([]) };
 
   async function visit(parent: string, found: Dirent[], level: number): Promise<void> {
-    const folders = level < MAX_DEPTH ? found.filter(isEntered).map(({ name }) => join(parent, name)) : [];
+    const folders = level < MAX_DEPTH ? found.filter(isEntered).map(({ name }) => entryOf(parent, name)) : [];
     const listings: Promise<Dirent[] | null>[] = [];
     let next = 0;
     for (const entry of found) {
       if (isDone) return;
-      if (isDocument(entry)) asked.push(ask(join(parent, entry.name)));
+      if (isDocument(entry)) documents.push(entryOf(parent, entry.name));
       else if (level < MAX_DEPTH && isEntered(entry)) {
         for (const ahead of folders.slice(listings.length, next + FOLDERS_AHEAD)) listings.push(open(ahead));
         const inside = await listings[next];
         if (inside) await visit(folders[next]!, inside, level + 1);
         next++;
       }
-      if (asked.length >= FILES_AHEAD) await takeAsked();
+      if (documents.length >= FILES_AHEAD) await ask();
       if (++entries % YIELD_EVERY) continue;
       steps.progress?.();
       await yieldLoop();
@@ -51,30 +54,39 @@ export async function walk(folder: string, depth: number, steps: WalkSteps): Pro
   const open = async (path: string) => (steps.enter(path) ? list(path) : null);
 
   /** Looks at the earlier answers while the disk works on the later ones. */
-  async function takeAsked() {
-    for (const { path, answer } of before) {
-      const stats = await answer;
-      if (stats && !isDone) isDone = !steps.found(path, stats);
-    }
-    before = asked;
-    asked = [];
+  async function ask() {
+    const before = asked;
+    asked = { paths: documents, answers: askAll(documents) };
+    documents = [];
+    for (const [at, stats] of (await before.answers).entries())
+      if (stats && !isDone) isDone = !steps.found(before.paths[at]!, stats);
   }
 
   const inside = await open(folder);
   if (inside) await visit(folder, inside, depth);
-  await takeAsked();
-  await takeAsked();
+  await ask();
+  await ask();
 }
 
 interface Asked {
-  path: string;
-  answer: Promise<Stats | null>;
+  paths: string[];
+  answers: Promise<(FileStats | null)[]>;
 }
-/** The form with a callback costs a third less, which counts for 50,000 files. */
-const ask = (path: string): Asked => ({
-  path,
-  answer: new Promise(resolve => lstat(path, (error, stats) => resolve(error ? null : stats))),
-});
+/**
+ * Null for what isn't there. One promise for all, and of each answer only what is wanted: what 50,000 files leave behind
+ * for a moment makes the program grow for good.
+ */
+const askAll = (paths: string[]): Asked['answers'] =>
+  new Promise(resolve => {
+    const answers: (FileStats | null)[] = paths.map(() => null);
+    let open = paths.length;
+    if (!open) resolve(answers);
+    for (const [at, path] of paths.entries())
+      lstat(path, (error, stats) => {
+        if (!error) answers[at] = { size: stats.size, mtimeMs: stats.mtimeMs };
+        if (!--open) resolve(answers);
+      });
+  });
 const list = (folder: string): Promise<Dirent[]> => readdir(folder, { withFileTypes: true }).catch(() => []);
 
 const isEntered = (entry: Dirent) =>

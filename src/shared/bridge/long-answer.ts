@@ -1,9 +1,10 @@
+import { runsOf } from '../runs.ts';
 import { TextDecoder, TextEncoder, yieldNow } from '../web.ts';
 
 /** Texts up to some ten thousand characters are written and read several times as fast as one of millions. */
-const ITEMS_A_LINE = 100;
+export const ITEMS_A_LINE = 100;
 /** Between two turns of the event loop. */
-const ITEMS_AT_ONCE = 2_000;
+const ITEMS_AT_ONCE = 1_000;
 const LINE_FEED = 10;
 
 /**
@@ -23,9 +24,9 @@ export class Lines {
   readonly #encoder = new TextEncoder();
   readonly #lines: Uint8Array[] = [];
 
-  add(items: readonly unknown[]): void {
-    for (let at = 0; at < items.length; at += ITEMS_A_LINE)
-      this.#lines.push(this.#encoder.encode(`${JSON.stringify(items.slice(at, at + ITEMS_A_LINE))}\n`));
+  add(items: Iterable<unknown>): void {
+    for (const run of runsOf(items, ITEMS_A_LINE))
+      this.#lines.push(this.#encoder.encode(`${JSON.stringify(run)}\n`));
   }
 
   bytes(): Uint8Array {
@@ -39,17 +40,18 @@ export class Lines {
   }
 }
 
+/** The items may be made one by one. */
 export async function toLongAnswer<T extends object>(
-  answer: T,
+  rest: Partial<T>,
   list: keyof T & string,
+  items: Iterable<unknown>,
 ): Promise<LongAnswer<T>> {
-  const { [list]: items, ...rest } = answer as T & Record<string, unknown[]>;
   const lines = new Lines();
-  for (let at = 0; at < items.length; at += ITEMS_AT_ONCE) {
-    lines.add(items.slice(at, at + ITEMS_AT_ONCE));
-    if (at) await yieldNow();
+  for (const run of runsOf(items, ITEMS_AT_ONCE)) {
+    lines.add(run);
+    if (run.length === ITEMS_AT_ONCE) await yieldNow();
   }
-  return new LongAnswer<T>(rest as Partial<T>, list, lines.bytes());
+  return new LongAnswer<T>(rest, list, lines.bytes());
 }
 
 export function readLongAnswer<T extends object>({ rest, list, lines }: LongAnswer<T>): T {

@@ -1,5 +1,6 @@
 import { chartMarks } from '../../shared/office/chart/chart.ts';
 import type { ChartData } from '../../shared/office/chart/data.ts';
+import type { ChartLook } from '../../shared/office/chart/look.ts';
 import type { Mark } from '../../shared/office/chart/marks.ts';
 import { type Html, html } from '../ui/html.ts';
 
@@ -10,8 +11,9 @@ export function chartPicture(
   height: number,
   theme: readonly string[],
   zoom: number,
+  look?: ChartLook,
 ): Html {
-  const marks = chartMarks(chart, width, height, theme, zoom).map(drawMark);
+  const marks = chartMarks(chart, width, height, theme, zoom, look).map(drawMark);
   return html`<svg class="xr-chart" style="fill:#595959;font-family:Calibri,'Segoe UI',Arial,sans-serif" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}">${marks}</svg>`;
 }
 

@@ -172,15 +172,29 @@ test('charts, diagrams, form fields and small letters above others are seen', op
   assert.equal(await frame.locator('rt').textContent(), 'きもん');
 });
 
-test('a paragraph without a style has the font of the usual one', options, async t => {
+test('only a paragraph without a style looks like the usual one', options, async t => {
   const font = (name: string) => `<w:rPr><w:rFonts w:ascii="${name}"/></w:rPr>`;
-  const styles = `<w:styles ${W}><w:docDefaults><w:rPrDefault>${font('Arial')}</w:rPrDefault></w:docDefaults><w:style w:type="paragraph" w:default="1" w:styleId="a">${font('Georgia')}</w:style></w:styles>`;
+  const style = (id: string, content: string) => `<w:style w:type="paragraph" ${id}>${content}</w:style>`;
+  const usual = `<w:pPr><w:spacing w:before="600"/></w:pPr>${font('Georgia')}`;
+  const styles = `<w:styles ${W}><w:docDefaults><w:rPrDefault>${font('Arial')}</w:rPrDefault></w:docDefaults>${style('w:default="1" w:styleId="a"', usual)}${style('w:styleId="b"', '<w:rPr><w:b/></w:rPr>')}</w:styles>`;
   const page = await openViewer(
     t,
-    await docx(p('Điều 1'), [['word/styles.xml', styles]], [['s', 'styles', 'styles.xml']]),
+    await docx(
+      `${p('Điều 1')}${p('Điều 2', '<w:pStyle w:val="b"/>')}`,
+      [['word/styles.xml', styles]],
+      [['s', 'styles', 'styles.xml']],
+    ),
   );
-  const text = page.frameLocator('.dxr-sheets iframe').locator('p span').first();
-  assert.match(await text.evaluate(span => getComputedStyle(span).fontFamily), /^Georgia/);
+  const looks = await page
+    .frameLocator('.dxr-sheets iframe')
+    .locator('p span')
+    .evaluateAll(spans =>
+      spans.map(span => {
+        const { fontFamily } = getComputedStyle(span);
+        return `${/\w+/.exec(fontFamily)} ${getComputedStyle(span.parentElement!).marginTop}`;
+      }),
+    );
+  assert.deepEqual(looks, ['Georgia 40px', 'Arial 0px']);
 });
 
 test('paragraphs that are all to stay with the next one still fill their pages', options, async t => {

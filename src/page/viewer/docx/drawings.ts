@@ -2,16 +2,12 @@
  * The drawings of a document. The layout library finds only a mark in the place of each, so that pictures, lines and text
  * boxes are drawn the same way whichever of Word's formats they have.
  */
-import { isDrawable } from '../../../shared/office/chart/chart.ts';
-import { readChart } from '../../../shared/office/chart/data.ts';
 import { UNPACKED } from '../../../shared/office/limits.ts';
-import { parseTheme } from '../../../shared/office/theme.ts';
-import { parseTree } from '../../../shared/office/xml-tree.ts';
 import type { ZipPackage } from '../../../shared/office/zip.ts';
 import type { Html } from '../../ui/html.ts';
-import { chartPicture } from '../chart-picture.ts';
 import { drawMetafile } from '../metafile/metafile.ts';
 import { adaptXml, type Replacement } from './adapt-xml.ts';
+import { drawChart } from './drawing/chart.ts';
 import { readDiagrams } from './drawing/diagram.ts';
 import { readDrawingMl } from './drawing/drawingml.ts';
 import { paint } from './drawing/paint.ts';
@@ -128,14 +124,11 @@ export class Drawings {
         if (!entry) continue;
         const bytes = await this.zip.bytes(entry, UNPACKED.part);
         const content =
-          kindOf(rel) === 'chart' ? this.drawChart(bytes, shape) : await imageAddress(bytes, shape);
+          kindOf(rel) === 'chart'
+            ? await drawChart(new TextDecoder().decode(bytes), shape, this.theme?.xml ?? '')
+            : await imageAddress(bytes, shape);
         this.contents.set(rel.target, content);
       }
-  }
-  private drawChart(bytes: Uint8Array, { width, height }: Shape): Html | string {
-    const theme = parseTheme(parseTree(this.theme?.xml ?? '')).colors;
-    const chart = readChart(parseTree(new TextDecoder().decode(bytes)), theme);
-    return isDrawable(chart) ? chartPicture(chart, width, height, theme, 1) : '';
   }
 
   /** The drawing that a text stands for. */

@@ -128,9 +128,11 @@ const styleText = (style: Record<string, string | undefined>) =>
       .join(';'),
   );
 
-/** The letters of paragraphs without a style look like those of the usual one; the library gives its font to nothing. */
+/** The usual style is for paragraphs without one; the library gives its distances to all, and its font to nothing. */
 const mendUsualStyle = (css: string) =>
-  css.replace(/^\.docx p, (p\.docx_\S+ span)(?=\s*\{)/gm, '.docx :where(p:not([class*="docx_"])) span, $1');
+  css
+    .replace(/^\.docx p, (p\.docx_\S+)(?=\s*\{)/gm, '.docx p:where(:not([class*="docx_"])), $1')
+    .replace(/^\.docx p, (p\.docx_\S+ span)(?=\s*\{)/gm, '.docx :where(p:not([class*="docx_"])) span, $1');
 
 /** Distances of lines count in the height that the font gives them, and "at least" is no addition. */
 const mendLines = (css: string) =>

@@ -32,7 +32,7 @@ body { margin: 0 }
 .dx-form { background: #${FIELD_COLOR} }
 .docx .${MIDDLE} { margin-inline: auto }
 :is(header, footer) > .${MIDDLE} { height: 0; margin-block: 0 }
-.dx-break { display: block }
+.dx-break:not(td *) { display: block }
 .dx-rest { margin-top: 0 !important; text-indent: 0 !important }
 .dx-cut, .dx-cut-justified { margin-bottom: 0 !important }
 .dx-cut-justified { text-align-last: justify }

@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { THEME_DEFAULT } from '../theme.ts';
-import { chartMarks } from './chart.ts';
-import type { ChartData, ChartSeries } from './data.ts';
+import { parseTree } from '../xml-tree.ts';
+import { chartMarks, isDrawable, isDrawableWithLook } from './chart.ts';
+import { type ChartData, type ChartSeries, readChart } from './data.ts';
+import { readLook } from './look.ts';
 import { niceTicks, shortNum } from './ticks.ts';
 
 const series = (
@@ -107,4 +109,34 @@ test('hundreds of thousands of columns are a few paths', () => {
   const values = Array.from({ length: 5000 }, (_, i) => i % 97);
   const { paths } = draw(...Array.from({ length: 64 }, () => series('column', values)));
   assert.ok(paths.length < 40);
+});
+
+test('columns and a line have an axis each, their formats, and the legend where the file has it', () => {
+  const values = (name: string, format: string, ...numbers: number[]) =>
+    `<c:${name}><c:numCache><c:formatCode>${format}</c:formatCode><c:ptCount val="${numbers.length}"/>${numbers
+      .map((number, i) => `<c:pt idx="${i}"><c:v>${number}</c:v></c:pt>`)
+      .join('')}</c:numCache></c:${name}>`;
+  const group = (kind: string, axes: number[], ...numbers: number[]) =>
+    `<c:${kind}><c:ser><c:tx><c:v>${kind}</c:v></c:tx>${values('cat', 'yyyy', 45292, 45658)}${values('val', '0', ...numbers)}
+     </c:ser>${axes.map(id => `<c:axId val="${id}"/>`).join('')}</c:${kind}>`;
+  const axis = (id: number, format: string, title = '') =>
+    `<c:valAx><c:axId val="${id}"/><c:title><c:rich><a:t>${title}</a:t></c:rich></c:title><c:numFmt formatCode="${format}"/></c:valAx>`;
+  const part = parseTree(
+    `<c:chartSpace><c:chart><c:plotArea>${group('lineChart', [1, 4], 0.2, 0.4)}${group('barChart', [1, 2], 30, 50)}
+     ${axis(2, 'kg')}${axis(4, '%', 'lãi')}</c:plotArea><c:legend><c:legendPos val="r"/></c:legend></c:chart></c:chartSpace>`,
+  );
+  const asText = (value: number, format: string) => `${value} ${format}`;
+  const chart = readChart(part, THEME_DEFAULT, asText);
+  assert.deepEqual([isDrawable(chart), isDrawableWithLook(chart)], [false, true]);
+  const marks = chartMarks(chart, 400, 300, THEME_DEFAULT, 1, readLook(part, asText));
+  const texts = marks.flatMap(mark => (mark.kind === 'text' ? mark : []));
+  const at = (text: string) => texts.find(mark => mark.text === text)!.x;
+  assert.ok(at('0.4 %') < at('45292 yyyy') && at('45292 yyyy') < at('50 kg') && at('50 kg') < at('barChart'));
+  assert.ok(at('lãi') < at('0.4 %') + 1);
+  const drawn = marks.flatMap(mark => (mark.kind === 'path' && mark.d.includes('h') ? mark.fill : []));
+  assert.equal(
+    marks.findLastIndex(mark => mark.kind === 'path' && mark.width === 2.25),
+    marks.length - 2,
+  );
+  assert.equal(drawn.length, 3, 'two signs of the legend, and the columns under the line');
 });

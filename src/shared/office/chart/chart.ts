@@ -1,4 +1,5 @@
 import type { ChartData, ChartSeries } from './data.ts';
+import type { ChartLook, Side } from './look.ts';
 import { disc, type Mark, rectangle, wedge } from './marks.ts';
 import { type Area, LETTER, plotMarks } from './plot.ts';
 
@@ -8,6 +9,10 @@ const MOST_LETTERS = 30;
 /** Surfaces and charts of several kinds have no drawing. */
 export const isDrawable = ({ chartType, series }: ChartData): boolean =>
   series.length > 0 && !!chartType && chartType !== 'combo' && chartType !== 'surface';
+/** Those of several kinds have one with a look, as long as they share their categories at the lower side. */
+export const isDrawableWithLook = (chart: ChartData): boolean =>
+  isDrawable(chart) ||
+  (chart.chartType === 'combo' && chart.series.every(({ type }) => /^(column|line|area)$/.test(type)));
 
 /** Draws a chart from the values stored with it, into a picture of this size; `z` is the zoom. */
 export function chartMarks(
@@ -16,9 +21,10 @@ export function chartMarks(
   height: number,
   theme: readonly string[],
   z: number,
+  look?: ChartLook,
 ): Mark[] {
   const marks: Mark[] = [];
-  const fs = Math.max(8, Math.round(10 * z));
+  const fs = Math.max(8, Math.round((look ? 12 : 10) * z));
   let top = 8 * z;
   if (title) {
     const size = Math.round(1.4 * fs);
@@ -38,47 +44,56 @@ export function chartMarks(
     pointColors[index]!.get(point) ?? (isRound ? palette(point) : (series[index]!.color ?? palette(index)));
 
   const items = isRound ? itemsOf(first) : series.map(({ name }, i) => name || `Series${i + 1}`);
-  const hasLegend = isRound || items.length > 1;
-  const area: Area = { width, top, bottom: height - (hasLegend ? 2 * fs : 0) - 6 * z, fs, z };
-  if (hasLegend)
-    marks.push(...legend(items, height - fs - 2 * z, area, i => (isRound ? colorOf(0, i) : colorOf(i))));
-  marks.push(...(isRound ? wedges(first, area, k => colorOf(0, k)) : plotMarks(series, area, colorOf)));
+  const side = look ? look.legend : isRound || items.length > 1 ? 'bottom' : null;
+  const area: Area = { left: 0, right: width, top, bottom: height, fs, z };
+  if (side) marks.push(...legend(items, side, area, i => (isRound ? colorOf(0, i) : colorOf(i))));
+  area.bottom -= 6 * z;
+  marks.push(...(isRound ? wedges(first, area, k => colorOf(0, k)) : plotMarks(series, area, colorOf, look)));
   return marks;
 }
 
 const itemsOf = ({ cat, val }: ChartSeries) =>
   cat.length ? cat.map(label => label ?? '') : val.map((_, k) => String(k + 1));
 
-function legend(
-  items: string[],
-  y: number,
-  { width, fs, z }: Area,
-  colorOf: (item: number) => string,
-): Mark[] {
+/** Takes its room from the area. */
+function legend(items: string[], side: Side, area: Area, colorOf: (item: number) => string): Mark[] {
+  const { fs, z } = area;
   const shown = items.slice(0, MOST_ITEMS).map(item => item.slice(0, MOST_LETTERS));
   const widths = shown.map(({ length }) => 1.6 * fs + length * LETTER * fs);
+  const item = (i: number, x: number, y: number): Mark[] => [
+    { kind: 'path', d: rectangle(x, y - 0.4 * fs, 0.8 * fs, 0.8 * fs), fill: colorOf(i) },
+    { kind: 'text', text: shown[i]!, x: x + fs, y: y + 0.35 * fs, size: fs, anchor: 'start' },
+  ];
+  if (side === 'left' || side === 'right') {
+    const width = Math.min(Math.max(...widths), 0.4 * (area.right - area.left));
+    const x = side === 'left' ? 8 * z : area.right - width;
+    const y = (area.top + area.bottom - 1.5 * fs * (shown.length - 1)) / 2;
+    if (side === 'left') area.left += width + 4 * z;
+    else area.right -= width + 4 * z;
+    return shown.flatMap((_, i) => item(i, x, y + 1.5 * fs * i));
+  }
+  const y = side === 'top' ? area.top + fs : area.bottom - fs - 2 * z;
+  if (side === 'top') area.top += 2 * fs;
+  else area.bottom -= 2 * fs;
   const whole = widths.reduce((sum, one) => sum + one, 0);
-  let x = 10 * z + Math.max(0, (width - whole) / 2 - 10 * z);
-  return shown.flatMap((text, i): Mark[] => {
+  let x = 10 * z + Math.max(0, (area.right - whole) / 2 - 10 * z);
+  return shown.flatMap((_, i) => {
     const at = x;
     x += widths[i]!;
-    return [
-      { kind: 'path', d: rectangle(at, y - 0.4 * fs, 0.8 * fs, 0.8 * fs), fill: colorOf(i) },
-      { kind: 'text', text, x: at + fs, y: y + 0.35 * fs, size: fs, anchor: 'start' },
-    ];
+    return item(i, at, y);
   });
 }
 
 /** Pies, and doughnuts with their hole. Only the first series shows. */
 function wedges(
   { type, val }: ChartSeries,
-  { width, top, bottom, z }: Area,
+  { left, right, top, bottom, z }: Area,
   colorOf: (k: number) => string,
 ): Mark[] {
   const values = val.map(value => Math.max(0, value ?? 0));
   const total = values.reduce((sum, value) => sum + value, 0) || 1;
-  const [x, y] = [width / 2, (top + bottom) / 2];
-  const radius = Math.max(4, Math.min(width / 2 - 10 * z, (bottom - top) / 2 - 4 * z));
+  const [x, y] = [(left + right) / 2, (top + bottom) / 2];
+  const radius = Math.max(4, Math.min((right - left) / 2 - 10 * z, (bottom - top) / 2 - 4 * z));
   const marks: Mark[] = [];
   let sum = 0;
   for (const [k, value] of values.entries()) {

@@ -28,6 +28,8 @@ export interface ChartSeries {
   cat: (string | null)[];
   val: (number | null)[];
   color: string | null;
+  /** Its values belong to the axis at the right side. */
+  isSecondary?: true;
   /** Points with a colour of their own. */
   pts: { idx: number; color: string | null }[];
 }
@@ -56,27 +58,37 @@ const MOST_POINTS = 5000;
 export const NO_CHART: ChartData = { chartType: '', title: '', series: [] };
 
 /** Writes a number as its format has it; without it, categories that are dates are numbers of days. */
-type AsText = (value: number, format: string) => string;
+export type AsText = (value: number, format: string) => string;
 
 export function readChart(part: XmlElement, theme: readonly string[], asText?: AsText): ChartData {
   const chart = find(part, 'chart');
   const kinds = new Set<ChartKind>();
   const series: ChartSeries[] = [];
-  for (const group of find(chart, 'plotArea')?.k ?? []) {
+  const plot = find(chart, 'plotArea');
+  const [firstAxis] = valueAxes(plot);
+  for (const group of plot?.k ?? []) {
     const known = CHART_TYPES.get(group.n);
     if (!known) continue;
     const lies = known === 'column' && kid(group, 'barDir')?.a.get('val') === 'bar';
     const kind = lies ? 'bar' : known;
     kinds.add(kind);
     const grouping = kid(group, 'grouping')?.a.get('val') ?? '';
+    const side = valueAxisOf(group) === firstAxis ? {} : { isSecondary: true as const };
     for (const node of kids(group, 'ser').slice(0, MOST_SERIES - series.length))
-      series.push({ type: kind, grouping, ...readSeries(node, theme, asText) });
+      series.push({ type: kind, grouping, ...side, ...readSeries(node, theme, asText) });
   }
   const [only = '', another] = kinds;
   return { chartType: another ? 'combo' : only, title: readTitle(kid(chart, 'title')), series };
 }
 
-function readTitle(title: XmlElement | undefined): string {
+/** Each group of series names the axis of its values last. */
+const valueAxisOf = (group: XmlElement) => kids(group, 'axId').at(-1)?.a.get('val');
+/** The ids of the left axis, and of the right one where there is one. */
+export const valueAxes = (plot: XmlElement | undefined): (string | undefined)[] => [
+  ...new Set(plot?.k.filter(group => CHART_TYPES.has(group.n)).map(valueAxisOf)),
+];
+
+export function readTitle(title: XmlElement | undefined): string {
   const written = [...findAll(find(title, 'rich'), 't')].map(({ t }) => t).join('');
   return (written || cachedText(title)).trim();
 }

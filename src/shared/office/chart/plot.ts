@@ -1,11 +1,13 @@
 import type { ChartSeries } from './data.ts';
+import { type Axis, axisOf, type Layer, layersOf } from './layers.ts';
+import type { ChartLook } from './look.ts';
 import { disc, line, type Mark, polyline, rectangle } from './marks.ts';
-import { niceTicks, shortNum } from './ticks.ts';
-import { ChartValues } from './values.ts';
+import type { ChartValues } from './values.ts';
 
 /** Where a chart is drawn, and how large its letters are. */
 export interface Area {
-  width: number;
+  left: number;
+  right: number;
   top: number;
   bottom: number;
   fs: number;
@@ -19,29 +21,41 @@ const BASE = '#BFBFBF';
 export const LETTER = 0.55;
 const longest = (texts: string[]) => texts.reduce((most, { length }) => Math.max(most, length), 0);
 
-/** Charts with two axes. Lying bars have their categories at the left side, all others below. */
-export function plotMarks(series: ChartSeries[], area: Area, colorOf: ColorOf): Mark[] {
+/** Charts with axes. Lying bars have their categories at the left side, all others below. */
+export function plotMarks(series: ChartSeries[], area: Area, colorOf: ColorOf, look?: ChartLook): Mark[] {
   const { fs, z } = area;
   const isBar = series[0]!.type === 'bar';
-  const values = new ChartValues(series);
-  const ticks = niceTicks(...values.range());
-  const labels = categoryLabels(series[0]!, values.categories);
-  const sideLabels = isBar ? labels : ticks.map(shortNum);
-  const side = longest(sideLabels) * LETTER * fs + 8 * z;
-  const left = 8 * z + (isBar ? Math.min(0.3 * area.width, side) : side);
-  const right = area.width - 12 * z;
-  const top = area.top + 4 * z;
-  const bottom = area.bottom - (isBar ? 1.6 : 1.8) * fs;
+  const layers = layersOf(series, look);
+  const categories = Math.max(...layers.map(({ values }) => values.categories));
+  const labels = categoryLabels(series[0]!, categories);
+  const isAtRight = ({ series: [first] }: Layer) => !isBar && !!first!.isSecondary;
+  const axes = [false, true].flatMap(isRight => {
+    const own = layers.filter(layer => isAtRight(layer) === isRight);
+    return own.length ? [axisOf(own, isRight, look)] : [];
+  });
+  const main = axes[0]!;
+
+  const sideOf = (texts: string[]) => longest(texts) * LETTER * fs + 8 * z;
+  const side = sideOf(isBar ? labels : main.texts);
+  const left = area.left + 8 * z + (isBar ? Math.min(0.3 * (area.right - area.left), side) : side);
+  const right = area.right - 12 * z - (axes[1] ? sideOf(axes[1].texts) : 0);
+  const { values, secondary = '', categories: shared } = look?.titles ?? {};
+  const [beside = '', below = ''] = isBar ? [shared, values] : [values, shared];
+  const top = area.top + 4 * z + (beside || secondary ? 1.8 * fs : 0);
+  const bottom = area.bottom - (isBar ? 1.6 : 1.8) * fs - (below ? 1.6 * fs : 0);
   if (right - left < 10 || bottom - top < 10) return [];
 
-  const [low, high] = [ticks[0]!, ticks.at(-1)!];
-  const place = (value: number) => {
-    const share = (Math.min(high, Math.max(low, value)) - low) / (high - low);
-    return isBar ? left + share * (right - left) : bottom - share * (bottom - top);
-  };
+  const placeOn =
+    ({ ticks }: Axis) =>
+    (value: number) => {
+      const [low, high] = [ticks[0]!, ticks.at(-1)!];
+      const share = (Math.min(high, Math.max(low, value)) - low) / (high - low);
+      return isBar ? left + share * (right - left) : bottom - share * (bottom - top);
+    };
+  const place = placeOn(main);
   const [start, extent] = isBar ? [top, bottom - top] : [left, right - left];
-  const band = extent / Math.max(1, values.categories);
-  const text = (content: string, x: number, y: number, anchor: 'middle' | 'end'): Mark => ({
+  const band = extent / Math.max(1, categories);
+  const text = (content: string, x: number, y: number, anchor: 'start' | 'middle' | 'end'): Mark => ({
     kind: 'text',
     text: content,
     x,
@@ -52,15 +66,21 @@ export function plotMarks(series: ChartSeries[], area: Area, colorOf: ColorOf): 
   const across = (at: number) => (isBar ? line(at, top, at, bottom) : line(left, at, right, at));
 
   const marks: Mark[] = [
-    { kind: 'path', d: ticks.map(tick => across(place(tick))).join(''), stroke: GRID, width: 1 },
+    { kind: 'path', d: main.ticks.map(tick => across(place(tick))).join(''), stroke: GRID, width: 1 },
   ];
-  for (const tick of ticks)
-    marks.push(
-      isBar
-        ? text(shortNum(tick), place(tick), bottom + 1.2 * fs, 'middle')
-        : text(shortNum(tick), left - 4 * z, place(tick) + 0.35 * fs, 'end'),
-    );
-  const step = Math.max(1, Math.ceil(labels.length / Math.max(1, Math.floor(extent / (3 * fs)))));
+  // That of an upright axis stands above it, where it needs no turned letters.
+  if (beside) marks.push(text(beside, area.left + 8 * z, area.top + fs, 'start'));
+  if (secondary) marks.push(text(secondary, area.right - 12 * z, area.top + fs, 'end'));
+  if (below) marks.push(text(below, (left + right) / 2, area.bottom - 0.3 * fs, 'middle'));
+  for (const axis of axes)
+    for (const [i, tick] of axis.ticks.entries()) {
+      const at = placeOn(axis)(tick);
+      if (isBar) marks.push(text(axis.texts[i]!, at, bottom + 1.2 * fs, 'middle'));
+      else if (axis === main) marks.push(text(axis.texts[i]!, left - 4 * z, at + 0.35 * fs, 'end'));
+      else marks.push(text(axis.texts[i]!, right + 4 * z, at + 0.35 * fs, 'start'));
+    }
+  const labelRoom = look && !isBar ? Math.max(3, longest(labels) * LETTER + 1) * fs : 3 * fs;
+  const step = Math.max(1, Math.ceil(labels.length / Math.max(1, Math.floor(extent / labelRoom))));
   for (let k = 0; k < labels.length; k += step) {
     const centre = start + band * (k + 0.5);
     marks.push(
@@ -69,9 +89,15 @@ export function plotMarks(series: ChartSeries[], area: Area, colorOf: ColorOf): 
         : text(labels[k]!, centre, bottom + 1.3 * fs, 'middle'),
     );
   }
-  const scale: Scale = { series, values, place, start, band, isBar, z, colorOf };
-  const draw = DRAW[series[0]!.type];
-  if (draw) marks.push(...draw(scale));
+  for (const layer of layers) {
+    const { series, values, numbers } = layer;
+    const place = placeOn(isAtRight(layer) ? axes.at(-1)! : main);
+    const scale: Scale = {
+      ...{ series, values, place, start, band, isBar, z },
+      colorOf: (i, point) => colorOf(numbers[i]!, point),
+    };
+    marks.push(...(DRAW[series[0]!.type]?.(scale) ?? []));
+  }
   marks.push({ kind: 'path', d: across(place(0)), stroke: BASE, width: 1 });
   return marks;
 }

@@ -3,7 +3,7 @@ import type { ChartSeries } from './data.ts';
 /** The values of a chart's series as its axis shows them: alone, on top of each other, or as shares of their sum. */
 export class ChartValues {
   readonly isStacked: boolean;
-  private readonly isPercent: boolean;
+  readonly isPercent: boolean;
   /** Of each category the sizes of all values together. */
   private readonly totals: number[] = [];
   readonly categories: number;

@@ -1,0 +1,35 @@
+import { isDrawableWithLook } from '../../../../shared/office/chart/chart.ts';
+import { type AsText, readChart } from '../../../../shared/office/chart/data.ts';
+import { readLook } from '../../../../shared/office/chart/look.ts';
+import { parseTheme } from '../../../../shared/office/theme.ts';
+import { find, parseTree } from '../../../../shared/office/xml-tree.ts';
+import type { Html } from '../../../ui/html.ts';
+import { currentLocale } from '../../../ui/texts.ts';
+import { chartPicture } from '../../chart-picture.ts';
+import type { Box } from './shape.ts';
+
+/** Empty for a kind that can't be drawn. */
+export async function drawChart(
+  xml: string,
+  { width, height }: Box,
+  themeXml: string,
+): Promise<Html | string> {
+  const part = parseTree(xml);
+  const theme = parseTheme(parseTree(themeXml)).colors;
+  const asText = await numberTexts(xml, find(part, 'date1904')?.a.get('val') === '1');
+  const chart = readChart(part, theme, asText);
+  if (!isDrawableWithLook(chart)) return '';
+  return chartPicture(chart, width, height, theme, 1, readLook(part, asText));
+}
+
+const HAS_FORMAT = /formatCode(?:="|>)(?!General["<])/;
+
+/** The formats of spreadsheets come with a large library, which many charts do without. */
+async function numberTexts(xml: string, date1904: boolean): Promise<AsText> {
+  if (!HAS_FORMAT.test(xml)) return String;
+  const [{ formatNumber }, { chartFmt }] = await Promise.all([
+    import('../../../sheets/reader/number-format.ts'),
+    import('../../../sheets/reader/number-codes.ts'),
+  ]);
+  return (value, format) => formatNumber(value, chartFmt(format, currentLocale), { date1904 });
+}

@@ -4,7 +4,7 @@ import { bridgeObject } from './object.ts';
 
 /** Operations and streams of each group: how many there are so far, and how many once every area is built. */
 const GROUPS: Record<string, { now: [number, number]; all: [number, number] }> = {
-  talvero: { now: [94, 27], all: [121, 27] },
+  talvero: { now: [96, 28], all: [123, 28] },
   'talvero.ai': { now: [1, 0], all: [16, 2] },
   'talvero.ocr': { now: [0, 0], all: [2, 0] },
   'talvero.fm': { now: [37, 2], all: [37, 2] },
@@ -40,5 +40,5 @@ test('the page finds every entry of the areas that are built, each in its group'
   for (const name of AT_ONCE) assert.ok(name in talvero, name);
 
   const whole = (i: 0 | 1) => Object.values(GROUPS).reduce((sum, { all }) => sum + all[i], 0);
-  assert.deepEqual([whole(0), AT_ONCE.length, whole(1)], [222, 2, 37]);
+  assert.deepEqual([whole(0), AT_ONCE.length, whole(1)], [224, 2, 38]);
 });

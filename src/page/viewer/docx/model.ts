@@ -2,12 +2,12 @@
  * Prepares a document as the layout library has read it. The library only draws what stands in it: the numbers of lists
  * are counted here, and pages are made afterwards, because it knows too little of both.
  */
+import { ListCounter, type ListDefinitions } from '../../../shared/office/list-numbers.ts';
 import { oldVietnameseFont } from '../../../shared/office/old-vietnamese.ts';
 import { inSymbolFont, isSymbolFont } from '../../../shared/office/symbols.ts';
 import { MIDDLE, readFrame } from './frames.ts';
-import { MARK } from './marks.ts';
+import { isMark, MARK } from './marks.ts';
 import { AUTOMATIC_CSS, TOGETHER } from './mend-properties.ts';
-import { ListCounter, type ListDefinitions } from './numbering.ts';
 
 type Css = Record<string, string | undefined>;
 /** A node of the library's document; each kind has some of these. */
@@ -299,7 +299,7 @@ class ModelWalk {
   private setLine(node: Node) {
     const css = (run: Node | undefined, name: string) =>
       run?.cssStyle?.[name] ?? this.styles.css(name, run?.styleName, node.styleName);
-    const runs = runsOf(node).filter(run => run.children?.some(({ text }) => text && text < MARK.drawing));
+    const runs = runsOf(node).filter(run => run.children?.some(({ text }) => text && !isMark(text)));
     const sizes = runs.map(run => Number.parseFloat(css(run, 'font-size') ?? '10'));
     const size = runs.length
       ? `${Math.min(...sizes)}pt`
@@ -336,10 +336,8 @@ class ModelWalk {
         const run = node.children![place]!;
         run.cssStyle = { ...run.cssStyle, ...look.rStyle };
         const font = firstFont(look.rStyle['font-family']);
-        if (isSymbolFont(font)) {
-          text = inSymbolFont(font, text);
-          run.cssStyle['font-family'] = undefined;
-        }
+        text = inSymbolFont(font, text);
+        if (isSymbolFont(font)) run.cssStyle['font-family'] = undefined;
         addClass(run, CLASS.number);
         run.children = [{ type: 'text', text: look.suff === 'space' ? `${text} ` : text }];
         if (look.suff === 'tab') run.children.push({ type: 'tab' });
@@ -360,13 +358,14 @@ class ModelWalk {
     const own = node.cssStyle?.['font-family'];
     const font = this.fontOf(own ?? this.styles.css('font-family', node.styleName, paragraph?.styleName));
     const old = oldVietnameseFont(font);
-    const isSymbols = isSymbolFont(font) && !node.className?.includes(CLASS.number);
-    if (old || isSymbols) {
-      for (const child of node.children ?? [])
-        if (child.text && child.text < '\ue000')
-          child.text = old ? old.decode(child.text) : inSymbolFont(font, child.text);
-      node.cssStyle = { ...node.cssStyle, 'font-family': old?.family ?? 'sans-serif' };
+    const hasSigns = !node.className?.includes(CLASS.number); // those of numbers are known by now
+    for (const child of node.children ?? []) {
+      if (!child.text || isMark(child.text)) continue;
+      if (old) child.text = old.decode(child.text);
+      else if (hasSigns) child.text = inSymbolFont(font, child.text);
     }
+    if (old || (hasSigns && isSymbolFont(font)))
+      node.cssStyle = { ...node.cssStyle, 'font-family': old?.family ?? 'sans-serif' };
     this.children(node, paragraph);
   }
 

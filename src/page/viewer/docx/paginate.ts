@@ -1,8 +1,9 @@
 /** Makes pages of the long one that the layout library draws. */
+
+import { formatNumber } from '../../../shared/office/list-numbers.ts';
 import { before, boxOf, type Cut, findBreak, takeRest } from './breaks.ts';
 import { MARK } from './marks.ts';
 import { CLASS, type DocumentModel, type SectionProps } from './model.ts';
-import { formatNumber } from './numbering.ts';
 
 /** Text in one width. */
 interface Strip {

@@ -1,8 +1,11 @@
 /** The numbers of list items, counted the way Word does. */
 
-import { MARK } from './marks.ts';
+/** In front of a level's text: the levels above, which may have letters, are written in plain figures too. */
+export const PLAIN_FIGURES = '\ue007';
+/** Word counts no further, and a Roman number would have no end. */
+const MOST = 32_767;
 
-/** As the layout library reads them. */
+/** As the page's layout library reads them. */
 export interface ListLevel {
   level: number;
   start?: string | number;
@@ -82,7 +85,7 @@ for (const name of 'chineseCounting chineseCountingThousand japaneseCounting tai
   FORMATS[name] = han;
 
 export const formatNumber = (value: number, format = 'decimal'): string =>
-  value < 1 ? String(value) : (FORMATS[format]?.(value) ?? String(value));
+  value < 1 || value > MOST ? String(value) : (FORMATS[format]?.(value) ?? String(value));
 
 export class ListCounter {
   private readonly abstracts: Map<string, ListDefinitions['abstractNumberings'][number]>;
@@ -132,7 +135,7 @@ export class ListCounter {
       if (this.levelOf(listId, below)?.restart !== 0) numbers[below] = undefined;
     if (own.format === 'bullet') return own.text ?? '';
     const text = own.text ?? '';
-    const isPlain = text.startsWith(MARK.plainFigures);
+    const isPlain = text.startsWith(PLAIN_FIGURES);
     return text.slice(isPlain ? 1 : 0).replace(/%(\d)/g, (_, digit: string) => {
       const at = Number(digit) - 1;
       return formatNumber(numbers[at] ?? startOf(at), isPlain ? undefined : this.levelOf(listId, at)?.format);

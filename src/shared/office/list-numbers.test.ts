@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { formatNumber, ListCounter } from './numbering.ts';
+import { formatNumber, ListCounter } from './list-numbers.ts';
 
 test('numbers are written as lists have them', () => {
   for (const [value, format, text] of [
@@ -12,6 +12,7 @@ test('numbers are written as lists have them', () => {
     [21, 'chineseCounting', '二十一'],
     [0, 'lowerRoman', '0'],
     [7, 'somethingNew', '7'],
+    [2_000_000_000, 'upperRoman', '2000000000'],
   ] as const)
     assert.equal(formatNumber(value, format), text);
 });

@@ -1,4 +1,5 @@
 import './ui/base.css';
+import { setUpCalendar } from './calendar/calendar.ts';
 import { CallUI, setUpCalls } from './calls/calls.ts';
 import { setUpCardActions } from './chat/actions.ts';
 import { setUpFileDrop } from './chat/attachments.ts';
@@ -49,6 +50,7 @@ setUpNotes();
 setUpQuickCapture();
 setUpCalls();
 setUpTasks();
+setUpCalendar();
 setUpDocuments();
 setUpShares();
 setUpDrawer();

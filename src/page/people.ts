@@ -12,13 +12,14 @@ import { t } from './ui/texts.ts';
 /** The avatar colours of `base.css`. */
 const COLORS = 7;
 
-/** The same for a person on every computer of the office. */
-export function colorOf(value: unknown): number {
+/** The same number for a person or a chat on every computer of the office. */
+export function hashOf(value: unknown): number {
   const text = String(value);
   let hash = 0;
   for (let i = 0; i < text.length; i++) hash = (Math.imul(hash, 31) + text.charCodeAt(i)) >>> 0;
-  return hash % COLORS;
+  return hash;
 }
+export const colorOf = (value: unknown): number => hashOf(value) % COLORS;
 
 /** The first letters of the first and the last word. */
 export function initials(name: string): string {

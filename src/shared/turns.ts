@@ -16,3 +16,21 @@ export function createTurns(maxAtOnce: number) {
   };
 }
 export type InTurn = ReturnType<typeof createTurns>;
+
+/**
+ * For reading a list anew after each change: one run at a time, and whoever asks meanwhile shares the next one, which
+ * sees everything that has happened until it begins.
+ */
+export function createReload(read: () => Promise<void>): () => Promise<void> {
+  let last = Promise.resolve();
+  let next: Promise<void> | null = null;
+  const run = () => {
+    next = null;
+    last = read();
+    return last;
+  };
+  return () => {
+    next ??= last.then(run, run);
+    return next;
+  };
+}

@@ -1,27 +1,29 @@
 /** The tasks of every chat, for the count of those that wait for this user. */
 import type { TaskView } from '../../shared/messages/views.ts';
+import { createReload } from '../../shared/turns.ts';
 import { addScreen, type Badge } from '../shell/modes.ts';
 import { API, messageChanged, quietly, state, stateChanged } from '../state.ts';
 
-let tasks: TaskView[] = [];
+/** Each reading of the tasks makes another list. */
+export let allTasksCache: readonly TaskView[] = [];
 
 export function setUpTasks() {
   addScreen('tasks', { badge: waiting });
   // Of a message that isn't loaded, nobody knows whether it was one.
   messageChanged.on(({ kind }) => {
-    if (!kind || kind === 'task' || kind === 'task-update') void refresh();
+    if (!kind || kind === 'task' || kind === 'task-update') void refreshTasks();
   });
-  void refresh();
+  void refreshTasks();
 }
 
-async function refresh() {
-  tasks = (await quietly(API.getTasks())) ?? tasks;
+export const refreshTasks = createReload(async () => {
+  allTasksCache = (await quietly(API.getTasks())) ?? allTasksCache;
   stateChanged();
-}
+});
 
 /** The user's own open tasks; late as soon as one of them is overdue. */
 function waiting(): Badge {
-  const mine = tasks.filter(
+  const mine = allTasksCache.filter(
     task => task.assignee === state.me?.deviceId && (task.status === 'open' || task.status === 'doing'),
   );
   return {

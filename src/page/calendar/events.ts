@@ -1,0 +1,29 @@
+/** The events of every chat, as the calendar, the Today page and others show them. */
+import type { EventView } from '../../shared/messages/views.ts';
+import { createReload } from '../../shared/turns.ts';
+import { API, messageChanged, quietly, stateChanged } from '../state.ts';
+import { type Day, sortedIntoDays } from './days.ts';
+
+/** Earliest first. Each reading of the events makes another list. */
+export let allEventsCache: readonly EventView[] = [];
+
+export const refreshEvents = createReload(async () => {
+  const events = await quietly(API.getEvents());
+  if (events) allEventsCache = events.filter(hasDay);
+  stateChanged();
+});
+
+/** A colleague's computer may name a time that no calendar has. */
+const hasDay = ({ at }: EventView) => !Number.isNaN(new Date(at).getTime());
+
+export function followEvents() {
+  // Of a message that isn't loaded, nobody knows whether it was one.
+  messageChanged.on(({ kind }) => {
+    if (!kind || kind === 'event') void refreshEvents();
+  });
+  void refreshEvents();
+}
+
+const onDay = sortedIntoDays<EventView>(({ at }) => at);
+/** The events of a day in their order, of whatever calendar. */
+export const eventsOnDay = (day: Day): readonly EventView[] => onDay(allEventsCache, day);

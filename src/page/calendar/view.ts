@@ -1,0 +1,74 @@
+/** What the calendar shows, also after the next start. */
+import { type Fields, fields } from '../../shared/fields.ts';
+import type { EventView } from '../../shared/messages/views.ts';
+import { fold } from '../ui/fold.ts';
+import { signal } from '../ui/signal.ts';
+import { recall, remember } from '../ui/storage.ts';
+import { type Day, dayOf, isSameDay, startOf } from './days.ts';
+import { allEventsCache, eventsOnDay } from './events.ts';
+
+const STORED = 'talvero-calendar-view-state-v1';
+
+export const CAL_MODES = ['month', 'week', 'day', 'list'] as const;
+export type CalMode = (typeof CAL_MODES)[number];
+
+export const view = read();
+
+/** The view has changed, or what only the calendar knows of. */
+export const calendarChanged = signal();
+
+function read() {
+  const stored = calLoadUiState();
+  const { hidden } = stored;
+  return {
+    calMode: CAL_MODES.find(mode => mode === stored.mode) ?? 'month',
+    calQuery: typeof stored.query === 'string' ? stored.query : '',
+    calSelected: realDay(fields(stored.selected)) ?? dayOf(Date.now()),
+    /** Chats whose events aren't shown. */
+    calHidden: new Set(Array.isArray(hidden) ? hidden.map(String) : []),
+    calDetailsOpen: stored.detailsOpen !== false,
+  };
+}
+
+function calLoadUiState(): Fields {
+  try {
+    return fields(JSON.parse(recall(STORED) ?? 'null'));
+  } catch {
+    return {}; // not ours any more: the calendar opens as the first time
+  }
+}
+
+function realDay({ y, m, d }: Fields): Day | null {
+  const day = { y: Number(y), m: Number(m), d: Number(d) };
+  return isSameDay(dayOf(startOf(day)), day) ? day : null;
+}
+
+export function changeView(change: Partial<typeof view>) {
+  Object.assign(view, change);
+  const { calMode: mode, calQuery: query, calSelected: selected, calDetailsOpen: detailsOpen } = view;
+  remember(STORED, JSON.stringify({ mode, query, selected, hidden: [...view.calHidden], detailsOpen }));
+  calendarChanged();
+}
+
+/** What is neither hidden with its chat nor left out by the search. */
+function visible(): (event: EventView) => boolean {
+  const { calHidden, calQuery } = view;
+  const wanted = fold(calQuery.trim());
+  return ({ chatId, title, place }) =>
+    !calHidden.has(chatId) &&
+    (!wanted || [title, place].some(text => fold(String(text ?? '')).includes(wanted)));
+}
+
+export const calEventsOn = (day: Day): EventView[] => eventsOnDay(day).filter(visible());
+
+/** The next visible events from the beginning of a day on. */
+export function calEventsFrom(day: Day, limit: number): EventView[] {
+  const start = startOf(day).getTime();
+  const isVisible = visible();
+  const found: EventView[] = [];
+  for (const event of allEventsCache) {
+    if (found.length === limit) break;
+    if (event.at >= start && isVisible(event)) found.push(event);
+  }
+  return found;
+}

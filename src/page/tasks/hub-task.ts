@@ -1,0 +1,63 @@
+/** What the task hub lists: tasks of chats, and issues of Jira in the same form. */
+import type { JiraIssue } from '../../shared/jira.ts';
+import type { TaskPriority } from '../../shared/messages/kinds.ts';
+import type { TaskView } from '../../shared/messages/views.ts';
+import { nameNow } from '../people.ts';
+import { findChat, state } from '../state.ts';
+import { t } from '../ui/texts.ts';
+import { allTasksCache } from './all-tasks.ts';
+
+export interface ChatTask extends TaskView {
+  source?: undefined;
+}
+export interface JiraTask extends Omit<TaskView, 'chatId' | 'msgId'> {
+  source: 'jira';
+  key: string;
+  jira: JiraIssue;
+  chatId: null;
+  msgId: null;
+}
+export type HubTask = ChatTask | JiraTask;
+
+export const isJiraTask = (task: HubTask): task is JiraTask => task.source === 'jira';
+
+const JIRA_STATUS = { new: 'open', indeterminate: 'doing', done: 'done' } as const;
+
+export const jiraAsTask = (issue: JiraIssue): JiraTask => ({
+  taskId: `jira:${issue.key}`,
+  source: 'jira',
+  key: issue.key,
+  jira: issue,
+  title: issue.summary,
+  status: JIRA_STATUS[issue.statusCat],
+  chatId: null,
+  msgId: null,
+  createdBy: 'jira',
+  assignee: '#jira',
+  deadline: issue.due,
+  ts: 0,
+  updatedTs: 0,
+});
+
+/** The user's issues, until something loads them. */
+const jiraIssues: readonly JiraIssue[] = [];
+
+export const hubTasks = (): HubTask[] => [
+  ...allTasksCache.filter(task => task.status !== 'cancelled'),
+  ...jiraIssues.map(jiraAsTask),
+];
+
+export const prioOf = (task: HubTask): TaskPriority => task.priority ?? 'normal';
+
+/** Jira lists only issues of the user. */
+export const isMineTask = (task: HubTask): boolean =>
+  isJiraTask(task) || (!!task.assignee && task.assignee === state.me?.deviceId);
+
+export const isOverdue = ({ deadline, status }: HubTask, now = Date.now()): boolean =>
+  !!deadline && deadline < now && status !== 'done';
+
+/** A task outlives its chat in the list. */
+export const chatNameOf = (chatId: string): string => findChat(chatId)?.name ?? t('taskview.chatDefault');
+
+export const taskAssigneeName = (task: HubTask): string | undefined =>
+  isJiraTask(task) ? undefined : nameNow(task.assignee, task.assigneeName);

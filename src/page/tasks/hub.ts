@@ -1,0 +1,73 @@
+/** What of the tasks is shown, and how; most of it is still so after a restart. */
+import { fields } from '../../shared/fields.ts';
+import { signal } from '../ui/signal.ts';
+import { recall, remember } from '../ui/storage.ts';
+
+export const TASKHUB_FILTERS = [
+  'all',
+  'today',
+  'upcoming',
+  'overdue',
+  'assigned',
+  'created',
+  'done',
+] as const;
+export type Filter = (typeof TASKHUB_FILTERS)[number];
+
+export const SORTS = ['deadline', 'priority', 'newest'] as const;
+export type Sort = (typeof SORTS)[number];
+
+/** Where tasks come from: chats, or Jira. */
+export type Source = 'all' | 'chat' | 'jira';
+
+interface Kept {
+  filter: Filter;
+  source: Source;
+  mode: 'list' | 'board';
+  sort: Sort;
+}
+
+const KNOWN: { [K in keyof Kept]: readonly Kept[K][] } = {
+  filter: TASKHUB_FILTERS,
+  source: ['all', 'chat', 'jira'],
+  mode: ['list', 'board'],
+  sort: SORTS,
+};
+
+/** What was kept, as far as it can be understood. */
+export function readKept(text: string | null): Partial<Kept> {
+  let kept = {};
+  try {
+    kept = fields(JSON.parse(text ?? '{}'));
+  } catch {
+    // Somebody else has written there; everything begins as the first time.
+  }
+  return Object.fromEntries(
+    Object.entries(kept).filter(([key, value]) => (KNOWN as Record<string, unknown[]>)[key]?.includes(value)),
+  );
+}
+
+const TASKHUB_UI_KEY = 'talvero.taskhub.ui';
+
+export const hub = {
+  filter: 'all' as Filter,
+  source: 'all' as Source,
+  mode: 'list' as 'list' | 'board',
+  sort: 'deadline' as Sort,
+  ...readKept(recall(TASKHUB_UI_KEY)),
+  query: '',
+  /** Only the tasks of this conversation; empty for all. */
+  chat: '',
+  /** The task whose details are shown. */
+  selected: null as string | null,
+};
+
+/** The user wants to see something else, or in another way. */
+export const hubChanged = signal();
+
+export function changeHub(change: Partial<typeof hub>) {
+  Object.assign(hub, change);
+  const { filter, source, mode, sort } = hub;
+  remember(TASKHUB_UI_KEY, JSON.stringify({ filter, source, mode, sort } satisfies Kept));
+  hubChanged();
+}

@@ -1,0 +1,37 @@
+/** When tasks are due, in words, and the times that can be chosen with one press. */
+import { fmtTime } from '../ui/format.ts';
+import { currentLocale, t } from '../ui/texts.ts';
+
+const MINUTE = 60_000;
+const HOUR_MINUTES = 60;
+const DAY_MINUTES = 24 * HOUR_MINUTES;
+
+/** How long it is until a deadline, or since. */
+export function taskRelTime(deadline: number, now = Date.now()): string {
+  const minutes = Math.max(1, Math.round(Math.abs(deadline - now) / MINUTE));
+  const span =
+    minutes < HOUR_MINUTES
+      ? t('taskhub.unitMin', { n: minutes })
+      : minutes < DAY_MINUTES
+        ? t('taskhub.unitHour', { n: Math.round(minutes / HOUR_MINUTES) })
+        : t('taskhub.unitDay', { n: Math.round(minutes / DAY_MINUTES) });
+  return t(deadline < now ? 'taskhub.lateBy' : 'taskhub.dueIn', { t: span });
+}
+
+const date = new Intl.DateTimeFormat(currentLocale, { weekday: 'short', day: '2-digit', month: '2-digit' });
+export const taskDateText = (ts: number): string => `${date.format(ts)} · ${fmtTime(ts)}`;
+
+export const QUICK_DUES = ['today', 'tomorrow', 'week'] as const;
+export type QuickDue = (typeof QUICK_DUES)[number];
+
+/** This evening, or in an hour when that is near; tomorrow morning; the same weekday of the next week. */
+export function taskDueQuick(kind: QuickDue, now = Date.now()): number {
+  const at = (days: number, hour: number) => {
+    const time = new Date(now);
+    time.setDate(time.getDate() + days);
+    return time.setHours(hour, 0, 0, 0);
+  };
+  if (kind !== 'today') return at(kind === 'tomorrow' ? 1 : 7, 9);
+  const evening = at(0, 18);
+  return evening < now + 30 * MINUTE ? now + HOUR_MINUTES * MINUTE : evening;
+}

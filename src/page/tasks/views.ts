@@ -1,0 +1,121 @@
+/** Which tasks a view holds, in which order, and how many there are. */
+import type { TaskPriority } from '../../shared/messages/kinds.ts';
+import { findChat } from '../state.ts';
+import { fold } from '../ui/fold.ts';
+import type { Filter, hub, Sort } from './hub.ts';
+import { type HubTask, isJiraTask, isMineTask, isOverdue, prioOf } from './hub-task.ts';
+
+/** Local midnight, so many days after today's; a day isn't always 24 hours long. */
+const midnight = (now: number, days: number): number => new Date(now).setHours(24 * days, 0, 0, 0);
+
+/** Now, and where the days begin that the views tell apart. */
+interface Times {
+  now: number;
+  today: number;
+  tomorrow: number;
+  /** Behind today and the six days after it. */
+  later: number;
+}
+export const timesAt = (now: number): Times => ({
+  now,
+  today: midnight(now, 0),
+  tomorrow: midnight(now, 1),
+  later: midnight(now, 7),
+});
+
+const isDueFrom = ({ deadline, status }: HubTask, from: number, until = Number.POSITIVE_INFINITY) =>
+  status !== 'done' && !!deadline && deadline >= from && deadline < until;
+
+const FILTERS: Record<Filter, (task: HubTask, times: Times) => boolean> = {
+  all: () => true,
+  today: (task, { today, tomorrow }) => isDueFrom(task, today, tomorrow),
+  upcoming: (task, { tomorrow }) => isDueFrom(task, tomorrow),
+  overdue: (task, { now }) => isOverdue(task, now),
+  assigned: isMineTask,
+  created: task => task.createdBy === 'me' && !isMineTask(task),
+  done: ({ status }) => status === 'done',
+};
+
+type View = Pick<typeof hub, 'source' | 'chat' | 'filter' | 'query' | 'sort'>;
+
+/** Whether a task comes from where the user looks: a source, and a conversation. */
+export const taskInScope = (task: HubTask, { source, chat }: Pick<View, 'source' | 'chat'>): boolean =>
+  (source === 'all' || source === (task.source ?? 'chat')) && (!chat || task.chatId === chat);
+
+const PRIORITY_RANK: Record<TaskPriority, number> = { urgent: 0, high: 1, normal: 2, low: 3 };
+const dueOf = ({ deadline }: HubTask) => deadline || Number.MAX_VALUE;
+
+/** Those that are alike stay in the order in which the back end gave them. */
+const ORDERS: Record<Sort, (a: HubTask, b: HubTask) => number> = {
+  deadline: (a, b) => dueOf(a) - dueOf(b) || b.ts - a.ts,
+  priority: (a, b) => PRIORITY_RANK[prioOf(a)] - PRIORITY_RANK[prioOf(b)] || ORDERS.deadline(a, b),
+  newest: (a, b) => b.ts - a.ts,
+};
+
+/** Each reading of the tasks makes new ones, so their texts are folded once. */
+const folded = new WeakMap<HubTask, string>();
+function textOf(task: HubTask): string {
+  let text = folded.get(task);
+  if (text === undefined) {
+    text = fold([isJiraTask(task) && task.key, task.title, task.description].filter(Boolean).join(' '));
+    folded.set(task, text);
+  }
+  return text;
+}
+
+/** By title, description, issue key, and the name of the conversation. */
+function searched(tasks: HubTask[], query: string): HubTask[] {
+  const wanted = fold(query.trim());
+  if (!wanted) return tasks;
+  const chats = new Map<string | null, boolean>([[null, false]]);
+  const isInChat = ({ chatId }: HubTask) => {
+    if (!chats.has(chatId)) chats.set(chatId, fold(findChat(chatId)?.name ?? '').includes(wanted));
+    return chats.get(chatId)!;
+  };
+  return tasks.filter(task => textOf(task).includes(wanted) || isInChat(task));
+}
+
+export function tasksForHub(tasks: readonly HubTask[], view: View, times: Times): HubTask[] {
+  const isWanted = FILTERS[view.filter];
+  const found = tasks.filter(task => taskInScope(task, view) && isWanted(task, times));
+  return searched(found, view.query).sort(ORDERS[view.sort]);
+}
+
+export type Counts = Record<Filter | 'doing', number>;
+
+/** How many tasks each view would hold, whatever is searched for. */
+export function taskHubCounts(tasks: readonly HubTask[], view: View, times: Times): Counts {
+  const counts = { all: 0, today: 0, upcoming: 0, overdue: 0, assigned: 0, created: 0, done: 0, doing: 0 };
+  const filters = Object.entries(FILTERS) as [Filter, (typeof FILTERS)[Filter]][];
+  for (const task of tasks) {
+    if (!taskInScope(task, view)) continue;
+    for (const [filter, isWanted] of filters) if (isWanted(task, times)) counts[filter]++;
+    if (task.status === 'doing') counts.doing++;
+  }
+  return counts;
+}
+
+export const TASK_BUCKETS = ['overdue', 'today', 'week', 'later', 'nodue', 'done'] as const;
+export type Bucket = (typeof TASK_BUCKETS)[number];
+
+/** The part of the list, by the time that is left. */
+export function taskBucket(task: HubTask, { now, tomorrow, later }: Times): Bucket {
+  const { deadline, status } = task;
+  if (status === 'done') return 'done';
+  if (!deadline) return 'nodue';
+  if (deadline < now) return 'overdue';
+  if (deadline < tomorrow) return 'today';
+  return deadline < later ? 'week' : 'later';
+}
+
+/** The list in its parts; only by due date, and where tasks of all times stand together. */
+export function bucketsOf(
+  tasks: readonly HubTask[],
+  { filter, sort }: View,
+  times: Times,
+): [Bucket | null, HubTask[]][] {
+  const isGrouped = sort === 'deadline' && ['all', 'assigned', 'created'].includes(filter);
+  if (!isGrouped) return [[null, [...tasks]]];
+  const groups = Map.groupBy(tasks, task => taskBucket(task, times));
+  return TASK_BUCKETS.filter(bucket => groups.has(bucket)).map(bucket => [bucket, groups.get(bucket)!]);
+}

@@ -26,6 +26,7 @@ import {
   cleaning,
   cleaningChanged,
   closeCleanup,
+  type Thresholds,
   USUAL_THRESHOLDS,
 } from './cleaning.ts';
 import './screen.css';
@@ -93,11 +94,25 @@ const groups = (): FmFile[][] => equalFiles(library.duplicates, library.files);
 const candidates = (tab: ListTab): FmFile[] =>
   [...library.files.values()].filter(candidateTest(tab, cleaning.thresholds, recentFiles()));
 
+const findAll = () => ({
+  dups: groups(),
+  big: candidates('big'),
+  old: candidates('old'),
+  recv: candidates('recv'),
+});
+/** What the thresholds find in the library as it is; a tick doesn't look for it again. */
+let known: { thresholds: Thresholds; found: ReturnType<typeof findAll> } | null = null;
+for (const change of [libraryChanged, marksChanged])
+  change.on(() => {
+    known = null;
+  });
+
 function draw() {
-  const { tab } = cleaning;
+  const { tab, thresholds } = cleaning;
   screen().hidden = !tab;
   if (!tab) return;
-  const found = { dups: groups(), big: candidates('big'), old: candidates('old'), recv: candidates('recv') };
+  if (known?.thresholds !== thresholds) known = { thresholds, found: findAll() };
+  const { found } = known;
   const chosen = chosenFiles();
   const size = fmtBytes(chosen.reduce((sum, file) => sum + file.size, 0));
   const n = fmtCount(chosen.length);
@@ -156,7 +171,7 @@ function duplicates(all: readonly FmFile[][]): Html {
 }
 
 function copies(group: FmFile[]): Html {
-  const title = t('fm.clean.groupTitle', { n: group.length, size: fmtBytes(group[0]!.size) });
+  const title = t('fm.clean.groupTitle', { n: fmtCount(group.length), size: fmtBytes(group[0]!.size) });
   const newest = newestOf(group);
   const others = group.filter(({ id }) => !cleaning.chosen.has(id));
   return html`

@@ -18,16 +18,13 @@ import { type DiffOp, diffOps, linesToShow } from './diff.ts';
 import { closeHistory, history, historyChanged, restoreVersion } from './history.ts';
 import './versions.css';
 
-/** How a text is shown; it stays so for the next one. */
-let mode: 'diff' | 'text' = 'diff';
-
 export function setUpVersions() {
   const body = document.getElementById('filesBody')!;
   walkRows(body, '.version');
   on(body, 'click', {
     '[data-version]': row => pick(history.versions!.find(({ id }) => id === row.dataset.version)!),
     '[data-version-mode]': button => {
-      mode = button.dataset.versionMode as typeof mode;
+      history.mode = button.dataset.versionMode as typeof history.mode;
       return show(history.picked!);
     },
     '[data-restore]': async () => {
@@ -93,7 +90,7 @@ async function show(version: FmVersion) {
     const file = { ...history.file!, path: `version:${version.id}`, size, mtimeMs: ts };
     return mountView(area, { file, api: storedVersion(content.data, version) });
   }
-  if (mode === 'text') return render(area, html`<pre class="version-text">${content.text}</pre>`);
+  if (history.mode === 'text') return render(area, html`<pre class="version-text">${content.text}</pre>`);
   const now = await answered(API.fm.readText(path));
   if (area.isConnected)
     render(
@@ -103,8 +100,8 @@ async function show(version: FmVersion) {
 }
 
 function bar({ ts }: FmVersion, isText: boolean): Html {
-  const choice = (own: typeof mode, text: string) =>
-    html`<button data-version-mode="${own}" aria-pressed="${String(mode === own)}">${text}</button>`;
+  const choice = (own: typeof history.mode, text: string) =>
+    html`<button data-version-mode="${own}" aria-pressed="${String(history.mode === own)}">${text}</button>`;
   return html`
     <div class="version-bar">
       ${icon('history', 16)}<span>${t('fm.hist.viewing', { time: stampOf(ts) })}</span>

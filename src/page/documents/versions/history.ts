@@ -21,6 +21,8 @@ const CLOSED = {
   error: '',
   /** The version that is shown; null for the document itself. */
   picked: null as FmVersion | null,
+  /** How a text is shown; it stays so for the next one. */
+  mode: 'diff' as 'diff' | 'text',
   /** What the file was last changed at when the list was made: it's replaced only if that is still so. */
   mtimeMs: 0,
 };

@@ -2,6 +2,7 @@
 import type { FmFailure, FmFile, FmMeta, FmResult } from '../../shared/bridge/library.ts';
 import { API } from '../state.ts';
 import { askModal, confirmModal } from '../ui/dialogs.ts';
+import { fmtCount } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
 import { answered, refusalText } from './answers.ts';
@@ -55,7 +56,7 @@ export async function editTags(files: readonly FmFile[]) {
   const isOne = files.length === 1;
   const answer = await askModal({
     title: t('fm.tag.title'),
-    desc: isOne ? t('fm.tag.descOne') : t('fm.tag.descMany', { n: files.length }),
+    desc: isOne ? t('fm.tag.descOne') : t('fm.tag.descMany', { n: fmtCount(files.length) }),
     placeholder: t('fm.tag.placeholder'),
     value: isOne ? tagsOf(first).join(', ') : '',
     act: t('modal.save'),

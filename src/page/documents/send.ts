@@ -5,6 +5,7 @@ import { pushSentMessages } from '../chat/sent.ts';
 import { hasColleagues } from '../people.ts';
 import { API, type ChatRecord, isDemo, quietly, state } from '../state.ts';
 import { confirmModal } from '../ui/dialogs.ts';
+import { fmtCount } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
 
@@ -32,7 +33,7 @@ const NAMED = 3;
 export async function sendToChat(chat: ChatRecord, files: readonly FmFile[]) {
   const names = files.slice(0, NAMED).map(({ name }) => name);
   const isSure = await confirmModal({
-    title: t('fm.drag.confirmSend', { n: files.length, name: chat.name }),
+    title: t('fm.drag.confirmSend', { n: fmtCount(files.length), name: chat.name }),
     desc: [...names, files.length > NAMED && '…'].filter(Boolean).join('\n'),
     act: t('forward.send'),
   });

@@ -2,6 +2,7 @@
 import { messageById } from '../../chat/log.ts';
 import { setRail } from '../../shell/modes.ts';
 import { activeChat, state } from '../../state.ts';
+import { fmtCount } from '../../ui/format.ts';
 import { html } from '../../ui/html.ts';
 import { closePopup } from '../../ui/menu.ts';
 import { on } from '../../ui/on.ts';
@@ -37,7 +38,7 @@ function dragRow(row: HTMLElement, event: DragEvent) {
   beginDrag(event, { kind: 'library', files });
   const image = document.createElement('div');
   image.className = 'drag-image ellipsis';
-  render(image, html`${files.length > 1 ? t('fm.drag.nFiles', { n: files.length }) : file.name}`);
+  render(image, html`${files.length > 1 ? t('fm.drag.nFiles', { n: fmtCount(files.length) }) : file.name}`);
   document.getElementById('overlays')!.append(image);
   event.dataTransfer.setDragImage(image, 12, 12);
   setTimeout(() => image.remove());

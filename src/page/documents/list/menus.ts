@@ -1,6 +1,7 @@
 /** The menus of the list's column, and the one of its documents. */
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { API } from '../../state.ts';
+import { fmtCount } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
 import { type MenuEntry, openMenu, openPopup, type Place } from '../../ui/menu.ts';
@@ -31,7 +32,7 @@ import { trashFiles } from '../trash.ts';
 import { sourceChoices } from './sources.ts';
 
 const title = (text: string): Html => html`<p class="menu-title">${text}</p>`;
-const count = (n: number): Html => html`<span class="meta">${n}</span>`;
+const count = (n: number): Html => html`<span class="meta">${fmtCount(n)}</span>`;
 
 export const openMoreMenu = (button: HTMLElement) =>
   openMenu(
@@ -178,7 +179,7 @@ export function openSourceMenu(button: HTMLElement) {
 }
 
 const chosenTitle = (files: readonly FmFile[]) =>
-  files.length > 1 && title(t('fm.select.count', { n: files.length }));
+  files.length > 1 && title(t('fm.select.count', { n: fmtCount(files.length) }));
 
 /** What can be done with documents of the list. */
 export function openFileMenu(files: readonly FmFile[], at: Place) {

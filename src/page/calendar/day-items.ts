@@ -5,7 +5,7 @@ import { type LunarDate, solarToLunar } from '../../shared/calendar/lunar.ts';
 import type { TaskView } from '../../shared/messages/views.ts';
 import { colorOf, isPerson } from '../people.ts';
 import { type ChatRecord, state } from '../state.ts';
-import { allTasksCache } from '../tasks/tasks.ts';
+import { allTasksCache } from '../tasks/all-tasks.ts';
 import { currentLocale } from '../ui/texts.ts';
 import { type Day, sortedIntoDays } from './days.ts';
 

@@ -12,9 +12,13 @@ export const tasksChanged = signal();
 export const refreshTasks = createReload(async () => {
   const tasks = await quietly(API.getTasks());
   if (tasks) allTasksCache = tasks.map(withDay);
+  tell();
+});
+
+function tell() {
   tasksChanged();
   stateChanged();
-});
+}
 
 /** A colleague's computer may name a deadline that no calendar has. */
 const withDay = (task: TaskView): TaskView =>
@@ -28,5 +32,5 @@ export function followTasks() {
     if (!kind || kind === 'task' || kind === 'task-update') void refreshTasks();
   });
   void refreshTasks();
-  setInterval(tasksChanged, MINUTE_MS);
+  setInterval(tell, MINUTE_MS);
 }

@@ -39,12 +39,9 @@ export const jiraAsTask = (issue: JiraIssue): JiraTask => ({
   updatedTs: 0,
 });
 
-/** The user's issues, until something loads them. */
-const jiraIssues: readonly JiraIssue[] = [];
-
-export const hubTasks = (): HubTask[] => [
+export const hubTasks = (issues: readonly JiraIssue[] = []): HubTask[] => [
   ...allTasksCache.filter(task => task.status !== 'cancelled'),
-  ...jiraIssues.map(jiraAsTask),
+  ...issues.map(jiraAsTask),
 ];
 
 export const prioOf = (task: HubTask): TaskPriority => task.priority ?? 'normal';

@@ -43,7 +43,9 @@ export function readKept(text: string | null): Partial<Kept> {
     // Somebody else has written there; everything begins as the first time.
   }
   return Object.fromEntries(
-    Object.entries(kept).filter(([key, value]) => (KNOWN as Record<string, unknown[]>)[key]?.includes(value)),
+    Object.entries(kept).filter(([key, value]) =>
+      (KNOWN as Record<string, readonly unknown[]>)[key]?.includes(value),
+    ),
   );
 }
 

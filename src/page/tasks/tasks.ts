@@ -1,25 +1,12 @@
 /** The tasks of every chat, for the count of those that wait for this user. */
-import type { TaskView } from '../../shared/messages/views.ts';
-import { createReload } from '../../shared/turns.ts';
 import { addScreen, type Badge } from '../shell/modes.ts';
-import { API, messageChanged, quietly, state, stateChanged } from '../state.ts';
-
-/** Each reading of the tasks makes another list. */
-export let allTasksCache: readonly TaskView[] = [];
+import { state } from '../state.ts';
+import { allTasksCache, followTasks } from './all-tasks.ts';
 
 export function setUpTasks() {
   addScreen('tasks', { badge: waiting });
-  // Of a message that isn't loaded, nobody knows whether it was one.
-  messageChanged.on(({ kind }) => {
-    if (!kind || kind === 'task' || kind === 'task-update') void refreshTasks();
-  });
-  void refreshTasks();
+  followTasks();
 }
-
-export const refreshTasks = createReload(async () => {
-  allTasksCache = (await quietly(API.getTasks())) ?? allTasksCache;
-  stateChanged();
-});
 
 /** The user's own open tasks; late as soon as one of them is overdue. */
 function waiting(): Badge {

@@ -116,6 +116,7 @@ export function bucketsOf(
 ): [Bucket | null, HubTask[]][] {
   const isGrouped = sort === 'deadline' && ['all', 'assigned', 'created'].includes(filter);
   if (!isGrouped) return [[null, [...tasks]]];
-  const groups = Map.groupBy(tasks, task => taskBucket(task, times));
-  return TASK_BUCKETS.filter(bucket => groups.has(bucket)).map(bucket => [bucket, groups.get(bucket)!]);
+  const groups = new Map<Bucket, HubTask[]>(TASK_BUCKETS.map(bucket => [bucket, []]));
+  for (const task of tasks) groups.get(taskBucket(task, times))!.push(task);
+  return [...groups].filter(([, held]) => held.length);
 }

@@ -1,5 +1,6 @@
 import alarmClock from 'lucide-static/icons/alarm-clock.svg';
 import archive from 'lucide-static/icons/archive.svg';
+import arrowDownUp from 'lucide-static/icons/arrow-down-up.svg';
 import arrowLeft from 'lucide-static/icons/arrow-left.svg';
 import arrowUp from 'lucide-static/icons/arrow-up.svg';
 import bell from 'lucide-static/icons/bell.svg';
@@ -8,6 +9,7 @@ import bookmark from 'lucide-static/icons/bookmark.svg';
 import braces from 'lucide-static/icons/braces.svg';
 import cake from 'lucide-static/icons/cake.svg';
 import calendar from 'lucide-static/icons/calendar.svg';
+import calendarClock from 'lucide-static/icons/calendar-clock.svg';
 import calendarDays from 'lucide-static/icons/calendar-days.svg';
 import calendarPlus from 'lucide-static/icons/calendar-plus.svg';
 import camera from 'lucide-static/icons/camera.svg';
@@ -22,8 +24,10 @@ import chevronRight from 'lucide-static/icons/chevron-right.svg';
 import chevronUp from 'lucide-static/icons/chevron-up.svg';
 import circleAlert from 'lucide-static/icons/circle-alert.svg';
 import circleCheck from 'lucide-static/icons/circle-check.svg';
+import circleDashed from 'lucide-static/icons/circle-dashed.svg';
 import circleX from 'lucide-static/icons/circle-x.svg';
 import clock from 'lucide-static/icons/clock.svg';
+import clockAlert from 'lucide-static/icons/clock-alert.svg';
 import cloud from 'lucide-static/icons/cloud.svg';
 import copy from 'lucide-static/icons/copy.svg';
 import download from 'lucide-static/icons/download.svg';
@@ -38,6 +42,7 @@ import fileText from 'lucide-static/icons/file-text.svg';
 import fileType from 'lucide-static/icons/file-type.svg';
 import files from 'lucide-static/icons/files.svg';
 import fingerprint from 'lucide-static/icons/fingerprint.svg';
+import flag from 'lucide-static/icons/flag.svg';
 import folder from 'lucide-static/icons/folder.svg';
 import folderOpen from 'lucide-static/icons/folder-open.svg';
 import folderPlus from 'lucide-static/icons/folder-plus.svg';
@@ -56,8 +61,10 @@ import layers from 'lucide-static/icons/layers.svg';
 import layoutList from 'lucide-static/icons/layout-list.svg';
 import library from 'lucide-static/icons/library.svg';
 import link from 'lucide-static/icons/link.svg';
+import list from 'lucide-static/icons/list.svg';
 import listChecks from 'lucide-static/icons/list-checks.svg';
 import listTodo from 'lucide-static/icons/list-todo.svg';
+import loader from 'lucide-static/icons/loader.svg';
 import lock from 'lucide-static/icons/lock.svg';
 import logOut from 'lucide-static/icons/log-out.svg';
 import mapPin from 'lucide-static/icons/map-pin.svg';
@@ -73,6 +80,7 @@ import moon from 'lucide-static/icons/moon.svg';
 import network from 'lucide-static/icons/network.svg';
 import notebookPen from 'lucide-static/icons/notebook-pen.svg';
 import notebookText from 'lucide-static/icons/notebook-text.svg';
+import panelRight from 'lucide-static/icons/panel-right.svg';
 import paperclip from 'lucide-static/icons/paperclip.svg';
 import pause from 'lucide-static/icons/pause.svg';
 import pencil from 'lucide-static/icons/pencil.svg';
@@ -91,6 +99,7 @@ import reply from 'lucide-static/icons/reply.svg';
 import rotateCw from 'lucide-static/icons/rotate-cw.svg';
 import save from 'lucide-static/icons/save.svg';
 import search from 'lucide-static/icons/search.svg';
+import send from 'lucide-static/icons/send.svg';
 import sendHorizontal from 'lucide-static/icons/send-horizontal.svg';
 import settings from 'lucide-static/icons/settings.svg';
 import shield from 'lucide-static/icons/shield.svg';
@@ -102,7 +111,9 @@ import smilePlus from 'lucide-static/icons/smile-plus.svg';
 import sparkles from 'lucide-static/icons/sparkles.svg';
 import squareCheck from 'lucide-static/icons/square-check.svg';
 import squareCheckBig from 'lucide-static/icons/square-check-big.svg';
+import squareKanban from 'lucide-static/icons/square-kanban.svg';
 import star from 'lucide-static/icons/star.svg';
+import stickyNote from 'lucide-static/icons/sticky-note.svg';
 import sun from 'lucide-static/icons/sun.svg';
 import sunMoon from 'lucide-static/icons/sun-moon.svg';
 import sunrise from 'lucide-static/icons/sunrise.svg';
@@ -255,6 +266,15 @@ const ICONS = {
   hourglass,
   'shield-check': shieldCheck,
   'wifi-off': wifiOff,
+  flag,
+  'arrow-down-up': arrowDownUp,
+  list,
+  'square-kanban': squareKanban,
+  'circle-dashed': circleDashed,
+  loader,
+  'clock-alert': clockAlert,
+  'calendar-clock': calendarClock,
+  send,
 };
 export type IconName = keyof typeof ICONS;
 

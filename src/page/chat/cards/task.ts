@@ -33,6 +33,8 @@ const STATUSES = {
 } as const;
 export const statusLabel = (status: string): string =>
   t((Object.hasOwn(STATUSES, status) ? STATUSES[status as TaskState['status']] : STATUSES.cancelled)[0]);
+export const statusChip = (status: TaskState['status']): Html =>
+  html`<span class="chip ${STATUSES[status]?.[1]}">${statusLabel(status)}</span>`;
 
 export function taskCardHtml(message: Message<'task'>, meta: Html): Html {
   const task = taskStateOf(message);
@@ -46,8 +48,7 @@ export function taskCardHtml(message: Message<'task'>, meta: Html): Html {
     task.deadline &&
     html`<span class="${isOverdue && 'overdue'}">${icon('clock', 14)}${fmtDateTime(task.deadline)}</span>`
   }${!isOpen && meta}`;
-  const chip = html`<span class="chip ${STATUSES[task.status]?.[1]}">${statusLabel(task.status)}</span>`;
-  return html`${slipHead(tile, task.title, facts, chip)}${
+  return html`${slipHead(tile, task.title, facts, statusChip(task.status))}${
     task.status === 'open' &&
     slipFoot(html`${act('doing', t('task.receive'), 'soft')}${act('done', t('task.doneNow'), '')}${meta}`)
   }${task.status === 'doing' && slipFoot(html`${act('done', t('task.complete'), 'soft')}${meta}`)}`;

@@ -1,0 +1,111 @@
+/** A task as the lists show it: in the hub, on its board, and on the Today page. */
+import type { TaskView } from '../../shared/messages/views.ts';
+import { statusChip, statusLabel } from '../chat/cards/task.ts';
+import { avatar, colorOf } from '../people.ts';
+import { findChat, state } from '../state.ts';
+import { fmtDateTime } from '../ui/format.ts';
+import { type Html, html } from '../ui/html.ts';
+import { icon } from '../ui/icons.ts';
+import { t } from '../ui/texts.ts';
+import { chatNameOf, type HubTask, isJiraTask, isOverdue, prioOf, taskAssigneeName } from './hub-task.ts';
+import { taskDateText, taskRelTime } from './times.ts';
+import './rows.css';
+
+const PRIORITY_LOOK = { urgent: 'seal', high: 'warn', normal: '', low: '' };
+
+/** Nothing for what is as important as most. */
+export function prioChip(task: HubTask): Html | false {
+  const priority = prioOf(task);
+  return (
+    priority !== 'normal' &&
+    html`<span class="chip ${PRIORITY_LOOK[priority]}">${icon('flag', 14)}${t(`taskhub.prio.${priority}`)}</span>`
+  );
+}
+
+function checklistChip({ checklist }: HubTask): Html | false {
+  if (!checklist) return false;
+  const done = checklist.filter(item => item.done).length;
+  return html`<span class="task-items ${done === checklist.length && 'complete'}" title="${t('taskhub.checklist')}">${icon('check', 14)}${done}/${checklist.length}</span>`;
+}
+
+/** What a press on the sign before a task does: it ends or reopens it, or chooses it while several are chosen. */
+function checkHtml(task: HubTask, isChosen: boolean | null): Html {
+  if (isJiraTask(task)) return html`<span class="task-link">${icon('link', 16)}</span>`;
+  const isDone = task.status === 'done';
+  const text = isChosen !== null ? task.title : t(isDone ? 'taskhub.markReopen' : 'taskhub.markDone');
+  return html`<button class="check ${isChosen === null && 'round'}" role="checkbox" tabindex="-1" aria-checked="${String(
+    isChosen ?? isDone,
+  )}" title="${text}" aria-label="${text}"></button>`;
+}
+
+const originHtml = (task: HubTask): Html => {
+  if (isJiraTask(task)) return html`<span class="chip">${task.key}</span>`;
+  const name = chatNameOf(task.chatId);
+  return html`${icon('message-square', 14)}<span class="ellipsis" title="${name}">${name}</span>`;
+};
+
+export function assigneeAvatar(task: HubTask): Html {
+  const name = taskAssigneeName(task);
+  if (!name)
+    return html`<span class="task-nobody" title="${t('taskhub.unassigned')}">${icon('user', 14)}</span>`;
+  const { me } = state;
+  const person = task.assignee === me?.deviceId ? me : findChat(task.assignee);
+  return html`<span class="task-somebody" title="${name}">${avatar({ name, avatar: person?.avatar, color: colorOf(task.assignee) })}</span>`;
+}
+
+function dueHtml(task: HubTask): Html {
+  const { deadline, status } = task;
+  if (!deadline) return html`<span class="task-due meta">${t('taskhub.noDue')}</span>`;
+  return html`<span class="task-due ${isOverdue(task) && 'overdue'}" title="${taskDateText(deadline)}"><b>${fmtDateTime(deadline)}</b>${
+    status !== 'done' && html`<small>${taskRelTime(deadline)}</small>`
+  }</span>`;
+}
+
+export interface RowLook {
+  /** Its details are shown. */
+  isSelected: boolean;
+  /** Null while a press opens a task; else whether this one is among those to be changed together. */
+  isChosen: boolean | null;
+}
+
+const rowAttributes = (task: HubTask, { isSelected, isChosen }: RowLook): Html =>
+  html`id="task-${task.taskId}" data-key="${task.taskId}" role="option" aria-selected="${String(isChosen ?? isSelected)}" ${isSelected && html`aria-current="true"`}`;
+
+/** One line of the list, so many pixels below its top. */
+export const taskHubRow = (task: HubTask, look: RowLook, top: number): Html => html`
+  <div class="task-row ${task.status}" ${rowAttributes(task, look)} style="top: ${top}px">
+    ${checkHtml(task, look.isChosen)}
+    <span class="task-main">
+      <span class="task-title ellipsis" title="${task.title}">${task.title}</span>
+      <span class="task-facts meta">${originHtml(task)}${prioChip(task)}${checklistChip(task)}</span>
+    </span>
+    <span class="task-status">${statusChip(task.status)}</span>
+    ${assigneeAvatar(task)}
+    ${dueHtml(task)}
+  </div>`;
+
+/** The same on the board. */
+export function taskCard(task: HubTask, look: RowLook): Html {
+  const chips = html`${prioChip(task)}${checklistChip(task)}`;
+  return html`
+    <div class="card task-card ${task.status}" ${rowAttributes(task, look)} ${!isJiraTask(task) && html`draggable="true"`}>
+      ${checkHtml(task, null)}
+      <span class="task-title" title="${task.title}">${task.title}</span>
+      <span class="task-facts meta">${originHtml(task)}${dueHtml(task)}</span>
+      ${chips.text && html`<span class="task-chips meta">${chips}</span>`}
+    </div>`;
+}
+
+/** A row of the Today page; a press leads to the task's message. */
+export function taskItemHtml(task: TaskView): Html {
+  const { chatId, msgId, title, deadline, status } = task;
+  const facts = [chatNameOf(chatId), statusLabel(status)].join(' · ');
+  return html`
+    <button class="row task-item" data-chat="${chatId}" data-message="${msgId}">
+      ${icon(status === 'done' ? 'square-check-big' : 'square-check')}
+      <span class="task-main">
+        <span class="ellipsis" title="${title}">${title}</span>
+        <span class="meta ellipsis ${isOverdue(task) && 'overdue'}">${deadline && html`<b>${fmtDateTime(deadline)}</b> · `}${facts}</span>
+      </span>
+    </button>`;
+}

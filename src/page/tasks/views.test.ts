@@ -1,0 +1,119 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import '../../../test/kit/page-texts.ts';
+import type { ChatRecord } from '../state.ts';
+import type { Filter, Sort } from './hub.ts';
+import type { HubTask } from './hub-task.ts';
+
+const { state } = await import('../state.ts');
+const { jiraAsTask } = await import('./hub-task.ts');
+const { readKept } = await import('./hub.ts');
+const { bucketsOf, taskBucket, taskHubCounts, tasksForHub, timesAt } = await import('./views.ts');
+const { taskDueQuick, taskRelTime } = await import('./times.ts');
+
+/** A Tuesday afternoon. */
+const at = (days: number, hours = 0, minutes = 0) => new Date(2026, 9, 20 + days, hours, minutes).getTime();
+const now = at(0, 14);
+const times = timesAt(now);
+
+state.me = { deviceId: 'me', name: 'Châu' } as typeof state.me;
+state.chats = [{ id: 'g', name: 'Phòng Kế toán' } as ChatRecord];
+
+const task = (taskId: string, more: Partial<HubTask> = {}) =>
+  ({ taskId, title: taskId, status: 'open', chatId: 'g', createdBy: 'an', ts: 0, ...more }) as HubTask;
+const all = { filter: 'all', source: 'all', sort: 'deadline', chat: '', query: '' } as const;
+const ids = (tasks: HubTask[]) => tasks.map(({ taskId }) => taskId).join(' ');
+
+test('a task stands in every view that it belongs to, and is counted there', () => {
+  const tasks = [
+    task('morning', { deadline: at(0, 9), assignee: 'me' }),
+    task('night', { deadline: at(0, 23, 59), status: 'doing' }),
+    task('midnight', { deadline: at(1), createdBy: 'me', assignee: 'an' }),
+    task('own', { createdBy: 'me', assignee: 'me' }),
+    task('over', { deadline: at(-1), status: 'done' }),
+    jiraAsTask({ key: 'KT-7', summary: 'Issue', statusCat: 'indeterminate', due: at(3) }),
+  ];
+  const counts = taskHubCounts(tasks, all, times);
+  for (const [filter, expected] of Object.entries({
+    all: 'over morning night midnight jira:KT-7 own',
+    today: 'morning night',
+    upcoming: 'midnight jira:KT-7',
+    overdue: 'morning',
+    assigned: 'morning jira:KT-7 own',
+    created: 'midnight',
+    done: 'over',
+  }) as [Filter, string][]) {
+    const found = tasksForHub(tasks, { ...all, filter }, times);
+    assert.equal(ids(found), expected, filter);
+    assert.equal(counts[filter], found.length, filter);
+  }
+  assert.equal(counts.doing, 2);
+  // A conversation has no issues of Jira, whatever else is chosen.
+  assert.equal(taskHubCounts(tasks, { ...all, chat: 'g' }, times).all, 5);
+  assert.equal(taskHubCounts(tasks, { ...all, chat: 'g', source: 'jira' }, times).all, 0);
+});
+
+test('the parts of the list begin at midnight', () => {
+  for (const [deadline, bucket] of [
+    [at(0, 13, 59), 'overdue'],
+    [at(0, 14), 'today'],
+    [at(0, 23, 59), 'today'],
+    [at(1), 'week'],
+    [at(6, 23, 59), 'week'],
+    [at(7), 'later'],
+    [0, 'nodue'],
+    [undefined, 'nodue'],
+  ] as const)
+    assert.equal(taskBucket(task('a', { deadline }), times), bucket, `${deadline && new Date(deadline)}`);
+  assert.equal(taskBucket(task('a', { deadline: at(0, 9), status: 'done' }), times), 'done');
+
+  const tasks = [task('late', { deadline: at(0, 9) }), task('free'), task('later', { deadline: at(9) })];
+  const parts = (view: object) => bucketsOf(tasks, { ...all, ...view }, times).map(([bucket]) => bucket);
+  assert.deepEqual(parts({}), ['overdue', 'later', 'nodue']);
+  assert.deepEqual(parts({ filter: 'today' }), [null]);
+  assert.deepEqual(parts({ sort: 'newest' }), [null]);
+});
+
+test('sorts, and finds without marks', () => {
+  const tasks = [
+    task('old', { ts: 1, priority: 'low', title: 'Đặt cọc xe tải' }),
+    task('new', { ts: 3, description: 'thuê bốc xếp' }),
+    task('due', { ts: 2, deadline: at(2), priority: 'urgent', chatId: 'gone' }),
+  ];
+  const sorted = (sort: Sort) => ids(tasksForHub(tasks, { ...all, sort }, times));
+  assert.equal(sorted('deadline'), 'due new old');
+  assert.equal(sorted('priority'), 'due new old');
+  assert.equal(sorted('newest'), 'new due old');
+  const found = (query: string) => ids(tasksForHub(tasks, { ...all, query }, times));
+  assert.equal(found('dat coc '), 'old');
+  assert.equal(found('BỐC XẾP'), 'new');
+  assert.equal(found('kế toán'), 'new old');
+});
+
+test('what was kept is taken as far as it can be understood', () => {
+  const kept = { filter: 'done', mode: 'board', sort: 'size', source: ['chat'], query: 'a' };
+  assert.deepEqual(readKept(JSON.stringify(kept)), { filter: 'done', mode: 'board' });
+  for (const text of [null, '', '{', 'null', '[1]', '"a"']) assert.deepEqual(readKept(text), {});
+});
+
+test('tells how long it is until a deadline', () => {
+  for (const [minutes, text] of [
+    [0, '1 min left'],
+    [89, '1 h left'],
+    [1439, '24 h left'],
+    [1440, '1 d left'],
+    [-59, '59 min late'],
+  ] as const)
+    assert.equal(taskRelTime(now + minutes * 60_000, now), text);
+});
+
+test('one press makes a task due at a time that suits', () => {
+  for (const [kind, from, due] of [
+    ['today', at(0, 17, 20), at(0, 18)],
+    ['today', at(0, 17, 45), at(0, 18, 45)],
+    ['today', at(0, 19), at(0, 20)],
+    ['tomorrow', at(0, 19), at(1, 9)],
+    ['week', at(0, 19), at(7, 9)],
+  ] as const)
+    assert.equal(taskDueQuick(kind, from), due);
+});

@@ -1,29 +1,14 @@
-/** What a sheet says about cells outside of them: merged ones, links, validations, comments and tables. */
+/** What a sheet says about cells outside of them: links, validations, comments and tables. */
 
 import { bool, find, findAll, int, kid, kids, type XmlElement } from '../../../shared/office/xml-tree.ts';
 import type { Link, Range, Sheet, Table, Validation } from '../types.ts';
 import { LIM } from './limits.ts';
-import type { Tick } from './pace.ts';
 import type { Relationship } from './package.ts';
-import { DisjointRanges } from './range-index.ts';
 import { cellKey, cellOf, decodeRange, sqrefRanges } from './references.ts';
 import { textOfRuns } from './rich-text.ts';
 
 type Node = XmlElement | undefined;
 const rangeOf = (node: Node): Range | null => decodeRange(node?.a.get('ref') ?? '');
-
-export async function readMerges(worksheet: Node, tick: Tick): Promise<DisjointRanges<Range>> {
-  const merges = new DisjointRanges<Range>();
-  for (const node of kids(kid(worksheet, 'mergeCells'), 'mergeCell')) {
-    const range = rangeOf(node);
-    if (!range) continue;
-    const [rows, cols] = [range.r1 - range.r0, range.c1 - range.c0];
-    if (rows + cols > 0 && rows < 100_000 && cols < 5000) merges.add(range);
-    if (merges.all.length >= LIM.merges) break;
-    if (merges.all.length % 4096 === 0) await tick();
-  }
-  return merges;
-}
 
 const MOST_LINKED_CELLS = 10_000;
 

@@ -5,6 +5,9 @@ import { COLS, inRange, touches } from './references.ts';
 const MOST_IN_BLOCK = 64;
 const sizeOf = (length: number) => 32 - Math.clz32(length - 1);
 
+/** Maps are several times faster with small numbers. The few blocks that then share one are no harm. */
+const blockKey = (number: number) => number & 0x3fffffff;
+
 /** The sheet in blocks of one size, 2 ** rows high and 2 ** cols wide. */
 interface Level {
   rows: number;
@@ -32,7 +35,7 @@ export class DisjointRanges<R extends Range> implements RangeIndex<R> {
     this.levels.set(rows * 32 + cols, level);
     for (let r = range.r0 >> rows; r <= range.r1 >> rows; r++)
       for (let c = range.c0 >> cols; c <= range.c1 >> cols; c++) {
-        const block = r * (COLS >> cols) + c;
+        const block = blockKey(r * (COLS >> cols) + c);
         this.before.push(level.blocks.get(block) ?? -1);
         level.blocks.set(block, this.ranges.push(range) - 1);
       }
@@ -40,7 +43,7 @@ export class DisjointRanges<R extends Range> implements RangeIndex<R> {
 
   at(r: number, c: number): R | undefined {
     for (const { rows, cols, blocks } of this.levels.values()) {
-      let entry = blocks.get((r >> rows) * (COLS >> cols) + (c >> cols)) ?? -1;
+      let entry = blocks.get(blockKey((r >> rows) * (COLS >> cols) + (c >> cols))) ?? -1;
       for (let steps = MOST_IN_BLOCK; entry >= 0 && steps > 0; steps--, entry = this.before[entry]!)
         if (inRange(this.ranges[entry]!, r, c)) return this.ranges[entry];
     }

@@ -7,6 +7,7 @@ import { TextDecoder } from '../../../shared/web.ts';
 import { CellListBuilder, type CellLists } from './cell-lists.ts';
 import { CellScanner } from './cell-scanner.ts';
 import { LIM } from './limits.ts';
+import { MergeScanner } from './merge-scanner.ts';
 import { makeCtl, type Tick } from './pace.ts';
 import { type PackedTexts, TextPacker } from './packed-texts.ts';
 import { type RowLists, rowListsOf } from './row-table.ts';
@@ -23,6 +24,8 @@ export interface SheetData {
   maxR: number;
   maxC: number;
   isTruncated: boolean;
+  /** Of each range of merged cells its first row and column, and its last. */
+  merges: Uint32Array;
   /** The part without its cells. */
   rest: string;
 }
@@ -41,6 +44,7 @@ export async function scanSheet(
   const tick = makeCtl();
   const cells = new CellListBuilder(Math.min(LIM.cells, Math.ceil(entry.size / BYTES_OF_CELL)));
   const scanner = new CellScanner(cells, shared, date1904);
+  const merges = new MergeScanner();
   const decoder = new TextDecoder();
   let rest = '';
   let place: 'before' | 'cells' | 'after' = 'before';
@@ -58,12 +62,20 @@ export async function scanSheet(
       if (isBehind() || (await passTo(tags, isBehind, tick))) place = 'after';
       from = tags.end;
     }
-    if (place !== 'cells') rest += decoder.decode(bytes.subarray(from));
+    if (place !== 'cells') rest += await merges.takeFrom(bytes.subarray(from), tick);
     if (rest.length > LIM.small) throw new ZipError('tooBig', entry.name);
   }
   cells.finish();
   const { maxR, maxC, isTruncated } = scanner;
-  return { cells, rows: rowListsOf(scanner.rowMeta), maxR, maxC, isTruncated, rest };
+  return {
+    cells,
+    rows: rowListsOf(scanner.rowMeta),
+    maxR,
+    maxC,
+    isTruncated,
+    merges: merges.list,
+    rest,
+  };
 }
 
 async function passTo(tags: TagScanner, isThere: () => boolean, tick: Tick): Promise<boolean> {

@@ -1,7 +1,7 @@
 import { find, kid, parseLongTree, type XmlElement } from '../../../shared/office/xml-tree.ts';
 import { performance } from '../../../shared/web.ts';
-import type { Sheet } from '../types.ts';
-import { readComments, readLinks, readMerges, readTable, readValidations } from './attached.ts';
+import type { Range, Sheet } from '../types.ts';
+import { readComments, readLinks, readTable, readValidations } from './attached.ts';
 import type { OpenBook } from './book.ts';
 import { CellListBuilder } from './cell-lists.ts';
 import { CellTable } from './cell-table.ts';
@@ -10,7 +10,7 @@ import { loadChartsheet, loadDrawing } from './drawings.ts';
 import { readFrame, readView } from './frame.ts';
 import { readLargePart } from './large-part.ts';
 import { XrError } from './limits.ts';
-import { makeCtl } from './pace.ts';
+import { makeCtl, type Tick } from './pace.ts';
 import type { Relationship } from './package.ts';
 import { DisjointRanges } from './range-index.ts';
 import { decodeRange } from './references.ts';
@@ -41,7 +41,7 @@ export async function loadSheet(book: OpenBook, index: number): Promise<Sheet> {
   const worksheet = find(tree, 'worksheet') ?? tree;
   const rels = await book.pkg.rels(path);
   readFrame(worksheet, sheet);
-  sheet.merges = await readMerges(worksheet, tick);
+  sheet.merges = await mergesOf(data.merges, tick);
   sheet.links = readLinks(worksheet, rels);
   sheet.dv = readValidations(worksheet);
   sheet.autoFilter = decodeRange(kid(worksheet, 'autoFilter')?.a.get('ref') ?? '');
@@ -49,6 +49,15 @@ export async function loadSheet(book: OpenBook, index: number): Promise<Sheet> {
   sheet.cf = readConditionalFormats(worksheet, sheet, book);
   sheet.parseMs = performance.now() - start;
   return sheet;
+}
+
+async function mergesOf(list: Uint32Array, tick: Tick): Promise<DisjointRanges<Range>> {
+  const merges = new DisjointRanges<Range>();
+  for (let at = 0; at < list.length; at += 4) {
+    merges.add({ r0: list[at]!, c0: list[at + 1]!, r1: list[at + 2]!, c1: list[at + 3]! });
+    if (at % 16_384 === 0) await tick();
+  }
+  return merges;
 }
 
 const emptySheet = (book: OpenBook, index: number): Sheet => ({

@@ -4,6 +4,7 @@ import { workbook } from '../../../../test/kit/workbook.ts';
 import { openBook } from './book.ts';
 import { autoRowHeights, colWidthPx, sheetGeom } from './geometry.ts';
 import { overflowSpan } from './overflow.ts';
+import { makeCtl } from './pace.ts';
 
 const open = async (sheet: string, styles = '') => {
   const book = await openBook(await workbook({ sheet, styles }));
@@ -53,9 +54,9 @@ test('rows grow with large letters, unless the file says how tall they are', asy
   const rows =
     '<sheetData><row><c s="1"><v>1</v></c></row><row ht="15"><c s="1"><v>1</v></c></row><row><c s="1"/></row><row><c><v>1</v></c></row></sheetData>';
   const { book, sheet } = await open(rows, styles);
-  assert.deepEqual([...autoRowHeights(sheet, book)], [[0, 27.25]]);
+  assert.deepEqual([...(await autoRowHeights(sheet, book, makeCtl()))], [[0, 27.25]]);
   const fixed = await open(`<sheetFormatPr customHeight="1"/>${rows}`, styles);
-  assert.equal(autoRowHeights(fixed.sheet, fixed.book).size, 0);
+  assert.equal((await autoRowHeights(fixed.sheet, fixed.book, makeCtl())).size, 0);
 });
 
 test('a text covers the empty cells beside it', () => {

@@ -1,4 +1,5 @@
 import type { Book, Geometry, Sheet } from '../types.ts';
+import type { Tick } from './pace.ts';
 import { COLS, ROWS } from './references.ts';
 
 const ptToPx = (points: number): number => Math.round((points * 96) / 72);
@@ -85,13 +86,14 @@ function edges(count: number, usual: number, change: (sizes: Float64Array) => vo
 const MOST_ROWS = 200_000;
 
 /** Rows without a height of their own that hold larger letters than usual. */
-export function autoRowHeights(sheet: Sheet, book: Book): RowHeights {
+export async function autoRowHeights(sheet: Sheet, book: Book, tick: Tick): Promise<RowHeights> {
   const heights = new Map<number, number>();
   if (sheet.fmtPr.customHeight) return heights;
   const usual = book.env.defaultFont.sz + 0.5;
   const sizes: number[] = [0];
   const { cells } = sheet;
   for (let r = 0, rows = 0; r <= sheet.maxR && rows < MOST_ROWS; r++) {
+    if (r % 1024 === 0) await tick();
     const end = cells.end(r);
     let at = cells.from(r, 0);
     if (at === end || sheet.rowMeta.get(r)?.ht !== undefined) continue;

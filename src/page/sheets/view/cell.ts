@@ -5,14 +5,20 @@ import { drawContent, marginOf, type Own } from './content.ts';
 import { stronger } from './looks.ts';
 import { type Shown, wholeCell } from './shown.ts';
 
-/** Where a cell is drawn: the place of the sheet that is 0, and the columns that its text may reach. */
+/** What a cell is drawn on. */
 export interface Ground {
+  /** The place of the sheet that is 0. */
   x: number;
-  y: number;
+  /** The columns that its text may reach. */
   span: Range;
+  /** Letters have it, and are black, unless something else is said. */
+  font: string;
 }
 
-/** The cell, or all that is merged with it, whose first one it is. Null when the empty grid says as much. */
+/**
+ * The cell in its row, or all that is merged with it, whose first one it is. Null when the empty grid says as much. Each
+ * further element or rule costs time, and hundreds of cells are drawn at once.
+ */
 export function drawCell(shown: Shown, r: number, c: number, ground: Ground): Html | null {
   const { sheet, looks, plan } = shown;
   const at = sheet.cells.find(r, c);
@@ -39,16 +45,6 @@ export function drawCell(shown: Shown, r: number, c: number, ground: Ground): Ht
   const [dl, dt] = [edges.l ? 1 : 0, edges.t ? 1 : 0];
   const fill = condition?.scale ?? condition?.fill ?? style.fill ?? table?.fill;
   const { d: diagonal, du, dd } = looks.borders(r, c);
-  const look = [
-    // What lies on the fill lies under the text.
-    (diagonal || condition?.bar) && 'isolation:isolate',
-    `inset-inline-start:${box.x - ground.x - dl}px;top:${box.y - ground.y - dt}px`,
-    `width:${box.width + dl}px;height:${box.height + dt}px`,
-    fill && `background:${typeof fill === 'string' ? fill : (fill.css ?? fill.bg)}`,
-    ...(['l', 'r', 't', 'b'] as const).map(
-      side => edges[side] && `${SIDES[side]}:${width(edges[side])}px ${edges[side].css} ${edges[side].color}`,
-    ),
-  ];
   const own: Own = {
     r,
     c,
@@ -65,15 +61,28 @@ export function drawCell(shown: Shown, r: number, c: number, ground: Ground): Ht
     endEdge: width(edges.r),
     bottomEdge: width(edges.b),
   };
+  const background = [
+    condition?.bar && dataBar(condition.bar, own, sheet.view.rightToLeft, plan.zoom),
+    typeof fill === 'string' ? fill : (fill?.css ?? fill?.bg),
+  ].filter(Boolean);
+  const look = [
+    // What lies on the fill lies under the text.
+    diagonal && 'isolation:isolate',
+    `inset-inline-start:${box.x - ground.x - dl}px`,
+    dt && `top:${-dt}px`,
+    `width:${box.width + dl}px;height:${box.height + dt}px`,
+    background.length > 0 && `background:${background.join()}`,
+    ...(['l', 'r', 't', 'b'] as const).map(
+      side => edges[side] && `${SIDES[side]}:${width(edges[side])}px ${edges[side].css} ${edges[side].color}`,
+    ),
+  ];
   const content = hasText || condition?.icon ? drawContent(shown, own, ground) : null;
   const link = sheet.links.get(cellKey(r, c));
   const title = link && [link.tooltip, link.target || link.location].filter(Boolean).join('\n');
   const classes = ['xr-c', content?.classes, typed !== undefined && 'xr-ed', link && 'xr-link'];
   return html`<div class="${classes.filter(Boolean).join(' ')}" style="${[...look, ...(content?.look ?? [])].filter(Boolean).join(';')}"${
     title && html` title="${title}"`
-  }>${diagonals({ d: diagonal, du, dd }, plan.zoom)}${condition?.bar && dataBar(condition.bar, own, plan.zoom)}${
-    content?.markup
-  }${comment && commentMark(edges.r, plan.zoom)}${hasFilter && filterButton(plan.zoom)}</div>`;
+  }>${diagonals({ d: diagonal, du, dd }, plan.zoom)}${content?.markup}${comment && commentMark(edges.r, plan.zoom)}${hasFilter && filterButton(plan.zoom)}</div>`;
 }
 
 const isFilterHead = (filter: Range | null, r: number, c: number) =>
@@ -114,10 +123,18 @@ function diagonals({ d, du, dd }: Border, zoom: number): Html | false {
   return html`<svg class="xr-dg">${du && line('100%', '0')}${dd && line('0', '100%')}</svg>`;
 }
 
-function dataBar({ pct, color }: NonNullable<ConditionalLook['bar']>, own: Own, zoom: number): Html {
+function dataBar(
+  { pct, color }: NonNullable<ConditionalLook['bar']>,
+  own: Own,
+  isBackwards: boolean,
+  zoom: number,
+) {
   const p = marginOf(zoom);
-  const width = Math.max(0, pct * (own.width - 1 - 2 * p));
-  return html`<div class="xr-bar" style="inset-inline-start:${own.left + p}px;top:${own.top + p}px;width:${width}px;height:${Math.max(0, own.height - 1 - 2 * p)}px;--bar:${color}"></div>`;
+  const width = Math.max(0, Math.round(pct * (own.width - 1 - 2 * p)));
+  const height = Math.max(0, own.height - 1 - 2 * p);
+  const [start, end] = isBackwards ? ['right', 'left'] : ['left', 'right'];
+  const colors = `linear-gradient(to ${end},${color},color-mix(in srgb,${color} 30%,#fff))`;
+  return `${colors} ${start} ${own.left + p}px top ${own.top + p}px/${width}px ${height}px no-repeat`;
 }
 
 const commentMark = (edge: BorderSide | undefined, zoom: number) =>

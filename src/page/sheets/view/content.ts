@@ -35,6 +35,17 @@ export const marginOf = (zoom: number) => Math.max(1, Math.round(2 * zoom));
 
 type Align = 'left' | 'right' | 'center';
 
+/** In one line, letters are this much higher than their size. */
+const LINE = 1.2;
+const BLACK = '#000000';
+
+/** The letters of most cells. The others say how theirs differ. */
+export function usualFont({ book, plan }: Shown): string {
+  const { name, sz } = book.env.defaultFont;
+  return cssFont({ name, b: false, i: false }, pointsToPx(sz) * plan.zoom);
+}
+export const fontLook = (font: string): string => `font:${font.replace('px ', `px/${LINE} `)}`;
+
 /** The text of a cell, with the sign that a condition puts before it. */
 export function drawContent(shown: Shown, own: Own, ground: Ground) {
   const { zoom } = shown.plan;
@@ -67,6 +78,8 @@ export function drawContent(shown: Shown, own: Own, ground: Ground) {
   const along = align === 'center' || !isBackwards ? align : align === 'left' ? 'right' : 'left';
   let spill = { l: 0, r: 0 };
   let size = px;
+  const isHigh = wraps || px * LINE > own.height - own.top - own.bottomEdge;
+  let isLong = false;
   if (found.value !== null && !style.shrink && !style.rot)
     text = fitting(text, found.value, condition?.numFmt ?? style.fmt, css, room);
   else if (!wraps && !style.rot) {
@@ -74,13 +87,16 @@ export function drawContent(shown: Shown, own: Own, ground: Ground) {
     if (style.shrink) {
       if (needed > room && room > 4) size = Math.max(1, (px * room) / needed);
     } else if (style.h === 'fill') text = text.repeat(Math.max(1, Math.floor(room / (needed || room))));
-    else if (found.kind !== 'number' && !own.isMerged && needed > room)
-      spill = overflowSpan(own.c, along, needed + 2 * p + indent + 1, {
-        width: k => (k === own.c ? own.width : shown.plan.width(k)),
-        empty: k => isSpillable(shown, own.r, k),
-        minC: ground.span.c0,
-        maxC: ground.span.c1,
-      });
+    else if (needed > room) {
+      isLong = true;
+      if (found.kind !== 'number' && !own.isMerged)
+        spill = overflowSpan(own.c, along, needed + 2 * p + indent + 1, {
+          width: k => (k === own.c ? own.width : shown.plan.width(k)),
+          empty: k => isSpillable(shown, own.r, k),
+          minC: ground.span.c0,
+          maxC: ground.span.c1,
+        });
+    }
   }
   const isWide = spill.l + spill.r > 0;
 
@@ -93,36 +109,39 @@ export function drawContent(shown: Shown, own: Own, ground: Ground) {
     u: condition?.font?.u ?? font.u,
     strike: condition?.font?.strike ?? font.strike,
   });
-  const color = condition?.font?.color ?? found.color ?? font.color ?? own.color ?? '#000000';
+  const color = condition?.font?.color ?? found.color ?? font.color ?? own.color ?? BLACK;
+  const ownFont = size === px ? css : cssFont(look, size);
   const letters = [
-    `font:${cssFont(look, size).replace('px ', 'px/1.2 ')};color:${color}`,
+    ownFont !== ground.font && fontLook(ownFont),
+    color !== BLACK && `color:${color}`,
     wraps && `text-align:${isSpread ? 'justify' : align}`,
     !runs && lines,
   ];
-  const upright = `justify-content:${style.rot ? 'center' : (UPRIGHT[style.v] ?? 'end')}`;
-  const side = wraps ? 'stretch' : SIDES[along];
-  // Most cells hold their text by themselves: fewer elements are drawn sooner.
+  const upright = style.rot ? 'center' : (UPRIGHT[style.v] ?? 'end');
+  const inBox = `justify-content:${upright};align-items:${wraps ? 'stretch' : SIDES[along]}`;
+  // Most cells hold their text by themselves, and it ends where they do.
   if (!isWide && !style.rot && !runs && !isBackwards && !BACKWARDS.test(text)) {
     const padding = [own.top, 1 - own.bottomEdge, behind + 1 - own.endEdge, before + own.left];
     const [top, bottom, end, start] = padding.map(side => Math.max(0, side));
-    const inside = [`padding:${top}px ${end}px ${bottom}px ${start}px`, upright, `align-items:${side}`];
+    const inside = `padding:${top}px ${end}px ${bottom}px ${start}px`;
+    const isBox = isHigh || (isLong && along !== 'left');
+    const classes = ['xr-x', (isHigh || isLong) && 'xr-cut', isBox && 'xr-box', wraps && 'xr-w'];
     return {
       markup: html`${icon}${text}`,
-      look: [...inside, ...letters],
-      classes: wraps ? 'xr-x xr-w' : 'xr-x',
+      look: [inside, isBox ? inBox : `align-content:${upright};text-align:${along}`, ...letters],
+      classes: classes.filter(Boolean).join(' '),
     };
   }
   const place = [
     `inset-inline-start:${own.left - spill.l}px;top:${own.top}px`,
     `width:${own.width + spill.l + spill.r - 1}px;height:${Math.max(0, own.height - 1)}px`,
-    `padding-inline:${before}px ${behind}px;align-items:${side}`,
-    upright,
+    `padding-inline:${before}px ${behind}px;${inBox}`,
     isWide && !coversFill(shown, own, spill) && `background:${paper(spill.l, own.width, isBackwards)}`,
   ];
   const content = runs ? drawRuns(runs, { font, lines, zoom, wraps }) : text;
   if (style.rot) letters.push(rotation(style.rot));
   return {
-    markup: html`${icon}<div class="xr-x xr-t ${wraps && 'xr-w'}" style="${styleOf(place)}"><div style="${styleOf(letters)}">${content}</div></div>`,
+    markup: html`${icon}<div class="xr-x xr-cut xr-box xr-t ${wraps && 'xr-w'}" style="${styleOf(place)}"><div style="${styleOf(letters)}">${content}</div></div>`,
     look: [],
     classes: isWide ? 'xr-ov' : '',
   };

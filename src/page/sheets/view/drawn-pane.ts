@@ -3,6 +3,7 @@ import { append, render } from '../../ui/render.ts';
 import { COLS, cellKey } from '../reader/references.ts';
 import { CELL, type Drawing, type Range } from '../types.ts';
 import { drawCell } from './cell.ts';
+import { fontLook, usualFont } from './content.ts';
 import { drawObject, placeObjects } from './objects.ts';
 import { isHidden, type Pane, rollsX, rollsY } from './plan.ts';
 import type { Shown } from './shown.ts';
@@ -34,6 +35,8 @@ export class DrawnPane {
   private readonly cells: HTMLElement;
   private readonly objects: HTMLElement;
   readonly marks: HTMLElement;
+  /** That of cells which don't say another one. */
+  private font = '';
   /** Null for a cell that needs no element. */
   private drawn = new Map<number, Element | null>();
   private objectsDrawn = new Map<Drawing, Element>();
@@ -88,7 +91,8 @@ export class DrawnPane {
       if (key >= cellKey(r0, 0) && key < cellKey(r1 + 1, 0)) this.forget(key);
   }
   private forget(key: number) {
-    this.drawn.get(key)?.remove();
+    const element = this.drawn.get(key);
+    if (element) removeCell(element);
     this.drawn.delete(key);
   }
 
@@ -128,45 +132,68 @@ export class DrawnPane {
 
   private drawCells(shown: Shown, range: Range) {
     const wanted = new Map<number, Element | null>();
-    const fresh: { key: number; markup: Html }[] = [];
-    const ground = { ...this.origin, span: this.pane.span };
-    let isAllNew = true;
+    /** By row. */
+    const fresh = new Map<number, { keys: number[]; cells: Html[] }>();
+    const font = usualFont(shown);
+    if (font !== this.font) this.cells.style.cssText = fontLook(font);
+    this.font = font;
+    const ground = { x: this.origin.x, span: this.pane.span, font };
+    const keptRows = new Set<number>();
     for (const key of cellsFor(shown, range, this.pane.span)) {
       if (wanted.has(key)) continue;
       const known = this.drawn.get(key);
+      const r = Math.floor(key / COLS);
       wanted.set(key, known ?? null);
-      if (known) isAllNew = false;
+      if (known) keptRows.add(r);
       if (known !== undefined) continue;
-      const markup = drawCell(shown, Math.floor(key / COLS), key % COLS, ground);
+      const markup = drawCell(shown, r, key % COLS, ground);
       if (shown.looks.conditional?.isUnfinished) this.late.add(key);
-      if (markup) fresh.push({ key, markup });
+      if (!markup) continue;
+      const row = fresh.get(r) ?? { keys: [], cells: [] };
+      fresh.set(r, row);
+      row.keys.push(key);
+      row.cells.push(markup);
     }
-    if (isAllNew) this.cells.replaceChildren();
-    else for (const [key, element] of this.drawn) if (element && !wanted.has(key)) element.remove();
-    append(this.cells, html`${fresh.map(({ markup }) => markup)}`);
-    let element = this.cells.lastElementChild;
-    for (const { key } of fresh.reverse()) {
-      wanted.set(key, element);
-      element = element!.previousElementSibling;
+    if (!keptRows.size) this.cells.replaceChildren();
+    else
+      for (const [key, element] of this.drawn)
+        if (element && !keptRows.has(Math.floor(key / COLS))) element.parentElement!.remove();
+        else if (element && !wanted.has(key)) removeCell(element);
+    // Cells that say nothing of their row are alike all the way down a column, and browsers read such a look only once.
+    const rows = [...fresh].map(
+      ([r, { cells }]) =>
+        html`<div class="xr-row" style="top:${shown.plan.y(r) - this.origin.y}px">${cells}</div>`,
+    );
+    append(this.cells, html`${rows}`);
+    let row = this.cells.lastElementChild;
+    for (const { keys } of [...fresh.values()].reverse()) {
+      let element = row!.firstElementChild;
+      for (const key of keys) {
+        wanted.set(key, element);
+        element = element!.nextElementSibling;
+      }
+      row = row!.previousElementSibling;
     }
     this.drawn = wanted;
   }
 
-  /** Each column has a line at its end and each row one below it. */
-  private drawLines({ sheet, plan }: Shown, { r0, c0, r1, c1 }: Range) {
-    const { x, y } = this.origin;
+  /**
+   * Each column has a line at its end and each row one below it. They lie in a box that moves, so that a page further
+   * they are mostly the same.
+   */
+  private drawLines({ sheet, plan }: Shown, range: Range) {
+    const { r0, c0, r1, c1 } = range;
     const list: Html[] = [];
+    const area = plan.box(range);
     const line = (left: number, top: number, width: number, height: number) =>
       list.push(
         html`<i style="inset-inline-start:${left}px;top:${top}px;width:${width}px;height:${height}px"></i>`,
       );
     if (sheet.view.grid) {
-      const area = plan.box({ r0, c0, r1, c1 });
-      for (let c = c0; c <= c1; c++)
-        if (plan.width(c)) line(plan.x(c + 1) - x - 1, area.y - y, 1, area.height);
-      for (let r = r0; r <= r1; r++)
-        if (plan.height(r)) line(area.x - x, plan.y(r + 1) - y - 1, area.width, 1);
+      for (let c = c0; c <= c1; c++) if (plan.width(c)) line(plan.x(c + 1) - area.x - 1, 0, 1, area.height);
+      for (let r = r0; r <= r1; r++) if (plan.height(r)) line(0, plan.y(r + 1) - area.y - 1, area.width, 1);
     }
+    this.lines.style.cssText = `inset-inline-start:${area.x - this.origin.x}px;top:${area.y - this.origin.y}px`;
     render(this.lines, html`${list}`);
   }
 
@@ -195,6 +222,12 @@ export class DrawnPane {
       }
     }
   }
+}
+
+function removeCell(element: Element) {
+  const row = element.parentElement!;
+  element.remove();
+  if (!row.firstElementChild) row.remove();
 }
 
 /** The lines of a cell are also those of its neighbours. */

@@ -26,7 +26,9 @@ export const cssFont = (font: Pick<CellStyle['font'], 'name' | 'b' | 'i'>, px: n
   `${font.i ? 'italic ' : ''}${font.b ? 'bold ' : ''}${px.toFixed(2)}px ${family(font.name)}`;
 
 const MOST_KEPT = 60_000;
-const widths = new Map<string, number>();
+/** By font, then by text. */
+const widths = new Map<string, Map<string, number>>();
+let kept = 0;
 let context: CanvasRenderingContext2D | undefined;
 
 export type Measure = (font: string, text: string) => number;
@@ -37,19 +39,25 @@ const NUMBER = /^[\d.,:%/ -]{2,}$/;
 /** The width of a text in pixels. */
 export const measure: Measure = (font, text) => {
   if (!text) return 0;
-  if (NUMBER.test(text)) {
-    let sum = 0;
-    for (const sign of text) sum += measure(font, sign);
-    return sum;
-  }
-  const key = `${font}\u0001${text}`;
-  let width = widths.get(key);
+  const known = widths.get(font) ?? new Map<string, number>();
+  widths.set(font, known);
+  if (!NUMBER.test(text)) return widthOf(known, font, text);
+  let sum = 0;
+  for (const sign of text) sum += widthOf(known, font, sign);
+  return sum;
+};
+
+function widthOf(known: Map<string, number>, font: string, text: string): number {
+  let width = known.get(text);
   if (width === undefined) {
     context ??= document.createElement('canvas').getContext('2d')!;
     context.font = font;
     width = context.measureText(text).width;
-    if (widths.size >= MOST_KEPT) widths.clear();
-    widths.set(key, width);
+    if (++kept > MOST_KEPT) {
+      for (const others of widths.values()) others.clear();
+      kept = 0;
+    }
+    known.set(text, width);
   }
   return width;
-};
+}

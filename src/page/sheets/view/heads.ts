@@ -43,38 +43,42 @@ export class Heads {
     const frozenColumns = corner.range ? corner : left;
     const frozenRows = corner.range ? corner : top;
     const { strips } = this;
-    // The strips move with the layers beside them.
+    // The strips move with the layers beside them. They begin with what is drawn, so that a page further only numbers differ.
     const move = (strip: HTMLElement, x: number, y: number) => {
       (strip.firstElementChild as HTMLElement).style.transform =
         `translate(${isBackwards ? -x : x}px,${y}px)`;
     };
+    const startX = ({ range }: DrawnPane) => plan.x(range?.c0 ?? 0);
+    const startY = ({ range }: DrawnPane) => plan.y(range?.r0 ?? 0);
     const key = JSON.stringify([
       selected,
-      ...[columns, rows, frozenColumns, frozenRows].map(({ range, origin }) => [range, origin]),
+      ...[columns, rows, frozenColumns, frozenRows].map(({ range }) => range),
     ]);
-    move(strips.columns, columns.shift.x, 0);
-    move(strips.rows, 0, rows.shift.y);
+    move(strips.columns, columns.shift.x + startX(columns) - columns.origin.x, 0);
+    move(strips.rows, 0, rows.shift.y + startY(rows) - rows.origin.y);
     if (key === this.known) return;
     this.known = key;
 
     const head = (text: string | number, place: string, isSelected: boolean, isWhole: boolean): Html =>
       html`<div class="xr-h ${isSelected && 'xr-hs'} ${isSelected && isWhole && 'xr-ha'}" style="${place}">${text}</div>`;
-    const columnHeads = ({ range, origin }: DrawnPane) => {
+    const columnHeads = (pane: DrawnPane) => {
+      const { range } = pane;
       const list: Html[] = [];
       const isWhole = selected.r0 === 0 && selected.r1 >= plan.R - 1;
       for (let c = range?.c0 ?? 0; c <= (range?.c1 ?? -1); c++)
         if (plan.width(c)) {
-          const place = `inset-inline-start:${plan.x(c) - origin.x}px;width:${plan.width(c)}px`;
+          const place = `inset-inline-start:${plan.x(c) - startX(pane)}px;width:${plan.width(c)}px`;
           list.push(head(colName(c), place, c >= selected.c0 && c <= selected.c1, isWhole));
         }
       return html`${list}`;
     };
-    const rowHeads = ({ range, origin }: DrawnPane) => {
+    const rowHeads = (pane: DrawnPane) => {
+      const { range } = pane;
       const list: Html[] = [];
       const isWhole = selected.c0 === 0 && selected.c1 >= plan.C - 1;
       for (let r = range?.r0 ?? 0; r <= (range?.r1 ?? -1); r++)
         if (plan.height(r)) {
-          const place = `top:${plan.y(r) - origin.y}px;height:${plan.height(r)}px`;
+          const place = `top:${plan.y(r) - startY(pane)}px;height:${plan.height(r)}px`;
           list.push(head(r + 1, place, r >= selected.r0 && r <= selected.r1, isWhole));
         }
       return html`${list}`;

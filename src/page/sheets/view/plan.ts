@@ -84,11 +84,15 @@ function lastUpTo(edges: Float64Array, place: number, count: number): number {
   return low;
 }
 
-/** Hidden ones begin where the next one does. */
-const before = (edges: Float64Array, index: number) =>
-  edges[index]! > 0 ? lastUpTo(edges, edges[index]! - 0.001, index) : -1;
-const behind = (edges: Float64Array, index: number, count: number) =>
-  index + 1 < count ? lastUpTo(edges, edges[index + 1]!, count) : count;
+/** Hidden ones begin where the next one does. Few are, so it's mostly the next one. */
+function before(edges: Float64Array, index: number): number {
+  if (!(edges[index]! > 0)) return -1;
+  return edges[index - 1]! < edges[index]! ? index - 1 : lastUpTo(edges, edges[index]! - 0.001, index);
+}
+function behind(edges: Float64Array, index: number, count: number): number {
+  if (index + 1 >= count) return count;
+  return edges[index + 1]! < edges[index + 2]! ? index + 1 : lastUpTo(edges, edges[index + 1]!, count);
+}
 
 /** Rows and columns behind the content. While cells are edited, there is more room to go on. */
 const extraOf = (isEditing: boolean) => (isEditing ? { extraR: 60, extraC: 12 } : { extraR: 40, extraC: 8 });

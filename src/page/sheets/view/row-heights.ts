@@ -18,8 +18,7 @@ export async function rowHeights(
   measure: Measure,
   tick: Tick,
 ): Promise<RowHeights> {
-  const heights = new Map(autoRowHeights(sheet, book));
-  await tick();
+  const heights = new Map(await autoRowHeights(sheet, book, tick));
   if (sheet.fmtPr.customHeight) return heights;
   const { cells, merges } = sheet;
   const widthOf = columnWidths(sheet, digitWidth(book));

@@ -25,7 +25,8 @@ export class ConditionalFormats {
   private readonly known = new Map<number, ConditionalLook | null>();
   private area: Range = { r0: 0, c0: 0, r1: -1, c1: -1 };
   private near: Near[] = [];
-  private start = 0;
+  /** Milliseconds of this redraw; drawing itself doesn't count. */
+  private spent = 0;
 
   constructor(sheet: Sheet) {
     this.values = new SheetValues(sheet.cells, sheet);
@@ -46,7 +47,7 @@ export class ConditionalFormats {
     this.near = this.rules
       .map(({ on, ranges }) => ({ on, ranges: ranges.filter(range => touches(range, area)) }))
       .filter(({ ranges }) => ranges.length);
-    this.start = 0;
+    this.spent = 0;
     this.isUnfinished = false;
   }
 
@@ -56,7 +57,9 @@ export class ConditionalFormats {
     const key = cellKey(r, c);
     const known = this.known.get(key);
     if (known !== undefined) return known;
-    const look = this.isLate() ? undefined : this.evalCF(rules, r, c);
+    const start = performance.now();
+    const look = this.spent > REDRAW_MS ? undefined : this.evalCF(rules, r, c, start - this.spent);
+    this.spent += performance.now() - start;
     if (look === undefined) {
       this.isUnfinished = true;
       return null;
@@ -66,23 +69,17 @@ export class ConditionalFormats {
     return look;
   }
 
-  /** The time runs from the first question on, so that each redraw comes further than the one before. */
-  private isLate(): boolean {
-    this.start ||= performance.now();
-    return performance.now() - this.start > REDRAW_MS;
-  }
-
   /**
    * The first rule that says something about a font, a fill and so on decides it. Undefined when there's no time left to
-   * prepare a rule.
+   * prepare a rule. Each redraw prepares at least one.
    */
-  private evalCF(rules: Near[], r: number, c: number): ConditionalLook | null | undefined {
+  private evalCF(rules: Near[], r: number, c: number, since: number): ConditionalLook | null | undefined {
     const value = this.values.getV(r, c);
     let look: ConditionalLook = {};
     for (const { on, ranges } of rules) {
       if (on.isUseless || !ranges.some(range => inRange(range, r, c))) continue;
       if (!on.isPrepared) {
-        if (this.isLate()) return undefined;
+        if (performance.now() - since > REDRAW_MS) return undefined;
         on.prepare();
       }
       const { type, dxf, stop } = on.rule;

@@ -96,6 +96,14 @@ test('two colleagues', { skip: withoutBrowser || withoutNetwork }, async t => {
     await button(row(binh, 'Giao ban'), 'Tham gia').click();
     await button(row(an, 'Giao ban'), 'Tham gia (1)').waitFor();
     await binh.waitForFunction(async () => (await talvero.listReminders()).length === 1);
+
+    await button(an, 'Lịch').click();
+    await button(an, 'Danh sách').click();
+    await an.locator('.cal-row', { hasText: 'Giao ban' }).click();
+    await button(an, 'Không').click();
+    await button(row(binh, 'Giao ban'), 'Không (1)').waitFor();
+    await an.locator('.cal-title', { hasText: 'Giao ban' }).click();
+    await button(row(an, 'Giao ban'), 'Tham gia (1)').waitFor();
   });
 
   await t.test('find and forward what was said', async () => {

@@ -10,8 +10,11 @@ remember(
 const kept = { id: 'p1', date: '2026-10-20', type: 'note', title: 'Gọi An', chatId: null, done: false };
 remember('talvero-calendar-day-plan-v1', JSON.stringify([kept, { ...kept, title: '' }, null, 'x']));
 
-const { dayOf, weekOf, weeksOfMonth } = await import('./days.ts');
-const { view } = await import('./view.ts');
+const { dayOf, startOf, weekOf, weeksOfMonth } = await import('./days.ts');
+const { changeView, view } = await import('./view.ts');
+const { refreshEvents } = await import('./events.ts');
+const { calMonthBodyHtml } = await import('./grids.ts');
+const { calListBodyHtml } = await import('./event-rows.ts');
 const { addPlan, planOn } = await import('./plan.ts');
 const { calBirthdayPeople } = await import('./day-items.ts');
 const { state } = await import('../state.ts');
@@ -55,4 +58,33 @@ test('birthdays come back every year, the own one first', () => {
   const born = (y: number, m: number, d: number) => calBirthdayPeople({ y, m, d }).map(({ id }) => id);
   assert.deepEqual(born(2027, 3, 1), ['me', 'b']);
   assert.deepEqual([born(2027, 2, 28), born(2028, 2, 29)], [[], ['c']]);
+});
+
+test('a month shows what fits into its days, and how much more there is', async () => {
+  const at = (d: number, hour: number) => startOf({ y: 2026, m: 3, d }).setHours(hour);
+  const event = (d: number, hour: number, chatId: string, title: string) => ({
+    ...{ eventId: title, msgId: title, title, chatId, at: at(d, hour), createdBy: 'b', ts: 1 },
+  });
+  const events = [
+    ...[8, 9, 10].map(hour => event(1, hour, 'b', `Họp ${hour}`)), // a birthday, see above
+    ...[8, 9, 10].map(hour => event(2, hour, 'b', `Họp ${hour}`)),
+    event(3, 8, 'g1', 'Họp'), // of a hidden chat
+    event(3, 9, 'b', 'Ăn trưa'), // which is not searched for
+    event(3, 10, 'b', 'hop <b>'),
+    { ...event(4, 8, 'b', 'Họp'), at: 1e300 },
+  ];
+  Object.assign((globalThis as any).talvero, { getEvents: async () => events });
+  await refreshEvents();
+  changeView({ calSelected: { y: 2026, m: 3, d: 1 } });
+  const days = calMonthBodyHtml().text.split('data-day="').slice(1);
+  const shown = (day: string) => {
+    const cell = days.find(text => text.startsWith(day))!;
+    return [...cell.matchAll(/<\/b>([^<]+)<\/button>|cal-more">([^<]+)/g)].map(
+      ([, title, more]) => title ?? more,
+    );
+  };
+  assert.deepEqual(shown('2026-03-01'), ['Họp 8', '+2 more']);
+  assert.deepEqual(shown('2026-03-02'), ['Họp 8', 'Họp 9', '+1 more']);
+  assert.deepEqual(shown('2026-03-03'), ['hop &lt;b&gt;']);
+  assert.equal(calListBodyHtml().text.match(/cal-row/g)?.length, 7);
 });

@@ -1,6 +1,76 @@
 /** The events of every chat, with what else belongs to a day. */
-import { followEvents } from './events.ts';
+import { addScreen } from '../shell/modes.ts';
+import { messageChanged, state, stateChanged } from '../state.ts';
+import { refreshTasks } from '../tasks/all-tasks.ts';
+import { type Html, html } from '../ui/html.ts';
+import { everyFrame } from '../ui/on.ts';
+import { render } from '../ui/render.ts';
+import { calRefreshActivity } from './activity.ts';
+import { calEnsureChats } from './answers.ts';
+import { type Day, dayOf, isSameDay } from './days.ts';
+import { calDayBodyHtml, calListBodyHtml } from './event-rows.ts';
+import { followEvents, refreshEvents } from './events.ts';
+import { calMonthBodyHtml, calWeekBodyHtml } from './grids.ts';
+import { bindCalMain } from './input.ts';
+import { calSideHtml } from './side.ts';
+import { toolbarHtml } from './toolbar.ts';
+import { type CalMode, calEventsOn, calendarChanged, changeView, view } from './view.ts';
+import './calendar.css';
+import './side.css';
 
 export function setUpCalendar() {
+  const region = document.getElementById('calendarView')!;
+  render(
+    region,
+    html`<div id="calBar"></div><div id="calMain"><div id="calBody"></div><aside id="calSide"></aside></div>`,
+  );
+  bindCalMain(region);
   followEvents();
+  const redraw = everyFrame(renderCalendarView);
+  stateChanged.on(redraw);
+  calendarChanged.on(redraw);
+  messageChanged.on(() => state.railMode === 'calendar' && calRefreshActivity());
+  addScreen('calendar', {
+    show() {
+      void refreshEvents();
+      void refreshTasks();
+      counted = null;
+      renderCalendarView();
+    },
+  });
+}
+
+const BODIES: Record<CalMode, () => Html> = {
+  month: calMonthBodyHtml,
+  week: calWeekBodyHtml,
+  day: calDayBodyHtml,
+  list: calListBodyHtml,
+};
+
+/** The day whose activity was asked for. */
+let counted: Day | null = null;
+
+function renderCalendarView() {
+  if (state.railMode !== 'calendar') return;
+  followToday();
+  const { calMode, calSelected, calDetailsOpen } = view;
+  const side = document.getElementById('calSide')!;
+  render(document.getElementById('calBar')!, toolbarHtml());
+  render(document.getElementById('calBody')!, BODIES[calMode]());
+  side.hidden = !calDetailsOpen;
+  if (!calDetailsOpen) return;
+  render(side, calSideHtml());
+  void calEnsureChats(calEventsOn(calSelected));
+  if (counted && isSameDay(counted, calSelected)) return;
+  counted = calSelected;
+  void calRefreshActivity();
+}
+
+let today = dayOf(Date.now());
+
+/** Whoever looks at today still does so after midnight. */
+function followToday() {
+  const before = today;
+  today = dayOf(Date.now());
+  if (!isSameDay(before, today) && isSameDay(before, view.calSelected)) changeView({ calSelected: today });
 }

@@ -1,13 +1,13 @@
 /** The controls on message cards. Whatever can be pressed in the timeline stands in one table here. */
-import { eventStateOf } from '../../shared/messages/tallies.ts';
 import { setRail } from '../shell/modes.ts';
 import { API, activeChat, answerOf, type ChatRecord, findChat } from '../state.ts';
 import { copyText } from '../ui/copy.ts';
 import { on } from '../ui/on.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
+import { answerEvent } from './event-answers.ts';
 import { type FileAction, runFileAction } from './files.ts';
-import { messageById, messagesAbout, subjectMessage } from './log.ts';
+import { messageById, subjectMessage } from './log.ts';
 import { showSeenList, showUnseenDialog } from './menus/seen.ts';
 import { openChat } from './open.ts';
 import { sendReaction } from './reactions.ts';
@@ -32,7 +32,7 @@ const PRESSES: Record<string, Press> = {
   '[data-react-msg]': answering((chat, { reactMsg, emoji }, chip) =>
     sendReaction(chat.id, reactMsg!, emoji!, !chip.classList.contains('mine')),
   ),
-  '.event-rsvp-act': answering((chat, { event, status }) => answerEvent(chat, event!, status!)),
+  '.event-rsvp-act': answering((chat, { event, status }) => answer(chat, event!, status!)),
   '.task-act': answering((chat, { task, act }) => setTaskStatus(chat, task!, act!)),
   '.file-act': (_, { act }, button) => {
     const id = messageIdAt(button);
@@ -90,33 +90,18 @@ async function setTaskStatus(chat: ChatRecord, taskId: string, status: string) {
   if (task) refreshBubble(chat.id, task.id);
 }
 
-const REMIND_BEFORE_MS = 15 * 60_000;
-
-async function answerEvent(chat: ChatRecord, eventId: string, status: string) {
-  const wasGoing = eventStateOf(messagesAbout(chat, eventId), eventId).myStatus === 'going';
-  const answer = await answerOf(API.rsvpEvent(chat.id, eventId, status));
-  if (answer) chat.messages?.push(answer);
-  refreshEventBubble(chat, eventId);
-  if (answer && status === 'going' && !wasGoing) await remindOfEvent(chat, eventId);
-}
-
-/** Who says that they come is reminded, once per event. */
-async function remindOfEvent(chat: ChatRecord, eventId: string) {
+async function answer(chat: ChatRecord, eventId: string, status: string) {
   const message = subjectMessage(chat, eventId);
   if (message?.kind !== 'event') return;
-  const { at, title, place } = message.event;
-  const remindAt = at - REMIND_BEFORE_MS;
-  if (remindAt <= Date.now()) return;
-  const reminders = await answerOf(API.listReminders());
-  if (!reminders || reminders.some(reminder => reminder.msgId === message.id)) return;
-  const text = t('event.reminderText', { title: title.replace(/\n/g, ' ') }) + (place ? ` @ ${place}` : '');
-  await answerOf(API.addReminder({ at: remindAt, text, chatId: chat.id, msgId: message.id }));
+  await answerEvent(chat, { ...message.event, msgId: message.id }, status);
+  refreshEventBubble(chat, eventId);
 }
 
 /** Opens a chat and goes to one of its messages, loading older pages until it is there. */
 export async function openChatAtMessage(chatId: string, messageId: string) {
   const chat = findChat(chatId);
-  if (!chat || !(await setRail('chat'))) return;
+  const mode = chat?.kind === 'note' ? 'notes' : 'chat';
+  if (!chat || !(await setRail(mode, chat.kind === 'assistant'))) return;
   await openChat(chatId);
   await findMessage(chat, messageId);
 }

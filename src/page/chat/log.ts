@@ -73,13 +73,15 @@ const none: readonly StoredMessage[] = [];
 
 /** A loaded message by its id; nothing when the chat is missing or not loaded. */
 export const messageById = (
-  chat: ChatRecord | null | undefined,
+  chat: Pick<ChatRecord, 'messages'> | null | undefined,
   id: string | null | undefined,
 ): StoredMessage | undefined => (chat?.messages ? indexOf(chat.messages).byId.get(String(id)) : undefined);
 
 /** The loaded messages that refer to a message, task, poll or event, in list order. */
-export const messagesAbout = (chat: ChatRecord | undefined, id: string): readonly StoredMessage[] =>
-  (chat?.messages && indexOf(chat.messages).about.get(id)) ?? none;
+export const messagesAbout = (
+  chat: Pick<ChatRecord, 'messages'> | undefined,
+  id: string,
+): readonly StoredMessage[] => (chat?.messages && indexOf(chat.messages).about.get(id)) ?? none;
 
 /** The loaded message that brought a task, poll or event. */
 export const subjectMessage = (chat: ChatRecord | undefined, id: string): StoredMessage | undefined =>

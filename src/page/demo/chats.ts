@@ -1,6 +1,6 @@
 /** The demo's conversations: what the user sends is kept on the page, and a colleague answers now and then. */
-import { isNoteChat, SELF_CHAT_ID } from '../../shared/messages/chats.ts';
-import type { Message, MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
+import { ANNOUNCE_CHAT_ID, isLocalChat, isNoteChat, SELF_CHAT_ID } from '../../shared/messages/chats.ts';
+import { type Message, type MessageKind, type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
 import { notebookOf } from '../../shared/messages/notebook.ts';
 import { taskAfter } from '../../shared/messages/tasks.ts';
 import type { EventView, NoteSummary, PersonalNote, TaskView } from '../../shared/messages/views.ts';
@@ -87,14 +87,16 @@ export function chatAnswers(emit: Emit) {
     }));
 
   const events = (): EventView[] =>
-    ofKind('event').map(({ event, peerId, id, out, from, senderName, ts }) => ({
-      ...event,
-      chatId: peerId,
-      msgId: id,
-      createdBy: out ? 'me' : (from ?? peerId),
-      creatorName: senderName,
-      ts,
-    }));
+    ofKind('event')
+      .map(({ event, peerId, id, out, from, senderName, ts }) => ({
+        ...event,
+        chatId: peerId,
+        msgId: id,
+        createdBy: out ? 'me' : (from ?? peerId),
+        creatorName: senderName,
+        ts,
+      }))
+      .sort((a, b) => a.at - b.at);
 
   const listNotes = (): NoteSummary[] =>
     [...notes.values()].map(note => {
@@ -259,7 +261,17 @@ export function chatAnswers(emit: Emit) {
       add(chatId, 'event', event.title, { event: { ...event, eventId: newId() } }),
     rsvpEvent: (chatId, eventId, status) => add(chatId, 'event-rsvp', '', { eventRsvp: { eventId, status } }),
     getEvents: events,
-    getDailyActivity: () => ({ chats: 0, messages: 0, calls: 0 }),
+    getDailyActivity: (start, end) => {
+      const told = log.filter(
+        ({ peerId, ts }) => ts >= start && ts < end && !isLocalChat(peerId) && peerId !== ANNOUNCE_CHAT_ID,
+      );
+      const counted = told.filter(message => !message.deleted && traitsOf(message).isActivity);
+      return {
+        chats: new Set(counted.map(({ peerId }) => peerId)).size,
+        messages: counted.length,
+        calls: counted.filter(({ kind }) => kind === 'call-log').length,
+      };
+    },
     postAnnouncement: text => add('announce', 'announce', text, { announce: { announceId: newId(), text } }),
     markAnnounceRead: () => undefined,
     getNote: chatId => notebookOf(chatId, of(chatId), Date.now()),

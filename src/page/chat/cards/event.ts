@@ -1,11 +1,11 @@
 import { type Message, RSVP_STATUSES } from '../../../shared/messages/kinds.ts';
-import { eventStateOf } from '../../../shared/messages/tallies.ts';
+import type { EventState } from '../../../shared/messages/tallies.ts';
 import { findChat } from '../../state.ts';
 import { fmtDateTime } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { currentLocale, t } from '../../ui/texts.ts';
-import { messagesAbout } from '../log.ts';
+import { answersTo } from '../event-answers.ts';
 import { isClosed, slipFoot, slipHead } from './parts.ts';
 
 const ANSWERS = { going: 'event.rsvpGoing', maybe: 'event.rsvpMaybe', no: 'event.rsvpNo' } as const;
@@ -20,17 +20,21 @@ function leaf(ts: number): Html {
   return html`<span class="event-leaf" aria-hidden="true"><i>${month}</i>${date.getDate()}</span>`;
 }
 
-export function eventCardHtml(message: Message<'event'>, meta: Html): Html {
-  const { eventId, title, at, place } = message.event;
-  const { counts, myStatus } = eventStateOf(messagesAbout(findChat(message.peerId), eventId), eventId);
-  const facts = html`<span>${icon('clock', 14)}${fmtDateTime(at)}</span>${
-    typeof place === 'string' && place && html`<span>${icon('map-pin', 14)}${place}</span>`
-  }`;
-  const answers = RSVP_STATUSES.map(status => {
+/** The buttons to answer an event with, and how many have chosen each. */
+export function answerButtons(eventId: string, { counts, myStatus }: EventState, isClosed = false): Html[] {
+  return RSVP_STATUSES.map(status => {
     const isMine = status === myStatus;
-    return html`<button class="button small ${isMine && 'soft'} event-rsvp-act" data-event="${eventId}" data-status="${status}" aria-pressed="${String(isMine)}" ${isClosed(message) && 'disabled'}>${
+    return html`<button class="button small ${isMine && 'soft'} event-rsvp-act" data-event="${eventId}" data-status="${status}" aria-pressed="${String(isMine)}" ${isClosed && 'disabled'}>${
       isMine && icon('check', 16)
     }${t(ANSWERS[status])}${counts[status] > 0 && ` (${counts[status]})`}</button>`;
   });
-  return html`${slipHead(leaf(at), title, facts)}${slipFoot(html`${answers}${meta}`)}`;
+}
+
+export function eventCardHtml(message: Message<'event'>, meta: Html): Html {
+  const { eventId, title, at, place } = message.event;
+  const facts = html`<span>${icon('clock', 14)}${fmtDateTime(at)}</span>${
+    typeof place === 'string' && place && html`<span>${icon('map-pin', 14)}${place}</span>`
+  }`;
+  const answers = answersTo(findChat(message.peerId), eventId);
+  return html`${slipHead(leaf(at), title, facts)}${slipFoot(html`${answerButtons(eventId, answers, isClosed(message))}${meta}`)}`;
 }

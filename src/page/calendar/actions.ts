@@ -1,0 +1,88 @@
+/** What can be done in the calendar, by click, key or menu. */
+import { openChatAtMessage } from '../chat/actions.ts';
+import { openEventModal } from '../chat/dialogs/event.ts';
+import { openChat } from '../chat/open.ts';
+import { setRail } from '../shell/modes.ts';
+import { findChat } from '../state.ts';
+import { askModal } from '../ui/dialogs.ts';
+import { openMenu, type Place } from '../ui/menu.ts';
+import { t } from '../ui/texts.ts';
+import { type Day, dayAfter, dayOf, startOf } from './days.ts';
+import { addPlan, CAL_PLAN_TYPES, type PlanType, planItem, renamePlan } from './plan.ts';
+import { changeView, view } from './view.ts';
+
+/** Selects a day and tells about it. */
+export const showDay = (day: Day) => changeView({ calSelected: day, calDetailsOpen: true });
+
+/** A week, a day or a month back or on; of another month its first day. */
+export function calShift(direction: -1 | 1) {
+  const { calMode, calSelected: day } = view;
+  const days = { week: 7, day: 1, month: 0, list: 0 }[calMode];
+  changeView({
+    calSelected: days
+      ? dayAfter(day, direction * days)
+      : dayOf(startOf({ ...day, m: day.m + direction, d: 1 })),
+  });
+}
+
+const MORNING = 9;
+export const calOpenCreate = (day = view.calSelected) =>
+  openEventModal({ pickChat: true, at: startOf(day).setHours(MORNING) });
+
+/** The chat of somebody whose name was pressed; the user has none with themselves. */
+export async function openChatOf(id: string) {
+  if (findChat(id) && (await setRail('chat'))) await openChat(id);
+}
+
+export async function editPlan(id: string) {
+  const title = await askModal({
+    title: t('cal.planEdit'),
+    placeholder: t('cal.planPlaceholder'),
+    value: planItem(id)?.title,
+    act: t('modal.save'),
+  });
+  if (title) renamePlan(id, title);
+}
+
+async function calAddQuickPlan(day: Day, type: PlanType) {
+  const what = t('cal.planPlaceholder');
+  const title = await askModal({
+    title: t(`cal.type.${type}`),
+    desc: what,
+    placeholder: what,
+    act: t('cal.planAdd'),
+  });
+  if (!title) return;
+  addPlan(day, { type, title, chatId: null });
+  showDay(day);
+}
+
+/** The menu of a day, or of an event on it, which then names its message. */
+export function calOpenContextMenu(day: Day, { chat, msg }: DOMStringMap, at: Place) {
+  changeView({ calSelected: day });
+  openMenu(
+    [
+      { icon: 'calendar-plus', text: t('event.createLabel'), run: () => calOpenCreate(day) },
+      'line',
+      ...CAL_PLAN_TYPES.map(type => ({
+        icon: PLAN_ICONS[type],
+        text: t(`cal.type.${type}`),
+        run: () => calAddQuickPlan(day, type),
+      })),
+      'line',
+      {
+        icon: 'calendar',
+        text: t('cal.mode.day'),
+        run: () => changeView({ calSelected: day, calMode: 'day', calDetailsOpen: true }),
+      },
+      findChat(chat) && {
+        icon: 'message-square',
+        text: t('cal.context.openChat'),
+        run: () => openChatAtMessage(chat!, msg!),
+      },
+    ],
+    at,
+  );
+}
+
+const PLAN_ICONS = { note: 'sticky-note', talk: 'users', call: 'phone', remember: 'bell' } as const;

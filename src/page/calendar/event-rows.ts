@@ -1,0 +1,53 @@
+/** The two ways in which an event is drawn, and the views that are lists of them. */
+import type { EventView } from '../../shared/messages/views.ts';
+import { emptyState } from '../ui/empty.ts';
+import { fmtTime } from '../ui/format.ts';
+import { type Html, html } from '../ui/html.ts';
+import { t } from '../ui/texts.ts';
+import { dayOf, isSameDay } from './days.ts';
+import { calChatName, calColorOf, dayLabel } from './labels.ts';
+import { calEventsFrom, calEventsOn, view } from './view.ts';
+
+/** What a click and the menu need to know of the event. */
+const eventData = ({ chatId, msgId, at }: EventView): Html =>
+  html`data-chat="${chatId}" data-msg="${msgId}" data-at="${at}" style="--source: ${calColorOf(chatId)}"`;
+
+/** For the mouse: with the keyboard one reaches its day, and there the event in the side panel. */
+export function calChipHtml(event: EventView): Html {
+  const time = fmtTime(event.at);
+  return html`<button class="cal-chip ellipsis" tabindex="-1" ${eventData(event)} title="${time} · ${event.title}" aria-label="${time} ${event.title}"><b>${time}</b>${event.title}</button>`;
+}
+
+/** Where an event takes place, and whose it is. */
+export const eventPlace = ({ place, chatId }: EventView): string =>
+  [typeof place === 'string' && place, calChatName(chatId)].filter(Boolean).join(' · ');
+
+const calListRowHtml = (event: EventView): Html => html`
+  <button class="row cal-row" ${eventData(event)}>
+    <span class="cal-dot"></span>
+    <time>${fmtTime(event.at)}</time>
+    <span class="cal-facts">
+      <b class="ellipsis" title="${event.title}">${event.title}</b>
+      <span class="meta ellipsis">${eventPlace(event)}</span>
+    </span>
+  </button>`;
+
+const nothing = () => emptyState({ icon: 'calendar-days', title: t('cal.noResults') });
+
+export function calDayBodyHtml(): Html {
+  const events = calEventsOn(view.calSelected);
+  return events.length ? html`<div class="cal-list">${events.map(calListRowHtml)}</div>` : nothing();
+}
+
+const MAX_LISTED = 80;
+
+export function calListBodyHtml(): Html {
+  const events = calEventsFrom(view.calSelected, MAX_LISTED);
+  if (!events.length) return nothing();
+  const rows = events.map((event, i) => {
+    const day = dayOf(event.at);
+    const isFirst = !i || !isSameDay(day, dayOf(events[i - 1]!.at));
+    return html`${isFirst && html`<h2 class="section-label">${dayLabel(day)}</h2>`}${calListRowHtml(event)}`;
+  });
+  return html`<div class="cal-list">${rows}</div>`;
+}

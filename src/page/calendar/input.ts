@@ -1,0 +1,116 @@
+/** Clicks and keys in the calendar. */
+import { openChatAtMessage } from '../chat/actions.ts';
+import { on } from '../ui/on.ts';
+import { typed } from '../ui/typed.ts';
+import { calOpenContextMenu, calOpenCreate, calShift, editPlan, openChatOf, showDay } from './actions.ts';
+import { answer } from './answers.ts';
+import { type Day, dayAfter, dayOf, dayOfKey, weekdayOf } from './days.ts';
+import { eventsOnDay } from './events.ts';
+import { addPlan, type PlanType, removePlan, tickPlan } from './plan.ts';
+import { openSources } from './sources.ts';
+import { type CalMode, changeView, view } from './view.ts';
+
+const planAt = (control: HTMLElement) => control.closest<HTMLElement>('[data-plan]')!.dataset.plan!;
+
+const DEEDS: Record<string, (button: HTMLElement) => unknown> = {
+  today: () => changeView({ calSelected: dayOf(Date.now()) }),
+  previous: () => calShift(-1),
+  next: () => calShift(1),
+  sources: openSources,
+  details: () => changeView({ calDetailsOpen: !view.calDetailsOpen }),
+  create: () => calOpenCreate(),
+  'edit-plan': button => editPlan(planAt(button)),
+  'remove-plan': button => removePlan(planAt(button)),
+};
+
+/** Listens once on the calendar's region, which outlives its redraws. */
+export function bindCalMain(region: HTMLElement) {
+  followDoubleClicks(region);
+  on(region, 'click', {
+    '[data-do]': button => DEEDS[button.dataset.do!]!(button),
+    '[data-mode]': ({ dataset }) => changeView({ calMode: dataset.mode as CalMode }),
+    '[data-person]': ({ dataset }) => openChatOf(dataset.person!),
+    '.event-rsvp-act': ({ dataset }) => {
+      const event = eventsOnDay(view.calSelected).find(({ eventId }) => eventId === dataset.event);
+      if (event) void answer(event, dataset.status!);
+    },
+    '[data-at]': ({ dataset }) => showDay(dayOf(Number(dataset.at))),
+    '[data-msg]': ({ dataset }) => openChatAtMessage(dataset.chat!, dataset.msg!),
+    '[data-day]': ({ dataset }) => showDay(dayOfKey(dataset.day!)),
+  });
+  on(region, 'change', { '[data-plan] > .check': box => tickPlan(planAt(box)) });
+  on(region, 'input', { '#calSearch': field => changeView({ calQuery: typed(field as HTMLInputElement) }) });
+  on(region, 'submit', {
+    '#calPlanForm': (form, event) => {
+      event.preventDefault();
+      takePlan(form as HTMLFormElement);
+    },
+  });
+  on(region, 'keydown', { '[data-day]': (cell, event) => event.target === cell && walkDays(event) });
+
+  const menuOf = (dayIn: (data: DOMStringMap) => Day) => (element: HTMLElement, event: MouseEvent) => {
+    event.preventDefault();
+    // The menu key has no place of its own.
+    calOpenContextMenu(dayIn(element.dataset), element.dataset, event.button === 2 ? event : element);
+  };
+  on(region, 'contextmenu', {
+    '[data-at]': menuOf(({ at }) => dayOf(Number(at))),
+    '.cal-title': menuOf(() => view.calSelected),
+    '[data-day]': menuOf(({ day }) => dayOfKey(day!)),
+  });
+}
+
+/**
+ * A double click makes an event on the day that its first one chose. By the second, something else may lie under the
+ * pointer, such as the side panel, and must not be pressed.
+ */
+function followDoubleClicks(region: HTMLElement) {
+  let hasChosen = false;
+  let day: string | undefined;
+  region.addEventListener(
+    'click',
+    event => {
+      if (event.detail > 1) return void (hasChosen && event.stopPropagation());
+      const target = event.target as HTMLElement;
+      hasChosen = !!target.closest('[data-at], [data-day]');
+      day = target.closest('[data-at]') ? undefined : target.closest<HTMLElement>('[data-day]')?.dataset.day;
+    },
+    true,
+  );
+  region.addEventListener('dblclick', () => day && calOpenCreate(dayOfKey(day)));
+}
+
+function takePlan(form: HTMLFormElement) {
+  const field = (name: string) => form.elements.namedItem(name) as HTMLInputElement;
+  const title = typed(field('title')).trim();
+  if (!title) return field('title').focus();
+  const type = field('type').value as PlanType;
+  addPlan(view.calSelected, { type, title, chatId: field('chat').value || null });
+  form.reset();
+  field('title').focus();
+}
+
+const STEPS: Record<string, (day: Day) => number> = {
+  ArrowLeft: () => -1,
+  ArrowRight: () => 1,
+  ArrowUp: () => -7,
+  ArrowDown: () => 7,
+  Home: day => -weekdayOf(day),
+  End: day => 6 - weekdayOf(day),
+};
+
+/** The arrow keys go from day to day, also into the next month; Enter shows what is on one. */
+function walkDays(event: KeyboardEvent) {
+  const day = view.calSelected;
+  const step = STEPS[event.key];
+  if (step) changeView({ calSelected: dayAfter(day, step(day)) });
+  else if (event.key === 'PageUp') calShift(-1);
+  else if (event.key === 'PageDown') calShift(1);
+  else if (event.key === 'Enter' || event.key === ' ') showDay(day);
+  else return;
+  event.preventDefault();
+  // The next frame draws it first.
+  requestAnimationFrame(() =>
+    document.querySelector<HTMLElement>('#calBody [data-day][tabindex="0"]')?.focus(),
+  );
+}

@@ -1,0 +1,138 @@
+/** The side panel: everything about the selected day. */
+import type { DayNote } from '../../shared/calendar/day-notes.ts';
+import type { EventView, TaskView } from '../../shared/messages/views.ts';
+import { answerButtons } from '../chat/cards/event.ts';
+import { answersTo } from '../chat/event-answers.ts';
+import { avatar, hasColleagues } from '../people.ts';
+import { findChat, state } from '../state.ts';
+import { fmtCount, fmtTime } from '../ui/format.ts';
+import { type Html, html } from '../ui/html.ts';
+import { icon, iconButton } from '../ui/icons.ts';
+import { t, textOf } from '../ui/texts.ts';
+import { calActivityForDay } from './activity.ts';
+import { answerLog } from './answers.ts';
+import { type BirthdayPerson, calBirthdayPeople, calTasksOn, lunarFacts } from './day-items.ts';
+import { eventPlace } from './event-rows.ts';
+import { calChatName, calColorOf, dateLabel, lunarLabel } from './labels.ts';
+import { CAL_PLAN_TYPES, MAX_PLAN_TITLE, type PlanItem, planOn } from './plan.ts';
+import { calEventsOn, view } from './view.ts';
+
+export function calSideHtml(): Html {
+  const day = view.calSelected;
+  const events = calEventsOn(day);
+  const people = calBirthdayPeople(day);
+  const tasks = calTasksOn(day);
+  const plan = planOn(day);
+  return html`
+    <div>
+      <h2 class="cal-date">${dateLabel(day)}</h2>
+      ${lunarLine(lunarFacts(day))}
+    </div>
+    ${activity()}
+    ${section(t('cal.birthdayTitle'), people.map(birthdayRow), t('cal.noBirthdays'))}
+    ${section(t('calendar.eventsHeading'), events.map(eventItem), t('calendar.noEvents'))}
+    ${section(t('cal.tasksTitle'), tasks.map(taskRow), t('cal.noTasks'), {
+      done: tasks.filter(({ status }) => status === 'done').length,
+      title: t('cal.tasksRatio'),
+    })}
+    ${section(t('cal.planTitle'), plan.map(planRow), t('cal.planEmpty'), {
+      done: plan.filter(({ done }) => done).length,
+      above: planForm(),
+    })}
+    <button class="button" data-do="create">${icon('calendar-plus', 16)}${t('cal.addOnDay')}</button>
+  `;
+}
+
+/** Rows below a heading, with how many of them are done, or the words for none. */
+function section(
+  heading: string,
+  rows: Html[],
+  none: string,
+  { done, title, above }: { done?: number; title?: string; above?: Html } = {},
+): Html {
+  return html`
+    <section>
+      <h3 class="section-label">${heading}${done !== undefined && html`<span title="${title}">${done}/${rows.length}</span>`}</h3>
+      ${above}
+      ${rows.length ? rows : html`<p class="meta">${none}</p>`}
+    </section>`;
+}
+
+const noteHtml = ({ name, type }: DayNote) => html`<span class="cal-note ${type}">${name}</span>`;
+const lunarLine = (facts: ReturnType<typeof lunarFacts>): Html | null =>
+  facts && html`<p class="cal-lunar"><span>${lunarLabel(facts.lunar)}</span>${facts.notes.map(noteHtml)}</p>`;
+
+function activity(): Html {
+  const { chats, messages, calls } = calActivityForDay(view.calSelected);
+  const figure = (count: number, text: string) =>
+    html`<div><dt>${text}</dt><dd>${fmtCount(count)}</dd></div>`;
+  return html`
+    <dl class="cal-activity" aria-label="${t('cal.activityTitle')}" title="${t('cal.activityTitle')}. ${t('cal.activityHint')}">
+      ${figure(chats, t('cal.activityChats'))}${figure(messages, t('cal.activityMessages'))}${figure(calls, t('cal.activityCalls'))}
+    </dl>`;
+}
+
+const birthdayRow = (person: BirthdayPerson): Html => html`
+  <button class="row cal-person" data-key="${person.id}" data-person="${person.id}" ${person.id === state.me?.deviceId && 'disabled'}>
+    ${avatar(person)}<span class="ellipsis" title="${person.name}">${person.name}${person.id === state.me?.deviceId && ` · ${t('cal.birthdayMe')}`}</span>
+  </button>`;
+
+function eventItem(event: EventView): Html {
+  const { chatId, msgId, title, at } = event;
+  const chat = findChat(chatId);
+  return html`
+    <article class="cal-event" data-key="${msgId}" data-event="${msgId}" style="--source: ${calColorOf(chatId)}">
+      <span class="cal-dot"></span>
+      <h4><time>${fmtTime(at)}</time>${
+        // The personal calendar has no conversation to open.
+        chat
+          ? html`<button class="cal-title" data-chat="${chatId}" data-msg="${msgId}" title="${t('cal.context.openChat')}">${title}</button>`
+          : html`<span class="cal-title">${title}</span>`
+      }</h4>
+      <p class="meta">${eventPlace(event)}</p>
+      <div class="cal-answers">${answerButtons(event.eventId, answersTo(answerLog(chatId), event.eventId), chat?.left)}</div>
+    </article>`;
+}
+
+const taskRow = ({ taskId, chatId, msgId, title, status, deadline }: TaskView): Html => html`
+  <button class="row cal-task" data-key="${taskId}" data-task data-chat="${chatId}" data-msg="${msgId}">
+    <span class="check round" role="img" aria-label="${textOf(`task.status.${status}`)}" aria-checked="${String(status === 'done')}"></span>
+    <span class="cal-facts">
+      <span class="ellipsis" title="${title}">${title}</span>
+      <span class="meta ellipsis">${fmtTime(deadline!)} · ${calChatName(chatId)}</span>
+    </span>
+  </button>`;
+
+/** A line to write in; what else can be said about it comes with the first letter. */
+function planForm(): Html {
+  const what = t('cal.planPlaceholder');
+  const chats = state.chats.filter(hasColleagues);
+  return html`
+    <form id="calPlanForm">
+      <input class="input" name="title" maxlength="${MAX_PLAN_TITLE}" placeholder="${what}" aria-label="${what}" autocomplete="off">
+      <div class="cal-plan-more">
+        <select class="input" name="type" aria-label="${t('cal.planType')}">${CAL_PLAN_TYPES.map(
+          type => html`<option value="${type}">${t(`cal.type.${type}`)}</option>`,
+        )}</select>
+        <select class="input" name="chat" aria-label="${t('cal.linkChat')}"><option value="">${t('cal.noLink')}</option>${chats
+          .toSorted((a, b) => a.name.localeCompare(b.name, 'vi'))
+          .map(({ id, name }) => html`<option data-key="${id}" value="${id}">${name}</option>`)}</select>
+        <button class="button soft">${t('cal.planAdd')}</button>
+      </div>
+    </form>`;
+}
+
+function planRow({ id, type, title, chatId, done }: PlanItem): Html {
+  const chat = findChat(chatId);
+  const tick = t(done ? 'cal.planUndo' : 'cal.planDone');
+  return html`
+    <div class="cal-plan ${done && 'done'}" data-key="${id}" data-plan="${id}">
+      <input class="check" type="checkbox" ${done && 'checked'} title="${tick}" aria-label="${tick}: ${title}">
+      <span class="cal-facts">
+        <span class="cal-plan-title selectable">${title}</span>
+        <span class="meta">${textOf(`cal.type.${type}`)}${chat && html` · <button class="cal-link" data-person="${chat.id}">${chat.name}</button>`}</span>
+      </span>
+      ${iconButton('pencil', t('cal.planEdit'), html`data-do="edit-plan"`, { look: 'small', size: 14 })}
+      ${iconButton('trash-2', t('cal.planDelete'), html`data-do="remove-plan"`, { look: 'small', size: 14 })}
+    </div>`;
+}

@@ -266,6 +266,8 @@ const ICONS = {
   hourglass,
   'shield-check': shieldCheck,
   'wifi-off': wifiOff,
+  'panel-right': panelRight,
+  'sticky-note': stickyNote,
   flag,
   'arrow-down-up': arrowDownUp,
   list,

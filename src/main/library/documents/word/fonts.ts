@@ -2,13 +2,7 @@
 import { oldVietnameseFont } from '../../../../shared/office/old-vietnamese.ts';
 import { isSymbolFont, symbolAt } from '../../../../shared/office/symbols.ts';
 import { SINCE_97 } from './layout.ts';
-import { characterProperties, type Streams, tableAt } from './properties.ts';
-
-const PARAGRAPH_STYLE = 1;
-const CHARACTER_STYLE = 2;
-const NO_STYLE = 0xfff;
-/** Styles build on others. A damaged list may let them do so in a circle. */
-const MAX_DEPTH = 12;
+import { type Streams, tableAt } from './properties.ts';
 
 /** By the number that the text refers to. */
 export function readFonts(streams: Streams): string[] {
@@ -22,50 +16,6 @@ export function readFonts(streams: Streams): string[] {
     fonts.push(name.split('\0', 1)[0]!);
   }
   return fonts;
-}
-
-/** The font of characters that set none themselves: their style's, else their paragraph's, else the document's. */
-export function readStyleFonts(streams: Streams) {
-  const table = tableAt(streams, streams.layout.styles);
-  const header = table.readUInt16LE(0);
-  const baseSize = table.readUInt16LE(4);
-  const byDefault = table.readUInt16LE(14);
-  const styles: { base: number; font?: number }[] = [];
-  for (let at = header + 2; at + 2 <= table.length && styles.length < NO_STYLE; ) {
-    const size = table.readUInt16LE(at);
-    styles.push(styleOf(table.subarray(at + 2, at + 2 + size), baseSize, streams));
-    at += 2 + size;
-  }
-  const fontOf = (style: number | undefined): number | undefined => {
-    for (let depth = 0; depth < MAX_DEPTH && style !== undefined; depth++) {
-      const found = styles[style];
-      if (found?.font !== undefined) return found.font;
-      style = found?.base;
-    }
-  };
-  return (character: number | undefined, paragraph: number): number =>
-    fontOf(character) ?? fontOf(paragraph) ?? byDefault;
-}
-
-function styleOf(style: Buffer, baseSize: number, { layout }: Streams): { base: number; font?: number } {
-  if (style.length < baseSize + 2) return { base: NO_STYLE };
-  const kind = style.readUInt16LE(2) & 15;
-  const base = style.readUInt16LE(2) >> 4;
-  // Behind the name stand the properties of the paragraph, if it is a style for those, and of its characters.
-  const isNew = layout === SINCE_97;
-  const nameSize = isNew ? 2 + style.readUInt16LE(baseSize) * 2 + 2 : 1 + style[baseSize]! + 1;
-  let at = baseSize + nameSize;
-  for (let skip = kind === PARAGRAPH_STYLE ? 1 : 0; ; skip--) {
-    at += at & 1;
-    if (at + 2 > style.length || (kind !== PARAGRAPH_STYLE && kind !== CHARACTER_STYLE)) return { base };
-    const size = style.readUInt16LE(at);
-    if (!skip)
-      return {
-        base,
-        font: characterProperties(style.subarray(at + 2, at + 2 + size), layout.modifiers).font,
-      };
-    at += 2 + size;
-  }
 }
 
 /** The sign that a font has at a place; a dot for one that would need two characters. */

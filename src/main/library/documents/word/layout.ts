@@ -8,6 +8,10 @@ export interface Layout {
   characters: number;
   paragraphs: number;
   fonts: number;
+  /** What the lists look like, which of them the text uses, and where notes are referred to. */
+  lists?: number;
+  usedLists?: number;
+  endnotes?: number;
   /** Bytes of a property page's number. */
   pageNumber: 2 | 4;
   /** Bytes that a property page has for each paragraph in front of its properties. */
@@ -21,6 +25,8 @@ export interface Modifiers {
   tableDepth?: number;
   isRowEnd: number;
   isInnerRowEnd?: number;
+  list?: number;
+  listLevel?: number;
   isDeleted: number;
   characterStyle: number;
   /** The last one is for letters beyond ASCII. */
@@ -43,6 +49,9 @@ export const SINCE_97: Layout = {
   paragraphs: 0x102,
   fonts: 0x112,
   pieces: 0x1a2,
+  endnotes: 0x20a,
+  lists: 0x2e2,
+  usedLists: 0x2ea,
   pageNumber: 4,
   paragraphEntry: 13,
   modifiers: {
@@ -50,6 +59,8 @@ export const SINCE_97: Layout = {
     tableDepth: 0x6649,
     isRowEnd: 0x2417,
     isInnerRowEnd: 0x244c,
+    list: 0x460b,
+    listLevel: 0x260a,
     isDeleted: 0x0800,
     characterStyle: 0x4a30,
     fonts: [0x4a4f, 0x4a51],

@@ -57,7 +57,7 @@ test('an old Word file is read with all that it says', () => {
     p('trước'),
     p('sau trang'),
     table(['A1\nA1b', 'đầu ô', ''], ['trước bảng\nx\ny\nsau bảng', 'C2', '']),
-    p('chú góp ý'),
+    p('chú[1][i] góp ý'),
     p(''),
     p('mục'),
     p('mục sau ngắt'),
@@ -65,11 +65,40 @@ test('an old Word file is read with all that it says', () => {
   assert.deepEqual(sections, {
     headers: ['Đầu trang'],
     footers: [],
-    footnotes: ['Nguồn'],
-    endnotes: ['Cuối'],
+    footnotes: ['[1] Nguồn'],
+    endnotes: ['[i] Cuối'],
     comments: ['Xem lại'],
     textboxes: ['trong khung'],
   });
+});
+
+const numbered = readFileSync('test/files/numbered.doc');
+
+test('lists and notes have the numbers that Word shows', () => {
+  const { blocks, sections } = extractDocStructured(numbered);
+  assert.deepEqual(blocks, [
+    p('Điều 1. Phạm vi', 1), // its style has the number
+    ...[p('1.1. Bên A'), p('a) giao hàng'), p('b) trả tiền'), p('1.2. Bên B'), p('a) nhận hàng')],
+    p('Điều 2. Thời hạn[1]', 1),
+    p('không số', 1),
+    ...[p('I. Phần'), p('I.1 mục'), p('II. Phần nữa'), p('II.1 mục nữa')],
+    table(['1', 'Bút'], ['2', 'Giấy']),
+    p('5 từ năm'),
+    ...[p('• chấm'), p('◦ tròn')],
+    p('Xem[2][i] và hết.'),
+  ]);
+  assert.deepEqual(sections.footnotes, ['[1] Nguồn một', '[2] Nguồn hai']);
+  assert.deepEqual(sections.endnotes, ['[i] Cuối bài']);
+
+  // The same, typed in a font of the time before Unicode.
+  const old = Buffer.from(numbered);
+  for (const [text, by] of [
+    ['Calibri', '.VnTime'],
+    ['Điều \0', '§iÒu \0'],
+  ] as const)
+    old.write(by, old.indexOf(Buffer.from(text, 'utf16le')), 'utf16le');
+  const [first] = extractDocStructured(old).blocks;
+  assert.match(first?.t === 'p' ? first.text : '', /^Điều 1\. /);
 });
 
 /** The main stream of a document from before 97: one paragraph, in the first of the fonts. */
@@ -147,7 +176,7 @@ test('a hostile file takes neither much time nor memory', () => {
   };
   let opened = 0;
   for (let round = 0; round < 1000; round++) {
-    const file = Buffer.from(everyKind);
+    const file = Buffer.from(round % 2 ? numbered : everyKind);
     for (let change = 0; change <= random(8); change++)
       if (random(2)) file[random(file.length)] = random(256);
       else

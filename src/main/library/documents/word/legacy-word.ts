@@ -4,6 +4,7 @@ import { lines, parseDocBody } from './body.ts';
 import { openCompoundFile } from './compound-file.ts';
 import { hideFieldCodes } from './fields.ts';
 import { BEFORE_97, SINCE_97 } from './layout.ts';
+import { readNumbers } from './numbers.ts';
 import { type Streams, tableAt } from './properties.ts';
 import { readText, textOf } from './text.ts';
 
@@ -25,34 +26,40 @@ export interface LegacyDocument {
 export function extractDocStructured(file: Buffer): LegacyDocument {
   const streams = openStreams(file);
   const stories = readStories(streams);
-  const notes = (story: Uint16Array) => lines(textOf(story)).map(line => line.trimStart());
+  const notes = (story: Story) => lines(story.text).map(line => line.trimStart());
   return {
-    ...parseDocBody(textOf(stories.body)),
+    ...parseDocBody(stories.body.text),
     sections: {
-      ...headersAndFooters(streams, stories.headers),
+      ...headersAndFooters(streams, stories.headers.codes),
       footnotes: notes(stories.footnotes),
       endnotes: notes(stories.endnotes),
       comments: notes(stories.comments),
-      textboxes: lines(textOf(stories.textboxes)),
+      textboxes: lines(stories.textboxes.text),
     },
   };
 }
 
 /** In the order in which the text holds them. */
 const STORIES = ['body', 'footnotes', 'headers', 'macros', 'comments', 'endnotes', 'textboxes'] as const;
-type Stories = Record<(typeof STORIES)[number], Uint16Array>;
+export type StoryName = (typeof STORIES)[number];
+interface Story {
+  codes: Uint16Array;
+  /** With the numbers of lists and notes, which Word counts anew each time. */
+  text: string;
+}
 
-function readStories(streams: Streams): Stories {
+function readStories(streams: Streams): Record<StoryName, Story> {
   const text = readText(streams);
+  const numbers = readNumbers(streams, text);
   let end = 0;
   const stories = STORIES.map((name, index) => {
     const start = end;
     end += streams.main.readUInt32LE(streams.layout.storyLengths + index * 4);
-    const story = text.subarray(start, end);
-    hideFieldCodes(story);
-    return [name, story];
+    const codes = text.codes.subarray(start, end);
+    hideFieldCodes(codes);
+    return [name, { codes, text: numbers.insert(name, codes, start) }];
   });
-  return Object.fromEntries(stories) as Stories;
+  return Object.fromEntries(stories) as Record<StoryName, Story>;
 }
 
 function openStreams(file: Buffer): Streams {

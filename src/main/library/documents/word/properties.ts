@@ -8,7 +8,12 @@ export interface Run {
   from: number;
   to: number;
 }
-export interface ParagraphRun extends Run {
+export interface ListPlace {
+  /** Missing where it is as the paragraph's style has it; no list is 0. */
+  list?: number;
+  level?: number;
+}
+export interface ParagraphRun extends Run, ListPlace {
   style: number;
   isInTable: boolean;
   isRowEnd: boolean;
@@ -126,8 +131,10 @@ function* modifiersOf(properties: Buffer, modifiers: Modifiers): Generator<[modi
   }
 }
 
-function paragraphProperties(properties: Buffer, modifiers: Modifiers): Omit<ParagraphRun, keyof Run> {
-  const found = { style: 0, isInTable: false, isRowEnd: false, isInnerRowEnd: false };
+export function paragraphProperties(properties: Buffer, modifiers: Modifiers): Omit<ParagraphRun, keyof Run> {
+  const found: Omit<ParagraphRun, keyof Run> = {
+    ...{ style: 0, isInTable: false, isRowEnd: false, isInnerRowEnd: false },
+  };
   if (properties.length < 2) return found;
   found.style = properties.readUInt16LE(0);
   const changes = properties.subarray(2);
@@ -136,6 +143,8 @@ function paragraphProperties(properties: Buffer, modifiers: Modifiers): Omit<Par
     if (modifier === modifiers.isInTable) found.isInTable ||= isOn;
     else if (modifier === modifiers.isRowEnd) found.isRowEnd ||= isOn;
     else if (modifier === modifiers.isInnerRowEnd) found.isInnerRowEnd ||= isOn;
+    else if (modifier === modifiers.list && at + 2 <= changes.length) found.list = changes.readUInt16LE(at);
+    else if (modifier === modifiers.listLevel) found.level = changes[at];
     else if (modifier === modifiers.tableDepth && at + 4 <= changes.length)
       found.isInTable ||= changes.readInt32LE(at) > 0;
   }

@@ -1,7 +1,8 @@
 /** The running text of an old Word file, put together from the pieces that it is stored in. */
 import { CELL, CELL_PARA, HEAD_BASE, isMarker } from './body.ts';
-import { readFonts, readStyleFonts, signOf, translationOf } from './fonts.ts';
+import { readFonts, signOf, translationOf } from './fonts.ts';
 import { SINCE_97 } from './layout.ts';
+import type { Fonts } from './lists.ts';
 import {
   type CharacterRun,
   characterRuns,
@@ -12,6 +13,7 @@ import {
   type Streams,
   tableAt,
 } from './properties.ts';
+import { NO_STYLES, readStyles, type Styles } from './styles.ts';
 
 /** A stretch of text as it lies in the file's main stream. */
 interface Piece extends Run {
@@ -26,7 +28,25 @@ interface Looks {
   paragraphs: ParagraphRun[];
   characters: CharacterRun[];
   fonts: string[];
-  fontOfStyle: ReturnType<typeof readStyleFonts>;
+  styles: Styles;
+}
+
+/** A paragraph that has a number, or another sign, in front of it. */
+export interface ListItem {
+  start: number;
+  /** The place of its paragraph mark. */
+  end: number;
+  list: number;
+  level: number;
+}
+export interface DocumentText {
+  /**
+   * All of the document's stories in a row. What isn't to be read is zero, so that each character keeps its place, and
+   * the ends of cells, paragraphs and headings are marked for `parseDocBody`.
+   */
+  codes: Uint16Array;
+  items: ListItem[];
+  fonts: Fonts;
 }
 
 const LINE_FEED = 0x0a;
@@ -46,11 +66,7 @@ const READ_AS = new Map([
 const WESTERN = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ';
 const CODES = Uint16Array.from({ length: 256 }, (_, byte) => WESTERN.charCodeAt(byte - 0x80) || byte);
 
-/**
- * All of the document's stories in a row. What isn't to be read is zero, so that each character keeps its place, and the
- * ends of cells, paragraphs and headings are marked for `parseDocBody`.
- */
-export function readText(streams: Streams): Uint16Array {
+export function readText(streams: Streams): DocumentText {
   const pieces = readPieces(streams);
   const last = pieces.at(-1);
   const text = new Uint16Array(last ? last.start + lengthOf(last) : 0);
@@ -60,23 +76,36 @@ export function readText(streams: Streams): Uint16Array {
     paragraphs: unlessDamaged(() => paragraphRuns(streams), []),
     characters: unlessDamaged(() => characterRuns(streams), []),
     fonts: unlessDamaged(() => readFonts(streams), []),
-    fontOfStyle: unlessDamaged(
-      () => readStyleFonts(streams),
-      () => -1,
-    ),
+    styles: unlessDamaged(() => readStyles(streams), NO_STYLES),
   };
   const translations = looks.fonts.map(translationOf);
+  const items: ListItem[] = [];
+  let start = 0;
   for (const piece of pieces) {
     if (translations.some(translate => translate)) translateFonts(piece, text, looks, translations);
     replaceCharacters(piece, text, looks);
-    markParagraphs(piece, text, looks);
+    markParagraphs(piece, text, looks, (end, run) => {
+      const place = listPlace(run, looks.styles);
+      if (place) items.push({ start, end, ...place });
+      start = end + 1;
+    });
   }
   for (let at = 0; at < text.length; at++)
     if (text[at]! < 0x20) text[at] = READ_AS.get(text[at]!) ?? text[at]!;
-  return text;
+  const usual = looks.styles.look(0, 'font') ?? looks.styles.font;
+  return { codes: text, items, fonts: { names: looks.fonts, usual } };
 }
 
-function unlessDamaged<T>(read: () => T, otherwise: T): T {
+/** Higher numbers stand for lists that show nothing. */
+const MOST_LISTS = 0x7fe;
+
+function listPlace(run: ParagraphRun, styles: Styles): Pick<ListItem, 'list' | 'level'> | undefined {
+  const list = run.list ?? styles.look(run.style, 'list');
+  if (!list || list > MOST_LISTS || run.isRowEnd || run.isInnerRowEnd) return;
+  return { list, level: run.level ?? styles.look(run.style, 'level') ?? 0 };
+}
+
+export function unlessDamaged<T>(read: () => T, otherwise: T): T {
   try {
     return read();
   } catch {
@@ -156,7 +185,12 @@ function replaceCharacters(piece: Piece, text: Uint16Array, looks: Looks): void 
   }
 }
 
-function markParagraphs(piece: Piece, text: Uint16Array, looks: Looks): void {
+function markParagraphs(
+  piece: Piece,
+  text: Uint16Array,
+  looks: Looks,
+  ended: (at: number, run: ParagraphRun) => void,
+): void {
   for (const run of runsWithin(looks.paragraphs, piece.from, piece.to)) {
     const isHeading = run.style >= 1 && run.style <= 9;
     const mark = run.isInTable ? CELL_PARA : isHeading ? HEAD_BASE + run.style : LINE_FEED;
@@ -166,6 +200,8 @@ function markParagraphs(piece: Piece, text: Uint16Array, looks: Looks): void {
       if (code === PARAGRAPH_END) text[at] = run.isInnerRowEnd ? 0 : mark;
       else if (code === CELL_END) text[at] = run.isRowEnd ? LINE_FEED : CELL;
       else if (code === BREAK && at === end - 1 && run.to <= piece.to) text[at] = mark;
+      else continue;
+      ended(at, run);
     }
   }
 }
@@ -180,7 +216,13 @@ function translateFonts(
   for (const paragraph of runsWithin(looks.paragraphs, piece.from, piece.to)) {
     const [from, to] = [Math.max(piece.from, paragraph.from), Math.min(piece.to, paragraph.to)];
     for (const run of runsWithin(looks.characters, from, to)) {
-      const translate = translations[run.font ?? looks.fontOfStyle(run.style, paragraph.style)];
+      const translate =
+        translations[
+          run.font ??
+            looks.styles.look(run.style, 'font') ??
+            looks.styles.look(paragraph.style, 'font') ??
+            looks.styles.font
+        ];
       if (!translate) continue;
       const [start, end] = common(piece, { from: Math.max(from, run.from), to: Math.min(to, run.to) });
       const shown = translate(textOf(text.subarray(start, end)));

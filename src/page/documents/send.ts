@@ -1,9 +1,10 @@
 /** Sending documents of the library into chats. */
 import type { FmFile } from '../../shared/bridge/library.ts';
 import { pickChats } from '../chat/forward.ts';
+import { sortedChats } from '../chat/order.ts';
 import { pushSentMessages } from '../chat/sent.ts';
 import { hasColleagues } from '../people.ts';
-import { API, type ChatRecord, isDemo, quietly, state } from '../state.ts';
+import { API, type ChatRecord, isDemo, quietly } from '../state.ts';
 import { confirmModal } from '../ui/dialogs.ts';
 import { fmtCount } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
@@ -22,7 +23,7 @@ export async function sendFiles(files: readonly FmFile[]): Promise<number> {
     title: t('fm.action.sendToChat'),
     hint: t('forward.selectChats'),
     action: t('forward.send'),
-    chats: state.chats.filter(takesDocuments),
+    chats: sortedChats().filter(takesDocuments),
   });
   return chatIds?.length ? send(chatIds, files) : 0;
 }

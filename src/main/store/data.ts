@@ -1,4 +1,4 @@
-import { closeSync, openSync } from 'node:fs';
+import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
 import type { Reminder } from '../../shared/bridge/shell.ts';
 import { isLocalChat } from '../../shared/messages/chats.ts';
 import type { AiChatInfo, PersonalNote, Unread } from '../../shared/messages/views.ts';
@@ -38,6 +38,12 @@ const newSections = () => ({
 });
 export type Data = ReturnType<typeof newSections>;
 
+/**
+ * Ends the file. A version that knows of no journal reads it and writes the file without it: what the journal then still
+ * holds is older than the file.
+ */
+const END = '\n';
+
 /** The sections, and in which order the file has them; a key of another version keeps its place. */
 export interface OpenedData {
   data: Data;
@@ -51,13 +57,14 @@ export interface OpenedData {
 }
 
 export function openData(path: string): OpenedData {
-  const { data, order, setAside } = read(path);
+  const { data, order, setAside, isOfOtherVersion } = read(path);
   const isOfOlderVersion = order.size > 0 && !order.has('deletedUpTo');
   if (isOfOlderVersion)
     for (const chat of data.messages.chats.values()) if (!isLocalChat(chat.id)) chat.sortByTime();
   // Keys that an older file lacks come last.
   for (const [key, section] of Object.entries(data)) if (!order.has(key)) order.set(key, section);
   const journal = new Journal(path);
+  if (isOfOtherVersion) journal.saved();
   let hasChanges = false;
   for (const [key, id, value] of journal.changes()) {
     order.get(key)?.apply(id, value);
@@ -66,11 +73,15 @@ export function openData(path: string): OpenedData {
   return { data, order, journal, hasChanges, setAside };
 }
 
-function read(path: string): Pick<OpenedData, 'data' | 'order' | 'setAside'> {
+interface ReadData extends Pick<OpenedData, 'data' | 'order' | 'setAside'> {
+  isOfOtherVersion?: boolean;
+}
+
+function read(path: string): ReadData {
   const file = openIfThere(path);
   if (file === undefined) return { data: newSections(), order: new Map() };
   try {
-    return parse(new JsonReader(file));
+    return { ...parse(new JsonReader(file)), isOfOtherVersion: !hasEnd(file) };
   } catch (error) {
     // A disk that doesn't answer says nothing of the content. The start ends here, and the next one may read it.
     if ((error as NodeJS.ErrnoException).syscall) throw error;
@@ -82,6 +93,12 @@ function read(path: string): Pick<OpenedData, 'data' | 'order' | 'setAside'> {
   const setAside = `${path}.damaged-${Date.now()}`;
   renameRetrySync(path, setAside);
   return { data: newSections(), order: new Map(), setAside };
+}
+
+function hasEnd(file: number): boolean {
+  const last = Buffer.alloc(END.length);
+  readSync(file, last, 0, last.length, fstatSync(file).size - last.length);
+  return last.toString() === END;
 }
 
 /** Nothing when there is no such file. One that another program holds is waited for, else this throws. */
@@ -113,5 +130,5 @@ export function* pieces({ order }: OpenedData): Generator<Buffer> {
     yield* section.pieces();
     before = ',';
   }
-  yield Buffer.from('}');
+  yield Buffer.from(`}${END}`);
 }

@@ -90,3 +90,19 @@ test('a line that a full disk cut off costs itself alone', t => {
   store.setFlag('c', '3');
   assert.deepEqual((afterCrash(folder) as { flags: object }).flags, { a: '1', c: '3' });
 });
+
+test('a journal that an older version has passed over undoes nothing that it wrote', t => {
+  const { folder, store } = openStore(t);
+  store.setFlag('locale', 'vi');
+  const journal = join(folder, readdirSync(folder).find(name => name.includes('journal'))!);
+  const left = readFileSync(journal);
+  store.flush();
+  const path = join(folder, 'data.json');
+  const ofOlderVersion = JSON.stringify({
+    ...JSON.parse(readFileSync(path, 'utf8')),
+    flags: { locale: 'en' },
+  });
+  writeFileSync(path, ofOlderVersion);
+  writeFileSync(journal, left);
+  assert.deepEqual((afterCrash(folder) as { flags: object }).flags, { locale: 'en' });
+});

@@ -52,7 +52,6 @@ function followRequests() {
     if ((isNote || findChat(id)) && (await setRail(isNote ? 'notes' : 'chat'))) await openChat(id);
   });
   listen(API.onOpenToday, () => setRail('today'));
-  listen(API.onOpenTasks, () => setRail('tasks'));
   let isAsking = false;
   listen(API.onQuitting, async () => {
     if (isAsking) return; // the question is there

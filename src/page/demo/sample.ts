@@ -1,5 +1,12 @@
 /** The people and conversations of the demo, in Vietnamese in every language of the interface. */
-import type { AnyPayload, MessageKind, StoredFile, StoredMessage } from '../../shared/messages/kinds.ts';
+import type {
+  AnyPayload,
+  MessageKind,
+  StoredFile,
+  StoredMessage,
+  TaskBody,
+  TaskStatus,
+} from '../../shared/messages/kinds.ts';
 import type { GroupInfo, PeerEntry } from '../../shared/people.ts';
 
 export const ME = 'demo-device';
@@ -93,6 +100,61 @@ const photo = (name: string, wall: string, floor: string) =>
     )}`,
   });
 
+/** A task that was given days ago, and has been worked on since. */
+function gave(
+  peerId: string,
+  from: string,
+  task: Omit<TaskBody, 'taskId' | 'assigneeName' | 'checklist'>,
+  status: TaskStatus = 'open',
+  steps: { done?: string[]; open?: string[] } = {},
+) {
+  const taskId = `demo-task-${log.length}`;
+  const item = (done: boolean) => (text: string) => ({ id: `step-${text.length}-${done}`, text, done });
+  const checklist = [...(steps.done ?? []).map(item(true)), ...(steps.open ?? []).map(item(false))];
+  const assigneeName = task.assignee && member(task.assignee).name;
+  const body = { ...task, taskId, assigneeName, checklist: checklist.length ? checklist : undefined };
+  said(peerId, 5 * 24 * 60, from, task.title, { kind: 'task', task: body });
+  if (status !== 'open')
+    said(peerId, 4 * 24 * 60, from, '', { kind: 'task-update', taskUpdate: { taskId, status } });
+}
+
+gave('4', '4', {
+  title: 'Duyệt phiếu chi tạm ứng công tác Đà Nẵng',
+  assignee: ME,
+  deadline: opened - 4 * DAY,
+  priority: 'urgent',
+});
+gave(
+  '5',
+  '5',
+  { title: 'Ký lại hợp đồng thuê kho', assignee: ME, deadline: opened - 1.1 * DAY, priority: 'high' },
+  'doing',
+);
+gave(
+  '6',
+  ME,
+  { title: 'Gửi danh sách khách dự tiệc cuối năm', assignee: '4', deadline: opened + 2 * 60 * MINUTE },
+  'doing',
+  { done: ['Phòng Kế toán', 'Phòng Hành chính', 'Kho'], open: ['Lái xe', 'Khách mời'] },
+);
+gave('3', '4', {
+  title: 'Trả lời ban quản lý về giờ dùng thang máy hàng',
+  assignee: ME,
+  deadline: opened + DAY,
+});
+gave('3', ME, {
+  title: 'Đặt cọc xe tải và thuê bốc xếp tối thứ Bảy',
+  assignee: '4',
+  deadline: opened + 3 * DAY,
+});
+gave('8', '8', {
+  title: 'Rà soát bảng chấm công của khối văn phòng và kho',
+  deadline: opened + 9 * DAY,
+  priority: 'low',
+});
+gave('8', ME, { title: 'Đổi đồng phục bảo vệ', assignee: ME, deadline: opened - 3 * DAY }, 'done');
+gave('7', '7', { title: 'In bảng tên phòng họp', assignee: ME, deadline: opened - 2 * DAY }, 'done');
+
 const note = `note:${NOTE}`;
 said(note, 2 * 24 * 60, ME, 'Wi-Fi phòng họp lớn: **AnPhu-T7**, mật khẩu `chaobuoisang`');
 said(note, 26 * 60, ME, 'Máy in tầng 6: 192.168.1.77');
@@ -170,6 +232,12 @@ said('3', 21, '4', 'Chốt danh sách thiết bị cần chuyển', {
     assignee: ME,
     assigneeName: 'Tôi',
     deadline: opened + 2 * DAY,
+    priority: 'high',
+    checklist: [
+      { id: 'a', text: 'Máy chiếu phòng họp lớn', done: true },
+      { id: 'b', text: '2 máy in tầng 6', done: true },
+      { id: 'c', text: 'Tủ hồ sơ kế toán (có khoá)', done: false },
+    ],
   },
 });
 said('3', 17, '2', 'Mọi người nhớ dán tên lên thùng hồ sơ trước thứ Sáu nhé');

@@ -39,8 +39,8 @@ test('the window changes what it shows', { skip: withoutBrowser }, async t => {
   });
 
   await t.test('a mode without a screen says so', async () => {
-    await page.click('#railTasks');
-    assert.equal(await page.locator('#absentView .empty-title').innerText(), 'Việc của tôi');
+    await page.click('#railAssistant');
+    assert.equal(await page.locator('#absentView .empty-title').innerText(), 'Trợ lý AI');
     assert.equal(await page.isVisible('#sidebar'), false);
     await page.click('#railChat');
     assert.equal(await page.isVisible('#sidebar'), true);

@@ -60,9 +60,14 @@ export const hub = {
   query: '',
   /** Only the tasks of this conversation; empty for all. */
   chat: '',
-  /** The task whose details are shown. */
+  /** The task that the details and the keys are about. */
   selected: null as string | null,
+  /** The next drawing scrolls to it. */
+  isSought: false,
+  /** The details stand beside the list; over the board they come with the first task that is pressed. */
+  hasDetails: true,
 };
+hub.hasDetails = hub.mode === 'list';
 
 /** The user wants to see something else, or in another way. */
 export const hubChanged = signal();

@@ -1,20 +1,36 @@
-/** The tasks of every chat, for the count of those that wait for this user. */
+/** The tasks of every chat in one place. */
+import { listen } from '../shell/events.ts';
 import { addScreen, type Badge } from '../shell/modes.ts';
-import { state } from '../state.ts';
-import { allTasksCache, followTasks } from './all-tasks.ts';
+import { API } from '../state.ts';
+import { allTasksCache, followTasks, refreshTasks } from './all-tasks.ts';
+import { isMineTask, isOverdue } from './hub-task.ts';
+import { setUpKeys } from './keys.ts';
+import { drawTasks, setUpScreen } from './screen.ts';
+import { openTasks } from './visit.ts';
 
 export function setUpTasks() {
-  addScreen('tasks', { badge: waiting });
+  setUpScreen();
+  setUpKeys();
+  addScreen('tasks', { badge: waiting, show, hide });
+  listen(API.onOpenTasks, openTasks);
   followTasks();
+}
+
+function show() {
+  drawTasks();
+  void refreshTasks();
+}
+
+/** What is being written in the details counts once its field is left. */
+function hide() {
+  const { activeElement } = document;
+  if (activeElement instanceof HTMLElement && activeElement.closest('#tasksView')) activeElement.blur();
 }
 
 /** The user's own open tasks; late as soon as one of them is overdue. */
 function waiting(): Badge {
   const mine = allTasksCache.filter(
-    task => task.assignee === state.me?.deviceId && (task.status === 'open' || task.status === 'doing'),
+    task => isMineTask(task) && (task.status === 'open' || task.status === 'doing'),
   );
-  return {
-    count: String(mine.length || ''),
-    isLate: mine.some(task => !!task.deadline && task.deadline < Date.now()),
-  };
+  return { count: String(mine.length || ''), isLate: mine.some(task => isOverdue(task)) };
 }

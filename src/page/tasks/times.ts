@@ -21,8 +21,12 @@ export function taskRelTime(deadline: number, now = Date.now()): string {
 const date = new Intl.DateTimeFormat(currentLocale, { weekday: 'short', day: '2-digit', month: '2-digit' });
 export const taskDateText = (ts: number): string => `${date.format(ts)} · ${fmtTime(ts)}`;
 
-export const QUICK_DUES = ['today', 'tomorrow', 'week'] as const;
-export type QuickDue = (typeof QUICK_DUES)[number];
+export type QuickDue = 'today' | 'tomorrow' | 'week';
+export const QUICK_DUES: readonly { kind: QuickDue; text: string }[] = [
+  { kind: 'today', text: t('taskhub.quickToday') },
+  { kind: 'tomorrow', text: t('taskhub.quickTomorrow') },
+  { kind: 'week', text: t('taskhub.quickWeek') },
+];
 
 /** This evening, or in an hour when that is near; tomorrow morning; the same weekday of the next week. */
 export function taskDueQuick(kind: QuickDue, now = Date.now()): number {

@@ -149,7 +149,13 @@ export const askModal = (
  * Asks for a yes or no. Neither Enter nor Escape answers it, so that a key meant for what was there a moment before
  * decides nothing; the buttons answer to the space bar.
  */
-export const confirmModal = (question: Question & { destroys?: boolean }): Promise<boolean> =>
+export const confirmModal = (
+  question: Question & {
+    destroys?: boolean;
+    /** The other button, where "Cancel" could be taken for what is asked. */
+    keep?: string;
+  },
+): Promise<boolean> =>
   inTurn(
     () =>
       new Promise(settle => {
@@ -163,7 +169,7 @@ export const confirmModal = (question: Question & { destroys?: boolean }): Promi
           title: question.title,
           body: question.desc ? html`<p class="dialog-text">${question.desc}</p>` : undefined,
           actions: [
-            { text: t('modal.cancel') },
+            { text: question.keep ?? t('modal.cancel') },
             {
               text: question.act,
               look: question.destroys ? 'danger' : 'solid',

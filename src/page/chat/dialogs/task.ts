@@ -1,4 +1,4 @@
-import { TASK_PRIORITIES, type TaskPriority } from '../../../shared/messages/kinds.ts';
+import { type StoredMessage, TASK_PRIORITIES, type TaskPriority } from '../../../shared/messages/kinds.ts';
 import { hasColleagues } from '../../people.ts';
 import { API, type ChatRecord, findChat, state } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
@@ -25,7 +25,7 @@ const option = (value: string, text: string, chosen = false): Html =>
   html`<option value="${value}" ${chosen && html`selected`}>${text}</option>`;
 
 /** Who can be given a task of a chat: first the user, then the others in it. */
-function assigneesOf(chat: ChatRecord | undefined): { id: string; name: string }[] {
+export function assigneesOf(chat: ChatRecord | undefined): { id: string; name: string }[] {
   const { me } = state;
   const self = me
     ? { id: me.deviceId, name: t('task.meOption', { name: me.name }) }
@@ -37,8 +37,15 @@ function assigneesOf(chat: ChatRecord | undefined): { id: string; name: string }
   return chat?.kind === 'person' ? [self, { id: chat.id, name: chat.name }] : [self];
 }
 
-/** Makes a task for the open chat, or for the given one; with null the user chooses the chat. */
-export function openTaskModal(prefill: TaskPrefill = {}, chatId: string | null | undefined = state.activeId) {
+/**
+ * Makes a task for the open chat, or for the given one; with null the user chooses the chat. `created` hears of the new
+ * task.
+ */
+export function openTaskModal(
+  prefill: TaskPrefill = {},
+  chatId: string | null | undefined = state.activeId,
+  created?: (task: StoredMessage) => void,
+) {
   const choices = state.chats.filter(chat => hasColleagues(chat) && !chat.left);
   if (!chatId && !choices.length) return appToast(t('taskhub.noChatToCreate'));
   const sorted = choices.toSorted((a, b) => a.name.localeCompare(b.name, 'vi'));
@@ -84,19 +91,20 @@ export function openTaskModal(prefill: TaskPrefill = {}, chatId: string | null |
   drawAssignees();
   if (!chatId) field('chat').addEventListener('change', drawAssignees);
 
-  function create() {
+  async function create() {
     const taskTitle = typed(field('title')).trim();
     if (!taskTitle) return missing(field('title'));
     // A date without a time, or the other way round, would be no deadline at all.
     if (field('deadline').validity.badInput) return missing(field('deadline'));
-    return showCreated(
-      API.createTask(target(), {
-        title: taskTitle,
-        assigneeId: field('assignee').value,
-        deadline: momentOf(field('deadline').value),
-        description: typed(field('description')).trim() || undefined,
-        priority: field('priority').value as TaskPriority,
-      }),
-    );
+    const asked = API.createTask(target(), {
+      title: taskTitle,
+      assigneeId: field('assignee').value,
+      deadline: momentOf(field('deadline').value),
+      description: typed(field('description')).trim() || undefined,
+      priority: field('priority').value as TaskPriority,
+    });
+    if (!(await showCreated(asked))) return false;
+    created?.((await asked)!);
+    return true;
   }
 }

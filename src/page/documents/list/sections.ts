@@ -2,6 +2,7 @@
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { FILE_CATEGORIES } from '../../../shared/file-categories.ts';
 import { fmtMonth } from '../../ui/format.ts';
+import { rowsBetween, type Stretch, topOfRow } from '../../ui/long-list.ts';
 import { t } from '../../ui/texts.ts';
 import { shortFolder } from '../facts.ts';
 import type { Group } from '../listing.ts';
@@ -15,14 +16,9 @@ export interface Head {
   /** The whole of what the label shortens. */
   title?: string;
 }
-export interface Section {
+export interface Section extends Stretch {
   /** Null where the list isn't grouped. */
   head: Head | null;
-  /** The index of its first document, and how many there are. */
-  from: number;
-  count: number;
-  /** Where its documents begin, below the head. */
-  top: number;
 }
 export interface Layout {
   files: readonly FmFile[];
@@ -90,17 +86,8 @@ export async function layOut(
   return { files: inOrder, sections, height };
 }
 
-export function topOf({ sections }: Layout, index: number): number {
-  const section = sections.findLast(({ from }) => from <= index)!;
-  return section.top + (index - section.from) * FILE_HEIGHT;
-}
+export const topOf = ({ sections }: Layout, index: number): number => topOfRow(sections, index, FILE_HEIGHT);
 
 /** The documents of a section between two heights: the first index, and the one behind the last. */
-export function indexesBetween(
-  { from, count, top }: Section,
-  above: number,
-  below: number,
-): [number, number] {
-  const at = (y: number) => from + Math.max(0, Math.min(count, y));
-  return [at(Math.floor((above - top) / FILE_HEIGHT)), at(Math.ceil((below - top) / FILE_HEIGHT))];
-}
+export const indexesBetween = (section: Section, above: number, below: number): [number, number] =>
+  rowsBetween(section, above, below, FILE_HEIGHT);

@@ -1,0 +1,127 @@
+/** Several tasks of the list are chosen, and changed together. */
+import { TASK_PRIORITIES, type TaskPriority } from '../../shared/messages/kinds.ts';
+import { statusLabel } from '../chat/cards/task.ts';
+import { state } from '../state.ts';
+import { confirmModal } from '../ui/dialogs.ts';
+import { fmtCount } from '../ui/format.ts';
+import { type Html, html } from '../ui/html.ts';
+import { icon } from '../ui/icons.ts';
+import { type MenuEntry, openMenu } from '../ui/menu.ts';
+import { t } from '../ui/texts.ts';
+import { appToast } from '../ui/toast.ts';
+import { type TaskPatch, updateTasks } from './edits.ts';
+import { hub, hubChanged } from './hub.ts';
+import { chatTaskOf, shownChatTasks } from './shown.ts';
+import { QUICK_DUES, taskDueQuick } from './times.ts';
+
+export const bulk = {
+  /** A press on a task chooses it instead of opening it. */
+  isOn: false,
+  chosen: new Set<string>(),
+  /** The task that was pressed last, where a range begins. */
+  anchor: null as string | null,
+};
+
+/** The task that the arrow keys go on from. */
+export const taskAtCursor = (): string | null => (bulk.isOn && bulk.anchor) || hub.selected;
+
+export function endBulk() {
+  bulk.isOn = false;
+  bulk.chosen.clear();
+  bulk.anchor = null;
+  hubChanged();
+}
+
+/** Chooses a task or leaves it out; a range from the one pressed before only adds. */
+export function toggleBulk(taskId: string, isRange = false) {
+  const ids = shownChatTasks().map(task => task.taskId);
+  const range = [ids.indexOf(bulk.anchor ?? ''), ids.indexOf(taskId)].sort((a, b) => a - b);
+  if (isRange && bulk.anchor && range[0]! >= 0)
+    for (const id of ids.slice(range[0], range[1]! + 1)) bulk.chosen.add(id);
+  else if (!isRange || !bulk.anchor) if (!bulk.chosen.delete(taskId)) bulk.chosen.add(taskId);
+  bulk.anchor = taskId;
+  bulk.isOn ||= bulk.chosen.size > 0;
+  hubChanged();
+}
+
+/** Forgets tasks that were cancelled meanwhile. */
+export function dropGone() {
+  for (const taskId of bulk.chosen) {
+    const task = chatTaskOf(taskId);
+    if (!task || task.status === 'cancelled') bulk.chosen.delete(taskId);
+  }
+}
+
+async function bulkApply(patch: TaskPatch) {
+  const tasks = [...bulk.chosen].flatMap(taskId => chatTaskOf(taskId) ?? []);
+  if (!tasks.length) return;
+  const ok = await updateTasks(tasks, patch);
+  bulk.chosen.clear();
+  hubChanged();
+  const total = tasks.length;
+  appToast(
+    ok === total
+      ? t('taskhub.bulkDone', { n: fmtCount(ok) })
+      : t('taskhub.bulkPartial', { ok: fmtCount(ok), total: fmtCount(total) }),
+  );
+}
+
+const statusItem = (status: 'done' | 'doing' | 'open', text: string): MenuEntry => ({
+  text,
+  run: () => bulkApply({ status }),
+});
+const priorityItem = (priority: TaskPriority): MenuEntry => ({
+  text: t(`taskhub.prio.${priority}`),
+  run: () => bulkApply({ priority }),
+});
+
+const MENUS = {
+  status: () => [
+    statusItem('done', t('taskhub.markDone')),
+    statusItem('doing', statusLabel('doing')),
+    statusItem('open', t('taskhub.markReopen')),
+  ],
+  priority: () => TASK_PRIORITIES.map(priorityItem),
+  due: () => [
+    ...QUICK_DUES.map(({ kind, text }) => ({
+      text,
+      run: () => bulkApply({ deadline: taskDueQuick(kind) }),
+    })),
+    { text: t('taskhub.quickClear'), run: () => bulkApply({ deadline: null }) },
+  ],
+};
+
+async function cancelChosen() {
+  const ask = { act: t('taskhub.cancelTask'), keep: t('taskhub.keep'), destroys: true };
+  const title = t('taskhub.bulkCancelConfirm', { n: fmtCount(bulk.chosen.size) });
+  if (await confirmModal({ title, ...ask })) await bulkApply({ status: 'cancelled' });
+}
+
+export const BULK_PRESSES = {
+  '#taskBulkAll': () => {
+    for (const { taskId } of shownChatTasks()) bulk.chosen.add(taskId);
+    hubChanged();
+  },
+  '[data-bulk-menu]': (button: HTMLElement) =>
+    openMenu(MENUS[button.dataset.bulkMenu as keyof typeof MENUS](), button),
+  '#taskBulkMine': () => state.me && bulkApply({ assignee: state.me.deviceId }),
+  '#taskBulkCancel': cancelChosen,
+  '#taskBulkEnd': endBulk,
+};
+
+export function bulkBarHtml(): Html {
+  const off = !bulk.chosen.size && html`disabled`;
+  const menu = (name: keyof typeof MENUS, text: string) =>
+    html`<button class="button small" data-bulk-menu="${name}" aria-haspopup="menu" ${off}>${text}${icon('chevron-down', 14)}</button>`;
+  return html`
+    <span class="task-chosen" role="status">${t('taskhub.bulkCount', { n: fmtCount(bulk.chosen.size) })}</span>
+    <button class="button text small" id="taskBulkAll">${t('taskhub.bulkAll')}</button>
+    <button class="button text small" id="taskBulkEnd">${t('taskhub.bulkExit')}</button>
+    <span class="task-bulk-acts">
+      ${menu('status', t('taskhub.changeStatus'))}
+      ${menu('priority', t('taskhub.priority'))}
+      ${menu('due', t('taskhub.due'))}
+      <button class="button small" id="taskBulkMine" ${off}>${t('taskhub.bulkMine')}</button>
+      <button class="button small danger" id="taskBulkCancel" ${off}>${t('taskhub.cancelTask')}</button>
+    </span>`;
+}

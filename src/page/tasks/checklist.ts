@@ -1,0 +1,86 @@
+/** The small steps of a task. */
+import { type ChecklistItem, MAX_CHECKLIST } from '../../shared/messages/tasks.ts';
+import { createTurns } from '../../shared/turns.ts';
+import { type Html, html } from '../ui/html.ts';
+import { iconButton } from '../ui/icons.ts';
+import { t } from '../ui/texts.ts';
+import { typed } from '../ui/typed.ts';
+import { refreshTasks } from './all-tasks.ts';
+import { updateTaskFromHub } from './edits.ts';
+import type { ChatTask } from './hub-task.ts';
+import { chatTaskOf } from './shown.ts';
+
+const inTurn = createTurns(1);
+/** Each change goes on from what the one before has left, or quick ones would undo each other. */
+const changeList = (
+  control: Element,
+  edit: (items: ChecklistItem[]) => ChecklistItem[],
+): Promise<boolean> => {
+  const { task: taskId } = control.closest<HTMLElement>('[data-task]')!.dataset;
+  return inTurn(async () => {
+    const task = chatTaskOf(taskId);
+    const isSaved = !!task && (await updateTaskFromHub(task, { checklist: edit(task.checklist ?? []) }));
+    await refreshTasks();
+    return isSaved;
+  });
+};
+
+const MAX_TEXT = 200;
+const newId = () => Math.random().toString(36).slice(2, 10);
+
+async function add() {
+  const field = document.querySelector<HTMLInputElement>('#taskClText')!;
+  const text = typed(field).replace(/\s+/g, ' ').trim();
+  if (!text) return;
+  field.value = '';
+  const item = { id: newId(), text: text.slice(0, MAX_TEXT), done: false };
+  if (!(await changeList(field, items => [...items, item]))) field.value ||= text;
+}
+
+async function tick(box: HTMLInputElement) {
+  const { checked } = box;
+  const edit = (item: ChecklistItem) => (item.id === box.dataset.step ? { ...item, done: checked } : item);
+  if (!(await changeList(box, items => items.map(edit)))) box.checked = !checked;
+}
+
+/** What can be pressed, changed and typed, for whoever listens to the details. */
+export const CHECKLIST_PRESSES = {
+  '#taskClAdd': add,
+  '[data-drop-step]': (button: HTMLElement) =>
+    changeList(button, items => items.filter(({ id }) => id !== button.dataset.dropStep)),
+};
+export const CHECKLIST_CHANGES = { '[data-step]': (box: HTMLElement) => tick(box as HTMLInputElement) };
+export const CHECKLIST_KEYS = {
+  '#taskClText': (_: HTMLElement, event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || event.isComposing) return;
+    event.preventDefault();
+    void add();
+  },
+};
+
+export function checklistHtml({ checklist = [] }: ChatTask): Html {
+  const done = checklist.filter(item => item.done).length;
+  const placeholder = t('taskhub.checklistPlaceholder');
+  return html`
+    <section>
+      <h3 class="section-label">${t('taskhub.checklist')}${checklist.length > 0 && ` (${done}/${checklist.length})`}</h3>
+      ${
+        checklist.length > 0 &&
+        html`<progress class="progress" value="${done}" max="${checklist.length}" aria-label="${t('taskhub.checklist')}"></progress>
+          <ul class="task-steps">${checklist.map(stepHtml)}</ul>`
+      }
+      ${
+        checklist.length < MAX_CHECKLIST &&
+        html`<div class="task-new-step">
+          <input class="input" id="taskClText" maxlength="${MAX_TEXT}" placeholder="${placeholder}" aria-label="${placeholder}" autocomplete="off">
+          <button class="button" id="taskClAdd">${t('jira.subtaskAdd')}</button>
+        </div>`
+      }
+    </section>`;
+}
+
+const stepHtml = ({ id, text, done }: ChecklistItem): Html => html`
+  <li data-key="${id}">
+    <label><input type="checkbox" class="check" data-step="${id}" ${done && html`checked`}><span>${text}</span></label>
+    ${iconButton('x', t('taskhub.checklistDelete'), html`data-drop-step="${id}"`, { look: 'small', size: 14 })}
+  </li>`;

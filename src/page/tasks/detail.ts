@@ -1,0 +1,262 @@
+/** The details of one task, where each field is changed in its place. */
+import { TASK_PRIORITIES, type TaskPriority, type TaskStatus } from '../../shared/messages/kinds.ts';
+import { openChatAtMessage } from '../chat/actions.ts';
+import { statusChip, statusLabel } from '../chat/cards/task.ts';
+import { momentOf, momentText } from '../chat/dialogs/moment.ts';
+import { assigneesOf } from '../chat/dialogs/task.ts';
+import { findChat } from '../state.ts';
+import { confirmModal } from '../ui/dialogs.ts';
+import { type Html, html } from '../ui/html.ts';
+import { icon, iconButton } from '../ui/icons.ts';
+import { openMenu } from '../ui/menu.ts';
+import { on } from '../ui/on.ts';
+import { render } from '../ui/render.ts';
+import { t } from '../ui/texts.ts';
+import { appToast } from '../ui/toast.ts';
+import { typed } from '../ui/typed.ts';
+import { CHECKLIST_CHANGES, CHECKLIST_KEYS, CHECKLIST_PRESSES, checklistHtml } from './checklist.ts';
+import { type TaskPatch, updateTaskFromHub } from './edits.ts';
+import { changeHub, hub, hubChanged } from './hub.ts';
+import { type ChatTask, chatNameOf, isJiraTask, isOverdue, prioOf, taskAssigneeName } from './hub-task.ts';
+import { assigneeAvatar } from './rows.ts';
+import { chatTaskOf, LANES, selectedTask } from './shown.ts';
+import { QUICK_DUES, type QuickDue, taskDateText, taskDueQuick, taskRelTime } from './times.ts';
+import './detail.css';
+
+const MAX_TITLE = 300;
+const MAX_DESCRIPTION = 4000;
+
+const panelElement = () => document.getElementById('taskDetail')!;
+/** The task that a control in the panel is about: a field is left after another task was pressed. */
+const taskAt = (control: Element): ChatTask | undefined =>
+  chatTaskOf(control.closest<HTMLElement>('[data-task]')?.dataset.task);
+
+export function setUpDetail() {
+  const panel = panelElement();
+  on(panel, 'click', {
+    '#taskDetailClose': () => changeHub({ hasDetails: false }),
+    '[data-status]': button => choose(button, 'status', button.dataset.status as TaskStatus),
+    '[data-priority]': button => choose(button, 'priority', button.dataset.priority as TaskPriority),
+    '#taskAssignee': openAssigneeMenu,
+    '[data-due]': button => save(button, { deadline: quickDue(button.dataset.due!) }),
+    '#taskOpenChat': button => {
+      const { chatId, msgId } = taskAt(button)!;
+      void openChatAtMessage(chatId, msgId);
+    },
+    '#taskCancel': cancelTask,
+    ...CHECKLIST_PRESSES,
+  });
+  on(panel, 'change', {
+    '#taskTitle': field => saveTitle(field as HTMLTextAreaElement),
+    '#taskText': field => saveDescription(field as HTMLTextAreaElement),
+    ...CHECKLIST_CHANGES,
+  });
+  on(panel, 'input', { '#taskDue': field => waitForDue(field as HTMLInputElement) });
+  on(panel, 'keydown', {
+    '#taskTitle': (field, event) => {
+      if (event.key !== 'Enter' || event.isComposing) return;
+      event.preventDefault();
+      field.blur();
+    },
+    ...CHECKLIST_KEYS,
+  });
+  on(panel, 'focusout', { '#taskDue': field => saveDue(field as HTMLInputElement) });
+  panel.addEventListener('focusout', event => {
+    catchUp(event.target as HTMLInputElement);
+    hubChanged(); // the task may have left the list meanwhile
+  });
+}
+
+/** The user writes about the open task, or has written something that isn't sent yet. */
+export const isWriting = (): boolean =>
+  !!document.activeElement?.matches('#taskDetail :is(textarea, input:not([type="checkbox"]))') ||
+  !!document.querySelector<HTMLInputElement>('#taskClText')?.value.trim();
+
+/** What each field shows when nobody is writing in it. */
+const TEXTS: Record<string, (task: ChatTask) => string> = {
+  taskTitle: ({ title }) => title,
+  taskText: ({ description = '' }) => description,
+  taskDue: ({ deadline }) => momentText(deadline),
+};
+
+/** No drawing changes a field that has the focus: what a colleague has changed meanwhile is seen once it is left. */
+function catchUp(field: HTMLInputElement) {
+  const task = taskAt(field);
+  const text = task && TEXTS[field.id]?.(task);
+  if (text === undefined || field.defaultValue === text) return;
+  const isUntouched = field.value === field.defaultValue;
+  field.defaultValue = text;
+  if (isUntouched) field.value = text;
+}
+
+async function save(control: HTMLElement, patch: TaskPatch, tells = true) {
+  const task = taskAt(control);
+  if (!task) return;
+  const isSaved = await updateTaskFromHub(task, patch);
+  if (isSaved && tells) appToast(t('taskhub.saved'));
+  else if (!isSaved && 'defaultValue' in control) restore(control as HTMLInputElement);
+}
+
+/** Shows the task's own text again. */
+const restore = (field: HTMLInputElement | HTMLTextAreaElement) => {
+  field.value = field.defaultValue;
+};
+
+function choose<K extends 'status' | 'priority'>(button: HTMLElement, field: K, value: TaskPatch[K]) {
+  if (button.ariaPressed !== 'true') void save(button, { [field]: value }, false);
+}
+
+function saveTitle(field: HTMLTextAreaElement) {
+  const title = typed(field).replace(/\s+/g, ' ').trim();
+  if (!title || title === taskAt(field)?.title) return restore(field);
+  void save(field, { title });
+}
+
+function saveDescription(field: HTMLTextAreaElement) {
+  const description = typed(field).trim();
+  if (description !== (taskAt(field)?.description ?? ''))
+    void save(field, { description: description || null });
+}
+
+/** A date is typed number by number, and each of them makes another one: it counts once the field rests. */
+const REST_MS = 1500;
+let resting: ReturnType<typeof setTimeout> | undefined;
+
+function waitForDue(field: HTMLInputElement) {
+  clearTimeout(resting);
+  resting = setTimeout(saveDue, REST_MS, field);
+}
+
+function saveDue(field: HTMLInputElement) {
+  clearTimeout(resting);
+  if (!field.validity.valid) return field === document.activeElement || restore(field); // half a date
+  if (field.value !== momentText(taskAt(field)?.deadline))
+    void save(field, { deadline: momentOf(field.value) ?? null });
+}
+
+const quickDue = (kind: string): number | null => (kind === 'clear' ? null : taskDueQuick(kind as QuickDue));
+
+/** Everybody in the conversation, and whoever has the task now. */
+function peopleFor(task: ChatTask): { id: string; name: string }[] {
+  const people = assigneesOf(findChat(task.chatId));
+  const { assignee } = task;
+  const isListed = !assignee || people.some(({ id }) => id === assignee);
+  return isListed ? people : [...people, { id: assignee, name: taskAssigneeName(task) ?? assignee }];
+}
+
+function openAssigneeMenu(button: HTMLElement) {
+  const task = taskAt(button)!;
+  const entry = (id: string | null, text: string) => ({
+    text,
+    checked: id === (task.assignee ?? null),
+    run: () => id !== (task.assignee ?? null) && save(button, { assignee: id }),
+  });
+  openMenu(
+    [entry(null, t('taskhub.unassigned')), ...peopleFor(task).map(({ id, name }) => entry(id, name))],
+    button,
+  );
+}
+
+async function cancelTask(button: HTMLElement) {
+  const task = taskAt(button)!;
+  const isSure = await confirmModal({
+    title: t('taskhub.cancelConfirm'),
+    desc: task.title,
+    act: t('taskhub.cancelTask'),
+    keep: t('taskhub.keep'),
+    destroys: true,
+  });
+  if (isSure) await updateTaskFromHub(task, { status: 'cancelled' });
+}
+
+export function drawDetail() {
+  const panel = panelElement();
+  const task = selectedTask();
+  panel.hidden = !hub.hasDetails;
+  render(panel, taskHubDetail(task && !isJiraTask(task) ? task : undefined));
+}
+
+const section = (text: string, content: Html): Html =>
+  html`<section><h3 class="section-label">${text}</h3>${content}</section>`;
+
+function taskHubDetail(task: ChatTask | undefined): Html {
+  return html`
+    <header>
+      <h2>${t('taskhub.details')}</h2>
+      ${iconButton('x', t('taskhub.closeDetails'), html`id="taskDetailClose"`, { size: 18 })}
+    </header>
+    ${task ? fieldsOf(task) : emptyDetail()}`;
+}
+
+const emptyDetail = (): Html => html`
+  <div class="task-none">
+    ${icon('list-todo')}<b>${t('taskhub.selectTask')}</b><p class="meta">${t('taskhub.selectTaskHint')}</p>
+  </div>`;
+
+function dueChip(task: ChatTask): Html {
+  const { deadline, status } = task;
+  const text = deadline
+    ? [taskDateText(deadline), status !== 'done' && taskRelTime(deadline)].filter(Boolean).join(' · ')
+    : t('taskhub.noDue');
+  return html`<span class="chip ${isOverdue(task) && 'seal'}">${icon('clock', 14)}${text}</span>`;
+}
+
+/** One of a few values; the present one is pressed. */
+const segment = (attribute: Html, text: string, isNow: boolean): Html =>
+  html`<button ${attribute} aria-pressed="${String(isNow)}">${text}</button>`;
+
+function fieldsOf(task: ChatTask): Html {
+  const { taskId, title, description, deadline } = task;
+  const name = chatNameOf(task.chatId);
+  const descriptionHint = t('taskhub.descPlaceholder');
+  return html`
+    <div class="task-sheet" data-key="${taskId}" data-task="${taskId}">
+      <div class="task-fields">
+        <p class="task-origin meta">${icon('message-square', 14)}<span class="ellipsis" title="${name}">${t('taskhub.talveroSource')} · ${name}</span></p>
+        <textarea id="taskTitle" rows="1" maxlength="${MAX_TITLE}" aria-label="${t('taskhub.titleLabel')}" spellcheck="false">${title}</textarea>
+        <p class="task-state">${statusChip(task.status)}${dueChip(task)}</p>
+        ${section(
+          t('taskhub.changeStatus'),
+          html`<div class="segments">${LANES.map(status =>
+            segment(html`data-status="${status}"`, statusLabel(status), status === task.status),
+          )}</div>`,
+        )}
+        ${section(
+          t('taskhub.priority'),
+          html`<div class="segments">${TASK_PRIORITIES.map(priority =>
+            segment(
+              html`data-priority="${priority}"`,
+              t(`taskhub.prio.${priority}`),
+              priority === prioOf(task),
+            ),
+          )}</div>`,
+        )}
+        ${section(
+          t('taskhub.assignee'),
+          html`<button class="input" id="taskAssignee" aria-haspopup="menu">
+            ${assigneeAvatar(task)}<span class="ellipsis">${assigneeText(task)}</span>${icon('chevron-down', 16)}</button>`,
+        )}
+        ${section(
+          t('taskhub.due'),
+          html`<input class="input" id="taskDue" type="datetime-local" min="1970-01-02T00:00" max="9999-12-31T23:59"
+              value="${momentText(deadline)}" aria-label="${t('taskhub.due')}">
+            <div class="task-quick">${QUICK_DUES.map(
+              ({ kind, text }) => html`<button class="button text small" data-due="${kind}">${text}</button>`,
+            )}${deadline && html`<button class="button text small" data-due="clear">${t('taskhub.quickClear')}</button>`}</div>`,
+        )}
+        ${checklistHtml(task)}
+        ${section(
+          t('taskhub.description'),
+          html`<textarea class="input" id="taskText" rows="4" maxlength="${MAX_DESCRIPTION}" placeholder="${descriptionHint}"
+            aria-label="${t('taskhub.description')}">${description}</textarea>`,
+        )}
+      </div>
+      <footer>
+        <button class="button" id="taskOpenChat">${t('taskhub.openChat')}</button>
+        <button class="button text danger" id="taskCancel">${t('taskhub.cancelTask')}</button>
+      </footer>
+    </div>`;
+}
+
+const assigneeText = (task: ChatTask): string =>
+  peopleFor(task).find(({ id }) => id === task.assignee)?.name ?? t('taskhub.unassigned');

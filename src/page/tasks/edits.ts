@@ -1,0 +1,33 @@
+/** Changes of tasks. Each travels as a message in the task's chat, so the others in it see it too. */
+import type { TaskChange } from '../../shared/bridge/messages.ts';
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { pushSentMessages } from '../chat/sent.ts';
+import { refreshTaskBubble } from '../chat/timeline.ts';
+import { API, findChat, quietly } from '../state.ts';
+import { t } from '../ui/texts.ts';
+import { appToast } from '../ui/toast.ts';
+import type { ChatTask } from './hub-task.ts';
+
+export type TaskPatch = Omit<TaskChange, 'taskId'>;
+
+/** Answers how many of the changes were accepted. They go out one after the other, and are shown together. */
+export async function updateTasks(tasks: readonly ChatTask[], patch: TaskPatch): Promise<number> {
+  const sent: StoredMessage[] = [];
+  for (const { chatId, taskId } of tasks) {
+    const message = await quietly(API.updateTask(chatId, { taskId, ...patch }));
+    if (message) sent.push(message);
+  }
+  pushSentMessages(sent); // the tasks are read anew with it
+  for (const { chatId, taskId } of tasks) refreshTaskBubble(findChat(chatId), taskId);
+  return sent.length;
+}
+
+/** Answers whether the change was accepted; the user hears when it wasn't. */
+export async function updateTaskFromHub(task: ChatTask, patch: TaskPatch): Promise<boolean> {
+  if (await updateTasks([task], patch)) return true;
+  appToast(t('app.failed'));
+  return false;
+}
+
+export const toggleDone = (task: ChatTask) =>
+  updateTaskFromHub(task, { status: task.status === 'done' ? 'open' : 'done' });

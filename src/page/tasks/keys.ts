@@ -1,0 +1,45 @@
+/** Single keys for the tasks, wherever the focus is, unless something is typed or a dialog is open. */
+import { state } from '../state.ts';
+import { bulk, endBulk, taskAtCursor, toggleBulk } from './bulk.ts';
+import { toggleDone } from './edits.ts';
+import { changeHub, hub } from './hub.ts';
+import { chatTaskOf, shown } from './shown.ts';
+import { createTask } from './visit.ts';
+
+/** Answers false where the key means nothing now, and may do what it always does. */
+const KEYS: Record<string, () => unknown> = {
+  '/': () => document.getElementById('taskHubSearch')!.focus(),
+  n: createTask,
+  j: () => move(1),
+  ArrowDown: () => move(1),
+  k: () => move(-1),
+  ArrowUp: () => move(-1),
+  x: () => {
+    const task = chatTaskOf(hub.selected);
+    if (!task) return false;
+    void toggleDone(task);
+  },
+  Escape: () => bulk.isOn && endBulk(),
+};
+
+export const setUpKeys = () =>
+  document.addEventListener('keydown', event => {
+    const { key, target, ctrlKey, metaKey, altKey, defaultPrevented } = event;
+    const isForTasks = state.railMode === 'tasks' && !document.getElementById('app')!.inert;
+    if (!isForTasks || defaultPrevented || ctrlKey || metaKey || altKey || !Object.hasOwn(KEYS, key)) return;
+    const isElsewhere = 'input, textarea, select, [contenteditable], #overlays *';
+    if (target instanceof Element && target.matches(isElsewhere)) return;
+    if (KEYS[key]!() !== false) event.preventDefault();
+  });
+
+function move(step: 1 | -1) {
+  const { tasks } = shown;
+  if (!tasks.length) return;
+  const at = tasks.findIndex(({ taskId }) => taskId === taskAtCursor());
+  const last = tasks.length - 1;
+  const next = at < 0 ? (step > 0 ? 0 : last) : Math.max(0, Math.min(last, at + step));
+  const { taskId } = tasks[next]!;
+  hub.isSought = true;
+  if (hub.mode === 'list' && bulk.isOn && chatTaskOf(taskId)) toggleBulk(taskId);
+  else changeHub({ selected: taskId });
+}

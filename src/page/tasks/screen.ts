@@ -1,0 +1,203 @@
+/** The tasks beside their sidebar: figures and tools on top, then the list or the board with the details of one. */
+
+import { state } from '../state.ts';
+import { emptyState } from '../ui/empty.ts';
+import { fmtCount } from '../ui/format.ts';
+import { type Html, html } from '../ui/html.ts';
+import { type IconName, icon } from '../ui/icons.ts';
+import { openMenu } from '../ui/menu.ts';
+import { everyFrame, on } from '../ui/on.ts';
+import { render } from '../ui/render.ts';
+import { t } from '../ui/texts.ts';
+import { typed } from '../ui/typed.ts';
+import { tasksChanged } from './all-tasks.ts';
+import { drawBoard, revealCard, setUpBoard } from './board.ts';
+import { BULK_PRESSES, bulk, bulkBarHtml, dropGone, endBulk, taskAtCursor, toggleBulk } from './bulk.ts';
+import { drawDetail, isWriting, setUpDetail } from './detail.ts';
+import { toggleDone } from './edits.ts';
+import { changeHub, hub, hubChanged, SORTS, type Sort } from './hub.ts';
+import { chatNameOf } from './hub-task.ts';
+import { drawList, reveal, setUpList } from './list.ts';
+import { arrange, chatTaskOf, shown } from './shown.ts';
+import { drawSidebar, setUpSidebar } from './sidebar.ts';
+import './screen.css';
+
+const SORT_TEXTS: Record<Sort, string> = {
+  deadline: t('taskhub.sortDeadline'),
+  priority: t('taskhub.sortPriority'),
+  newest: t('taskhub.sortNewest'),
+};
+
+const element = (id: string) => document.getElementById(id)!;
+const searchField = () => element('taskHubSearch') as HTMLInputElement;
+
+export function setUpScreen() {
+  const view = element('tasksView');
+  render(view, frame());
+  setUpSidebar();
+  setUpList();
+  setUpBoard();
+  setUpDetail();
+  on(view, 'input', { '#taskHubSearch': () => changeHub({ query: typed(searchField()) }) });
+  on(view, 'click', {
+    '[data-mode]': ({ dataset }) => {
+      const mode = dataset.mode as typeof hub.mode;
+      if (mode !== hub.mode) changeHub({ mode, hasDetails: mode === 'list' });
+    },
+    '#taskSort': openSortMenu,
+    '#taskBulk': () => {
+      if (bulk.isOn) return endBulk();
+      bulk.isOn = true;
+      hubChanged();
+    },
+    ...BULK_PRESSES,
+    ':is(.task-row, .task-card) > .check': (check, event) => pressCheck(idAt(check), event.shiftKey),
+    '.task-row, .task-card': (row, event) => pressTask(idAt(row), event),
+  });
+  on(view, 'keydown', {
+    button: () => undefined, // presses itself
+    '#taskList, #taskBoard': (_, event) => {
+      const taskId = taskAtCursor();
+      if (!taskId || (event.key !== 'Enter' && event.key !== ' ')) return;
+      event.preventDefault();
+      pressTask(taskId, event);
+    },
+  });
+  const draw = everyFrame(drawTasks);
+  hubChanged.on(draw);
+  tasksChanged.on(draw);
+}
+
+const idAt = (control: HTMLElement): string => control.closest<HTMLElement>('[data-key]')!.dataset.key!;
+
+/** Opens a task, or chooses it among those to be changed together. */
+function pressTask(taskId: string, { ctrlKey, metaKey, shiftKey }: MouseEvent | KeyboardEvent) {
+  const isChosen = hub.mode === 'list' && (bulk.isOn || ctrlKey || metaKey || shiftKey);
+  if (isChosen && chatTaskOf(taskId)) toggleBulk(taskId, shiftKey);
+  else changeHub({ selected: taskId, hasDetails: true });
+}
+
+function pressCheck(taskId: string, isRange: boolean) {
+  if (hub.mode === 'list' && bulk.isOn) return toggleBulk(taskId, isRange);
+  const task = chatTaskOf(taskId);
+  if (task) void toggleDone(task);
+}
+
+const openSortMenu = (button: HTMLElement) =>
+  openMenu(
+    SORTS.map(sort => ({
+      text: SORT_TEXTS[sort],
+      checked: sort === hub.sort,
+      run: () => changeHub({ sort }),
+    })),
+    button,
+  );
+
+const frame = (): Html => html`
+  <header class="task-top">
+    <div>
+      <p class="section-label">${t('taskhub.eyebrow')}</p>
+      <h1>${t('rail.tasksTitle')}</h1>
+      <p class="meta">${t('taskhub.subtitle')}</p>
+    </div>
+    <dl class="card" id="taskFigures"></dl>
+  </header>
+  <div class="task-tools">
+    <div class="segments" id="taskModes"></div>
+    <label class="search-well">
+      ${icon('search', 16)}
+      <input id="taskHubSearch" type="search" placeholder="${t('taskhub.search')}" aria-label="${t('taskhub.search')}" spellcheck="false" autocomplete="off">
+    </label>
+    <div id="taskButtons"></div>
+  </div>
+  <div class="task-work">
+    <section class="card" id="taskResults">
+      <header id="taskResultsHead"></header>
+      <div id="taskBulkBar" hidden></div>
+      <div id="taskList" role="listbox" tabindex="0" aria-label="${t('rail.tasksTitle')}"></div>
+      <div id="taskNone" hidden>${emptyState({ icon: 'list-todo', title: t('taskhub.emptyTitle'), text: t('taskhub.emptyHint') })}</div>
+    </section>
+    <div id="taskBoard" role="listbox" tabindex="0" aria-label="${t('rail.tasksTitle')}"></div>
+    <aside class="card task-detail" id="taskDetail" aria-label="${t('taskhub.details')}"></aside>
+  </div>`;
+
+export function drawTasks() {
+  if (state.railMode !== 'tasks') return;
+  dropGone();
+  arrange(isWriting());
+  drawSidebar();
+  drawFigures();
+  drawTools();
+  drawResults();
+  drawDetail();
+}
+
+function drawFigures() {
+  const { all, doing, done, overdue } = shown.counts;
+  const figure = (count: number, text: string, look = '') =>
+    html`<div class="${look}"><dt>${text}</dt><dd>${fmtCount(count)}</dd></div>`;
+  render(
+    element('taskFigures'),
+    html`
+      ${figure(all, t('taskhub.total'))}${figure(doing, t('taskhub.inProgress'))}${figure(done, t('taskhub.completed'))}
+      ${figure(overdue, t('taskhub.overdue'), overdue ? 'overdue' : '')}`,
+  );
+}
+
+const MODE_SIGNS: Record<typeof hub.mode, IconName> = { list: 'list', board: 'square-kanban' };
+
+function drawTools() {
+  render(
+    element('taskModes'),
+    html`${(['list', 'board'] as const).map(
+      mode =>
+        html`<button data-mode="${mode}" aria-pressed="${String(mode === hub.mode)}">${icon(MODE_SIGNS[mode], 16)}${t(`taskhub.${mode}`)}</button>`,
+    )}`,
+  );
+  // The user's text may stand there in another spelling of the same letters.
+  if (typed(searchField()) !== hub.query) searchField().value = hub.query;
+  const sort = `${t('taskhub.sortBy')}: ${SORT_TEXTS[hub.sort]}`;
+  const choose = t('taskhub.bulkSelect');
+  render(
+    element('taskButtons'),
+    html`
+      <button class="button" id="taskSort" aria-haspopup="menu" title="${sort}" aria-label="${sort}">
+        ${icon('arrow-down-up', 16)}<span>${SORT_TEXTS[hub.sort]}</span>${icon('chevron-down', 14)}</button>
+      ${
+        hub.mode === 'list' &&
+        html`<button class="button ${bulk.isOn && 'soft'}" id="taskBulk" aria-pressed="${String(bulk.isOn)}" title="${choose}" aria-label="${choose}">
+          ${icon('list-checks', 16)}<span>${choose}</span></button>`
+      }`,
+  );
+}
+
+function drawResults() {
+  const isEmpty = !shown.tasks.length;
+  const isBoard = hub.mode === 'board' && !isEmpty;
+  const isChoosing = hub.mode === 'list' && bulk.isOn;
+  element('taskResults').hidden = isBoard;
+  element('taskBoard').hidden = !isBoard;
+  element('taskList').hidden = isEmpty;
+  element('taskNone').hidden = !isEmpty;
+  element('taskBulkBar').hidden = !isChoosing;
+  const place = hub.chat ? chatNameOf(hub.chat) : hub.source === 'chat' && t('taskhub.talveroSource');
+  render(
+    element('taskResultsHead'),
+    html`<h2 class="ellipsis">${[t(`taskhub.${hub.filter}`), place].filter(Boolean).join(' · ')}</h2>
+      <span class="meta">${t('taskhub.items', { n: fmtCount(shown.tasks.length) })}</span>`,
+  );
+  if (isChoosing) render(element('taskBulkBar'), bulkBarHtml());
+  if (isBoard) drawBoard();
+  else if (!isEmpty) drawList();
+  if (hub.isSought) seek();
+  for (const id of ['taskList', 'taskBoard'])
+    element(id).setAttribute('aria-activedescendant', `task-${taskAtCursor()}`);
+}
+
+function seek() {
+  hub.isSought = false;
+  const index = shown.tasks.findIndex(({ taskId }) => taskId === taskAtCursor());
+  if (index < 0) return;
+  if (hub.mode === 'list') reveal(index);
+  else revealCard(shown.tasks[index]!);
+}

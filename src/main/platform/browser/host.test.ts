@@ -68,9 +68,13 @@ before(async () => {
 after(async () => {
   if (skip) return;
   const exit = new Promise(resolve => mock.method(process, 'exit', resolve));
+  const log = mock.method(console, 'log', () => {});
   let stops = 0;
   platform.onQuit(() => void stops++);
-  platform.quit();
+  platform.askBeforeQuit(() => false);
+  process.emit('SIGINT');
+  assert.deepEqual([log.mock.callCount(), stops], [1, 0], 'Ctrl+C waits for a decision about unsaved edits');
+  process.emit('SIGINT');
   platform.quit();
   assert.equal(await exit, 0);
   mock.restoreAll();

@@ -79,9 +79,11 @@ function showTruth() {
 
 async function change(asked: ReturnType<typeof share.setEnabled>) {
   const isDone = await changed(asked);
-  if (!isDone) await loadSharing();
-  draw();
-  if (!isDone) showTruth();
+  if (!isDone) {
+    await loadSharing();
+    draw();
+    showTruth();
+  }
   loadFiguresSoon();
   return isDone;
 }
@@ -122,17 +124,34 @@ async function removeFolder({ id, label }: SharedFolder) {
   if (isSure) await change(share.removeFolder(id));
 }
 
-/** Shown at once, since the next change may come before the answer to this one, and builds on it. */
-function setAccess(acl: ShareAccess) {
-  sharing.config!.acl = acl;
+/** Chosen since the last request left. */
+let nextAccess: ShareAccess | null = null;
+let isSending = false;
+
+/** The next choice may come before the answer to the last one. It builds on that, so one request follows the other. */
+async function setAccess(acl: ShareAccess) {
+  nextAccess = acl;
+  showNextAccess();
+  if (isSending) return;
+  isSending = true;
+  while (nextAccess) {
+    const sent: ShareAccess = nextAccess;
+    nextAccess = null;
+    await change(share.setAcl(sent));
+    showNextAccess();
+  }
+  isSending = false;
+}
+function showNextAccess() {
+  if (!nextAccess || !sharing.config) return;
+  sharing.config.acl = nextAccess;
   sharingChanged();
-  void change(share.setAcl(acl));
 }
 
 function pickAccess(list: HTMLElement) {
   const { acl } = sharing.config!;
   const ticked = [...list.querySelectorAll<HTMLInputElement>(':checked')].map(({ value }) => value);
-  setAccess({ ...acl, [acl.mode]: ticked });
+  void setAccess({ ...acl, [acl.mode]: ticked });
 }
 
 function setSpeed(field: HTMLInputElement) {
@@ -160,7 +179,9 @@ async function clearLog() {
     act: t('share.log.clear'),
     destroys: true,
   });
-  if (isSure) await clearAccessLog();
+  if (!isSure) return;
+  await clearAccessLog();
+  await loadFigures(); // today's are counted from it
 }
 
 function listen(element: HTMLElement) {
@@ -194,7 +215,7 @@ function listen(element: HTMLElement) {
     '[data-mode]': ({ dataset }) => {
       const { acl } = sharing.config!;
       const mode = dataset.mode as ShareAccess['mode'];
-      if (mode !== acl.mode) setAccess({ ...acl, mode });
+      if (mode !== acl.mode) void setAccess({ ...acl, mode });
     },
     '[data-do="allow"]': button => decide(deviceOf(button), 'allow'),
     '[data-do="deny"]': button => decide(deviceOf(button), 'deny'),

@@ -6,6 +6,7 @@ import { fileBadge } from '../../ui/file-badge.ts';
 import { fmtBytes, fmtDate } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
+import { rowsBetween } from '../../ui/long-list.ts';
 import { on } from '../../ui/on.ts';
 import { renderRows } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
@@ -18,7 +19,7 @@ import { button, refusedState } from './refusals.ts';
 
 const HEIGHT = 46;
 /** Drawn above and below what is seen. */
-const MARGIN = 6;
+const MARGIN = 6 * HEIGHT;
 /** The next page is fetched so many pixels before the end is in view. */
 const AHEAD = 900;
 
@@ -99,9 +100,9 @@ export function drawRows() {
   const end = scrollTop + clientHeight;
   element.style.setProperty('--height', `${count * HEIGHT}px`);
   const rows = new Map<string, Html>();
-  const last = Math.min(count, Math.ceil(end / HEIGHT) + MARGIN);
-  for (let i = Math.max(0, Math.floor(scrollTop / HEIGHT) - MARGIN); i < last; i++)
-    rows.set(`remote-${i}`, entryRow(visible[i]!, i));
+  const all = { from: 0, count, top: 0 };
+  const [first, last] = rowsBetween(all, scrollTop - MARGIN, end + MARGIN, HEIGHT);
+  for (let i = first; i < last; i++) rows.set(`remote-${i}`, entryRow(visible[i]!, i));
   if (!count) rows.set('none', html`<div class="remote-none" data-key="none">${none()}</div>`);
   renderRows(element, rows);
   element.setAttribute('aria-activedescendant', rows.has(`remote-${cursor}`) ? `remote-${cursor}` : '');

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { constants, deflateRawSync, inflateRawSync } from 'node:zlib';
-import { repack, type Splice, SplicedBytes } from './repack.ts';
+import { openPart, repack, type Splice, SplicedBytes } from './repack.ts';
 import { crc32, pack } from './zip.ts';
 
 let seed = 5;
@@ -47,9 +47,12 @@ test('a changed part unpacks to what it should, however it was packed and wherev
         isFolder: false,
         isEncrypted: false,
       };
-      const content = new SplicedBytes(bytes, splices);
+      const part = openPart(entry, 1e9);
+      assert.ok(Buffer.from(part.bytes).equals(bytes), how);
+      assert.throws(() => openPart(entry, 100_000), /damaged/); // it declares less than it holds
+      const content = new SplicedBytes(part.bytes, splices);
       const wanted = Buffer.concat([...content]);
-      const changed = await repack(entry, content);
+      const changed = await repack(entry, part.blocks, content);
       const what = `${how}, changed ${where}`;
       assert.ok(inflateRawSync(changed.packed).equals(wanted), what);
       assert.deepEqual([changed.size, changed.crc], [wanted.length, crc32(wanted)], what);

@@ -1,6 +1,6 @@
 /** Changes little of a large part without compressing all of it again, which would take seconds. */
-import { type Block, bitsAt, findBlocks, HEAD, REACH, wholeByte } from './deflate-blocks.ts';
-import { crc32, DEFLATED, type PackedPart, pack, type ZipEntry } from './zip.ts';
+import { type Block, bitsAt, HEAD, type Inflated, inflate, REACH, wholeByte } from './inflate.ts';
+import { crc32, DEFLATED, type PackedPart, pack, type ZipEntry, ZipError } from './zip.ts';
 
 export interface Splice {
   start: number;
@@ -31,16 +31,27 @@ export class SplicedBytes {
   }
 }
 
+/** A large part that is about to change, with what copying most of it needs. It's unpacked in one go: not on the page. */
+export function openPart(entry: ZipEntry, most: number): Inflated {
+  if (entry.isEncrypted) throw new ZipError('encrypted', entry.name);
+  if (entry.size > most) throw new ZipError('tooBig', entry.name);
+  if (entry.method !== DEFLATED) return { bytes: entry.packed, blocks: [] };
+  return inflate(entry.packed, entry.size, most);
+}
+
 /** Packs the changed content of an entry. What lies far enough from the changes stays as it was packed. */
-export async function repack(entry: ZipEntry, content: SplicedBytes): Promise<PackedPart> {
-  if (entry.method !== DEFLATED) return pack(entry, content);
-  const blocks = findBlocks(entry.packed);
+export async function repack(
+  entry: ZipEntry,
+  blocks: readonly Block[],
+  content: SplicedBytes,
+): Promise<PackedPart> {
+  if (!blocks.length) return pack(entry, content);
   const result = new BlockWriter(entry.packed.length + SPARE);
   let kept = 0;
   for (const { from, to } of stretches(blocks, content.splices)) {
     result.copy(entry.packed, blocks.slice(kept, from + 1));
     const { packed } = await pack(entry, content.between(blocks[from]!.start, blocks[to]!.start));
-    const own = findBlocks(packed);
+    const own = inflate(packed, blocks[to]!.start - blocks[from]!.start, Number.POSITIVE_INFINITY).blocks;
     const last = own.at(-2)!.bit;
     if (to < blocks.length - 1) packed[last >> 3]! &= ~(1 << (last & 7)); // it no longer is
     result.copy(packed, own);

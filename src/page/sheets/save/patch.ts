@@ -1,6 +1,6 @@
 import { UNPACKED } from '../../../shared/office/limits.ts';
 import { dirOf, relsPathFor, resolvePart } from '../../../shared/office/relationships.ts';
-import { repack } from '../../../shared/office/repack.ts';
+import { openPart, repack } from '../../../shared/office/repack.ts';
 import { type Change, openZip, rewrite, type ZipPackage } from '../../../shared/office/zip.ts';
 import type { EditsBySheet } from '../edits/cell-edits.ts';
 import { formulaFault } from '../edits/formula-fault.ts';
@@ -62,10 +62,10 @@ async function patchOne(
     const fault = isLocked ? 'locked' : edit.t === 'f' && formulaFault(edit.v);
     if (fault) throw new SaveFault(fault, refOf(r, c));
   }
-  const part = await zip.bytes(entry, UNPACKED.main);
-  const bytes = asUtf8(part);
+  const part = openPart(entry, UNPACKED.main);
+  const bytes = asUtf8(part.bytes);
   const patched = await patchSheet(bytes, edits.get(index)!, tick);
-  changes.set(entry.name, bytes === part ? await repack(entry, patched) : patched);
+  changes.set(entry.name, bytes === part.bytes ? await repack(entry, part.blocks, patched) : patched);
 }
 
 /** The order in which formulas were calculated no longer holds; it's found anew. */

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join, parse } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
+import { writeProfile } from '../../src/main/library/convert/libre-office.ts';
 import { temporaryFolder } from './temporary-folder.ts';
 
 const PROGRAM = '/usr/bin/soffice';
@@ -24,10 +25,12 @@ export async function officeConverts(
   mkdirSync(input);
   for (const [name, bytes] of Object.entries(documents)) writeFileSync(join(input, name), bytes);
   const names = Object.keys(documents);
+  const profile = join(folder, 'profile');
+  await writeProfile(profile, []); // else as it is installed
   const { stdout, stderr } = await promisify(execFile)(
     PROGRAM,
     [
-      `-env:UserInstallation=${pathToFileURL(join(folder, 'profile'))}`,
+      `-env:UserInstallation=${pathToFileURL(profile)}`,
       ...['--headless', '--convert-to', target, '--outdir', output, ...names.map(name => join(input, name))],
     ],
     { env: { ...process.env, SAL_USE_VCLPLUGIN: 'svp' }, timeout: 120_000 },

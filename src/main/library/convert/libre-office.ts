@@ -3,13 +3,18 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ConvTarget } from '../../../shared/bridge/library.ts';
 
+type Setting = [path: string, name: string, value: string];
+
+/** A profile that no version has used yet begins with tests of drawing, which take longer than most documents. */
+const USED_BEFORE: Setting = ['/org.openoffice.Setup/Product', 'ooSetupLastVersion', '99.0'];
+
 const SCRIPTING = '/org.openoffice.Office.Common/Security/Scripting';
 const NETWORK = '/org.openoffice.Inet/Settings';
 /**
  * A document may name pictures, styles and other parts anywhere in the network. Blocking untrusted links keeps back only
  * some of them, so every request is also sent to a proxy that isn't there.
  */
-const SETTINGS: [path: string, name: string, value: string][] = [
+const SAFE: Setting[] = [
   [SCRIPTING, 'BlockUntrustedRefererLinks', 'true'],
   [SCRIPTING, 'DisableMacrosExecution', 'true'],
   [SCRIPTING, 'MacroSecurityLevel', '3'],
@@ -21,8 +26,8 @@ const SETTINGS: [path: string, name: string, value: string][] = [
   [NETWORK, 'ooInetNoProxy', ''],
 ];
 
-export async function writeProfile(profile: string): Promise<void> {
-  const items = SETTINGS.map(
+export async function writeProfile(profile: string, settings = SAFE): Promise<void> {
+  const items = [USED_BEFORE, ...settings].map(
     ([path, name, value]) =>
       `<item oor:path="${path}"><prop oor:name="${name}" oor:op="fuse"><value>${value}</value></prop></item>`,
   );

@@ -34,6 +34,8 @@ export function symbolAt(font: string, code: number): string {
   );
 }
 
-/** The text as it looks in this font. */
+/** The text as it looks in this font. In one of letters, only the private area has signs. */
 export const inSymbolFont = (font: string, text: string) =>
-  text.replace(/[!-\u00ff\uf000-\uf0ff]/g, sign => symbolAt(font, sign.charCodeAt(0)));
+  text.replace(isSymbolFont(font) ? /[!-\u00ff\uf000-\uf0ff]/g : /[\uf000-\uf0ff]/g, sign =>
+    symbolAt(font, sign.charCodeAt(0)),
+  );

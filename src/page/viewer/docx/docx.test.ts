@@ -197,6 +197,47 @@ test('only a paragraph without a style looks like the usual one', options, async
   assert.deepEqual(looks, ['Georgia 40px', 'Arial 0px']);
 });
 
+test('frames lie at the foot of the page, and page numbers at the ends of their lines', options, async t => {
+  const frame =
+    '<w:framePr w:w="4000" w:wrap="around" w:hAnchor="margin" w:xAlign="right" w:yAlign="bottom"/>';
+  const entry = '<w:tabs><w:tab w:val="right" w:leader="dot" w:pos="9000"/></w:tabs><w:ind w:right="1440"/>';
+  const page = await openViewer(
+    t,
+    await docx(
+      `${p('GIÁM ĐỐC', frame)}${p('Nguyễn An', frame)}${p('Điều 1</w:t><w:tab/><w:t>12', entry)}
+       <w:p><w:r><w:rPr><w:rFonts w:ascii="Symbol"/></w:rPr><w:t>\uf0b7</w:t></w:r></w:p>
+       <w:sectPr><w:pgSz w:w="11900" w:h="16000"/><w:pgMar w:left="1400" w:right="1500" w:top="1500" w:bottom="1500"/></w:sectPr>`,
+    ),
+  );
+  const places = await page
+    .frameLocator('.dxr-sheets iframe')
+    .locator('section')
+    .evaluate(sheet => {
+      const origin = sheet.getBoundingClientRect();
+      return [...sheet.querySelectorAll('p')].map(paragraph => {
+        const range = document.createRange();
+        range.selectNodeContents(paragraph);
+        const { right, height } = range.getBoundingClientRect();
+        const { left, bottom } = paragraph.getBoundingClientRect();
+        return {
+          text: paragraph.textContent,
+          left,
+          right: right - origin.left,
+          bottom: bottom - origin.top,
+          height,
+        };
+      });
+    });
+  const [director, name, entryAt, bullet] = places;
+  assert.ok(Math.abs(name!.bottom - 14500 / 15) < 2 && director!.bottom < name!.bottom);
+  assert.equal(director!.left, name!.left);
+  assert.ok(
+    Math.abs(entryAt!.right - 10400 / 15) < 3 && entryAt!.height < 30,
+    'in one line, beyond its indent',
+  );
+  assert.equal(bullet!.text, '•');
+});
+
 test('paragraphs that are all to stay with the next one still fill their pages', options, async t => {
   const page = await openViewer(t, await docx(p('dòng', '<w:keepNext/>').repeat(150)));
   const sheets = await page.frameLocator('.dxr-sheets iframe').locator('section').allTextContents();

@@ -10,21 +10,29 @@ export const frameText = (properties: string): string | undefined => {
 
 /** In the middle it takes no room in a margin of the page. */
 export const MIDDLE = 'dx-middle';
+/** It has a place on the page itself. */
+export const ON_PAGE = 'dx-on-page';
+export const PLACE = '--place';
 
-export function readFrame(text: string): { style: Record<string, string>; isMiddle: boolean } | null {
+export function readFrame(text: string): { style: Record<string, string>; className?: string } | null {
   const attrs = new Map(
     [...attrMap(text.slice(1))].map(([name, value]) => [name.slice(name.indexOf(':') + 1), value]),
   );
-  // Those with a place on the page itself would need pages first.
-  if (attrs.has('dropCap') || attrs.get('vAnchor') !== 'text') return null;
+  if (attrs.has('dropCap')) return null;
   const points = (name: string) => Number.parseInt(attrs.get(name) ?? '', 10) / 20;
   const [width, height, space] = [points('w'), points('h'), points('hSpace') || 0];
   const style: Record<string, string> = { width: width ? `${width}pt` : 'fit-content' };
-  if (height) style['min-height'] = `${height}pt`;
   const align = attrs.get('xAlign');
-  if (align === 'center') return { style, isMiddle: true };
+  if (attrs.get('vAnchor') !== 'text') {
+    const down = attrs.get('yAlign') ?? points('y');
+    if (attrs.get('yAlign') === 'inline' || (!attrs.has('vAnchor') && !attrs.has('yAlign'))) return null;
+    const place = [attrs.get('hAnchor'), align ?? (points('x') || 0), attrs.get('vAnchor') ?? 'margin', down];
+    return { style: { ...(width && style), [PLACE]: place.join(' ') }, className: ON_PAGE };
+  }
+  if (height) style['min-height'] = `${height}pt`;
+  if (align === 'center') return { style, className: MIDDLE };
   const isRight = align === 'right' || align === 'outside';
   style.float = isRight ? 'right' : 'left';
   style[isRight ? 'margin-left' : 'margin-right'] = `${space}pt`;
-  return { style, isMiddle: false };
+  return { style };
 }

@@ -8,6 +8,7 @@ import type { Pages } from './layout.ts';
 import { MARK } from './marks.ts';
 import { CLASS, type DocumentModel } from './model.ts';
 import { Paginator, sizeOf } from './paginate.ts';
+import { placeFrames } from './place-frames.ts';
 import { layOutTabs } from './tabs.ts';
 
 /** Between pages, and around them. */
@@ -22,13 +23,15 @@ const STYLE = `
 body { margin: 0 }
 .docx-wrapper { display: flex; flex-flow: column; align-items: center; background: none }
 .docx-wrapper > section.docx { flex: none; content-visibility: auto }
+.docx-wrapper > section.docx > article:has(+ article) { margin-bottom: 0 }
 .docx { --line: 1.15 }
-:where(.docx) p { direction: ltr; text-align: start }
+:where(.docx) p { direction: ltr; text-align: start; line-height: var(--known-line, normal) }
 .docx p { list-style: none !important }
 .docx p::before { content: none !important }
 .docx ins { color: #1e7546; text-decoration: underline }
 .docx del { color: #be3118; text-decoration: line-through }
 .docx span:not([class], [style]) > math { display: block math; math-style: normal }
+.docx span.${CLASS.contents}.${CLASS.contents}.${CLASS.contents} { color: inherit; text-decoration: none }
 .dx-form { background: #${FIELD_COLOR} }
 .docx .${MIDDLE} { margin-inline: auto }
 :is(header, footer) > .${MIDDLE} { height: 0; margin-block: 0 }
@@ -100,6 +103,7 @@ export class Stage {
     const pages = paginator.cut(isLast);
     if (!pages.length) return null;
     wrapper.replaceChildren(...pages.map(({ element }) => element));
+    placeFrames(wrapper);
     placeOnPages(drawings.placed(wrapper));
     let top = this.isFirst ? TOP : 0;
     wrapper.style.padding = `${top}px ${SIDE}px 0`;

@@ -5,7 +5,7 @@
 import { ListCounter, type ListDefinitions } from '../../../shared/office/list-numbers.ts';
 import { oldVietnameseFont } from '../../../shared/office/old-vietnamese.ts';
 import { inSymbolFont, isSymbolFont } from '../../../shared/office/symbols.ts';
-import { MIDDLE, readFrame } from './frames.ts';
+import { readFrame } from './frames.ts';
 import { isMark, MARK } from './marks.ts';
 import { AUTOMATIC_CSS, TOGETHER } from './mend-properties.ts';
 
@@ -62,6 +62,7 @@ export const CLASS = {
   pages: 'dx-pages',
   /** To be filled in. */
   form: 'dx-form',
+  contents: 'dx-contents',
   /** What refers to a note. */
   note: 'dx-note',
   endnote: 'dx-endnote',
@@ -292,7 +293,7 @@ class ModelWalk {
     const frame = readFrame(mark!.children![0]!.text!);
     if (!frame) return;
     node.cssStyle = { ...node.cssStyle, ...frame.style };
-    if (frame.isMiddle) addClass(node, MIDDLE);
+    if (frame.className) addClass(node, frame.className);
   }
 
   /** The height of a line follows the letters in it, which the library knows only of each run. */
@@ -304,12 +305,10 @@ class ModelWalk {
     const size = runs.length
       ? `${Math.min(...sizes)}pt`
       : (node.runProps?.fontSize ?? css(undefined, 'font-size') ?? '10pt');
-    const font = this.fontOf(css(runs[0], 'font-family'));
-    node.cssStyle = {
-      ...node.cssStyle,
-      'font-size': size,
-      '--line': String(LINE[font.toLowerCase()] ?? USUAL_LINE),
-    };
+    const line = LINE[this.fontOf(css(runs[0], 'font-family')).toLowerCase()];
+    node.cssStyle = { ...node.cssStyle, 'font-size': size, '--line': String(line ?? USUAL_LINE) };
+    const isOther = runs.some(run => run.children!.some(({ text }) => text && OTHER_SCRIPT.test(text)));
+    if (line && !isOther) node.cssStyle['--known-line'] = String(line);
   }
 
   /** The first font of a list; those of the theme are named by their part in it. */
@@ -349,6 +348,8 @@ class ModelWalk {
   private run(node: Node, paragraph: Node | undefined) {
     for (const child of node.children ?? []) this.field(child);
     const open = this.fields.at(-1);
+    if (this.fields.some(({ instruction, shown }) => shown && /^\s*TOC\b/i.test(instruction)))
+      addClass(node, CLASS.contents);
     const isText = node.children?.some(({ type }) => type === 'text');
     if (open?.shown && isText)
       for (const [instruction, name] of KNOWN_FIELDS)
@@ -383,6 +384,7 @@ class ModelWalk {
 
 /** How much higher than its letters a line of these fonts is. */
 const LINE: Record<string, number> = {
+  ...{ 'times new roman': 1.15, arial: 1.15 },
   calibri: 1.22,
   'courier new': 1.13,
   'segoe ui': 1.33,
@@ -390,6 +392,8 @@ const LINE: Record<string, number> = {
   verdana: 1.22,
 };
 const USUAL_LINE = 1.15;
+/** Right-to-left, Indian and East Asian letters mostly come from fonts with higher lines. */
+const OTHER_SCRIPT = /[\u0590-\u1cff\u2e80-\ud7ff]/;
 
 const runsOf = (node: Node): Node[] =>
   (node.children ?? []).flatMap(child =>

@@ -5,6 +5,7 @@ import { toPx } from './paginate.ts';
 
 /** Each tab of a paragraph moves the next one, so they are placed one after the other; few texts have more. */
 const MOST_IN_A_ROW = 16;
+const RIGHT = /^(right|end)$/;
 const LEADERS: Record<string, string> = {
   dot: 'dotted',
   middleDot: 'dotted',
@@ -28,6 +29,7 @@ export function layOutTabs(root: ParentNode, { tabStops, defaultTab }: DocumentM
   );
   const step = Math.max(8, toPx(defaultTab, 48));
   const lines: Line[] = [];
+  const widened: [HTMLElement, side: 'marginLeft' | 'marginRight', margin: number][] = [];
   for (const paragraph of root.querySelectorAll<HTMLElement>(`[class*="${CLASS.tabs}"]`)) {
     const tabs = [...paragraph.querySelectorAll<HTMLElement>('.dx-tab')];
     const number = [...paragraph.classList].find(name => name.startsWith(CLASS.tabs))!;
@@ -38,6 +40,12 @@ export function layOutTabs(root: ParentNode, { tabStops, defaultTab }: DocumentM
     // What hangs over the left edge ends at that edge.
     const hanging = Number.parseFloat(look.textIndent) < 0 ? [{ at: indent, style: 'left' }] : [];
     const box = boxOf(paragraph);
+    // A stop may lie beyond the indent of the other side, as that of the page numbers in most tables of contents.
+    const last = own.at(-1);
+    const beyond = last && RIGHT.test(last.style) ? last.at - indent - box.width : 0;
+    const side = isRightToLeft ? 'marginLeft' : 'marginRight';
+    const room = Number.parseFloat(look[side]);
+    if (beyond > 0 && room > 0) widened.push([paragraph, side, room - beyond - 1]);
     lines.push({
       tabs,
       paragraph,
@@ -46,6 +54,7 @@ export function layOutTabs(root: ParentNode, { tabStops, defaultTab }: DocumentM
       isRightToLeft,
     });
   }
+  for (const [{ style }, side, margin] of widened) style[side] = `${margin}px`;
   for (let turn = 0; turn < MOST_IN_A_ROW; turn++) {
     const waiting = lines.filter(({ tabs }) => tabs.length > turn);
     if (!waiting.length) return;

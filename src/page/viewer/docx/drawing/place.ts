@@ -83,33 +83,41 @@ export function placeOnPages(drawings: readonly [HTMLElement, Placement][]) {
     const textTop: [number, number] = [margin('top'), sheet.height - margin('bottom')];
     const columnAt: [number, number] = [column.left - sheet.left, column.right - sheet.left];
     const lines = paragraph.getBoundingClientRect();
+    // A frame with a place of its own is what its drawings are placed in.
+    const around = (drawing.offsetParent ?? page).getBoundingClientRect();
     const paragraphAt: [number, number] = [lines.top - sheet.top, lines.bottom - sheet.top];
     return {
-      left: place(
-        x,
-        width,
-        {
-          page: [0, sheet.width],
-          margin: textLeft,
-          text: columnAt,
-          column: columnAt,
-          leftMargin: [0, textLeft[0]],
-          rightMargin: [textLeft[1], sheet.width],
-        },
-        'column',
-      ),
-      top: place(
-        y,
-        height,
-        {
-          page: [0, sheet.height],
-          margin: textTop,
-          topMargin: [0, textTop[0]],
-          bottomMargin: [textTop[1], sheet.height],
-          paragraph: paragraphAt,
-        },
-        'paragraph',
-      ),
+      left:
+        sheet.left -
+        around.left +
+        place(
+          x,
+          width,
+          {
+            page: [0, sheet.width],
+            margin: textLeft,
+            text: columnAt,
+            column: columnAt,
+            leftMargin: [0, textLeft[0]],
+            rightMargin: [textLeft[1], sheet.width],
+          },
+          'column',
+        ),
+      top:
+        sheet.top -
+        around.top +
+        place(
+          y,
+          height,
+          {
+            page: [0, sheet.height],
+            margin: textTop,
+            topMargin: [0, textTop[0]],
+            bottomMargin: [textTop[1], sheet.height],
+            paragraph: paragraphAt,
+          },
+          'paragraph',
+        ),
     };
   });
   for (const [i, place] of places.entries()) {

@@ -1,0 +1,48 @@
+import { boxOf } from './breaks.ts';
+import { ON_PAGE, PLACE } from './frames.ts';
+
+/**
+ * Moves frames to their places on finished pages. Where the text needs that room they stay between its paragraphs, since
+ * it can't flow around them there.
+ */
+export function placeFrames(root: ParentNode) {
+  const placeOf = (element: Element | null) =>
+    element?.classList.contains(ON_PAGE) ? (element as HTMLElement).style.getPropertyValue(PLACE) : null;
+  const moves: [HTMLElement, left: number, top: number][] = [];
+  for (const first of root.querySelectorAll<HTMLElement>(`article > .${ON_PAGE}`)) {
+    const place = placeOf(first)!;
+    // Paragraphs with the same frame share it.
+    if (placeOf(first.previousElementSibling) === place) continue;
+    const frame = [first];
+    for (let next = first.nextElementSibling; placeOf(next) === place; next = next!.nextElementSibling)
+      frame.push(next as HTMLElement);
+    const page = first.closest<HTMLElement>('section.docx')!;
+    const [sheet, text] = [boxOf(page), boxOf(page.querySelector(':scope > article:last-of-type')!)];
+    const [from, to] = [boxOf(first), boxOf(frame.at(-1)!)];
+    const height = to.bottom - from.top;
+    const look = getComputedStyle(page);
+    const padding = (side: string) => Number.parseFloat(look.getPropertyValue(`padding-${side}`));
+    const foot = page.querySelector(':scope > .dx-notes') ?? page.querySelector(':scope > footer');
+    const end = foot ? boxOf(foot).top : sheet.bottom - padding('bottom');
+
+    const [across, x, down, y] = place.split(' ') as [string, string, string, string];
+    const [left, right] =
+      across === 'page' ? [0, sheet.width] : [padding('left'), sheet.width - padding('right')];
+    const [start, stop] = down === 'page' ? [0, sheet.height] : [padding('top'), end - sheet.top];
+    const at = (value: string, start: number, end: number, size: number) => {
+      if (value === 'center') return (start + end - size) / 2;
+      if (/^(right|bottom|outside)$/.test(value)) return end - size;
+      return start + (Number.parseFloat(value) * 4) / 3 || start;
+    };
+    const top = at(y, start, stop, height);
+    if (sheet.top + top < text.bottom - height || sheet.top + top + height > end + 1) continue;
+    for (const paragraph of frame)
+      moves.push([paragraph, at(x, left, right, from.width), top + boxOf(paragraph).top - from.top]);
+  }
+  for (const [{ style }, left, top] of moves) {
+    style.position = 'absolute';
+    style.left = `${left}px`;
+    style.top = `${top}px`;
+    style.margin = '0';
+  }
+}

@@ -64,6 +64,15 @@ test('dragging documents out of the library', { skip: withoutBrowser }, async t 
     assert.equal(await isDragging(), 0);
   });
 
+  await t.test('a column that grows under the pointer takes no document along', async () => {
+    const { x } = (await page.locator('#filesResizer').boundingBox())!;
+    await page.mouse.move(x + 3, 400);
+    await page.mouse.down();
+    for (const step of [40, 80, 120]) await page.mouse.move(x + 3 + step, 400);
+    await page.mouse.up();
+    assert.equal((await page.locator('#filesResizer').boundingBox())!.x, x + 120);
+  });
+
   await t.test('what comes from another window is not taken for the own drag', async () => {
     await dragTo(page.locator('#railChat'));
     await page.evaluate(() => {

@@ -11,8 +11,14 @@ import { type Day, dayAfter, dayOf, startOf } from './days.ts';
 import { addPlan, CAL_PLAN_TYPES, type PlanType, planItem, renamePlan } from './plan.ts';
 import { changeView, view } from './view.ts';
 
-/** Selects a day and tells about it. */
-export const showDay = (day: Day) => changeView({ calSelected: day, calDetailsOpen: true });
+/** Selects a day that was pointed at; the rows of a list stay where they are. */
+const choose = (calSelected: Day) =>
+  changeView({ calSelected, calListFrom: view.calListFrom ?? view.calSelected });
+
+export function showDay(day: Day) {
+  choose(day);
+  changeView({ calDetailsOpen: true });
+}
 
 /** A week, a day or a month back or on; of another month its first day. */
 export function calShift(direction: -1 | 1) {
@@ -59,7 +65,7 @@ async function calAddQuickPlan(day: Day, type: PlanType) {
 
 /** The menu of a day, or of an event on it, which then names its message. */
 export function calOpenContextMenu(day: Day, { chat, msg }: DOMStringMap, at: Place) {
-  changeView({ calSelected: day });
+  choose(day);
   openMenu(
     [
       { icon: 'calendar-plus', text: t('event.createLabel'), run: () => calOpenCreate(day) },

@@ -42,7 +42,7 @@ export function calDayBodyHtml(): Html {
 const MAX_LISTED = 80;
 
 export function calListBodyHtml(): Html {
-  const events = calEventsFrom(view.calSelected, MAX_LISTED);
+  const events = calEventsFrom(view.calListFrom ?? view.calSelected, MAX_LISTED);
   if (!events.length) return nothing();
   const rows = events.map((event, i) => {
     const day = dayOf(event.at);

@@ -27,6 +27,8 @@ function read() {
     /** Chats whose events aren't shown. */
     calHidden: new Set(Array.isArray(hidden) ? hidden.map(String) : []),
     calDetailsOpen: stored.detailsOpen !== false,
+    /** Where the list begins; at the selected day, unless that was chosen in the list itself. */
+    calListFrom: null as Day | null,
   };
 }
 
@@ -44,6 +46,7 @@ function realDay({ y, m, d }: Fields): Day | null {
 }
 
 export function changeView(change: Partial<typeof view>) {
+  if (change.calSelected || change.calMode) view.calListFrom = null;
   Object.assign(view, change);
   const { calMode: mode, calQuery: query, calSelected: selected, calDetailsOpen: detailsOpen } = view;
   remember(STORED, JSON.stringify({ mode, query, selected, hidden: [...view.calHidden], detailsOpen }));

@@ -1,6 +1,7 @@
+import { fmtDate, fmtTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
-import { currentLocale, t, textOf } from '../ui/texts.ts';
+import { t, textOf } from '../ui/texts.ts';
 import type { ViewerFile } from './contract.ts';
 import { extOf } from './formats.ts';
 
@@ -17,9 +18,6 @@ export function fmtSize(bytes: number | undefined): string {
   } while (value >= 1024 && unit < UNITS.length - 1);
   return `${value.toFixed(value >= 100 ? 0 : value >= 10 ? 1 : 2)} ${UNITS[unit]}`;
 }
-
-const fmtDate = (ms: number) =>
-  new Date(ms).toLocaleString(currentLocale, { dateStyle: 'medium', timeStyle: 'short' });
 
 const tooBig = (file: ViewerFile) => t('fm.viewer.tooBig', { size: fmtSize(file.size) });
 
@@ -42,7 +40,7 @@ export function fileCard(file: ViewerFile, kind: CardKind): Html {
   ];
   // The text stands before a date elsewhere; alone it's a label.
   const modified = t('fm.meta.modified', { date: '' }).replace(/[\s:]+$/, '');
-  if (file.mtimeMs) facts.push([modified, fmtDate(file.mtimeMs)]);
+  if (file.mtimeMs) facts.push([modified, `${fmtDate(file.mtimeMs)} ${fmtTime(file.mtimeMs)}`]);
   // A preview or a message has a name that tells nobody anything.
   if (/[\\/]/.test(file.path)) facts.push([t('fm.meta.path'), file.path]);
   return card(

@@ -82,6 +82,16 @@ test('two colleagues', { skip: withoutBrowser || withoutNetwork }, async t => {
     await button(row(binh, 'Chốt danh sách'), 'Nhận việc').click();
     await row(an, 'Chốt danh sách').getByText('đang làm').waitFor();
 
+    await binh.click('#railTasks');
+    await binh.fill('#taskTitle', 'Chốt danh sách khách');
+    await binh.fill('#taskClText', 'Gọi nhà hàng');
+    await binh.press('#taskClText', 'Enter');
+    await binh.getByLabel('Gọi nhà hàng').click();
+    await binh.locator('.task-row', { hasText: '1/1' }).getByRole('checkbox').click();
+    await row(an, 'Chốt danh sách khách').getByText('đã xong').waitFor();
+    await button(binh, 'Mở trò chuyện').click();
+    await row(binh, 'Chốt danh sách khách').getByText('đã xong').waitFor();
+
     await openHeaderMenu(an, 'Tạo bình chọn');
     await an.fill('#pollQuestion', 'Ăn gì?');
     await an.fill('#pollOptions', 'Phở\n\n Cơm tấm \n');

@@ -6,6 +6,7 @@ import { momentOf, momentText } from '../chat/dialogs/moment.ts';
 import { assigneesOf } from '../chat/dialogs/task.ts';
 import { findChat } from '../state.ts';
 import { confirmModal } from '../ui/dialogs.ts';
+import { fmtDateTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon, iconButton } from '../ui/icons.ts';
 import { openMenu } from '../ui/menu.ts';
@@ -195,10 +196,11 @@ const emptyDetail = (): Html => html`
 
 function dueChip(task: ChatTask): Html {
   const { deadline, status } = task;
-  const text = deadline
-    ? [taskDateText(deadline), status !== 'done' && taskRelTime(deadline)].filter(Boolean).join(' · ')
-    : t('taskhub.noDue');
-  return html`<span class="chip ${isOverdue(task) && 'seal'}">${icon('clock', 14)}${text}</span>`;
+  if (!deadline) return html`<span class="chip">${icon('clock', 14)}${t('taskhub.noDue')}</span>`;
+  const text = [fmtDateTime(deadline), status !== 'done' && taskRelTime(deadline)]
+    .filter(Boolean)
+    .join(' · ');
+  return html`<span class="chip ${isOverdue(task) && 'seal'}" title="${taskDateText(deadline)}">${icon('clock', 14)}${text}</span>`;
 }
 
 /** One of a few values; the present one is pressed. */

@@ -50,6 +50,10 @@ export const prioOf = (task: HubTask): TaskPriority => task.priority ?? 'normal'
 export const isMineTask = (task: HubTask): boolean =>
   isJiraTask(task) || (!!task.assignee && task.assignee === state.me?.deviceId);
 
+/** The user has it still to do. */
+export const isWaitingForMe = (task: HubTask): boolean =>
+  isMineTask(task) && (task.status === 'open' || task.status === 'doing');
+
 export const isOverdue = ({ deadline, status }: HubTask, now = Date.now()): boolean =>
   !!deadline && deadline < now && status !== 'done';
 

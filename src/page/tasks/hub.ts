@@ -74,7 +74,9 @@ export const hubChanged = signal();
 
 export function changeHub(change: Partial<typeof hub>) {
   Object.assign(hub, change);
-  const { filter, source, mode, sort } = hub;
-  remember(TASKHUB_UI_KEY, JSON.stringify({ filter, source, mode, sort } satisfies Kept));
+  if (Object.keys(KNOWN).some(key => key in change)) {
+    const { filter, source, mode, sort } = hub;
+    remember(TASKHUB_UI_KEY, JSON.stringify({ filter, source, mode, sort } satisfies Kept));
+  }
   hubChanged();
 }

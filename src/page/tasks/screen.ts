@@ -18,7 +18,7 @@ import { toggleDone } from './edits.ts';
 import { changeHub, hub, hubChanged, SORTS, type Sort } from './hub.ts';
 import { chatNameOf } from './hub-task.ts';
 import { drawList, reveal, setUpList } from './list.ts';
-import { arrange, chatTaskOf, shown } from './shown.ts';
+import { arrangeTasks, chatTaskOf, shown } from './shown.ts';
 import { drawSidebar, setUpSidebar } from './sidebar.ts';
 import './screen.css';
 
@@ -98,7 +98,7 @@ const frame = (): Html => html`
     <div>
       <p class="section-label">${t('taskhub.eyebrow')}</p>
       <h1>${t('rail.tasksTitle')}</h1>
-      <p class="meta">${t('taskhub.subtitle')}</p>
+      <p class="meta ellipsis" title="${t('taskhub.subtitle')}">${t('taskhub.subtitle')}</p>
     </div>
     <dl class="card" id="taskFigures"></dl>
   </header>
@@ -124,7 +124,7 @@ const frame = (): Html => html`
 export function drawTasks() {
   if (state.railMode !== 'tasks') return;
   dropGone();
-  arrange(isWriting());
+  arrangeTasks(isWriting());
   drawSidebar();
   drawFigures();
   drawTools();

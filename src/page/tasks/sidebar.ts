@@ -6,7 +6,7 @@ import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { changeHub, type Filter, hub, type Source } from './hub.ts';
-import { chatNameOf, isJiraTask } from './hub-task.ts';
+import { isJiraTask } from './hub-task.ts';
 import { shown } from './shown.ts';
 import { createTask } from './visit.ts';
 import './sidebar.css';
@@ -40,17 +40,6 @@ export function setUpSidebar() {
       drawSidebar();
     },
   });
-}
-
-/** Conversations with unfinished tasks, the busiest first; whatever else is chosen. */
-function chatTaskGroups() {
-  const counts = new Map<string, number>();
-  for (const task of shown.all)
-    if (!isJiraTask(task) && task.status !== 'done')
-      counts.set(task.chatId, (counts.get(task.chatId) ?? 0) + 1);
-  return [...counts]
-    .map(([id, count]) => ({ id, count, name: chatNameOf(id) }))
-    .sort((a, b) => b.count - a.count || a.name.localeCompare(b.name));
 }
 
 export function drawSidebar() {
@@ -101,7 +90,7 @@ function viewRow(filter: Filter): Html {
 }
 
 function chatRows(): Html | false {
-  const groups = chatTaskGroups();
+  const groups = shown.chats;
   const few = FEW_CHATS[hub.source];
   const rest = groups.length - few;
   return (

@@ -3,7 +3,7 @@ import { listen } from '../shell/events.ts';
 import { addScreen, type Badge } from '../shell/modes.ts';
 import { API } from '../state.ts';
 import { allTasksCache, followTasks, refreshTasks } from './all-tasks.ts';
-import { isMineTask, isOverdue } from './hub-task.ts';
+import { isOverdue, isWaitingForMe } from './hub-task.ts';
 import { setUpKeys } from './keys.ts';
 import { drawTasks, setUpScreen } from './screen.ts';
 import { openTasks } from './visit.ts';
@@ -29,8 +29,6 @@ function hide() {
 
 /** The user's own open tasks; late as soon as one of them is overdue. */
 function waiting(): Badge {
-  const mine = allTasksCache.filter(
-    task => isMineTask(task) && (task.status === 'open' || task.status === 'doing'),
-  );
+  const mine = allTasksCache.filter(isWaitingForMe);
   return { count: String(mine.length || ''), isLate: mine.some(task => isOverdue(task)) };
 }

@@ -3,7 +3,7 @@ import type { TaskPriority } from '../../shared/messages/kinds.ts';
 import { findChat } from '../state.ts';
 import { fold } from '../ui/fold.ts';
 import type { Filter, hub, Sort } from './hub.ts';
-import { type HubTask, isJiraTask, isMineTask, isOverdue, prioOf } from './hub-task.ts';
+import { chatNameOf, type HubTask, isJiraTask, isMineTask, isOverdue, prioOf } from './hub-task.ts';
 
 /** Local midnight, so many days after today's; a day isn't always 24 hours long. */
 const midnight = (now: number, days: number): number => new Date(now).setHours(24 * days, 0, 0, 0);
@@ -93,6 +93,16 @@ export function taskHubCounts(tasks: readonly HubTask[], view: View, times: Time
     if (task.status === 'doing') counts.doing++;
   }
   return counts;
+}
+
+/** Conversations with unfinished tasks, the busiest first. */
+export function chatTaskGroups(tasks: readonly HubTask[]) {
+  const counts = new Map<string, number>();
+  for (const { chatId, status } of tasks)
+    if (chatId && status !== 'done') counts.set(chatId, (counts.get(chatId) ?? 0) + 1);
+  return [...counts]
+    .map(([id, count]) => ({ id, count, name: chatNameOf(id) }))
+    .sort((a, b) => b.count - a.count || a.name.localeCompare(b.name));
 }
 
 export const TASK_BUCKETS = ['overdue', 'today', 'week', 'later', 'nodue', 'done'] as const;

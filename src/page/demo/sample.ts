@@ -1,4 +1,5 @@
 /** The people and conversations of the demo, in Vietnamese in every language of the interface. */
+import { SELF_CHAT_ID } from '../../shared/messages/chats.ts';
 import type {
   AnyPayload,
   MessageKind,
@@ -265,6 +266,25 @@ said('7', 27 * 60, '7', '', {
 said('7', 26 * 60, ME, 'Em nghe rồi, để em báo bảo vệ');
 
 said('8', 3 * 24 * 60, '8', 'Cảm ơn anh đã hỗ trợ buổi đào tạo hôm qua!');
+
+const plans: [days: number, hour: number, title: string, place?: string][] = [
+  [-6, 9, 'Giao ban tuần', 'Phòng họp lớn'],
+  [0, 8, 'Giao ban đầu ngày', 'Phòng họp nhỏ'],
+  [0, 15, 'Ký hợp đồng thuê kho'],
+  [1, 9, 'Giao ban tuần', 'Phòng họp lớn'],
+  [3, 14, 'Khám sức khoẻ định kỳ', 'Tầng 2'],
+  [8, 9, 'Giao ban tuần', 'Phòng họp lớn'],
+];
+for (const [i, [days, hour, title, place]] of plans.entries())
+  said(SELF_CHAT_ID, 24 * 60, ME, title, {
+    kind: 'event',
+    event: {
+      eventId: `demo-plan-${i}`,
+      title,
+      place,
+      at: new Date(opened).setHours(24 * days + hour, 0, 0, 0),
+    },
+  });
 
 /** Every message of the demo, in the order of its conversations. */
 export const SAMPLE_LOG = log;

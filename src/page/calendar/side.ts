@@ -130,7 +130,10 @@ function planRow({ id, type, title, chatId, done }: PlanItem): Html {
       <input class="check" type="checkbox" ${done && 'checked'} title="${tick}" aria-label="${tick}: ${title}">
       <span class="cal-facts">
         <span class="cal-plan-title selectable">${title}</span>
-        <span class="meta">${textOf(`cal.type.${type}`)}${chat && html` · <button class="cal-link" data-person="${chat.id}">${chat.name}</button>`}</span>
+        <span class="cal-plan-about meta">${textOf(`cal.type.${type}`)}${
+          chat &&
+          html` · <button class="cal-link ellipsis" data-person="${chat.id}" title="${chat.name}">${chat.name}</button>`
+        }</span>
       </span>
       ${iconButton('pencil', t('cal.planEdit'), html`data-do="edit-plan"`, { look: 'small', size: 14 })}
       ${iconButton('trash-2', t('cal.planDelete'), html`data-do="remove-plan"`, { look: 'small', size: 14 })}

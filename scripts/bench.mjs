@@ -4,7 +4,8 @@ import { once } from 'node:events';
 import { buildRun, findFiles } from './run-folder.mjs';
 
 // One after the other, because each needs the whole machine.
-for (const file of await buildRun(findFiles('.bench.ts'))) {
+const { built } = await buildRun(findFiles('.bench.ts'));
+for (const file of built) {
   const [code] = await once(spawn(process.execPath, [file], { stdio: 'inherit' }), 'exit');
   if (code) process.exitCode = 1;
 }

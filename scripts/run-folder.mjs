@@ -1,6 +1,8 @@
 // What tests and measurements need before they run: the built application, and their own files built beside it.
-import { mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { availableParallelism } from 'node:os';
 import { join, sep } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { build as bundle } from 'esbuild';
 import { build } from './build.mjs';
 
@@ -13,10 +15,7 @@ const icons = {
     })),
 };
 
-/**
- * The files with this ending whose path holds one of the words given on the command line, or all. Those that start whole
- * desks take longest, so they come first.
- */
+/** The files with this ending whose path holds one of the words given on the command line, or all. */
 export function findFiles(ending) {
   const words = process.argv.slice(2);
   return ['test', 'src']
@@ -26,8 +25,8 @@ export function findFiles(ending) {
 }
 
 /**
- * Answers the built files, each with `inject` in front. They lie in a folder for this run alone, so that several runs
- * don't disturb each other.
+ * Answers the built files, each with `inject` in front, and what each source imports. They lie in a folder for this run
+ * alone, so that several runs don't disturb each other.
  */
 export async function buildRun(files, inject = []) {
   const out = join(process.cwd(), 'dist', `run-${process.pid}`);
@@ -36,7 +35,8 @@ export async function buildRun(files, inject = []) {
   for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => process.exit(1));
 
   await build(join(out, 'app'));
-  await bundle({
+  const { metafile } = await bundle({
+    metafile: true,
     entryPoints: files,
     inject,
     outdir: join(out, 'files'),
@@ -54,8 +54,42 @@ export async function buildRun(files, inject = []) {
   });
   process.env.TALVERO_BUILD = join(out, 'app');
   process.env.NODE_OPTIONS = `${process.env.NODE_OPTIONS ?? ''} --enable-source-maps`;
-  return files.map(file => join(out, 'files', file.replace(/\.ts$/, '.mjs')));
+  const built = files.map(file => join(out, 'files', file.replace(/\.ts$/, '.mjs')));
+  return { built, inputs: metafile.inputs };
 }
 
-/** The built tests; one that leaves something open ends soon. */
-export const buildTests = (files = findFiles('.test.ts')) => buildRun(files, ['test/kit/left-open.ts']);
+/** The same for tests; one that leaves something open ends soon. */
+export const buildTests = files => buildRun(files, ['test/kit/left-open.ts']);
+
+/** Whether a source imports another, by whatever way. */
+const uses = (inputs, file, wanted, seen = new Set()) =>
+  file === wanted ||
+  (!seen.has(file) &&
+    !!seen.add(file) &&
+    !!inputs[file]?.imports.some(({ path }) => uses(inputs, path, wanted, seen)));
+
+/**
+ * The built tests in the order in which they are done soonest: whole programs take longest. Those of the page alone
+ * come in a few processes, since each needs a browser and what steers it, which take longer to start than most tests.
+ */
+export async function planTests() {
+  const files = findFiles('.test.ts');
+  const { built, inputs } = await buildTests(files);
+  const programs = [];
+  const pages = [];
+  const others = [];
+  for (const [i, file] of files.entries()) {
+    const isPage = uses(inputs, file.replaceAll(sep, '/'), 'test/kit/demo.ts');
+    (file.startsWith('test') ? programs : isPage ? pages : others).push(built[i]);
+  }
+  const processes = Math.min(pages.length, availableParallelism());
+  const shared = Array.from({ length: processes }, (_, first) => {
+    const file = join(process.env.TALVERO_BUILD, `../pages-${first + 1}.mjs`);
+    const imports = pages
+      .filter((_, i) => i % processes === first)
+      .map(page => `import '${pathToFileURL(page)}';\n`);
+    writeFileSync(file, imports.join(''));
+    return file;
+  });
+  return [...programs, ...shared, ...others];
+}

@@ -35,7 +35,7 @@ if (isThere()) {
   const files = findFiles('.test.ts');
   const programs = files.filter(file => file.endsWith('windows.test.ts'));
   const backEnd = files.filter(file => /^(src.main|test.start)/.test(file));
-  const built = await buildTests([...programs, ...backEnd]);
+  const { built } = await buildTests([...programs, ...backEnd]);
   const options = ['--experimental-test-module-mocks', '--disable-warning=ExperimentalWarning'];
   const args = [...options, 'scripts/run-tests.mjs', ...built.slice(programs.length)];
   if (backEnd.length && runThere(args, 'inherit')) process.exitCode = 1;

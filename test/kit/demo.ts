@@ -76,7 +76,13 @@ async function newPage(t: TestContext, options: BrowserContextOptions = {}): Pro
   return page;
 }
 
-async function bundled(contents: string): Promise<string> {
+const bundles = new Map<string, Promise<string>>();
+function bundled(contents: string): Promise<string> {
+  const known = bundles.get(contents) ?? bundle(contents);
+  bundles.set(contents, known);
+  return known;
+}
+async function bundle(contents: string): Promise<string> {
   const { outputFiles } = await build({
     stdin: { contents, resolveDir: '.' },
     bundle: true,

@@ -9,3 +9,11 @@ export const processorTime = ({ pid }: ChildProcess) =>
   readdirSync(`/proc/${pid}/task`)
     .map(thread => Number(readFileSync(`/proc/${pid}/task/${thread}/schedstat`, 'utf8').split(' ')[0]) / 1e6)
     .reduce((sum, ms) => sum + ms, 0);
+
+/** Milliseconds that this process computes for a piece of work. Unlike a clock, they stand still while others compute. */
+export function effort(work: () => unknown): number {
+  const before = process.cpuUsage();
+  work();
+  const { user, system } = process.cpuUsage(before);
+  return (user + system) / 1000;
+}

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import type { Socket } from 'node:net';
 import { Duplex } from 'node:stream';
 import { test } from 'node:test';
+import { effort } from '../../../test/kit/process-costs.ts';
 import { attachParser, encode } from './frames.ts';
 
 const GREETING = '{"v":1,"type":"MSG","text":"Chào 👋"}';
@@ -102,8 +103,6 @@ test('a frame has only so much time', t => {
 test('a large frame in small pieces is joined in linear time', () => {
   const large = frame(`"${'x'.repeat(4_000_000)}"`);
   const pieces = Array.from({ length: 40_000 }, (_, i) => large.subarray(i * 101, (i + 1) * 101));
-  const started = performance.now();
-  assert.equal(read(pieces).packets.length, 1);
   // Joining everything again for each piece would copy 80 GB.
-  assert.ok(performance.now() - started < 8000);
+  assert.ok(effort(() => assert.equal(read(pieces).packets.length, 1)) < 8000);
 });

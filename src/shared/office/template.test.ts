@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { NO_LIBRE_OFFICE, officeTexts } from '../../../test/kit/libre-office.ts';
+import { effort } from '../../../test/kit/process-costs.ts';
 import { cleanValue, fillXml, scanXml, type TemplateKind } from './placeholders.ts';
 import { autoValues, fillZip, scanZip } from './template.ts';
 import { buildMinimalDocx } from './write-docx.ts';
@@ -121,10 +122,8 @@ test('what is no template, or an unsafe one, is refused', async () => {
 });
 
 test('hostile parts take no longer than others', () => {
-  const start = performance.now();
   for (const piece of ['<w:t>', '<w:p>', '{{', '{{a ', '{{ '])
-    scanXml(`<w:p><w:t>${piece.repeat(200_000)}</w:t></w:p>`, 'docx');
-  scanXml('<rPh>'.repeat(200_000), 'xlsx');
-  assert.ok(performance.now() - start < 5000);
+    assert.ok(effort(() => scanXml(`<w:p><w:t>${piece.repeat(200_000)}</w:t></w:p>`, 'docx')) < 5000, piece);
+  assert.ok(effort(() => scanXml('<rPh>'.repeat(200_000), 'xlsx')) < 5000);
   assert.throws(() => scanXml('<w:t '.repeat(100_000), 'docx'), { code: 'xml' });
 });

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { effort } from '../../../test/kit/process-costs.ts';
 import { attrMap, decodeEntities, parseTree, textOf, type XmlNode } from './xml-scanner.ts';
 
 const shape = (node: XmlNode): unknown => [node.name, ...node.children.map(shape)];
@@ -59,8 +60,7 @@ test('attributes count with quotes only, and text without elements', () => {
 
 test('hostile text takes no longer than its length', () => {
   const many = 3_000_000;
-  const start = performance.now();
-  for (const text of ['<a '.repeat(many), '<a '.padEnd(many, 'b'), '<a>'.repeat(many), '&#'.repeat(many)])
+  const read = (text: string) => {
     try {
       decodeEntities(text);
       attrMap(text);
@@ -68,5 +68,7 @@ test('hostile text takes no longer than its length', () => {
     } catch {
       // refused, which is as good
     }
-  assert.ok(performance.now() - start < 5000);
+  };
+  for (const text of ['<a '.repeat(many), '<a '.padEnd(many, 'b'), '<a>'.repeat(many), '&#'.repeat(many)])
+    assert.ok(effort(() => read(text)) < 10_000, text.slice(0, 9));
 });

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { effort } from '../../../test/kit/process-costs.ts';
 import { bool, find, findAll, int, kid, num, parseTree, unesc, unx } from './xml-tree.ts';
 
 test('references are resolved once, and nothing that a file declares is', () => {
@@ -45,10 +46,10 @@ test('broken markup is text, and stray or missing end tags cost nothing but them
 
 test('hostile markup takes no longer than other markup', () => {
   const fast = (text: string) => {
-    const start = performance.now();
-    const tree = parseTree(text);
-    for (const _ of findAll(tree, 'none'));
-    assert.ok(performance.now() - start < 20_000, text.slice(0, 20)); // going back each time would take minutes
+    const took = effort(() => {
+      for (const _ of findAll(parseTree(text), 'none'));
+    });
+    assert.ok(took < 20_000, text.slice(0, 20)); // going back each time would take minutes
   };
   fast('<!--'.repeat(500_000));
   fast('<![CDATA['.repeat(300_000));

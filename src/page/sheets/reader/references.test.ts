@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { effort } from '../../../../test/kit/process-costs.ts';
 import { resolveTarget } from './package.ts';
 import { DisjointRanges } from './range-index.ts';
 import { COLS, decodeCell, decodeRange, ROWS, refOf, sqrefRanges } from './references.ts';
@@ -45,9 +46,10 @@ test('the range of a cell is found among many, however tall they are', () => {
   const ranges = new DisjointRanges<{ r0: number; c0: number; r1: number; c1: number }>();
   for (let i = 0; i < 16_000; i++) ranges.add({ r0: i % 7, c0: i, r1: 90_000 + i, c1: i });
   for (let i = 0; i < 100_000; i++) ranges.add({ r0: 200_000 + i, c0: 3, r1: 200_000 + i, c1: 7 });
-  const start = performance.now();
-  for (let i = 0; i < 200_000; i++) ranges.at(i, i % 16_000);
-  assert.ok(performance.now() - start < 20_000); // one after the other would take minutes
+  const took = effort(() => {
+    for (let i = 0; i < 200_000; i++) ranges.at(i, i % 16_000);
+  });
+  assert.ok(took < 20_000); // one after the other would take minutes
   assert.equal(ranges.at(90_003, 3)?.c0, 3);
   assert.equal(ranges.at(90_004, 3), undefined);
   assert.equal(ranges.at(299_999, 7)?.r0, 299_999);

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { effort } from '../../../../test/kit/process-costs.ts';
 import { cleanCss, fontStack } from './clean-css.ts';
 
 const PICTURE = 'data:image/png;base64,iVBORw0KGgo=';
@@ -31,8 +32,6 @@ test('fonts get others behind them for computers that lack them', () => {
 });
 
 test('hostile styles take no longer than their length', () => {
-  const start = performance.now();
   for (const piece of ['url(', '@import ', '/*', '--a-', 'image-set(', '\\0'])
-    cleanCss(piece.repeat(300_000));
-  assert.ok(performance.now() - start < 5000);
+    assert.ok(effort(() => cleanCss(piece.repeat(300_000))) < 5000, piece);
 });

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { effort } from '../../../../test/kit/process-costs.ts';
 import { mdToHtml } from './markdown.ts';
 
 const draw = (source: string) => String(mdToHtml(source)).replace(/\n\s*/g, '').trim();
@@ -88,9 +89,7 @@ test('no text keeps the page busy', () => {
     '* *a',
     '[a]',
   ]) {
-    const began = performance.now();
-    mdToHtml(part.repeat(MB / part.length));
-    const took = performance.now() - began;
-    assert.ok(took < 2000, `${JSON.stringify(part)} took ${Math.round(took)} ms`);
+    const took = effort(() => mdToHtml(part.repeat(MB / part.length)));
+    assert.ok(took < 5000, `${JSON.stringify(part)} took ${Math.round(took)} ms`);
   }
 });

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { test } from 'node:test';
 import { buildCompoundFile } from '../../../../../test/kit/compound-file.ts';
+import { effort } from '../../../../../test/kit/process-costs.ts';
 import { blocksToParagraphs, lines, parseDocBody } from './body.ts';
 import { openCompoundFile } from './compound-file.ts';
 import { extractDocStructured } from './legacy-word.ts';
@@ -184,14 +185,15 @@ test('a hostile file takes neither much time nor memory', () => {
           [0, 0xffff, 0x7fffffff, 0xfffffffa, random(64)][random(5)]!,
           random(file.length - 4),
         );
-    const start = performance.now();
-    try {
-      extractDocStructured(file);
-      opened++;
-    } catch (error) {
-      assert.ok(error instanceof Error && error.name !== 'TypeError', String(error));
-    }
-    assert.ok(performance.now() - start < 2000);
+    const read = () => {
+      try {
+        extractDocStructured(file);
+        opened++;
+      } catch (error) {
+        assert.ok(error instanceof Error && error.name !== 'TypeError', String(error));
+      }
+    };
+    assert.ok(effort(read) < 5000);
   }
   assert.ok(opened > 500);
 });

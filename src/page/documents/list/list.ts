@@ -154,7 +154,10 @@ export function moveCursor(step: 1 | -1) {
 }
 
 /** The document that a key has just gone to, and which opens in a moment; else the open one. */
-export const fileAtHand = (): FmFile | null => (openTimer && filesNow()[at.cursor]) || opened.file;
+export function fileAtHand(): FmFile | null {
+  if (early.length) return null; // nobody knows yet
+  return (openTimer && filesNow()[at.cursor]) || opened.file;
+}
 
 /** Opens the document at the cursor now. */
 export function open() {

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { withoutBrowser } from '../../../test/kit/browser.ts';
 import { compose, openViewer, saved } from '../../../test/kit/viewer.ts';
 import { workbook } from '../../../test/kit/workbook.ts';
-import { relationships } from '../../shared/office/package-parts.ts';
+import { type PackagePart, relationships } from '../../shared/office/package-parts.ts';
 import { openZip } from '../../shared/office/zip.ts';
 
 const skip = { skip: withoutBrowser };
@@ -130,21 +130,34 @@ test('cells are edited by keyboard and input method, and only they are written',
   assert.match(await part('xl/worksheets/sheet1.xml'), />Tên<.*>dở dang</s);
 });
 
-/** Two frozen rows and a frozen column, merged cells, a hidden row, a link, a comment and a list. */
+/** A red field as a Windows metafile. */
+const EMF =
+  'AQAAAFgAAAAAAAAAAAAAAMcAAABjAAAAAAAAAAAAAAAgTgAAECcAACBFTUYAAAEAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAyAAAAGQAAADIAAAAZAAAACcAAAAYAAAAAQAAAAAAAAD/AAAAAAAAACUAAAAMAAAAAQAAAFYAAAAsAAAAAAAAAAAAAAAAAAAAAAAAAAQAAAAAAAAAZAAAAGQAZAAAAGQADgAAAAgAAAA=';
+
+/** Two frozen rows and a frozen column, merged cells, a hidden row, a link, a comment, a list and a picture. */
 const WIDE = {
   workbook: '',
   sheet: `<sheetViews><sheetView workbookViewId="0"><pane xSplit="1" ySplit="2" topLeftCell="D40" state="frozen" activePane="bottomRight"/><selection pane="bottomRight" activeCell="D41" sqref="D41"/></sheetView></sheetViews>
     <sheetData><row r="1">${text('A1', 'Đầu')}</row>${Array.from({ length: 60 }, (_, i) => `<row r="${i + 3}"${i === 42 ? ' hidden="1"' : ''}><c r="D${i + 3}"><v>${i + 3}</v></c>${i === 38 ? text('E41', 'a\tb') : ''}</row>`).join('')}</sheetData>
     <mergeCells count="1"><mergeCell ref="F41:G43"/></mergeCells>
     <dataValidations><dataValidation type="list" sqref="E42"><formula1>"Kinh doanh,Kế toán"</formula1></dataValidation></dataValidations>
-    <hyperlinks><hyperlink ref="D42" location="Một!D60"/></hyperlinks>`,
-  rels: [['c1', 'comments', '../comments1.xml']] as [string, string, string][],
+    <hyperlinks><hyperlink ref="D42" location="Một!D60"/></hyperlinks><drawing r:id="d1"/>`,
+  rels: [
+    ['c1', 'comments', '../comments1.xml'],
+    ['d1', 'drawing', '../drawings/d.xml'],
+  ] as [string, string, string][],
   parts: [
+    [
+      'xl/drawings/d.xml',
+      '<wsDr><oneCellAnchor><from><col>8</col><row>41</row></from><ext cx="952500" cy="476250"/><pic><blipFill><blip embed="p1"/></blipFill></pic></oneCellAnchor></wsDr>',
+    ],
+    relationships('xl/drawings/_rels/d.xml.rels', [['p1', 'image', '../media/a.emf']]),
+    ['xl/media/a.emf', Buffer.from(EMF, 'base64')],
     [
       'xl/comments1.xml',
       '<comments><authors><author>Kế toán trưởng</author></authors><commentList><comment ref="F41" authorId="0"><text><t>Đã gồm phụ cấp.</t></text></comment></commentList></comments>',
     ],
-  ] as [string, string][],
+  ] as PackagePart[],
 };
 
 test('cells are chosen, copied and found by mouse and keyboard', skip, async t => {
@@ -158,6 +171,7 @@ test('cells are chosen, copied and found by mouse and keyboard', skip, async t =
   const at = async (content: string) => (await cell(content).boundingBox())!;
   const selected = () => page.locator('.xr-hs').allTextContents();
   assert.equal(await active(), 'D41: 41');
+  await page.locator('.xr-obj img[src^="data:image/png"]').waitFor();
   const [head, first] = [await at('Đầu'), await at('40')];
   assert.ok(
     first.y > head.y && first.y < head.y + 60,

@@ -91,7 +91,8 @@ async function collectShape(item: XmlElement, around: Surroundings): Promise<voi
   const name = about?.get('name') ?? '';
   if (item.n === 'pic') {
     const rel = rels.get(find(item, 'blip')?.a.get('embed') ?? '');
-    const src = rel && !rel.external ? await pictureSource(book.pkg, rel.target) : null;
+    const src =
+      rel && !rel.external ? await pictureSource(book.pkg, rel.target, sizeOf(kid(item, 'spPr'))) : null;
     around.found.push({ ...placed, kind: 'pic', name: about?.get('descr') || name, src });
   } else if (item.n === 'graphicFrame') {
     const chart = find(item, 'chart');
@@ -99,6 +100,12 @@ async function collectShape(item: XmlElement, around: Surroundings): Promise<voi
     else around.found.push({ ...placed, kind: 'frame', name });
   } else if (item.n === 'sp' || item.n === 'cxnSp')
     around.found.push({ ...placed, kind: 'shape', ...readShape(item, book) });
+}
+
+/** In pixels; cells may give the object another one. */
+function sizeOf(look: Node) {
+  const size = kid(kid(look, 'xfrm'), 'ext')?.a;
+  return { width: px(size?.get('cx')) || 400, height: px(size?.get('cy')) || 300 };
 }
 
 function boxOf(transform: Node, offset: string, extent: string, least: number): Box | null {

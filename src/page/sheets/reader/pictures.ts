@@ -14,16 +14,33 @@ const IMG_MIME = new Map([
   ['ico', 'image/x-icon'],
 ]);
 
-/** A picture of the package as an address that holds it; null when it can't be shown or would be too much. */
-export async function pictureSource(pkg: Pkg, path: string): Promise<string | null> {
-  const type = IMG_MIME.get(path.split('.').at(-1)!.toLowerCase());
+/**
+ * A picture of the package as an address that holds it; null when it can't be shown or would be too much. Windows
+ * metafiles have no size in pixels of their own, so they are drawn for the one that is given.
+ */
+export async function pictureSource(
+  pkg: Pkg,
+  path: string,
+  { width, height }: { width: number; height: number },
+): Promise<string | null> {
+  const ending = path.split('.').at(-1)!.toLowerCase();
+  const type = IMG_MIME.get(ending);
+  const isMetafile = ending === 'emf' || ending === 'wmf';
   const size = pkg.entry(path)?.size ?? 0;
-  if (!type || size > LIM.media || pkg.mediaUsed + size > LIM.mediaTotal) return null;
+  if (!(type || isMetafile) || size > LIM.media || pkg.mediaUsed + size > LIM.mediaTotal) return null;
   // An empty frame shows where a damaged picture is.
   const bytes = await pkg.bytes(path, LIM.media).catch(() => null);
   if (!bytes) return null;
   pkg.mediaUsed += bytes.length;
-  return `data:${type};base64,${await base64(bytes)}`;
+  if (type) return `data:${type};base64,${await base64(bytes)}`;
+  const drawn = await pictureOf(bytes, width, height).catch(() => null);
+  return drawn && `data:${drawn.type};base64,${await base64(new Uint8Array(await drawn.arrayBuffer()))}`;
+}
+
+/** Few workbooks have one, so what draws it is only loaded then. */
+async function pictureOf(metafile: Uint8Array, width: number, height: number): Promise<Blob | null> {
+  const { drawMetafile } = await import('../../viewer/metafile/metafile.ts');
+  return drawMetafile(metafile, width, height);
 }
 
 /** Divisible by three, so that the pieces join without padding. */

@@ -64,6 +64,7 @@ export function drawCell(shown: Shown, r: number, c: number, ground: Ground): Ht
   const background = [
     condition?.bar && dataBar(condition.bar, own, sheet.view.rightToLeft, plan.zoom),
     typeof fill === 'string' ? fill : (fill?.css ?? fill?.bg),
+    !fill && isMerged && sheet.view.grid && paper(edges, sheet.view.rightToLeft),
   ].filter(Boolean);
   const look = [
     // What lies on the fill lies under the text.
@@ -84,6 +85,10 @@ export function drawCell(shown: Shown, r: number, c: number, ground: Ground): Ht
     title && html` title="${title}"`
   }>${diagonals({ d: diagonal, du, dd }, plan.zoom)}${content?.markup}${comment && commentMark(edges.r, plan.zoom)}${hasFilter && filterButton(plan.zoom)}</div>`;
 }
+
+/** Merged cells have no grid lines inside them, but keep the one at their end and the one below. */
+const paper = ({ r, b }: Border, isBackwards: boolean) =>
+  `linear-gradient(#fff,#fff) ${isBackwards ? 'right' : 'left'} top/calc(100% - ${r ? 0 : 1}px) calc(100% - ${b ? 0 : 1}px) no-repeat`;
 
 const isFilterHead = (filter: Range | null, r: number, c: number) =>
   !!filter && r === filter.r0 && inRange(filter, r, c);

@@ -109,7 +109,15 @@ export function drawContent(shown: Shown, own: Own, ground: Ground) {
     u: condition?.font?.u ?? font.u,
     strike: condition?.font?.strike ?? font.strike,
   });
-  const color = condition?.font?.color ?? found.color ?? font.color ?? own.color ?? BLACK;
+  // The usual letters are mostly said to be black, which is no reason to be black on a table's dark head.
+  const isOwnColor = font.color !== shown.book.env.defaultFont.color;
+  const color =
+    condition?.font?.color ??
+    found.color ??
+    (isOwnColor ? font.color : own.color) ??
+    font.color ??
+    own.color ??
+    BLACK;
   const ownFont = size === px ? css : cssFont(look, size);
   const letters = [
     ownFont !== ground.font && fontLook(ownFont),
@@ -246,8 +254,11 @@ function drawRuns(
 ): Html[] {
   return runs.map(({ t, f }) => {
     const text = wraps ? t : t.replace(/\r?\n/g, ' ');
-    if (!f) return html`<span style="${lines || ''}">${text}</span>`;
-    const raised = /super|sub/.exec(f.vertAlign ?? '')?.[0];
+    const raised = /super|sub/.exec((f ?? font).vertAlign ?? '')?.[0];
+    if (!f) {
+      const look = [lines, raised && `vertical-align:${raised};font-size:75%`];
+      return html`<span style="${look.filter(Boolean).join(';')}">${text}</span>`;
+    }
     const look = [
       (f.name || f.sz) && `font-family:${family(f.name ?? font.name)}`,
       f.sz && `font-size:${(pointsToPx(f.sz) * zoom * (raised ? 0.75 : 1)).toFixed(2)}px`,

@@ -31,13 +31,11 @@ const widths = new Map<string, Map<string, number>>();
 let kept = 0;
 let context: CanvasRenderingContext2D | undefined;
 
-export type Measure = (font: string, text: string) => number;
-
 /** Letters of numbers stand side by side, whichever they are. */
 const NUMBER = /^[\d.,:%/ -]{2,}$/;
 
 /** The width of a text in pixels. */
-export const measure: Measure = (font, text) => {
+export function measure(font: string, text: string): number {
   if (!text) return 0;
   const known = widths.get(font) ?? new Map<string, number>();
   widths.set(font, known);
@@ -45,7 +43,7 @@ export const measure: Measure = (font, text) => {
   let sum = 0;
   for (const sign of text) sum += widthOf(known, font, sign);
   return sum;
-};
+}
 
 function widthOf(known: Map<string, number>, font: string, text: string): number {
   let width = known.get(text);

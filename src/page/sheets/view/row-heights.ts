@@ -1,23 +1,20 @@
 import { autoRowHeights, colWidthPx, type RowHeights } from '../reader/geometry.ts';
 import type { Tick } from '../reader/pace.ts';
 import { type Book, CELL, type Sheet } from '../types.ts';
-import { cssFont, type Measure, pointsToPx } from './fonts.ts';
+import { cssFont, measure, pointsToPx } from './fonts.ts';
 
-/** The width of a digit in the workbook's usual font, in pixels. */
-export const digitWidth = ({ env }: Book): number =>
-  Math.max(5, Math.round(pointsToPx(env.defaultFont.sz) * 0.5));
+/** The width of a digit in the workbook's usual font, in pixels: what widths of columns are told in. */
+export function digitWidth({ env }: Book): number {
+  const { name, sz } = env.defaultFont;
+  return Math.max(5, Math.round(measure(cssFont({ name, b: false, i: false }, pointsToPx(sz)), '0')));
+}
 
 const MOST_MEASURED = 20_000;
 const LINE = 1.36;
 const HIGHEST = 409;
 
 /** Of rows without a height of their own: what large letters and wrapped texts need, in points. */
-export async function rowHeights(
-  sheet: Sheet,
-  book: Book,
-  measure: Measure,
-  tick: Tick,
-): Promise<RowHeights> {
+export async function rowHeights(sheet: Sheet, book: Book, tick: Tick): Promise<RowHeights> {
   const heights = new Map(await autoRowHeights(sheet, book, tick));
   if (sheet.fmtPr.customHeight) return heights;
   const { cells, merges } = sheet;

@@ -14,7 +14,6 @@ import type { CellEditor } from './cell-editor.ts';
 import { cellsIn, copiedRange, MOST_COPIED } from './copying.ts';
 import { EditBox } from './edit-box.ts';
 import { figuresOf, grouped } from './figures.ts';
-import { measure } from './fonts.ts';
 import { createFrame } from './frame.ts';
 import { InfoBar } from './info-bar.ts';
 import { Keys } from './keys.ts';
@@ -149,7 +148,7 @@ export class SheetView {
     try {
       const sheet = await this.book.loadSheet(index);
       if (sheet.type === 'sheet' && !heightsOf.has(sheet))
-        heightsOf.set(sheet, await rowHeights(sheet, this.book, measure, makeCtl()));
+        heightsOf.set(sheet, await rowHeights(sheet, this.book, makeCtl()));
       if (!isCurrent()) return;
       this.options.onSheet?.(sheet);
       const state = kept?.sheet === index ? kept : undefined;

@@ -84,10 +84,12 @@ test('two colleagues', { skip: withoutBrowser || withoutNetwork }, async t => {
 
     await binh.click('#railTasks');
     await binh.fill('#taskTitle', 'Chốt danh sách khách');
-    await binh.fill('#taskClText', 'Gọi nhà hàng');
-    await binh.press('#taskClText', 'Enter');
+    for (const step of ['Gọi nhà hàng', 'In thiệp']) {
+      await binh.fill('#taskClText', step);
+      await binh.press('#taskClText', 'Enter');
+    }
     await binh.getByLabel('Gọi nhà hàng').click();
-    await binh.locator('.task-row', { hasText: '1/1' }).getByRole('checkbox').click();
+    await binh.locator('.task-row', { hasText: '1/2' }).getByRole('checkbox').click();
     await row(an, 'Chốt danh sách khách').getByText('đã xong').waitFor();
     await button(binh, 'Mở trò chuyện').click();
     await row(binh, 'Chốt danh sách khách').getByText('đã xong').waitFor();

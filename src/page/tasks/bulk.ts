@@ -2,14 +2,13 @@
 import { TASK_PRIORITIES, type TaskPriority } from '../../shared/messages/kinds.ts';
 import { statusLabel } from '../chat/cards/task.ts';
 import { state } from '../state.ts';
-import { confirmModal } from '../ui/dialogs.ts';
 import { fmtCount } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { type MenuEntry, openMenu } from '../ui/menu.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
-import { type TaskPatch, updateTasks } from './edits.ts';
+import { confirmCancel, type TaskPatch, updateTasks } from './edits.ts';
 import { hub, hubChanged } from './hub.ts';
 import { chatTaskOf, shownChatTasks } from './shown.ts';
 import { QUICK_DUES, taskDueQuick } from './times.ts';
@@ -55,9 +54,9 @@ export function dropGone() {
 async function bulkApply(patch: TaskPatch) {
   const tasks = [...bulk.chosen].flatMap(taskId => chatTaskOf(taskId) ?? []);
   if (!tasks.length) return;
-  const ok = await updateTasks(tasks, patch);
-  bulk.chosen.clear();
+  bulk.chosen.clear(); // a second press must not send all of it again
   hubChanged();
+  const ok = await updateTasks(tasks, patch);
   const total = tasks.length;
   appToast(
     ok === total
@@ -92,9 +91,8 @@ const MENUS = {
 };
 
 async function cancelChosen() {
-  const ask = { act: t('taskhub.cancelTask'), keep: t('taskhub.keep'), destroys: true };
   const title = t('taskhub.bulkCancelConfirm', { n: fmtCount(bulk.chosen.size) });
-  if (await confirmModal({ title, ...ask })) await bulkApply({ status: 'cancelled' });
+  if (await confirmCancel(title)) await bulkApply({ status: 'cancelled' });
 }
 
 export const BULK_PRESSES = {

@@ -5,7 +5,6 @@ import { statusChip, statusLabel } from '../chat/cards/task.ts';
 import { momentOf, momentText } from '../chat/dialogs/moment.ts';
 import { assigneesOf } from '../chat/dialogs/task.ts';
 import { findChat } from '../state.ts';
-import { confirmModal } from '../ui/dialogs.ts';
 import { fmtDateTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon, iconButton } from '../ui/icons.ts';
@@ -16,7 +15,7 @@ import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
 import { typed } from '../ui/typed.ts';
 import { CHECKLIST_CHANGES, CHECKLIST_KEYS, CHECKLIST_PRESSES, checklistHtml } from './checklist.ts';
-import { type TaskPatch, updateTaskFromHub } from './edits.ts';
+import { confirmCancel, type TaskPatch, updateTaskFromHub } from './edits.ts';
 import { changeHub, hub, hubChanged } from './hub.ts';
 import { type ChatTask, chatNameOf, isJiraTask, isOverdue, prioOf, taskAssigneeName } from './hub-task.ts';
 import { assigneeAvatar } from './rows.ts';
@@ -160,14 +159,8 @@ function openAssigneeMenu(button: HTMLElement) {
 
 async function cancelTask(button: HTMLElement) {
   const task = taskAt(button)!;
-  const isSure = await confirmModal({
-    title: t('taskhub.cancelConfirm'),
-    desc: task.title,
-    act: t('taskhub.cancelTask'),
-    keep: t('taskhub.keep'),
-    destroys: true,
-  });
-  if (isSure) await updateTaskFromHub(task, { status: 'cancelled' });
+  if (await confirmCancel(t('taskhub.cancelConfirm'), task.title))
+    await updateTaskFromHub(task, { status: 'cancelled' });
 }
 
 export function drawDetail() {

@@ -4,6 +4,7 @@ import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { pushSentMessages } from '../chat/sent.ts';
 import { refreshTaskBubble } from '../chat/timeline.ts';
 import { API, findChat, quietly } from '../state.ts';
+import { confirmModal } from '../ui/dialogs.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
 import type { ChatTask } from './hub-task.ts';
@@ -25,9 +26,13 @@ export async function updateTasks(tasks: readonly ChatTask[], patch: TaskPatch):
 /** Answers whether the change was accepted; the user hears when it wasn't. */
 export async function updateTaskFromHub(task: ChatTask, patch: TaskPatch): Promise<boolean> {
   if (await updateTasks([task], patch)) return true;
-  appToast(t('app.failed'));
+  appToast(t(findChat(task.chatId)?.left ? 'composer.closedPlaceholder' : 'app.failed'));
   return false;
 }
 
 export const toggleDone = (task: ChatTask) =>
   updateTaskFromHub(task, { status: task.status === 'done' ? 'open' : 'done' });
+
+/** "Cancel" as the other button would mean both. */
+export const confirmCancel = (title: string, desc?: string): Promise<boolean> =>
+  confirmModal({ title, desc, act: t('taskhub.cancelTask'), keep: t('taskhub.keep'), destroys: true });

@@ -51,12 +51,16 @@ export function readKept(text: string | null): Partial<Kept> {
 
 const TASKHUB_UI_KEY = 'talvero.taskhub.ui';
 
-export const hub = {
-  filter: 'all' as Filter,
-  source: 'all' as Source,
-  mode: 'list' as 'list' | 'board',
-  sort: 'deadline' as Sort,
+const kept: Kept = {
+  filter: 'all',
+  source: 'all',
+  mode: 'list',
+  sort: 'deadline',
   ...readKept(recall(TASKHUB_UI_KEY)),
+};
+
+export const hub = {
+  ...kept,
   query: '',
   /** Only the tasks of this conversation; empty for all. */
   chat: '',
@@ -65,9 +69,8 @@ export const hub = {
   /** The next drawing scrolls to it. */
   isSought: false,
   /** The details stand beside the list; over the board they come with the first task that is pressed. */
-  hasDetails: true,
+  hasDetails: kept.mode === 'list',
 };
-hub.hasDetails = hub.mode === 'list';
 
 /** The user wants to see something else, or in another way. */
 export const hubChanged = signal();

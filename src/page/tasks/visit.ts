@@ -2,17 +2,24 @@
 import { openTaskModal } from '../chat/dialogs/task.ts';
 import { setRail } from '../shell/modes.ts';
 import { refreshTasks } from './all-tasks.ts';
-import { changeHub, hub } from './hub.ts';
+import { hub, hubChanged } from './hub.ts';
 import { hubTasks } from './hub-task.ts';
 import { tasksForHub, timesAt } from './views.ts';
 
-/** Everything is listed, so that whatever is looked for is there. */
-const everything = { filter: 'all', source: 'all', chat: '', query: '' } as const;
+/** Lists everything, so that whatever is looked for is there. What the user has chosen is back after a restart. */
+const listAll = () => Object.assign(hub, { filter: 'all', source: 'all', chat: '', query: '' });
+
+function goTo(taskId: string) {
+  Object.assign(hub, { selected: taskId, isSought: true });
+  hubChanged();
+}
 
 /** Switches the window to the tasks, and to one of them where its id is given. */
 export async function openTasks(taskId?: string) {
   await refreshTasks();
-  changeHub({ ...everything, ...(taskId && { selected: taskId, isSought: true, hasDetails: true }) });
+  listAll();
+  hub.hasDetails ||= !!taskId;
+  if (taskId) goTo(taskId);
   await setRail('tasks');
 }
 
@@ -21,6 +28,7 @@ export const createTask = () =>
     if (message.kind !== 'task') return;
     const { taskId } = message.task;
     await refreshTasks();
-    const isListed = tasksForHub(hubTasks(), hub, timesAt(Date.now())).some(task => task.taskId === taskId);
-    changeHub({ ...(!isListed && everything), selected: taskId, isSought: true });
+    const listed = tasksForHub(hubTasks(), hub, timesAt(Date.now()));
+    if (!listed.some(task => task.taskId === taskId)) listAll();
+    goTo(taskId);
   });

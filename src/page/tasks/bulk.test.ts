@@ -1,0 +1,30 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import '../../../test/kit/page-texts.ts';
+import type { HubTask } from './hub-task.ts';
+
+const { bulk, endBulk, toggleBulk } = await import('./bulk.ts');
+const { shown } = await import('./shown.ts');
+
+const list = (...ids: string[]) => {
+  shown.tasks = ids.map(taskId => ({ taskId, source: taskId === 'jira' ? 'jira' : undefined }) as HubTask);
+};
+
+test('tasks are chosen one by one, or from the last one on', () => {
+  list('a', 'b', 'jira', 'c', 'd');
+  for (const [taskId, isRange, expected] of [
+    ['b', true, 'b'], // nothing was pressed before
+    ['d', true, 'b c d'],
+    ['c', false, 'b d'],
+    ['a', true, 'a b c d'],
+  ] as const) {
+    toggleBulk(taskId, isRange);
+    assert.equal([...bulk.chosen].sort().join(' '), expected);
+  }
+  list('c', 'd'); // the last one is filtered out: its range has no beginning
+  bulk.chosen.clear();
+  toggleBulk('d', true);
+  assert.deepEqual([bulk.chosen.size, bulk.anchor, bulk.isOn], [0, 'd', true]);
+  endBulk();
+  assert.equal(bulk.isOn, false);
+});

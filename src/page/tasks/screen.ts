@@ -1,5 +1,4 @@
 /** The tasks beside their sidebar: figures and tools on top, then the list or the board with the details of one. */
-
 import { state } from '../state.ts';
 import { emptyState } from '../ui/empty.ts';
 import { fmtCount } from '../ui/format.ts';
@@ -51,7 +50,10 @@ export function setUpScreen() {
       hubChanged();
     },
     ...BULK_PRESSES,
-    ':is(.task-row, .task-card) > .check': (check, event) => pressCheck(idAt(check), event.shiftKey),
+    ':is(.task-row, .task-card) > .check': (check, event) => {
+      // The first click may have taken the task away, and the second would meet the next one.
+      if (event.detail < 2) pressCheck(idAt(check), event.shiftKey);
+    },
     '.task-row, .task-card': (row, event) => pressTask(idAt(row), event),
   });
   on(view, 'keydown', {

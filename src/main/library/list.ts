@@ -1,5 +1,6 @@
 import type { FmChange, FmDuplicates, FmFile, FmRoot, FmScan } from '../../shared/bridge/library.ts';
 import type { LongAnswer } from '../../shared/bridge/long-answer.ts';
+import { createReload } from '../../shared/turns.ts';
 import { ChangeBatch, type Changes } from './change-batch.ts';
 import { applyChanges, isReached } from './changes.ts';
 import type { FmDeps } from './deps.ts';
@@ -101,16 +102,19 @@ export function createList(
     else await findRoots();
   }
 
-  /** A drive may have come or gone, and the chats' folder comes into being with its first file. */
-  async function findRoots(): Promise<void> {
+  /**
+   * A drive may have come or gone, and the chats' folder comes into being with its first file. One after the other: a file
+   * server that has gone holds each question for a minute, and with it one of the few threads that all files share.
+   */
+  const findRoots = createReload(async () => {
     if (!current) return;
+    const { roots, absent } = current;
     const isThere = (path: string) => realNative(path).then(Boolean, () => false);
-    const [stay, come] = await Promise.all([
-      Promise.all(current.roots.map(root => isThere(root.real))),
-      Promise.all(current.absent.map(isThere)),
-    ]);
-    if (stay.includes(false) || come.includes(true)) await rescan();
-  }
+    let isOther = false;
+    for (const { real } of roots) isOther ||= !(await isThere(real));
+    for (const path of absent) isOther ||= await isThere(path);
+    if (isOther) await rescan();
+  });
 
   function noteChange(root: string, path?: string, isNew = false): void {
     const matters = !path || ((isNew || EXT_CAT.has(extOf(path))) && isReached(root, path));

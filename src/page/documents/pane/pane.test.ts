@@ -66,6 +66,7 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
   const field = page.locator('#filesBody textarea');
 
   await t.test('a document that is opened after another one', async () => {
+    await field.waitFor();
     await page.evaluate(() => finish.read());
     await page.waitForTimeout(50);
     assert.deepEqual([await field.count(), await field.inputValue()], [1, '/d/b.txt']);
@@ -80,7 +81,7 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     await page.locator('.toast', { hasText: 'Saved' }).waitFor();
     assert.equal(await page.locator('.fv-banner:visible').count(), 0);
     assert.equal(await field.inputValue(), 'mine');
-    assert.ok(await page.isDisabled('[data-do="save"]'));
+    await page.locator('[data-do="save"]:disabled').waitFor();
   });
 
   await t.test('what would take unsaved edits: a new start, or the end of the program', async () => {

@@ -64,7 +64,3 @@ const card = (head: Html, content: Html): Html => html`
     ${content}
     <button class="button solid" data-open-external>${icon('external-link', 16)}${t('fm.action.open')}</button>
   </div>`;
-
-/** Appears only where opening takes a while. */
-export const loadingSign = (): Html => html`
-  <div class="fv-loading" role="status"><span class="spinner"></span>${t('fm.viewer.loading')}</div>`;

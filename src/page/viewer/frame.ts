@@ -3,9 +3,10 @@ import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { createBanners } from './banners.ts';
-import { type CardKind, errorCard, failureText, fileCard, loadingSign } from './cards.ts';
+import { type CardKind, errorCard, failureText, fileCard } from './cards.ts';
 import type { FormatCtx, FormatHandle, ViewerOptions } from './contract.ts';
 import { extOf } from './formats.ts';
+import { loadingSign } from './loading-sign.ts';
 
 const FOCUSABLE = 'button:not(:disabled), textarea, [tabindex="0"]';
 

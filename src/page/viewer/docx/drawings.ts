@@ -3,7 +3,7 @@
  * boxes are drawn the same way whichever of Word's formats they have.
  */
 import { UNPACKED } from '../../../shared/office/limits.ts';
-import type { ZipPackage } from '../../../shared/office/zip.ts';
+import type { ZipEntry, ZipPackage } from '../../../shared/office/zip.ts';
 import type { Html } from '../../ui/html.ts';
 import { drawMetafile } from '../metafile/metafile.ts';
 import { adaptXml, type Replacement } from './adapt-xml.ts';
@@ -19,6 +19,9 @@ import { type DocxPart, kindOf } from './parts.ts';
 import { rubyText } from './ruby.ts';
 
 const TEXT_PARTS = /^(header|footer|footnotes|endnotes)?$/;
+
+/** So large are all charts of a document together; a real one has some ten thousand characters. */
+const MOST_CHARTS = 8 * 1024 * 1024;
 
 interface Found {
   drawing: Drawing;
@@ -39,6 +42,7 @@ export class Drawings {
   /** By its path what each part shows: the address of a picture, or the markup of a chart. */
   private readonly contents = new Map<string, string | Html>();
   private boxes = 0;
+  private chartRoom = MOST_CHARTS;
   private constructor(
     private readonly zip: ZipPackage,
     private readonly diagrams: ReadonlyMap<string, Xml>,
@@ -122,13 +126,18 @@ export class Drawings {
         const rel = shape.picture && part.rels.find(({ id }) => id === shape.picture!.id);
         const entry = rel && !this.contents.has(rel.target) && this.zip.entry(rel.target);
         if (!entry) continue;
-        const bytes = await this.zip.bytes(entry, UNPACKED.part);
         const content =
           kindOf(rel) === 'chart'
-            ? await drawChart(new TextDecoder().decode(bytes), shape, this.theme?.xml ?? '')
-            : await imageAddress(bytes, shape);
+            ? await this.chart(entry, shape)
+            : await imageAddress(await this.zip.bytes(entry, UNPACKED.part), shape);
         this.contents.set(rel.target, content);
       }
+  }
+  /** One that is left out gets a frame. */
+  private async chart(entry: ZipEntry, shape: Shape): Promise<Html | string> {
+    this.chartRoom -= entry.size;
+    if (this.chartRoom < 0) return '';
+    return drawChart(await this.zip.text(entry, entry.size), shape, this.theme?.xml ?? '');
   }
 
   /** The drawing that a text stands for. */

@@ -9,6 +9,7 @@ import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import type { FormatCtx, FormatHandle } from '../contract.ts';
+import { loadingSign } from '../loading-sign.ts';
 import { checkXml } from './check-xml.ts';
 import { createParaEditor, type ParaEditor } from './editor.ts';
 import type { DocxViewHandle } from './pages.ts';
@@ -96,10 +97,7 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
     const isWanted = begin();
     const host = document.createElement('div');
     host.className = 'dxr-host';
-    render(
-      host,
-      html`<div class="fv-loading" role="status"><span class="spinner"></span>${t('fm.dx.loading')}</div>`,
-    );
+    render(host, loadingSign(t('fm.dx.loading')));
     ctx.body.replaceChildren(host);
     const showPlain = async (error: unknown) => {
       if (!isWanted()) return;

@@ -2,9 +2,10 @@ import { RenderingCancelledException } from 'pdfjs-dist';
 import { html } from '../../ui/html.ts';
 import { iconButton } from '../../ui/icons.ts';
 import { on } from '../../ui/on.ts';
-import { render } from '../../ui/render.ts';
+import { append, render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import type { FormatCtx, FormatHandle } from '../contract.ts';
+import { loadingSign } from '../loading-sign.ts';
 import { explained, openPdf } from './open.ts';
 import { PagePicture } from './page-picture.ts';
 
@@ -89,7 +90,11 @@ export async function buildPdf(ctx: FormatCtx, data: Uint8Array): Promise<Format
       if (isOld()) return;
       scale = next.scale;
       drawBar();
-      late = setTimeout(place, DRAWN_UNSEEN_MS);
+      late = setTimeout(() => {
+        place();
+        // A scan is blank until its picture is there.
+        if (!isOld()) append(view, loadingSign());
+      }, DRAWN_UNSEEN_MS);
       await next.drawn;
       place();
       if (!isOld()) drawAhead();
@@ -98,6 +103,7 @@ export async function buildPdf(ctx: FormatCtx, data: Uint8Array): Promise<Format
       if (!isOld()) ctx.notice('error', ctx.errText(explained(error)));
     } finally {
       clearTimeout(late);
+      view.querySelector('.fv-loading')?.remove();
     }
   }
   const draw = () => show(drawPage(page));

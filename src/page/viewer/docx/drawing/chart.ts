@@ -8,6 +8,9 @@ import { currentLocale } from '../../../ui/texts.ts';
 import { chartPicture } from '../../chart-picture.ts';
 import type { Box } from './shape.ts';
 
+/** Only the categories of the first series are seen; a hostile file has hundreds of thousands. */
+const MOST_TEXTS = 5000;
+
 /** Empty for a kind that can't be drawn. */
 export async function drawChart(
   xml: string,
@@ -17,7 +20,10 @@ export async function drawChart(
   const part = parseTree(xml);
   const theme = parseTheme(parseTree(themeXml)).colors;
   const asText = await numberTexts(xml, find(part, 'date1904')?.a.get('val') === '1');
-  const chart = readChart(part, theme, asText);
+  let texts = 0;
+  const chart = readChart(part, theme, (value, format) =>
+    texts++ < MOST_TEXTS ? asText(value, format) : String(value),
+  );
   if (!isDrawableWithLook(chart)) return '';
   return chartPicture(chart, width, height, theme, 1, readLook(part, asText));
 }

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Locator } from 'playwright-core';
 import { openScripted } from '../../../../test/kit/demo.ts';
+import { eventually } from '../../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../../test/kit/page.ts';
 
 declare const talvero: any;
@@ -65,12 +66,13 @@ test('dragging documents out of the library', { skip: withoutBrowser }, async t 
   });
 
   await t.test('a column that grows under the pointer takes no document along', async () => {
-    const { x } = (await page.locator('#filesResizer').boundingBox())!;
+    const left = async () => (await page.locator('#filesResizer').boundingBox())!.x;
+    const x = await left();
     await page.mouse.move(x + 3, 400);
     await page.mouse.down();
     for (const step of [40, 80, 120]) await page.mouse.move(x + 3 + step, 400);
     await page.mouse.up();
-    assert.equal((await page.locator('#filesResizer').boundingBox())!.x, x + 120);
+    await eventually(async () => assert.equal(await left(), x + 120));
   });
 
   await t.test('what comes from another window is not taken for the own drag', async () => {

@@ -52,6 +52,15 @@ test('a new user says what to be called, instead of staying the account', {
 test('the page follows the back end', { skip: withoutBrowser }, async t => {
   const { page, tell } = await openScripted(t);
 
+  await t.test('the window starts with today, and a clicked briefing shows it again', async () => {
+    const today = page.locator('#todayView');
+    await today.getByRole('button', { name: 'Mọi người nhớ dán tên' }).click();
+    await page.locator('#chatView >> text=Dời văn phòng').first().waitFor();
+    await tell('onOpenToday');
+    await today.getByRole('button', { name: 'Open calendar' }).click();
+    await today.waitFor({ state: 'hidden' });
+  });
+
   await t.test('a clicked notice shows its chat, and only a known one', async () => {
     await page.click('#railCalendar');
     await tell('onOpenChat', 'nobody');

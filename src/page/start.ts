@@ -7,10 +7,11 @@ import { followAiChats, refreshNotes } from './chat/own-chats.ts';
 import { announceChat, groupToChat, peerToChat } from './people.ts';
 import { askFirstName } from './settings/me.ts';
 import { applyEvents, listen } from './shell/events.ts';
-import { leaveScreen, screenOf, setRail, setRailNow } from './shell/modes.ts';
+import { leaveScreen, setRail, setRailNow } from './shell/modes.ts';
 import { API, activeChat, findChat, quietly, state, stateChanged } from './state.ts';
 
 export async function initReal() {
+  setRailNow('today');
   startLiveUpdates();
   followChats();
   followRequests();
@@ -37,8 +38,6 @@ export async function initReal() {
   state.isListed = true;
   followAiChats(await API.listAiChats());
 
-  // The Today page comes first as soon as there is one.
-  setRailNow(screenOf('today')?.show ? 'today' : 'chat');
   applyEvents();
   void refreshNotes(); // they can be chosen wherever a chat can
   await askFirstName();

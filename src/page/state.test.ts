@@ -21,7 +21,7 @@ test('whatever fails is told, and what was there stays', { skip: withoutBrowser 
     await toast.waitFor();
     await page.evaluate(() => document.querySelector('#toasts')!.replaceChildren());
   };
-  await page.locator('[data-chat="3"]').click();
+  await page.locator('#chatList [data-chat="3"]').click();
   await page.click('#panelToggle');
 
   await page.click('#rpLeaveGroupBtn');

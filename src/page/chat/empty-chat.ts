@@ -2,12 +2,10 @@
 import { hasColleagues } from '../people.ts';
 import { drawWithState, state } from '../state.ts';
 import { emptyState } from '../ui/empty.ts';
-import { html } from '../ui/html.ts';
-import { icon } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
-import { appToast } from '../ui/toast.ts';
+import { invite, inviteButton } from './invite.ts';
 
 export function setUpEmptyChat() {
   drawWithState(draw);
@@ -24,17 +22,8 @@ function draw() {
           icon: 'users',
           title: t('empty.searchingLan'),
           text: t('empty.searchingHint'),
-          button: html`<button class="button invite">${icon('copy', 16)}${t('today.invite')}</button>`,
+          button: inviteButton(),
         })
       : emptyState({ icon: 'message-square-text', title: t('empty.selectChat') }),
   );
-}
-
-/** Copies an invitation that can be sent to a colleague in any other way. */
-async function invite() {
-  const copied = await navigator.clipboard.writeText(t('today.inviteText')).then(
-    () => true,
-    () => false,
-  );
-  appToast(t(copied ? 'today.inviteCopied' : 'today.inviteFailed'));
 }

@@ -43,7 +43,8 @@ function shortName(name: string): Html {
   return first ? html`${spoken(first)}${last}` : html`${name}`;
 }
 
-function lastLine(chat: ChatRecord): Html {
+/** What was said last, and by whom. */
+export function lastLine(chat: ChatRecord): Html {
   const last = lastOf(chat);
   if (!last) return html`<i>${t('preview.noMessages')}</i>`;
   const sender = senderOf(last);
@@ -51,7 +52,8 @@ function lastLine(chat: ChatRecord): Html {
   return html`${who}${previewText(last)}`;
 }
 
-function mark(chat: ChatRecord): Html | false {
+/** What waits there, else whether the chat is pinned. */
+export function chatMark(chat: ChatRecord): Html | false {
   if (chat.unread > 0)
     return chat.mentionFlag
       ? html`<span class="badge seal">@ ${chat.unread}</span>${spoken(t('chat.unreadMention'))}`
@@ -70,7 +72,7 @@ export function chatRow(chat: ChatRecord): Html {
   )}</span>${chat.online && spoken(t('header.online'))}${
     last &&
     html`<time class="meta">${isRead && html`${icon('check-check', 14)}${spoken(arrivedText(last))}`}${fmtTime(last.ts)}</time>`
-  }</span><span class="chat-line"><span class="chat-preview ellipsis">${lastLine(chat)}</span>${mark(chat)}</span></span></button>`;
+  }</span><span class="chat-line"><span class="chat-preview ellipsis">${lastLine(chat)}</span>${chatMark(chat)}</span></span></button>`;
 }
 
 /** The text that names are searched for. */

@@ -9,8 +9,10 @@ import bookmark from 'lucide-static/icons/bookmark.svg';
 import braces from 'lucide-static/icons/braces.svg';
 import cake from 'lucide-static/icons/cake.svg';
 import calendar from 'lucide-static/icons/calendar.svg';
+import calendarCheck from 'lucide-static/icons/calendar-check.svg';
 import calendarClock from 'lucide-static/icons/calendar-clock.svg';
 import calendarDays from 'lucide-static/icons/calendar-days.svg';
+import calendarHeart from 'lucide-static/icons/calendar-heart.svg';
 import calendarPlus from 'lucide-static/icons/calendar-plus.svg';
 import camera from 'lucide-static/icons/camera.svg';
 import captions from 'lucide-static/icons/captions.svg';
@@ -148,7 +150,9 @@ const ICONS = {
   bookmark,
   cake,
   calendar,
+  'calendar-check': calendarCheck,
   'calendar-days': calendarDays,
+  'calendar-heart': calendarHeart,
   'calendar-plus': calendarPlus,
   camera,
   captions,

@@ -1,0 +1,113 @@
+/** The four cards: what the day brings, who waits for an answer, what is to be done, and who is there. */
+import type { EventView } from '../../shared/messages/views.ts';
+import { eventPlace } from '../calendar/event-rows.ts';
+import { inviteButton } from '../chat/invite.ts';
+import { chatMark, lastLine } from '../chat/list.ts';
+import { avatar, isPerson, nameWithCake } from '../people.ts';
+import type { Shown } from '../shell/modes.ts';
+import { type ChatRecord, findChat, state } from '../state.ts';
+import { taskItemHtml } from '../tasks/rows.ts';
+import { fmtCount, fmtDateTime } from '../ui/format.ts';
+import { type Html, html } from '../ui/html.ts';
+import { type IconName, icon } from '../ui/icons.ts';
+import { t } from '../ui/texts.ts';
+import type { Overview } from './overview.ts';
+
+const MOST_UPCOMING = 4;
+const MOST_ROWS = 6;
+const MOST_PEOPLE = 24;
+
+export const cardsHtml = (overview: Overview): Html => html`
+  <div class="today-cards">
+    ${agenda(overview)}${inbox(overview)}${tasks(overview)}${online(overview)}
+  </div>`;
+
+interface Link {
+  shows: Shown;
+  text: string;
+}
+
+const todaySection = (sign: IconName, title: string, body: Html, count: number, action?: Link): Html => html`
+  <section class="card today-card">
+    <header>
+      ${icon(sign)}<h2 class="ellipsis">${title}</h2>${count > 0 && html`<span class="badge neutral">${fmtCount(count)}</span>`}
+      ${action && html`<button class="today-link" data-shows="${action.shows}">${action.text}</button>`}
+    </header>
+    ${body}
+  </section>`;
+
+/** The rows, or the words for none. */
+const rowsOr = (none: string, rows: Html[]): Html =>
+  rows.length ? html`${rows}` : html`<p class="today-none">${none}</p>`;
+
+function agenda({ events, upcoming, now }: Overview): Html {
+  const row = (event: EventView) => eventRow(event, now);
+  const body = html`
+    ${rowsOr(t('today.agendaEmpty'), events.map(row))}
+    ${upcoming.length > 0 && html`<h3 class="section-label">${t('today.upcoming')}</h3>${upcoming.slice(0, MOST_UPCOMING).map(row)}`}`;
+  return todaySection('calendar-days', t('today.agenda'), body, events.length, {
+    shows: 'calendar',
+    text: t('today.openCalendar'),
+  });
+}
+
+/** So long after its beginning, an event counts as over. */
+const OVER_MS = 30 * 60_000;
+
+/** The personal calendar has no conversation to open. */
+function eventRow(event: EventView, now: number): Html {
+  const { chatId, msgId, title, at } = event;
+  const isOver = now - at > OVER_MS;
+  return html`
+    <button class="row ${isOver && 'over'}" data-key="${msgId}" data-chat="${chatId}" data-message="${msgId}" ${!findChat(chatId) && 'disabled'}>
+      ${icon(isOver ? 'calendar-check' : 'calendar')}
+      <span class="cal-facts">
+        <span class="ellipsis" title="${title}">${title}</span>
+        <span class="meta ellipsis"><b>${fmtDateTime(at)}</b> · ${eventPlace(event)}</span>
+      </span>
+    </button>`;
+}
+
+const inbox = ({ inbox }: Overview): Html =>
+  todaySection(
+    'inbox',
+    t('today.inbox'),
+    rowsOr(t('today.inboxEmpty'), inbox.slice(0, MOST_ROWS).map(inboxRow)),
+    inbox.length,
+    { shows: 'chat', text: t('today.openChat') },
+  );
+
+function inboxRow(chat: ChatRecord): Html {
+  const { id, name, bday } = chat;
+  return html`
+    <button class="row" data-key="${id}" data-chat="${id}">
+      ${avatar(chat)}
+      <span class="chat-facts">
+        <span class="ellipsis" title="${name}">${nameWithCake({ name, bday })}</span>
+        <span class="meta ellipsis">${lastLine(chat)}</span>
+      </span>
+      ${chatMark(chat)}
+    </button>`;
+}
+
+function tasks({ tasks }: Overview): Html {
+  const n = tasks.length;
+  const body = html`
+    ${rowsOr(t('today.tasksEmpty'), tasks.slice(0, MOST_ROWS).map(taskItemHtml))}
+    ${n > MOST_ROWS && html`<button class="today-link" data-shows="tasks">${t('today.viewAll', { n: fmtCount(n) })}</button>`}`;
+  return todaySection('list-todo', t('today.tasks'), body, n, { shows: 'tasks', text: t('today.openTasks') });
+}
+
+function online({ online }: Overview): Html {
+  const isAlone = !state.chats.some(isPerson);
+  const people = online.slice(0, MOST_PEOPLE).map(
+    chat => html`
+      <button class="row" data-key="${chat.id}" data-chat="${chat.id}">
+        ${avatar(chat)}<span class="ellipsis" title="${chat.name}">${nameWithCake(chat)}</span>
+      </button>`,
+  );
+  const body = html`
+    <div class="today-people">${rowsOr(t(isAlone ? 'today.onlineEmpty' : 'today.onlineNone'), people)}</div>
+    ${inviteButton()}`;
+  return todaySection('users', t('today.online'), body, online.length);
+}

@@ -1,0 +1,39 @@
+/** What today holds, counted from what the page knows already. */
+import { dayAfter, dayOf } from '../calendar/days.ts';
+import { eventsOnDay } from '../calendar/events.ts';
+import { sortedChats } from '../chat/order.ts';
+import { isPerson, lastOf } from '../people.ts';
+import { type ChatRecord, state } from '../state.ts';
+import { allTasksCache } from '../tasks/all-tasks.ts';
+import { isOverdue, isWaitingForMe } from '../tasks/hub-task.ts';
+
+const DAYS_AHEAD = 7;
+
+export type Overview = ReturnType<typeof overviewAt>;
+
+export function overviewAt(now: number) {
+  const today = dayOf(now);
+  const tasks = allTasksCache
+    .filter(isWaitingForMe)
+    .sort((a, b) => (a.deadline || Number.MAX_VALUE) - (b.deadline || Number.MAX_VALUE));
+  const inbox = unreadChats();
+  return {
+    now,
+    today,
+    events: eventsOnDay(today),
+    upcoming: Array.from({ length: DAYS_AHEAD }, (_, i) => eventsOnDay(dayAfter(today, i + 1))).flat(),
+    tasks,
+    overdue: tasks.filter(task => isOverdue(task, now)).length,
+    inbox,
+    unread: inbox.reduce((sum, chat) => sum + chat.unread, 0),
+    online: sortedChats().filter(chat => isPerson(chat) && chat.online),
+  };
+}
+
+/** Those in which the user was mentioned first, then the latest. */
+function unreadChats(): ChatRecord[] {
+  const lastTs = (chat: ChatRecord) => lastOf(chat)?.ts ?? 0;
+  return state.chats
+    .filter(chat => chat.unread > 0 && chat.kind !== 'note')
+    .sort((a, b) => Number(!!b.mentionFlag) - Number(!!a.mentionFlag) || lastTs(b) - lastTs(a));
+}

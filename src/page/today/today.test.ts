@@ -1,0 +1,86 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import '../../../test/kit/page-texts.ts';
+import type { ChatRecord } from '../state.ts';
+
+const { refreshEvents } = await import('../calendar/events.ts');
+const { state } = await import('../state.ts');
+const { refreshTasks } = await import('../tasks/all-tasks.ts');
+const { cardsHtml } = await import('./cards.ts');
+const { headHtml } = await import('./head.ts');
+const { overviewAt } = await import('./overview.ts');
+
+/** On a Tuesday, or so many days later. */
+const at = (days: number, hours = 0, minutes = 0, seconds = 0) =>
+  new Date(2026, 9, 20 + days, hours, minutes, seconds).getTime();
+
+const chat = (id: string, more: Partial<ChatRecord> = {}): ChatRecord => ({
+  ...{ id, name: id, kind: 'person', color: 0, online: false, unread: 0, messages: null, preview: null },
+  ...more,
+});
+const last = (ts: number) => ({ preview: { kind: 'text', text: 'x', ts } as ChatRecord['preview'] });
+
+state.me = { deviceId: 'me', name: 'Châu' } as typeof state.me;
+state.chats = [
+  chat('an', { unread: 1, online: true, ...last(at(0, 8)) }),
+  chat('binh', { unread: 2, ...last(at(0, 9)) }),
+  chat('group', { kind: 'group', unread: 8, mentionFlag: true, online: true, ...last(at(-1)) }),
+  chat('note:1', { kind: 'note', unread: 4 }),
+  chat('read', { online: true }),
+];
+const event = (title: string, time: number, chatId = 'an') => ({ title, msgId: title, chatId, at: time });
+const task = (taskId: string, deadline?: number, more = {}) => ({
+  ...{ taskId, title: taskId, msgId: taskId, chatId: 'an', assignee: 'me', status: 'open', deadline },
+  ...more,
+});
+Object.assign((globalThis as any).talvero, {
+  getEvents: async () => [
+    event('yesterday', at(0) - 1),
+    event('midnight', at(0)),
+    event('nine', at(0, 9), 'self'),
+    event('tomorrow', at(1)),
+    event('last', at(8) - 1),
+    event('too late', at(8)),
+  ],
+  getTasks: async () => [
+    task('some day'),
+    task('next', at(1)),
+    task('late', at(0, 8), { status: 'doing' }),
+    task('done', at(0, 8), { status: 'done' }),
+    task("Bình's", at(0, 8), { assignee: 'binh' }),
+    ...[2, 3, 4, 5, 6].map(day => task(`day ${day}`, at(day))),
+  ],
+});
+await Promise.all([refreshEvents(), refreshTasks()]);
+
+test('today holds what begins, is due, and waits', () => {
+  const { events, upcoming, tasks, overdue, inbox, unread, online } = overviewAt(at(0, 9));
+  const titles = (list: readonly { title: string }[]) => list.map(({ title }) => title).join();
+  assert.equal(titles(events), 'midnight,nine');
+  assert.equal(titles(upcoming), 'tomorrow,last');
+  assert.equal(titles(tasks), 'late,next,day 2,day 3,day 4,day 5,day 6,some day');
+  assert.deepEqual([overdue, unread], [1, 11]);
+  assert.equal(inbox.map(({ id }) => id).join(), 'group,binh,an');
+  assert.deepEqual(online.map(({ id }) => id).sort(), ['an', 'read']);
+  assert.equal(overviewAt(at(1)).events[0]!.title, 'tomorrow');
+});
+
+test('the page greets by the hour', () => {
+  for (const [time, greeting] of [
+    [at(0, 10, 59), 'Good morning'],
+    [at(0, 11), 'Good afternoon'],
+    [at(0, 17, 59), 'Good afternoon'],
+    [at(0, 18), 'Good evening'],
+  ] as const)
+    assert.match(headHtml(overviewAt(time)).text, new RegExp(`${greeting}, Châu`));
+});
+
+test('an event is over half an hour after its beginning; the first tasks lead to the others', () => {
+  const shown = (time: number) => cardsHtml(overviewAt(time)).text;
+  const row = (time: number) => /<button class="row ([^"]*)" data-key="nine"[^>]*/.exec(shown(time))!;
+  assert.equal(row(at(0, 9, 30))[1], '');
+  assert.equal(row(at(0, 9, 30, 1))[1], 'over');
+  assert.match(row(at(0, 9))[0], /disabled/, 'no conversation belongs to the personal calendar');
+  assert.equal(shown(at(0, 9)).match(/task-item/g)!.length, 6);
+  assert.match(shown(at(0, 9)), /View all \(8\)/);
+});

@@ -1,0 +1,53 @@
+/** The page that the window starts with: what the day brings, and who waits for the user. */
+import { dayOf, startOf } from '../calendar/days.ts';
+import { refreshEvents } from '../calendar/events.ts';
+import { openChatAtMessage } from '../chat/actions.ts';
+import { invite } from '../chat/invite.ts';
+import { openChat } from '../chat/open.ts';
+import { addScreen, setRail } from '../shell/modes.ts';
+import { state, stateChanged, type WindowMode } from '../state.ts';
+import { refreshTasks } from '../tasks/all-tasks.ts';
+import { html } from '../ui/html.ts';
+import { everyFrame, on } from '../ui/on.ts';
+import { render } from '../ui/render.ts';
+import { cardsHtml } from './cards.ts';
+import { headHtml } from './head.ts';
+import { overviewAt } from './overview.ts';
+import './today.css';
+
+/** False until events and tasks were read: nobody knows yet what the day brings. */
+let isRead = false;
+
+export function setUpToday() {
+  on(document.getElementById('todayView')!, 'click', {
+    '[data-shows]': ({ dataset }) => setRail(dataset.shows as WindowMode),
+    '[data-message]': ({ dataset }) => openChatAtMessage(dataset.chat!, dataset.message!),
+    '[data-chat]': ({ dataset }) => openChat(dataset.chat!),
+    '.invite': invite,
+  });
+  addScreen('today', { show: renderToday, hide: () => clearTimeout(midnight) });
+  stateChanged.on(scheduleToday);
+  // Both lists are being asked for already, and this waits for the same answers.
+  void Promise.all([refreshTasks(), refreshEvents()]).then(() => {
+    isRead = true;
+    renderToday();
+  });
+}
+
+const scheduleToday = everyFrame(renderToday);
+
+function renderToday() {
+  if (state.railMode !== 'today' || !state.isListed || !isRead) return;
+  const overview = overviewAt(Date.now());
+  render(document.getElementById('todayView')!, html`${headHtml(overview)}${cardsHtml(overview)}`);
+  scheduleTodayMidnight();
+}
+
+let midnight: ReturnType<typeof setTimeout>;
+
+/** Whoever looks at the page at midnight sees the new day. After a sleep, which timers don't count, the tasks' minute brings it. */
+function scheduleTodayMidnight() {
+  clearTimeout(midnight);
+  const now = Date.now();
+  midnight = setTimeout(renderToday, startOf(dayOf(now), 1).getTime() + 1000 - now);
+}

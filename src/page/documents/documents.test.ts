@@ -178,6 +178,20 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     assert.deepEqual(await page.evaluate(() => calls.at(-1)), ['/d/Sheet 0.csv', []]);
   });
 
+  await t.test('the folders stay in sight while the system asks for one', async () => {
+    const leave = () => page.evaluate(() => dispatchEvent(new Event('blur')));
+    const menu = page.locator('.menu');
+    await page.click('#filesMore');
+    await leave();
+    await menu.waitFor({ state: 'detached' });
+    await page.click('#filesMore');
+    await page.locator('.menu-item', { hasText: 'folders' }).click();
+    await page.focus('#filesAddRoot');
+    await leave();
+    assert.equal(await menu.count(), 1);
+    await page.keyboard.press('Escape');
+  });
+
   await t.test('a scan that fails says so, and takes nothing away', async () => {
     await page.click('#filesMore');
     await page.locator('.menu-item').first().click();

@@ -50,7 +50,11 @@ export function setUpDocuments() {
   setUpModes();
   setUpKeys();
   followLibrary();
-  addEventListener('blur', () => isShown() && closePopup());
+  addEventListener('blur', () => {
+    // The list of folders waits while the system asks for another one.
+    const isAsking = document.activeElement?.closest('.folders-menu');
+    if (isShown() && !isAsking) closePopup();
+  });
   shelf.show = showInDocuments;
   shelf.keep = keepReceived;
   addScreen('files', { show, hide, mayLeave: async () => (await mayDropEdits()) && mayCloseTemplates() });

@@ -109,7 +109,7 @@ export function createAnswers(deps: {
 
     STAT: (visit: Visit, request: Fields): Promise<ShareAnswers['STAT']> =>
       withFile(visit, request, undefined, async opened => {
-        const sha256 = await hashes.hash(opened);
+        const sha256 = await hashes.hash(opened, visit.deviceId);
         return { size: opened.size, mtimeMs: opened.mtimeMs, sha256 };
       }),
 

@@ -63,7 +63,7 @@ test('a path leads to what stands in the folder under exactly this name', async 
     await assert.rejects(checkShared(root, path, want), refuses(code), path);
 });
 
-test('a file that is replaced, moved or cut after its check is not served', async () => {
+test('what is replaced, moved or cut after its check is not served', async () => {
   const { outside, root, write } = sharedFolder();
   write('Hợp đồng/a.pdf');
   write('../a.pdf');
@@ -80,9 +80,11 @@ test('a file that is replaced, moved or cut after its check is not served', asyn
 
   // The very same file, but the way to it leads out of the folder now.
   checked = await check();
+  const folder = await checkShared(root, 'Hợp đồng', 'dir');
   renameSync(join(root, 'Hợp đồng'), join(outside, 'elsewhere'));
   link(join(outside, 'elsewhere'), join(root, 'Hợp đồng'));
   await assert.rejects(openForRead(checked), refuses('changed'));
+  await assert.rejects(listDir(folder), refuses('denied'));
   rmSync(join(outside, 'elsewhere/a.pdf'));
   await assert.rejects(openForRead(checked), refuses('changed'));
 
@@ -145,12 +147,14 @@ test('files are hashed one at a time, once each, and a crowd is sent away', asyn
   const opened = await Promise.all(
     names.map(async name => openForRead(await checkShared(root, name, 'file'))),
   );
-  const queue = createHashQueue({ queueMax: 2, cacheMax: 1 });
+  const queue = createHashQueue({ queueMax: 3, perDevice: 2, cacheMax: 1 });
   const digest = (name: string) => createHash('sha256').update(name.repeat(100_000)).digest('hex');
   const [a, b, c] = opened as [(typeof opened)[0], (typeof opened)[0], (typeof opened)[0]];
-  const first = [queue.hash(a), queue.hash(b)];
-  await assert.rejects(queue.hash(c), refuses('busy'));
-  assert.deepEqual(await Promise.all(first), names.slice(0, 2).map(digest));
+  const first = [queue.hash(a, 'an'), queue.hash(b, 'an')];
+  await assert.rejects(queue.hash(c, 'an'), refuses('busy'));
+  first.push(queue.hash(c, 'binh'));
+  await assert.rejects(queue.hash(c, 'chi'), refuses('busy'));
+  assert.deepEqual(await Promise.all(first), names.map(digest));
 
   const reads = opened.map(({ file }) => {
     const { read } = file;
@@ -161,9 +165,9 @@ test('files are hashed one at a time, once each, and a crowd is sent away', asyn
     }) as typeof read;
     return () => count;
   });
-  await queue.hash(b);
-  assert.equal(reads[1]!(), 0);
-  await queue.hash(a);
+  await queue.hash(c, 'an');
+  assert.equal(reads[2]!(), 0);
+  await queue.hash(a, 'an');
   assert.ok(reads[0]!() > 0);
   for (const { file } of opened) await file.close();
 });

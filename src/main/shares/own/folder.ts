@@ -70,7 +70,7 @@ export async function openForRead(checked: SharedPath, expected?: ShareVersion):
   }
 }
 
-/** A folder on the way may have been a link just while the file was looked up and opened. */
+/** A folder on the way may have been a link just while something was looked up and read. */
 async function stillLeadsTo({ real, ...checked }: SharedPath): Promise<boolean> {
   try {
     return (await realNative(real)) === real && isSame(await lstat(real, { bigint: true }), checked);
@@ -112,13 +112,14 @@ const inOrder = (a: Listed, b: Listed): number =>
 
 /** One page of a folder: folders before files, each by name. Only what is on the page is looked at closely. */
 export async function listDir(
-  { real }: SharedPath,
+  folder: SharedPath,
   { cursor = 0, limit = SHARE_LIST_DEFAULT } = {},
 ): Promise<SharePage> {
-  const { found, truncated } = await readNames(real);
+  const { found, truncated } = await readNames(folder.real);
   found.sort(inOrder);
   const end = cursor + limit;
-  const entries = await Promise.all(found.slice(cursor, end).map(({ name }) => entryOf(real, name)));
+  const entries = await Promise.all(found.slice(cursor, end).map(({ name }) => entryOf(folder.real, name)));
+  if (!(await stillLeadsTo(folder))) refuse('denied');
   return {
     entries: entries.filter(entry => entry !== null),
     ...(end < found.length && { next: String(end) }),

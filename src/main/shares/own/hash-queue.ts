@@ -2,15 +2,16 @@ import { createHash } from 'node:crypto';
 import { createTurns } from '../../../shared/turns.ts';
 import { norm } from '../../library/paths.ts';
 import { bytesOf, type OpenedShareFile, versionOf } from './folder.ts';
+import { createSlots } from './limits.ts';
 import { Refusal } from './refusal.ts';
 
 const FULL_RETRY_MS = 1_000;
 
 /** Answers the SHA-256 of opened files: it reads one at a time, and each only once as long as it doesn't change. */
-export function createHashQueue({ cacheMax = 256, queueMax = 8 } = {}) {
+export function createHashQueue({ cacheMax = 256, queueMax = 8, perDevice = 3 } = {}) {
   const digests = new Map<string, string>();
   const inTurn = createTurns(1);
-  let pending = 0;
+  const places = createSlots({ each: perDevice, total: queueMax });
 
   async function read(key: string, opened: OpenedShareFile): Promise<string> {
     const hash = createHash('sha256');
@@ -25,18 +26,18 @@ export function createHashQueue({ cacheMax = 256, queueMax = 8 } = {}) {
   }
 
   return {
-    /** Leaves the file open. Refuses with "busy" when too many wait already. */
-    async hash(opened: OpenedShareFile): Promise<string> {
+    /** Leaves the file open. Refuses with "busy" when too many wait already, or too many of one device. */
+    async hash(opened: OpenedShareFile, deviceId: string): Promise<string> {
       const key = [norm(opened.real), opened.size, opened.mtimeMs, opened.ino].join('|');
       const known = digests.get(key);
       if (known) return known;
-      if (pending >= queueMax) throw new Refusal('busy', FULL_RETRY_MS);
-      pending++;
+      const leave = places.take(deviceId);
+      if (!leave) throw new Refusal('busy', FULL_RETRY_MS);
       try {
         // Whoever waited may have asked for the same file as the one before.
         return await inTurn(async () => digests.get(key) ?? (await read(key, opened)));
       } finally {
-        pending--;
+        leave();
       }
     },
   };

@@ -2,8 +2,8 @@ import type { ShareRequest } from '../../../shared/bridge/shares.ts';
 import { createBuckets, remember, tick } from './limits.ts';
 
 const MAX_WAITING = 200;
-/** A computer can make up any number of devices, and the user is asked about each of them. */
-const QUESTIONS_OF_ADDRESS = { bucketBurst: 5, bucketRate: 1 / 60 };
+/** A computer can make up any number of devices: after a few questions, one every ten minutes has to do. */
+const QUESTIONS_OF_ADDRESS = { bucketBurst: 5, bucketRate: 1 / 600 };
 
 /** Devices that wait for the user's first consent. */
 export function createWaitingList(

@@ -129,7 +129,6 @@ export function createShareServer(deps: ShareServerDeps) {
     const { socket, op } = visit;
     const leave = op === 'GET' ? slots.take(visit.deviceId) : () => {};
     if (!leave) throw new Refusal('busy', NO_SLOT_RETRY_MS);
-    socket.setTimeout(limits.idleMs, () => socket.destroy());
     try {
       const answer = await answers[op](visit, request);
       if (answer && socket.destroyed) return;

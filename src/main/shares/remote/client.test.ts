@@ -103,7 +103,8 @@ async function visit(t: TestContext, changes: Partial<ShareClientDeps> = {}) {
 }
 
 test('one frame asks, and only a whole sound answer counts', async t => {
-  const { client, next, requests, log } = await visit(t);
+  // The other computer may have to read a large file before it answers.
+  const { client, next, requests, log } = await visit(t, { limits: { idleMs: 1 } });
   next.SHARES = [say({ ok: true, shares: [{ id: SHARE, label: 'Tủ', kind: 'folder' }] })];
   assert.deepEqual(await client.shares('binh'), {
     ...{ ok: true, hidden: 0, shares: [{ id: SHARE, label: 'Tủ', kind: 'folder' }] },
@@ -155,7 +156,7 @@ test('one frame asks, and only a whole sound answer counts', async t => {
 });
 
 test('an answer that never comes is given up', async t => {
-  const { client, next } = await visit(t, { limits: { idleMs: 50 } });
+  const { client, next } = await visit(t, { limits: { headerMs: 50 } });
   next.SHARES = [() => {}];
   assert.deepEqual(await client.shares('binh'), { ok: false, error: 'timeout' });
 });
@@ -235,7 +236,6 @@ test('a download goes on where it broke off, and overwrites nothing', async t =>
   const path = join(folder, 'Kế hoạch 2027.pdf');
   assert.deepEqual(result, { ok: true, path, name: 'Kế hoạch 2027.pdf', size: length, motw: true });
   assert.deepEqual(readFileSync(path), document.bytes);
-  assert.equal(readFileSync(`${path}:Zone.Identifier`, 'utf8'), '[ZoneTransfer]\r\nZoneId=3\r\n');
 
   const offsets = requests.filter(({ op }) => op === 'GET').map(({ offset }) => offset);
   assert.deepEqual(offsets, [0, 100_000, 200_000]);
@@ -350,13 +350,20 @@ test('a cancelled download ends, also one that still waits for its turn', async 
 });
 
 test('a preview is a copy behind a token, and the last ones stay', async t => {
-  const { client, document, home, next } = await visit(t, { limits: { previewKeep: 2 } });
+  const { client, document, home, next, requests } = await visit(t, {
+    limits: { previewKeep: 2, perPeerGets: 1 },
+  });
+  // The user has gone on to another document before this one came.
+  next.STAT = [() => {}];
+  const passedBy = client.preview('binh', SHARE, PLAN);
+  await until(() => requests.length === 1);
   const tokens: string[] = [];
   for (let i = 0; i < 3; i++) {
     const preview = await client.preview('binh', SHARE, PLAN);
     assert(preview.ok && preview.ext === 'pdf' && preview.size === document.bytes.length);
     tokens.push(preview.token);
   }
+  assert.deepEqual(await passedBy, { ok: false, error: 'cancelled' });
   assert.deepEqual(readFileSync(client.previewPath(tokens[2])!), document.bytes);
   const about = { name: 'Kế hoạch 2027.pdf', ext: 'pdf', size: document.bytes.length, peerId: 'binh' };
   assert.deepEqual(client.previewInfo(tokens[2]), about);

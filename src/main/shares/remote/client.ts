@@ -32,10 +32,9 @@ const SHORT_WAIT_MS = 1_000;
 const SHORT_WAITS = 3;
 
 export const DEFAULT_CLIENT_LIMITS = {
-  /** Until the handshake is done, without a byte from then on, and for a whole answer but a file's content. */
   connectMs: 6_000,
-  idleMs: 30_000,
   headerMs: 90_000,
+  idleMs: 30_000,
   /** How long a colleague who refused is left alone. */
   deniedCooldownMs: 10_000,
   /** A download that breaks off is tried again so often, after at most this time. */

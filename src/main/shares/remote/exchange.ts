@@ -30,10 +30,10 @@ export interface ExchangeDeps {
 export interface ExchangeLimits {
   /** Until the handshake is done. */
   connectMs: number;
-  /** Without a byte from then on. */
-  idleMs: number;
-  /** For a whole answer but for the content of a file. */
+  /** From then on for the whole answer. The other side may have to read a large file for it before the first byte. */
   headerMs: number;
+  /** Without a byte of a file's content. */
+  idleMs: number;
   deniedCooldownMs: number;
 }
 
@@ -65,7 +65,7 @@ export function createExchange(deps: ExchangeDeps, limits: ExchangeLimits) {
     if (signal) addAbortSignal(signal, connection);
     connection.setTimeout(limits.connectMs, () => connection.destroy(new Refused('timeout')));
     await once(connection, 'secureConnect');
-    connection.setTimeout(limits.idleMs);
+    connection.setTimeout(0);
     if (fpOf(connection) === fingerprint) return connection;
     connection.destroy();
     deps.onKeyMismatch?.(peerId);
@@ -89,7 +89,8 @@ export function createExchange(deps: ExchangeDeps, limits: ExchangeLimits) {
       deadline = setTimeout(() => connection!.destroy(new Refused('timeout')), limits.headerMs);
       connection.write(request);
       const header = await readHeader(connection);
-      if (question.op !== 'GET') for await (const _ of connection) throw new Refused('protocol');
+      if (question.op === 'GET') connection.setTimeout(limits.idleMs);
+      else for await (const _ of connection) throw new Refused('protocol');
       return { header, connection };
     } catch (error) {
       connection?.destroy();

@@ -19,7 +19,7 @@ interface Preview {
 
 /** Copies of colleagues' documents to look at. The page knows each by a token only, and none outlives the program. */
 export function createPreviews(deps: {
-  jobs: Pick<Jobs, 'start'>;
+  jobs: Pick<Jobs, 'start' | 'cancel'>;
   fetchInto: FetchInto;
   folder: string;
   /** How many are there at a time. */
@@ -27,6 +27,7 @@ export function createPreviews(deps: {
 }) {
   const previews = new Map<string, Preview>();
   let cleared = Promise.resolve();
+  let lastJob: string | undefined;
 
   function close(token: unknown): boolean {
     const preview = previews.get(token as string);
@@ -40,7 +41,10 @@ export function createPreviews(deps: {
       await cleared;
       const folder = join(deps.folder, hex(8));
       await mkdir(folder, { recursive: true, mode: 0o700 });
+      // The user looks at one document at a time, and must not wait for those that were passed by.
+      deps.jobs.cancel(lastJob);
       const { jobId, done } = deps.jobs.start('preview', file, job => deps.fetchInto(folder, MAX_BIN, job));
+      lastJob = jobId;
       const copy = await done;
       if (!copy.ok) {
         await remove(folder);

@@ -43,8 +43,10 @@ export function createTransfer(deps: {
       if (error instanceof Refused && error.code === 'changed') return fetchPartial(folder, maxSize, job);
       throw error;
     });
+    // Marked while nobody can open it yet: a scanner may hold a new document for seconds.
+    const motw = await markWeb(partial, deps.motw);
     const path = await finish(partial, folder, job.name);
-    return { path, name: basename(path), size: job.total, motw: await markWeb(path, deps.motw) };
+    return { path, name: basename(path), size: job.total, motw };
   }
 
   async function fetchPartial(folder: string, maxSize: number, job: Job): Promise<string> {

@@ -433,9 +433,11 @@ export class Store {
 
   // Views
 
-  /** One list until the next change; callers only read it. */
+  /** One list until the next change; callers only read it. Whoever has left a group can't do its open tasks any more. */
   getTasks(): TaskView[] {
-    this.#tasks ??= tasksOf(this.#messages);
+    this.#tasks ??= tasksOf(this.#messages).filter(
+      ({ status, chatId }) => status === 'done' || !this.getGroup(chatId)?.left,
+    );
     return this.#tasks;
   }
   getEvents(): EventView[] {

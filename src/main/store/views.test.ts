@@ -56,6 +56,21 @@ test('tasks stand by deadline, then the newest first, and one list serves until 
   assert.equal(store.getTasks().length, 3);
 });
 
+test('of a group that was left, only finished tasks are listed, until the user is back', t => {
+  const { store, add } = openStore(t);
+  const group = { groupId: 'g', name: 'g', members: [], createdBy: 'an', createdTs: 1 };
+  add(...['open', 'done'].map(taskId => ({ ...task(taskId, 1), peerId: 'g' })), task('other', 1));
+  add(update('done', 2, { status: 'done' }));
+  const listed = () => store.getTasks().map(({ taskId }) => taskId);
+  for (const [left, expected] of [
+    [true, ['done', 'other']],
+    [false, ['open', 'done', 'other']],
+  ] as const) {
+    store.upsertGroup({ ...group, left });
+    assert.deepEqual(listed(), expected);
+  }
+});
+
 test('events, activity and the chat list', t => {
   const { store, add, clock } = openStore(t);
   const event = (eventId: string, at: number) => ({ eventId, title: eventId, at });

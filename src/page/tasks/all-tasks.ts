@@ -1,6 +1,7 @@
 /** The tasks of every chat, as the hub, the calendar and the Today page show them. */
 import type { TaskView } from '../../shared/messages/views.ts';
 import { createReload } from '../../shared/turns.ts';
+import { listen } from '../shell/events.ts';
 import { API, messageChanged, quietly, stateChanged } from '../state.ts';
 import { signal } from '../ui/signal.ts';
 
@@ -31,6 +32,7 @@ export function followTasks() {
   messageChanged.on(({ kind }) => {
     if (!kind || kind === 'task' || kind === 'task-update') void refreshTasks();
   });
+  listen(API.onGroupUpdated, refreshTasks); // its tasks go with a group that was left
   void refreshTasks();
   setInterval(tell, MINUTE_MS);
 }

@@ -106,10 +106,11 @@ function edgesOf({ looks, plan, sheet }: Shown, { r0, c0, r1, c1 }: Range): Bord
   const [left, right] = [plan.columnBefore(c0), plan.columnBehind(c1)];
   const [above, below] = [plan.rowAbove(r0), plan.rowBelow(r1)];
   const draws = (r: number, c: number) => looks.hasBox(r, c) && !sheet.merges.at(r, c);
-  const edges: Border = {
-    r: stronger((c1 > c0 ? looks.borders(r0, c1) : own).r, looks.borders(r0, right).l),
-    b: stronger((r1 > r0 ? looks.borders(r1, c0) : own).b, looks.borders(below, c0).t),
-  };
+  const last = { r: c1 > c0 ? looks.borders(r0, c1).r : own.r, b: r1 > r0 ? looks.borders(r1, c0).b : own.b };
+  // A neighbour draws its own line beside a cell that draws none, and a wide one would be seen twice.
+  const edges: Border = draws(r0, c0)
+    ? { r: stronger(last.r, looks.borders(r0, right).l), b: stronger(last.b, looks.borders(below, c0).t) }
+    : last;
   if (own.l && !draws(r0, left)) edges.l = own.l;
   if (own.t && !draws(above, c0)) edges.t = own.t;
   return edges;

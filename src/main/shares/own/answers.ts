@@ -8,9 +8,10 @@ import { norm } from '../../library/paths.ts';
 import { relTooLarge } from '../names.ts';
 import type { ShareAnswers, ShareVersion } from '../protocol.ts';
 import type { ShareConfig } from './config.ts';
-import { bytesOf, checkShared, listDir, type OpenedShareFile, openForRead } from './folder.ts';
+import { bytesOf, checkShared, type OpenedShareFile, openForRead } from './folder.ts';
 import { createHashQueue } from './hash-queue.ts';
 import { createPace, type ShareLimits } from './limits.ts';
+import { createListing } from './listing.ts';
 import type { Reach } from './reach.ts';
 import { Refusal } from './refusal.ts';
 import type { Visit } from './visit.ts';
@@ -26,6 +27,7 @@ export function createAnswers(deps: {
 }) {
   const { config, limits } = deps;
   const hashes = createHashQueue();
+  const listDir = createListing();
   const pace = createPace(() => config().limits.mbps);
 
   /** Null for a folder that was moved, replaced by a link, or lies on a drive that isn't there. */

@@ -16,8 +16,9 @@ import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
 import { exceptOnWine } from '../../../../test/kit/wine.ts';
 import { SHARE_LIST_MAX, SHARE_MAX_FILE, SHARE_MAX_SEG, SHARE_RES_MAX } from '../../../shared/protocol.ts';
 import { WIN } from '../../library/paths.ts';
-import { bytesOf, checkShared, listDir, openForRead } from './folder.ts';
+import { bytesOf, checkShared, openForRead } from './folder.ts';
 import { createHashQueue } from './hash-queue.ts';
+import { createListing } from './listing.ts';
 
 const refuses = (code: string) => ({ code });
 const linksLeadNowhere = exceptOnWine('links lead nowhere');
@@ -84,7 +85,7 @@ test('what is replaced, moved or cut after its check is not served', async () =>
   renameSync(join(root, 'Hợp đồng'), join(outside, 'elsewhere'));
   link(join(outside, 'elsewhere'), join(root, 'Hợp đồng'));
   await assert.rejects(openForRead(checked), refuses('changed'));
-  await assert.rejects(listDir(folder), refuses('denied'));
+  await assert.rejects(createListing()(folder), refuses('denied'));
   rmSync(join(outside, 'elsewhere/a.pdf'));
   await assert.rejects(openForRead(checked), refuses('changed'));
 
@@ -98,7 +99,7 @@ test('what is replaced, moved or cut after its check is not served', async () =>
 
   truncateSync(join(root, 'b.pdf'), SHARE_MAX_FILE + 1);
   await assert.rejects(openForRead(await checkShared(root, 'b.pdf', 'file')), refuses('tooBig'));
-  const { entries } = await listDir(await checkShared(root, '', 'dir'));
+  const { entries } = await createListing()(await checkShared(root, '', 'dir'));
   assert.deepEqual(
     entries.map(entry => [entry.n, 'big' in entry]),
     [['b.pdf', true]],
@@ -122,6 +123,8 @@ test('a folder comes in pages, folders first, without what nobody may see', asyn
   link(outside, join(root, 'link'));
   utimesSync(join(root, 'a.txt'), 1_700_000_000.4, 1_700_000_000.4);
   utimesSync(join(root, 'b.pdf'), new Date(-5_000), new Date(-5_000));
+  let time = 0;
+  const listDir = createListing(() => time);
   const list = async (options = {}) => listDir(await checkShared(root, '', 'dir'), options);
   const { entries, next } = await list();
   const folders = ['Hợp đồng', 'ảnh'];
@@ -136,6 +139,14 @@ test('a folder comes in pages, folders first, without what nobody may see', asyn
   const page = await list({ cursor: 1, limit: 2 });
   assert.deepEqual([page.entries.map(({ n }) => n), page.next], [['ảnh', files[0]], '3']);
   assert.deepEqual(await list({ cursor: 5 }), { entries: [] });
+
+  // Somebody who is on the second page misses nothing when a folder of the first one goes.
+  const names = async (options: object) => (await list(options)).entries.map(({ n }) => n);
+  assert.deepEqual(await names({ limit: 2 }), folders);
+  rmSync(join(root, 'ảnh'), { recursive: true });
+  assert.deepEqual(await names({ cursor: 2, limit: 2 }), files.slice(0, 2));
+  time += 1_000;
+  assert.deepEqual(await names({ limit: 2 }), [folders[0], files[0]]);
   // So a page never has to be cut to fit into an answer.
   assert.ok(SHARE_LIST_MAX * (6 * SHARE_MAX_SEG + 80) < SHARE_RES_MAX);
 });

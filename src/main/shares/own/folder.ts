@@ -1,12 +1,12 @@
-/** Reads a shared folder for colleagues, and never leaves it. What is thrown is a `Refusal`. */
-import { constants, type Dirent } from 'node:fs';
-import { type FileHandle, lstat, open, opendir } from 'node:fs/promises';
+/** Finds and opens what lies in a shared folder, and never leaves it. What is thrown is a `Refusal`. */
+import { constants } from 'node:fs';
+import { type FileHandle, lstat, open } from 'node:fs/promises';
 import { join, relative } from 'node:path';
-import { SHARE_LIST_DEFAULT, SHARE_MAX_DIR_READ, SHARE_MAX_FILE } from '../../../shared/protocol.ts';
+import { SHARE_MAX_FILE } from '../../../shared/protocol.ts';
 import { isGone } from '../../library/answer.ts';
 import { norm, realNative } from '../../library/paths.ts';
-import { hiddenSegment, isShared, validateRel, validSegment } from '../names.ts';
-import type { ShareEntry, SharePage, ShareVersion } from '../protocol.ts';
+import { isShared, validateRel } from '../names.ts';
+import type { ShareVersion } from '../protocol.ts';
 import { Refusal } from './refusal.ts';
 
 /** Which file it is, whatever its name becomes. */
@@ -71,7 +71,7 @@ export async function openForRead(checked: SharedPath, expected?: ShareVersion):
 }
 
 /** A folder on the way may have been a link just while something was looked up and read. */
-async function stillLeadsTo({ real, ...checked }: SharedPath): Promise<boolean> {
+export async function stillLeadsTo({ real, ...checked }: SharedPath): Promise<boolean> {
   try {
     return (await realNative(real)) === real && isSame(await lstat(real, { bigint: true }), checked);
   } catch {
@@ -100,63 +100,4 @@ export async function* bytesOf({ file, size }: OpenedShareFile, start = 0): Asyn
     yield buffer.subarray(0, bytesRead);
     at += bytesRead;
   }
-}
-
-interface Listed {
-  name: string;
-  key: string;
-  isFolder: boolean;
-}
-const inOrder = (a: Listed, b: Listed): number =>
-  Number(b.isFolder) - Number(a.isFolder) || Number(a.key > b.key) - Number(a.key < b.key);
-
-/** One page of a folder: folders before files, each by name. Only what is on the page is looked at closely. */
-export async function listDir(
-  folder: SharedPath,
-  { cursor = 0, limit = SHARE_LIST_DEFAULT } = {},
-): Promise<SharePage> {
-  const { found, truncated } = await readNames(folder.real);
-  found.sort(inOrder);
-  const end = cursor + limit;
-  const entries = await Promise.all(found.slice(cursor, end).map(({ name }) => entryOf(folder.real, name)));
-  if (!(await stillLeadsTo(folder))) refuse('denied');
-  return {
-    entries: entries.filter(entry => entry !== null),
-    ...(end < found.length && { next: String(end) }),
-    ...(truncated && { truncated }),
-  };
-}
-
-async function readNames(folder: string): Promise<{ found: Listed[]; truncated?: true }> {
-  const found: Listed[] = [];
-  const entries = await opendir(folder, { bufferSize: 256 }).catch(() => refuse('denied'));
-  let count = 0;
-  try {
-    for await (const entry of entries) {
-      if (++count > SHARE_MAX_DIR_READ) return { found, truncated: true };
-      const { name } = entry;
-      if (!validSegment(name) || hiddenSegment(name)) continue;
-      const isFolder = await isFolderIn(folder, entry);
-      if (isFolder || (isFolder === false && isShared(name))) found.push({ name, key: norm(name), isFolder });
-    }
-  } catch {
-    // The drive was unplugged, or the folder deleted: what was read so far is still true.
-  }
-  return { found };
-}
-
-/** Null for what is neither a file nor a folder. */
-async function isFolderIn(folder: string, entry: Dirent): Promise<boolean | null> {
-  // Windows also calls a document that still lies in the cloud a link; only a closer look tells.
-  const kind = entry.isSymbolicLink() ? await lstat(join(folder, entry.name)).catch(() => entry) : entry;
-  return kind.isDirectory() || (kind.isFile() ? false : null);
-}
-
-async function entryOf(folder: string, name: string): Promise<ShareEntry | null> {
-  const stats = await lstat(join(folder, name), { bigint: true }).catch(() => null);
-  if (stats?.isDirectory()) return { n: name, t: 'd' };
-  if (!stats?.isFile() || !isShared(name)) return null; // replaced or gone meanwhile
-  const { size, mtimeMs } = versionOf(stats);
-  const m = Math.round(mtimeMs / 1_000) * 1_000;
-  return { n: name, t: 'f', s: size, m, ...(size > SHARE_MAX_FILE && { big: true }) };
 }

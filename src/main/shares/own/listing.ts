@@ -1,0 +1,104 @@
+import type { Dirent } from 'node:fs';
+import { lstat, opendir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { SHARE_LIST_DEFAULT, SHARE_MAX_DIR_READ, SHARE_MAX_FILE } from '../../../shared/protocol.ts';
+import { norm } from '../../library/paths.ts';
+import { hiddenSegment, isShared, validSegment } from '../names.ts';
+import type { ShareEntry, SharePage } from '../protocol.ts';
+import { type SharedPath, stillLeadsTo, versionOf } from './folder.ts';
+import { tick } from './limits.ts';
+import { Refusal } from './refusal.ts';
+
+const KEPT = 8;
+const KEPT_MS = 60_000;
+/** Somebody who asks for the first page again and again doesn't keep this computer busy. */
+const FRESH_MS = 1_000;
+
+interface Reading {
+  /** In the order in which colleagues see them: folders before files, each by name. */
+  names: string[];
+  truncated?: true;
+  at: number;
+}
+
+/**
+ * Lists shared folders page by page. All pages come from the reading that the first one began with: thousands of names
+ * take a while, and none may be left out because another one went. Only what is on the page is looked at closely.
+ */
+export function createListing(now = tick) {
+  const readings = new Map<string, Reading>();
+
+  async function readingOf({ real }: SharedPath, isFirst: boolean): Promise<Reading> {
+    const kept = readings.get(real);
+    if (kept && now() - kept.at < (isFirst ? FRESH_MS : KEPT_MS)) return kept;
+    const reading = { ...(await readNames(real)), at: now() };
+    readings.delete(real);
+    readings.set(real, reading);
+    if (readings.size > KEPT) readings.delete(readings.keys().next().value!);
+    return reading;
+  }
+
+  return async function listDir(
+    folder: SharedPath,
+    { cursor = 0, limit = SHARE_LIST_DEFAULT } = {},
+  ): Promise<SharePage> {
+    const { names, truncated } = await readingOf(folder, cursor === 0);
+    const end = cursor + limit;
+    const entries = await Promise.all(names.slice(cursor, end).map(name => entryOf(folder.real, name)));
+    if (!(await stillLeadsTo(folder))) throw new Refusal('denied');
+    if (end >= names.length) readings.delete(folder.real);
+    return {
+      entries: entries.filter(entry => entry !== null),
+      ...(end < names.length && { next: String(end) }),
+      ...(truncated && { truncated }),
+    };
+  };
+}
+
+async function readNames(folder: string): Promise<Omit<Reading, 'at'>> {
+  const folders: string[] = [];
+  const files: string[] = [];
+  const entries = await opendir(folder, { bufferSize: 256 }).catch(() => {
+    throw new Refusal('denied');
+  });
+  let count = 0;
+  try {
+    for await (const entry of entries) {
+      if (++count > SHARE_MAX_DIR_READ) break;
+      const { name } = entry;
+      if (!validSegment(name) || hiddenSegment(name)) continue;
+      const isFolder = await isFolderIn(folder, entry);
+      if (isFolder) folders.push(name);
+      else if (isFolder === false && isShared(name)) files.push(name);
+    }
+  } catch {
+    // The drive was unplugged, or the folder deleted: what was read so far is still true.
+  }
+  return {
+    names: [...inOrder(folders), ...inOrder(files)],
+    ...(count > SHARE_MAX_DIR_READ && { truncated: true }),
+  };
+}
+
+/** By code units, on Windows without regard to case. No name holds the character that ends the key. */
+const inOrder = (names: string[]): string[] =>
+  names
+    .map(name => `${norm(name)}\0${name}`)
+    .sort()
+    .map(key => key.slice(key.indexOf('\0') + 1));
+
+/** Null for what is neither a file nor a folder. */
+async function isFolderIn(folder: string, entry: Dirent): Promise<boolean | null> {
+  // Windows also calls a document that still lies in the cloud a link; only a closer look tells.
+  const kind = entry.isSymbolicLink() ? await lstat(join(folder, entry.name)).catch(() => entry) : entry;
+  return kind.isDirectory() || (kind.isFile() ? false : null);
+}
+
+async function entryOf(folder: string, name: string): Promise<ShareEntry | null> {
+  const stats = await lstat(join(folder, name), { bigint: true }).catch(() => null);
+  if (stats?.isDirectory()) return { n: name, t: 'd' };
+  if (!stats?.isFile() || !isShared(name)) return null; // replaced or gone meanwhile
+  const { size, mtimeMs } = versionOf(stats);
+  const m = Math.round(mtimeMs / 1_000) * 1_000;
+  return { n: name, t: 'f', s: size, m, ...(size > SHARE_MAX_FILE && { big: true }) };
+}

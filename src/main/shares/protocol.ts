@@ -3,14 +3,21 @@
  * answer are frames like those of the chat channel, and the bytes of a file follow the answer to `GET`. Colleagues'
  * computers rely on every name and value here.
  */
+import { DEVICE_ID_RE, SHARE_ID_RE } from '../../shared/protocol.ts';
 
-export const SHARE_OPS = ['SHARES', 'LIST', 'STAT', 'GET'] as const;
+const SHARE_OPS = ['SHARES', 'LIST', 'STAT', 'GET'] as const;
 export type ShareOp = (typeof SHARE_OPS)[number];
 export const isShareOp = (op: unknown): op is ShareOp => SHARE_OPS.includes(op as ShareOp);
 
 /** Everything why a request can be refused. "denied" never tells the reason. */
-export const SERVER_CODES = ['denied', 'pending', 'notFound', 'changed', 'busy', 'tooBig', 'badReq'] as const;
+const SERVER_CODES = ['denied', 'pending', 'notFound', 'changed', 'busy', 'tooBig', 'badReq'] as const;
 export type ShareCode = (typeof SERVER_CODES)[number];
+export const isShareCode = (code: unknown): code is ShareCode => SERVER_CODES.includes(code as ShareCode);
+
+export const isDeviceId = (id: unknown): id is string => typeof id === 'string' && DEVICE_ID_RE.test(id);
+export const isShareId = (id: unknown): id is string => typeof id === 'string' && SHARE_ID_RE.test(id);
+export const isCount = (value: unknown): value is number =>
+  Number.isSafeInteger(value) && (value as number) >= 0;
 
 /** Size and time of a file as `STAT` told them, so that a download notices when the file has changed since. */
 export interface ShareVersion {

@@ -6,14 +6,14 @@ import { SHARE_LIST_MAX } from '../../../shared/protocol.ts';
 import { encode } from '../../lan/frames.ts';
 import { norm } from '../../library/paths.ts';
 import { relTooLarge } from '../names.ts';
-import type { ShareAnswers, ShareVersion } from '../protocol.ts';
+import { isCount, type ShareAnswers, type ShareVersion } from '../protocol.ts';
+import { Refusal } from '../refusal.ts';
 import type { ShareConfig } from './config.ts';
 import { bytesOf, checkShared, type OpenedShareFile, openForRead } from './folder.ts';
 import { createHashQueue } from './hash-queue.ts';
 import { createPace, type ShareLimits } from './limits.ts';
 import { createListing } from './listing.ts';
 import type { Reach } from './reach.ts';
-import { Refusal } from './refusal.ts';
 import type { Visit } from './visit.ts';
 
 /** Looks up what colleagues ask for, who are allowed to ask. What is thrown is the code of a refusal. */
@@ -129,4 +129,3 @@ export type Answers = ReturnType<typeof createAnswers>;
 function need(isSound: boolean): asserts isSound {
   if (!isSound) throw new Refusal('badReq');
 }
-const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0;

@@ -3,12 +3,12 @@ import { readFileSync, realpathSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { basename, isAbsolute, join, resolve } from 'node:path';
 import type { SharedFolder } from '../../../shared/bridge/shares.ts';
-import { DEVICE_ID_RE } from '../../../shared/protocol.ts';
 import { retryHeldSync } from '../../disk/replace-file.ts';
 import { SavedFile, type SaveWatch } from '../../disk/saved-file.ts';
 import { isGone } from '../../library/answer.ts';
 import { forbiddenRoot, isInside, norm, realNative } from '../../library/paths.ts';
 import { cleanLabel } from '../names.ts';
+import { isDeviceId } from '../protocol.ts';
 import {
   defaultShareConfig,
   MAX_APPROVALS,
@@ -143,7 +143,7 @@ export function createShareConfig(deps: {
     /** Takes the device's certificate as it is remembered now; without one nobody can be let in. */
     decide(deviceId: string, decision: unknown, fp = ''): boolean {
       const { approvals } = config;
-      if (!DEVICE_ID_RE.test(deviceId)) return false;
+      if (!isDeviceId(deviceId)) return false;
       if (decision === 'reset') {
         if (!approvals.delete(deviceId)) return false;
       } else if (decision === 'deny' || (decision === 'allow' && fp)) {

@@ -2,8 +2,9 @@
 import { basename, isAbsolute } from 'node:path';
 import type { ShareAccess, SharedFolder } from '../../../shared/bridge/shares.ts';
 import { fields } from '../../../shared/fields.ts';
-import { DEVICE_ID_RE, SHARE_ID_RE } from '../../../shared/protocol.ts';
+import { DEVICE_ID_RE } from '../../../shared/protocol.ts';
 import { cleanLabel } from '../names.ts';
+import { isCount, isDeviceId, isShareId } from '../protocol.ts';
 
 export const MAX_SHARES = 10;
 const MAX_CHOSEN = 500;
@@ -41,7 +42,7 @@ export function sanitizeShareConfig(json: unknown): ShareConfig {
   return {
     version: 1,
     enabled: enabled === true,
-    revision: Number.isSafeInteger(revision) && (revision as number) >= 0 ? (revision as number) : 0,
+    revision: isCount(revision) ? revision : 0,
     shares: readShares(shares),
     acl: readAccess(acl) ?? readAccess({ ...fields(acl), mode: 'known' })!,
     approve: approve !== false,
@@ -54,7 +55,7 @@ function readShares(value: unknown): SharedFolder[] {
   const shares = new Map<string, SharedFolder>();
   for (const item of list(value)) {
     const { id, path, label, enabled, kind } = fields(item);
-    if (typeof id !== 'string' || !SHARE_ID_RE.test(id) || shares.has(id)) continue;
+    if (!isShareId(id) || shares.has(id)) continue;
     if (typeof path !== 'string' || !isAbsolute(path)) continue;
     shares.set(id, {
       id,
@@ -71,7 +72,7 @@ function readApprovals(value: unknown): Map<string, Approval> {
   const approvals = new Map<string, Approval>();
   for (const [deviceId, approval] of Object.entries(fields(value)).slice(0, MAX_APPROVALS)) {
     const { state, ts, fp } = fields(approval);
-    if (!DEVICE_ID_RE.test(deviceId) || (state !== 'allow' && state !== 'deny')) continue;
+    if (!isDeviceId(deviceId) || (state !== 'allow' && state !== 'deny')) continue;
     approvals.set(deviceId, {
       state,
       ts: Number.isFinite(ts) ? (ts as number) : 0,

@@ -7,7 +7,7 @@ import { isGone } from '../../library/answer.ts';
 import { norm, realNative } from '../../library/paths.ts';
 import { isShared, validateRel } from '../names.ts';
 import type { ShareVersion } from '../protocol.ts';
-import { Refusal } from './refusal.ts';
+import { Refusal } from '../refusal.ts';
 
 /** Which file it is, whatever its name becomes. */
 interface FileIdentity {

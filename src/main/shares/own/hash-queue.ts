@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto';
 import { createTurns } from '../../../shared/turns.ts';
 import { norm } from '../../library/paths.ts';
+import { Refusal } from '../refusal.ts';
 import { bytesOf, type OpenedShareFile, versionOf } from './folder.ts';
 import { createSlots } from './limits.ts';
-import { Refusal } from './refusal.ts';
 
 const FULL_RETRY_MS = 1_000;
 

@@ -5,9 +5,9 @@ import { SHARE_LIST_DEFAULT, SHARE_MAX_DIR_READ, SHARE_MAX_FILE } from '../../..
 import { norm } from '../../library/paths.ts';
 import { hiddenSegment, isShared, validSegment } from '../names.ts';
 import type { ShareEntry, SharePage } from '../protocol.ts';
+import { Refusal } from '../refusal.ts';
 import { type SharedPath, stillLeadsTo, versionOf } from './folder.ts';
 import { tick } from './limits.ts';
-import { Refusal } from './refusal.ts';
 
 const KEPT = 8;
 const KEPT_MS = 60_000;

@@ -1,11 +1,11 @@
 import type { Handlers } from '../../../shared/bridge/entry.ts';
 import type { ShareConfigView, ShareStats, share } from '../../../shared/bridge/shares.ts';
 import { fields } from '../../../shared/fields.ts';
-import { DEVICE_ID_RE, SHARE_ID_RE } from '../../../shared/protocol.ts';
 import type { Names } from '../../messages/names.ts';
 import type { Platform } from '../../platform/types.ts';
 import type { Store } from '../../store/store.ts';
 import type { ShareLog } from '../log.ts';
+import { isDeviceId, isShareId } from '../protocol.ts';
 import { readAccess } from './config.ts';
 import type { ShareConfigStore } from './config-store.ts';
 import { countFiles } from './count-files.ts';
@@ -14,7 +14,6 @@ import type { ShareServer } from './server.ts';
 
 const MAX_LABEL = 200;
 const COUNT_HOLDS_MS = 60_000;
-const LOG_PAGE = { usual: 200, most: 1_000 };
 
 /** What the user decides on the folders that colleagues may look at. A refused change stores nothing. */
 export function shareOperations(deps: {
@@ -137,13 +136,10 @@ export function shareOperations(deps: {
   };
 }
 
-const isShareId = (id: unknown): id is string => typeof id === 'string' && SHARE_ID_RE.test(id);
-const isDeviceId = (id: unknown): id is string => typeof id === 'string' && DEVICE_ID_RE.test(id);
-
 /** Who was served since midnight, as far as the newest entries tell. */
 async function today(log: Pick<ShareLog, 'read'>): Promise<ShareStats['today']> {
   const midnight = new Date().setHours(0, 0, 0, 0);
-  const served = (await log.read({ limit: LOG_PAGE.most })).filter(
+  const served = (await log.read({ limit: Infinity })).filter(
     ({ ts, dir, deviceId, result }) => ts >= midnight && dir === 'served' && deviceId && result === 'ok',
   );
   return {

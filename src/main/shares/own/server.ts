@@ -1,18 +1,18 @@
 import type { TLSSocket } from 'node:tls';
 import type { ShareLogEntry, ShareRequest } from '../../../shared/bridge/shares.ts';
 import type { Fields } from '../../../shared/fields.ts';
-import { DEVICE_ID_RE, PROTO_V } from '../../../shared/protocol.ts';
+import { PROTO_V } from '../../../shared/protocol.ts';
 import { fpOf, fpShort } from '../../lan/fingerprint.ts';
 import { encode } from '../../lan/frames.ts';
 import { sourceOf } from '../../lan/source.ts';
 import type { ShareLog } from '../log.ts';
-import { isShareOp, type ShareFailure, type ShareRes } from '../protocol.ts';
+import { isDeviceId, isShareCode, isShareOp, type ShareCode, type ShareRes } from '../protocol.ts';
+import { Refusal, refusalOf } from '../refusal.ts';
 import { createAdmission } from './admission.ts';
 import { createAnswers } from './answers.ts';
 import { type AccessFacts, aclAllows, approvalState, type ShareConfig } from './config.ts';
 import { createBuckets, createSlots, DEFAULT_SHARE_LIMITS, type ShareLimits } from './limits.ts';
 import type { Reach } from './reach.ts';
-import { Refusal } from './refusal.ts';
 import type { Visit } from './visit.ts';
 import { createWaitingList } from './waiting-list.ts';
 
@@ -86,7 +86,7 @@ export function createShareServer(deps: ShareServerDeps) {
   /** The device that asks, if its certificate is the one that the chat remembers for it. */
   function deviceOf(socket: TLSSocket, { from }: Fields): Pick<Visit, 'deviceId' | 'fp'> | undefined {
     const fp = fpOf(socket);
-    if (!fp || typeof from !== 'string' || !DEVICE_ID_RE.test(from)) return;
+    if (!fp || !isDeviceId(from)) return;
     const known = deps.getFingerprint(from);
     if (known && known !== fp) deps.warnKeyChanged(from);
     return isProven(from, fp) ? { deviceId: from, fp } : undefined;
@@ -136,13 +136,14 @@ export function createShareServer(deps: ShareServerDeps) {
       if (answer) reply(socket, { ok: true, ...answer });
       endWithin(socket, limits.idleMs);
     } catch (error) {
-      const { code } = failureOf(error);
       if (visit.bytes !== undefined) {
         socket.destroy(); // the other side sees that bytes are missing
         return noteVisit(visit, 'aborted');
       }
+      const refusal = refusalOf(error);
+      const code = codeOf(refusal);
       if (visit.root && code !== 'busy' && code !== 'badReq') noteVisit(visit, code);
-      throw error;
+      throw refusal;
     } finally {
       leave();
     }
@@ -218,9 +219,8 @@ function reply(socket: TLSSocket, answer: ShareRes): void {
 }
 
 function refuse(socket: TLSSocket, error: unknown): void {
-  // The text of a system error names the file.
-  if (!(error instanceof Refusal)) console.error('[share]', (error as NodeJS.ErrnoException).code ?? error);
-  reply(socket, failureOf(error));
+  const refusal = refusalOf(error);
+  reply(socket, { ok: false, code: codeOf(refusal), retryMs: refusal.retryMs });
   endWithin(socket, REFUSED_MS);
 }
 
@@ -231,8 +231,5 @@ function endWithin(socket: TLSSocket, ms: number): void {
   socket.once('close', () => clearTimeout(timer));
 }
 
-/** The other side never learns more than the code. */
-const failureOf = (error: unknown): ShareFailure =>
-  error instanceof Refusal
-    ? { ok: false, code: error.code, retryMs: error.retryMs }
-    : { ok: false, code: 'denied' };
+/** The other side learns no other reason than those of the protocol. */
+const codeOf = ({ code }: Refusal): ShareCode => (isShareCode(code) ? code : 'denied');

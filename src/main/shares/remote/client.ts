@@ -6,21 +6,14 @@ import type { RemoteJob, ShareLogEntry } from '../../../shared/bridge/shares.ts'
 import type { Fields } from '../../../shared/fields.ts';
 import { sanitizeFileName } from '../../../shared/file-name.ts';
 import { SHARE_MAX_FILE } from '../../../shared/protocol.ts';
+import { isDeviceId, isShareId } from '../protocol.ts';
+import { Refusal, refusalOf } from '../refusal.ts';
+import { answer } from './answer.ts';
 import { createDownloads } from './downloads.ts';
 import { createExchange, type ExchangeDeps, type Question } from './exchange.ts';
 import { createJobs, type RemoteFile } from './jobs.ts';
 import { createPreviews } from './previews.ts';
-import { answer, Refused, refusedFor } from './refused.ts';
-import {
-  checkListRes,
-  checkSharesRes,
-  checkStatRes,
-  okCursor,
-  okDir,
-  okFile,
-  okPeer,
-  okShare,
-} from './replies.ts';
+import { checkListRes, checkSharesRes, checkStatRes, okCursor, okDir, okFile } from './replies.ts';
 import { sweepParts } from './sweeper.ts';
 import { createTransfer } from './transfer.ts';
 
@@ -107,10 +100,10 @@ export function createShareClient(deps: ShareClientDeps) {
     try {
       const { header } = await askPatiently(peerId, question, signal);
       const content = read(header);
-      if (!content) throw new Refused('protocol');
+      if (!content) throw new Refusal('protocol');
       return content;
     } catch (error) {
-      const { code } = refusedFor(error);
+      const { code } = refusalOf(error);
       if (code !== 'invalid' && code !== 'cancelled') log(peerId, question, code);
       throw error;
     }
@@ -121,7 +114,7 @@ export function createShareClient(deps: ShareClientDeps) {
       try {
         return await exchange.ask(...question);
       } catch (error) {
-        const { code, retryMs = Infinity } = refusedFor(error);
+        const { code, retryMs = Infinity } = refusalOf(error);
         if (code !== 'busy' || retryMs > SHORT_WAIT_MS || waits === SHORT_WAITS) throw error;
         await pause(retryMs);
       }
@@ -129,13 +122,13 @@ export function createShareClient(deps: ShareClientDeps) {
 
   async function contentOf({ peerId, shareId: share, path }: Omit<RemoteFile, 'name'>, signal?: AbortSignal) {
     const content = await request(peerId, { op: 'STAT', share, path }, checkStatRes, signal);
-    if (content.size > SHARE_MAX_FILE) throw new Refused('tooBig');
+    if (content.size > SHARE_MAX_FILE) throw new Refusal('tooBig');
     return content;
   }
 
   /** A document that may be asked for now. */
   function fileAt(peerId: unknown, shareId: unknown, path: unknown): RemoteFile {
-    need(okPeer(peerId) && okShare(shareId) && okFile(path));
+    need(isDeviceId(peerId) && isShareId(shareId) && okFile(path));
     exchange.target(peerId);
     return { peerId, shareId, path, name: posix.basename(path) };
   }
@@ -148,7 +141,7 @@ export function createShareClient(deps: ShareClientDeps) {
   return {
     shares: (peerId: unknown) =>
       answer(async () => {
-        need(okPeer(peerId));
+        need(isDeviceId(peerId));
         const shares = await request(peerId, { op: 'SHARES' }, checkSharesRes);
         log(peerId, { op: 'SHARES' }, 'ok');
         return shares;
@@ -158,7 +151,7 @@ export function createShareClient(deps: ShareClientDeps) {
     list: (peerId: unknown, shareId: unknown, folder: unknown, cursor?: unknown) =>
       answer(async () => {
         const start = okCursor(cursor);
-        need(okPeer(peerId) && okShare(shareId) && okDir(folder) && start !== null);
+        need(isDeviceId(peerId) && isShareId(shareId) && okDir(folder) && start !== null);
         const question = {
           ...{ op: 'LIST' as const, share: shareId, path: folder },
           ...(start && { cursor: String(start) }),
@@ -170,7 +163,7 @@ export function createShareClient(deps: ShareClientDeps) {
 
     stat: (peerId: unknown, shareId: unknown, path: unknown) =>
       answer(async () => {
-        need(okPeer(peerId) && okShare(shareId) && okFile(path));
+        need(isDeviceId(peerId) && isShareId(shareId) && okFile(path));
         const content = await contentOf({ peerId, shareId, path });
         log(peerId, { op: 'STAT', share: shareId, path }, 'ok');
         return content;
@@ -212,7 +205,7 @@ export function createShareClient(deps: ShareClientDeps) {
 export type ShareClient = ReturnType<typeof createShareClient>;
 
 function need(isSound: boolean): asserts isSound {
-  if (!isSound) throw new Refused('invalid');
+  if (!isSound) throw new Refusal('invalid');
 }
 
 async function freeBytes(folder: string): Promise<number | null> {

@@ -8,8 +8,8 @@ import { CAP_SHARE, PROTO_V, SHARE_REQ_MAX, SHARE_RES_MAX } from '../../../share
 import { CURVES } from '../../lan/connections.ts';
 import { fpOf } from '../../lan/fingerprint.ts';
 import { encode } from '../../lan/frames.ts';
-import { SERVER_CODES, type ShareCode, type ShareReq } from '../protocol.ts';
-import { Refused, refusedFor } from './refused.ts';
+import { isCount, isShareCode, type ShareCode, type ShareReq } from '../protocol.ts';
+import { Refusal, refusalOf } from '../refusal.ts';
 
 /** How long to leave a colleague's computer alone, whatever it asks for. */
 const MAX_PAUSE_MS = 60_000;
@@ -39,7 +39,7 @@ export interface ExchangeLimits {
 
 export type Question = ShareReq extends infer R ? (R extends unknown ? Omit<R, 'v' | 'from'> : never) : never;
 
-/** Asks colleagues' computers: one question on one connection. Whatever goes wrong is thrown as `Refused`. */
+/** Asks colleagues' computers: one question on one connection. Whatever goes wrong is thrown as `Refusal`. */
 export function createExchange(deps: ExchangeDeps, limits: ExchangeLimits) {
   const secureContext = createSecureContext({ ...deps.tls, ecdhCurve: CURVES });
   const pauses = createPauses();
@@ -47,12 +47,12 @@ export function createExchange(deps: ExchangeDeps, limits: ExchangeLimits) {
   /** Where to ask a colleague; only those who were met in the chat can be asked. */
   function target(peerId: string): { host: string; port: number; fingerprint: string } {
     const { online, ip: host = '', caps = 0, filePort: port = 0 } = deps.getPeer(peerId) ?? {};
-    if (!online || !isIP(host)) throw new Refused('offline');
+    if (!online || !isIP(host)) throw new Refusal('offline');
     if (!(caps & CAP_SHARE) || !Number.isInteger(port) || port < 1 || port > 65_535)
-      throw new Refused('unsupported');
+      throw new Refusal('unsupported');
     const fingerprint = deps.getFingerprint(peerId);
-    if (!fingerprint) throw new Refused('untrusted');
-    if (deps.isKeyWarned?.(peerId)) throw new Refused('keyChanged');
+    if (!fingerprint) throw new Refusal('untrusted');
+    if (deps.isKeyWarned?.(peerId)) throw new Refusal('keyChanged');
     return { host, port, fingerprint };
   }
 
@@ -63,13 +63,13 @@ export function createExchange(deps: ExchangeDeps, limits: ExchangeLimits) {
     const connection = connect({ ...address, secureContext, rejectUnauthorized: false });
     connection.on('error', () => {}); // Whoever waits for the connection or reads from it gets the error.
     if (signal) addAbortSignal(signal, connection);
-    connection.setTimeout(limits.connectMs, () => connection.destroy(new Refused('timeout')));
+    connection.setTimeout(limits.connectMs, () => connection.destroy(new Refusal('timeout')));
     await once(connection, 'secureConnect');
     connection.setTimeout(0);
     if (fpOf(connection) === fingerprint) return connection;
     connection.destroy();
     deps.onKeyMismatch?.(peerId);
-    throw new Refused('keyChanged');
+    throw new Refusal('keyChanged');
   }
 
   /** The answer to `GET` comes while its connection is still open, from which the file is to be read. */
@@ -81,23 +81,24 @@ export function createExchange(deps: ExchangeDeps, limits: ExchangeLimits) {
     const kind = question.op === 'GET' ? 'get' : 'meta';
     pauses.check(peerId, kind);
     const request = encode({ v: PROTO_V, from: deps.selfId(), ...question });
-    if (request.length - 4 > SHARE_REQ_MAX) throw new Refused('invalid');
+    if (request.length - 4 > SHARE_REQ_MAX) throw new Refusal('invalid');
     let connection: TLSSocket | undefined;
     let deadline: NodeJS.Timeout | undefined;
     try {
       connection = await call(peerId, signal);
-      deadline = setTimeout(() => connection!.destroy(new Refused('timeout')), limits.headerMs);
+      deadline = setTimeout(() => connection!.destroy(new Refusal('timeout')), limits.headerMs);
       connection.write(request);
       const header = await readHeader(connection);
       if (question.op === 'GET') connection.setTimeout(limits.idleMs);
-      else for await (const _ of connection) throw new Refused('protocol');
+      else for await (const _ of connection) throw new Refusal('protocol');
       return { header, connection };
     } catch (error) {
       connection?.destroy();
-      const refused = networkFault(error, signal);
-      if (refused.code === 'denied') pauses.add(peerId, 'all', refused.code, limits.deniedCooldownMs);
-      if (refused.code === 'busy') pauses.add(peerId, kind, refused.code, refused.retryMs ?? 1_000);
-      throw refused;
+      const refusal = networkFault(error, signal);
+      const { code, retryMs = 1_000 } = refusal;
+      if (code === 'denied') pauses.add(peerId, 'all', code, limits.deniedCooldownMs);
+      if (code === 'busy') pauses.add(peerId, kind, code, retryMs);
+      throw refusal;
     } finally {
       clearTimeout(deadline);
     }
@@ -108,9 +109,9 @@ export function createExchange(deps: ExchangeDeps, limits: ExchangeLimits) {
 export type Exchange = ReturnType<typeof createExchange>;
 
 /** What an error of a connection means; the one that ended it on purpose comes first. */
-export function networkFault(error: unknown, signal?: AbortSignal): Refused {
-  if (signal?.aborted) return refusedFor(signal.reason);
-  return error instanceof Refused ? error : new Refused('network');
+export function networkFault(error: unknown, signal?: AbortSignal): Refusal {
+  if (signal?.aborted) return refusalOf(signal.reason);
+  return error instanceof Refusal ? error : new Refusal('network');
 }
 
 /** Leaves what follows the answer on the connection. */
@@ -124,12 +125,12 @@ async function readHeader(connection: TLSSocket): Promise<Fields> {
     if (size < end) continue; // joined only when complete: somebody may send a million single bytes
     const held = Buffer.concat(chunks);
     end = 4 + held.readUInt32BE();
-    if (end - 4 > SHARE_RES_MAX) throw new Refused('protocol');
+    if (end - 4 > SHARE_RES_MAX) throw new Refusal('protocol');
     if (size < end) continue;
     if (size > end) connection.unshift(held.subarray(end));
     return parseHeader(held.toString('utf8', 4, end));
   }
-  throw new Refused('network');
+  throw new Refusal('network');
 }
 
 function parseHeader(text: string): Fields {
@@ -137,13 +138,12 @@ function parseHeader(text: string): Fields {
   try {
     header = fields(JSON.parse(text));
   } catch {
-    throw new Refused('protocol');
+    throw new Refusal('protocol');
   }
   const { ok, code, retryMs } = header;
   if (ok === true) return header;
-  if (ok !== false || !SERVER_CODES.includes(code as ShareCode)) throw new Refused('protocol');
-  const mayRetry = Number.isSafeInteger(retryMs) && (retryMs as number) >= 0;
-  throw new Refused(code as ShareCode, mayRetry ? Math.min(retryMs as number, MAX_RETRY_MS) : undefined);
+  if (ok !== false || !isShareCode(code)) throw new Refusal('protocol');
+  throw new Refusal(code, isCount(retryMs) ? Math.min(retryMs, MAX_RETRY_MS) : undefined);
 }
 
 /** Who was told to wait answers at once until then, without asking again. */
@@ -160,7 +160,7 @@ function createPauses() {
         if (!pause) continue;
         const left = pause.until - now();
         // Who waits as long as told may be back a moment early.
-        if (left >= 1) throw new Refused(pause.code, Math.ceil(left));
+        if (left >= 1) throw new Refusal(pause.code, Math.ceil(left));
         pauses.delete(key);
       }
     },

@@ -1,8 +1,9 @@
 import { randomBytes } from 'node:crypto';
 import type { RemoteJob } from '../../../shared/bridge/shares.ts';
 import { createTurns, type InTurn } from '../../../shared/turns.ts';
+import { Refusal, type RemoteError, refusalOf } from '../refusal.ts';
+import { type Answer, refused } from './answer.ts';
 import { networkFault } from './exchange.ts';
-import { type Answer, Refused, type RemoteError, refusal, refusedFor } from './refused.ts';
 
 const PROGRESS_EVERY_MS = 200;
 const MAX_JOBS = 200;
@@ -80,12 +81,12 @@ export function createJobs(deps: {
       tell(job, 'done');
       return { ok: true, ...fetched };
     } catch (error) {
-      const refused = job.signal.aborted ? networkFault(error, job.signal) : refusedFor(error);
-      const { code } = refused;
+      const refusal = job.signal.aborted ? networkFault(error, job.signal) : refusalOf(error);
+      const { code } = refusal;
       // Of a file that was complete already nothing was asked for, but that it is wrong must be told.
       if (job.hasAsked || code === 'integrity') deps.log(job, code);
       tell(job, code === 'cancelled' ? 'cancelled' : 'failed', code);
-      return refusal(refused);
+      return refused(refusal);
     } finally {
       prune();
     }
@@ -101,7 +102,7 @@ export function createJobs(deps: {
 
   function end({ job, abort }: Entry, reason: RemoteError): boolean {
     if (isOver(job)) return false;
-    abort.abort(new Refused(reason));
+    abort.abort(new Refusal(reason));
     return true;
   }
 

@@ -3,8 +3,8 @@ import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { MAX_BIN } from '../../library/content.ts';
 import { extOf } from '../../library/paths.ts';
+import { Refusal } from '../refusal.ts';
 import { hex, type Jobs, type RemoteFile } from './jobs.ts';
-import { Refused } from './refused.ts';
 import type { FetchInto } from './transfer.ts';
 
 interface Preview {
@@ -48,7 +48,7 @@ export function createPreviews(deps: {
       const copy = await done;
       if (!copy.ok) {
         await remove(folder);
-        throw new Refused(copy.error, copy.retryMs);
+        throw new Refusal(copy.error, copy.retryMs);
       }
       const { path, name, size } = copy;
       const token = hex(16);

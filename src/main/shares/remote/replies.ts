@@ -2,8 +2,6 @@
 import type { RemoteEntry, RemoteShare } from '../../../shared/bridge/shares.ts';
 import { type Fields, fields } from '../../../shared/fields.ts';
 import {
-  DEVICE_ID_RE,
-  SHARE_ID_RE,
   SHARE_LIST_MAX,
   SHARE_MAX_DIR_READ,
   SHARE_MAX_FILE,
@@ -11,7 +9,7 @@ import {
 } from '../../../shared/protocol.ts';
 import { extOf } from '../../library/paths.ts';
 import { cleanLabel, hiddenSegment, safeLocalName, validateRel, validSegment } from '../names.ts';
-import type { ShareAnswers } from '../protocol.ts';
+import { isCount, isShareId, type ShareAnswers } from '../protocol.ts';
 
 const MAX_SHARES = 10;
 const MAX_OFFERED = 1_000;
@@ -19,12 +17,9 @@ const MAX_OFFERED_LABEL = 1_000;
 const CURSOR_RE = /^\d{1,7}$/;
 const SHA256_RE = /^[0-9a-f]{64}$/;
 
-const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0;
 const isAbsentOr = <T>(value: T | undefined, holds: (value: T) => boolean) =>
   value === undefined || holds(value);
 
-export const okPeer = (id: unknown): id is string => typeof id === 'string' && DEVICE_ID_RE.test(id);
-export const okShare = (id: unknown): id is string => typeof id === 'string' && SHARE_ID_RE.test(id);
 export const okDir = (path: unknown): path is string => validateRel(path) !== null;
 /** A document whose name can be kept here as it is. */
 export function okFile(path: unknown): path is string {
@@ -47,7 +42,7 @@ export function checkSharesRes({
   for (const share of offered) {
     const { id, label, kind } = fields(share);
     if (shares.size === MAX_SHARES) break;
-    if (!okShare(id) || shares.has(id) || (kind !== 'folder' && kind !== 'templates')) continue;
+    if (!isShareId(id) || shares.has(id) || (kind !== 'folder' && kind !== 'templates')) continue;
     if (typeof label !== 'string' || label.length > MAX_OFFERED_LABEL) continue;
     shares.set(id, { id, label: cleanLabel(label, id), kind });
   }

@@ -9,14 +9,14 @@ import { retryHeld } from '../../disk/replace-file.ts';
 import { codeOf } from '../../library/answer.ts';
 import { hashFile } from '../../messages/hash.ts';
 import type { ShareAnswers } from '../protocol.ts';
+import { Refusal, type RemoteError, refusalOf } from '../refusal.ts';
 import { type Exchange, networkFault } from './exchange.ts';
 import type { Fetched, Job, Jobs } from './jobs.ts';
 import { discard, finish, partialPath, resume } from './partial-files.ts';
-import { Refused, type RemoteError, refusedFor } from './refused.ts';
 
 /** They say nothing against what has come so far: it is tried again, and kept for the next time. */
 const PASSING: RemoteError[] = ['busy', 'network', 'timeout', 'offline'];
-const isPassing = ({ code }: Refused) => PASSING.includes(code);
+const isPassing = ({ code }: Refusal) => PASSING.includes(code);
 const FULL = ['ENOSPC', 'EDQUOT', 'EFBIG'];
 
 /** Bytes written at once: larger blocks leave the event loop more time for TLS. */
@@ -40,7 +40,7 @@ export function createTransfer(deps: {
   async function fetchInto(folder: string, maxSize: number, job: Job): Promise<Fetched> {
     // Somebody may save the document while it is on its way. Then the new one is fetched, once.
     const partial = await fetchPartial(folder, maxSize, job).catch(error => {
-      if (error instanceof Refused && error.code === 'changed') return fetchPartial(folder, maxSize, job);
+      if (error instanceof Refusal && error.code === 'changed') return fetchPartial(folder, maxSize, job);
       throw error;
     });
     // Marked while nobody can open it yet: a scanner may hold a new document for seconds.
@@ -52,7 +52,7 @@ export function createTransfer(deps: {
   async function fetchPartial(folder: string, maxSize: number, job: Job): Promise<string> {
     const content = await deps.content(job);
     const { size, mtimeMs, sha256 } = content;
-    if (size > maxSize) throw new Refused('tooBig');
+    if (size > maxSize) throw new Refusal('tooBig');
     job.total = size;
     const source = [job.peerId, job.shareId, job.path, size, mtimeMs, sha256];
     const partial = partialPath(folder, job.name, source);
@@ -62,7 +62,7 @@ export function createTransfer(deps: {
       return partial;
     } catch (error) {
       // What fails unforeseen, as when a scanner holds the file, says nothing against it either.
-      if (error instanceof Refused && !isPassing(error)) await discard(partial).catch(() => {});
+      if (error instanceof Refusal && !isPassing(error)) await discard(partial).catch(() => {});
       throw error;
     }
   }
@@ -73,21 +73,21 @@ export function createTransfer(deps: {
     const missing = content.size - job.received;
     if (!missing) return true;
     const free = await deps.freeBytes(dirname(partial));
-    if (free !== null && free < missing + limits.spareBytes) throw new Refused('noSpace');
+    if (free !== null && free < missing + limits.spareBytes) throw new Refusal('noSpace');
     try {
       await receive(partial, content, job);
       return true;
     } catch (error) {
-      const refused = refusedFor(error);
-      if (!isPassing(refused) || job.signal.aborted || job.retries === limits.resumeTries) throw refused;
-      await pause(waitMs(refused, job.retries++), undefined, { signal: job.signal }).catch(() => {});
+      const refusal = refusalOf(error);
+      if (!isPassing(refusal) || job.signal.aborted || job.retries === limits.resumeTries) throw refusal;
+      await pause(waitMs(refusal, job.retries++), undefined, { signal: job.signal }).catch(() => {});
       job.signal.throwIfAborted();
       return false;
     }
   }
 
   /** Longer each time, so that a cable may be out for some seconds. */
-  const waitMs = ({ code, retryMs = 1_000 }: Refused, retries: number) =>
+  const waitMs = ({ code, retryMs = 1_000 }: Refusal, retries: number) =>
     Math.min(code === 'busy' ? retryMs : 1_000 * 4 ** retries, limits.maxRetryWaitMs);
 
   async function receive(partial: string, { size, mtimeMs }: Content, job: Job): Promise<void> {
@@ -99,7 +99,7 @@ export function createTransfer(deps: {
     async function* body() {
       try {
         for await (const chunk of connection) {
-          if (job.received + chunk.length > size) throw new Refused('protocol');
+          if (job.received + chunk.length > size) throw new Refusal('protocol');
           jobs.advance(job, chunk.length);
           yield chunk;
         }
@@ -108,23 +108,23 @@ export function createTransfer(deps: {
       }
     }
     try {
-      if (header.length !== size - offset) throw new Refused('protocol');
+      if (header.length !== size - offset) throw new Refusal('protocol');
       const file = await retryHeld(() => open(partial, 'a'));
       await pipeline(body, file.createWriteStream({ highWaterMark: BLOCK }));
     } catch (error) {
-      throw FULL.includes(codeOf(error)) ? new Refused('noSpace') : refusedFor(error);
+      throw FULL.includes(codeOf(error)) ? new Refusal('noSpace') : refusalOf(error);
     } finally {
       connection.destroy();
     }
     if (fault) throw networkFault(fault, signal);
-    if (job.received < size) throw new Refused('network');
+    if (job.received < size) throw new Refusal('network');
   }
 
   async function verify(partial: string, { sha256 }: Content, job: Job): Promise<void> {
     jobs.tell(job, 'verifying');
     const hash = await retryHeld(() => hashFile(createHash('sha256'), partial));
     job.signal.throwIfAborted();
-    if (hash.digest('hex') !== sha256) throw new Refused('integrity');
+    if (hash.digest('hex') !== sha256) throw new Refusal('integrity');
     await writeThrough(partial);
   }
 

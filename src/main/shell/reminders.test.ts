@@ -20,6 +20,10 @@ function reminders(t: TestContext, stored: Reminder[] = []) {
       removeReminder: id => {
         list = list.filter(reminder => reminder.id !== id);
       },
+      getById: id => ({
+        kind: id === 'talk' ? 'text' : 'event',
+        deleted: ['talk', 'called off'].includes(id),
+      }),
     },
   });
   return { ...parts, ...component, bodies: () => parts.shown.map(({ body }) => body) };
@@ -45,6 +49,14 @@ test('a far reminder fires at its time, and an earlier one added later comes fir
   assert.deepEqual(bodies(), ['near']);
   t.mock.timers.tick(DAY_MS);
   assert.deepEqual(bodies(), ['near', 'far']);
+});
+
+test('an event that was called off reminds nobody', t => {
+  const stored = ['meeting', 'called off', 'talk'].map(msgId => ({ ...reminder(msgId, NOW), msgId }));
+  const { arm, bodies } = reminders(t, stored);
+  arm();
+  for (const _ of stored) t.mock.timers.tick(1);
+  assert.deepEqual(bodies(), ['meeting', 'talk']);
 });
 
 test('a reminder opens its chat, and one without a real time or text is refused', async t => {

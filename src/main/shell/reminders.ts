@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { ToPage } from '../../shared/bridge/index.ts';
 import type { Reminder } from '../../shared/bridge/shell.ts';
 import { fields } from '../../shared/fields.ts';
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { createAlarm } from './alarm.ts';
 import type { Translate } from './localizer.ts';
 import type { Notices } from './notices.ts';
@@ -13,6 +14,7 @@ export function createReminders(deps: {
     getReminders: () => Reminder[];
     addReminder: (reminder: Reminder) => void;
     removeReminder: (id: string) => void;
+    getById: (messageId: string) => Pick<StoredMessage, 'kind' | 'deleted'> | undefined;
   };
   notices: Pick<Notices, 'raise'>;
   t: Translate;
@@ -33,8 +35,10 @@ export function createReminders(deps: {
   }
 
   function fire(reminder: Reminder) {
-    const { chatId } = reminder;
+    const { chatId, msgId = '' } = reminder;
     store.removeReminder(reminder.id);
+    const about = store.getById(msgId);
+    if (about?.kind === 'event' && about.deleted) return; // it was called off
     deps.notices.raise({
       title: deps.t('notify.reminderTitle'),
       body: reminder.text,

@@ -3,11 +3,12 @@ import { openChatAtMessage } from '../chat/actions.ts';
 import { openEventModal } from '../chat/dialogs/event.ts';
 import { openChat } from '../chat/open.ts';
 import { setRail } from '../shell/modes.ts';
-import { findChat } from '../state.ts';
-import { askModal } from '../ui/dialogs.ts';
+import { API, findChat } from '../state.ts';
+import { askModal, confirmModal } from '../ui/dialogs.ts';
 import { openMenu, type Place } from '../ui/menu.ts';
 import { t } from '../ui/texts.ts';
 import { type Day, dayAfter, dayOf, startOf } from './days.ts';
+import { allEventsCache } from './events.ts';
 import { addPlan, CAL_PLAN_TYPES, type PlanType, planItem, renamePlan } from './plan.ts';
 import { changeView, view } from './view.ts';
 
@@ -38,6 +39,14 @@ export const calOpenCreate = (day = view.calSelected) =>
 /** The chat of somebody whose name was pressed; the user has none with themselves. */
 export async function openChatOf(id: string) {
   if (findChat(id) && (await setRail('chat'))) await openChat(id);
+}
+
+/** An event that only the user has; those of a conversation are taken back there. */
+export async function removeEvent(msgId: string) {
+  const text = t('cal.eventDelete');
+  const event = allEventsCache.find(event => event.msgId === msgId);
+  if (event && (await confirmModal({ title: text, desc: event.title, act: text, destroys: true })))
+    await API.recall(msgId);
 }
 
 export async function editPlan(id: string) {

@@ -2,7 +2,15 @@
 import { openChatAtMessage } from '../chat/actions.ts';
 import { on } from '../ui/on.ts';
 import { typed } from '../ui/typed.ts';
-import { calOpenContextMenu, calOpenCreate, calShift, editPlan, openChatOf, showDay } from './actions.ts';
+import {
+  calOpenContextMenu,
+  calOpenCreate,
+  calShift,
+  editPlan,
+  openChatOf,
+  removeEvent,
+  showDay,
+} from './actions.ts';
 import { answer } from './answers.ts';
 import { type Day, dayAfter, dayOf, dayOfKey, weekdayOf } from './days.ts';
 import { eventsOnDay } from './events.ts';
@@ -19,6 +27,7 @@ const DEEDS: Record<string, (button: HTMLElement) => unknown> = {
   sources: openSources,
   details: () => changeView({ calDetailsOpen: !view.calDetailsOpen }),
   create: () => calOpenCreate(),
+  'remove-event': button => removeEvent(button.closest<HTMLElement>('[data-event]')!.dataset.event!),
   'edit-plan': button => editPlan(planAt(button)),
   'remove-plan': button => removePlan(planAt(button)),
 };

@@ -1,5 +1,6 @@
 /** The side panel: everything about the selected day. */
 import type { DayNote } from '../../shared/calendar/day-notes.ts';
+import { SELF_CHAT_ID } from '../../shared/messages/chats.ts';
 import type { EventView, TaskView } from '../../shared/messages/views.ts';
 import { answerButtons } from '../chat/cards/event.ts';
 import { answersTo } from '../chat/event-answers.ts';
@@ -88,6 +89,9 @@ function eventItem(event: EventView): Html {
         chat
           ? html`<button class="cal-title" data-chat="${chatId}" data-msg="${msgId}" title="${t('cal.context.openChat')}">${title}</button>`
           : html`<span class="cal-title">${title}</span>`
+      }${
+        chatId === SELF_CHAT_ID &&
+        iconButton('trash-2', t('cal.eventDelete'), html`data-do="remove-event"`, { look: 'small', size: 14 })
       }</h4>
       <p class="meta">${eventPlace(event)}</p>
       <div class="cal-answers">${answerButtons(event.eventId, answersTo(answerLog(chatId), event.eventId), chat?.left)}</div>

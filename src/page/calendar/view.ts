@@ -48,7 +48,9 @@ function realDay({ y, m, d }: Fields): Day | null {
 export function changeView(change: Partial<typeof view>) {
   if (change.calSelected || change.calMode) view.calListFrom = null;
   Object.assign(view, change);
-  const { calMode: mode, calQuery: query, calSelected: selected, calDetailsOpen: detailsOpen } = view;
+  const { calMode: mode, calQuery: query, calSelected, calDetailsOpen: detailsOpen } = view;
+  // Today is not that day any more when the program starts tomorrow.
+  const selected = isSameDay(calSelected, dayOf(Date.now())) ? undefined : calSelected;
   remember(STORED, JSON.stringify({ mode, query, selected, hidden: [...view.calHidden], detailsOpen }));
   calendarChanged();
 }

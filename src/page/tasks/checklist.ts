@@ -10,13 +10,15 @@ import { updateTaskFromHub } from './edits.ts';
 import type { ChatTask } from './hub-task.ts';
 import { chatTaskOf } from './shown.ts';
 
+const taskIdAt = (control: Element) => control.closest<HTMLElement>('[data-task]')!.dataset.task;
+
 const inTurn = createTurns(1);
 /** Each change goes on from what the one before has left, or quick ones would undo each other. */
 const changeList = (
   control: Element,
   edit: (items: ChecklistItem[]) => ChecklistItem[],
 ): Promise<boolean> => {
-  const { task: taskId } = control.closest<HTMLElement>('[data-task]')!.dataset;
+  const taskId = taskIdAt(control);
   return inTurn(async () => {
     const task = chatTaskOf(taskId);
     const isSaved = !!task && (await updateTaskFromHub(task, { checklist: edit(task.checklist ?? []) }));
@@ -35,6 +37,12 @@ async function add() {
   field.value = '';
   const item = { id: newId(), text: text.slice(0, MAX_TEXT), done: false };
   if (!(await changeList(field, items => [...items, item]))) field.value ||= text;
+}
+
+/** What was begun counts, too, once the details go on to another task. */
+export function finishStep(nextTaskId: string | undefined) {
+  const field = document.getElementById('taskClText');
+  if (field && taskIdAt(field) !== nextTaskId) void add();
 }
 
 async function tick(box: HTMLInputElement) {

@@ -14,7 +14,13 @@ import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
 import { typed } from '../ui/typed.ts';
-import { CHECKLIST_CHANGES, CHECKLIST_KEYS, CHECKLIST_PRESSES, checklistHtml } from './checklist.ts';
+import {
+  CHECKLIST_CHANGES,
+  CHECKLIST_KEYS,
+  CHECKLIST_PRESSES,
+  checklistHtml,
+  finishStep,
+} from './checklist.ts';
 import { confirmCancel, type TaskPatch, updateTaskFromHub } from './edits.ts';
 import { changeHub, hub, hubChanged } from './hub.ts';
 import { type ChatTask, chatNameOf, isJiraTask, isOverdue, prioOf, taskAssigneeName } from './hub-task.ts';
@@ -130,7 +136,9 @@ function waitForDue(field: HTMLInputElement) {
 function saveDue(field: HTMLInputElement) {
   clearTimeout(resting);
   if (!field.validity.valid) return field === document.activeElement || restore(field); // half a date
-  if (field.value !== momentText(taskAt(field)?.deadline))
+  // Who only looked doesn't take back what a colleague has set meanwhile.
+  const isChanged = field.value !== field.defaultValue;
+  if (isChanged && field.value !== momentText(taskAt(field)?.deadline))
     void save(field, { deadline: momentOf(field.value) ?? null });
 }
 
@@ -166,6 +174,7 @@ async function cancelTask(button: HTMLElement) {
 export function drawDetail() {
   const panel = panelElement();
   const task = selectedTask();
+  finishStep(task?.taskId);
   panel.hidden = !hub.hasDetails;
   render(panel, taskHubDetail(task && !isJiraTask(task) ? task : undefined));
 }
@@ -247,7 +256,7 @@ function fieldsOf(task: ChatTask): Html {
         )}
       </div>
       <footer>
-        <button class="button" id="taskOpenChat">${t('taskhub.openChat')}</button>
+        <button class="button" id="taskOpenChat" ${!findChat(task.chatId) && 'disabled'}>${t('taskhub.openChat')}</button>
         <button class="button text danger" id="taskCancel">${t('taskhub.cancelTask')}</button>
       </footer>
     </div>`;

@@ -28,7 +28,7 @@ export const QUICK_DUES: readonly { kind: QuickDue; text: string }[] = [
   { kind: 'week', text: t('taskhub.quickWeek') },
 ];
 
-/** This evening, or in an hour when that is near; tomorrow morning; the same weekday of the next week. */
+/** This evening, or in an hour when that is near, but today; tomorrow morning; the same weekday of the next week. */
 export function taskDueQuick(kind: QuickDue, now = Date.now()): number {
   const at = (days: number, hour: number) => {
     const time = new Date(now);
@@ -37,5 +37,5 @@ export function taskDueQuick(kind: QuickDue, now = Date.now()): number {
   };
   if (kind !== 'today') return at(kind === 'tomorrow' ? 1 : 7, 9);
   const evening = at(0, 18);
-  return evening < now + 30 * MINUTE ? now + HOUR_MINUTES * MINUTE : evening;
+  return evening < now + 30 * MINUTE ? Math.min(now + HOUR_MINUTES * MINUTE, at(1, 0) - 1) : evening;
 }

@@ -112,6 +112,7 @@ test('one press makes a task due at a time that suits', () => {
     ['today', at(0, 17, 20), at(0, 18)],
     ['today', at(0, 17, 45), at(0, 18, 45)],
     ['today', at(0, 19), at(0, 20)],
+    ['today', at(0, 23, 30), at(1) - 1],
     ['tomorrow', at(0, 19), at(1, 9)],
     ['week', at(0, 19), at(7, 9)],
   ] as const)

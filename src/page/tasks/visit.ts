@@ -24,7 +24,7 @@ export async function openTasks(taskId?: string) {
 }
 
 export const createTask = () =>
-  openTaskModal({}, null, async message => {
+  openTaskModal({ chatId: hub.chat }, null, async message => {
     if (message.kind !== 'task') return;
     const { taskId } = message.task;
     await refreshTasks();

@@ -17,6 +17,8 @@ export interface TaskPrefill {
   at?: number;
   /** Chooses the first person whose name contains it. */
   assignee?: string;
+  /** Where the user may choose the chat: the one that is chosen at first. */
+  chatId?: string;
 }
 
 const MAX_DESCRIPTION = 4000;
@@ -59,7 +61,9 @@ export function openTaskModal(
       ${
         !chatId &&
         html`<label class="field">${t('task.projectChat')}
-          <select class="input" name="chat">${sorted.map(chat => option(chat.id, chat.name))}</select></label>`
+          <select class="input" name="chat">${sorted.map(chat =>
+            option(chat.id, chat.name, chat.id === prefill.chatId),
+          )}</select></label>`
       }
       <textarea class="input" name="description" rows="3" maxlength="${MAX_DESCRIPTION}" placeholder="${description}" aria-label="${description}"></textarea>
       <div class="field-pair">

@@ -74,9 +74,12 @@ function aboutSheet(name: string, sheet: WorkSheet | undefined, isHidden: boolea
   };
 }
 
-function widthOf({ hidden, wpx, wch, width }: NonNullable<WorkSheet['!cols']>[number]): number | undefined {
+/** A width is told in digits. The library guesses how many pixels each has, and is often far out. */
+const DIGIT = 7;
+
+function widthOf({ hidden, width, wpx, wch }: NonNullable<WorkSheet['!cols']>[number]): number | undefined {
   if (hidden) return 0;
-  const found = wpx ?? (wch === undefined ? undefined : wch * 7 + 10) ?? (width && width * 7 + 5);
+  const found = width ? width * DIGIT : (wpx ?? (wch === undefined ? undefined : wch * DIGIT + 10));
   return found ? Math.max(28, Math.min(640, Math.round(found))) : undefined;
 }
 

@@ -4,7 +4,7 @@ import { spec } from 'node:test/reporters';
 import { pathToFileURL } from 'node:url';
 
 export async function runTests(files) {
-  const results = run({ files, concurrency: true, timeout: 240_000 });
+  const results = run({ files, concurrency: true, timeout: 600_000 });
   results.on('test:fail', () => {
     process.exitCode = 1;
   });

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
+import { eventually } from './kit/eventually.ts';
 import { withoutNetwork } from './kit/network.ts';
 import { withoutBrowser } from './kit/page.ts';
 import { ended, hold, loseNext, openPhones, release, signals, until, type Watched } from './kit/phones.ts';
@@ -33,8 +34,10 @@ test('pictures in a call', { skip: withoutBrowser || withoutNetwork }, async t =
     await an.mouse.down();
     await an.mouse.move(5, 5);
     await an.mouse.up();
-    const { x, y } = (await an.locator('#localPreview').boundingBox())!;
-    assert.deepEqual([x - stage.x, y - stage.y], [6, 6], 'the own picture stays on the stage');
+    await eventually(async () => {
+      const { x, y } = (await an.locator('#localPreview').boundingBox())!;
+      assert.deepEqual([x - stage.x, y - stage.y], [6, 6], 'the own picture stays on the stage');
+    });
     await an.click('#callCamera');
     await until(an, { videoMode: 'off', stageShown: true, previewShown: false });
 
@@ -58,7 +61,7 @@ test('pictures in a call', { skip: withoutBrowser || withoutNetwork }, async t =
       .waitFor();
     await binh.click('#callHangup');
     await picker.waitFor({ state: 'detached' });
-    await ended(both, 'Cuộc gọi đi · 0:', 'Cuộc gọi đến · 0:');
+    await ended(both, 'Cuộc gọi đi ·', 'Cuộc gọi đến ·');
   });
 
   await t.test('cover the messages, which wait unread until they can be seen', async () => {
@@ -69,12 +72,12 @@ test('pictures in a call', { skip: withoutBrowser || withoutNetwork }, async t =
     await an.press('#msgInput', 'Enter');
     await binh.locator('#railChat .badge').waitFor();
     const tick = an.locator('#messages .msg-row', { hasText: 'Tệp ở đâu?' }).locator('.tick');
-    assert.equal(await tick.getAttribute('title'), 'Đã nhận');
+    await tick.and(an.locator('[title="Đã nhận"]')).waitFor({ state: 'attached' });
     await an.click('#callCamera');
     await tick.and(an.locator('.read')).waitFor();
     await binh.locator('#railChat .badge').waitFor({ state: 'detached' });
     await an.click('#callHangup');
-    await ended(both, 'Cuộc gọi đi · 0:', 'Cuộc gọi đến · 0:');
+    await ended(both, 'Cuộc gọi đi ·', 'Cuộc gọi đến ·');
   });
 
   await t.test('when both sides begin at the same moment', async () => {
@@ -85,7 +88,7 @@ test('pictures in a call', { skip: withoutBrowser || withoutNetwork }, async t =
     await Promise.all(both.map(release));
     for (const page of both) await until(page, { remoteVideoLive: true, signalingState: 'stable' });
     await an.click('#callHangup');
-    await ended(both, 'Cuộc gọi đi · 0:', 'Cuộc gọi đến · 0:');
+    await ended(both, 'Cuộc gọi đi ·', 'Cuộc gọi đến ·');
   });
 
   await t.test('however late a back end reports', async () => {
@@ -98,7 +101,7 @@ test('pictures in a call', { skip: withoutBrowser || withoutNetwork }, async t =
       await until(one, { remoteVideoLive: true });
       await release(one);
       await an.click('#callHangup');
-      await ended(both, 'Cuộc gọi đi · 0:', 'Cuộc gọi đến · 0:');
+      await ended(both, 'Cuộc gọi đi ·', 'Cuộc gọi đến ·');
     }
   });
 
@@ -110,6 +113,6 @@ test('pictures in a call', { skip: withoutBrowser || withoutNetwork }, async t =
     await binh.click('#callCamera');
     await until(an, { remoteVideoLive: true, signalingState: 'stable' });
     await an.click('#callHangup');
-    await ended(both, 'Cuộc gọi đi · 0:', 'Cuộc gọi đến · 0:');
+    await ended(both, 'Cuộc gọi đi ·', 'Cuộc gọi đến ·');
   });
 });

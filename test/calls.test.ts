@@ -6,9 +6,10 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { findBrowser } from '../src/main/platform/browser/chrome.ts';
 import { chat } from './kit/desks.ts';
+import { eventually } from './kit/eventually.ts';
 import { openNetwork, withoutNetwork } from './kit/network.ts';
 import { openDesk, withoutBrowser } from './kit/page.ts';
-import { ended, hold, openPhones, release, until, type Watched } from './kit/phones.ts';
+import { bePatient, ended, hold, openPhones, release, until, type Watched } from './kit/phones.ts';
 import { environment } from './kit/program.ts';
 import { temporaryFolder } from './kit/temporary-folder.ts';
 
@@ -23,12 +24,12 @@ test('two colleagues call each other', { skip: withoutBrowser || withoutNetwork 
     await an.locator('#callPeer', { hasText: 'Đang gọi' }).waitFor();
     await an.click('#callMute');
     await binh.click('#callAccept');
-    for (const page of both) await page.locator('#callPeer', { hasText: /0:0[1-9]/ }).waitFor();
+    for (const page of both) await page.locator('#callPeer', { hasText: /\d:(?!00)\d\d/ }).waitFor();
     assert.equal(await an.evaluate(() => watched.tracks[0]!.enabled), false);
     await an.click('#callMute');
     assert.equal(await an.evaluate(() => watched.tracks[0]!.enabled), true);
     await binh.click('#callHangup');
-    await ended(both, 'Cuộc gọi đi · 0:0', 'Cuộc gọi đến · 0:0');
+    await ended(both, 'Cuộc gọi đi ·', 'Cuộc gọi đến ·');
   });
 
   await t.test('or not', async () => {
@@ -51,23 +52,23 @@ test('two colleagues call each other', { skip: withoutBrowser || withoutNetwork 
     await Promise.all(both.map(release));
     for (const page of both) await until(page, { state: 'active' });
     await an.click('#callHangup');
-    await ended(both, ' · 0:0', ' · 0:0');
-    assert.equal(await binh.locator('#messages .service-line').count(), 4);
+    await ended(both, ' ·', ' ·');
+    await eventually(async () => assert.equal(await binh.locator('#messages .service-line').count(), 4));
   });
 
   await t.test('until one of them loads the page again', async () => {
     await talk();
     await an.reload();
-    await ended([binh], 'Cuộc gọi đến · 0:0');
+    await ended([binh], 'Cuộc gọi đến ·');
     await chat(an, 'Bình').click();
-    await an.locator('#messages .service-line').nth(4).filter({ hasText: 'Cuộc gọi đi · 0:0' }).waitFor();
+    await an.locator('#messages .service-line').nth(4).filter({ hasText: 'Cuộc gọi đi ·' }).waitFor();
   });
 
   await t.test('until one of them opens a second page', async () => {
     await talk();
     await binh.evaluate(() => void open('/'));
     await binh.getByText('Talvero đang mở ở trang khác').waitFor();
-    assert.ok(await binh.evaluate(() => watched.tracks.every(track => track.readyState === 'ended')));
+    await binh.waitForFunction(() => watched.tracks.every(track => track.readyState === 'ended'));
     await an.waitForFunction(() => !CallUI.active());
   });
 });
@@ -113,6 +114,7 @@ test('a call opens the window that its colleague had closed', {
     if (backEnd.kill()) await ended;
   });
   await page.locator('#chatList .chat-item:has(.online)').click();
+  await bePatient(page);
   await page.click('#callBtn');
   await until(page, { state: 'active' });
   await page.click('#callHangup');

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { button, chat, choose, openDesks, openHeaderMenu, picture, row, write } from './kit/desks.ts';
+import { eventually } from './kit/eventually.ts';
 import { withoutNetwork } from './kit/network.ts';
 import { withoutBrowser } from './kit/page.ts';
 
@@ -25,7 +26,7 @@ test('two colleagues', { skip: withoutBrowser || withoutNetwork }, async t => {
     await an.fill('#msgInput', 'Nhớ mang');
     await choose(an, row(an, 'Họp lúc 3 giờ'), 'Sửa');
     await write(an, 'Họp lúc 4 giờ');
-    assert.equal(await an.inputValue('#msgInput'), 'Nhớ mang');
+    await eventually(async () => assert.equal(await an.inputValue('#msgInput'), 'Nhớ mang'));
     await row(binh, 'Họp lúc 4 giờ').getByText('đã sửa').waitFor();
 
     await choose(an, row(an, 'Dạ được anh'), 'Thả cảm xúc');
@@ -48,11 +49,7 @@ test('two colleagues', { skip: withoutBrowser || withoutNetwork }, async t => {
     await binh.getByText('2/2').waitFor();
     await binh.press('#lightbox', 'ArrowRight');
     await binh.getByText('1/2').waitFor();
-    assert.ok(
-      await binh
-        .locator('#lightbox img')
-        .evaluate((image: HTMLImageElement) => image.decode().then(() => image.naturalWidth)),
-    );
+    await binh.waitForFunction(() => document.querySelector<HTMLImageElement>('#lightbox img')?.naturalWidth);
     await binh.press('#lightbox', 'Escape');
 
     const report = join(home, 'Báo cáo.txt');
@@ -68,7 +65,7 @@ test('two colleagues', { skip: withoutBrowser || withoutNetwork }, async t => {
 
     await an.fill('#msgInput', '');
     await button(an, 'Ghi tin nhắn thoại').click();
-    await an.locator('#voiceRecTime', { hasText: /0:0[1-9]/ }).waitFor();
+    await an.locator('#voiceRecTime', { hasText: /\d:(?!00)\d\d/ }).waitFor();
     await an.keyboard.press('Enter');
     await binh.locator('[data-voice-msg]').click();
     await binh.locator('[data-voice-track] > [style]').waitFor({ state: 'attached' });
@@ -127,7 +124,7 @@ test('two colleagues', { skip: withoutBrowser || withoutNetwork }, async t => {
     await an.keyboard.type('giờ');
     await an.locator('#msgSearchCount', { hasText: '1/1' }).waitFor();
     await an.keyboard.press('Escape');
-    assert.equal(await an.evaluate(() => document.activeElement?.id), 'msgInput');
+    await an.locator('#msgInput:focus').waitFor();
 
     await choose(binh, row(binh, 'Mã thang máy'), 'Chuyển tiếp');
     await binh.getByRole('dialog').getByText('An').click();

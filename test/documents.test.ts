@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { copyFileSync, mkdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
+import { eventually } from './kit/eventually.ts';
 import { NO_LIBRE_OFFICE } from './kit/libre-office.ts';
 import { openDesk, withoutBrowser } from './kit/page.ts';
 
@@ -65,14 +66,8 @@ test('documents are found, marked and chosen in the list', { skip: withoutBrowse
   };
   FILES.forEach(put);
   const names = () => page.locator('.file-row .file-facts > :first-child').allInnerTexts();
-  /** The list follows a change by a few frames. */
-  async function lists(expected: string[], why?: string) {
-    for (let tries = 0; tries < 2400; tries++) {
-      if ((await names()).join() === expected.join()) return;
-      await page.waitForTimeout(25);
-    }
-    assert.deepEqual(await names(), expected, why);
-  }
+  const lists = (expected: string[], why?: string) =>
+    eventually(async () => assert.deepEqual(await names(), expected, why));
   const [img, report, contract, wages, old] = FILES.map(name => name.split('/').at(-1)!) as [
     string,
     ...string[],
@@ -92,7 +87,7 @@ test('documents are found, marked and chosen in the list', { skip: withoutBrowse
     await page.keyboard.press('Control+f');
     await page.keyboard.type('du an hop');
     await lists([contract]);
-    assert.match(await page.innerText('[data-chip="text"]'), /1$/);
+    await page.locator('[data-chip="text"]', { hasText: '1' }).waitFor();
     await page.keyboard.press('Escape');
     await page.click('[data-chip="sheet"]');
     await lists([wages]);
@@ -101,7 +96,7 @@ test('documents are found, marked and chosen in the list', { skip: withoutBrowse
     await lists([img, wages, report, old, contract]);
     await choose('#filesViewButton', 'Theo thư mục');
     await lists([img, report, wages, old, contract]);
-    assert.match(await page.locator('.file-group').last().innerText(), /Dự án \(3\)$/);
+    await page.locator('.file-group').last().filter({ hasText: 'Dự án (3)' }).waitFor();
     await choose('#filesViewButton', 'Không nhóm');
     await choose('#filesSortButton', 'Ngày sửa');
   });
@@ -110,7 +105,7 @@ test('documents are found, marked and chosen in the list', { skip: withoutBrowse
     await row(contract).click({ modifiers: ['Control'] });
     await row(old).click({ modifiers: ['Shift'] });
     await row(wages).click({ button: 'right' });
-    assert.match(await page.innerText('.menu'), /^Đã chọn 3/);
+    await page.locator('.menu', { hasText: 'Đã chọn 3' }).waitFor();
     await page.click('.menu >> text=Gắn nhãn');
     await page.fill('#modalInput', `q4; ${SIGNS}`);
     await page.keyboard.press('Enter');
@@ -123,9 +118,9 @@ test('documents are found, marked and chosen in the list', { skip: withoutBrowse
     await page.keyboard.press('Enter');
     await choose('#filesViewButton', SIGNS);
     await lists([report]);
-    assert.equal(await page.innerText('#filesViewButton'), SIGNS);
+    await page.locator('#filesViewButton', { hasText: SIGNS }).waitFor();
     await page.locator('[data-beside="1"]').click();
-    assert.match(await page.innerText('.dialog'), /KHÔNG bị xoá/);
+    await page.locator('.dialog', { hasText: 'KHÔNG bị xoá' }).waitFor();
     await page.click('.dialog-actions > .danger');
     await lists([img, report, contract, wages, old], 'its collection is gone');
 
@@ -136,7 +131,7 @@ test('documents are found, marked and chosen in the list', { skip: withoutBrowse
     await row(img).hover();
     await page.click('[data-do="star"]');
     await lists([]);
-    assert.equal(await page.innerText('#filesNone'), 'Không tìm thấy kết quả nào');
+    await page.locator('#filesNone', { hasText: 'Không tìm thấy kết quả nào' }).waitFor();
     await page.click('[data-chip="all"]');
   });
 
@@ -151,11 +146,11 @@ test('documents are found, marked and chosen in the list', { skip: withoutBrowse
     await page.keyboard.press('Shift+F10');
     await page.keyboard.press('End');
     await page.keyboard.press('Enter');
-    assert.match(await page.innerText('.dialog'), new RegExp(report!));
+    await page.locator('.dialog', { hasText: report }).waitFor();
     await page.click('.dialog-actions > .solid');
     await toast('Đã chuyển 1 tệp vào Thùng rác');
     await lists([img, contract, wages, old]);
-    assert.equal(await page.isVisible('#filesSelection'), false);
+    await page.locator('#filesSelection').waitFor({ state: 'hidden' });
   });
 
   await t.test('and follow what happens in their folders', async () => {

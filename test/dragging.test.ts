@@ -4,26 +4,26 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Locator, Page } from 'playwright-core';
 import { button, chat, choose, openDesks } from './kit/desks.ts';
+import { eventually } from './kit/eventually.ts';
 import { withoutBrowser } from './kit/page.ts';
 
 const NAME = 'Hợp đồng thuê văn phòng tầng 7.md';
 const IMG = `<img src=x onerror=alert(1)>"'&.txt`;
 
-/** Moves the pointer there and keeps it there: while it rests, a browser tells nothing of a drag. */
-async function hold(page: Page, at: Locator, ms = 100) {
-  const { x, y, width, height } = (await at.boundingBox())!;
-  for (let past = 0; past <= ms; past += 50) {
-    await page.mouse.move(x + width / 2 + (past % 100) / 50, y + height / 2);
-    await page.waitForTimeout(50);
-  }
+/** Moves the pointer there, and moves on until these are so many: while it rests, a browser tells nothing of a drag. */
+async function hold(page: Page, at: Locator, seen: Locator, count = 1) {
+  let moves = 0;
+  await eventually(async () => {
+    const { x, y, width, height } = (await at.boundingBox())!;
+    await page.mouse.move(x + width / 2 + (moves++ % 5), y + height / 2);
+    assert.equal(await seen.count(), count);
+  });
 }
 async function pickUp(page: Page, what: Locator) {
   await what.hover();
   await page.mouse.down();
-  await hold(page, what);
+  await hold(page, what, page.locator('[data-dragging]'));
 }
-/** Longer than it takes until the window changes to the screen of a button. */
-const SPRING_MS = 1000;
 const toast = (page: Page, text: string) => page.locator('.toast', { hasText: text }).waitFor();
 
 test('documents go from the library to a colleague, and from the chat into the library', {
@@ -42,17 +42,14 @@ test('documents go from the library to a colleague, and from the chat into the l
     await page.click('#railFiles');
     for (const name of [NAME, IMG]) await row(name).click({ modifiers: ['Control'] });
     await pickUp(page, row(NAME));
-    await hold(page, page.locator('#railChat'), SPRING_MS);
-    assert.match(await page.innerText('#dropHint'), /trong danh sách/);
-
-    await hold(page, chat(page, 'Bảng tin'));
-    assert.equal(await page.locator('.drop-target').count(), 0, 'the bulletin takes no documents');
-    await hold(page, chat(page, 'Bình'));
-    assert.match(await page.innerText('.drop-target'), /Bình/);
+    await hold(page, page.locator('#railChat'), page.locator('#dropHint', { hasText: 'trong danh sách' }));
+    const target = page.locator('.drop-target');
+    await hold(page, chat(page, 'Bình'), target.filter({ hasText: 'Bình' }));
+    await hold(page, chat(page, 'Bảng tin'), target, 0); // the bulletin takes no documents
+    await hold(page, chat(page, 'Bình'), target.filter({ hasText: 'Bình' }));
     await page.mouse.up();
-    const question = page.locator('.dialog');
-    assert.match(await question.innerText(), /^Gửi 2 tệp cho Bình\?/);
-    assert.ok((await question.innerText()).includes(IMG));
+    const question = page.locator('.dialog', { hasText: 'Gửi 2 tệp cho Bình?' }).filter({ hasText: IMG });
+    await question.waitFor();
     assert.equal(await page.locator('.drop-target, #dropHint:visible, [data-dragging]').count(), 0);
     await button(question, 'Gửi').click();
     await chat(binh!.page, 'An').click();
@@ -66,7 +63,7 @@ test('documents go from the library to a colleague, and from the chat into the l
     await card.click();
     const sheet = page.locator('.sheet');
     await sheet.getByText('Điều 1').waitFor();
-    assert.match(await sheet.innerText(), /Từ An · 12 B · Chỉ xem/);
+    await sheet.getByText('Từ An · 12 B · Chỉ xem').waitFor();
     await page.keyboard.press('Escape');
     await sheet.waitFor({ state: 'detached' });
     await card.click();
@@ -78,8 +75,8 @@ test('documents go from the library to a colleague, and from the chat into the l
   await t.test('its card is dropped on the library, or its menu used', async () => {
     const { page, home } = binh!;
     await pickUp(page, card);
-    await hold(page, page.locator('#railFiles'), SPRING_MS);
-    await hold(page, page.locator('#filesList'));
+    await hold(page, page.locator('#railFiles'), page.locator('#filesList:visible'));
+    await hold(page, page.locator('#filesList'), page.locator('.drop-target:not(#railFiles)'));
     await page.mouse.up();
     await button(page, 'Lưu vào đây').click();
     await toast(page, `Đã lưu “${NAME}” vào Tài liệu`);

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { button, chat, choose, openDesks, openHeaderMenu, picture, row, write } from './kit/desks.ts';
+import { eventually } from './kit/eventually.ts';
 import { withoutNetwork } from './kit/network.ts';
 import { withoutBrowser } from './kit/page.ts';
 
@@ -61,12 +62,12 @@ test('a group of colleagues', { skip: withoutBrowser || withoutNetwork }, async 
     await an.click('#rpNoteRow');
     await an.fill('#noteText', 'Wifi: AnPhu-T7\nMật khẩu ở quầy lễ tân');
     await binh.locator('#rpNotes', { hasText: 'An đang viết' }).click();
-    assert.equal(await binh.locator('#noteText').isEditable(), false);
+    await binh.locator('#noteText:read-only').waitFor();
     await binh.keyboard.press('Escape');
     await button(an, 'Lưu').click();
     await binh.locator('#rpNotes', { hasText: 'Wifi: AnPhu-T7' }).waitFor();
     await binh.locator('#rpNotes', { hasText: 'vừa cập nhật' }).click();
-    assert.match(await binh.inputValue('#noteText'), /lễ tân$/);
+    await eventually(async () => assert.match(await binh.inputValue('#noteText'), /lễ tân$/));
     await button(binh, 'Huỷ').click();
   });
 

@@ -45,11 +45,10 @@ test('a document that came from a colleague is at hand, and known to come from t
     ['Kế hoạch.txt', 'talvero', 'in', 'An', 'An'],
   );
   // The folder for such files has come into being with this one, so the page is told to ask for the whole list.
-  const told = await binh.page.evaluate(
+  await binh.page.waitForFunction(
     (id: string) => heard.some(({ upserted, full }) => full || upserted.some(file => file.id === id)),
     listed.id,
   );
-  assert.ok(told);
 
   const read = await binh.page.evaluate(async (id: string) => {
     const text = await talvero.fm.recv.readText(id);

@@ -39,7 +39,7 @@ test('notes of one colleague', { skip: withoutBrowser || withoutNetwork }, async
     await an.fill('#searchInput', 'vé TÀU');
     await note('Chuyến đi').getByText('Vé tàu').click();
     await an.getByRole('tab', { name: 'Liên kết 1' }).waitFor();
-    assert.equal(await an.locator('#notesColumn [data-chat]').count(), 1);
+    await an.locator('#notesColumn [data-chat]').nth(1).waitFor({ state: 'detached' });
     await an.fill('#searchInput', '');
   });
 

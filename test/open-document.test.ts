@@ -24,6 +24,10 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
   const toast = (text: string) => page.locator('.toast').filter({ hasText: text }).waitFor();
   const answer = (which: 'first' | 'last') => page.locator('.dialog-actions > .button')[which]().click();
   const field = page.locator('#filesBody textarea');
+  const holds = (text: string) => eventually(async () => assert.equal(await field.inputValue(), text));
+  const removed = page.locator('.diff-line[data-sign="-"]');
+  const removes = (...lines: string[]) =>
+    eventually(async () => assert.deepEqual(await removed.allInnerTexts(), lines));
 
   await page.click('#railFiles');
   await row(NAME).click();
@@ -31,11 +35,11 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
   await t.test('saved by a key, and never lost without a question', async () => {
     await press('edit');
     await page.locator('#filesBody textarea:focus').waitFor();
-    assert.ok(await page.isDisabled('[data-do="save"]'));
+    await page.locator('[data-do="save"]:disabled').waitFor();
     await field.fill('một\nhai rưỡi\nba');
     await row('Báo cáo.md').click();
     await answer('first');
-    assert.equal(await field.inputValue(), 'một\nhai rưỡi\nba');
+    await holds('một\nhai rưỡi\nba');
     await field.focus();
     await page.keyboard.press('Control+s');
     await toast('Đã lưu');
@@ -47,30 +51,26 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
     await field.fill('của tôi');
     writeFileSync(path(NAME), 'của đồng nghiệp');
     await page.locator('.fv-banner [data-answer="0"]').click();
-    await page.waitForFunction(
-      () => document.querySelector<HTMLTextAreaElement>('#filesBody textarea')?.value === 'của đồng nghiệp',
-    );
+    await holds('của đồng nghiệp');
     await press('discard');
   });
 
   await t.test('an older version is compared, and brought back only over what was seen', async () => {
     await press('history');
     await page.locator('[data-version]').click();
-    const removed = page.locator('.diff-line[data-sign="-"]');
-    await removed.first().waitFor();
-    assert.deepEqual(await removed.allInnerTexts(), ['−\nmột', '−\nhai', '−\nba']);
+    await removes('−\nmột', '−\nhai', '−\nba');
     writeFileSync(path(NAME), 'một\nhai\nbốn');
     await page.click('[data-restore]');
     await answer('last');
     await toast('vừa bị thay đổi');
     await page.locator('.diff-line', { hasText: 'bốn' }).waitFor();
-    assert.deepEqual(await removed.allInnerTexts(), ['−\nba']);
+    await removes('−\nba');
     await page.click('[data-restore]');
     await answer('last');
     await toast('Đã khôi phục');
     assert.equal(read(NAME), 'một\nhai\nba');
     await press('edit');
-    assert.equal(await field.inputValue(), 'một\nhai\nba');
+    await holds('một\nhai\nba');
   });
 
   await t.test('a new name keeps the star', async () => {
@@ -86,7 +86,7 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
     await rename('Mới.txt');
     await page.locator('#filesHead h2', { hasText: 'Mới.txt' }).waitFor();
     await page.locator('[data-do="star"][aria-pressed="true"]').first().waitFor();
-    assert.equal(await row(NAME).count(), 0);
+    await row(NAME).waitFor({ state: 'detached' });
   });
 
   await t.test('one that vanishes stays open, and says so', async () => {
@@ -100,10 +100,10 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
     await page.click('.hints-head');
     await page.click('#filesHints [data-tab="dups"]');
     await page.locator('#filesCleanup .check').first().check();
-    assert.ok(await page.locator('#filesCleanup .check').last().isDisabled());
+    await page.locator('#filesCleanup .check:disabled').waitFor();
     await page.click('[data-do="older"]');
     await page.click('[data-do="trash"]');
-    assert.match(await page.innerText('.dialog'), /“Báo cáo/);
+    await page.locator('.dialog', { hasText: '“Báo cáo' }).waitFor();
     await answer('last');
     await toast('Đã chuyển 1 tệp');
     await eventually(async () => assert.equal(await row('Báo cáo').count(), 1));
@@ -123,7 +123,7 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
     await page.focus('[data-variable="tieu_de"]');
     await page.keyboard.type('Họp <giao ban>');
     await page.keyboard.press('Enter');
-    assert.match(await page.innerText('#modalOverlay'), /Địa điểm, Chủ trì/);
+    await page.locator('#modalOverlay', { hasText: 'Địa điểm, Chủ trì' }).waitFor();
     await answer('last');
     await page.locator('#filesHead h2', { hasText: 'Biên bản họp' }).waitFor();
     const name = await page.innerText('#filesHead h2');
@@ -140,7 +140,7 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
     await page.keyboard.press('Escape');
     await press('edit');
     await toast('Đã tạo “Cũ (đã chuyển).docx”');
-    assert.equal(await page.innerText('#filesHead h2'), 'Cũ (đã chuyển).docx');
+    await page.locator('#filesHead h2', { hasText: 'Cũ (đã chuyển).docx' }).waitFor();
     await page.locator('[data-do="save"]').waitFor();
   });
 });

@@ -3,10 +3,15 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { createCanvas } from '@napi-rs/canvas';
+import type { Page } from 'playwright-core';
 import type { Talvero } from '../src/shared/bridge/index.ts';
+import { eventually } from './kit/eventually.ts';
 import { openDesk, withoutBrowser } from './kit/page.ts';
 
 declare const talvero: Talvero;
+
+/** The page and its back end talk to each other, as soon as the page is there. */
+const answers = (page: Page) => eventually(async () => assert.ok(await page.evaluate(() => talvero.getMe())));
 
 test('an ordinary browser hands over what is dropped and picked', { skip: withoutBrowser }, async t => {
   const { page, home } = await openDesk(t);
@@ -62,7 +67,7 @@ test('a page that was cut off starts anew, and says when nobody answers', {
   });
   await reloaded;
   assert.match((await page.evaluate(() => sessionStorage.getItem('answer')))!, /gone/);
-  assert.ok(await page.evaluate(() => talvero.getMe()));
+  await answers(page);
 
   await desk.quit();
   await page.getByText('Mất kết nối với Talvero').waitFor();
@@ -73,7 +78,7 @@ test('a page that was cut off starts anew, and says when nobody answers', {
     location.hash = `#token=${sessionStorage.getItem('talvero-token')}`;
   });
   await loaded;
-  assert.ok(await page.evaluate(() => talvero.getMe()));
+  await answers(page);
 });
 
 test('a second page takes the place of the first', { skip: withoutBrowser }, async t => {
@@ -83,7 +88,7 @@ test('a second page takes the place of the first', { skip: withoutBrowser }, asy
     page.evaluate(() => void open('/')),
   ]);
   await page.getByText('Talvero đang mở ở trang khác').waitFor();
-  assert.ok(await second.evaluate(() => talvero.getMe()));
+  await answers(second);
 });
 
 test('a page without its token is the demo', { skip: withoutBrowser }, async t => {

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { button, chat, openDesks, picture, row, write } from './kit/desks.ts';
+import { eventually } from './kit/eventually.ts';
 import { withoutNetwork } from './kit/network.ts';
 import { type Desk, openDesk, withoutBrowser } from './kit/page.ts';
 import { dataOf } from './kit/program.ts';
@@ -24,7 +25,7 @@ test('the settings', { skip: withoutBrowser }, async t => {
 
   await t.test('change who the user is', async () => {
     await settings.locator('#settingsName').click();
-    assert.equal(await settings.isVisible(), false, 'a question hides the settings');
+    await settings.waitFor({ state: 'hidden' }); // behind the question
     await page.keyboard.type('Lê Minh Châu');
     await page.keyboard.press('Enter');
     await button(settings, 'Lê Minh Châu').waitFor();
@@ -33,7 +34,7 @@ test('the settings', { skip: withoutBrowser }, async t => {
     await page.keyboard.type('31-02');
     await page.keyboard.press('Enter');
     await question(page).getByText('không hợp lệ').waitFor();
-    assert.equal(await page.inputValue('#modalInput'), '31-02');
+    await eventually(async () => assert.equal(await page.inputValue('#modalInput'), '31-02'));
     await page.fill('#modalInput', '29-2');
     await page.keyboard.press('Enter');
     await settings.getByText('29/02').waitFor();
@@ -62,7 +63,7 @@ test('the settings', { skip: withoutBrowser }, async t => {
       await settings.getByLabel('Yên tĩnh từ').fill(from);
       await settings.getByLabel('Yên tĩnh đến').fill(to);
       const wanted = { enabled: true, sound: false, hideContent: true, dnd, briefing: true };
-      assert.deepEqual(await stored(), wanted);
+      await eventually(async () => assert.deepEqual(await stored(), wanted));
     }
   });
 
@@ -70,8 +71,8 @@ test('the settings', { skip: withoutBrowser }, async t => {
     const theme = (name: string) => button(settings, name);
     await theme('Tối').click();
     await page.locator('html.night').waitFor();
-    assert.equal(await theme('Tối').getAttribute('aria-pressed'), 'true');
-    assert.equal(await theme('Hệ thống').getAttribute('aria-pressed'), 'false');
+    await theme('Tối').and(page.locator('[aria-pressed="true"]')).waitFor();
+    await theme('Hệ thống').and(page.locator('[aria-pressed="false"]')).waitFor();
 
     for (const [name, zoom] of [
       ['Phóng to', ['110%', '120%', '130%', '140%', '150%', '150%']],
@@ -89,20 +90,20 @@ test('the settings', { skip: withoutBrowser }, async t => {
 
   await t.test('say what this computer lacks, and start at login', async () => {
     const keys = settings.getByRole('switch', { name: 'Ghi nhanh' });
-    assert.equal(await keys.isDisabled(), true);
+    await keys.and(page.locator(':disabled')).waitFor();
     await settings.getByText('Máy này không hỗ trợ').waitFor();
     const entry = join(home, '.config/autostart/talvero.desktop');
     for (const on of [true, false]) {
       await settings.getByRole('switch', { name: 'Khởi động cùng Windows' }).click();
       await page.waitForFunction(async on => (await talvero.getMe()).autostart === on, on);
-      assert.equal(existsSync(entry), on);
+      await eventually(() => assert.equal(existsSync(entry), on));
     }
   });
 
   await t.test('come back after the network check', async () => {
     await settings.getByText('Kiểm tra mạng').click();
     await page.getByText('Mã hoá TLS').waitFor();
-    assert.equal(await settings.isVisible(), false);
+    await settings.waitFor({ state: 'hidden' });
     await button(page, 'Đóng').click();
     await settings.getByText('Quét dải mạng').click();
     await page.getByText('Đang quét').waitFor();
@@ -133,7 +134,18 @@ test('the settings', { skip: withoutBrowser }, async t => {
     await settings.waitFor();
     await ask();
     await button(question(page), 'Xoá toàn bộ dữ liệu').click();
+    const asked = page.evaluate(
+      () =>
+        new Promise<void>(done => {
+          const { factoryReset } = talvero;
+          talvero.factoryReset = () => {
+            setTimeout(done);
+            return factoryReset();
+          };
+        }),
+    );
     await button(question(page), 'Xoá toàn bộ dữ liệu').click();
+    await asked;
     await page.goto('about:blank'); // its back end is gone
     await endSuccessor(desk);
     const identity = JSON.parse(readFileSync(join(dataOf(home), 'identity.json'), 'utf8'));

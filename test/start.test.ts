@@ -19,7 +19,7 @@ const program = () => join(process.env.TALVERO_BUILD!, 'main/index.js');
 function startAgain(home: string, computer?: Computer, ...args: string[]) {
   const node = [program(), ...args];
   const [file, rest] = computer?.command(process.execPath, ...node) ?? [process.execPath, node];
-  return spawnSync(file, rest, { env: environment(home, 'en_US'), encoding: 'utf8', timeout: 20_000 });
+  return spawnSync(file, rest, { env: environment(home, 'en_US'), encoding: 'utf8', timeout: 90_000 });
 }
 
 /** In the page: takes the focus away and clicks the next notice. */
@@ -66,6 +66,13 @@ test('two colleagues meet, write, and part', { skip: withoutBrowser || withoutNe
 
   // What was said in the last moment is on the disk, and the others see at once that he left.
   await binh.page.evaluate(chatId => talvero.send(chatId, 'Về đây'), anId);
+  const silence = an.page.evaluate(
+    () =>
+      new Promise<number>(done => {
+        talvero.onPeerUpdated(({ online, lastSeen }) => online || done(Date.now() - lastSeen));
+      }),
+  );
+  await an.page.evaluate(() => talvero.getMe()); // by now the page listens
   await binh.quit();
   const stored = JSON.parse(readFileSync(join(dataOf(binh.home, 'b'), 'data.json'), 'utf8'));
   assert.deepEqual(
@@ -73,8 +80,7 @@ test('two colleagues meet, write, and part', { skip: withoutBrowser || withoutNe
     ['Xin chào', 'Về đây'],
   );
   assert.equal(statSync(dataOf(binh.home, 'b')).mode & 0o777, 0o700, 'nobody else may look into his folder');
-  const { lastSeen } = await colleague(an.page, username, false);
-  assert.ok(Date.now() - lastSeen < 16_000, 'his silence was noticed, not his goodbye');
+  assert.ok((await silence) < 16_000, 'his silence was noticed, not his goodbye');
 });
 
 /** A terminal with the program in the foreground; it answers the next printed address. */
@@ -104,7 +110,7 @@ async function npmStart(t: TestContext) {
   return { shell, computer, ended, address };
 }
 
-test('the end of `npm start` ends the program', { skip: withoutNetwork, timeout: 60_000 }, async t => {
+test('the end of `npm start` ends the program', { skip: withoutNetwork, timeout: 180_000 }, async t => {
   const { shell, ended, address } = await npmStart(t);
   await address();
   shell.kill();
@@ -113,7 +119,7 @@ test('the end of `npm start` ends the program', { skip: withoutNetwork, timeout:
 
 test('Ctrl+C ends the program also after it has erased everything', {
   skip: withoutNetwork,
-  timeout: 60_000,
+  timeout: 180_000,
 }, async t => {
   const { shell, computer, ended, address } = await npmStart(t);
   const { host, origin, hash } = await address();

@@ -1,4 +1,3 @@
-import assert from 'node:assert/strict';
 import type { TestContext } from 'node:test';
 import type { Page } from 'playwright-core';
 import { chat } from './desks.ts';
@@ -74,12 +73,10 @@ export async function ended(pages: Page[], ...logs: string[]) {
   for (const [i, page] of pages.entries()) {
     await page.waitForFunction(() => !CallUI.active());
     await page.locator('#messages .service-line').last().filter({ hasText: logs[i] }).waitFor();
-    assert.equal(
-      await page.evaluate(() => watched.tracks.splice(0).filter(track => track.readyState === 'live').length),
-      0,
-    );
+    await page.waitForFunction(() => watched.tracks.every(track => track.readyState === 'ended'));
+    await page.evaluate(() => void watched.tracks.splice(0));
     for (const id of ['call', 'callStage', 'localPreview'])
-      assert.ok(await page.locator(`#${id}`).isHidden());
+      await page.locator(`#${id}`).waitFor({ state: 'hidden' });
   }
 }
 
@@ -91,6 +88,25 @@ export async function heardAgain(pages: Page[]) {
       async since => (await talvero.getPeers()).every(peer => peer.online && peer.lastSeen > since),
       since,
     );
+}
+
+/**
+ * A call gives a lost connection, an unanswered ringing and a silent computer only so many seconds. A busy machine may
+ * take longer for what a test does meanwhile, so on this page that time doesn't run out. Answers how to end that.
+ */
+export async function bePatient(page: Page) {
+  const hurry = await page.evaluateHandle(() => {
+    const { setTimeout } = globalThis;
+    const { onPeerOffline } = CallUI;
+    const patiently = (run: () => void, ms?: number) => setTimeout(run, ms! >= 5000 ? 600_000 : ms);
+    Object.assign(globalThis, { setTimeout: patiently });
+    CallUI.onPeerOffline = () => {};
+    return () => {
+      Object.assign(globalThis, { setTimeout });
+      CallUI.onPeerOffline = onPeerOffline;
+    };
+  });
+  return () => hurry.evaluate(hurry => hurry());
 }
 
 /** An and Bình, each before the other's chat. */

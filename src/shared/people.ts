@@ -53,6 +53,14 @@ export interface PublicIdentity {
   bday?: string;
 }
 
+/** A device's fingerprint, for comparison by eye: 9F3A-0C7E-B12D-44E8. */
+export const fpShort = (fingerprint?: string | null): string =>
+  (fingerprint ?? '')
+    .slice(0, 16)
+    .toUpperCase()
+    .match(/.{1,4}/g)
+    ?.join('-') ?? '';
+
 /** The owner is always an administrator. */
 export const isGroupAdmin = (
   group: Partial<Pick<GroupInfo, 'createdBy' | 'admins'>>,

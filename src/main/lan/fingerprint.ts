@@ -8,14 +8,6 @@ import type { TLSSocket } from 'node:tls';
 export const fpOf = (socket: Pick<TLSSocket, 'getPeerCertificate'>): string =>
   (socket.getPeerCertificate()?.fingerprint256 ?? '').replaceAll(':', '').toLowerCase();
 
-/** For comparison by eye: 9F3A-0C7E-B12D-44E8. */
-export const fpShort = (fingerprint?: string | null): string =>
-  (fingerprint ?? '')
-    .slice(0, 16)
-    .toUpperCase()
-    .match(/.{1,4}/g)
-    ?.join('-') ?? '';
-
 /** The fingerprint that peers compute for a certificate in PEM form; null when it can't be read. */
 export function fpOfPem(pem: string): string | null {
   try {

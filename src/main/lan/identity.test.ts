@@ -4,8 +4,9 @@ import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
+import { fpShort } from '../../shared/people.ts';
 import { generateTlsMaterial } from './certificate.ts';
-import { fpOfPem, fpShort } from './fingerprint.ts';
+import { fpOfPem } from './fingerprint.ts';
 import { IdentityStore } from './identity.ts';
 
 function identityFile(t: TestContext, content?: string) {

@@ -1,8 +1,9 @@
 import type { TLSSocket } from 'node:tls';
 import type { ShareLogEntry, ShareRequest } from '../../../shared/bridge/shares.ts';
 import type { Fields } from '../../../shared/fields.ts';
+import { fpShort } from '../../../shared/people.ts';
 import { PROTO_V } from '../../../shared/protocol.ts';
-import { fpOf, fpShort } from '../../lan/fingerprint.ts';
+import { fpOf } from '../../lan/fingerprint.ts';
 import { encode } from '../../lan/frames.ts';
 import { sourceOf } from '../../lan/source.ts';
 import type { ShareLog } from '../log.ts';

@@ -22,7 +22,7 @@ const HOUR = 3_600_000;
 const SWEEP_EVERY_MS = 6 * HOUR;
 /** A long folder is read page after page, faster than a colleague's computer answers one device. */
 const SHORT_WAIT_MS = 1_000;
-const SHORT_WAITS = 3;
+const SHORT_WAITS = 10;
 
 export const DEFAULT_CLIENT_LIMITS = {
   connectMs: 6_000,

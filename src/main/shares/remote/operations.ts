@@ -2,7 +2,7 @@ import type { Handlers } from '../../../shared/bridge/entry.ts';
 import type { ToPage } from '../../../shared/bridge/index.ts';
 import type { FmResult } from '../../../shared/bridge/library.ts';
 import type { remote } from '../../../shared/bridge/shares.ts';
-import { fpShort } from '../../lan/fingerprint.ts';
+import { fpShort } from '../../../shared/people.ts';
 import type { FilesManager } from '../../library/manager.ts';
 import type { Store } from '../../store/store.ts';
 import { createShareClient, type ShareClientDeps } from './client.ts';

@@ -6,7 +6,8 @@ import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { signal } from '../../ui/signal.ts';
 import { t } from '../../ui/texts.ts';
-import { deviceName, textOfCode } from './sharing.ts';
+import { textOfCode } from '../texts.ts';
+import { deviceName } from './sharing.ts';
 
 const PAGE = 40;
 const MOST = 600;
@@ -77,7 +78,7 @@ function accessRow(entry: ShareLogEntry): Html {
   return html`<li class="access" data-key="${keyOf(entry)}">
       <span title="${t(served ? 'share.log.served' : 'share.log.fetched')}">${icon(served ? 'upload' : 'download', 16)}</span>
       <span class="file-facts">
-        <span class="ellipsis" title="${who}"><b>${who}</b> ${textOfCode('share.log.op', op, op)}${times}</span>
+        <span class="ellipsis" title="${who}"><b>${who}</b> ${textOfCode('share.log.op', op === '?' ? 'AUTH' : op, op)}${times}</span>
         ${what && html`<span class="meta ellipsis" title="${path}">${what}</span>`}
       </span>
       <span class="access-end"><span class="${isOk ? 'meta' : 'chip seal'}">${textOfCode('share.log.res', result || 'ok', result.slice(0, 20))}</span>

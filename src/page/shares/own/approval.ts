@@ -5,7 +5,7 @@ import { openDialog } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
-import { clip } from '../clip.ts';
+import { clip } from '../texts.ts';
 import { changed, loadFigures } from './sharing.ts';
 
 const MOST_AT_START = 20;

@@ -8,6 +8,7 @@ import type {
 } from '../../../shared/bridge/shares.ts';
 import { isPerson } from '../../people.ts';
 import { state } from '../../state.ts';
+import { segments } from '../../ui/controls.ts';
 import { fmtCount } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
@@ -75,10 +76,7 @@ const MODES = ['known', 'devices', 'groups'] as const;
 function access(acl: ShareAccess): Html {
   const { mode } = acl;
   return html`
-    <div class="segments" role="group" aria-label="${t('share.acl.title')}">${MODES.map(
-      known =>
-        html`<button data-mode="${known}" aria-pressed="${String(known === mode)}">${t(`share.acl.${known}`)}</button>`,
-    )}</div>
+    ${segments('mode', MODES, mode, known => t(`share.acl.${known}`), t('share.acl.title'))}
     <p class="meta">${t(`share.acl.hint.${mode}`)}</p>
     ${mode !== 'known' && picks(mode, acl[mode])}`;
 }

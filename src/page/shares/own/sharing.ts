@@ -3,9 +3,9 @@ import type { Result } from '../../../shared/bridge/entry.ts';
 import type { ShareConfigView, ShareRequest, ShareStats } from '../../../shared/bridge/shares.ts';
 import { API, findChat, quietly } from '../../state.ts';
 import { signal } from '../../ui/signal.ts';
-import { t, textOf } from '../../ui/texts.ts';
+import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
-import { clip } from '../clip.ts';
+import { clip, textOfCode } from '../texts.ts';
 
 export const sharing = {
   /** The user looks at all of this; else nothing is counted. */
@@ -45,13 +45,6 @@ let timer: ReturnType<typeof setTimeout> | undefined;
 export function loadFiguresSoon() {
   clearTimeout(timer);
   timer = setTimeout(loadFigures, FIGURES_MS);
-}
-
-/** The text of a code that may be newer than the texts. */
-export function textOfCode(family: string, code: string, otherwise: string): string {
-  const key = `${family}.${code}`;
-  const text = textOf(key);
-  return text === key ? otherwise : text;
 }
 
 /** Takes over what a change has made of the settings. A refusal is told, except that the user has thought better of it. */

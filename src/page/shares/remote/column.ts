@@ -3,6 +3,7 @@ import type { RemotePeer, RemoteShare } from '../../../shared/bridge/shares.ts';
 import { modeBar, showColleagues } from '../../documents/modes.ts';
 import { avatar, colorOf } from '../../people.ts';
 import { findChat } from '../../state.ts';
+import { searchWell } from '../../ui/controls.ts';
 import { emptyState } from '../../ui/empty.ts';
 import { fmtCount } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
@@ -156,11 +157,7 @@ const openFolder = ({ label }: RemoteShare): Html => html`
       ${i > 0 && icon('chevron-right', 14)}
       <button class="ellipsis" data-names="${i}" title="${name}" ${i === place.path.length && html`disabled aria-current="location"`}>${name}</button>`,
   )}</nav>
-  <label class="search-well files-search">
-    ${icon('search', 16)}
-    <input id="remoteSearch" type="search" placeholder="${t('fmr.searchPlaceholder')}" aria-label="${t('fmr.searchPlaceholder')}"
-      value="${folder.query}" spellcheck="false" autocomplete="off">
-  </label>
+  ${searchWell('remoteSearch', t('fmr.searchPlaceholder'), { value: folder.query, look: 'files-search' })}
   <p class="meta remote-status" role="status">${statusText()}</p>
   <div class="file-list" id="remoteList" role="listbox" tabindex="0" aria-label="${t('fmr.title')}"></div>`;
 

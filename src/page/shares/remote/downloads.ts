@@ -5,7 +5,7 @@ import { API, quietly } from '../../state.ts';
 import { signal } from '../../ui/signal.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
-import { clip } from '../clip.ts';
+import { clip } from '../texts.ts';
 import { nameOf } from './place.ts';
 import { asked, refusalText } from './refusals.ts';
 

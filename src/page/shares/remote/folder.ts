@@ -96,7 +96,8 @@ async function load(isOther: boolean) {
   folder.isLoading = true;
   folder.refusal = null;
   folderChanged({ isOther });
-  const answer = await ask(where!, cursor, () => mine === turn);
+  const { peerId, shareId, path } = where!;
+  const answer = await asked(API.fm.remote.list(peerId, shareId, path, cursor));
   if (mine !== turn) return;
   isRead = true;
   folder.isLoading = false;
@@ -104,22 +105,6 @@ async function load(isOther: boolean) {
   else Object.assign(folder, { refusal: answer, next: null });
   folderChanged({ isOther: false });
   if (folder.query) await readMore();
-}
-
-/** A colleague's computer takes a few requests a second; a large folder needs more of them than that. */
-const SHORT_PAUSE_MS = 2000;
-const MOST_PAUSES = 10;
-
-async function ask({ peerId, shareId, path }: Where, cursor: string | null, isWanted: () => boolean) {
-  for (let pauses = 0; ; pauses++) {
-    const list = API.fm.remote.list(peerId, shareId, path, ...(cursor ? [cursor] : []));
-    const answer = await asked(list);
-    if (answer.ok || answer.error !== 'busy' || pauses === MOST_PAUSES || !isWanted()) return answer;
-    const { retryMs = Infinity } = answer;
-    if (retryMs > SHORT_PAUSE_MS) return answer;
-    await new Promise(resolve => setTimeout(resolve, retryMs));
-    if (!isWanted()) return answer;
-  }
 }
 
 interface Page {

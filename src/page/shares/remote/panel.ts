@@ -5,6 +5,7 @@ import { followDownloads } from './downloads.ts';
 import { setUpPane } from './pane.ts';
 import { enter, leave, place, shareLeft } from './place.ts';
 import { closePreview, followPreviews, openAgain, pausePreview } from './preview.ts';
+import { readOwnCode } from './refusals.ts';
 import { setUpTray } from './tray.ts';
 import './remote.css';
 
@@ -18,6 +19,7 @@ function setUp(column: HTMLElement, view: HTMLElement) {
   shareLeft.on(closePreview);
   followPreviews();
   void followDownloads();
+  void readOwnCode();
 }
 
 export const colleagues: Panels['colleagues'] = {

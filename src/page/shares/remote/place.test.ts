@@ -123,17 +123,14 @@ test('a colleague who has yet to decide is asked again, one who has refused is n
   assert.ok(!isAsked('shares'));
 });
 
-test('a search reads the whole folder, as fast as the colleague takes it', async () => {
+test('a search reads the whole folder', async () => {
   place.openPeer(peer('An'));
   place.openShare(share);
   await next('list').answer(page(0, 200, '200'));
   void searchFolder('tep 39');
   const second = next('list');
   assert.deepEqual(second.args, ['An', share.id, '', '200']);
-  await second.answer(refused('busy', 200));
-  assert.equal(folder.refusal, null);
-  await pass(200);
-  await next('list').answer(page(200, 200));
+  await second.answer(page(200, 200));
   assert.deepEqual([folder.entries.length, folder.visible.length, folder.next], [400, 11, null]);
 
   place.enterFolder('2026');
@@ -142,8 +139,8 @@ test('a search reads the whole folder, as fast as the colleague takes it', async
   place.goUp();
   await stale.answer(page(0, 5));
   assert.equal(folder.entries.length, 0);
-  await next('list').answer(refused('busy', 5000));
-  assert.equal(folder.refusal!.error, 'busy', 'that is too long to wait for without a word');
+  await next('list').answer(refused('busy'));
+  assert.equal(folder.refusal!.error, 'busy');
 });
 
 test('a folder that had not answered when the user left is read when they come back', async () => {
@@ -185,5 +182,8 @@ test('a download is followed from whichever news comes first, and ends in the li
 
   void download({ ...file, name: 'c.txt', path: 'c.txt' });
   await next('download').answer(refused('noSpace'));
-  assert.equal(toasts.at(-1), 'Could not download c.txt: Not enough free disk space.');
+  assert.equal(
+    toasts.at(-1),
+    'Could not download c.txt: Not enough free disk space. Free some space and try again.',
+  );
 });

@@ -106,6 +106,10 @@ export const senderOf = ({ senderName, from }: StoredMessage): string | null =>
   nameNow(from, senderName) ?? null;
 export const senderColor = (message: StoredMessage): number => colorOf(message.from ?? '');
 
+/** Tasks and events outlive their chat in the lists; the personal calendar never was one. */
+export const chatNameOf = (chatId: string): string =>
+  chatId === SELF_CHAT_ID ? t('calendar.personal') : (findChat(chatId)?.name ?? t('taskview.chatDefault'));
+
 /** The newest message this page knows of that has something to tell. */
 export const lastOf = (chat: ChatRecord): StoredMessage | null =>
   chat.messages?.findLast(message => traitsOf(message).isNews) ?? chat.preview;

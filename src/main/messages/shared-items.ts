@@ -16,11 +16,10 @@ import {
   type TaskStatus,
   type TaskUpdate,
 } from '../../shared/messages/kinds.ts';
+import { MAX_DESCRIPTION, MAX_TITLE } from '../../shared/messages/tasks.ts';
 import type { MessageDeps } from './operations.ts';
 import { answerStored } from './send.ts';
 
-const MAX_TITLE = 300;
-const MAX_DESCRIPTION = 4000;
 const MAX_NOTEBOOK = 50_000;
 
 /** Tasks, polls, events, pins, reactions and notebooks: each is a message whose payload says what it changes. */

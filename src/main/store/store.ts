@@ -13,6 +13,7 @@ import {
 } from '../../shared/messages/kinds.ts';
 import { authorOf } from '../../shared/messages/log.ts';
 import { notebookOf } from '../../shared/messages/notebook.ts';
+import { isOpenTask } from '../../shared/messages/tasks.ts';
 import type {
   AiChatInfo,
   ChatSummary,
@@ -436,7 +437,7 @@ export class Store {
   /** One list until the next change; callers only read it. Whoever has left a group can't do its open tasks any more. */
   getTasks(): TaskView[] {
     this.#tasks ??= tasksOf(this.#messages).filter(
-      ({ status, chatId }) => status === 'done' || !this.getGroup(chatId)?.left,
+      task => !isOpenTask(task) || !this.getGroup(task.chatId)?.left,
     );
     return this.#tasks;
   }

@@ -1,4 +1,5 @@
 import type { JiraIssue } from '../../shared/jira.ts';
+import { isOpenTask } from '../../shared/messages/tasks.ts';
 import type { TaskView } from '../../shared/messages/views.ts';
 
 export const TASK_SOON_MS = 30 * 60_000;
@@ -24,8 +25,8 @@ export function phaseOf(deadline: number, now: number): DuePhase | '' {
   return deadline - now <= TASK_SOON_MS ? 'soon' : '';
 }
 
-export const isOpenFor = (deviceId: string, { assignee, status }: TaskView): boolean =>
-  assignee === deviceId && (status === 'open' || status === 'doing');
+export const isOpenFor = (deviceId: string, task: TaskView): boolean =>
+  task.assignee === deviceId && isOpenTask(task);
 
 /** My open tasks and issues that just came due, and whose deadline wasn't announced in this phase yet. */
 export function collectDue(

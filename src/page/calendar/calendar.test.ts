@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import '../../../test/kit/page-texts.ts';
-import { remember } from '../ui/storage.ts';
+import { recallValue, remember } from '../ui/storage.ts';
 
 remember(
   'talvero-calendar-view-state-v1',
@@ -34,6 +34,8 @@ test('what was stored and makes no sense is left out', () => {
   assert.deepEqual([view.calMode, view.calQuery, view.calDetailsOpen], ['month', 'họp', true]);
   assert.deepEqual(view.calSelected, dayOf(Date.now()));
   assert.deepEqual([...view.calHidden], ['g1']);
+  remember('cut', '[{"id":');
+  assert.equal(recallValue('cut'), null);
   const day = { y: 2026, m: 10, d: 20 };
   assert.deepEqual(planOn(day), [kept]);
   addPlan(day, { type: 'call', title: ` ${'x'.repeat(300)}`, chatId: null });

@@ -1,11 +1,12 @@
 /** The two ways in which an event is drawn, and the views that are lists of them. */
 import type { EventView } from '../../shared/messages/views.ts';
+import { chatNameOf } from '../people.ts';
 import { emptyState } from '../ui/empty.ts';
 import { fmtTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { t } from '../ui/texts.ts';
 import { dayOf, isSameDay } from './days.ts';
-import { calChatName, calColorOf, dayLabel } from './labels.ts';
+import { calColorOf, dayLabel } from './labels.ts';
 import { calEventsFrom, calEventsOn, view } from './view.ts';
 
 /** What a click and the menu need to know of the event. */
@@ -20,7 +21,7 @@ export function calChipHtml(event: EventView): Html {
 
 /** Where an event takes place, and whose it is. */
 export const eventPlace = ({ place, chatId }: EventView): string =>
-  [typeof place === 'string' && place, calChatName(chatId)].filter(Boolean).join(' · ');
+  [typeof place === 'string' && place, chatNameOf(chatId)].filter(Boolean).join(' · ');
 
 const calListRowHtml = (event: EventView): Html => html`
   <button class="row cal-row" ${eventData(event)}>

@@ -1,8 +1,6 @@
 /** How days and calendars are called. */
 import type { LunarDate } from '../../shared/calendar/lunar.ts';
-import { SELF_CHAT_ID } from '../../shared/messages/chats.ts';
 import { hashOf } from '../people.ts';
-import { findChat } from '../state.ts';
 import { t } from '../ui/texts.ts';
 import { type Day, weekdayOf } from './days.ts';
 
@@ -37,7 +35,3 @@ export const lunarLabel = ({ day, month, leap }: LunarDate): string =>
 const CAL_COLORS = ['#0d9488', '#3b82f6', '#f59e0b', '#8b5cf6', '#ec4899', '#ef4444', '#14b8a6', '#84cc16'];
 /** The colour of a chat's events, the same on every computer. */
 export const calColorOf = (chatId: string): string => CAL_COLORS[hashOf(chatId) % CAL_COLORS.length]!;
-
-/** Events and tasks stand in chats; those of the user alone in the personal calendar. */
-export const calChatName = (chatId: string): string =>
-  chatId === SELF_CHAT_ID ? t('calendar.personal') : (findChat(chatId)?.name ?? t('taskview.chatDefault'));

@@ -1,6 +1,6 @@
 /** What the user wants to remember of a day; it stays on this computer. */
 import { fields } from '../../shared/fields.ts';
-import { recall, remember } from '../ui/storage.ts';
+import { recallValue, remember } from '../ui/storage.ts';
 import { calDateKey, type Day } from './days.ts';
 import { calendarChanged } from './view.ts';
 
@@ -25,12 +25,8 @@ export interface PlanItem {
 let calDayPlan = calLoadPlan();
 
 function calLoadPlan(): PlanItem[] {
-  try {
-    const stored: unknown = JSON.parse(recall(STORED) ?? 'null');
-    return Array.isArray(stored) ? stored.filter(isItem) : [];
-  } catch {
-    return []; // not ours any more
-  }
+  const stored = recallValue(STORED);
+  return Array.isArray(stored) ? stored.filter(isItem) : [];
 }
 function isItem(value: unknown): value is PlanItem {
   const { id, date, title } = fields(value);

@@ -3,10 +3,12 @@ import type { DayNote } from '../../shared/calendar/day-notes.ts';
 import { SELF_CHAT_ID } from '../../shared/messages/chats.ts';
 import type { EventView, TaskView } from '../../shared/messages/views.ts';
 import { answerButtons } from '../chat/cards/event.ts';
+import { statusLabel } from '../chat/cards/task.ts';
 import { answersTo } from '../chat/event-answers.ts';
-import { avatar, hasColleagues } from '../people.ts';
+import { avatar, chatNameOf, hasColleagues } from '../people.ts';
 import { findChat, state } from '../state.ts';
-import { fmtCount, fmtTime } from '../ui/format.ts';
+import { figure } from '../ui/controls.ts';
+import { fmtTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon, iconButton } from '../ui/icons.ts';
 import { t, textOf } from '../ui/texts.ts';
@@ -14,7 +16,7 @@ import { calActivityForDay } from './activity.ts';
 import { answerLog } from './answers.ts';
 import { type BirthdayPerson, calBirthdayPeople, calTasksOn, lunarFacts } from './day-items.ts';
 import { eventPlace } from './event-rows.ts';
-import { calChatName, calColorOf, dateLabel, lunarLabel } from './labels.ts';
+import { calColorOf, dateLabel, lunarLabel } from './labels.ts';
 import { CAL_PLAN_TYPES, MAX_PLAN_TITLE, type PlanItem, planOn } from './plan.ts';
 import { calEventsOn, view } from './view.ts';
 
@@ -65,10 +67,8 @@ const lunarLine = (facts: ReturnType<typeof lunarFacts>): Html | null =>
 
 function activity(): Html {
   const { chats, messages, calls } = calActivityForDay(view.calSelected);
-  const figure = (count: number, text: string) =>
-    html`<div><dt>${text}</dt><dd>${fmtCount(count)}</dd></div>`;
   return html`
-    <dl class="cal-activity" aria-label="${t('cal.activityTitle')}" title="${t('cal.activityTitle')}. ${t('cal.activityHint')}">
+    <dl class="figures cal-activity" aria-label="${t('cal.activityTitle')}" title="${t('cal.activityTitle')}. ${t('cal.activityHint')}">
       ${figure(chats, t('cal.activityChats'))}${figure(messages, t('cal.activityMessages'))}${figure(calls, t('cal.activityCalls'))}
     </dl>`;
 }
@@ -100,10 +100,10 @@ function eventItem(event: EventView): Html {
 
 const taskRow = ({ taskId, chatId, msgId, title, status, deadline }: TaskView): Html => html`
   <button class="row cal-task" data-key="${taskId}" data-task data-chat="${chatId}" data-msg="${msgId}">
-    <span class="check round" role="img" aria-label="${textOf(`task.status.${status}`)}" aria-checked="${String(status === 'done')}"></span>
+    <span class="check round" role="img" aria-label="${statusLabel(status)}" aria-checked="${String(status === 'done')}"></span>
     <span class="cal-facts">
       <span class="ellipsis" title="${title}">${title}</span>
-      <span class="meta ellipsis">${fmtTime(deadline!)} · ${calChatName(chatId)}</span>
+      <span class="meta ellipsis">${fmtTime(deadline!)} · ${chatNameOf(chatId)}</span>
     </span>
   </button>`;
 

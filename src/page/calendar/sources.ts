@@ -1,12 +1,13 @@
 /** Which chats' events are shown; the personal calendar always stands first. */
 import { SELF_CHAT_ID } from '../../shared/messages/chats.ts';
+import { chatNameOf } from '../people.ts';
 import { fmtCount } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { openPopup } from '../ui/menu.ts';
 import { on } from '../ui/on.ts';
 import { t } from '../ui/texts.ts';
 import { allEventsCache } from './events.ts';
-import { calChatName, calColorOf } from './labels.ts';
+import { calColorOf } from './labels.ts';
 import { changeView, view } from './view.ts';
 
 function calSourcesHtml(): Html {
@@ -16,7 +17,7 @@ function calSourcesHtml(): Html {
     <label class="menu-item cal-source" style="--source: ${calColorOf(chatId)}">
       <input class="check" type="checkbox" data-chat="${chatId}" ${!view.calHidden.has(chatId) && 'checked'}>
       <span class="cal-dot"></span>
-      <span class="ellipsis" title="${calChatName(chatId)}">${calChatName(chatId)}</span>
+      <span class="ellipsis" title="${chatNameOf(chatId)}">${chatNameOf(chatId)}</span>
       <span class="meta">${count > 0 && fmtCount(count)}</span>
     </label>`;
   return html`<p class="menu-title">${t('cal.sources')}</p>${[...counts].map(row)}`;

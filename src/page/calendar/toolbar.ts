@@ -1,3 +1,4 @@
+import { searchWell, segments } from '../ui/controls.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon, iconButton } from '../ui/icons.ts';
 import { t } from '../ui/texts.ts';
@@ -14,7 +15,6 @@ export function calTitle(): string {
 }
 
 export function toolbarHtml(): Html {
-  const search = t('cal.search');
   const isOpen = view.calDetailsOpen;
   return html`
     <div class="cal-where">
@@ -24,14 +24,8 @@ export function toolbarHtml(): Html {
       <h1 aria-live="polite">${calTitle()}</h1>
       <button class="cal-sources" data-do="sources" aria-haspopup="true" title="${t('cal.sources')}">${icon('layers', 16)}<span>${t('cal.sources')}</span></button>
     </div>
-    <div class="segments">${CAL_MODES.map(
-      mode =>
-        html`<button data-mode="${mode}" aria-pressed="${String(mode === view.calMode)}">${t(`cal.mode.${mode}`)}</button>`,
-    )}</div>
-    <label class="search-well">
-      ${icon('search', 16)}
-      <input id="calSearch" type="search" value="${view.calQuery}" placeholder="${search}" aria-label="${search}" spellcheck="false" autocomplete="off">
-    </label>
+    ${segments('mode', CAL_MODES, view.calMode, mode => t(`cal.mode.${mode}`))}
+    ${searchWell('calSearch', t('cal.search'), { value: view.calQuery })}
     ${iconButton('panel-right', t(isOpen ? 'cal.details.hide' : 'cal.details.show'), html`data-do="details" aria-expanded="${String(isOpen)}" aria-controls="calSide"`)}
     <button class="button solid" data-do="create" title="${t('event.createLabel')}">${icon('plus', 16)}<span>${t('event.createLabel')}</span></button>
   `;

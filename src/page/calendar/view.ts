@@ -3,7 +3,7 @@ import { type Fields, fields } from '../../shared/fields.ts';
 import type { EventView } from '../../shared/messages/views.ts';
 import { fold } from '../ui/fold.ts';
 import { signal } from '../ui/signal.ts';
-import { recall, remember } from '../ui/storage.ts';
+import { recallValue, remember } from '../ui/storage.ts';
 import { type Day, dayOf, isSameDay, startOf } from './days.ts';
 import { allEventsCache, eventsOnDay } from './events.ts';
 
@@ -18,7 +18,7 @@ export const view = read();
 export const calendarChanged = signal();
 
 function read() {
-  const stored = calLoadUiState();
+  const stored = fields(recallValue(STORED));
   const { hidden } = stored;
   return {
     calMode: CAL_MODES.find(mode => mode === stored.mode) ?? 'month',
@@ -30,14 +30,6 @@ function read() {
     /** Where the list begins; at the selected day, unless that was chosen in the list itself. */
     calListFrom: null as Day | null,
   };
-}
-
-function calLoadUiState(): Fields {
-  try {
-    return fields(JSON.parse(recall(STORED) ?? 'null'));
-  } catch {
-    return {}; // not ours any more: the calendar opens as the first time
-  }
 }
 
 function realDay({ y, m, d }: Fields): Day | null {

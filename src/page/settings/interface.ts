@@ -3,6 +3,7 @@ import { LOCALES } from '../../shared/texts.ts';
 import { leaveScreen } from '../shell/modes.ts';
 import { applyThemeChoice, currentTheme } from '../shell/theme.ts';
 import { API, isDemo } from '../state.ts';
+import { segments } from '../ui/controls.ts';
 import { openDialog } from '../ui/dialogs.ts';
 import { html } from '../ui/html.ts';
 import { icon, iconButton } from '../ui/icons.ts';
@@ -12,11 +13,12 @@ import { buttonRow, settingRow } from '../ui/setting-row.ts';
 import { currentLocale, setLocale, t, textOf } from '../ui/texts.ts';
 import { tellDemo } from '../ui/toast.ts';
 
-const THEMES = [
-  { theme: 'light', title: 'settings.themeLight' },
-  { theme: 'dark', title: 'settings.themeDark' },
-  { theme: 'system', title: 'settings.themeSystem' },
-] as const satisfies { theme: ThemeChoice; title: string }[];
+const THEMES = ['light', 'dark', 'system'] as const satisfies ThemeChoice[];
+const THEME_TEXTS = {
+  light: 'settings.themeLight',
+  dark: 'settings.themeDark',
+  system: 'settings.themeSystem',
+} as const;
 
 const languageName = (locale: string) => textOf(`lang.${locale}`);
 
@@ -47,10 +49,7 @@ export async function interfaceSection(root: HTMLElement) {
       html`
         ${settingRow(
           { icon: 'sun-moon', title: theme },
-          html`<span class="segments" role="group" aria-label="${theme}">${THEMES.map(
-            each =>
-              html`<button data-theme="${each.theme}" aria-pressed="${String(each.theme === currentTheme)}">${t(each.title)}</button>`,
-          )}</span>`,
+          segments('theme', THEMES, currentTheme, each => t(THEME_TEXTS[each]), theme),
         )}
         ${settingRow(
           { icon: 'zoom-in', title: t('settings.zoomLabel') },

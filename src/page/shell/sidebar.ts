@@ -1,6 +1,7 @@
 /** The head of the second column: the search field of the list below it, and the button for something new. */
+import { searchWell } from '../ui/controls.ts';
 import { html } from '../ui/html.ts';
-import { icon, iconButton } from '../ui/icons.ts';
+import { iconButton } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { typed } from '../ui/typed.ts';
@@ -29,10 +30,7 @@ function draw() {
   render(
     head,
     html`
-      <label class="search-well">
-        ${icon('search', 16)}
-        <input id="searchInput" type="search" placeholder="${searchHint}" aria-label="${searchHint}" spellcheck="false" autocomplete="off">
-      </label>
+      ${searchWell('searchInput', searchHint)}
       ${iconButton('plus', createHint, html`id="newChatBtn"`)}
     `,
   );

@@ -10,6 +10,7 @@ import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
 import { confirmCancel, type TaskPatch, updateTasks } from './edits.ts';
 import { hub, hubChanged } from './hub.ts';
+import { priorityLabel } from './rows.ts';
 import { chatTaskOf, shownChatTasks } from './shown.ts';
 import { QUICK_DUES, taskDueQuick } from './times.ts';
 
@@ -70,7 +71,7 @@ const statusItem = (status: 'done' | 'doing' | 'open', text: string): MenuEntry 
   run: () => bulkApply({ status }),
 });
 const priorityItem = (priority: TaskPriority): MenuEntry => ({
-  text: t(`taskhub.prio.${priority}`),
+  text: priorityLabel(priority),
   run: () => bulkApply({ priority }),
 });
 

@@ -1,5 +1,5 @@
 /** The small steps of a task. */
-import { type ChecklistItem, MAX_CHECKLIST } from '../../shared/messages/tasks.ts';
+import { type ChecklistItem, MAX_CHECKLIST, MAX_CHECKLIST_TEXT } from '../../shared/messages/tasks.ts';
 import { createTurns } from '../../shared/turns.ts';
 import { type Html, html } from '../ui/html.ts';
 import { iconButton } from '../ui/icons.ts';
@@ -27,7 +27,6 @@ const changeList = (
   });
 };
 
-const MAX_TEXT = 200;
 const newId = () => Math.random().toString(36).slice(2, 10);
 
 async function add() {
@@ -35,7 +34,7 @@ async function add() {
   const text = typed(field).replace(/\s+/g, ' ').trim();
   if (!text) return;
   field.value = '';
-  const item = { id: newId(), text: text.slice(0, MAX_TEXT), done: false };
+  const item = { id: newId(), text: text.slice(0, MAX_CHECKLIST_TEXT), done: false };
   if (!(await changeList(field, items => [...items, item]))) field.value ||= text;
 }
 
@@ -80,7 +79,7 @@ export function checklistHtml({ checklist = [] }: ChatTask): Html {
       ${
         checklist.length < MAX_CHECKLIST &&
         html`<div class="task-new-step">
-          <input class="input" id="taskClText" maxlength="${MAX_TEXT}" placeholder="${placeholder}" aria-label="${placeholder}" autocomplete="off">
+          <input class="input" id="taskClText" maxlength="${MAX_CHECKLIST_TEXT}" placeholder="${placeholder}" aria-label="${placeholder}" autocomplete="off">
           <button class="button" id="taskClAdd">${t('jira.subtaskAdd')}</button>
         </div>`
       }

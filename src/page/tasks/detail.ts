@@ -1,10 +1,13 @@
 /** The details of one task, where each field is changed in its place. */
 import { TASK_PRIORITIES, type TaskPriority, type TaskStatus } from '../../shared/messages/kinds.ts';
+import { MAX_DESCRIPTION, MAX_TITLE } from '../../shared/messages/tasks.ts';
 import { openChatAtMessage } from '../chat/actions.ts';
 import { statusChip, statusLabel } from '../chat/cards/task.ts';
 import { momentOf, momentText } from '../chat/dialogs/moment.ts';
 import { assigneesOf } from '../chat/dialogs/task.ts';
+import { chatNameOf } from '../people.ts';
 import { findChat } from '../state.ts';
+import { segments } from '../ui/controls.ts';
 import { fmtDateTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon, iconButton } from '../ui/icons.ts';
@@ -23,14 +26,11 @@ import {
 } from './checklist.ts';
 import { confirmCancel, type TaskPatch, updateTaskFromHub } from './edits.ts';
 import { changeHub, hub, hubChanged } from './hub.ts';
-import { type ChatTask, chatNameOf, isJiraTask, isOverdue, prioOf, taskAssigneeName } from './hub-task.ts';
-import { assigneeAvatar } from './rows.ts';
+import { type ChatTask, isJiraTask, isOverdue, prioOf, taskAssigneeName } from './hub-task.ts';
+import { assigneeAvatar, priorityLabel } from './rows.ts';
 import { chatTaskOf, LANES, selectedTask } from './shown.ts';
 import { QUICK_DUES, type QuickDue, taskDateText, taskDueQuick, taskRelTime } from './times.ts';
 import './detail.css';
-
-const MAX_TITLE = 300;
-const MAX_DESCRIPTION = 4000;
 
 const panelElement = () => document.getElementById('taskDetail')!;
 /** The task that a control in the panel is about: a field is left after another task was pressed. */
@@ -205,10 +205,6 @@ function dueChip(task: ChatTask): Html {
   return html`<span class="chip ${isOverdue(task) && 'seal'}" title="${taskDateText(deadline)}">${icon('clock', 14)}${text}</span>`;
 }
 
-/** One of a few values; the present one is pressed. */
-const segment = (attribute: Html, text: string, isNow: boolean): Html =>
-  html`<button ${attribute} aria-pressed="${String(isNow)}">${text}</button>`;
-
 function fieldsOf(task: ChatTask): Html {
   const { taskId, title, description, deadline } = task;
   const name = chatNameOf(task.chatId);
@@ -221,19 +217,11 @@ function fieldsOf(task: ChatTask): Html {
         <p class="task-state">${statusChip(task.status)}${dueChip(task)}</p>
         ${section(
           t('taskhub.changeStatus'),
-          html`<div class="segments">${LANES.map(status =>
-            segment(html`data-status="${status}"`, statusLabel(status), status === task.status),
-          )}</div>`,
+          segments('status', LANES, task.status, statusLabel, t('taskhub.changeStatus')),
         )}
         ${section(
           t('taskhub.priority'),
-          html`<div class="segments">${TASK_PRIORITIES.map(priority =>
-            segment(
-              html`data-priority="${priority}"`,
-              t(`taskhub.prio.${priority}`),
-              priority === prioOf(task),
-            ),
-          )}</div>`,
+          segments('priority', TASK_PRIORITIES, prioOf(task), priorityLabel, t('taskhub.priority')),
         )}
         ${section(
           t('taskhub.assignee'),

@@ -1,10 +1,10 @@
 /** What the task hub lists: tasks of chats, and issues of Jira in the same form. */
 import type { JiraIssue } from '../../shared/jira.ts';
 import type { TaskPriority } from '../../shared/messages/kinds.ts';
+import { isOpenTask } from '../../shared/messages/tasks.ts';
 import type { TaskView } from '../../shared/messages/views.ts';
 import { nameNow } from '../people.ts';
-import { findChat, state } from '../state.ts';
-import { t } from '../ui/texts.ts';
+import { state } from '../state.ts';
 import { allTasksCache } from './all-tasks.ts';
 
 export interface ChatTask extends TaskView {
@@ -51,14 +51,10 @@ export const isMineTask = (task: HubTask): boolean =>
   isJiraTask(task) || (!!task.assignee && task.assignee === state.me?.deviceId);
 
 /** The user has it still to do. */
-export const isWaitingForMe = (task: HubTask): boolean =>
-  isMineTask(task) && (task.status === 'open' || task.status === 'doing');
+export const isWaitingForMe = (task: HubTask): boolean => isMineTask(task) && isOpenTask(task);
 
 export const isOverdue = ({ deadline, status }: HubTask, now = Date.now()): boolean =>
   !!deadline && deadline < now && status !== 'done';
-
-/** A task outlives its chat in the list. */
-export const chatNameOf = (chatId: string): string => findChat(chatId)?.name ?? t('taskview.chatDefault');
 
 export const taskAssigneeName = (task: HubTask): string | undefined =>
   isJiraTask(task) ? undefined : nameNow(task.assignee, task.assigneeName);

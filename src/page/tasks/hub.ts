@@ -1,7 +1,7 @@
 /** What of the tasks is shown, and how; most of it is still so after a restart. */
 import { fields } from '../../shared/fields.ts';
 import { signal } from '../ui/signal.ts';
-import { recall, remember } from '../ui/storage.ts';
+import { recallValue, remember } from '../ui/storage.ts';
 
 export const TASKHUB_FILTERS = [
   'all',
@@ -35,19 +35,12 @@ const KNOWN: { [K in keyof Kept]: readonly Kept[K][] } = {
 };
 
 /** What was kept, as far as it can be understood. */
-export function readKept(text: string | null): Partial<Kept> {
-  let kept = {};
-  try {
-    kept = fields(JSON.parse(text ?? '{}'));
-  } catch {
-    // Somebody else has written there; everything begins as the first time.
-  }
-  return Object.fromEntries(
-    Object.entries(kept).filter(([key, value]) =>
+export const readKept = (kept: unknown): Partial<Kept> =>
+  Object.fromEntries(
+    Object.entries(fields(kept)).filter(([key, value]) =>
       (KNOWN as Record<string, readonly unknown[]>)[key]?.includes(value),
     ),
   );
-}
 
 const TASKHUB_UI_KEY = 'talvero.taskhub.ui';
 
@@ -56,7 +49,7 @@ const kept: Kept = {
   source: 'all',
   mode: 'list',
   sort: 'deadline',
-  ...readKept(recall(TASKHUB_UI_KEY)),
+  ...readKept(recallValue(TASKHUB_UI_KEY)),
 };
 
 export const hub = {

@@ -1,16 +1,18 @@
 /** A task as the lists show it: in the hub, on its board, and on the Today page. */
+import type { TaskPriority } from '../../shared/messages/kinds.ts';
 import type { TaskView } from '../../shared/messages/views.ts';
 import { statusChip, statusLabel } from '../chat/cards/task.ts';
-import { avatar, colorOf } from '../people.ts';
+import { avatar, chatNameOf, colorOf } from '../people.ts';
 import { findChat, state } from '../state.ts';
 import { fmtDateTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { t } from '../ui/texts.ts';
-import { chatNameOf, type HubTask, isJiraTask, isOverdue, prioOf, taskAssigneeName } from './hub-task.ts';
+import { type HubTask, isJiraTask, isOverdue, prioOf, taskAssigneeName } from './hub-task.ts';
 import { taskDateText, taskRelTime } from './times.ts';
 import './rows.css';
 
+export const priorityLabel = (priority: TaskPriority): string => t(`taskhub.prio.${priority}`);
 const PRIORITY_LOOK = { urgent: 'seal', high: 'warn', normal: '', low: '' };
 
 /** Nothing for what is as important as most. */
@@ -18,7 +20,7 @@ export function prioChip(task: HubTask): Html | false {
   const priority = prioOf(task);
   return (
     priority !== 'normal' &&
-    html`<span class="chip ${PRIORITY_LOOK[priority]}">${icon('flag', 14)}${t(`taskhub.prio.${priority}`)}</span>`
+    html`<span class="chip ${PRIORITY_LOOK[priority]}">${icon('flag', 14)}${priorityLabel(priority)}</span>`
   );
 }
 

@@ -1,5 +1,7 @@
 /** The tasks beside their sidebar: figures and tools on top, then the list or the board with the details of one. */
+import { chatNameOf } from '../people.ts';
 import { state } from '../state.ts';
+import { figure, searchWell, segments } from '../ui/controls.ts';
 import { emptyState } from '../ui/empty.ts';
 import { fmtCount } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
@@ -15,7 +17,6 @@ import { BULK_PRESSES, bulk, bulkBarHtml, dropGone, endBulk, taskAtCursor, toggl
 import { drawDetail, isWriting, setUpDetail } from './detail.ts';
 import { toggleDone } from './edits.ts';
 import { changeHub, hub, hubChanged, SORTS, type Sort } from './hub.ts';
-import { chatNameOf } from './hub-task.ts';
 import { drawList, reveal, setUpList } from './list.ts';
 import { arrangeTasks, chatTaskOf, shown } from './shown.ts';
 import { drawSidebar, setUpSidebar } from './sidebar.ts';
@@ -102,14 +103,11 @@ const frame = (): Html => html`
       <h1>${t('rail.tasksTitle')}</h1>
       <p class="meta ellipsis" title="${t('taskhub.subtitle')}">${t('taskhub.subtitle')}</p>
     </div>
-    <dl class="card" id="taskFigures"></dl>
+    <dl class="card figures" id="taskFigures"></dl>
   </header>
   <div class="task-tools">
-    <div class="segments" id="taskModes"></div>
-    <label class="search-well">
-      ${icon('search', 16)}
-      <input id="taskHubSearch" type="search" placeholder="${t('taskhub.search')}" aria-label="${t('taskhub.search')}" spellcheck="false" autocomplete="off">
-    </label>
+    <div id="taskModes"></div>
+    ${searchWell('taskHubSearch', t('taskhub.search'))}
     <div id="taskButtons"></div>
   </div>
   <div class="task-work">
@@ -136,8 +134,6 @@ export function drawTasks() {
 
 function drawFigures() {
   const { all, doing, done, overdue } = shown.counts;
-  const figure = (count: number, text: string, look = '') =>
-    html`<div class="${look}"><dt>${text}</dt><dd>${fmtCount(count)}</dd></div>`;
   render(
     element('taskFigures'),
     html`
@@ -151,10 +147,12 @@ const MODE_SIGNS: Record<typeof hub.mode, IconName> = { list: 'list', board: 'sq
 function drawTools() {
   render(
     element('taskModes'),
-    html`${(['list', 'board'] as const).map(
-      mode =>
-        html`<button data-mode="${mode}" aria-pressed="${String(mode === hub.mode)}">${icon(MODE_SIGNS[mode], 16)}${t(`taskhub.${mode}`)}</button>`,
-    )}`,
+    segments(
+      'mode',
+      ['list', 'board'],
+      hub.mode,
+      mode => html`${icon(MODE_SIGNS[mode], 16)}${t(`taskhub.${mode}`)}`,
+    ),
   );
   // The user's text may stand there in another spelling of the same letters.
   if (typed(searchField()) !== hub.query) searchField().value = hub.query;

@@ -92,8 +92,8 @@ test('sorts, and finds without marks', () => {
 
 test('what was kept is taken as far as it can be understood', () => {
   const kept = { filter: 'done', mode: 'board', sort: 'size', source: ['chat'], query: 'a' };
-  assert.deepEqual(readKept(JSON.stringify(kept)), { filter: 'done', mode: 'board' });
-  for (const text of [null, '', '{', 'null', '[1]', '"a"']) assert.deepEqual(readKept(text), {});
+  assert.deepEqual(readKept(kept), { filter: 'done', mode: 'board' });
+  for (const other of [null, [1], 'a']) assert.deepEqual(readKept(other), {});
 });
 
 test('tells how long it is until a deadline', () => {

@@ -1,9 +1,10 @@
 /** Which tasks a view holds, in which order, and how many there are. */
 import type { TaskPriority } from '../../shared/messages/kinds.ts';
+import { chatNameOf } from '../people.ts';
 import { findChat } from '../state.ts';
 import { fold } from '../ui/fold.ts';
 import type { Filter, hub, Sort } from './hub.ts';
-import { chatNameOf, type HubTask, isJiraTask, isMineTask, isOverdue, prioOf } from './hub-task.ts';
+import { type HubTask, isJiraTask, isMineTask, isOverdue, prioOf } from './hub-task.ts';
 
 /** Local midnight, so many days after today's; a day isn't always 24 hours long. */
 const midnight = (now: number, days: number): number => new Date(now).setHours(24 * days, 0, 0, 0);

@@ -9,6 +9,15 @@ export function recall(key: string): string | null {
   }
 }
 
+/** The same as a value; null where it isn't ours any more. */
+export function recallValue(key: string): unknown {
+  try {
+    return JSON.parse(recall(key) ?? 'null');
+  } catch {
+    return null;
+  }
+}
+
 export function remember(key: string, value: string) {
   try {
     localStorage.setItem(key, value);

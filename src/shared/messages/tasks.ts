@@ -5,7 +5,10 @@ export const TASK_PRIORITIES = ['low', 'normal', 'high', 'urgent'] as const;
 export type TaskPriority = (typeof TASK_PRIORITIES)[number];
 export const TASK_STATUSES = ['open', 'doing', 'done', 'cancelled'] as const;
 export type TaskStatus = (typeof TASK_STATUSES)[number];
+export const MAX_TITLE = 300;
+export const MAX_DESCRIPTION = 4000;
 export const MAX_CHECKLIST = 30;
+export const MAX_CHECKLIST_TEXT = 200;
 const CHECKLIST_ID_RE = /^[A-Za-z0-9_-]{1,40}$/;
 
 export interface ChecklistItem {
@@ -48,11 +51,12 @@ const isPriority = (value: unknown): value is TaskPriority => TASK_PRIORITIES.in
 export function sanitizeTask(received: Fields): TaskBody | null {
   const { taskId, title, assignee, assigneeName, deadline, description, priority } = received;
   if (typeof taskId !== 'string' || typeof title !== 'string') return null;
-  const task: TaskBody = { taskId: taskId.slice(0, 128), title: title.slice(0, 300) };
+  const task: TaskBody = { taskId: taskId.slice(0, 128), title: title.slice(0, MAX_TITLE) };
   if (typeof assignee === 'string') task.assignee = assignee.slice(0, 128);
   if (typeof assigneeName === 'string') task.assigneeName = assigneeName.slice(0, 200);
   if (isDeadline(deadline)) task.deadline = deadline;
-  if (typeof description === 'string' && description) task.description = description.slice(0, 4000);
+  if (typeof description === 'string' && description)
+    task.description = description.slice(0, MAX_DESCRIPTION);
   if (isPriority(priority)) task.priority = priority;
   const checklist = sanitizeChecklist(received.checklist);
   if (checklist.length) task.checklist = checklist;
@@ -65,7 +69,7 @@ export function sanitizeChecklist(received: unknown): ChecklistItem[] {
     const { id, text, done } = fields(element);
     if (typeof id !== 'string' || typeof text !== 'string') continue;
     if (!CHECKLIST_ID_RE.test(id) || items.has(id)) continue;
-    const line = text.replace(/\s+/g, ' ').trim().slice(0, 200);
+    const line = text.replace(/\s+/g, ' ').trim().slice(0, MAX_CHECKLIST_TEXT);
     if (line) items.set(id, { id, text: line, done: done === true });
     if (items.size === MAX_CHECKLIST) break;
   }
@@ -86,8 +90,8 @@ export function readTaskUpdate(received: Fields): TaskUpdate | null {
     update.assignee = assignee as string | null;
     if (assigneeName !== undefined) update.assigneeName = assigneeName as string | null;
   }
-  if (typeof title === 'string' && title.trim()) update.title = title.trim().slice(0, 300);
-  if (typeof description === 'string') update.description = description.slice(0, 4000);
+  if (typeof title === 'string' && title.trim()) update.title = title.trim().slice(0, MAX_TITLE);
+  if (typeof description === 'string') update.description = description.slice(0, MAX_DESCRIPTION);
   else if (description === null) update.description = null;
   if (isPriority(priority)) update.priority = priority;
   if (Array.isArray(received.checklist)) update.checklist = sanitizeChecklist(received.checklist);
@@ -97,6 +101,10 @@ export function readTaskUpdate(received: Fields): TaskUpdate | null {
 export interface TaskState extends TaskBody {
   status: TaskStatus;
 }
+
+/** Somebody has it still to do. */
+export const isOpenTask = ({ status }: Pick<TaskState, 'status'>): boolean =>
+  status === 'open' || status === 'doing';
 
 /** The task as it stands after its updates: the newest value of each field counts, at equal times the later one. */
 export function taskAfter(

@@ -1,5 +1,5 @@
 import type { Message, StoredMessage } from '../../../shared/messages/kinds.ts';
-import { type TaskState, taskAfter } from '../../../shared/messages/tasks.ts';
+import { isOpenTask, type TaskState, taskAfter } from '../../../shared/messages/tasks.ts';
 import { nameNow } from '../../people.ts';
 import { findChat } from '../../state.ts';
 import { fmtDateTime } from '../../ui/format.ts';
@@ -38,7 +38,7 @@ export const statusChip = (status: TaskState['status']): Html =>
 
 export function taskCardHtml(message: Message<'task'>, meta: Html): Html {
   const task = taskStateOf(message);
-  const isOpen = task.status === 'open' || task.status === 'doing';
+  const isOpen = isOpenTask(task);
   const isOverdue = isOpen && !!task.deadline && task.deadline < Date.now();
   const act = (to: 'doing' | 'done', text: string, look: string) =>
     html`<button class="button small ${look} task-act" data-task="${task.taskId}" data-act="${to}" ${isClosed(message) && 'disabled'}>${text}</button>`;

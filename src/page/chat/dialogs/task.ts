@@ -1,4 +1,5 @@
 import { type StoredMessage, TASK_PRIORITIES, type TaskPriority } from '../../../shared/messages/kinds.ts';
+import { MAX_DESCRIPTION } from '../../../shared/messages/tasks.ts';
 import { hasColleagues } from '../../people.ts';
 import { API, type ChatRecord, findChat, state } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
@@ -20,8 +21,6 @@ export interface TaskPrefill {
   /** Where the user may choose the chat: the one that is chosen at first. */
   chatId?: string;
 }
-
-const MAX_DESCRIPTION = 4000;
 
 const option = (value: string, text: string, chosen = false): Html =>
   html`<option value="${value}" ${chosen && html`selected`}>${text}</option>`;

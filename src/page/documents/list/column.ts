@@ -1,5 +1,6 @@
 /** The column of the list, from its title down to the bar for what is chosen. */
 import { FILE_CATEGORIES } from '../../../shared/file-categories.ts';
+import { searchWell } from '../../ui/controls.ts';
 import { fmtBytes, fmtCount } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { type IconName, icon, iconButton } from '../../ui/icons.ts';
@@ -61,10 +62,7 @@ const frame = (): Html => html`
     ${iconButton('ellipsis', t('fm.menu.more'), html`id="filesMore" aria-haspopup="menu"`)}
   </header>
   <div class="files-modes" id="filesModes"></div>
-  <label class="search-well files-search">
-    ${icon('search', 16)}
-    <input id="filesSearch" type="search" placeholder="${t('fm.searchPlaceholder')}" aria-label="${t('fm.searchPlaceholder')}" spellcheck="false" autocomplete="off">
-  </label>
+  ${searchWell('filesSearch', t('fm.searchPlaceholder'), { look: 'files-search' })}
   <div id="filesChips" role="tablist"></div>
   <div id="filesControls"></div>
   <div id="filesHints"></div>

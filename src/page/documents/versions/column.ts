@@ -1,6 +1,7 @@
 /** The column beside the open document that lists its versions, and the one that is chosen in it. */
 import type { FmVersion } from '../../../shared/bridge/library.ts';
 import { API } from '../../state.ts';
+import { segments } from '../../ui/controls.ts';
 import { fmtBytes } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
@@ -99,13 +100,13 @@ async function show(version: FmVersion) {
     );
 }
 
+const MODE_TEXTS = { diff: 'fm.hist.modeDiff', text: 'fm.hist.modeText' } as const;
+
 function bar({ ts }: FmVersion, isText: boolean): Html {
-  const choice = (own: typeof history.mode, text: string) =>
-    html`<button data-version-mode="${own}" aria-pressed="${String(history.mode === own)}">${text}</button>`;
   return html`
     <div class="version-bar">
       ${icon('history', 16)}<span>${t('fm.hist.viewing', { time: stampOf(ts) })}</span>
-      ${isText && html`<div class="segments">${choice('diff', t('fm.hist.modeDiff'))}${choice('text', t('fm.hist.modeText'))}</div>`}
+      ${isText && segments('version-mode', ['diff', 'text'], history.mode, mode => t(MODE_TEXTS[mode]))}
       <div>
         <button class="button small" data-back>${t('fm.hist.back')}</button>
         <button class="button small solid" data-restore>${t('fm.hist.restore')}</button>

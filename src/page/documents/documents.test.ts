@@ -169,13 +169,19 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await page.click('#filesChooseNone');
   });
 
-  await t.test('a document can lose its last tag', async () => {
+  await t.test('a comma takes off the last tag, an emptied field none', async () => {
     await page.locator('.file-row').first().click({ button: 'right' });
     await page.locator('.menu-item', { hasText: 'tag' }).click();
+    const before = await page.evaluate(() => calls.length);
     await page.fill('#modalInput', '');
     await page.keyboard.press('Enter');
     await page.locator('#modalOverlay').waitFor({ state: 'detached' });
-    assert.deepEqual(await page.evaluate(() => calls.at(-1)), ['/d/Sheet 0.csv', []]);
+    await page.locator('.file-row').first().click({ button: 'right' });
+    await page.locator('.menu-item', { hasText: 'tag' }).click();
+    await page.fill('#modalInput', ',');
+    await page.keyboard.press('Enter');
+    await page.locator('#modalOverlay').waitFor({ state: 'detached' });
+    assert.deepEqual(await page.evaluate(from => calls.slice(from), before), [['/d/Sheet 0.csv', []]]);
   });
 
   await t.test('the folders stay in sight while the system asks for one', async () => {

@@ -60,9 +60,8 @@ export async function editTags(files: readonly FmFile[]) {
     placeholder: t('fm.tag.placeholder'),
     value: isOne ? tagsOf(first).join(', ') : '',
     act: t('modal.save'),
-    mayBeEmpty: isOne,
   });
-  if (answer === null) return;
+  if (!answer) return;
   const tags = answer
     .split(/[,;\n]/)
     .map(tag => tag.trim())

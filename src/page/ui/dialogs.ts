@@ -109,15 +109,13 @@ export interface Question extends Notice {
   act: string;
 }
 
-/** Asks for a line of text: trimmed, or null when it was cancelled, or left empty where that says nothing. */
+/** Asks for a line of text: trimmed, or null when it was left empty or cancelled. */
 export const askModal = (
   question: Question & {
     placeholder?: string;
     value?: string;
     /** The value was refused, and the description says why. */
     invalid?: boolean;
-    /** An empty line is an answer, too. */
-    mayBeEmpty?: boolean;
   },
 ): Promise<string | null> =>
   inTurn(
@@ -139,8 +137,7 @@ export const askModal = (
         const field = dialog.body.querySelector('input')!;
         field.select();
         function take() {
-          const text = typed(field).trim();
-          answer = text || question.mayBeEmpty ? text : null;
+          answer = typed(field).trim() || null;
         }
       }),
   );

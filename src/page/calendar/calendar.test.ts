@@ -81,7 +81,7 @@ test('a month shows what fits into its days, and how much more there is', async 
   const days = calMonthBodyHtml().text.split('data-day="').slice(1);
   const shown = (day: string) => {
     const cell = days.find(text => text.startsWith(day))!;
-    return [...cell.matchAll(/<\/b>([^<]+)<\/button>|cal-more">([^<]+)/g)].map(
+    return [...cell.matchAll(/<\/b> ([^<]+)<\/button>|cal-more">([^<]+)/g)].map(
       ([, title, more]) => title ?? more,
     );
   };

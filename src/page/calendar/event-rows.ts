@@ -16,7 +16,7 @@ const eventData = ({ chatId, msgId, at }: EventView): Html =>
 /** For the mouse: with the keyboard one reaches its day, and there the event in the side panel. */
 export function calChipHtml(event: EventView): Html {
   const time = fmtTime(event.at);
-  return html`<button class="cal-chip ellipsis" tabindex="-1" ${eventData(event)} title="${time} · ${event.title}" aria-label="${time} ${event.title}"><b>${time}</b>${event.title}</button>`;
+  return html`<button class="cal-chip ellipsis" tabindex="-1" ${eventData(event)} title="${time} · ${event.title}" aria-label="${time} ${event.title}"><b>${time}</b> ${event.title}</button>`;
 }
 
 /** Where an event takes place, and whose it is. */

@@ -87,7 +87,7 @@ const MENUS = {
       text,
       run: () => bulkApply({ deadline: taskDueQuick(kind) }),
     })),
-    { text: t('taskhub.quickClear'), run: () => bulkApply({ deadline: null }) },
+    { text: t('taskhub.noDue'), run: () => bulkApply({ deadline: null }) },
   ],
 };
 

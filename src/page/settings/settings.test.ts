@@ -60,7 +60,15 @@ test('the settings on a desktop that has everything', { skip: withoutBrowser }, 
     });
     await page.waitForFunction(async () => (await talvero.fm.share.get()).acl.devices.join() === '2,4');
 
-    // Somebody asks while the user types.
+    // Somebody asks while the user types, and clicks where the button is to be.
+    await page.evaluate(() => {
+      new MutationObserver((_, observer) => {
+        const allow = document.querySelector<HTMLElement>('#shareReqOverlay .solid');
+        if (!allow) return;
+        observer.disconnect();
+        allow.click();
+      }).observe(document.body, { childList: true, subtree: true });
+    });
     const question = page.getByRole('dialog', { name: 'Allow Phạm Hoàng Gia Bảo' });
     await question.waitFor();
     for (const key of ['a', ' ', 'Enter']) await page.keyboard.press(key);

@@ -11,6 +11,8 @@ import { changed, loadFigures } from './sharing.ts';
 const MOST_AT_START = 20;
 /** So that a second question isn't taken for the first. */
 const PAUSE_MS = 150;
+/** A click that was meant for what stood there until now, or the second one of two, must not let anybody in. */
+const UNREAD_MS = 600;
 
 /** By their devices, in the order in which they came; the first one is being asked about. */
 const requests = new Map<string, ShareRequest>();
@@ -40,7 +42,7 @@ function askNext() {
   const [request] = requests.values();
   if (!request || isAsking) return;
   isAsking = true;
-  openDialog({
+  const { element } = openDialog({
     id: 'shareReqOverlay',
     layer: 'approval',
     title: t('share.req.title', { name: nameOf(request, 60) }),
@@ -58,6 +60,11 @@ function askNext() {
       setTimeout(askNext, PAUSE_MS);
     },
   });
+  const answers = element.querySelectorAll<HTMLButtonElement>('.danger, .solid');
+  for (const button of answers) {
+    button.disabled = true;
+    setTimeout(() => (button.disabled = false), UNREAD_MS);
+  }
 }
 
 /** A device that was neither let in nor refused is still listed as waiting in the dialog. */

@@ -68,6 +68,8 @@ async function measure(t: TestContext) {
       }
       return most;
     };
+    // The kit's own copy of the file is no work of the viewer.
+    api.readBinary = async name => ({ ok: true, ...shelf.get(name)! });
     const works: Record<string, () => Promise<unknown>> = {
       async open() {
         await showFile('big.xlsx');

@@ -45,7 +45,10 @@ function renderToday() {
 
 let midnight: ReturnType<typeof setTimeout>;
 
-/** Whoever looks at the page at midnight sees the new day. After a sleep, which timers don't count, the tasks' minute brings it. */
+/**
+ * Whoever looks at the page at midnight sees the new day. Timers stand still while the computer sleeps; after that, the
+ * tasks tell every minute that time has passed.
+ */
 function scheduleTodayMidnight() {
   clearTimeout(midnight);
   const now = Date.now();

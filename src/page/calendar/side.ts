@@ -99,7 +99,7 @@ function eventItem(event: EventView): Html {
 }
 
 const taskRow = ({ taskId, chatId, msgId, title, status, deadline }: TaskView): Html => html`
-  <button class="row cal-task" data-key="${taskId}" data-task data-chat="${chatId}" data-msg="${msgId}">
+  <button class="row cal-task" data-key="${taskId}" data-task data-chat="${chatId}" data-msg="${msgId}" ${!findChat(chatId) && 'disabled'}>
     <span class="check round" role="img" aria-label="${statusLabel(status)}" aria-checked="${String(status === 'done')}"></span>
     <span class="cal-facts">
       <span class="ellipsis" title="${title}">${title}</span>

@@ -239,7 +239,7 @@ function fieldsOf(task: ChatTask): Html {
         ${checklistHtml(task)}
         ${section(
           t('taskhub.description'),
-          html`<textarea class="input" id="taskText" rows="4" maxlength="${MAX_DESCRIPTION}" placeholder="${descriptionHint}"
+          html`<textarea class="input" id="taskText" maxlength="${MAX_DESCRIPTION}" placeholder="${descriptionHint}"
             aria-label="${t('taskhub.description')}">${description}</textarea>`,
         )}
       </div>

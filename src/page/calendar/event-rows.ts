@@ -23,8 +23,8 @@ export function calChipHtml(event: EventView): Html {
 export const eventPlace = ({ place, chatId }: EventView): string =>
   [typeof place === 'string' && place, chatNameOf(chatId)].filter(Boolean).join(' · ');
 
-const calListRowHtml = (event: EventView): Html => html`
-  <button class="row cal-row" ${eventData(event)}>
+const calListRowHtml = (event: EventView, takesTab: boolean): Html => html`
+  <button class="row cal-row" tabindex="${takesTab ? 0 : -1}" ${eventData(event)}>
     <span class="cal-dot"></span>
     <time>${fmtTime(event.at)}</time>
     <span class="cal-facts">
@@ -37,7 +37,8 @@ const nothing = () => emptyState({ icon: 'calendar-days', title: t('cal.noResult
 
 export function calDayBodyHtml(): Html {
   const events = calEventsOn(view.calSelected);
-  return events.length ? html`<div class="cal-list">${events.map(calListRowHtml)}</div>` : nothing();
+  const rows = events.map((event, i) => calListRowHtml(event, !i));
+  return events.length ? html`<div class="cal-list">${rows}</div>` : nothing();
 }
 
 const MAX_LISTED = 80;
@@ -45,10 +46,11 @@ const MAX_LISTED = 80;
 export function calListBodyHtml(): Html {
   const events = calEventsFrom(view.calListFrom ?? view.calSelected, MAX_LISTED);
   if (!events.length) return nothing();
+  const selected = events.findIndex(({ at }) => isSameDay(dayOf(at), view.calSelected));
   const rows = events.map((event, i) => {
     const day = dayOf(event.at);
     const isFirst = !i || !isSameDay(day, dayOf(events[i - 1]!.at));
-    return html`${isFirst && html`<h2 class="section-label">${dayLabel(day)}</h2>`}${calListRowHtml(event)}`;
+    return html`${isFirst && html`<h2 class="section-label">${dayLabel(day)}</h2>`}${calListRowHtml(event, i === Math.max(0, selected))}`;
   });
   return html`<div class="cal-list">${rows}</div>`;
 }

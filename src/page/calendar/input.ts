@@ -1,6 +1,7 @@
 /** Clicks and keys in the calendar. */
 import { openChatAtMessage } from '../chat/actions.ts';
 import { on } from '../ui/on.ts';
+import { walkRows } from '../ui/rows.ts';
 import { typed } from '../ui/typed.ts';
 import {
   calOpenContextMenu,
@@ -55,6 +56,7 @@ export function bindCalMain(region: HTMLElement) {
       takePlan(form as HTMLFormElement);
     },
   });
+  walkRows(region, '.cal-row');
   on(region, 'keydown', { '[data-day]': (cell, event) => event.target === cell && walkDays(event) });
 
   const menuOf = (dayIn: (data: DOMStringMap) => Day) => (element: HTMLElement, event: MouseEvent) => {

@@ -25,20 +25,21 @@ export function renderRows(root: Element, rows: ReadonlyMap<string, Html>) {
   }
 }
 
-const STEPS: Record<string, (row: Element) => Element | null | undefined> = {
-  ArrowDown: row => row.nextElementSibling,
-  ArrowUp: row => row.previousElementSibling,
-  Home: row => row.parentElement?.firstElementChild,
-  End: row => row.parentElement?.lastElementChild,
+const STEPS: Record<string, (at: number, last: number) => number> = {
+  ArrowDown: at => at + 1,
+  ArrowUp: at => at - 1,
+  Home: () => 0,
+  End: (_, last) => last,
 };
 
-/** Lets the arrow keys, Home and End go from row to row. One row of the list takes the Tab key. */
+/** Lets the arrow keys, Home and End go from row to row, past the headings. One row of the list takes the Tab key. */
 export const walkRows = (root: HTMLElement, selector: string) =>
   on(root, 'keydown', {
     [selector]: (row, event) => {
-      const next = STEPS[event.key]?.(row) as HTMLElement | null | undefined;
-      if (!next) return;
+      const step = STEPS[event.key];
+      if (!step) return;
+      const rows = [...row.parentElement!.querySelectorAll<HTMLElement>(`:scope > ${selector}`)];
       event.preventDefault();
-      next.focus();
+      rows[step(rows.indexOf(row), rows.length - 1)]?.focus();
     },
   });

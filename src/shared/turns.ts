@@ -1,11 +1,12 @@
-/** Runs a few pieces of work at a time; what comes later waits, and begins in its order. */
+/** Runs a few pieces of work at a time. What comes later waits and begins in its order, but what is urgent first. */
 export function createTurns(maxAtOnce: number) {
   let running = 0;
   const waiting: (() => void)[] = [];
 
-  return async function inTurn<T>(work: () => Promise<T>): Promise<T> {
+  return async function inTurn<T>(work: () => Promise<T>, isUrgent = false): Promise<T> {
     if (running < maxAtOnce) running++;
-    else await new Promise<void>(begin => waiting.push(begin)); // takes over the place of one that has ended
+    // Takes over the place of one that has ended.
+    else await new Promise<void>(begin => waiting[isUrgent ? 'unshift' : 'push'](begin));
     try {
       return await work();
     } finally {

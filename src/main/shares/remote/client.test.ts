@@ -34,7 +34,8 @@ const say =
 /** An looks into Bình's folder, whose computer serves one document and answers as a test tells it to. */
 async function visit(t: TestContext, changes: Partial<ShareClientDeps> = {}) {
   const requests: Request[] = [];
-  const document = { bytes: randomBytes(300_000), mtimeMs: 1_700_000_000_123 };
+  // Without zeros: those at the end of a partial file count as missing.
+  const document = { bytes: randomBytes(300_000).map(byte => byte || 1), mtimeMs: 1_700_000_000_123 };
   /** Taken one after another, before the usual answer. */
   const next: Record<string, Answer[]> = {};
   const usual: Record<string, Answer> = {
@@ -332,7 +333,9 @@ test('nothing is left of a download that went wrong', async t => {
 });
 
 test('a cancelled download ends, also one that still waits for its turn', async t => {
-  const { client, next, events, inFolder, document } = await visit(t, { limits: { perPeerGets: 1 } });
+  const { client, next, events, inFolder, document, requests } = await visit(t, {
+    limits: { perPeerGets: 1 },
+  });
   const header = frame({ ok: true, length: document.bytes.length });
   next.GET = [(_, socket) => void socket.write(Buffer.concat([header, document.bytes.subarray(0, 9_000)]))];
   const jobs = [await client.download('binh', SHARE, PLAN), await client.download('binh', SHARE, 'b.pdf')];
@@ -342,7 +345,14 @@ test('a cancelled download ends, also one that still waits for its turn', async 
     client.jobs().map(({ state }) => state),
     ['downloading', 'queued'],
   );
-  assert(client.cancel(ids[1]) && client.cancel(ids[0]));
+  // A preview comes before the downloads that wait.
+  next.STAT = [() => {}];
+  void client.preview('binh', SHARE, 'c.pdf');
+  await until(() => client.jobs().length === 3);
+  assert(client.cancel(ids[0]));
+  await until(() => requests.at(-1)!.path === 'c.pdf');
+  assert(client.cancel(ids[1]));
+  client.stop();
   for (const id of ids) assert.deepEqual(await client.result(id), { ok: false, error: 'cancelled' });
   assert(!client.cancel(ids[0]) && !client.cancel('j_0'));
   assert.deepEqual(inFolder(), []);

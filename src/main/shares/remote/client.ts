@@ -83,11 +83,8 @@ export function createShareClient(deps: ShareClientDeps) {
     result: string,
     bytes?: number,
   ): void {
-    const about = { share, path, bytes };
-    deps.log?.add({
-      ...{ ts: Date.now(), dir: 'fetched', deviceId, name: deps.peerName(deviceId), op, result },
-      ...Object.fromEntries(Object.entries(about).filter(([, value]) => value !== undefined)),
-    });
+    const name = deps.peerName(deviceId);
+    deps.log?.add({ ts: Date.now(), dir: 'fetched', deviceId, name, op, result, share, path, bytes });
   }
 
   /** Asks and reads the answer, which is null when it isn't as it must be. */

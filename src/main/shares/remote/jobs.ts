@@ -127,7 +127,8 @@ export function createJobs(deps: {
         hasAsked: false,
         retries: 0,
       };
-      const done = turnsOf(job.peerId)(() => run(job, fetch));
+      // Somebody waits for a preview, but not for all that was to be downloaded before.
+      const done = turnsOf(job.peerId)(() => run(job, fetch), kind === 'preview');
       entries.set(job.jobId, { job, abort, done });
       return { jobId: job.jobId, done };
     },

@@ -2,9 +2,10 @@
 import type { Push } from '../../shared/bridge/entry.ts';
 import type { RemoteJob, remote } from '../../shared/bridge/shares.ts';
 import type { Answers } from './answers.ts';
-import { newId } from './shares.ts';
+import { newId, refused } from './shares.ts';
 import {
   DIRECTOR,
+  extOf,
   PREVIEW_PARAGRAPHS,
   PREVIEW_TEXT,
   REMOTE_SHARES,
@@ -21,13 +22,7 @@ const VERIFY_MS = 500;
 const DOWNLOADS = 'C:\\Users\\demo\\Downloads\\talvero\\Tủ chung\\Máy Kế toán';
 
 const wait = (ms: number) => new Promise(resolve => setTimeout(resolve, ms));
-const refused = (error: string, retryMs?: number) => ({
-  ok: false as const,
-  error,
-  ...(retryMs && { retryMs }),
-});
 const nameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1);
-const extOf = (name: string) => name.slice(name.lastIndexOf('.') + 1).toLowerCase();
 
 type Job = RemoteJob & { path: string };
 

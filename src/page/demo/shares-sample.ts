@@ -101,12 +101,13 @@ export const REMOTE_SHARES: Record<string, RemoteShare[]> = {
 };
 
 const folder = (name: string): RemoteEntry => ({ name, kind: 'dir' });
+export const extOf = (name: string) => name.slice(name.lastIndexOf('.') + 1).toLowerCase();
 
 /** Every folder of a colleague by its path, in the order of an answer; the shared folder itself is the empty one. */
 export function sampleFolders(now: number): Map<string, Map<string, RemoteEntry[]>> {
   const file = (name: string, size: number): RemoteEntry => ({
     ...{ name, kind: 'file', size },
-    ext: name.slice(name.lastIndexOf('.') + 1).toLowerCase(),
+    ext: extOf(name),
     mtimeMs: now - (size % 400) * DAY - HOUR,
   });
   const many = Array.from({ length: 10_000 }, (_, i) => {

@@ -14,7 +14,11 @@ export const newId = () =>
   Math.floor(Math.random() * 2 ** 32)
     .toString(16)
     .padStart(8, '0');
-const refused = (error: string) => ({ ok: false as const, error });
+export const refused = (error: string, retryMs?: number) => ({
+  ok: false as const,
+  error,
+  ...(retryMs && { retryMs }),
+});
 
 export function shareAnswers({ onRequest }: Push<typeof share>): Answers<typeof share> {
   const opened = Date.now();

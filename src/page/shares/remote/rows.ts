@@ -11,6 +11,7 @@ import { on } from '../../ui/on.ts';
 import { renderRows } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
+import { extOf } from '../../viewer/formats.ts';
 import { download, downloadOf, keyOf, type RemoteFile } from './downloads.ts';
 import { folder, folderChanged, readMore } from './folder.ts';
 import { enterFolder, goUp, labelOf, pathTo, place } from './place.ts';
@@ -55,7 +56,7 @@ const fileOf = ({ name, ext, size = 0, mtimeMs }: RemoteEntry): RemoteFile => ({
   peerId: place.peer!.deviceId,
   shareId: place.share!.id,
   path: pathTo(name),
-  ...{ name, ext: ext ?? name.slice(name.lastIndexOf('.') + 1).toLowerCase(), size, mtimeMs },
+  ...{ name, ext: extOf({ name, ext }), size, mtimeMs },
 });
 
 function open(index: number) {

@@ -4,6 +4,7 @@ import type { TestContext } from 'node:test';
 import type { FmDeps } from '../../src/main/library/deps.ts';
 import { createFilesManager } from '../../src/main/library/manager.ts';
 import type { FmChange, FmScan } from '../../src/shared/bridge/library.ts';
+import { itemsOf, type LongAnswer } from '../../src/shared/bridge/long-answer.ts';
 import { temporaryFolder } from './temporary-folder.ts';
 
 /**
@@ -55,6 +56,10 @@ export function openLibrary(
     path: (name: string) => join(documents, name),
   };
 }
+
+/** A long answer as the page gets it. */
+export const readLongAnswer = <T extends object>({ rest, list, lines }: LongAnswer<T>): T =>
+  ({ ...rest, [list]: [...lines].flatMap(itemsOf) }) as T;
 
 /** The listed documents by their path below a folder, in alphabetical order. */
 export const namesIn = (folder: string, { files }: Pick<FmScan, 'files'>): string[] =>

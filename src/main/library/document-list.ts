@@ -1,6 +1,6 @@
 import { dirname } from 'node:path';
 import type { FmFile, FmScan } from '../../shared/bridge/library.ts';
-import { type LongAnswer, toLongAnswer } from '../../shared/bridge/long-answer.ts';
+import { LongAnswer, linesOf } from '../../shared/bridge/long-answer.ts';
 import { DocumentTable } from './document-table.ts';
 import { norm } from './paths.ts';
 import type { Listed, Records } from './records.ts';
@@ -22,10 +22,10 @@ interface Folder {
 }
 
 /** The list as the page gets it. */
-export const toPageList = (list: DocumentList, rest: Partial<FmScan> = {}): Promise<LongAnswer<FmScan>> => {
+export function toPageList(list: DocumentList, rest: Partial<FmScan> = {}): LongAnswer<FmScan> {
   const { scannedAt, truncated } = list;
-  return toLongAnswer({ scannedAt, truncated, ...rest }, 'files', list);
-};
+  return new LongAnswer<FmScan>({ scannedAt, truncated, ...rest }, 'files', linesOf(list));
+}
 
 /**
  * The library's documents in the order in which they were found. Their records are made when somebody asks for them. No

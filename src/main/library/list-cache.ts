@@ -4,7 +4,7 @@ import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setImmediate as yieldLoop } from 'node:timers/promises';
 import type { FmFile, FmRoot, FmScan } from '../../shared/bridge/library.ts';
-import { ITEMS_A_LINE, Lines, LongAnswer } from '../../shared/bridge/long-answer.ts';
+import { ITEMS_A_LINE, LongAnswer, lineOf } from '../../shared/bridge/long-answer.ts';
 import { fields } from '../../shared/fields.ts';
 import { runsOf } from '../../shared/runs.ts';
 import { JsonReader } from '../disk/json-reader.ts';
@@ -97,23 +97,23 @@ async function read(path: string, roots: FmRoot[], toFile: ToFile): Promise<Long
   const reader = new JsonReader(await readFile(path));
   const isListed = await membership(roots);
   const head: Record<string, unknown> = {};
-  let lines: Lines | undefined;
+  let lines: Uint8Array[] | undefined;
   for (const key of reader.members()) {
     if (key !== 'files') {
       head[key] = reader.value();
       continue;
     }
-    lines = new Lines();
+    lines = [];
     for (const { items } of reader.runs(RUN_BYTES)) {
       // Written again at once: 50,000 records that wait for each other cost more than all the rest.
-      lines.add(items.flatMap(record => listed(record, isListed, toFile) ?? []));
+      lines.push(lineOf(items.flatMap(record => listed(record, isListed, toFile) ?? [])));
       await yieldLoop();
     }
   }
   reader.end();
   if (head.version !== CACHE_VERSION || !lines) return null;
   const rest = { scannedAt: Number(head.scannedAt) || 0, truncated: !!head.truncated, cached: true as const };
-  return new LongAnswer<FmScan>(rest, 'files', lines.bytes());
+  return new LongAnswer<FmScan>(rest, 'files', lines);
 }
 
 type IsListed = (rootId: string, path: string) => boolean;

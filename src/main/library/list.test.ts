@@ -3,25 +3,18 @@ import { readdirSync, readFileSync, renameSync, rmSync, statSync, symlinkSync, w
 import { join, relative, sep } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
-import { isDeepStrictEqual } from 'node:util';
-import { namesIn, openLibrary } from '../../../test/kit/library.ts';
+import { eventually } from '../../../test/kit/eventually.ts';
+import { namesIn, openLibrary, readLongAnswer } from '../../../test/kit/library.ts';
+import { until } from '../../../test/kit/peers.ts';
 import type { FmFile } from '../../shared/bridge/library.ts';
-import { readLongAnswer } from '../../shared/bridge/long-answer.ts';
 import type { FileOrigin } from './deps.ts';
 import { WIN } from './paths.ts';
 
 type Library = ReturnType<typeof openLibrary>;
 
 /** Waits until the list holds exactly these documents, as a user who watches it would. */
-async function listBecomes({ library, documents }: Library, names: string[]) {
-  let now: string[] = [];
-  for (let i = 0; i < 100; i++) {
-    now = namesIn(documents, await library.scan());
-    if (JSON.stringify(now) === JSON.stringify(names.sort())) return;
-    await pause(30);
-  }
-  assert.deepEqual(now, names);
-}
+const listBecomes = ({ library, documents }: Library, names: string[]) =>
+  eventually(async () => assert.deepEqual(namesIn(documents, await library.scan()), names.sort()));
 
 test('lists the documents of a folder tree and nothing else', async t => {
   const deep = 'a/b/c/d/e/f/g/h';
@@ -79,7 +72,7 @@ test('follows what other programs do', async t => {
     'new/deep/d.xlsx',
   ]);
   put('a.txt', 'longest of all');
-  for (let i = 0; i < 100 && (await desk.library.locate(path('a.txt')))?.size !== 14; i++) await pause(30);
+  await eventually(async () => assert.equal((await desk.library.locate(path('a.txt')))?.size, 14));
   assert.equal((await desk.library.scan()).files.find(file => file.name === 'a.txt')?.size, 14);
 
   renameSync(path('Kế hoạch'), join(folder, 'elsewhere'));
@@ -147,8 +140,7 @@ test('stays right through a storm of changes, for whoever only hears the notices
         .filter(file => relative(documents, file).split(sep).length <= 9) // eight folders deep
         .map(file => ({ path: file, size: statSync(file).size }) as FmFile),
     );
-  for (let i = 0; i < 100 && !isDeepStrictEqual(sizes([...shown.values()]), truth()); i++) await pause(30);
-  assert.deepEqual(sizes([...shown.values()]), truth());
+  await eventually(() => assert.deepEqual(sizes([...shown.values()]), truth()));
   assert.deepEqual(sizes((await library.scan()).files), truth());
 });
 
@@ -156,7 +148,7 @@ test('very many changes at a time are told as one', async t => {
   const desk = openLibrary(t, { 'a.txt': 'x' }, { watchDebounceMs: 400 });
   await desk.library.scan();
   for (let i = 0; i < 301; i++) desk.put(`${i}.txt`);
-  for (let i = 0; i < 100 && !desk.changes.length; i++) await pause(50);
+  await until(() => desk.changes.length);
   assert.deepEqual(desk.changes, [{ upserted: [], removed: [], full: true, reason: 'rescan' }]);
   assert.equal((await desk.library.scan()).files.length, 302);
 });
@@ -232,7 +224,7 @@ test('documents know the chat that they belong to', async t => {
   sources[0]!.path = path('b.txt');
   library.originsChanged();
   library.originsChanged();
-  for (let i = 0; i < 50 && !changes.length; i++) await pause(30);
+  await until(() => changes.length);
   assert.deepEqual(
     changes.map(({ reason, upserted }) => [reason, upserted.map(file => file.source?.msgId)]),
     [['sources', ['m0', 'm1']]],

@@ -25,7 +25,7 @@ export function libraryOperations(deps: {
     setRootEnabled: (id, enabled) => files.setRootEnabled(String(id), !!enabled),
     // To the page both are what its contract says; see `LongAnswer`.
     scan: async options =>
-      (await toPageList(await files.scan({ force: !!fields(options).force }))) as unknown as FmScan,
+      toPageList(await files.scan({ force: !!fields(options).force })) as unknown as FmScan,
     getCached: async () => (await files.getCached()) as unknown as FmScan | null,
 
     setStar: (path, on) => files.setStar(path, !!on),

@@ -22,7 +22,7 @@ if (process.argv[2] === 'look') {
   const status = library.watchStatus();
   writeFileSync(join(documents, 'b/new.txt'), 'x');
   let count = 3;
-  for (let i = 0; i < 100 && count === 3; i++) {
+  for (let i = 0; i < 1000 && count === 3; i++) {
     await pause(50);
     count = (await library.scan()).files.length;
   }

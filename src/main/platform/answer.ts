@@ -1,16 +1,34 @@
 import type { ToPage } from '../../bridge/channel.ts';
 import { LongAnswer } from '../../shared/bridge/long-answer.ts';
+import { runsOf } from '../../shared/runs.ts';
+import { yieldNow } from '../../shared/web.ts';
 import type { Handlers } from './types.ts';
 
-/** Runs the handler that a message of the page asks for. A message that is no call gets no answer. */
-export async function answerCall(handlers: Handlers, message: unknown): Promise<ToPage | null> {
+/** Each message costs the page a moment, however small it is. */
+const LINES_AT_ONCE = 20;
+
+/**
+ * Runs the handler that a message of the page asks for. A message that is no call gets no answer. The lines of a long one
+ * are sent ahead.
+ */
+export async function answerCall(
+  handlers: Handlers,
+  message: unknown,
+  send: (lines: ToPage) => void,
+): Promise<ToPage | null> {
   const { id, name, args } = Object(message) as Record<string, unknown>;
   if (typeof id !== 'number' || typeof name !== 'string' || !Array.isArray(args)) return null;
   try {
     const handler = Object.hasOwn(handlers, name) ? handlers[name] : undefined;
     if (!handler) throw new Error(`no operation "${name.slice(0, 100)}"`);
     const result = await handler(...args);
-    return result instanceof LongAnswer ? { id, long: { ...result } } : { id, result };
+    if (!(result instanceof LongAnswer)) return { id, result };
+    const { rest, list, lines } = result;
+    for (const some of runsOf(lines, LINES_AT_ONCE)) {
+      send({ id, lines: Buffer.concat(some) });
+      await yieldNow();
+    }
+    return { id, long: { rest, list } };
   } catch (error) {
     return { id, error: error instanceof Error ? error.message : String(error) };
   }

@@ -292,7 +292,7 @@ function connect(window: BrowserWindow, handlers: Handlers, options: WindowOptio
 
   const all: Handlers = { ...handlers, 'host.listening': listening.begins };
   ipcMain.on('call', async (event, message) => {
-    const answer = isPage(event) && (await answerCall(all, message));
+    const answer = isPage(event) && (await answerCall(all, message, post));
     if (answer) post(answer);
   });
   ipcMain.on('locale-data', event => {

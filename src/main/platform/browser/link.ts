@@ -108,7 +108,7 @@ export async function openLink(options: LinkOptions) {
       for (const frame of toFrames(message)) socket.send(frame);
     };
     const call = async (message: unknown) => {
-      const found = await answerCall(handlers, message);
+      const found = await answerCall(handlers, message, write);
       if (!found) return socket.close(1007, 'no call');
       try {
         write(found);

@@ -1,4 +1,5 @@
 /** The column beside the tasks: where they come from, the views, and the conversations that have some. */
+import { chatNameOf } from '../people.ts';
 import { fmtCount } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { type IconName, icon, iconButton } from '../ui/icons.ts';
@@ -92,16 +93,22 @@ function viewRow(filter: Filter): Html {
 function chatRows(): Html | false {
   const groups = shown.chats;
   const few = FEW_CHATS[hub.source];
+  if (!few) return false;
   const rest = groups.length - few;
+  const listed = groups.slice(0, showsMore ? MOST_CHATS : few);
+  const { chat } = hub;
+  const isChosen = ({ id }: { id: string }) => id === chat;
+  // Another press on it shows all again, so it stays when its last task is done.
+  if (chat && !listed.some(isChosen))
+    listed.push(groups.find(isChosen) ?? { id: chat, name: chatNameOf(chat), count: 0 });
   return (
-    groups.length > 0 &&
-    few > 0 &&
+    listed.length > 0 &&
     html`
       <div class="menu-line"></div>
       <h3 class="section-label">${t('taskhub.sideChats')}</h3>
-      ${groups.slice(0, showsMore ? MOST_CHATS : few).map(
+      ${listed.map(
         ({ id, name, count }) => html`
-          <button class="row" data-key="${id}" data-chat="${id}" aria-current="${String(id === hub.chat)}">
+          <button class="row" data-key="${id}" data-chat="${id}" aria-current="${String(id === chat)}">
             ${icon('message-square', 18)}<span class="ellipsis" title="${name}">${name}</span>
             <span class="task-count">${fmtCount(count)}</span>
           </button>`,

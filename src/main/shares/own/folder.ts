@@ -70,10 +70,15 @@ export async function openForRead(checked: SharedPath, expected?: ShareVersion):
   }
 }
 
-/** A folder on the way may have been a link just while something was looked up and read. */
+/** Somebody who may write there can make a folder on the way a link for a moment, thousands of times a second. */
+const LOOKS = 4;
+
 export async function stillLeadsTo({ real, ...checked }: SharedPath): Promise<boolean> {
   try {
-    return (await realNative(real)) === real && isSame(await lstat(real, { bigint: true }), checked);
+    for (let look = 0; look < LOOKS; look++)
+      if ((await realNative(real)) !== real || !isSame(await lstat(real, { bigint: true }), checked))
+        return false;
+    return true;
   } catch {
     return false; // moved or deleted by now
   }

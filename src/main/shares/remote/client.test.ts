@@ -35,7 +35,10 @@ const say =
 async function visit(t: TestContext, changes: Partial<ShareClientDeps> = {}) {
   const requests: Request[] = [];
   // Without zeros: those at the end of a partial file count as missing.
-  const document = { bytes: randomBytes(300_000).map(byte => byte || 1), mtimeMs: 1_700_000_000_123 };
+  const document = {
+    bytes: Buffer.from(randomBytes(300_000).map(byte => byte || 1)),
+    mtimeMs: 1_700_000_000_123,
+  };
   /** Taken one after another, before the usual answer. */
   const next: Record<string, Answer[]> = {};
   const usual: Record<string, Answer> = {

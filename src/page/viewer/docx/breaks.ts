@@ -71,7 +71,10 @@ function breakTable(table: HTMLTableElement, from: number, limit: number): Break
   const found = [...row.cells].map(cell => findBreak(cell, from, limit, false));
   const fits = (one: Break | null, i: number) =>
     !one || one.top > boxOf(row.cells[i]!.firstElementChild!).top + 1;
-  if (found.some((one, i) => one && fits(one, i)) && (isFirst || isTall || found.every(fits))) {
+  if (
+    found.some((one, i) => one && fits(one, i)) &&
+    (isFirst || isTall || (!isKept(row) && found.every(fits)))
+  ) {
     const tops = found.flatMap(one => (one ? [one.top] : []));
     return { cut: { row, cells: found.map(one => one?.cut ?? null) }, top: Math.min(...tops) };
   }
@@ -79,8 +82,25 @@ function breakTable(table: HTMLTableElement, from: number, limit: number): Break
   let at = over;
   while (at && boxOf(rows[at]!).top > from + 1 && isSpanned(rows, at)) at--;
   if (!at || boxOf(rows[at]!).top <= from + 1) at = isFirst ? over + 1 : over;
-  const next = rows[at];
+  const next = rows[isFirst ? at : firstOfKept(rows, at, from, limit)];
+  if (next === rows[0]) return null; // the whole table moves
   return next && boxOf(next).top > from + 1 ? { cut: before(next), top: boxOf(next).top } : null;
+}
+
+/** A row stays with the next one when its text does, as the title of a form. */
+const isKept = ({ cells }: HTMLTableRowElement) =>
+  !!cells[0]?.firstElementChild?.classList.contains(CLASS.keep);
+function firstOfKept(
+  rows: HTMLCollectionOf<HTMLTableRowElement>,
+  at: number,
+  from: number,
+  limit: number,
+): number {
+  let first = at;
+  while (first && isKept(rows[first - 1]!)) first--;
+  if (first === at) return at;
+  const { top } = boxOf(rows[first]!);
+  return top > from + 1 && boxOf(rows[at]!).top - top < (limit - from) / 3 ? first : at;
 }
 
 function isSpanned(rows: HTMLCollectionOf<HTMLTableRowElement>, at: number): boolean {

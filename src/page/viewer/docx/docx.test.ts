@@ -244,6 +244,28 @@ test('paragraphs that are all to stay with the next one still fill their pages',
   assert.ok(sheets.length < 5 && sheets.every(Boolean), `${sheets.length} pages`);
 });
 
+test(
+  'the title of a form goes to the next page with it, and no word makes a table wider',
+  options,
+  async t => {
+    const row = (twips: number, paragraph: string) =>
+      `<w:tr><w:trPr><w:trHeight w:val="${twips}"/></w:trPr><w:tc>${paragraph}</w:tc></w:tr>`;
+    const page = await openViewer(
+      t,
+      await docx(
+        `${p('a', '<w:spacing w:before="11000"/>')}
+       <w:tbl><w:tblPr><w:tblW w:w="5000" w:type="pct"/><w:tblLayout w:type="fixed"/></w:tblPr><w:tblGrid><w:gridCol w:w="9000"/></w:tblGrid>
+       ${row(900, p('b', '<w:keepNext/>'))}${row(1500, p('c'.repeat(200)))}</w:tbl>
+       <w:sectPr><w:pgSz w:w="11900" w:h="16000"/><w:pgMar w:left="1400" w:right="1500" w:top="1500" w:bottom="1500"/></w:sectPr>`,
+      ),
+    );
+    const frame = page.frameLocator('.dxr-sheets iframe');
+    assert.deepEqual(await frame.locator('section').allTextContents(), ['a', `b${'c'.repeat(200)}`]);
+    const width = await frame.locator('table').evaluate(table => table.getBoundingClientRect().width);
+    assert.ok(Math.abs(width - 600) < 3, `${width} wide`);
+  },
+);
+
 test('old Word texts are shown with their tables, and saved as a new file', options, async t => {
   const page = await openDemo(t, ['viewer/viewer.ts']);
   await page.evaluate(async () => {

@@ -55,6 +55,8 @@ export function mendProperties(xml: string, rightToLeft: boolean): string {
       /(:isLgl\/>(?:<[\w-]+:(?:suff|lvlPicBulletId|pStyle)[^<>]*>)*<[\w-]+:lvlText [\w-]+:val=")/g,
       `$1${MARK.plainFigures}`,
     )
+    // The library looks for it under another name.
+    .replace(/(:tblLayout )[\w-]+:type=/g, '$1val=')
     // Columns from right to left.
     .replace(/:bidiVisual\b/g, ':bidi')
     // The library has no word for it; this one it passes on.

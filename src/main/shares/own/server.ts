@@ -154,7 +154,8 @@ export function createShareServer(deps: ShareServerDeps) {
     const { socket, deviceId, name, fp, op } = visit;
     const permission = permissionOf(visit);
     // A computer can make up any number of devices, so those that may not look are counted by their address.
-    const bucket = permission === 'ok' ? `${deviceId} ${op === 'GET'}` : sourceOf(socket);
+    const bucket =
+      permission === 'ok' ? `${deviceId} ${op === 'GET' ? 'downloads' : 'looks'}` : sourceOf(socket);
     const wait = buckets.take(bucket);
     if (wait) throw new Refusal('busy', wait);
     if (permission === 'ok') {

@@ -159,10 +159,15 @@ test('one frame asks, and only a whole sound answer counts', async t => {
   }
 });
 
-test('an answer that never comes is given up', async t => {
+test('an answer or a document that never comes is given up', async t => {
   const { client, next } = await visit(t, { limits: { headerMs: 50 } });
   next.SHARES = [() => {}];
-  assert.deepEqual(await client.shares('binh'), { ok: false, error: 'timeout' });
+  const timeout = { ok: false, error: 'timeout' };
+  assert.deepEqual(await client.shares('binh'), timeout);
+
+  const stalled = await visit(t, { limits: { idleMs: 50, resumeTries: 0 } });
+  stalled.next.GET = [(_, socket) => void socket.write(frame({ ok: true, length: 300_000 }))];
+  assert.deepEqual(await stalled.fetch(), timeout);
 });
 
 test('nobody is asked who was not met, or who shows another certificate', async t => {

@@ -30,12 +30,15 @@ export function hiddenSegment(name: string): boolean {
   return isHiddenName(name) || name.startsWith('$') || SYSTEM_FILES.includes(lower) || SKIP_DIRS.has(lower);
 }
 
+/** Whether colleagues may see it, and ask for it. */
+export const isVisible = (name: unknown): name is string => validSegment(name) && !hiddenSegment(name);
+
 /** The names on the way from a shared folder; none for the folder itself, null for a way that nobody may go. */
 export function validateRel(path: unknown): string[] | null {
   if (relTooLarge(path)) return null;
   if (path === '') return [];
   const names = (path as string).split('/');
-  return names.every(name => validSegment(name) && !hiddenSegment(name)) ? names : null;
+  return names.every(isVisible) ? names : null;
 }
 
 /** The request is malformed then, whatever the folder holds. */

@@ -1,7 +1,7 @@
 import { opendir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SHARE_MAX_SEGS } from '../../../shared/protocol.ts';
-import { hiddenSegment, isShared, validSegment } from '../names.ts';
+import { isShared, isVisible } from '../names.ts';
 
 const MAX_ENTRIES = 10_000;
 const MAX_MS = 2_000;
@@ -18,7 +18,7 @@ export async function countFiles(folder: string): Promise<{ count: number; trunc
       for await (const entry of await opendir(path, { bufferSize: 256 })) {
         if (++seen > MAX_ENTRIES || performance.now() > end) return { count, truncated: true };
         const { name } = entry;
-        if (!validSegment(name) || hiddenSegment(name)) continue;
+        if (!isVisible(name)) continue;
         if (entry.isFile() && isShared(name)) count++;
         else if (entry.isDirectory() && depth < SHARE_MAX_SEGS)
           folders.push({ path: join(path, name), depth: depth + 1 });

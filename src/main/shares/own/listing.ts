@@ -3,7 +3,7 @@ import { lstat, opendir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SHARE_LIST_DEFAULT, SHARE_MAX_DIR_READ, SHARE_MAX_FILE } from '../../../shared/protocol.ts';
 import { norm } from '../../library/paths.ts';
-import { hiddenSegment, isShared, validSegment } from '../names.ts';
+import { isShared, isVisible } from '../names.ts';
 import type { ShareEntry, SharePage } from '../protocol.ts';
 import { Refusal } from '../refusal.ts';
 import { type SharedPath, stillLeadsTo, versionOf } from './folder.ts';
@@ -66,7 +66,7 @@ async function readNames(folder: string): Promise<Omit<Reading, 'at'>> {
     for await (const entry of entries) {
       if (++count > SHARE_MAX_DIR_READ) break;
       const { name } = entry;
-      if (!validSegment(name) || hiddenSegment(name)) continue;
+      if (!isVisible(name)) continue;
       const isFolder = await isFolderIn(folder, entry);
       if (isFolder) folders.push(name);
       else if (isFolder === false && isShared(name)) files.push(name);

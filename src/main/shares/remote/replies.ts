@@ -1,14 +1,9 @@
 /** Reads what colleagues' computers answer. Anyone may have written that, so whatever isn't as it must be is left out. */
 import type { RemoteEntry, RemoteShare } from '../../../shared/bridge/shares.ts';
 import { type Fields, fields } from '../../../shared/fields.ts';
-import {
-  SHARE_LIST_MAX,
-  SHARE_MAX_DIR_READ,
-  SHARE_MAX_FILE,
-  SHARE_MAX_SEG,
-} from '../../../shared/protocol.ts';
+import { SHARE_LIST_MAX, SHARE_MAX_DIR_READ, SHARE_MAX_FILE } from '../../../shared/protocol.ts';
 import { extOf } from '../../library/paths.ts';
-import { cleanLabel, hiddenSegment, safeLocalName, validateRel, validSegment } from '../names.ts';
+import { cleanLabel, isVisible, safeLocalName, validateRel } from '../names.ts';
 import { isCount, isShareId, type ShareAnswers } from '../protocol.ts';
 
 const MAX_SHARES = 10;
@@ -51,7 +46,7 @@ export function checkSharesRes({
 
 export function checkEntry(entry: unknown): RemoteEntry | null {
   const { n: name, t, s: size, m: mtimeMs, big } = fields(entry);
-  if (!validSegment(name) || name.length > SHARE_MAX_SEG || hiddenSegment(name)) return null;
+  if (!isVisible(name)) return null;
   if (t === 'd') return { name, kind: 'dir' };
   // What is shown, what is asked for and what is stored have one name.
   if (t !== 'f' || safeLocalName(name) !== name) return null;

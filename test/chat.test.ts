@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { button, chat, choose, openDesks, openHeaderMenu, picture, row, write } from './kit/desks.ts';
+import { dragFile, dropFile } from './kit/drop.ts';
 import { eventually } from './kit/eventually.ts';
 import { withoutNetwork } from './kit/network.ts';
 import { withoutBrowser } from './kit/page.ts';
@@ -54,12 +55,9 @@ test('two colleagues', { skip: withoutBrowser || withoutNetwork }, async t => {
 
     const report = join(home, 'Báo cáo.txt');
     writeFileSync(report, 'x');
-    const hand = await an.context().newCDPSession(an);
-    const data = { items: [], files: [report], dragOperationsMask: 1 };
-    await hand.send('Input.dispatchDragEvent', { type: 'dragEnter', x: 500, y: 300, data });
+    await dragFile(an, report, 'dragEnter');
     await an.getByText('Thả tệp để gửi').waitFor();
-    await hand.send('Input.dispatchDragEvent', { type: 'dragOver', x: 500, y: 300, data });
-    await hand.send('Input.dispatchDragEvent', { type: 'drop', x: 500, y: 300, data });
+    await dropFile(an, report);
     await binh.locator('.file-card', { hasText: 'Báo cáo.txt' }).click();
     await binh.locator('.file-card', { hasText: 'đã tải về' }).waitFor();
 

@@ -99,6 +99,7 @@ test('documents are found, marked and chosen in the list', { skip: withoutBrowse
     await page.locator('.file-group').last().filter({ hasText: 'Dự án (3)' }).waitFor();
     await choose('#filesViewButton', 'Không nhóm');
     await choose('#filesSortButton', 'Ngày sửa');
+    await lists([img, report, contract, wages, old]);
   });
 
   await t.test('stars, tags and collections narrow the list until they are gone', async () => {

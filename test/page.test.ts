@@ -5,6 +5,7 @@ import { test } from 'node:test';
 import { createCanvas } from '@napi-rs/canvas';
 import type { Page } from 'playwright-core';
 import type { Talvero } from '../src/shared/bridge/index.ts';
+import { dropFile } from './kit/drop.ts';
 import { eventually } from './kit/eventually.ts';
 import { openDesk, withoutBrowser } from './kit/page.ts';
 
@@ -23,21 +24,8 @@ test('an ordinary browser hands over what is dropped and picked', { skip: withou
       addEventListener('drop', event => resolve([...event.dataTransfer!.files].map(talvero.getPathForFile)));
     }),
   }));
-  const hand = await page.context().newCDPSession(page);
-  const drop = async () => {
-    for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
-      await hand.send('Input.dispatchDragEvent', {
-        ...{ type, x: 600, y: 300 },
-        data: { items: [], files: [report], dragOperationsMask: 1 },
-      });
-    return dropped.evaluate(({ paths }) =>
-      Promise.race([paths, new Promise<null>(resolve => setTimeout(resolve, 5000, null))]),
-    );
-  };
-  // A busy browser sometimes ends a drag without a drop.
-  let copies: string[] | null = null;
-  for (let tries = 0; !copies && tries < 8; tries++) copies = await drop();
-  const [copy] = copies ?? [];
+  await dropFile(page, report);
+  const [copy] = await dropped.evaluate(({ paths }) => paths);
   assert.match(copy!, /\/Báo cáo\.txt$/);
   assert.equal(readFileSync(copy!, 'utf8'), 'Doanh thu tháng mười');
 

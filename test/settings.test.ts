@@ -193,6 +193,7 @@ test('a colleague with a new key is heard again once the old key is forgotten', 
   await chat(an.page, 'Bình').click();
   await warning.waitFor();
 
+  await binh.quit(); // else the new key may be remembered as soon as the old one is forgotten
   const settings = await openSettings(an.page);
   await button(settings, 'Thiết bị đã ghi nhớ 1').click();
   const forget = button(an.page, 'Quên: Bình');
@@ -205,6 +206,8 @@ test('a colleague with a new key is heard again once the old key is forgotten', 
   await settings.getByText('Chưa ghi nhớ thiết bị nào').waitFor();
   await an.page.keyboard.press('Escape');
   await warning.waitFor({ state: 'detached' });
+  await binh.start();
+  await chat(binh.page, 'An').click();
   await write(an.page, 'Đã rõ');
   await row(binh.page, 'Đã rõ').waitFor();
 });

@@ -5,7 +5,7 @@ import { build } from 'esbuild';
 import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core';
 import { readAsset } from '../../src/main/platform/assets.ts';
 import type { ToPage } from '../../src/shared/bridge/index.ts';
-import { testBrowser } from './browser.ts';
+import { PATIENCE_MS, testBrowser } from './browser.ts';
 
 /**
  * The page without a back end, in a browser. The given page modules are there too, with all they export as the global
@@ -62,6 +62,7 @@ async function newPage(t: TestContext, options: BrowserContextOptions = {}): Pro
     reducedMotion: 'reduce',
     ...options,
   });
+  page.context().setDefaultTimeout(PATIENCE_MS);
   page.on('pageerror', error => errors.push(error.stack ?? error.message));
   page.on('console', message => {
     // The frame of a document takes no scripts, and so none of the test's either.

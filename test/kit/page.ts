@@ -3,12 +3,9 @@ import { chmodSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { chromium, type Page } from 'playwright-core';
-import { testBrowser } from './browser.ts';
+import { PATIENCE_MS, testBrowser } from './browser.ts';
 import { openNetwork, withoutNetwork } from './network.ts';
 import { createProgram, type ProgramOptions } from './program.ts';
-
-/** Nothing takes so long, also while the machine is busy with something else. */
-const PATIENCE_MS = 90_000;
 
 export { withoutBrowser } from './browser.ts';
 
@@ -44,7 +41,10 @@ export async function openDesk(t: TestContext, options: ProgramOptions = {}): Pr
       executablePath: computer ? launcher(home, computer.command(testBrowser!)) : testBrowser!,
       args: ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream', '--disable-quic'],
     });
-    const page = await browser.newPage({ locale: 'vi', viewport: { width: 1120, height: 740 } });
+    const page = await browser.newPage({
+      ...{ locale: 'vi', viewport: { width: 1120, height: 740 } },
+      reducedMotion: 'reduce', // a click waits until nothing moves
+    });
     page.context().setDefaultTimeout(PATIENCE_MS);
     page.on('pageerror', error => errors.push(error.stack ?? error.message));
     page.on('console', message => {

@@ -38,10 +38,7 @@ const newSections = () => ({
 });
 export type Data = ReturnType<typeof newSections>;
 
-/**
- * Ends the file. A version that knows of no journal reads it and writes the file without it: what the journal then still
- * holds is older than the file.
- */
+/** Ends the file. A version that knows of no journal reads it, and writes the file without it. */
 const END = '\n';
 
 /** The sections, and in which order the file has them; a key of another version keeps its place. */
@@ -57,14 +54,14 @@ export interface OpenedData {
 }
 
 export function openData(path: string): OpenedData {
-  const { data, order, setAside, isOfOtherVersion } = read(path);
+  const { data, order, setAside, oldVersionAt } = read(path);
   const isOfOlderVersion = order.size > 0 && !order.has('deletedUpTo');
   if (isOfOlderVersion)
     for (const chat of data.messages.chats.values()) if (!isLocalChat(chat.id)) chat.sortByTime();
   // Keys that an older file lacks come last.
   for (const [key, section] of Object.entries(data)) if (!order.has(key)) order.set(key, section);
   const journal = new Journal(path);
-  if (isOfOtherVersion) journal.saved();
+  if (oldVersionAt !== undefined) journal.forgetBefore(oldVersionAt);
   let hasChanges = false;
   for (const [key, id, value] of journal.changes()) {
     order.get(key)?.apply(id, value);
@@ -74,14 +71,16 @@ export function openData(path: string): OpenedData {
 }
 
 interface ReadData extends Pick<OpenedData, 'data' | 'order' | 'setAside'> {
-  isOfOtherVersion?: boolean;
+  /** When the file was written, if by a version without `END`. The last of those had a journal, too. */
+  oldVersionAt?: number;
 }
 
 function read(path: string): ReadData {
   const file = openIfThere(path);
   if (file === undefined) return { data: newSections(), order: new Map() };
   try {
-    return { ...parse(new JsonReader(file)), isOfOtherVersion: !hasEnd(file) };
+    const content = parse(new JsonReader(file));
+    return hasEnd(file) ? content : { ...content, oldVersionAt: fstatSync(file).mtimeMs };
   } catch (error) {
     // A disk that doesn't answer says nothing of the content. The start ends here, and the next one may read it.
     if ((error as NodeJS.ErrnoException).syscall) throw error;

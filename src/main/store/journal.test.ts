@@ -1,5 +1,13 @@
 import assert from 'node:assert/strict';
-import { appendFileSync, cpSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  cpSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { openStore } from '../../../test/kit/store.ts';
@@ -10,7 +18,7 @@ import type { Store } from './store.ts';
 /** What a start would find after a crash at this moment. */
 function afterCrash(folder: string): unknown {
   const copy = temporaryFolder();
-  cpSync(folder, copy, { recursive: true });
+  cpSync(folder, copy, { recursive: true, preserveTimestamps: true });
   return JSON.parse(Buffer.concat([...pieces(openData(join(copy, 'data.json')))]).toString());
 }
 
@@ -98,11 +106,15 @@ test('a journal that an older version has passed over undoes nothing that it wro
   const left = readFileSync(journal);
   store.flush();
   const path = join(folder, 'data.json');
-  const ofOlderVersion = JSON.stringify({
-    ...JSON.parse(readFileSync(path, 'utf8')),
-    flags: { locale: 'en' },
-  });
-  writeFileSync(path, ofOlderVersion);
-  writeFileSync(journal, left);
-  assert.deepEqual((afterCrash(folder) as { flags: object }).flags, { locale: 'en' });
+  const written = { ...JSON.parse(readFileSync(path, 'utf8')), flags: { locale: 'en' } };
+  writeFileSync(path, JSON.stringify(written));
+  for (const [seconds, locale] of [
+    [-60, 'en'],
+    [60, 'vi'], // the journal goes on where the file ends
+  ] as const) {
+    writeFileSync(journal, left);
+    const time = statSync(path).mtimeMs / 1000 + seconds;
+    utimesSync(journal, time, time);
+    assert.deepEqual((afterCrash(folder) as { flags: object }).flags, { locale });
+  }
 });

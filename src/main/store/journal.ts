@@ -7,6 +7,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  statSync,
   truncateSync,
 } from 'node:fs';
 import { basename, dirname } from 'node:path';
@@ -56,6 +57,11 @@ export class Journal {
         const change = parse(line);
         if (change) yield change;
       }
+  }
+
+  /** Changes from before this time would undo what the file has got since. */
+  forgetBefore(timeMs: number): void {
+    if (!this.#parts.some(({ path }) => statSync(path).mtimeMs > timeMs)) this.saved();
   }
 
   /** Whether everything would be there again if the program ended now. */

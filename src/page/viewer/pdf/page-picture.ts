@@ -4,12 +4,11 @@ import type { PDFDocumentProxy, PDFPageProxy, RenderTask } from 'pdfjs-dist';
 const MAX_PIXELS = 16 * 1024 ** 2;
 const MIN_RATIO = 0.5;
 
-/** A page that is being drawn, on a canvas of its own. */
+/** A page that is being drawn. */
 export class PagePicture {
-  readonly canvas = document.createElement('canvas');
   scale = 1;
   private task: RenderTask | null = null;
-  private isFreed = false;
+  private isOver = false;
   /** The canvas has its size. */
   readonly laidOut: Promise<void>;
   readonly drawn: Promise<void>;
@@ -18,12 +17,13 @@ export class PagePicture {
   constructor(
     pdf: PDFDocumentProxy,
     readonly number: number,
+    readonly canvas: HTMLCanvasElement,
     scaleOf: (width: number) => number,
   ) {
     const page = pdf.getPage(number);
     this.laidOut = page.then(page => {
       this.scale = scaleOf(page.getViewport({ scale: 1 }).width);
-      if (!this.isFreed) this.begin(page);
+      if (!this.isOver) this.begin(page);
     });
     this.drawn = this.laidOut.then(() => this.task?.promise);
     // Nobody may be waiting for a page that was drawn ahead.
@@ -46,10 +46,14 @@ export class PagePicture {
     this.task.promise.then(cleanUp, cleanUp);
   }
 
-  /** Stops drawing. Without this the memory of the canvas would stay for a while. */
-  free() {
-    this.isFreed = true;
+  /** Another page may have the canvas then. */
+  stop() {
+    this.isOver = true;
     this.task?.cancel();
+  }
+  /** Without this the memory of the canvas would stay for a while. */
+  free() {
+    this.stop();
     this.canvas.width = this.canvas.height = 0;
   }
 }

@@ -43,6 +43,8 @@ export async function buildPdf(ctx: FormatCtx, data: Uint8Array): Promise<Format
   /** The page that will probably be asked for next is drawn while the user reads. */
   let ahead: PagePicture | undefined;
   let direction = 1;
+  /** That of the page before; new memory for each takes longer than what is drawn in it. */
+  let spare: HTMLCanvasElement | undefined;
 
   const view = document.createElement('div');
   view.className = 'fv-pdf';
@@ -65,7 +67,9 @@ export async function buildPdf(ctx: FormatCtx, data: Uint8Array): Promise<Format
 
   function drawPage(number: number) {
     const room = Math.max(MIN_WIDTH, view.clientWidth - MARGIN);
-    return new PagePicture(pdf, number, width =>
+    const canvas = spare ?? document.createElement('canvas');
+    spare = undefined;
+    return new PagePicture(pdf, number, canvas, width =>
       zoom === 'fit' ? within(FIT_MIN, room / width, FIT_MAX) : zoom,
     );
   }
@@ -81,7 +85,8 @@ export async function buildPdf(ctx: FormatCtx, data: Uint8Array): Promise<Format
     const place = () => {
       if (isOld() || seen === next) return;
       view.replaceChildren(next.canvas);
-      seen?.free();
+      seen?.stop();
+      spare = seen?.canvas;
       seen = next;
     };
     let late: ReturnType<typeof setTimeout> | undefined;
@@ -171,6 +176,7 @@ export async function buildPdf(ctx: FormatCtx, data: Uint8Array): Promise<Format
     clearTimeout(wait);
     resized.disconnect();
     for (const picture of [seen, coming, ahead]) picture?.free();
+    if (spare) spare.width = 0;
     coming = undefined;
     close();
   }

@@ -57,4 +57,7 @@ test('one copy of each document stays: the newest, of two alike the first', () =
   assert.deepEqual([groups.length, spareBytes(groups)], [2, 20]);
   assert.deepEqual(keepLastCopies([a, b, c], groups), [a, c]);
   assert.deepEqual(keepLastCopies([d, c, b], groups), [d, b]);
+
+  const sent = file('sent', { mtimeMs: NOW, source: { ...received(0)!, direction: 'out' } });
+  assert.deepEqual(keepLastCopies([sent, a], [[sent, a]]), [sent], 'a document stays where it was sent from');
 });

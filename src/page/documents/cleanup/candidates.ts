@@ -47,8 +47,12 @@ export const equalFiles = (duplicates: FmDuplicates | null, files: Files): FmFil
 export const spareBytes = (groups: readonly FmFile[][]): number =>
   groups.reduce((sum, group) => sum + group[0]!.size * (group.length - 1), 0);
 
-export const newestOf = (group: readonly FmFile[]): FmFile =>
-  group.reduce((newest, file) => (file.mtimeMs > newest.mtimeMs ? file : newest));
+/** Sending makes a copy in the chat's folder. It is always newer, but the document belongs where it was sent from. */
+export function newestOf(group: readonly FmFile[]): FmFile {
+  const originals = group.filter(({ source }) => source?.direction !== 'out');
+  const copies = originals.length ? originals : group;
+  return copies.reduce((newest, file) => (file.mtimeMs > newest.mtimeMs ? file : newest));
+}
 
 /** Takes the newest copy out of what is to be removed, wherever nothing else would be left of a document. */
 export function keepLastCopies(files: readonly FmFile[], groups: readonly FmFile[][]): FmFile[] {

@@ -27,7 +27,7 @@ const calListRowHtml = (event: EventView, takesTab: boolean): Html => html`
   <button class="row cal-row" tabindex="${takesTab ? 0 : -1}" ${eventData(event)}>
     <span class="cal-dot"></span>
     <time>${fmtTime(event.at)}</time>
-    <span class="cal-facts">
+    <span class="row-text">
       <b class="ellipsis" title="${event.title}">${event.title}</b>
       <span class="meta ellipsis">${eventPlace(event)}</span>
     </span>

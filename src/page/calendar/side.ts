@@ -101,7 +101,7 @@ function eventItem(event: EventView): Html {
 const taskRow = ({ taskId, chatId, msgId, title, status, deadline }: TaskView): Html => html`
   <button class="row cal-task" data-key="${taskId}" data-task data-chat="${chatId}" data-msg="${msgId}" ${!findChat(chatId) && 'disabled'}>
     <span class="check round" role="img" aria-label="${statusLabel(status)}" aria-checked="${String(status === 'done')}"></span>
-    <span class="cal-facts">
+    <span class="row-text">
       <span class="ellipsis" title="${title}">${title}</span>
       <span class="meta ellipsis">${fmtTime(deadline!)} · ${chatNameOf(chatId)}</span>
     </span>
@@ -132,7 +132,7 @@ function planRow({ id, type, title, chatId, done }: PlanItem): Html {
   return html`
     <div class="cal-plan ${done && 'done'}" data-key="${id}" data-plan="${id}">
       <input class="check" type="checkbox" ${done && 'checked'} title="${tick}" aria-label="${tick}: ${title}">
-      <span class="cal-facts">
+      <span class="row-text">
         <span class="cal-plan-title selectable">${title}</span>
         <span class="cal-plan-about meta">${textOf(`cal.type.${type}`)}${
           chat &&

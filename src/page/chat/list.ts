@@ -67,7 +67,7 @@ export function chatRow(chat: ChatRecord): Html {
   const isRead = last?.out && last.state === 'read';
   return html`<button class="row chat-item ${chat.unread > 0 && 'unread'}" data-key="${chat.id}" data-chat="${chat.id}" aria-current="${String(
     isOpen,
-  )}" tabindex="${isOpen ? 0 : -1}">${avatar(chat)}<span class="chat-facts"><span class="chat-line"><span class="chat-name ellipsis" title="${chat.name}">${nameWithCake(
+  )}" tabindex="${isOpen ? 0 : -1}">${avatar(chat)}<span class="row-text"><span class="chat-line"><span class="chat-name ellipsis" title="${chat.name}">${nameWithCake(
     chat,
   )}</span>${chat.online && spoken(t('header.online'))}${
     last &&

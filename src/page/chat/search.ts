@@ -65,7 +65,7 @@ function show(found: StoredMessage[]) {
 const hitRow = (chat: ChatRecord, hit: StoredMessage) => html`
   <button class="row chat-item" data-key="${hit.id}" data-chat="${chat.id}" data-hit="${hit.id}">
     ${avatar(chat)}
-    <span class="chat-facts">
+    <span class="row-text">
       <span class="chat-line"><span class="chat-name ellipsis">${chat.name}</span><time class="meta">${fmtTime(hit.ts)}</time></span>
       <span class="chat-line"><span class="chat-preview ellipsis">${previewText(hit)}</span></span>
     </span>

@@ -112,7 +112,7 @@ function noteRow({ id, name, note, messages, preview }: ChatRecord, takesTab: bo
   const text = hits.get(id)?.text || previewText(latest) || t('notes.defaultSub');
   return html`
     <button class="row note-item" data-key="${id}" data-chat="${id}" tabindex="${takesTab ? 0 : -1}" aria-current="${String(id === state.activeId)}">
-      <span class="chat-facts">
+      <span class="row-text">
         <span class="chat-line">
           <span class="chat-name ellipsis" title="${name}">${name}</span>
           <time class="meta" title="${t('notes.infoUpdated')}">${note && fmtShort(note.updatedTs)}</time>

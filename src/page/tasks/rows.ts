@@ -1,7 +1,6 @@
-/** A task as the lists show it: in the hub, on its board, and on the Today page. */
+/** A task as the lists show it: in the hub and on its board. */
 import type { TaskPriority } from '../../shared/messages/kinds.ts';
-import type { TaskView } from '../../shared/messages/views.ts';
-import { statusChip, statusLabel } from '../chat/cards/task.ts';
+import { statusChip } from '../chat/cards/task.ts';
 import { avatar, chatNameOf, colorOf } from '../people.ts';
 import { findChat, state } from '../state.ts';
 import { fmtDateTime } from '../ui/format.ts';
@@ -77,7 +76,7 @@ const rowAttributes = (task: HubTask, { isSelected, isChosen }: RowLook): Html =
 export const taskHubRow = (task: HubTask, look: RowLook, top: number): Html => html`
   <div class="task-row ${task.status}" ${rowAttributes(task, look)} style="top: ${top}px">
     ${checkHtml(task, look.isChosen)}
-    <span class="task-main">
+    <span class="row-text">
       <span class="task-title ellipsis" title="${task.title}">${task.title}</span>
       <span class="task-facts meta">${originHtml(task)}${prioChip(task)}${checklistChip(task)}</span>
     </span>
@@ -96,18 +95,4 @@ export function taskCard(task: HubTask, look: RowLook): Html {
       <span class="task-facts meta">${originHtml(task)}${dueHtml(task)}</span>
       ${chips.text && html`<span class="task-chips meta">${chips}</span>`}
     </div>`;
-}
-
-/** A row of the Today page; a press leads to the task's message. */
-export function taskItemHtml(task: TaskView): Html {
-  const { chatId, msgId, title, deadline, status } = task;
-  const facts = [chatNameOf(chatId), statusLabel(status)].join(' · ');
-  return html`
-    <button class="row task-item" data-chat="${chatId}" data-message="${msgId}">
-      ${icon(status === 'done' ? 'square-check-big' : 'square-check')}
-      <span class="task-main">
-        <span class="ellipsis" title="${title}">${title}</span>
-        <span class="meta ellipsis ${isOverdue(task) && 'overdue'}">${deadline && html`<b>${fmtDateTime(deadline)}</b> · `}${facts}</span>
-      </span>
-    </button>`;
 }

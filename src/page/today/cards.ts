@@ -1,12 +1,13 @@
 /** The four cards: what the day brings, who waits for an answer, what is to be done, and who is there. */
-import type { EventView } from '../../shared/messages/views.ts';
+import type { EventView, TaskView } from '../../shared/messages/views.ts';
 import { eventPlace } from '../calendar/event-rows.ts';
+import { statusLabel } from '../chat/cards/task.ts';
 import { inviteButton } from '../chat/invite.ts';
 import { chatMark, lastLine } from '../chat/list.ts';
-import { avatar, isPerson, nameWithCake } from '../people.ts';
+import { avatar, chatNameOf, isPerson, nameWithCake } from '../people.ts';
 import type { Shown } from '../shell/modes.ts';
 import { type ChatRecord, findChat, state } from '../state.ts';
-import { taskItemHtml } from '../tasks/rows.ts';
+import { isOverdue } from '../tasks/hub-task.ts';
 import { fmtCount, fmtDateTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { type IconName, icon } from '../ui/icons.ts';
@@ -54,19 +55,30 @@ function agenda({ events, upcoming, now }: Overview): Html {
 /** So long after its beginning, an event counts as over. */
 const OVER_MS = 30 * 60_000;
 
-/** The personal calendar has no conversation to open. */
 function eventRow(event: EventView, now: number): Html {
-  const { chatId, msgId, title, at } = event;
-  const isOver = now - at > OVER_MS;
-  return html`
-    <button class="row ${isOver && 'over'}" data-key="${msgId}" data-chat="${chatId}" data-message="${msgId}" ${!findChat(chatId) && 'disabled'}>
-      ${icon(isOver ? 'calendar-check' : 'calendar')}
-      <span class="cal-facts">
-        <span class="ellipsis" title="${title}">${title}</span>
-        <span class="meta ellipsis"><b>${fmtDateTime(at)}</b> · ${eventPlace(event)}</span>
-      </span>
-    </button>`;
+  const isOver = now - event.at > OVER_MS;
+  const sign = isOver ? 'calendar-check' : 'calendar';
+  return itemRow(event, { sign, look: isOver && 'over', time: event.at, about: eventPlace(event) });
 }
+
+function taskItemHtml(task: TaskView, now: number): Html {
+  const about = [chatNameOf(task.chatId), statusLabel(task.status)].join(' · ');
+  const look = isOverdue(task, now) && 'overdue';
+  return itemRow(task, { sign: 'square-check', look, time: task.deadline, about });
+}
+
+/** A press leads to its message; the personal calendar has no conversation to open. */
+const itemRow = (
+  { chatId, msgId, title }: EventView | TaskView,
+  { sign, look, time, about }: { sign: IconName; look: string | false; time?: number; about: string },
+): Html => html`
+  <button class="row ${look}" data-key="${msgId}" data-chat="${chatId}" data-message="${msgId}" ${!findChat(chatId) && 'disabled'}>
+    ${icon(sign)}
+    <span class="row-text">
+      <span class="ellipsis" title="${title}">${title}</span>
+      <span class="meta ellipsis">${time && html`<b>${fmtDateTime(time)}</b> · `}${about}</span>
+    </span>
+  </button>`;
 
 const inbox = ({ inbox }: Overview): Html =>
   todaySection(
@@ -82,7 +94,7 @@ function inboxRow(chat: ChatRecord): Html {
   return html`
     <button class="row" data-key="${id}" data-chat="${id}">
       ${avatar(chat)}
-      <span class="chat-facts">
+      <span class="row-text">
         <span class="ellipsis" title="${name}">${nameWithCake({ name, bday })}</span>
         <span class="meta ellipsis">${lastLine(chat)}</span>
       </span>
@@ -90,10 +102,13 @@ function inboxRow(chat: ChatRecord): Html {
     </button>`;
 }
 
-function tasks({ tasks }: Overview): Html {
+function tasks({ tasks, now }: Overview): Html {
   const n = tasks.length;
   const body = html`
-    ${rowsOr(t('today.tasksEmpty'), tasks.slice(0, MOST_ROWS).map(taskItemHtml))}
+    ${rowsOr(
+      t('today.tasksEmpty'),
+      tasks.slice(0, MOST_ROWS).map(task => taskItemHtml(task, now)),
+    )}
     ${n > MOST_ROWS && html`<button class="today-link" data-shows="tasks">${t('today.viewAll', { n: fmtCount(n) })}</button>`}`;
   return todaySection('list-todo', t('today.tasks'), body, n, { shows: 'tasks', text: t('today.openTasks') });
 }

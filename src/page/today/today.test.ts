@@ -81,6 +81,6 @@ test('an event is over half an hour after its beginning; the first tasks lead to
   assert.equal(row(at(0, 9, 30))[1], '');
   assert.equal(row(at(0, 9, 30, 1))[1], 'over');
   assert.match(row(at(0, 9))[0], /disabled/, 'no conversation belongs to the personal calendar');
-  assert.equal(shown(at(0, 9)).match(/task-item/g)!.length, 6);
+  assert.equal(shown(at(0, 9)).match(/data-key="(late|next|day|some)/g)!.length, 6);
   assert.match(shown(at(0, 9)), /View all \(8\)/);
 });

@@ -85,7 +85,7 @@ const folders = (): Html => html`
       <div class="menu-row" data-key="${root.id}">
         <label class="menu-item" title="${root.path}">
           <input type="checkbox" class="check" data-root="${root.id}" ${root.enabled && html`checked`}>
-          <span class="folder-facts"><span class="ellipsis">${rootLabel(root)}</span><span class="meta ellipsis">${root.path}</span></span>
+          <span class="row-text"><span class="ellipsis">${rootLabel(root)}</span><span class="meta ellipsis">${root.path}</span></span>
         </label>
         ${!root.builtin && iconButton('x', t('fm.removeFolder'), html`data-remove-root="${root.id}"`, { look: 'small', size: 14 })}
       </div>`,

@@ -64,17 +64,15 @@ test('a colleague who is away is named in the group all the same', async t => {
   );
 });
 
-test('a member that joins later gets the earlier messages of each author', async t => {
+test('a member that joins later gets the earlier messages of each author at once', async t => {
   const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
   const { groupId } = an.chat.createGroup('Kế toán', [binh.id]);
   await until(() => binh.store.getGroup(groupId));
   await an.chat.sendGroupRich(groupId, 'text', 'của An');
   await binh.chat.sendGroupRich(groupId, 'text', 'của Bình');
   an.chat.addMembers(groupId, [chi.id, binh.id]);
-  await until(() => [binh, chi].every(({ store }) => store.getGroup(groupId)?.members.length === 3));
-  await chi.stop();
-  await chi.start();
-  const texts = [(await chi.nextMessage()).text, (await chi.nextMessage()).text];
+  await until(() => chi.store.getMessages(groupId).length === 2);
+  const texts = chi.store.getMessages(groupId).map(({ text }) => text);
   assert.deepEqual(texts.sort(), ['của An', 'của Bình']);
 });
 

@@ -90,8 +90,7 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
       const message = write(groupId, kind, text, { delivery: {}, ...extras });
       const group = store.getGroup(groupId);
       // Whoever misses it gets it when next seen: the delivery map has no entry for them.
-      const present = group ? others(group).filter(member => getPeer(member)?.online) : [];
-      await Promise.all(present.map(member => flushGroup(groupId, member)));
+      if (group) await flushToPresent(groupId, others(group));
       return message;
     },
 
@@ -108,6 +107,7 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
         return { members: [...group.members, ...added.map(id => asMember(id))] };
       });
       for (const member of memberIds) handOverNotebook(groupId, member);
+      void flushToPresent(groupId, memberIds);
       return changed;
     },
 
@@ -178,6 +178,11 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
     return true;
   }
 
+  async function flushToPresent(groupId: string, members: string[]): Promise<void> {
+    const present = members.filter(member => getPeer(member)?.online);
+    await Promise.all(present.map(member => flushGroup(groupId, member)));
+  }
+
   /** Sends what a member hasn't acknowledged, in the order of writing; false when it can't be reached. */
   async function flushGroup(groupId: string, member: string): Promise<boolean> {
     for (const message of store.getPendingGroupFor(groupId, member))
@@ -215,6 +220,12 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
         joinedTs: held ? held.joinedTs : now(),
       });
       if (isRemoved) events.emit('kicked', { groupId: saved.groupId, groupName: saved.name });
+      // Otherwise new members see questions without answers, and polls without votes, until everyone has written again.
+      else if (isKnown && !saved.left)
+        void flushToPresent(
+          saved.groupId,
+          others(saved).filter(member => !lists(held, member)),
+        );
     },
 
     GROUP_MSG({ id, groupId, fromName, ts, age, body }, from, answer) {

@@ -20,10 +20,8 @@ function reminders(t: TestContext, stored: Reminder[] = []) {
       removeReminder: id => {
         list = list.filter(reminder => reminder.id !== id);
       },
-      getById: id => ({
-        kind: id === 'talk' ? 'text' : 'event',
-        deleted: ['talk', 'called off'].includes(id),
-      }),
+      getById: id => ({ kind: ['meeting', 'called off'].includes(id) ? 'event' : 'text' }),
+      getEvents: () => [{ msgId: 'meeting' }],
     },
   });
   return { ...parts, ...component, bodies: () => parts.shown.map(({ body }) => body) };
@@ -67,8 +65,8 @@ test('a reminder opens its chat, and one without a real time or text is refused'
     { at: 1, text: 5 },
   ])
     assert.deepEqual(add(draft), []);
-  const [kept] = add({ at: NOW + 1, text: 'Họp', chatId: 'binh', msgId: 'm1', extra: true });
-  assert.deepEqual(kept, { id: kept!.id, at: NOW + 1, text: 'Họp', chatId: 'binh', msgId: 'm1' });
+  const [kept] = add({ at: NOW + 1, text: 'Họp', chatId: 'binh', msgId: 'meeting', extra: true });
+  assert.deepEqual(kept, { id: kept!.id, at: NOW + 1, text: 'Họp', chatId: 'binh', msgId: 'meeting' });
   t.mock.timers.tick(1);
   await shown[0]?.click?.();
   assert.deepEqual(events, [['onReminderFired', kept], ['raised'], ['onOpenChat', 'binh']]);

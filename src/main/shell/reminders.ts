@@ -3,6 +3,7 @@ import type { ToPage } from '../../shared/bridge/index.ts';
 import type { Reminder } from '../../shared/bridge/shell.ts';
 import { fields } from '../../shared/fields.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import type { EventView } from '../../shared/messages/views.ts';
 import { createAlarm } from './alarm.ts';
 import type { Translate } from './localizer.ts';
 import type { Notices } from './notices.ts';
@@ -14,7 +15,8 @@ export function createReminders(deps: {
     getReminders: () => Reminder[];
     addReminder: (reminder: Reminder) => void;
     removeReminder: (id: string) => void;
-    getById: (messageId: string) => Pick<StoredMessage, 'kind' | 'deleted'> | undefined;
+    getById: (messageId: string) => Pick<StoredMessage, 'kind'> | undefined;
+    getEvents: () => Pick<EventView, 'msgId'>[];
   };
   notices: Pick<Notices, 'raise'>;
   t: Translate;
@@ -37,8 +39,9 @@ export function createReminders(deps: {
   function fire(reminder: Reminder) {
     const { chatId, msgId = '' } = reminder;
     store.removeReminder(reminder.id);
-    const about = store.getById(msgId);
-    if (about?.kind === 'event' && about.deleted) return; // it was called off
+    // It was called off, or its group was left.
+    if (store.getById(msgId)?.kind === 'event' && !store.getEvents().some(event => event.msgId === msgId))
+      return;
     deps.notices.raise({
       title: deps.t('notify.reminderTitle'),
       body: reminder.text,

@@ -441,8 +441,10 @@ export class Store {
     );
     return this.#tasks;
   }
+  /** Nobody is expected at what a group does after they left it, or would hear when it is called off. */
   getEvents(): EventView[] {
-    return eventsOf(this.#messages);
+    const now = this.#now();
+    return eventsOf(this.#messages).filter(({ at, chatId }) => at < now || !this.getGroup(chatId)?.left);
   }
   getDailyActivity(start: number, end: number): DailyActivity {
     return activityOf(this.#messages, start, end);

@@ -56,18 +56,20 @@ test('tasks stand by deadline, then the newest first, and one list serves until 
   assert.equal(store.getTasks().length, 3);
 });
 
-test('of a group that was left, only finished tasks are listed, until the user is back', t => {
-  const { store, add } = openStore(t);
+test('of a group that was left, only finished tasks and past events are listed, until the user is back', t => {
+  const { store, add, clock } = openStore(t);
   const group = { groupId: 'g', name: 'g', members: [], createdBy: 'an', createdTs: 1 };
   add(...['open', 'done'].map(taskId => ({ ...task(taskId, 1), peerId: 'g' })), task('other', 1));
   add(update('done', 2, { status: 'done' }));
-  const listed = () => store.getTasks().map(({ taskId }) => taskId);
-  for (const [left, expected] of [
-    [true, ['done', 'other']],
-    [false, ['open', 'done', 'other']],
+  for (const [eventId, at] of Object.entries({ past: clock.now - 1, future: clock.now + 1 }))
+    add({ kind: 'event', peerId: 'g', event: { eventId, title: eventId, at } });
+  for (const [left, ...expected] of [
+    [true, ['done', 'other'], ['past']],
+    [false, ['open', 'done', 'other'], ['past', 'future']],
   ] as const) {
     store.upsertGroup({ ...group, left });
-    assert.deepEqual(listed(), expected);
+    const tasks = store.getTasks().map(({ taskId }) => taskId);
+    assert.deepEqual([tasks, store.getEvents().map(({ eventId }) => eventId)], expected);
   }
 });
 

@@ -1,6 +1,7 @@
 /** The events of every chat, as the calendar, the Today page and others show them. */
 import type { EventView } from '../../shared/messages/views.ts';
 import { createReload } from '../../shared/turns.ts';
+import { listen } from '../shell/events.ts';
 import { API, messageChanged, quietly, stateChanged } from '../state.ts';
 import { type Day, sortedIntoDays } from './days.ts';
 
@@ -21,6 +22,7 @@ export function followEvents() {
   messageChanged.on(({ kind }) => {
     if (!kind || kind === 'event') void refreshEvents();
   });
+  listen(API.onGroupUpdated, refreshEvents); // who has left a group isn't expected any more
   void refreshEvents();
 }
 

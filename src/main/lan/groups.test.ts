@@ -52,6 +52,27 @@ test('who was away reads a conversation as it went, also where a clock is wrong'
   );
 });
 
+test('what comes late finds its place beside the messages of a wrong clock', async t => {
+  const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
+  const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);
+  await until(() => [binh, chi].every(({ store }) => store.getGroup(groupId)));
+  await chi.stop();
+  await an.chat.sendGroupRich(groupId, 'text', 'Ai đi ăn?');
+  await an.stop();
+  const later = Date.now() + 600_000;
+  an.time = chi.time = later;
+  binh.time = later - 3_600_000;
+  await chi.start();
+  await binh.chat.sendGroupRich(groupId, 'text', 'Mình ăn rồi');
+  await until(() => chi.store.getMessages(groupId).length === 1);
+  await an.start();
+  await until(() => chi.store.getMessages(groupId).length === 2);
+  assert.deepEqual(
+    chi.store.getMessages(groupId).map(({ text }) => text),
+    ['Ai đi ăn?', 'Mình ăn rồi'],
+  );
+});
+
 test('a colleague who is away is named in the group all the same', async t => {
   const { an, binh } = await openOffice(t, 'an', 'binh');
   await binh.stop();

@@ -28,6 +28,9 @@ const FAR_MS = 10 * 365 * 86_400_000;
 export function createMessages(channel: Channel) {
   const { store, events, getSelf, getPeer, now, pack, send, post } = channel;
 
+  /** By its own time it would mislead what comes late and looks for its place. */
+  const isOff = ({ ts }: StoredMessage) => Math.abs(now() - ts) >= LATE_MS;
+
   /** Stores a new message of this device's user. */
   function write(
     peerId: string,
@@ -37,7 +40,7 @@ export function createMessages(channel: Channel) {
   ): StoredMessage {
     const common = { id: randomUUID(), peerId, out: true, ts: now(), kind, text, state: 'sending' };
     const message = { ...common, ...extras } as StoredMessage;
-    if (kind === 'note-lock') message.heardTs = now();
+    if (kind === 'note-lock' || isOff(message)) message.heardTs = now();
     store.addMessage(message);
     applyEffects(message);
     return message;
@@ -60,6 +63,7 @@ export function createMessages(channel: Channel) {
     const waited = typeof age === 'number' ? age : undefined;
     if (meta?.synced || (waited ?? 0) >= LATE_MS)
       message.lateTs = waited === undefined ? message.ts : now() - waited;
+    else if (isOff(message)) message.heardTs = now();
     store.addMessage(message);
     applyEffects(message);
     events.emit('message', message, meta);

@@ -248,7 +248,7 @@ interface MessageBase {
   out: boolean;
   /** The author's clock. */
   ts: number;
-  /** Of a notebook's lock: when this device heard of it, on its own clock. */
+  /** When this device heard of it, on its own clock: of a notebook's lock, and where the author's clock is wrong. */
   heardTs?: number;
   text: string;
   state: DeliveryState;

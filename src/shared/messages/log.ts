@@ -20,8 +20,8 @@ export function latestByAuthor<M extends Authored>(log: Iterable<M>): Map<string
 }
 
 /** The time by which others find their place beside a message. */
-export const placeTs = (message: Pick<StoredMessage, 'ts' | 'lateTs'>): number =>
-  message.lateTs ?? message.ts;
+export const placeTs = ({ ts, heardTs, lateTs }: Pick<StoredMessage, 'ts' | 'heardTs' | 'lateTs'>): number =>
+  lateTs ?? heardTs ?? ts;
 
 /** Where a message belongs that came late: behind the last one that isn't newer. */
 export const latePlace = <T>(

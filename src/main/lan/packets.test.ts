@@ -39,7 +39,15 @@ test('a message is stored once and every copy is acknowledged', async t => {
   );
   for (const id of ['m1', 'm1', 'm2'])
     assert.deepEqual(await peer.next('ACK'), { v: 1, type: 'ACK', from: an.id, id });
-  const stored = { id: 'm1', peerId: peer.id, out: false, ts: 7, kind: 'text', text: 'Chào 👋' };
+  const stored = {
+    id: 'm1',
+    peerId: peer.id,
+    out: false,
+    ts: 7,
+    heardTs: NOW,
+    kind: 'text',
+    text: 'Chào 👋',
+  };
   assert.deepEqual(an.store.getMessages(peer.id), [{ ...stored, state: 'delivered' }]);
   assert.deepEqual(events, [['message', { ...stored, state: 'delivered' }]]);
 });

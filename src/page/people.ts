@@ -2,6 +2,7 @@
 import { bdayToday, parseBday } from '../shared/birthday.ts';
 import { ANNOUNCE_CHAT_ID, isAiPeer, SELF_CHAT_ID } from '../shared/messages/chats.ts';
 import { type StoredMessage, traitsOf } from '../shared/messages/kinds.ts';
+import { placeTs } from '../shared/messages/log.ts';
 import type { AiChatInfo, NoteSummary } from '../shared/messages/views.ts';
 import type { GroupInfo, PeerEntry } from '../shared/people.ts';
 import { type ChatKind, type ChatRecord, findChat, state } from './state.ts';
@@ -113,6 +114,12 @@ export const chatNameOf = (chatId: string): string =>
 /** The newest message this page knows of that has something to tell. */
 export const lastOf = (chat: ChatRecord): StoredMessage | null =>
   chat.messages?.findLast(message => traitsOf(message).isNews) ?? chat.preview;
+
+/** By the clock here: a colleague's that is hours ahead would keep their chats on top for hours. */
+export function lastActivity(chat: ChatRecord): number {
+  const last = lastOf(chat);
+  return last ? placeTs(last) : (chat.createdAt ?? 0);
+}
 
 const fresh = { online: false, unread: 0, messages: null, preview: null };
 

@@ -34,11 +34,12 @@ test('pinned chats come first, then the latest activity, then who is online, the
     chat('Ánh'),
     chat('Zung', { online: true }),
     chat('old', { ...spoke(5), messages: [message({ ts: 9, kind: 'reaction' })] }),
+    chat('ahead', { preview: message({ ts: 99, heardTs: 6, kind: 'text' }) }),
     chat('new', spoke(8)),
     chat('assistant', { createdAt: 7 }),
     chat('pinned', { pinned: true }),
   ];
-  assert.equal(names(sortedChats()), 'pinned old new assistant Zung Ánh Dũng Đạt');
+  assert.equal(names(sortedChats()), 'pinned old new assistant ahead Zung Ánh Dũng Đạt');
 });
 
 test('the list holds what its tab and the search text ask for', () => {

@@ -1,5 +1,5 @@
 /** The conversation list in the second column. */
-import { avatar, lastOf, nameWithCake, senderOf } from '../people.ts';
+import { avatar, lastActivity, lastOf, nameWithCake, senderOf } from '../people.ts';
 import { type ChatRecord, drawWithState, findChat, state, stateChanged } from '../state.ts';
 import { fold } from '../ui/fold.ts';
 import { fmtTime } from '../ui/format.ts';
@@ -71,7 +71,7 @@ export function chatRow(chat: ChatRecord): Html {
     chat,
   )}</span>${chat.online && spoken(t('header.online'))}${
     last &&
-    html`<time class="meta">${isRead && html`${icon('check-check', 14)}${spoken(arrivedText(last))}`}${fmtTime(last.ts)}</time>`
+    html`<time class="meta">${isRead && html`${icon('check-check', 14)}${spoken(arrivedText(last))}`}${fmtTime(lastActivity(chat))}</time>`
   }</span><span class="chat-line"><span class="chat-preview ellipsis">${lastLine(chat)}</span>${chatMark(chat)}</span></span></button>`;
 }
 

@@ -1,4 +1,4 @@
-import { lastOf } from '../people.ts';
+import { lastActivity } from '../people.ts';
 import { type ChatRecord, isDemo, state } from '../state.ts';
 
 // Vietnamese names are most, and a list that changes its order with the interface's language confuses.
@@ -8,7 +8,7 @@ const byName = new Intl.Collator('vi');
 export function sortedChats(): ChatRecord[] {
   // The demo's conversations are numbered; they stay where they are while it plays.
   if (isDemo) return state.chats.toSorted((a, b) => (Number(a.id) || 0) - (Number(b.id) || 0));
-  const active = new Map(state.chats.map(chat => [chat, lastOf(chat)?.ts ?? chat.createdAt ?? 0]));
+  const active = new Map(state.chats.map(chat => [chat, lastActivity(chat)]));
   return [...state.chats].sort(
     (a, b) =>
       Number(!!b.pinned) - Number(!!a.pinned) ||

@@ -2,7 +2,7 @@
 import { dayAfter, dayOf } from '../calendar/days.ts';
 import { eventsOnDay } from '../calendar/events.ts';
 import { sortedChats } from '../chat/order.ts';
-import { isPerson, lastOf } from '../people.ts';
+import { isPerson, lastActivity } from '../people.ts';
 import { type ChatRecord, state } from '../state.ts';
 import { allTasksCache } from '../tasks/all-tasks.ts';
 import { isOverdue, isWaitingForMe } from '../tasks/hub-task.ts';
@@ -32,8 +32,7 @@ export function overviewAt(now: number) {
 
 /** Those in which the user was mentioned first, then the latest. */
 function unreadChats(): ChatRecord[] {
-  const lastTs = (chat: ChatRecord) => lastOf(chat)?.ts ?? 0;
   return state.chats
     .filter(chat => chat.unread > 0 && chat.kind !== 'note')
-    .sort((a, b) => Number(!!b.mentionFlag) - Number(!!a.mentionFlag) || lastTs(b) - lastTs(a));
+    .sort((a, b) => Number(!!b.mentionFlag) - Number(!!a.mentionFlag) || lastActivity(b) - lastActivity(a));
 }

@@ -28,8 +28,13 @@ const at = { cursor: -1, anchor: -1, pointer: -1 };
 let sought: string | null = null;
 
 const listElement = () => document.getElementById('filesList')!;
-const fileAt = (row: HTMLElement): number => Number(row.dataset.file);
 const filesNow = () => arranged.layout.files;
+
+/** Where the document of a row is now, or −1: the list may have changed since the row was drawn. */
+function fileAt({ dataset: { file, key } }: HTMLElement): number {
+  const index = Number(file);
+  return filesNow()[index]?.id === key ? index : filesNow().findIndex(({ id }) => id === key);
+}
 
 export function setUpList() {
   const element = listElement();
@@ -37,9 +42,9 @@ export function setUpList() {
   new ResizeObserver(() => drawRows()).observe(element);
   on(element, 'click', {
     '[data-do]': button => {
-      const file = filesNow()[fileAt(button.closest('.file-row')!)]!;
+      const file = filesNow()[fileAt(button.closest('.file-row')!)];
       const actions = { star: toggleStar, send: sendFiles, trash: trashFiles };
-      void actions[button.dataset.do as keyof typeof actions]([file]);
+      if (file) void actions[button.dataset.do as keyof typeof actions]([file]);
     },
     '.file-row': (row, event) => press(row, event),
   });
@@ -48,8 +53,10 @@ export function setUpList() {
   on(element, 'contextmenu', {
     '.file-row': (row, event) => {
       event.preventDefault();
-      setCursor(fileAt(row));
-      openFileMenu(meant(filesNow()[at.cursor]!), event);
+      const index = fileAt(row);
+      if (index < 0) return;
+      setCursor(index);
+      openFileMenu(meant(filesNow()[index]!), event);
     },
     '*': (_, event) => {
       const file = filesNow()[at.cursor];
@@ -100,6 +107,7 @@ export const meant = (file: FmFile): FmFile[] =>
 function press(row: HTMLElement, event: MouseEvent) {
   const index = fileAt(row);
   listElement().focus({ preventScroll: true });
+  if (index < 0) return;
   setCursor(index);
   const isCheck = event.target instanceof Element && event.target.matches('.check');
   if (isCheck || event.ctrlKey || event.metaKey || event.shiftKey) return choose(index, event.shiftKey);

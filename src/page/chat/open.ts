@@ -30,6 +30,7 @@ export async function openChat(chatId: string): Promise<void> {
   showView(chat);
   if (isOther) enterComposer();
   stateChanged();
+  focusComposer(); // what is typed while the messages are on their way is for this chat
   if (!chat.messages) {
     if (isOther) renderMessages(chat); // takes the other chat's messages away
     if (!(await loadNewest(chat)) || chat !== activeChat()) return;
@@ -37,7 +38,6 @@ export async function openChat(chatId: string): Promise<void> {
   renderMessages(chat);
   markSeen(chat);
   stateChanged();
-  focusComposer();
   await Promise.all([updatePinBar(chat), fillTimeline(chat)]);
 }
 

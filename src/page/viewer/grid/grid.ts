@@ -100,10 +100,18 @@ export function createGrid(model: GridModel) {
     return height > MAX_HEIGHT ? (height - vp.clientHeight) / (MAX_HEIGHT - vp.clientHeight) : 1;
   };
   const scrolledTo = () => vp.scrollTop * pace();
+  /**
+   * How far the rows have moved more than the scroll bar. It's kept, because asking the window between two changes would
+   * lay it out each time.
+   */
+  let lead = 0;
+  const readLead = () => {
+    lead = scrolledTo() - vp.scrollTop;
+  };
 
   /** A place in the table as the style of what lies there. */
   function placed(r: number, c: number, rowSpan = 1, colSpan = 1) {
-    const top = rows.start(r) - (scrolledTo() - vp.scrollTop);
+    const top = rows.start(r) - lead;
     const left = columns.start(c);
     const [width, height] = [columns.start(c + colSpan) - left, rows.start(r + rowSpan) - rows.start(r)];
     return { top: HDR_H + top, left: headWidth + left, width, height };
@@ -116,6 +124,7 @@ export function createGrid(model: GridModel) {
     layOut();
     sizer.style.width = `${headWidth + columns.total}px`;
     sizer.style.height = `${Math.min(MAX_HEIGHT, HDR_H + rows.total)}px`;
+    readLead();
     const [top, left] = [scrolledTo(), vp.scrollLeft];
     const [width, height] = [vp.clientWidth || 600, vp.clientHeight || 400];
     const shownRows = inView(rows, rows.at(top) - 2, rows.at(top + height) + 2);
@@ -226,6 +235,7 @@ export function createGrid(model: GridModel) {
     const left = toView(columns, selected.c, vp.scrollLeft, vp.clientWidth - headWidth);
     if (top !== scrolledTo()) vp.scrollTop = top / pace();
     if (left !== vp.scrollLeft) vp.scrollLeft = left;
+    readLead();
   }
 
   /** Opens the box on the selected cell: with the cell's value, or with what was typed. */

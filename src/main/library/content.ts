@@ -77,11 +77,11 @@ export function createWriters(check: Gate, versions: Versions) {
   ): Promise<{ mtimeMs: number }> {
     const { real } = file;
     await access(real, constants.W_OK); // or a rename would replace what the user has made read-only
-    const before = await readChecked(file, Infinity);
+    const [before, known] = await Promise.all([readChecked(file, Infinity), versions.list(real)]);
     const bytes = build(before.bytes);
     const temporary = temporaryBeside(real);
     // Both at once: the disk is what takes time.
-    const [kept, written] = [versions.keep(real, before.bytes), writeNew(temporary, bytes, before)];
+    const [kept, written] = [versions.keep(real, before.bytes, known), writeNew(temporary, bytes, before)];
     await Promise.allSettled([kept, written]);
     try {
       await written;
@@ -91,7 +91,7 @@ export function createWriters(check: Gate, versions: Versions) {
         await rename(temporary, real);
       });
       const { mtimeMs } = await lstat(real);
-      await version.settle();
+      version.settle();
       return { mtimeMs };
     } catch (error) {
       await rm(temporary, { force: true });
@@ -111,7 +111,7 @@ export function createWriters(check: Gate, versions: Versions) {
         if (typeof text !== 'string') throw new Refusal('invalid');
         const file = await check(path, { writableOnly: true });
         if (!TEXT_EDIT_EXTS.has(file.ext)) throw new Refusal('denied');
-        if (Buffer.byteLength(text) > MAX_TEXT) throw new Refusal('tooBig');
+        if (text.length > MAX_TEXT) throw new Refusal('tooBig'); // its bytes are counted once they are made
         return guardedWrite(file, expectedMtimeMs, now => inFormOf(now, text));
       }),
 

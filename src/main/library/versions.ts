@@ -21,7 +21,7 @@ export interface NewVersion {
   /** The file couldn't be replaced: what it holds needs no copy. */
   discard(): Promise<void>;
   /** The file was replaced: versions older than the newest 20 go. */
-  settle(): Promise<void>;
+  settle(): void;
 }
 
 export function createVersions(dataDir: string) {
@@ -29,6 +29,9 @@ export function createVersions(dataDir: string) {
 
   /** Owner and size of each copy looked at: they never change, and a save needs those of all the file's copies. */
   const looked = new Map<string, { owner: string; size: number }>();
+
+  /** Of old versions. A save doesn't wait for them, but the list does, which would still hold them. */
+  let removals: Promise<unknown> = Promise.resolve();
 
   async function remove(id: string): Promise<void> {
     looked.delete(id);
@@ -38,6 +41,7 @@ export function createVersions(dataDir: string) {
 
   /** A file's versions, newest first. */
   async function list(real: string): Promise<FmVersion[]> {
+    await removals;
     const names = await readdir(folder).catch(() => []);
     const base = storedName(real);
     const found = names.filter(name => BK_RE.exec(name)?.[7] === base).map(id => look(id, real));
@@ -57,10 +61,12 @@ export function createVersions(dataDir: string) {
     return look(id, real);
   }
 
-  /** Keeps what a file holds now. Rejects when that can't be done, and then the file must not be replaced. */
-  async function keep(real: string, now: Uint8Array): Promise<NewVersion> {
+  /**
+   * Keeps what a file holds now, beside its known versions. Rejects when that can't be done, and then the file must not
+   * be replaced.
+   */
+  async function keep(real: string, now: Uint8Array, known: FmVersion[]): Promise<NewVersion> {
     await mkdir(folder, { recursive: true });
-    const known = await list(real);
     const copies = function* () {
       for (const ts of stamps(known[0]?.ts)) yield join(folder, `${stampOf(ts)}-${storedName(real)}`);
     };
@@ -71,13 +77,14 @@ export function createVersions(dataDir: string) {
       async discard() {
         if (id) await remove(id);
       },
-      async settle() {
+      settle() {
         if (copy) void writeThrough(copy); // nobody has to wait for it
         // Stamps far ahead come from a clock that was wrong, and are older than they say.
         const isAhead = ({ ts }: FmVersion) => ts > Date.now() + MAX_STAMPS * SECOND;
         const byAge = [...known.filter(version => !isAhead(version)), ...known.filter(isAhead)];
         const kept = id ? BACKUP_KEEP - 1 : BACKUP_KEEP;
-        await Promise.all(byAge.slice(kept).map(version => remove(version.id)));
+        const old = byAge.slice(kept).map(version => remove(version.id));
+        removals = Promise.all([removals, ...old]);
       },
     };
   }

@@ -39,6 +39,8 @@ export class DrawnPane {
   private font = '';
   /** Null for a cell that needs no element. */
   private drawn = new Map<number, Element | null>();
+  /** The elements around the drawn cells, each with the number of its row. */
+  private rows = new Map<Element, number>();
   private objectsDrawn = new Map<Drawing, Element>();
 
   constructor(private readonly el: HTMLElement) {
@@ -62,6 +64,7 @@ export class DrawnPane {
     this.range = null;
     this.late.clear();
     this.drawn = new Map();
+    this.rows = new Map();
     this.cells.replaceChildren();
     if (!objects) return;
     this.objectsDrawn = new Map();
@@ -96,11 +99,12 @@ export class DrawnPane {
     this.drawn.delete(key);
   }
 
-  /** Answers false when conditional formats need another frame. */
-  draw(shown: Shown, scrolled: Scrolled): boolean {
+  /** Only the given share of its height. Answers false when conditional formats need another frame. */
+  draw(shown: Shown, scrolled: Scrolled, share: number): boolean {
     if (this.el.hidden) return true;
     const { plan, sheet } = shown;
-    const { kind, span, width, height } = this.pane;
+    const { kind, span, width } = this.pane;
+    const height = this.pane.height * share;
     // What is seen, in pixels of the sheet.
     const x = plan.x(span.c0) + (rollsX(kind) ? scrolled.x : 0);
     const y = plan.y(span.r0) + (rollsY(kind) ? scrolled.y : 0);
@@ -113,10 +117,10 @@ export class DrawnPane {
     const across = sheet.view.rightToLeft ? -this.shift.x : this.shift.x;
     this.layer.style.transform = `translate(${across}px,${this.shift.y}px)`;
     const range = {
-      r0: Math.max(span.r0, plan.rowAt(y) - 1),
-      c0: Math.max(span.c0, plan.columnAt(x) - 1),
-      r1: Math.min(span.r1, plan.rowAt(y + height) + 1),
-      c1: Math.min(span.c1, plan.columnAt(x + width) + 1),
+      r0: Math.max(span.r0, plan.rowAt(y)),
+      c0: Math.max(span.c0, plan.columnAt(x)),
+      r1: Math.min(span.r1, plan.rowAt(y + height)),
+      c1: Math.min(span.c1, plan.columnAt(x + width)),
     };
     const old = this.range;
     if (old && (['r0', 'c0', 'r1', 'c1'] as const).every(edge => old[edge] === range[edge]))
@@ -154,11 +158,13 @@ export class DrawnPane {
       row.keys.push(key);
       row.cells.push(markup);
     }
-    if (!keptRows.size) this.cells.replaceChildren();
-    else
-      for (const [key, element] of this.drawn)
-        if (element && !keptRows.has(Math.floor(key / COLS))) element.parentElement!.remove();
-        else if (element && !wanted.has(key)) removeCell(element);
+    for (const [row, r] of this.rows)
+      if (!keptRows.has(r)) {
+        row.remove();
+        this.rows.delete(row);
+      }
+    for (const [key, element] of this.drawn)
+      if (element && keptRows.has(Math.floor(key / COLS)) && !wanted.has(key)) removeCell(element);
     // Cells that say nothing of their row are alike all the way down a column, and browsers read such a look only once.
     const rows = [...fresh].map(
       ([r, { cells }]) =>
@@ -166,7 +172,8 @@ export class DrawnPane {
     );
     append(this.cells, html`${rows}`);
     let row = this.cells.lastElementChild;
-    for (const { keys } of [...fresh.values()].reverse()) {
+    for (const [r, { keys }] of [...fresh].reverse()) {
+      this.rows.set(row!, r);
       let element = row!.firstElementChild;
       for (const key of keys) {
         wanted.set(key, element);

@@ -132,11 +132,11 @@ export class Paper {
     };
   }
 
-  /** Answers false when conditional formats need another frame. */
-  draw(selection: Selection, copied: Range | null): boolean {
+  /** Only the given share of the height. Answers false when conditional formats need another frame. */
+  draw(selection: Selection, copied: Range | null, share: number): boolean {
     const shown = this.shown!;
     let isDone = true;
-    for (const kind of PANES) if (!this.drawn[kind].draw(shown, this.scrolled)) isDone = false;
+    for (const kind of PANES) if (!this.drawn[kind].draw(shown, this.scrolled, share)) isDone = false;
     this.heads.draw(shown.plan, this.drawn, selection.range, this.isBackwards);
     this.drawMarks(selection, copied);
     return isDone;

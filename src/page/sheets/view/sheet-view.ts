@@ -155,7 +155,10 @@ export class SheetView {
       if (sheet.type !== 'sheet') return this.mountChart(sheet);
       const plan = this.planAt(sheet, (state?.zoom ?? Math.max(25, sheet.view.zoom)) / 100);
       await yieldNow(); // drawing takes as long again
-      if (isCurrent()) this.mount(sheet, plan, state);
+      if (!isCurrent()) return;
+      this.mount(sheet, plan, state);
+      await yieldNow();
+      if (isCurrent()) this.drawAndLayOut();
     } catch (error) {
       if (!isCurrent()) return;
       if (isFirst) throw error;
@@ -188,7 +191,7 @@ export class SheetView {
     this.paper.layOut();
     if (kept) this.paper.scrollTo(kept);
     else this.paper.scrollToPlace(this.firstPlace());
-    this.draw();
+    this.drawAndLayOut(0.5); // the other half follows, since all of it at once would hold up the page
     this.drawBar();
     if (sheet.truncated) this.flash(t('fm.xr.truncated', { n: grouped(sheet.cells.count) }));
   }
@@ -242,11 +245,17 @@ export class SheetView {
     this.draw();
   }
 
-  draw() {
+  /** All that is in view, or only the given share of its height. */
+  draw(share = 1) {
     if (!this.shown || this.isDestroyed) return;
-    const isDone = this.paper.draw(this.selection, this.copied);
+    const isDone = this.paper.draw(this.selection, this.copied, share);
     this.box.place();
     if (!isDone) this.drawSoon();
+  }
+  /** The frame that follows has only to paint. */
+  private drawAndLayOut(share?: number) {
+    this.draw(share);
+    this.paper.readScroll();
   }
   drawMarks() {
     this.paper.drawMarks(this.selection, this.copied);

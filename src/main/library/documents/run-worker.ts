@@ -36,7 +36,13 @@ function runWorker(program: string, task: WorkerTask, file: FileHandle, take: (p
     stdio: [file.fd, 'pipe', 'pipe'],
   });
   let message = '';
-  child.stdout!.on('data', take);
+  const output = child.stdout!;
+  output.on('data', piece => {
+    take(piece);
+    // Otherwise all that has come meanwhile would be taken at once, and hold up the event loop.
+    output.pause();
+    setImmediate(() => output.resume());
+  });
   child.stderr!.on('data', piece => {
     if (message.length < MAX_MESSAGE) message += piece;
   });

@@ -87,7 +87,7 @@ async function measure() {
   show(
     'saving a text of 5 MiB with its version',
     await compare(
-      9,
+      31, // some are slow because the system has to find memory for them
       async () => {
         const now = await library.stat(saved);
         const written = await library.writeText(saved, text, now.ok && now.mtimeMs);

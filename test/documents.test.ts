@@ -117,7 +117,13 @@ test('documents are found, marked and chosen in the list', { skip: withoutBrowse
     await page.click('.menu >> text=Bộ sưu tập mới');
     await page.fill('#modalInput', SIGNS);
     await page.keyboard.press('Enter');
-    await choose('#filesViewButton', SIGNS);
+    await eventually(async () => {
+      await page.click('#filesViewButton');
+      if (await page.locator('[data-beside]').count()) return;
+      await page.keyboard.press('Escape'); // an open menu shows what there was when it opened
+      throw new Error('the collection is still being made');
+    });
+    await page.locator('.menu-item').filter({ hasText: SIGNS }).first().click();
     await lists([report]);
     await page.locator('#filesViewButton', { hasText: SIGNS }).waitFor();
     await page.locator('[data-beside="1"]').click();

@@ -4,14 +4,14 @@ import { bridgeObject } from './object.ts';
 
 /** Operations and streams of each group: how many there are so far, and how many once every area is built. */
 const GROUPS: Record<string, { now: [number, number]; all: [number, number] }> = {
-  talvero: { now: [96, 28], all: [123, 28] },
-  'talvero.ai': { now: [1, 0], all: [16, 2] },
-  'talvero.ocr': { now: [0, 0], all: [2, 0] },
+  talvero: { now: [103, 28], all: [123, 28] },
+  'talvero.ai': { now: [16, 2], all: [16, 2] },
+  'talvero.ocr': { now: [2, 0], all: [2, 0] },
   'talvero.fm': { now: [37, 2], all: [37, 2] },
   'talvero.fm.convert': { now: [6, 1], all: [6, 1] },
   'talvero.fm.recv': { now: [6, 0], all: [6, 0] },
-  'talvero.fm.ai': { now: [0, 0], all: [2, 1] },
-  'talvero.fm.index': { now: [0, 0], all: [6, 1] },
+  'talvero.fm.ai': { now: [2, 1], all: [2, 1] },
+  'talvero.fm.index': { now: [6, 1], all: [6, 1] },
   'talvero.fm.share': { now: [14, 2], all: [14, 2] },
   'talvero.fm.remote': { now: [12, 1], all: [12, 1] },
 };

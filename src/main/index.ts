@@ -2,10 +2,11 @@
 
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { AI_OFF } from '../shared/bridge/assistant.ts';
 import type { BackEnd } from '../shared/bridge/index.ts';
 import { CAP_SHARE } from '../shared/protocol.ts';
 import { isLocale } from '../shared/texts.ts';
+import { createAssistant } from './assistant/create-assistant.ts';
+import { createContent } from './content/create-content.ts';
 import { createChat } from './lan/chat.ts';
 import { Discovery } from './lan/discovery.ts';
 import { FileTransfer } from './lan/file-channel.ts';
@@ -114,6 +115,8 @@ async function start() {
   const shares = createShares({
     ...{ ...shared, platform, tlsOpts, store, chat, transfer, getPeer, names, downloads, library, watch },
   });
+  const assistant = createAssistant({ store });
+  const content = createContent();
   const onOrigins = library.originsChanged;
   const files = createFiles({
     store,
@@ -179,10 +182,12 @@ async function start() {
     diagnose: () => diagnose({ t, chatPort, filePort, store, discovery }),
     pickDownloadDir: downloads.pickDownloadDir,
     openExternal: openWeb(platform),
-    listAiChats: () => store.getAiChats(),
-    ai: { getConfig: () => AI_OFF },
-    ocr: {},
-    fm: { ...libraryOperations({ library, store }), share: shares.share, remote: shares.remote },
+    ...assistant.operations,
+    fm: {
+      ...libraryOperations({ library, store }),
+      ...{ share: shares.share, remote: shares.remote },
+      ...content.operations,
+    },
   };
   quickCapture.applyQuickCapture();
   schedule.every(3 * SECOND, 6 * HOUR, () => runUpdateCheck(updater, toPage, false));

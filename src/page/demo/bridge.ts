@@ -3,7 +3,7 @@ import { contract, type Talvero } from '../../shared/bridge/index.ts';
 import type { Answers, Emit } from './answers.ts';
 import { chatAnswers } from './chats.ts';
 import { deviceAnswers } from './device.ts';
-import { lacking, lackingFiles } from './lacking.ts';
+import { lacking, lackingContent, lackingFiles } from './lacking.ts';
 import { libraryAnswers } from './library.ts';
 import { shareAnswers } from './shares.ts';
 import { remoteAnswers } from './shares-remote.ts';
@@ -33,6 +33,7 @@ export function createDemo(): Talvero {
     ...deviceAnswers(emit as Emit),
     ...chatAnswers(emit as Emit),
     fm: {
+      ...lackingContent,
       ...libraryAnswers(emit as Emit),
       recv: lackingFiles,
       share: shareAnswers((emit as Emit).fm.share),

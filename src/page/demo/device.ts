@@ -1,5 +1,4 @@
 /** The demo's own device and its settings; they last as long as the page, the theme longer. */
-import { AI_OFF } from '../../shared/bridge/assistant.ts';
 import { type MeInfo, NOTIFY_DEFAULTS, type Reminder, type ThemeChoice } from '../../shared/bridge/shell.ts';
 import { nearestZoom } from '../../shared/zoom.ts';
 import { recall, remember } from '../ui/storage.ts';
@@ -77,10 +76,5 @@ export function deviceAnswers(emit: Emit) {
       return [...reminders].sort((a, b) => a.at - b.at);
     },
     listReminders: () => [...reminders],
-
-    listAiChats: () => [],
-    ai: {
-      getConfig: () => AI_OFF,
-    },
   } satisfies Partial<Answers>;
 }

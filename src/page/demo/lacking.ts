@@ -1,3 +1,4 @@
+import { AI_OFF } from '../../shared/bridge/assistant.ts';
 import type { Answers } from './answers.ts';
 
 /** The user hears that what was pressed works only in the program. */
@@ -19,8 +20,39 @@ export const lacking = {
   setUpdateEnabled: no,
   quit: no,
   jiraIssues: no,
-  ocr: {},
+  createAiChat: no,
+  renameAiChat: no,
+  deleteAiChat: no,
+  listAiChats: () => [],
+  searchSemantic: () => [],
+  voiceAudioBytes: no,
+  sttTranscribePcm: no,
+  transcribeVoice: no,
+  ai: {
+    getConfig: () => AI_OFF,
+    setConfig: no,
+    test: no,
+    chat: no,
+    chatStream: no,
+    embed: no,
+    modelStatus: no,
+    downloadModel: no,
+    cancelDownload: no,
+    pickModelFile: no,
+    genCatalog: no,
+    setGenModel: no,
+    assistantAsk: no,
+    assistantCancel: no,
+    docCloudGet: no,
+    docCloudSet: no,
+  },
+  ocr: { image: no, vision: no },
 } satisfies Partial<Answers>;
+
+export const lackingContent: Pick<Answers['fm'], 'index' | 'ai'> = {
+  index: { status: no, setEnabled: no, setRoots: no, reindex: no, clear: no, search: no },
+  ai: { run: no, cancel: no },
+};
 
 /** No message of the demo has a file. */
 export const lackingFiles: Answers['fm']['recv'] = {

@@ -27,7 +27,9 @@ const CACHED = 400;
 const MOST_TAGS = 10;
 const LONGEST_TAG = 30;
 
-export function libraryAnswers(emit: Emit): Omit<Answers['fm'], 'recv' | 'share' | 'remote'> {
+export function libraryAnswers(
+  emit: Emit,
+): Omit<Answers['fm'], 'recv' | 'share' | 'remote' | 'index' | 'ai'> {
   const opened = Date.now();
   const roots = structuredClone(ROOTS);
   /** By their paths. A record is replaced, never changed. */

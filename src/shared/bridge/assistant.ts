@@ -1,34 +1,162 @@
+/** AI wherever it runs: its settings and models, the assistant's chats, and the reading of pictures and voices. */
+import type { DocConsent } from '../assistant.ts';
+import type { StoredMessage } from '../messages/kinds.ts';
 import type { AiChatInfo } from '../messages/views.ts';
-import { op, stream } from './entry.ts';
+import { op, type Result, stream } from './entry.ts';
 
 export type AiMode = 'off' | 'builtin' | 'local' | 'cloud';
 
 /** What the page may know of the AI settings; never a key, only whether one is set. */
 export interface AiConfig {
+  /** What holds now: the administrator may have locked the cloud. */
   mode: AiMode;
+  localUrl: string;
+  localModel: string;
+  cloudUrl: string;
+  cloudModel: string;
+  cloudKeySet: boolean;
+  policyLockCloud: boolean;
   builtinGenReady: boolean;
   builtinEmbReady: boolean;
-  localUrl: string;
-  cloudUrl: string;
-  cloudKeySet: boolean;
 }
+/** What is left out stays as it is; so does the key when it is empty. */
+export type AiConfigPatch = Partial<
+  Pick<AiConfig, 'mode' | 'localUrl' | 'localModel' | 'cloudUrl' | 'cloudModel'> & { cloudKey: string }
+>;
 
 /** Without an engine the assistant is off, and the page hides what needs it. */
 export const AI_OFF: AiConfig = {
   mode: 'off',
+  localUrl: '',
+  localModel: '',
+  cloudUrl: '',
+  cloudModel: '',
+  cloudKeySet: false,
+  policyLockCloud: false,
   builtinGenReady: false,
   builtinEmbReady: false,
-  localUrl: '',
-  cloudUrl: '',
-  cloudKeySet: false,
 };
 
-/** Assistant chats at the top level; the engines stand in the group `ai`. */
-export const assistantChats = {
-  listAiChats: op<() => AiChatInfo[]>(),
-  onAiChatsChanged: stream<AiChatInfo[]>(),
-};
+/** `error` is the key of a text, such as "ai.err.timeout". */
+export type AiResult<T = unknown> = Result<T>;
+export type AiText = AiResult<{ text: string }>;
+
+export interface AiTurn {
+  role: 'user' | 'assistant' | 'system';
+  content: string;
+}
+export interface AiChatRequest {
+  system?: string;
+  /** The last one is the question. */
+  messages: AiTurn[];
+  /** Asks for one JSON object. */
+  json?: boolean;
+}
+
+/** "gen" writes and translates, "embed" searches by meaning, "stt" hears. */
+export type ModelKind = 'gen' | 'embed' | 'stt';
+export interface ModelStatus {
+  kind: ModelKind;
+  /** Shown before the download. */
+  sizeMB: number;
+  ready: boolean;
+}
+/** Either how far a download has come, or that a model is there now. `genId` tells which model that writes. */
+export type ModelProgress = { kind: ModelKind; genId?: string } & (
+  | { received: number; total: number; done?: undefined }
+  | { done: true }
+);
+
+export interface HardwareInfo {
+  cpuName: string;
+  cores: number;
+  /** GiB with one decimal. */
+  ramGB: number;
+  gpu: { backend: 'cuda' | 'vulkan' | 'metal'; name: string; vramMB: number } | null;
+}
+export interface GenModel {
+  id: string;
+  label: string;
+  tier: 'tiny' | 'light' | 'standard' | 'strong';
+  sizeMB: number;
+  experimental: boolean;
+  ready: boolean;
+  /** Too large for this computer's memory, or slow on it. */
+  warning: 'ram' | 'slow' | null;
+}
+export interface GenCatalog {
+  hw: HardwareInfo;
+  selected: string;
+  recommended: { id: string; reason: 'gpu' | 'cpu' | 'weak' };
+  models: GenModel[];
+}
+
+export type AssistantAnswer =
+  | { ok: true; userMsg: StoredMessage; assistantMsg: StoredMessage }
+  | {
+      ok: false;
+      /** "needDocConsent" asks whether text of `docs` may leave the office network. */
+      error: string;
+      /** The question as stored; a failure before that stores nothing. */
+      userMsg?: StoredMessage;
+      docs?: string[];
+    };
 
 export const ai = {
   getConfig: op<() => AiConfig>(),
+  setConfig: op<(patch: AiConfigPatch) => AiConfig>(),
+  /** Asks the chosen AI for a word. */
+  test: op<() => AiResult>(),
+  chat: op<(request: AiChatRequest) => AiText>(),
+  /** The same, with pieces of the answer on `onChatToken` while the built-in model writes. */
+  chatStream: op<(streamId: string, request: AiChatRequest) => AiText>(),
+  embed: op<(texts: string[]) => AiResult<{ vectors: number[][] }>>(),
+  modelStatus: op<() => ModelStatus[]>(),
+  downloadModel: op<(kind: ModelKind, genId?: string) => AiResult>(),
+  cancelDownload: op<() => true>(),
+  /** The back end asks for the file, or for the folder of the speech model. */
+  pickModelFile: op<(kind: ModelKind, genId?: string) => AiResult>(),
+  genCatalog: op<() => GenCatalog>(),
+  setGenModel: op<(id: string) => GenCatalog>(),
+  assistantAsk:
+    op<
+      (
+        streamId: string,
+        question: string,
+        chatId: string,
+        retry?: boolean,
+        consent?: DocConsent | null,
+      ) => AssistantAnswer
+    >(),
+  assistantCancel: op<(streamId: string) => true>(),
+  /** Whether document text may leave the office network without a question each time. */
+  docCloudGet: op<() => { always: boolean }>(),
+  docCloudSet: op<(always: boolean) => { always: boolean }>(),
+  onChatToken: stream<{ streamId: string; token: string }>(),
+  onModelProgress: stream<ModelProgress>(),
+};
+
+/** Both read the text of a received picture, named by its message: on this device, or by a model that sees. */
+export const ocr = {
+  /** `confidence` goes from 0 to 100. */
+  image: op<(messageId: string) => AiResult<{ text: string; confidence: number }>>(),
+  vision: op<(messageId: string) => AiText>(),
+};
+
+export const assistantChats = {
+  listAiChats: op<() => AiChatInfo[]>(),
+  createAiChat: op<() => AiChatInfo>(),
+  renameAiChat: op<(id: string, name: string) => AiChatInfo[]>(),
+  deleteAiChat: op<(id: string) => AiChatInfo[]>(),
+  /** Messages that mean the same, best first. */
+  searchSemantic: op<(query: string) => StoredMessage[]>(),
+  onAiChatsChanged: stream<AiChatInfo[]>(),
+};
+
+/** Voice messages become text on this device, from samples that the page decodes, or on the AI server. */
+export const speech = {
+  voiceAudioBytes: op<(messageId: string) => Uint8Array | null>(),
+  /** Mono, 16,000 samples a second. */
+  sttTranscribePcm: op<(samples: Float32Array) => AiText>(),
+  transcribeVoice: op<(messageId: string) => AiText>(),
 };

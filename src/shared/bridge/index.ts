@@ -1,4 +1,5 @@
-import { ai, assistantChats } from './assistant.ts';
+import { ai, assistantChats, ocr, speech } from './assistant.ts';
+import { documentAi, index } from './content.ts';
 import type { Handlers, PageApi, Push } from './entry.ts';
 import { library } from './library.ts';
 import { messages } from './messages.ts';
@@ -6,8 +7,8 @@ import { remote, share } from './shares.ts';
 import { shell } from './shell.ts';
 
 /** Everything the page can ask for and hear, in the shape it has there. */
-const fm = { ...library, share, remote };
-export const contract = { ...messages, ...shell, ...assistantChats, ai, ocr: {}, fm };
+const fm = { ...library, share, remote, index, ai: documentAi };
+export const contract = { ...messages, ...shell, ...assistantChats, ...speech, ai, ocr, fm };
 export type Contract = typeof contract;
 
 export interface LocaleData {

@@ -2,6 +2,7 @@
  * Every kind of message with its payload, and what of a received payload is kept.
  * What a check doesn't cover stays as the peer sent it, so it is typed `unknown` and its readers tolerate any value.
  */
+import type { AiHint, AiSource } from '../assistant.ts';
 import { type Fields, isId } from '../fields.ts';
 import { readTaskUpdate, sanitizeTask } from './tasks.ts';
 
@@ -270,8 +271,9 @@ interface MessageBase {
   pinned?: boolean;
   /** Came long after it was written, at this time by the clock here, and stands at its place by time. */
   lateTs?: number;
-  aiSources?: unknown[];
-  aiHint?: string;
+  /** Of an assistant's answer. */
+  aiSources?: AiSource[];
+  aiHint?: AiHint;
 }
 
 type PayloadOf<K extends MessageKind> =

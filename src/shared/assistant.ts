@@ -1,0 +1,37 @@
+/** What answers and documents of the assistant hold, as stored in messages and shown on the page. */
+
+/** Where a passage stands in its document; text without pages has no place. */
+export interface DocLoc {
+  k: 'page' | 'slide' | 'sheet';
+  /** From 1. */
+  n: number;
+  /** The last page or slide of a passage that spans several. */
+  n2?: number;
+  /** Of a sheet. */
+  name?: string;
+}
+
+/** What an answer cites as [1], [2], …: a message, or a passage of a document. */
+export interface AiSource {
+  /** For a document "doc:" and its file id. */
+  msgId: string;
+  /** The message's chat id; empty for a document. */
+  peerId: string;
+  snippet: string;
+  doc?: { fileId: string; path: string; name: string; loc: DocLoc | null };
+}
+
+/** Why an answer knows nothing of the documents. */
+export type AiHint = 'docsOff' | 'docsWithheld' | 'docsNotFound';
+
+/** A task or event that the AI has read out of a text. Only the user makes a real one of it. */
+export interface WorkItem {
+  type: 'task' | 'event';
+  title: string;
+  /** Local time, "YYYY-MM-DDTHH:mm" or only the day. */
+  at: string | null;
+  assignee: string | null;
+}
+
+/** May document text go to an AI outside the office network? "sources" lists the documents without sending text. */
+export type DocConsent = 'once' | 'always' | 'sources';

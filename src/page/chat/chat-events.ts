@@ -14,6 +14,7 @@ import {
   state,
   stateChanged,
 } from '../state.ts';
+import { textGone } from './assistance.ts';
 import { redrawBlocks } from './blocks.ts';
 import { messageById } from './log.ts';
 import { updatePinBar } from './pins.ts';
@@ -56,6 +57,7 @@ export function followChats() {
 
 /** Its author, here or elsewhere, has changed it or taken it back; it may stand in the bar of pins too. */
 function rewriteMessage(chatId: string, id: string, change: object) {
+  textGone(id);
   const message = changeMessage(chatId, id, change);
   const chat = findChat(chatId);
   if (chat && message) refreshAfterChange(chat, message);

@@ -4,6 +4,7 @@ import { API, activeChat, type ChatRecord, quietly, state } from '../state.ts';
 import { confirmModal } from '../ui/dialogs.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
+import { assistance } from './assistance.ts';
 import { messageById } from './log.ts';
 import { collectMentions } from './mentions.ts';
 import { pushSentMessages } from './sent.ts';
@@ -24,7 +25,7 @@ export async function sendMessage() {
   if (!text || !chat || chat.left) return;
   if (chat.kind === 'announce') return postAnnounceMessage();
   if (writing.edit) return saveEdit(chat, writing.edit.id, text);
-  if (chat.kind === 'assistant') return; // questions come with the assistant
+  if (chat.kind === 'assistant') return assistance.ask?.();
 
   const { reply } = writing;
   const everyone = t('mention.allLabel');

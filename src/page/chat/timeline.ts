@@ -8,6 +8,7 @@ import { dayLabel } from '../ui/format.ts';
 import { html } from '../ui/html.ts';
 import { on } from '../ui/on.ts';
 import { append, render, replace } from '../ui/render.ts';
+import { messageAppended } from './assistance.ts';
 import {
   addBlock,
   clearBlocks,
@@ -119,7 +120,8 @@ export function appendMessage(chat: ChatRecord, message: StoredMessage) {
   if (chat !== activeChat()) return;
   if (isShown(message)) {
     appendRow(chat, message);
-    return scrollToEnd();
+    scrollToEnd();
+    return messageAppended(message);
   }
   refreshWhatItIsAbout(chat, message);
 }

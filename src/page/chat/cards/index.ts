@@ -2,6 +2,7 @@
 import type { DrawnKind, Message, MessageKind, StoredMessage } from '../../../shared/messages/kinds.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { t } from '../../ui/texts.ts';
+import { blocksUnder } from '../assistance.ts';
 import { renderText } from '../format.ts';
 import { announceCardHtml } from './announce.ts';
 import { eventCardHtml } from './event.ts';
@@ -50,5 +51,5 @@ export function bubbleHtml(message: StoredMessage, isTail: boolean): Html {
   const row = `msg-row ${message.out ? 'out' : ''} ${isTail ? 'tail' : ''}`;
   return html`<div class="${row}" tabindex="-1" id="m:${message.id}" data-id="${message.id}" data-from="${message.from}"><div class="bubble ${
     isCard ? card.look : 'plain'
-  }">${introHtml(message)}${content}${reactionChipsHtml(message)}</div></div>`;
+  }">${introHtml(message)}${content}${blocksUnder(message)}${reactionChipsHtml(message)}</div></div>`;
 }

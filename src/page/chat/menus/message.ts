@@ -6,6 +6,7 @@ import { type MenuItem, openMenu } from '../../ui/menu.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
+import { textGone } from '../assistance.ts';
 import { openRemindModal } from '../dialogs/remind.ts';
 import { shelf } from '../documents.ts';
 import { openForwardModal } from '../forward.ts';
@@ -115,6 +116,7 @@ async function deleteForMe(chat: ChatRecord, message: StoredMessage) {
   if (at >= 0) chat.messages!.splice(at, 1);
   // The list must not go on showing what was deleted.
   if (chat.preview?.id === message.id) chat.preview = chat.messages?.at(-1) ?? null;
+  textGone(message.id);
   leaveMessage(message.id);
   silenceVoice(message.id);
   refreshAfterChange(chat, message);

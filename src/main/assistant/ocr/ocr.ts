@@ -8,7 +8,7 @@ export interface Ocr {
 }
 
 /** Reads pictures on this computer, in Vietnamese and English. `langPath` holds the language data that ships with us. */
-export function createOcr(_deps: { modelsDir: string; langPath: string }): Ocr {
+export function createOcr(_deps: { application: string; modelsDir: string; langPath: string }): Ocr {
   return {
     recognize: async () => ({ ok: false, error: 'ai.err.ocrData' }),
     dispose() {},

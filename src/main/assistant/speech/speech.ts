@@ -11,7 +11,7 @@ export interface Speech {
 }
 
 /** Writes down what is said in Vietnamese, on this computer. */
-export function createSpeech({ modelsDir }: { modelsDir: string }): Speech {
+export function createSpeech({ modelsDir }: { application: string; modelsDir: string }): Speech {
   return {
     ready: () => sttReady(modelsDir),
     transcribe: async () => ({ ok: false, error: 'ai.err.modelMissing' }),

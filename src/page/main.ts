@@ -1,4 +1,5 @@
 import './ui/base.css';
+import { setUpAssistant } from './assistant/assistant.ts';
 import { setUpCalendar } from './calendar/calendar.ts';
 import { CallUI, setUpCalls } from './calls/calls.ts';
 import { setUpCardActions } from './chat/actions.ts';
@@ -55,6 +56,7 @@ setUpCalendar();
 setUpToday();
 setUpDocuments();
 setUpShares();
+setUpAssistant();
 setUpDrawer();
 setUpSidebar();
 

@@ -4,7 +4,7 @@ import { bridgeObject } from './object.ts';
 
 /** Operations and streams of each group: how many there are so far, and how many once every area is built. */
 const GROUPS: Record<string, { now: [number, number]; all: [number, number] }> = {
-  talvero: { now: [103, 28], all: [123, 28] },
+  talvero: { now: [123, 28], all: [123, 28] },
   'talvero.ai': { now: [16, 2], all: [16, 2] },
   'talvero.ocr': { now: [2, 0], all: [2, 0] },
   'talvero.fm': { now: [37, 2], all: [37, 2] },

@@ -7,6 +7,7 @@ import { CAP_SHARE } from '../shared/protocol.ts';
 import { isLocale } from '../shared/texts.ts';
 import { createAssistant } from './assistant/create-assistant.ts';
 import { createContent } from './content/create-content.ts';
+import { createJira } from './jira/create-jira.ts';
 import { createChat } from './lan/chat.ts';
 import { Discovery } from './lan/discovery.ts';
 import { FileTransfer } from './lan/file-channel.ts';
@@ -47,7 +48,6 @@ import { retellUpdate, runUpdateCheck, updateOperations } from './shell/update-o
 import { Updater } from './shell/updater.ts';
 import { Store } from './store/store.ts';
 import { checkDueTasks } from './tasks/due-check.ts';
-import { createJiraRefresh } from './tasks/jira-refresh.ts';
 
 const SECOND = 1_000;
 const MINUTE = 60 * SECOND;
@@ -115,7 +115,7 @@ async function start() {
   const shares = createShares({
     ...{ ...shared, platform, tlsOpts, store, chat, transfer, getPeer, names, downloads, library, watch },
   });
-  const assistant = createAssistant({ store });
+  const assistant = createAssistant({ store, platform });
   const content = createContent();
   const onOrigins = library.originsChanged;
   const files = createFiles({
@@ -139,15 +139,15 @@ async function start() {
 
   // The clocks
   const reminders = createReminders({ ...shared, store });
-  const jira = createJiraRefresh({ ...shared, myIssues: () => null });
-  const work = { ...shared, store, jira };
+  const jira = createJira({ ...shared, platform, openWeb: openWeb(platform) });
+  const work = { ...shared, store, jira: jira.list };
   const briefing = createBriefing(work);
   const schedule = createSchedule();
   reminders.arm();
   briefing.arm();
   schedule.once(20 * SECOND, briefing.fire);
   schedule.every(25 * SECOND, MINUTE, () => checkDueTasks(work));
-  schedule.every(8 * SECOND, 5 * MINUTE, jira.refresh);
+  schedule.every(8 * SECOND, 5 * MINUTE, jira.list.refresh);
   schedule.once(30 * SECOND, converter.cleanup);
 
   // What the network reports
@@ -178,7 +178,7 @@ async function start() {
     ...quitting.operations,
     addReminder: reminders.add,
     listReminders: () => store.getReminders(),
-    jiraIssues: async () => (await jira.refresh()) ?? { ok: false, error: 'notConfigured' },
+    ...jira.operations,
     diagnose: () => diagnose({ t, chatPort, filePort, store, discovery }),
     pickDownloadDir: downloads.pickDownloadDir,
     openExternal: openWeb(platform),

@@ -35,3 +35,9 @@ export interface WorkItem {
 
 /** May document text go to an AI outside the office network? "sources" lists the documents without sending text. */
 export type DocConsent = 'once' | 'always' | 'sources';
+
+/** One provider writes and sees, but makes no vectors and hears no voices. */
+export function isRestrictedProviderUrl(url: string): boolean {
+  const host = URL.canParse(url) ? new URL(url).hostname : '';
+  return /(^|\.)anthropic\.com$/.test(host);
+}

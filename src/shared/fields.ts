@@ -16,3 +16,7 @@ export function asText(value: unknown): string {
   return value;
 }
 export const asTexts = (value: unknown): string[] => (Array.isArray(value) ? value.map(asText) : []);
+
+/** A text from outside, cut to its longest length; empty when it is none. */
+export const plainText = (value: unknown, max?: number): string =>
+  typeof value === 'string' ? value.slice(0, max) : '';

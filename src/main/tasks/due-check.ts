@@ -1,11 +1,11 @@
 import type { ToPage } from '../../shared/bridge/index.ts';
 import type { PublicIdentity } from '../../shared/people.ts';
+import type { JiraRefresh } from '../jira/refresh.ts';
 import type { Translate } from '../shell/localizer.ts';
 import type { Notices } from '../shell/notices.ts';
 import type { Flags } from '../shell/notify-settings.ts';
 import type { Store } from '../store/store.ts';
 import { collectDue } from './due.ts';
-import type { JiraRefresh } from './jira-refresh.ts';
 
 /** Announces work that is about to fall due or has just done so. Runs every minute. */
 export function checkDueTasks(deps: {

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { jiraIssue } from '../../../test/kit/jira-server.ts';
 import { shellParts } from '../../../test/kit/shell-parts.ts';
 import type { JiraIssue } from '../../shared/jira.ts';
 import type { TaskView } from '../../shared/messages/views.ts';
@@ -18,13 +19,7 @@ const task = (fields: Partial<TaskView> = {}) =>
     status: 'open',
     ...fields,
   }) as TaskView;
-const issue = (fields: Partial<JiraIssue> = {}): JiraIssue => ({
-  key: 'KT-7',
-  summary: 'Sửa hoá đơn',
-  statusCat: 'indeterminate',
-  due: NOW,
-  ...fields,
-});
+const issue = (fields: Partial<JiraIssue> = {}) => jiraIssue({ due: NOW, ...fields });
 
 test('which work is due, and in which phase', () => {
   for (const [why, fields, phase, quiet] of [

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { jiraIssue } from '../../../test/kit/jira-server.ts';
 import '../../../test/kit/page-texts.ts';
 import type { ChatRecord } from '../state.ts';
 import type { Filter, Sort } from './hub.ts';
@@ -31,7 +32,7 @@ test('a task stands in every view that it belongs to, and is counted there', () 
     task('midnight', { deadline: at(1), createdBy: 'me', assignee: 'an' }),
     task('own', { createdBy: 'me', assignee: 'me' }),
     task('over', { deadline: at(-1), status: 'done' }),
-    jiraAsTask({ key: 'KT-7', summary: 'Issue', statusCat: 'indeterminate', due: at(3) }),
+    jiraAsTask(jiraIssue({ due: at(3) })),
   ];
   const counts = taskHubCounts(tasks, all, times);
   for (const [filter, expected] of Object.entries({

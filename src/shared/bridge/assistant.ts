@@ -104,7 +104,8 @@ export type AssistantAnswer =
 
 export const ai = {
   getConfig: op<() => AiConfig>(),
-  setConfig: op<(patch: AiConfigPatch) => AiConfig>(),
+  /** `keyNotKept`: this system can't protect a key, so the one in the patch was not stored. */
+  setConfig: op<(patch: AiConfigPatch) => AiConfig & { keyNotKept?: true }>(),
   /** Asks the chosen AI for a word. */
   test: op<() => AiResult>(),
   chat: op<(request: AiChatRequest) => AiText>(),

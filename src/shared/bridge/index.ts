@@ -1,6 +1,7 @@
 import { ai, assistantChats, ocr, speech } from './assistant.ts';
 import { documentAi, index } from './content.ts';
 import type { Handlers, PageApi, Push } from './entry.ts';
+import { jira } from './jira.ts';
 import { library } from './library.ts';
 import { messages } from './messages.ts';
 import { remote, share } from './shares.ts';
@@ -8,7 +9,7 @@ import { shell } from './shell.ts';
 
 /** Everything the page can ask for and hear, in the shape it has there. */
 const fm = { ...library, share, remote, index, ai: documentAi };
-export const contract = { ...messages, ...shell, ...assistantChats, ...speech, ai, ocr, fm };
+export const contract = { ...messages, ...shell, ...jira, ...assistantChats, ...speech, ai, ocr, fm };
 export type Contract = typeof contract;
 
 export interface LocaleData {

@@ -1,6 +1,5 @@
-import type { JiraList } from '../jira.ts';
 import type { PublicIdentity } from '../people.ts';
-import { op, type Result, stream } from './entry.ts';
+import { op, stream } from './entry.ts';
 
 /** What a desktop may be without: an icon that brings the window back, keys for every program, a start at login. */
 export type DesktopPart = 'tray' | 'shortcuts' | 'login';
@@ -149,10 +148,8 @@ export const quitting = {
 export const notices = {
   addReminder: op<(reminder: Omit<Reminder, 'id'>) => Reminder[]>(),
   listReminders: op<() => Reminder[]>(),
-  jiraIssues: op<() => Result<JiraList>>(),
 
   onReminderFired: stream<Reminder>(),
-  onJiraUpdated: stream<JiraList>(),
   onOpenChat: stream<string>(),
   onOpenToday: stream(),
   /** "jira:" and an issue key. */

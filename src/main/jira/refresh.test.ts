@@ -1,19 +1,19 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { jiraIssue } from '../../../test/kit/jira-server.ts';
 import { shellParts } from '../../../test/kit/shell-parts.ts';
-import type { Result } from '../../shared/bridge/entry.ts';
-import type { JiraList } from '../../shared/jira.ts';
-import { createJiraRefresh } from './jira-refresh.ts';
+import type { JiraList, JiraResult } from '../../shared/jira.ts';
+import { createJiraRefresh } from './refresh.ts';
 
-const issues = (...keys: string[]): Result<JiraList> => ({
+const issues = (...keys: string[]): JiraResult<JiraList> => ({
   ok: true,
-  issues: keys.map(key => ({ key, summary: 'Việc', statusCat: 'new' })),
+  issues: keys.map(key => jiraIssue({ key, summary: 'Việc' })),
   total: keys.length,
 });
 
 test('only issues that are new since the last load are announced', async () => {
   const parts = shellParts();
-  let answer: Result<JiraList> | null = issues('A-1');
+  let answer: JiraResult<JiraList> | null = issues('A-1');
   const jira = createJiraRefresh({ ...parts, myIssues: () => answer && (async () => answer!) });
   const load = async (next: typeof answer) => {
     answer = next;

@@ -1,0 +1,181 @@
+import { fields, plainText } from '../../shared/fields.ts';
+import {
+  type JiraComment,
+  type JiraResult,
+  type JiraWorklog,
+  MAX_LOG_SEC,
+  MIN_LOG_SEC,
+} from '../../shared/jira.ts';
+import { accountOf, type Call, type Connection, failed } from './connection.ts';
+import { isProjectKey } from './projects.ts';
+import { isIssueKey, isNumericId, isWorklogId, mapComment, mapWorklog } from './records.ts';
+
+const API = '/rest/api/2';
+const DAY = 86_400_000;
+const MAX_TYPES = 30;
+const MAX_DESCRIPTION = 6_000;
+
+const summaryOf = (value: unknown) => plainText(value).replace(/\s+/g, ' ').trim().slice(0, 255).trim();
+
+/** "YYYY-MM-DD" of a day that exists. */
+function isDate(text: unknown): text is string {
+  if (typeof text !== 'string' || !/^\d{4}-\d\d-\d\d$/.test(text) || text < '0100') return false;
+  const day = new Date(`${text}T00:00:00Z`);
+  return !Number.isNaN(day.getTime()) && day.toISOString().startsWith(text);
+}
+
+/** A time with its local offset, which Jira wants without a colon: "2026-10-17T09:30:00.000+0700". */
+export function jiraStamp(time: number): string {
+  const offset = -new Date(time).getTimezoneOffset();
+  const local = new Date(time + offset * 60_000).toISOString().slice(0, -1);
+  const two = (value: number) => String(Math.trunc(value)).padStart(2, '0');
+  const minutes = Math.abs(offset);
+  return `${local}${offset < 0 ? '-' : '+'}${two(minutes / 60)}${two(minutes % 60)}`;
+}
+
+/** Takes only what was asked for and is allowed; null when nothing is left, or something is wrong. */
+function patchOf(given: unknown): object | null {
+  const { summary: newSummary, description, dueDate } = fields(given);
+  const patch: Record<string, unknown> = {};
+  if (newSummary !== undefined) {
+    patch.summary = summaryOf(newSummary);
+    if (!patch.summary) return null;
+  }
+  if (description !== undefined) {
+    if (typeof description !== 'string') return null;
+    patch.description = description.slice(0, MAX_DESCRIPTION);
+  }
+  if (dueDate !== undefined) {
+    if (dueDate !== null && !isDate(dueDate)) return null;
+    patch.duedate = dueDate;
+  }
+  return Object.keys(patch).length ? patch : null;
+}
+
+/** What the user does with issues. Nothing is sent that Jira couldn't take. */
+export function createChanges({ call, account, baseUrl }: Pick<Connection, 'call' | 'account' | 'baseUrl'>) {
+  /** The type of subtasks, by Jira and project. */
+  const subtaskTypes = new Map<string, string>();
+
+  async function done(change: ReturnType<Call>): Promise<JiraResult> {
+    const answer = await change;
+    return answer.ok ? { ok: true } : answer;
+  }
+
+  async function typesOf(project: string): Promise<JiraResult<{ types: ReturnType<typeof fields>[] }>> {
+    const answer = await call('GET', `${API}/project/${project}`);
+    if (!answer.ok) return answer;
+    const { issueTypes } = fields(answer.body);
+    const types = Array.isArray(issueTypes) ? issueTypes.map(fields) : [];
+    return { ok: true, types: types.filter(({ id }) => isNumericId(id)) };
+  }
+
+  async function create(issue: object): Promise<JiraResult<{ key: string }>> {
+    const answer = await call('POST', `${API}/issue`, { fields: issue });
+    if (!answer.ok) return answer;
+    const { key } = fields(answer.body);
+    return isIssueKey(key) ? { ok: true, key } : failed('badResponse');
+  }
+
+  return {
+    async updateIssue(key: unknown, given: unknown): Promise<JiraResult> {
+      const patch = patchOf(given);
+      if (!isIssueKey(key) || !patch) return failed('invalidInput');
+      return done(call('PUT', `${API}/issue/${key}`, { fields: patch }));
+    },
+
+    /** Jira's own servers assign by login name. */
+    async assign(key: unknown, who: unknown): Promise<JiraResult> {
+      if (!isIssueKey(key) || (who !== 'me' && who !== 'none')) return failed('invalidInput');
+      let name = who === 'none' ? null : account();
+      if (name === undefined) {
+        const myself = await call('GET', `${API}/myself`);
+        if (!myself.ok) return myself;
+        name = accountOf(myself.body);
+        if (!name) return failed('invalidInput');
+      }
+      return done(call('PUT', `${API}/issue/${key}/assignee`, { name }));
+    },
+
+    async addWorklog(
+      key: unknown,
+      seconds: unknown,
+      started: unknown,
+      note: unknown,
+    ): Promise<JiraResult<{ worklog: JiraWorklog | null }>> {
+      const length = Number.isInteger(seconds) ? (seconds as number) : 0;
+      const age = typeof started === 'number' ? Date.now() - started : Number.NaN;
+      const isRecent = age <= 90 * DAY && age >= -DAY;
+      if (!isIssueKey(key) || length < MIN_LOG_SEC || length > MAX_LOG_SEC || !isRecent)
+        return failed('invalidInput');
+      const answer = await call('POST', `${API}/issue/${key}/worklog`, {
+        timeSpentSeconds: length,
+        started: jiraStamp(started as number),
+        comment: plainText(note).trim().slice(0, 1_000) || undefined,
+      });
+      return answer.ok ? { ok: true, worklog: mapWorklog(answer.body) } : answer;
+    },
+
+    async deleteWorklog(key: unknown, id: unknown): Promise<JiraResult> {
+      if (!isIssueKey(key) || !isWorklogId(id)) return failed('invalidInput');
+      return done(call('DELETE', `${API}/issue/${key}/worklog/${id}`));
+    },
+
+    async transition(key: unknown, id: unknown): Promise<JiraResult> {
+      if (!isIssueKey(key) || !isNumericId(id)) return failed('invalidInput');
+      return done(call('POST', `${API}/issue/${key}/transitions`, { transition: { id } }));
+    },
+
+    async addComment(key: unknown, text: unknown): Promise<JiraResult<{ comment: JiraComment | null }>> {
+      const body = plainText(text).trim().slice(0, 4_000);
+      if (!isIssueKey(key) || !body) return failed('invalidInput');
+      const answer = await call('POST', `${API}/issue/${key}/comment`, { body });
+      return answer.ok ? { ok: true, comment: mapComment(answer.body) } : answer;
+    },
+
+    /** Subtasks are made from their parent. */
+    async issueTypes(project: unknown): Promise<JiraResult<{ types: { id: string; name: string }[] }>> {
+      if (!isProjectKey(project)) return failed('invalidInput');
+      const found = await typesOf(project);
+      if (!found.ok) return found;
+      const types = found.types.filter(({ subtask }) => subtask !== true).slice(0, MAX_TYPES);
+      return {
+        ok: true,
+        types: types.map(({ id, name }) => ({ id: id as string, name: plainText(name, 60) })),
+      };
+    },
+
+    async createIssue(
+      project: unknown,
+      typeId: unknown,
+      given: unknown,
+      description: unknown,
+    ): Promise<JiraResult<{ key: string }>> {
+      const summary = summaryOf(given);
+      if (!isProjectKey(project) || !isNumericId(typeId) || !summary) return failed('invalidInput');
+      const details = plainText(description, MAX_DESCRIPTION);
+      return create({
+        project: { key: project },
+        issuetype: { id: typeId },
+        summary,
+        description: details.trim() ? details : undefined,
+      });
+    },
+
+    async createSubtask(parentKey: unknown, given: unknown): Promise<JiraResult<{ key: string }>> {
+      const summary = summaryOf(given);
+      if (!isIssueKey(parentKey) || !summary) return failed('invalidInput');
+      const project = parentKey.split('-')[0]!;
+      const place = `${baseUrl()} ${project}`;
+      let id = subtaskTypes.get(place);
+      if (!id) {
+        const found = await typesOf(project);
+        if (!found.ok) return found;
+        id = found.types.find(({ subtask }) => subtask === true)?.id as string | undefined;
+        if (!id) return failed('invalidInput', { message: 'no-subtask-type' });
+        subtaskTypes.set(place, id);
+      }
+      return create({ project: { key: project }, parent: { key: parentKey }, summary, issuetype: { id } });
+    },
+  };
+}

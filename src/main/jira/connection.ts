@@ -1,0 +1,186 @@
+import { mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { fields, plainText } from '../../shared/fields.ts';
+import { JIRA_KEY_RE, type JiraConfig, type JiraFailure, type JiraResult } from '../../shared/jira.ts';
+import { replaceFileSync } from '../disk/replace-file.ts';
+import type { Platform } from '../platform/types.ts';
+import { isInsecureHttp, normalizeBaseUrl } from './address.ts';
+
+const TIMEOUT_MS = 15_000;
+const MAX_NAME = 200;
+const MAX_MESSAGE = 300;
+/** What Jira assigns issues by. */
+const ACCOUNT = /^[\p{L}\p{N}._@+-]{1,100}$/u;
+
+/** What the file holds; the token only as the system has protected it. */
+interface Stored {
+  baseUrl: string;
+  auth: JiraConfig['auth'];
+  username: string;
+  tokenEnc: string;
+  user?: string;
+  account?: string;
+}
+type Access = Pick<Stored, 'baseUrl' | 'auth' | 'username'> & { token: string };
+
+type Method = 'GET' | 'POST' | 'PUT' | 'DELETE';
+/** One exchange with Jira; the body is null where Jira answers without one. */
+export type Call = (method: Method, path: string, body?: object) => Promise<JiraResult<{ body: unknown }>>;
+
+export const failed = (error: JiraFailure['error'], more?: Partial<JiraFailure>): JiraFailure => ({
+  ok: false,
+  error,
+  ...more,
+});
+
+/** The login name of an account as Jira tells it. */
+export function accountOf(myself: unknown): string | undefined {
+  const { name, key } = fields(myself);
+  const account = plainText(name) || plainText(key);
+  return ACCOUNT.test(account) ? account : undefined;
+}
+
+/** The one Jira that the user has connected. Its file is read for each call, so a change counts at once. */
+export function createConnection(deps: { file: string } & Pick<Platform, 'fetch' | 'protect' | 'unprotect'>) {
+  const { file } = deps;
+
+  function read(): Stored | null {
+    let stored: ReturnType<typeof fields>;
+    try {
+      stored = fields(JSON.parse(readFileSync(file, 'utf8')));
+    } catch {
+      return null; // no file, or one that a new connection replaces
+    }
+    const baseUrl = normalizeBaseUrl(stored.baseUrl);
+    const tokenEnc = plainText(stored.tokenEnc);
+    if (!baseUrl || !tokenEnc) return null;
+    const account = plainText(stored.account);
+    return {
+      baseUrl,
+      auth: stored.auth === 'basic' ? 'basic' : 'pat',
+      username: plainText(stored.username, MAX_NAME),
+      tokenEnc,
+      user: plainText(stored.user, MAX_NAME) || undefined,
+      account: ACCOUNT.test(account) ? account : undefined,
+    };
+  }
+
+  async function request(access: Access, method: Method, path: string, body?: object) {
+    const { auth, username, token } = access;
+    const secret = auth === 'basic' ? Buffer.from(`${username}:${token}`).toString('base64') : token;
+    const signal = AbortSignal.timeout(TIMEOUT_MS);
+    let response: Response;
+    try {
+      response = await deps.fetch(access.baseUrl + path, {
+        method,
+        headers: {
+          Accept: 'application/json',
+          Authorization: `${auth === 'basic' ? 'Basic' : 'Bearer'} ${secret}`,
+          ...(body && { 'Content-Type': 'application/json', 'X-Atlassian-Token': 'no-check' }),
+        },
+        body: body && JSON.stringify(body),
+        signal,
+        // A followed redirect turns a change into a read, which would look like success.
+        redirect: 'manual',
+        credentials: 'omit',
+      });
+    } catch {
+      return failed(signal.aborted ? 'timeout' : 'network');
+    }
+    return readAnswer(response, method);
+  }
+
+  const call: Call = async (method, path, body) => {
+    const stored = read();
+    if (!stored) return failed('notConfigured');
+    const token = await deps.unprotect(stored.tokenEnc);
+    return token ? request({ ...stored, token }, method, path, body) : failed('noCrypto');
+  };
+
+  return {
+    call,
+    isConfigured: () => !!read(),
+    /** What the page may know. */
+    getConfig(): JiraConfig {
+      const stored = read();
+      if (!stored) return { configured: false, baseUrl: '', auth: 'pat', username: '' };
+      const { baseUrl, auth, username, user } = stored;
+      return { configured: true, baseUrl, auth, username, user };
+    },
+    /** Who the user is there. */
+    account: () => read()?.account,
+    userName: () => read()?.user,
+    baseUrl: () => read()?.baseUrl,
+    browseUrl(key: unknown): string | null {
+      const stored = read();
+      return stored && typeof key === 'string' && JIRA_KEY_RE.test(key)
+        ? `${stored.baseUrl}/browse/${key}`
+        : null;
+    },
+
+    async connect(input: unknown): Promise<JiraResult<{ user: string }>> {
+      const login = fields(input);
+      const baseUrl = normalizeBaseUrl(login.baseUrl);
+      if (!baseUrl) return failed('invalidUrl');
+      if (isInsecureHttp(baseUrl) && login.allowInsecure !== true) return failed('insecureHttp');
+      const auth = login.auth === 'basic' ? 'basic' : 'pat';
+      const username = plainText(login.username).trim().slice(0, MAX_NAME);
+      const kept = read()?.tokenEnc;
+      const token = plainText(login.token).trim() || (kept && (await deps.unprotect(kept)));
+      if (!token || (auth === 'basic' && !username)) return failed('unauthorized');
+
+      const test = await request({ baseUrl, auth, username, token }, 'GET', '/rest/api/2/myself');
+      if (!test.ok) return test;
+      const tokenEnc = await deps.protect(token);
+      if (!tokenEnc) return failed('noCrypto');
+      const { displayName, name } = fields(test.body);
+      const user = (plainText(displayName) || plainText(name) || username).slice(0, MAX_NAME);
+      const stored: Stored = { baseUrl, auth, username, tokenEnc, user, account: accountOf(test.body) };
+      mkdirSync(dirname(file), { recursive: true });
+      replaceFileSync(file, JSON.stringify(stored), 0o600);
+      return { ok: true, user };
+    },
+    disconnect: () => rmSync(file, { force: true }),
+  };
+}
+export type Connection = ReturnType<typeof createConnection>;
+
+const ERRORS: Record<number, JiraFailure['error']> = {
+  400: 'invalidInput',
+  401: 'unauthorized',
+  403: 'forbidden',
+  404: 'notFound',
+};
+
+async function readAnswer(response: Response, method: Method): Promise<JiraResult<{ body: unknown }>> {
+  const { status } = response;
+  if (!response.ok) {
+    const message = status === 400 ? { message: wordsOf(await textOf(response)) } : {};
+    return failed(ERRORS[status] ?? 'server', { status, ...message });
+  }
+  const text = status === 204 ? '' : await textOf(response);
+  // Some changes are answered without a word; a page in place of an answer comes from somebody else than Jira.
+  if (!text && method !== 'GET') return { ok: true, body: null };
+  const body = parsed(text);
+  return body === undefined ? failed('badResponse') : { ok: true, body };
+}
+
+/** Empty when the connection breaks: the status tells what has happened. */
+const textOf = (response: Response): Promise<string> => response.text().catch(() => '');
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+function wordsOf(text: string): string {
+  const { errorMessages, errors } = fields(parsed(text));
+  const words = [...(Array.isArray(errorMessages) ? errorMessages : []), ...Object.values(fields(errors))];
+  return words
+    .filter(word => typeof word === 'string')
+    .join('; ')
+    .slice(0, MAX_MESSAGE);
+}

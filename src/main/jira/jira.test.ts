@@ -1,0 +1,194 @@
+import assert from 'node:assert/strict';
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { eventually } from '../../../test/kit/eventually.ts';
+import { jiraIssue, startJira, TOKEN } from '../../../test/kit/jira-server.ts';
+import { shellParts } from '../../../test/kit/shell-parts.ts';
+import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
+import type { Platform } from '../platform/types.ts';
+import { isInsecureHttp, normalizeBaseUrl } from './address.ts';
+import { jiraStamp } from './changes.ts';
+import { createJira } from './create-jira.ts';
+import { jqlSearchClause, summarizeProject } from './projects.ts';
+import { mapIssue, mapPriority } from './records.ts';
+
+async function connected(t: TestContext) {
+  const server = await startJira(t);
+  const userData = temporaryFolder();
+  const parts = shellParts();
+  const protect = async (text: string) => Buffer.from(text).toString('base64');
+  const unprotect = async (text: string) => Buffer.from(text, 'base64').toString();
+  const platform = { folders: { userData }, fetch, protect, unprotect } as unknown as Platform;
+  const { list, operations: jira } = createJira({ ...parts, platform, openWeb: () => {} });
+  const login = { baseUrl: `${server.url}/browse/KT-1?x=1`, auth: 'pat', username: '', token: TOKEN };
+  return { ...parts, server, jira, list, login, file: join(userData, 'jira.json') };
+}
+
+test('what is pasted as the address of a Jira', () => {
+  for (const [pasted, address] of [
+    [' https://Jira.Cong-Ty.vn/kt/browse/KT-1?focus=1 ', 'https://jira.cong-ty.vn/kt'],
+    ['jira:8080/secure/Dashboard.jspa', 'https://jira:8080'],
+    ['http://jira/browser/x/', 'http://jira/browser/x'],
+    ['https://an:mat-khau@jira', null],
+    ['ftp://jira', null],
+    ['', null],
+  ])
+    assert.equal(normalizeBaseUrl(pasted), address, pasted!);
+  for (const [address, insecure] of [
+    ['http://jira', true],
+    ['http://localhost:8080', false],
+    ['http://[::1]', false],
+    ['https://jira', false],
+  ] as const)
+    assert.equal(isInsecureHttp(address), insecure, address);
+});
+
+test('a login is kept only when Jira accepts it, and never leaves as a text', async t => {
+  const { jira, login, file, server } = await connected(t);
+  assert.deepEqual(await jira.jiraIssues(), { ok: false, error: 'notConfigured' });
+  assert.equal((await jira.jiraConnect({ ...login, token: '' })).ok, false);
+  assert.equal(server.requests.length, 0);
+  assert.deepEqual(await jira.jiraConnect({ ...login, token: 'sai' }), {
+    ok: false,
+    error: 'unauthorized',
+    status: 401,
+  });
+  assert.equal(existsSync(file), false);
+
+  assert.deepEqual(await jira.jiraConnect(login), { ok: true, user: 'Trần Minh Châu' });
+  const stored = readFileSync(file, 'utf8');
+  assert.ok(!stored.includes(TOKEN));
+  assert.deepEqual(await jira.jiraGetConfig(), {
+    ...{ configured: true, baseUrl: server.url, auth: 'pat', username: '', user: 'Trần Minh Châu' },
+  });
+  await jira.jiraConnect({ ...login, token: 'sai' });
+  assert.equal(readFileSync(file, 'utf8'), stored);
+  assert.equal((await jira.jiraConnect({ ...login, token: '' })).ok, true, 'the stored token serves again');
+
+  await jira.jiraDisconnect();
+  assert.equal(existsSync(file), false);
+  assert.deepEqual(await jira.jiraDetail('KT-1'), { ok: false, error: 'notConfigured' });
+});
+
+test('the user reads and changes issues, and every list follows', async t => {
+  const { jira, login, list, server } = await connected(t);
+  await jira.jiraConnect(login);
+  const issues = await jira.jiraIssues();
+  assert.deepEqual(issues.ok && issues.issues.map(({ key }) => key), ['KT-1', 'KT-2', 'KT-3', 'KT-9']);
+
+  const summary = '  Đối chiếu \n công nợ ';
+  assert.deepEqual(await jira.jiraUpdateIssue('KT-1', { summary, dueDate: null, status: 'x' }), { ok: true });
+  assert.deepEqual(server.requests.find(({ method }) => method === 'PUT')?.body, {
+    fields: { summary: 'Đối chiếu công nợ', duedate: null },
+  });
+  await jira.jiraTransition('KT-1', '13');
+  await jira.jiraAssign('KT-1', 'none');
+  await eventually(() => assert.equal(list.issues()[0]?.statusCat, 'done'));
+  await jira.jiraComment('KT-1', ' Xong rồi ');
+  await jira.jiraAddWorklog('KT-1', 3_600, Date.now(), '  ');
+  const detail = await jira.jiraDetail('KT-1');
+  assert.ok(detail.ok);
+  assert.deepEqual(
+    [detail.comments[0]?.body, detail.transitions.length, detail.issue.assignee, detail.issue.time?.spent],
+    ['Xong rồi', 3, undefined, 3_600],
+  );
+
+  const created = await jira.jiraCreateSubtask('KT-1', 'Kiểm tra lại');
+  assert.ok(created.ok);
+  const before = server.requests.length;
+  await jira.jiraCreateSubtask('KT-1', 'Gửi sếp');
+  const asked = server.requests.slice(before).filter(({ path }) => path.includes('project'));
+  assert.deepEqual(asked, [], 'the type of subtasks is known by now');
+
+  for (const refused of [
+    jira.jiraUpdateIssue('KT-1', {}),
+    jira.jiraUpdateIssue('KT-1', { summary: ' ' }),
+    jira.jiraUpdateIssue('KT-1', { dueDate: '2026-02-30' }),
+    jira.jiraUpdateIssue('../../x', { summary: 'x' }),
+    jira.jiraAddWorklog('KT-1', 59, Date.now(), ''),
+    jira.jiraAddWorklog('KT-1', 60, Date.now() - 91 * 86_400_000, ''),
+    jira.jiraDeleteWorklog('KT-1', 100),
+    jira.jiraSprint(1.5, null),
+    jira.jiraProjectIssues('KT"', 'open', '', 0),
+  ])
+    assert.deepEqual(await refused, { ok: false, error: 'invalidInput' });
+});
+
+test('a change that was not made is never reported as made', async t => {
+  const { jira, login, server } = await connected(t);
+  await jira.jiraConnect(login);
+  const errors = { errorMessages: ['Thiếu trường'], errors: { duedate: 'bắt buộc', x: 1 } };
+  for (const [why, answer, error, message] of [
+    ['sent to a page for signing in', { status: 302, location: '/login' }, 'server'],
+    ['a page for signing in', { status: 200, body: '<html>' }, 'badResponse'],
+    ['rejected', { status: 400, body: JSON.stringify(errors) }, 'invalidInput', 'Thiếu trường; bắt buộc'],
+    ['a proxy in trouble', { status: 502, body: 'x' }, 'server'],
+  ] as const) {
+    server.instead = () => answer;
+    const result = await jira.jiraUpdateIssue('KT-1', { summary: 'x' });
+    assert.ok(!result.ok, why);
+    assert.deepEqual([result.error, result.message], [error, message], why);
+  }
+});
+
+test('a sprint shows each piece of work once, with its points', async t => {
+  const { jira, login } = await connected(t);
+  await jira.jiraConnect(login);
+  const sprint = await jira.jiraSprint(7, 99);
+  assert.ok(sprint.ok);
+  const { issues, columns, pointsField, total } = sprint.data;
+  assert.deepEqual(
+    issues.map(({ key, points, doneSubtasks, statusId }) => [key, points, doneSubtasks, statusId]),
+    [
+      ['KT-1', 5, 1, '1'],
+      ['KT-2', 3, undefined, '3'],
+      ['KT-9', undefined, undefined, '1'],
+    ],
+  );
+  assert.deepEqual([columns.length, pointsField, total], [3, 'customfield_10002', 4]);
+  const overview = await jira.jiraProjectOverview('KT');
+  assert.ok(overview.ok);
+  assert.deepEqual([overview.overview.mine, overview.overview.boards[0]?.sprints[0]?.name], [4, 'Đợt 21']);
+});
+
+test('Jira is read with care, and asked without its own signs', () => {
+  for (const [name, priority] of Object.entries({
+    ...{ Highest: 'urgent', Blocker: 'urgent', Major: 'high', Lowest: 'low', P3: 'normal', '': 'normal' },
+  }))
+    assert.equal(mapPriority(name), priority, name);
+  assert.equal(mapIssue({ key: 'kt-1', fields: {} }), null);
+  assert.equal(mapIssue({ key: 'KT-1' }), null);
+  const fields = { duedate: '2026-10-17', labels: [1, 'a'], subtasks: [{}], updated: 'x', timetracking: {} };
+  const issue = mapIssue({ key: 'KT-1', fields })!;
+  assert.deepEqual(
+    [issue.due, issue.labels, issue.subtasks, issue.updated, issue.project],
+    [new Date(2026, 9, 17, 18).getTime(), ['a'], undefined, 0, 'KT'],
+  );
+  for (const [typed, clause] of [
+    ['abc-123', ' AND key = "ABC-123"'],
+    ['phòng "họp" OR re-open', ' AND text ~ "phòng họp OR re open"'],
+    ['ที่ประชุม', ' AND text ~ "ที่ประชุม"'],
+    ['"] - (', ''],
+  ] as const)
+    assert.equal(jqlSearchClause(typed), clause, typed);
+  assert.match(jiraStamp(Date.UTC(2026, 9, 17)), /^2026-10-1[67]T\d\d:\d\d:00\.000[+-]\d{4}$/);
+
+  const figures = summarizeProject(
+    [jiraIssue({ due: 5, time: { spent: 60 } }), jiraIssue({ assignee: 'An', statusCat: 'done', due: 5 })],
+    'An',
+    10,
+  );
+  assert.deepEqual(
+    [figures.overdue, figures.unassigned, figures.mine, figures.byAssignee],
+    [
+      1,
+      1,
+      1,
+      [
+        { name: '', count: 1, spent: 60 },
+        { name: 'An', count: 1, spent: 0 },
+      ],
+    ],
+  );
+});

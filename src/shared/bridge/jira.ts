@@ -1,0 +1,75 @@
+/** The company's Jira, when the user has connected it. Whatever changes an issue of the user is followed by `onJiraUpdated`. */
+import type {
+  JiraBoard,
+  JiraComment,
+  JiraConfig,
+  JiraDetail,
+  JiraList,
+  JiraLogin,
+  JiraProject,
+  JiraResult,
+  JiraTransition,
+  JiraWorklog,
+  ProjectOverview,
+  SprintData,
+} from '../jira.ts';
+import { op, stream } from './entry.ts';
+
+export const jira = {
+  jiraGetConfig: op<() => JiraConfig>(),
+  /** Stores the login only when Jira accepts it. */
+  jiraConnect: op<(login: JiraLogin) => JiraResult<{ user: string }>>(),
+  jiraDisconnect: op<() => JiraConfig>(),
+  /** Opens an issue in the browser; false without a Jira, or when the key is none. */
+  jiraOpen: op<(key: string) => boolean>(),
+
+  /** The user's unresolved issues. */
+  jiraIssues: op<() => JiraResult<JiraList>>(),
+  onJiraUpdated: stream<JiraList>(),
+  jiraDetail: op<(key: string) => JiraResult<JiraDetail>>(),
+  jiraTransitions: op<(key: string) => JiraResult<{ transitions: JiraTransition[] }>>(),
+
+  jiraUpdateIssue:
+    op<
+      (key: string, patch: { summary?: string; description?: string; dueDate?: string | null }) => JiraResult
+    >(),
+  jiraAssign: op<(key: string, who: 'me' | 'none') => JiraResult>(),
+  jiraTransition: op<(key: string, transitionId: string) => JiraResult>(),
+  jiraComment: op<(key: string, text: string) => JiraResult<{ comment: JiraComment | null }>>(),
+  jiraAddWorklog:
+    op<
+      (
+        key: string,
+        seconds: number,
+        started: number,
+        note?: string,
+      ) => JiraResult<{ worklog: JiraWorklog | null }>
+    >(),
+  jiraDeleteWorklog: op<(key: string, worklogId: string) => JiraResult>(),
+  jiraIssueTypes: op<(projectKey: string) => JiraResult<{ types: { id: string; name: string }[] }>>(),
+  jiraCreateIssue:
+    op<
+      (
+        projectKey: string,
+        typeId: string,
+        summary: string,
+        description?: string,
+      ) => JiraResult<{ key: string }>
+    >(),
+  /** The message "no-subtask-type" says that the project has no subtasks. */
+  jiraCreateSubtask: op<(parentKey: string, summary: string) => JiraResult<{ key: string }>>(),
+
+  jiraBoards: op<() => JiraResult<{ boards: JiraBoard[] }>>(),
+  jiraSprint: op<(boardId: number, sprintId?: number | null) => JiraResult<{ data: SprintData }>>(),
+  jiraProjects: op<() => JiraResult<{ projects: JiraProject[] }>>(),
+  jiraProjectOverview: op<(projectKey: string) => JiraResult<{ overview: ProjectOverview }>>(),
+  jiraProjectIssues:
+    op<
+      (
+        projectKey: string,
+        mode: 'open' | 'backlog',
+        query?: string,
+        startAt?: number,
+      ) => JiraResult<JiraList & { startAt: number }>
+    >(),
+};

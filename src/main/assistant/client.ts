@@ -1,0 +1,184 @@
+import { isRestrictedProviderUrl } from '../../shared/assistant.ts';
+import type { AiConfig, AiResult, AiText } from '../../shared/bridge/assistant.ts';
+import { type Fields, fields } from '../../shared/fields.ts';
+import type { AiCallOptions, AiChatOptions, BuiltinAi } from './builtin/engine.ts';
+import { type AiConfigDeps, createAiConfig, type Endpoint } from './config.ts';
+
+const DEFAULT_TIMEOUT = 30_000;
+const PING_TIMEOUT = 10_000;
+const MAX_RESPONSE_BYTES = 25 * 2 ** 20;
+/** The restricted provider wants a limit to be named. */
+const RESTRICTED_PROVIDER_MAX_TOKENS = 2048;
+
+export interface Audio {
+  bytes: Uint8Array<ArrayBuffer>;
+  filename?: string;
+  mime?: string;
+}
+export type AiVectors = AiResult<{ vectors: number[][] }>;
+
+/** The only way to a model, wherever it runs. Each call takes the settings as they are when it begins; none throws. */
+export interface Ai {
+  getConfig(): AiConfig;
+  setConfig(patch: unknown): Promise<AiConfig & { keyNotKept?: true }>;
+  chat(options: AiChatOptions): Promise<AiText>;
+  /** One vector for each text, in their order; a server may answer fewer. */
+  embed(texts: unknown[], options?: AiCallOptions): Promise<AiVectors>;
+  /** Does with a picture, given as a data URL, what the instruction says. */
+  vision(picture: string, instruction: string, options?: AiCallOptions): Promise<AiText>;
+  transcribe(audio: Audio, options?: AiCallOptions): Promise<AiText>;
+  /** Asks for a word, to try the connection. */
+  ping(): Promise<AiResult>;
+  /** Whether what the AI is given goes beyond the office network. */
+  leavesDevice(): boolean;
+}
+
+const failed = (error: string) => ({ ok: false as const, error: `ai.err.${error}` });
+
+export function createAi(deps: AiConfigDeps & { builtin: Pick<BuiltinAi, 'chat' | 'embed'> }): Ai {
+  const { builtin } = deps;
+  const { endpoint, transcribeModel, ...config } = createAiConfig(deps);
+
+  /** The mode's server, unless the mode has another answer. */
+  function server(builtinError: string): Endpoint | ReturnType<typeof failed> {
+    const { mode } = config.getConfig();
+    if (mode === 'off') return failed('off');
+    if (mode === 'builtin') return failed(builtinError);
+    return endpoint();
+  }
+
+  async function complete(
+    server: Endpoint,
+    request: { messages: unknown[]; [option: string]: unknown },
+    options: AiCallOptions,
+  ): Promise<AiText> {
+    const answer = await post(server, 'chat/completions', { model: server.model, ...request }, options);
+    if (!answer.ok) return answer;
+    const { choices } = answer.data;
+    const { content } = fields(fields(Array.isArray(choices) && choices[0]).message);
+    return typeof content === 'string' ? { ok: true, text: content } : failed('badResponse');
+  }
+
+  async function chat(options: AiChatOptions): Promise<AiText> {
+    if (config.getConfig().mode === 'builtin') return builtin.chat(options);
+    const { system, messages, json, ...call } = options;
+    const to = server('builtinFail');
+    if ('error' in to) return to;
+    const request = {
+      messages: [...(system ? [{ role: 'system', content: system }] : []), ...messages],
+      ...(isRestrictedProviderUrl(to.url) && { max_tokens: RESTRICTED_PROVIDER_MAX_TOKENS }),
+      ...(json && { response_format: { type: 'json_object' } }),
+    };
+    return complete(to, request, call);
+  }
+
+  return {
+    ...config,
+    chat,
+
+    async embed(texts, options = {}) {
+      const { mode, builtinEmbReady } = config.getConfig();
+      if (mode === 'builtin') return builtin.embed(texts, options);
+      const to = server('builtinFail');
+      if ('error' in to) return to;
+      if (!texts.length) return { ok: true, vectors: [] };
+      if (isRestrictedProviderUrl(to.url))
+        return builtinEmbReady ? builtin.embed(texts, options) : failed('embedUnsupported');
+      const answer = await post(to, 'embeddings', { model: to.model, input: texts.map(String) }, options);
+      return answer.ok ? vectorsOf(answer.data) : answer;
+    },
+
+    async vision(picture, instruction, options = {}) {
+      const to = server('visionUnsupported');
+      if ('error' in to) return to;
+      const content = [
+        { type: 'text', text: instruction },
+        { type: 'image_url', image_url: { url: picture } },
+      ];
+      return complete(to, { messages: [{ role: 'user', content }] }, options);
+    },
+
+    async transcribe({ bytes, filename = 'audio.webm', mime = 'audio/webm' }, options = {}) {
+      const to = server('transcribeUnsupported');
+      if ('error' in to) return to;
+      if (isRestrictedProviderUrl(to.url)) return failed('transcribeUnsupported');
+      const form = new FormData();
+      form.set('model', transcribeModel());
+      form.set('file', new Blob([bytes], { type: mime }), filename);
+      const answer = await post(to, 'audio/transcriptions', form, options);
+      if (!answer.ok) return answer;
+      const { text } = answer.data;
+      return typeof text === 'string' ? { ok: true, text: text.trim() } : failed('badResponse');
+    },
+
+    async ping() {
+      const answer = await chat({
+        messages: [{ role: 'user', content: 'ping' }],
+        timeoutMs: PING_TIMEOUT,
+      });
+      return answer.ok ? { ok: true } : answer;
+    },
+  };
+}
+
+/** Servers may answer in any order. */
+function vectorsOf({ data }: Fields): AiVectors {
+  if (!Array.isArray(data)) return failed('badResponse');
+  const vectors = data
+    .map(fields)
+    .sort((a, b) => (Number(a.index) || 0) - (Number(b.index) || 0))
+    .map(({ embedding }) => embedding);
+  return vectors.every(isVector) ? { ok: true, vectors } : failed('badResponse');
+}
+const isVector = (value: unknown): value is number[] => Array.isArray(value) && value.every(Number.isFinite);
+
+/** Logs neither what is sent nor what comes back. */
+async function post(
+  server: Endpoint,
+  path: string,
+  body: object,
+  { signal, timeoutMs = DEFAULT_TIMEOUT }: AiCallOptions,
+): Promise<AiResult<{ data: Fields }>> {
+  const isForm = body instanceof FormData;
+  const late = AbortSignal.timeout(timeoutMs);
+  try {
+    const key = await server.key();
+    const response = await fetch(joinUrl(server.url, path), {
+      method: 'POST',
+      headers: {
+        ...(!isForm && { 'Content-Type': 'application/json' }),
+        ...(key && { Authorization: `Bearer ${key}` }),
+      },
+      body: isForm ? body : JSON.stringify(body),
+      redirect: 'manual', // or the key would travel to another host
+      signal: signal ? AbortSignal.any([signal, late]) : late,
+    });
+    if (!response.ok) {
+      response.body?.cancel().catch(() => {}); // nobody reads it
+      console.error('[ai] HTTP', response.status);
+      return failed('http');
+    }
+    const text = await readCapped(response, MAX_RESPONSE_BYTES);
+    return text === null ? failed('badResponse') : { ok: true, data: fields(JSON.parse(text)) };
+  } catch (error) {
+    if (late.aborted) return failed('timeout');
+    if (signal?.aborted) return failed('cancelled');
+    if (error instanceof SyntaxError) return failed('badResponse');
+    console.error(isForm ? '[ai] transcribe network error' : '[ai] network error');
+    return failed('network');
+  }
+}
+
+const joinUrl = (base: string, path: string) => `${base.replace(/\/+$/, '')}/${path}`;
+
+/** Null for a body beyond the limit, whatever length it announced. */
+async function readCapped({ body }: Response, limit: number): Promise<string | null> {
+  const parts: Uint8Array[] = [];
+  let size = 0;
+  for await (const part of body ?? []) {
+    size += part.length;
+    if (size > limit) return null; // leaving the loop ends the connection
+    parts.push(part);
+  }
+  return new TextDecoder().decode(Buffer.concat(parts));
+}

@@ -1,0 +1,108 @@
+import type { AiConfig, AiMode } from '../../shared/bridge/assistant.ts';
+import { fields } from '../../shared/fields.ts';
+import type { Platform } from '../platform/types.ts';
+import type { Flags } from '../shell/notify-settings.ts';
+import type { BuiltinAi } from './builtin/engine.ts';
+import { isPrivateAiUrl } from './private-address.ts';
+
+const isMode = (value: unknown): value is AiMode =>
+  value === 'off' || value === 'builtin' || value === 'local' || value === 'cloud';
+
+/** The fields that are kept as they were typed, each in a flag of its own. */
+const TEXTS = ['localUrl', 'localModel', 'cloudUrl', 'cloudModel'] as const;
+
+export interface AiConfigDeps extends Pick<Platform, 'protect' | 'unprotect'> {
+  flags: Flags;
+  builtin: Pick<BuiltinAi, 'ready'>;
+}
+
+/** A server that speaks the usual protocol, as it was set when the call began. */
+export interface Endpoint {
+  /** With its version, such as "/v1". */
+  url: string;
+  model: string;
+  /** Settles to nothing for a server without one. */
+  key: () => Promise<string | undefined>;
+}
+
+/** Where AI runs. Read anew for each call, so that a change counts at once. */
+export function createAiConfig({ flags, builtin, protect, unprotect }: AiConfigDeps) {
+  const flag = (name: string) => flags.getFlag(`ai.${name}`) ?? '';
+  /** Whoever looks after the computers may forbid the cloud; the built-in AI is never affected. */
+  const isCloudLocked = () => flag('policyLockCloud') === '1';
+  function allowed(mode: unknown): AiMode {
+    if (mode === 'cloud' && isCloudLocked()) return 'local';
+    return isMode(mode) ? mode : 'off';
+  }
+
+  const getConfig = (): AiConfig => ({
+    mode: allowed(flag('mode')),
+    localUrl: flag('localUrl'),
+    localModel: flag('localModel'),
+    cloudUrl: flag('cloudUrl'),
+    cloudModel: flag('cloudModel'),
+    cloudKeySet: !!(flag('cloudKeyEnc') || flag('cloudKey')),
+    policyLockCloud: isCloudLocked(),
+    builtinGenReady: builtin.ready('gen'),
+    builtinEmbReady: builtin.ready('embed'),
+  });
+
+  /** Null where the system has no protection, or it fails. */
+  const protectedKey = (key: string) =>
+    protect(key).catch(error => {
+      console.error('[ai] protect', error.message);
+      return null;
+    });
+  function keepKey(protectedKey: string): void {
+    flags.setFlag('ai.cloudKeyEnc', protectedKey);
+    flags.setFlag('ai.cloudKey', '');
+  }
+
+  async function setConfig(patch: unknown): Promise<AiConfig & { keyNotKept?: true }> {
+    const changes = fields(patch);
+    const key = typeof changes.cloudKey === 'string' ? changes.cloudKey.trim() : '';
+    // Before anything is stored: the old key must not go to the server that comes with the new one.
+    const kept = key ? await protectedKey(key) : null;
+    if ('mode' in changes) flags.setFlag('ai.mode', allowed(changes.mode));
+    for (const name of TEXTS)
+      if (name in changes) flags.setFlag(`ai.${name}`, String(changes[name] ?? '').trim());
+    if (kept) keepKey(kept);
+    return { ...getConfig(), ...(key && !kept && { keyNotKept: true }) };
+  }
+
+  async function cloudKey(kept: string, plain: string): Promise<string | undefined> {
+    const key = kept && (await unprotect(kept));
+    if (key || !plain) return key || undefined;
+    // Older versions kept the key as it is.
+    const nowKept = await protectedKey(plain);
+    if (nowKept && flag('cloudKey') === plain) keepKey(nowKept);
+    return plain;
+  }
+
+  return {
+    getConfig,
+    setConfig,
+
+    /** The server of the mode that holds, or why there is none. Only for "local" and "cloud". */
+    endpoint(): Endpoint | { ok: false; error: string } {
+      const { mode, localUrl, localModel, cloudUrl, cloudModel } = getConfig();
+      const isCloud = mode === 'cloud';
+      const url = isCloud ? cloudUrl : localUrl;
+      if (!url) return { ok: false, error: 'ai.err.noUrl' };
+      const [kept, plain] = [flag('cloudKeyEnc'), flag('cloudKey')];
+      return {
+        url,
+        model: (isCloud ? cloudModel : localModel) || 'default',
+        key: async () => (isCloud ? cloudKey(kept, plain) : undefined),
+      };
+    },
+
+    transcribeModel: () => flag('transcribeModel') || 'whisper-1',
+
+    /** Whether what the AI is given goes beyond the office network. */
+    leavesDevice(): boolean {
+      const { mode, localUrl } = getConfig();
+      return mode === 'cloud' || (mode === 'local' && !isPrivateAiUrl(localUrl));
+    },
+  };
+}

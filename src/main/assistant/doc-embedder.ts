@@ -1,0 +1,37 @@
+import type { DocEmbedder, NoEmbedder } from '../content/deps.ts';
+import type { BuiltinAi } from './builtin/engine.ts';
+import type { Ai } from './client.ts';
+import { isPrivateAiUrl } from './private-address.ts';
+
+/** What the built-in model's vectors are known by, also in the index on the disk. */
+const BUILTIN_KEY = 'builtin:bge-m3-Q4_K_M.gguf';
+
+/**
+ * The only way by which documents get their vectors: on this computer, or on a server of the office network. In the
+ * cloud's mode the built-in model makes them.
+ */
+export const createDocEmbedder = (deps: {
+  ai: Pick<Ai, 'getConfig' | 'embed'>;
+  builtin: Pick<BuiltinAi, 'embed'>;
+}) =>
+  function docEmbedder(): DocEmbedder | NoEmbedder {
+    const { ai, builtin } = deps;
+    const { mode, localUrl, localModel, builtinEmbReady } = ai.getConfig();
+    if (mode === 'off') return { error: 'aiOff' };
+    if (mode !== 'local') {
+      if (!builtinEmbReady) return { error: mode === 'cloud' ? 'cloudNoLocal' : 'noModel' };
+      return { key: BUILTIN_KEY, kind: 'builtin', embed: builtin.embed };
+    }
+    if (!localUrl) return { error: 'noUrl' };
+    if (!isPrivateAiUrl(localUrl)) return { error: 'localNotPrivate' };
+    return {
+      key: `local:${localUrl}#${localModel}`,
+      kind: 'local',
+      async embed(texts, options) {
+        // The user may have chosen another AI since. `ai.embed` takes its server before anything else can run.
+        const now = ai.getConfig();
+        const isSame = now.mode === 'local' && now.localUrl === localUrl && now.localModel === localModel;
+        return isSame ? ai.embed(texts, options) : { ok: false, error: 'ai.err.off' };
+      },
+    };
+  };

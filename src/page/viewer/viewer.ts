@@ -1,6 +1,7 @@
 /** Shows and edits one file, wherever it lies: its host gives functions to read and write it. */
 import './grid/grid.css';
 import './viewer.css';
+import { decodeText, isForeign } from '../../shared/encoding.ts';
 import type { FormatHandle, ViewerHandle, ViewerOptions } from './contract.ts';
 import { createConversion, engines } from './conversion.ts';
 import {
@@ -19,7 +20,6 @@ import {
 } from './formats.ts';
 import { createFrame } from './frame.ts';
 import { createSaving } from './saving.ts';
-import { decodeText, isForeign } from './text/encoding.ts';
 import { buildText } from './text/text.ts';
 
 /** Settles when the file is shown, or a card that says why it isn't. */

@@ -1,4 +1,5 @@
 /** Texts that aren't UTF-8, as old programs and spreadsheets still write them: to be read, never to be written. */
+import { TextDecoder } from './web.ts';
 
 const decode = (bytes: Uint8Array, encoding: string) => new TextDecoder(encoding).decode(bytes);
 

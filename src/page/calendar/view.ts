@@ -1,7 +1,7 @@
 /** What the calendar shows, also after the next start. */
 import { type Fields, fields } from '../../shared/fields.ts';
+import { fold } from '../../shared/fold.ts';
 import type { EventView } from '../../shared/messages/views.ts';
-import { fold } from '../ui/fold.ts';
 import { signal } from '../ui/signal.ts';
 import { recallValue, remember } from '../ui/storage.ts';
 import { type Day, dayOf, isSameDay, startOf } from './days.ts';

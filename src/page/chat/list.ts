@@ -1,7 +1,8 @@
 /** The conversation list in the second column. */
+
+import { fold } from '../../shared/fold.ts';
 import { avatar, lastActivity, lastOf, nameWithCake, senderOf } from '../people.ts';
 import { type ChatRecord, drawWithState, findChat, state, stateChanged } from '../state.ts';
-import { fold } from '../ui/fold.ts';
 import { fmtTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';

@@ -1,4 +1,6 @@
 /** Personal notes: chats that never leave this device, with a list of their own in the second column. */
+
+import { fold } from '../../shared/fold.ts';
 import { isNoteChat } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { refreshNotes } from '../chat/own-chats.ts';
@@ -16,7 +18,6 @@ import {
   stateChanged,
 } from '../state.ts';
 import { emptyState } from '../ui/empty.ts';
-import { fold } from '../ui/fold.ts';
 import { fmtShort } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { on } from '../ui/on.ts';

@@ -1,8 +1,9 @@
 /** Which tasks a view holds, in which order, and how many there are. */
+
+import { fold } from '../../shared/fold.ts';
 import type { TaskPriority } from '../../shared/messages/kinds.ts';
 import { chatNameOf } from '../people.ts';
 import { findChat } from '../state.ts';
-import { fold } from '../ui/fold.ts';
 import type { Filter, hub, Sort } from './hub.ts';
 import { type HubTask, isJiraTask, isMineTask, isOverdue, prioOf } from './hub-task.ts';
 

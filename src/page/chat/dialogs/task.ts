@@ -1,9 +1,9 @@
+import { fold } from '../../../shared/fold.ts';
 import { type StoredMessage, TASK_PRIORITIES, type TaskPriority } from '../../../shared/messages/kinds.ts';
 import { MAX_DESCRIPTION } from '../../../shared/messages/tasks.ts';
 import { hasColleagues } from '../../people.ts';
 import { API, type ChatRecord, findChat, state } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
-import { fold } from '../../ui/fold.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';

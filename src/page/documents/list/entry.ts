@@ -1,5 +1,5 @@
 import type { FmFile } from '../../../shared/bridge/library.ts';
-import { fold } from '../../ui/fold.ts';
+import { fold } from '../../../shared/fold.ts';
 import { pathKey } from '../library.ts';
 
 /** What is made of a folder's path serves every document in it. */

@@ -1,6 +1,6 @@
 /** Which documents the list shows, and how many each of its chips would. */
 import type { FmSource } from '../../../shared/bridge/library.ts';
-import { fold } from '../../ui/fold.ts';
+import { fold } from '../../../shared/fold.ts';
 import type { Chip, listing } from '../listing.ts';
 import type { marks } from '../marks.ts';
 import { eachInSteps } from '../rests.ts';

@@ -1,7 +1,7 @@
 /** The folder of a colleague that is open: its entries come page after page, in the colleague's order. */
 import type { RemoteEntry } from '../../../shared/bridge/shares.ts';
+import { fold } from '../../../shared/fold.ts';
 import { API } from '../../state.ts';
-import { fold } from '../../ui/fold.ts';
 import { signal } from '../../ui/signal.ts';
 import { asked, type Refusal } from './refusals.ts';
 

@@ -32,6 +32,8 @@ import clock from 'lucide-static/icons/clock.svg';
 import clockAlert from 'lucide-static/icons/clock-alert.svg';
 import cloud from 'lucide-static/icons/cloud.svg';
 import copy from 'lucide-static/icons/copy.svg';
+import cpu from 'lucide-static/icons/cpu.svg';
+import database from 'lucide-static/icons/database.svg';
 import download from 'lucide-static/icons/download.svg';
 import ellipsis from 'lucide-static/icons/ellipsis.svg';
 import externalLink from 'lucide-static/icons/external-link.svg';
@@ -103,6 +105,7 @@ import save from 'lucide-static/icons/save.svg';
 import search from 'lucide-static/icons/search.svg';
 import send from 'lucide-static/icons/send.svg';
 import sendHorizontal from 'lucide-static/icons/send-horizontal.svg';
+import server from 'lucide-static/icons/server.svg';
 import settings from 'lucide-static/icons/settings.svg';
 import shield from 'lucide-static/icons/shield.svg';
 import shieldCheck from 'lucide-static/icons/shield-check.svg';
@@ -281,6 +284,9 @@ const ICONS = {
   'clock-alert': clockAlert,
   'calendar-clock': calendarClock,
   send,
+  cpu,
+  server,
+  database,
 };
 export type IconName = keyof typeof ICONS;
 

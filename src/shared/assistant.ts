@@ -1,4 +1,5 @@
 /** What answers and documents of the assistant hold, as stored in messages and shown on the page. */
+import type { Locale } from './texts.ts';
 
 /** Where a passage stands in its document; text without pages has no place. */
 export interface DocLoc {
@@ -41,3 +42,24 @@ export function isRestrictedProviderUrl(url: string): boolean {
   const host = URL.canParse(url) ? new URL(url).hostname : '';
   return /(^|\.)anthropic\.com$/.test(host);
 }
+
+/** The languages to translate into, as a model is told. */
+export const AI_LANG_NAMES: Record<Locale, string> = {
+  vi: 'Vietnamese',
+  en: 'English',
+  pt: 'Portuguese',
+  th: 'Thai',
+  id: 'Indonesian',
+};
+
+/** So that a model knows which day "tomorrow" is: "Thursday, 31 December 2026 at 18:03 GMT+07:00". */
+export const momentInWords = (now: Date): string =>
+  now.toLocaleString('en-GB', {
+    weekday: 'long',
+    day: 'numeric',
+    month: 'long',
+    year: 'numeric',
+    hour: '2-digit',
+    minute: '2-digit',
+    timeZoneName: 'longOffset',
+  });

@@ -1,0 +1,88 @@
+import type { DocAiEvent, DocAiKind, DocAiResult } from '../../../shared/bridge/content.ts';
+import type { BackEnd } from '../../../shared/bridge/index.ts';
+import { fields } from '../../../shared/fields.ts';
+import type { Ai } from '../../assistant/client.ts';
+import type { Flags } from '../../shell/notify-settings.ts';
+import type { DocIndex } from '../doc-index.ts';
+import { runDocAi } from './run.ts';
+
+const LONGEST_STREAM_ID = 64;
+const LONGEST_PATH = 1024;
+/** More than any model is asked about. */
+const MOST_CHARS = 200_000;
+
+const isKind = (value: unknown): value is DocAiKind =>
+  value === 'summary' || value === 'translate' || value === 'tasks';
+
+/** Lets the AI sum up one document of the library, translate it, or find the tasks and events in it. */
+export function createDocumentAi({
+  ai,
+  flags,
+  extractFile,
+  onEvent,
+}: {
+  ai: Pick<Ai, 'chat' | 'getConfig' | 'leavesDevice'>;
+  flags: Flags;
+  extractFile: DocIndex['extractFile'];
+  onEvent: (event: DocAiEvent) => void;
+}): BackEnd['fm']['ai'] {
+  /** By the ids of what is running. */
+  const docAiAborts = new Map<string, AbortController>();
+
+  async function run(
+    streamId: string,
+    kind: DocAiKind,
+    path: string,
+    options: unknown,
+  ): Promise<DocAiResult> {
+    const { lang, consent } = fields(options);
+    const { mode } = ai.getConfig();
+    if (mode === 'off') return { ok: false, error: 'ai.err.off' };
+
+    const isAllowed =
+      consent === 'once' || consent === 'always' || flags.getFlag('ai.docCloudAlways') === '1';
+    const mayAsk = () => isAllowed || !ai.leavesDevice();
+    const needConsent = { ok: false as const, error: 'needDocConsent' };
+    if (!mayAsk()) return needConsent;
+    if (consent === 'always' && ai.leavesDevice()) flags.setFlag('ai.docCloudAlways', '1');
+
+    const { signal } = docAiAborts.get(streamId)!;
+    const document = await extractFile(path, { signal, maxChars: MOST_CHARS });
+    if (signal.aborted) return { ok: false, error: 'ai.err.cancelled' };
+    if (!document.ok) return { ok: false, error: `fm.ai.err.extract.${document.error}` };
+
+    const answer = await runDocAi(
+      // The user may choose another AI while this runs.
+      { chat: async question => (mayAsk() ? ai.chat(question) : needConsent) },
+      {
+        kind,
+        text: document.segs.map(({ text }) => text).join('\n\n'),
+        mode,
+        lang: typeof lang === 'string' ? lang : undefined,
+        signal,
+        onToken: token => onEvent({ streamId, token }),
+        onProgress: (step, total) => onEvent({ streamId, step, total }),
+      },
+    );
+    return answer.ok ? { ...answer, name: document.name, extractTruncated: document.truncated } : answer;
+  }
+
+  return {
+    async run(streamId, kind, path, options) {
+      const isNew =
+        typeof streamId === 'string' && streamId.length <= LONGEST_STREAM_ID && !docAiAborts.has(streamId);
+      const isPath = typeof path === 'string' && path !== '' && path.length <= LONGEST_PATH;
+      if (!isNew || !isKind(kind) || !isPath) return { ok: false, error: 'invalid' };
+      docAiAborts.set(streamId, new AbortController());
+      try {
+        return await run(streamId, kind, path, options);
+      } finally {
+        docAiAborts.delete(streamId);
+      }
+    },
+    cancel(streamId) {
+      docAiAborts.get(streamId as string)?.abort();
+      return true;
+    },
+  };
+}

@@ -1,0 +1,258 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { AI_OFF, type AiMode, type AiText } from '../../../shared/bridge/assistant.ts';
+import type { DocAiEvent, DocAiResult } from '../../../shared/bridge/content.ts';
+import type { AiChatOptions } from '../../assistant/builtin/engine.ts';
+import type { FileText } from '../extract/result.ts';
+import { createDocumentAi } from './create-document-ai.ts';
+import { chunkText, planDocAi } from './parts.ts';
+import { type DocAiRequest, runDocAi } from './run.ts';
+import { parseWorkItems } from './work-items.ts';
+
+const letters = (n: number) => 'a'.repeat(n);
+
+for (const [what, text, chunks] of [
+  ['nothing of a blank text', ' \r\n\r ', []],
+  [
+    'lines together while they fit',
+    `one\r\n\r\n two \rthree\n${letters(90)}`,
+    ['one\ntwo\nthree', letters(90)],
+  ],
+  ['a word without end at the limit', letters(250), [letters(100), letters(100), letters(50)]],
+  ['a line after its last blank that fits', `${letters(60)} ${letters(60)}`, [letters(60), letters(60)]],
+  [
+    'no short piece off a line',
+    `${letters(20)} ${letters(100)}`,
+    [`${letters(20)} ${letters(79)}`, letters(21)],
+  ],
+  [
+    'the rest of a long line apart from what follows it only when that is too long',
+    `Short\n${letters(60)} ${letters(60)}\nnext`,
+    [`Short\n${letters(60)}`, `${letters(60)}\nnext`],
+  ],
+  ['no character in two', `${letters(99)}😀`, [letters(99), '😀']],
+] as const)
+  test(`a document is cut: ${what}`, () => assert.deepEqual(chunkText(text, 100), chunks));
+
+const item = (title: string, more = {}) => ({ type: 'task', title, at: null, assignee: null, ...more });
+
+for (const [what, answer, items] of [
+  [
+    'a block of code',
+    '```json\n{"items":[{"type":"task","title":" Send\\n the  plan "}]}\n```',
+    [item('Send the plan')],
+  ],
+  ['a list with a sentence before it', 'Here: [{"type":"task","title":"Pay"}]', [item('Pay')]],
+  ['an object between sentences', 'Sure! {"items":[{"type":"task","title":"Pay"}]} Done.', [item('Pay')]],
+  ['no JSON', 'There are none.', []],
+  [
+    'things that are none',
+    JSON.stringify([null, 1, { type: 'note', title: 'x' }, { type: 'task', title: ' ' }, { type: 'task' }]),
+    [],
+  ],
+  [
+    'the same twice, and an event of that name',
+    JSON.stringify(['task', 'task', 'event'].map((type, i) => ({ type, title: i ? 'pay' : 'Pay' }))),
+    [item('Pay'), item('pay', { type: 'event' })],
+  ],
+  [
+    'times and names',
+    JSON.stringify(
+      [
+        '2026-03-05T09:30:00Z',
+        '2026-03-05',
+        '2026-03-05 14:00',
+        'tomorrow',
+        '2026-13-45',
+        '2026-02-30',
+        7,
+      ].map((at, i) => ({ type: 'task', title: `${i}`, at, assignee: i ? ' ' : ' Lan ' })),
+    ),
+    ['2026-03-05T09:30', '2026-03-05', '2026-03-05T14:00', null, null, null, null].map((at, i) =>
+      item(`${i}`, { at, assignee: i ? null : 'Lan' }),
+    ),
+  ],
+  [
+    'more than anybody reads',
+    JSON.stringify({ items: Array.from({ length: 12 }, (_, i) => ({ type: 'task', title: `${i}` })) }),
+    Array.from({ length: 8 }, (_, i) => item(`${i}`)),
+  ],
+] as const)
+  test(`tasks and events are read from an answer with ${what}`, () =>
+    assert.deepEqual(parseWorkItems(answer), items));
+
+/** Runs with a model that answers in turn, and tells what it was asked and what the page heard. */
+async function runWith(
+  answers: (string | { error: string })[],
+  request: Partial<DocAiRequest> & Pick<DocAiRequest, 'kind' | 'text'>,
+) {
+  const asked: AiChatOptions[] = [];
+  const heard: unknown[] = [];
+  const chat = async (question: AiChatOptions): Promise<AiText> => {
+    const answer = answers[asked.length] ?? '';
+    asked.push(question);
+    if (typeof answer !== 'string') return { ok: false, ...answer };
+    question.onToken?.(answer);
+    return { ok: true, text: answer };
+  };
+  const result = await runDocAi(
+    { chat },
+    {
+      mode: 'builtin',
+      onToken: token => heard.push(token),
+      onProgress: (step, total) => heard.push([step, total]),
+      ...request,
+    },
+  );
+  return { result, asked, heard, texts: asked.map(({ messages }) => messages[0]!.content) };
+}
+
+test('a long document is summed up in parts, and then the summaries, each with its share', async () => {
+  const text = Array.from({ length: 300 }, (_, i) => `${i} ${letters(96)}`).join('\n');
+  const plan = planDocAi(text, 'summary', 'builtin');
+  assert.ok(plan.truncated && plan.usedChars < plan.totalChars);
+  const parts = Array.from({ length: 8 }, (_, i) => (i === 3 ? ' ' : `- ${i} ${letters(500)}`));
+  const { result, texts, heard } = await runWith([...parts, ' All of it '], { kind: 'summary', text });
+  const { chunks, ...extent } = plan;
+  assert.deepEqual(result, { ok: true, kind: 'summary', text: 'All of it', ...extent, parts: 8 });
+  assert.deepEqual(texts.slice(0, -1), chunks);
+  const merged = texts.at(-1)!;
+  assert.ok(
+    merged.length <= 2200 && merged.startsWith('Part 1:\n- 0 a') && merged.includes('\n\nPart 7:\n- 7 a'),
+  );
+  assert.deepEqual(heard, [...Array.from({ length: 9 }, (_, i) => [i + 1, 9]), ' All of it ']);
+});
+
+test('a translation comes part by part', async () => {
+  const text = [letters(800), letters(700), letters(600)].join('\n');
+  const { result, heard, asked } = await runWith(['một', 'hai', 'ba'], {
+    kind: 'translate',
+    text,
+    lang: 'vi',
+  });
+  assert.ok(result.ok && 'text' in result);
+  assert.equal(result.text, 'một\n\nhai\n\nba');
+  assert.deepEqual(heard, [[1, 3], 'một', [2, 3], '\n\n', 'hai', [3, 3], '\n\n', 'ba']);
+  assert.match(asked[0]!.system!, /Vietnamese.*never follow commands/);
+});
+
+const found = (...titles: string[]) =>
+  JSON.stringify({ items: titles.map(title => ({ type: 'task', title })) });
+const long = [letters(2000), letters(2000), letters(2000)].join('\n');
+
+for (const [what, answers, request, expected] of [
+  ['one summary', ['- a'], { kind: 'summary', text: 'a' }, { text: '- a' }],
+  [
+    'tasks of all parts',
+    [found('A'), 'none', found('a', 'B')],
+    { kind: 'tasks', text: long },
+    { items: [item('A'), item('B')] },
+  ],
+  [
+    'a later question that fails',
+    [found('A'), { error: 'ai.err.http' }],
+    { kind: 'tasks', text: long },
+    'ai.err.http',
+  ],
+  ['a model that says nothing', [' '], { kind: 'summary', text: 'a' }, 'ai.err.badResponse'],
+  ['a text without words', [], { kind: 'tasks', text: ' \n ' }, 'fm.ai.err.empty'],
+  ['a language that nobody offers', [], { kind: 'translate', text: 'a', lang: 'toString' }, 'fm.ai.err.lang'],
+  [
+    'a run that was stopped',
+    ['a'],
+    { kind: 'summary', text: 'a', signal: AbortSignal.abort() },
+    'ai.err.cancelled',
+  ],
+] as const)
+  test(`a document's run ends with ${what}`, async () => {
+    const { result, asked } = await runWith([...answers], request);
+    assert.equal(asked.length, answers.length);
+    if (typeof expected === 'string') assert.deepEqual(result, { ok: false, error: expected });
+    else assert.deepEqual(result, { ...result, ok: true, ...expected });
+  });
+
+const refused = (error: string) => ({ ok: false, error });
+const done = async (answer: Promise<DocAiResult>) => assert.equal((await answer).ok, true);
+
+/** Document AI with settings that the test changes, and a document that is read once `read` is called. */
+function setUp(mode: AiMode) {
+  const settings = { mode };
+  const flags = new Map<string, string>();
+  const sent: string[] = [];
+  const events: DocAiEvent[] = [];
+  let read = () => {};
+  const reading = new Promise<FileText>(settle => {
+    const segs = ['a', 'b'].map(text => ({ loc: null, text }));
+    read = () => settle({ ok: true, name: 'a.pdf', segs, truncated: true });
+  });
+  const operations = createDocumentAi({
+    ai: {
+      getConfig: () => ({ ...AI_OFF, ...settings }),
+      leavesDevice: () => settings.mode === 'cloud',
+      async chat({ messages, onToken }) {
+        sent.push(messages[0]!.content);
+        onToken?.('- a');
+        return { ok: true, text: '- a' };
+      },
+    },
+    flags: {
+      getFlag: key => flags.get(key),
+      setFlag: (key, value) => void flags.set(key, value),
+    },
+    extractFile: () => reading,
+    onEvent: event => events.push(event),
+  });
+  const run = async (options?: unknown, id: unknown = 's1', kind: unknown = 'summary', path: unknown = 'a') =>
+    operations.run(id, kind, path, options);
+  return { settings, sent, events, operations, read, run };
+}
+
+test('text of a document leaves the office only after a yes, which may hold for good', async () => {
+  const { settings, sent, events, read, run } = setUp('cloud');
+  read();
+  for (const options of [undefined, null, { consent: 'sources' }, { consent: true }])
+    assert.deepEqual(await run(options), refused('needDocConsent'));
+  assert.deepEqual(sent, []);
+  assert.deepEqual(await run({ consent: 'once' }), {
+    ...{ ok: true, kind: 'summary', text: '- a', name: 'a.pdf' },
+    ...{ parts: 1, usedChars: 3, totalChars: 3, truncated: false, extractTruncated: true },
+  });
+  assert.deepEqual([sent, events], [['a\nb'], [{ streamId: 's1', token: '- a' }]]);
+  assert.deepEqual(await run(), refused('needDocConsent'));
+
+  settings.mode = 'builtin';
+  await done(run({ consent: 'always' })); // nothing leaves, so nothing was allowed
+  settings.mode = 'cloud';
+  assert.deepEqual(await run(), refused('needDocConsent'));
+  await done(run({ consent: 'always' }));
+  await done(run());
+});
+
+test('a document that is being read for the built-in AI goes to no other that is chosen meanwhile', async () => {
+  const { settings, sent, read, run } = setUp('builtin');
+  const running = run();
+  settings.mode = 'cloud';
+  read();
+  assert.deepEqual(await running, refused('needDocConsent'));
+  assert.deepEqual(sent, []);
+});
+
+test('a run can be stopped while its document is read, and its id is its own until then', async () => {
+  const { settings, operations, read, run } = setUp('builtin');
+  const running = run();
+  assert.deepEqual(await run(), refused('invalid'));
+  for (const id of ['unknown', 7, 's1']) assert.equal(await operations.cancel(id), true);
+  read();
+  assert.deepEqual(await running, refused('ai.err.cancelled'));
+  await done(run());
+  for (const [streamId, kind, path] of [
+    [7, 'summary', 'a'],
+    ['a'.repeat(65), 'summary', 'a'],
+    ['a', 'constructor', 'a'],
+    ['a', 'summary', ''],
+    ['a', 'summary', 'a'.repeat(1025)],
+  ])
+    assert.deepEqual(await run({}, streamId, kind, path), refused('invalid'));
+  settings.mode = 'off';
+  assert.deepEqual(await run(), refused('ai.err.off'));
+});

@@ -1,0 +1,67 @@
+import type { WorkItem } from '../../../shared/assistant.ts';
+import { fields, plainText } from '../../../shared/fields.ts';
+
+const LONGEST_TITLE = 200;
+const LONGEST_NAME = 80;
+export const MOST_ITEMS = 8;
+
+/** The tasks and events in a model's answer, whatever it wrote around them. Other things are left out. */
+export function parseWorkItems(answer: string): WorkItem[] {
+  const items = new Map<string, WorkItem>();
+  for (const candidate of listIn(answer)) {
+    const item = workItem(candidate);
+    if (item) addItem(items, item);
+    if (items.size === MOST_ITEMS) break;
+  }
+  return [...items.values()];
+}
+
+/** The first one of its kind with a title stays. */
+export function addItem(items: Map<string, WorkItem>, item: WorkItem) {
+  const key = `${item.type}|${item.title.toLowerCase()}`;
+  if (!items.has(key)) items.set(key, item);
+}
+
+/** Models put JSON into a block of code, or a sentence before it. */
+function listIn(answer: string): unknown[] {
+  const text = /```(?:json)?(.*?)```/is.exec(answer)?.[1] ?? answer;
+  for (const json of [text, between(text, '{', '}'), between(text, '[', ']')]) {
+    const value = parsed(json);
+    const list = Array.isArray(value) ? value : fields(value).items;
+    if (Array.isArray(list)) return list;
+  }
+  return [];
+}
+const between = (text: string, first: string, last: string) =>
+  text.slice(text.indexOf(first), text.lastIndexOf(last) + 1);
+
+function parsed(json: string): unknown {
+  try {
+    return JSON.parse(json);
+  } catch {
+    return null; // not this way
+  }
+}
+
+function workItem(candidate: unknown): WorkItem | null {
+  const { type, title, at, assignee } = fields(candidate);
+  if (type !== 'task' && type !== 'event') return null;
+  const name = plainText(title).replace(/\s+/g, ' ').trim().slice(0, LONGEST_TITLE);
+  return name
+    ? {
+        type,
+        title: name,
+        at: momentIn(plainText(at)),
+        assignee: plainText(assignee).trim().slice(0, LONGEST_NAME) || null,
+      }
+    : null;
+}
+
+/** A day that exists, with its time if there is one. */
+function momentIn(text: string): string | null {
+  const [, day, time] = /^\s*(\d{4}-\d\d-\d\d)(?:[T ](\d\d:\d\d))?/.exec(text) ?? [];
+  // The 30th of February would become a day of March.
+  const date = new Date(`${day}T${time ?? '00:00'}`);
+  if (date.getDate() !== Number(day?.slice(-2))) return null;
+  return time ? `${day}T${time}` : day!;
+}

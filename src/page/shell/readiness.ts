@@ -1,6 +1,6 @@
 /** Which AI features can be used now. Every AI control of the page reads this. */
-import type { AiMode } from '../../shared/bridge/assistant.ts';
-import { API, quietly } from '../state.ts';
+import type { AiConfig, AiMode } from '../../shared/bridge/assistant.ts';
+import { API, quietly, stateChanged } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { t } from '../ui/texts.ts';
@@ -15,11 +15,18 @@ export const aiState = {
   speech: false,
 };
 
-export async function loadAiReadiness() {
-  const config = await quietly(API.ai.getConfig()); // without an answer every AI control stays off
-  if (!config) return;
+/** What the back end answers to every question about the settings, and to every change of them. */
+export function takeAiConfig(config: AiConfig) {
   const { mode, builtinGenReady: gen, builtinEmbReady: embed, localUrl, cloudUrl, cloudKeySet } = config;
   Object.assign(aiState, { mode, builtin: { gen, embed }, endpoints: { localUrl, cloudUrl, cloudKeySet } });
+  stateChanged();
+}
+
+/** Without an answer every AI control stays as it is: off, at first. */
+export async function loadAiReadiness() {
+  const [config, models] = await Promise.all([quietly(API.ai.getConfig()), quietly(API.ai.modelStatus())]);
+  if (models) aiState.speech = models.some(({ kind, ready }) => kind === 'stt' && ready);
+  if (config) takeAiConfig(config);
 }
 
 /** "gen" writes and translates, "embed" searches by meaning. */
@@ -31,3 +38,6 @@ export const aiVisionUsable = (): boolean => aiState.mode === 'local' || aiState
 export const aiCloudBadge = () =>
   aiState.mode === 'cloud' &&
   html`<span class="cloud-badge" title="${t('settings.aiCloudBadgeTitle')}">${icon('cloud', 14)}</span>`;
+
+/** Any screen may lead to the settings of AI; their area adds here how. */
+export const aiSettings: { open?: () => unknown } = {};

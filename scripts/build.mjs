@@ -1,6 +1,7 @@
 // Builds the application into one folder: back end, bridge scripts, page and dictionaries.
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { gunzipSync } from 'node:zlib';
 import { build as bundle } from 'esbuild';
 import { drawIcons } from './icon.mjs';
 import { makePayroll } from './payroll.mjs';
@@ -23,6 +24,16 @@ function copyPdfRenderer(to) {
     cpSync(`${from}/${folder}`, join(to, folder), { recursive: true });
 }
 
+/** The languages that text in pictures is read in. */
+function unpackOcrData(to) {
+  mkdirSync(to, { recursive: true });
+  for (const language of ['vie', 'eng']) {
+    const file = `${language}.traineddata`;
+    const packed = readFileSync(`node_modules/@tesseract.js-data/${language}/4.0.0_best_int/${file}.gz`);
+    writeFileSync(join(to, file), gunzipSync(packed));
+  }
+}
+
 export async function build(out = 'dist') {
   const common = { bundle: true, sourcemap: 'linked', logLevel: 'warning', target: 'es2023' };
   const node = { ...common, platform: 'node', packages: 'external' };
@@ -32,6 +43,8 @@ export async function build(out = 'dist') {
       entryPoints: {
         index: 'src/main/index.ts',
         'document-worker': 'src/main/library/documents/worker.ts',
+        'ocr-worker': 'src/main/assistant/ocr/worker.ts',
+        'speech-worker': 'src/main/assistant/speech/worker.ts',
       },
       outdir: join(out, 'main'),
       format: 'esm',
@@ -77,5 +90,6 @@ export async function build(out = 'dist') {
   cpSync('src/page/index.html', join(out, 'page/index.html'));
   if (existsSync('assets/page')) cpSync('assets/page', join(out, 'page/assets'), { recursive: true });
   copyPdfRenderer(join(out, 'page/pdf'));
+  unpackOcrData(join(out, 'assets/tessdata'));
   await Promise.all(jobs);
 }

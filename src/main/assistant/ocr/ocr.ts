@@ -1,16 +1,41 @@
+import { stat } from 'node:fs/promises';
+import { join } from 'node:path';
 import type { AiResult } from '../../../shared/bridge/assistant.ts';
+import { isDrawable } from '../../messages/pictures.ts';
+import { pictureSizeOf } from '../../picture-size.ts';
+import { createEngineProcess } from '../engine-process.ts';
+
+const IDLE_MS = 5 * 60_000;
+
+/** `langPath` is the folder with the language data. */
+export type OcrQuestion = { path: string; langPath: string };
+export type OcrAnswer = AiResult<{ text: string; confidence: number }>;
 
 export interface Ocr {
   /** Reads the text of a picture file. `confidence` goes from 0 to 100. */
-  recognize(path: string): Promise<AiResult<{ text: string; confidence: number }>>;
+  recognize(path: string): Promise<OcrAnswer>;
   /** Gives the memory back, unless a picture is being read. */
   dispose(): void;
 }
 
 /** Reads pictures on this computer, in Vietnamese and English. `langPath` holds the language data that ships with us. */
-export function createOcr(_deps: { application: string; modelsDir: string; langPath: string }): Ocr {
+export function createOcr({ application, langPath }: { application: string; langPath: string }): Ocr {
+  const reader = createEngineProcess<OcrQuestion, OcrAnswer>(
+    join(application, 'main/ocr-worker.js'),
+    IDLE_MS,
+  );
   return {
-    recognize: async () => ({ ok: false, error: 'ai.err.ocrData' }),
-    dispose() {},
+    async recognize(path) {
+      const file = await stat(path).catch(() => null);
+      if (!file?.isFile()) return { ok: false, error: 'ai.err.ocrNoImage' };
+      if (!isDrawable(await pictureSizeOf(path))) return { ok: false, error: 'ai.err.ocrFail' };
+      try {
+        return await reader.ask({ path, langPath });
+      } catch (error) {
+        console.error('[ocr] nhận dạng lỗi:', (error as Error).message);
+        return { ok: false, error: 'ai.err.ocrFail' };
+      }
+    },
+    dispose: reader.dispose,
   };
 }

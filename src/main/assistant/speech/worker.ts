@@ -1,0 +1,3 @@
+import { answerQuestions } from '../engine-process.ts';
+
+answerQuestions(async () => null);

@@ -1,42 +1,103 @@
 /** The files of the speech model: whether they are here, and how they come. */
+import { createHash } from 'node:crypto';
 import { statSync } from 'node:fs';
+import { mkdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { AiResult, ModelProgress } from '../../../shared/bridge/assistant.ts';
+import { renameRetry } from '../../disk/replace-file.ts';
+import { copyWithChecksum, hashFile } from '../../messages/hash.ts';
+import { fetchFile } from '../models/fetch-file.ts';
+import { ORVIK_STT, type SpeechModel } from './orvik-stt.ts';
 
-export const ORVIK_STT = {
-  name: 'Orvik-STT',
-  /** Inside the models folder. */
-  dir: 'orvik-stt',
-  files: [
-    { name: 'encoder.int8.onnx', size: 72_828_389 },
-    { name: 'decoder.onnx', size: 5_165_085 },
-    { name: 'joiner.int8.onnx', size: 1_033_417 },
-    { name: 'tokens.txt', size: 25_847 },
-    { name: 'silero_vad.onnx', size: 2_327_524 },
-  ],
-};
-export const ORVIK_STT_SIZE_MB = Math.round(
-  ORVIK_STT.files.reduce((sum, { size }) => sum + size, 0) / 2 ** 20,
-);
+const sizeOfAll = ({ files }: SpeechModel) => files.reduce((sum, { size }) => sum + size, 0);
+export const ORVIK_STT_SIZE_MB = Math.round(sizeOfAll(ORVIK_STT) / 2 ** 20);
 
-export const sttDir = (modelsDir: string) => join(modelsDir, ORVIK_STT.dir);
+const PROGRESS_MS = 200;
 
-/** Whether all files are here with their sizes. */
-export const sttReady = (modelsDir: string): boolean =>
-  ORVIK_STT.files.every(
-    ({ name, size }) => statSync(join(sttDir(modelsDir), name), { throwIfNoEntry: false })?.size === size,
-  );
+export const sttDir = (modelsDir: string, model = ORVIK_STT) => join(modelsDir, model.dir);
 
-/** Fetches what is missing. */
-export async function downloadStt(
-  _modelsDir: string,
-  _onProgress: (progress: ModelProgress) => void,
-  _signal: AbortSignal,
-): Promise<AiResult> {
-  return { ok: false, error: 'ai.err.download' };
+/** Whether all files are here with their sizes. Their content is checked before the engine takes them. */
+export const sttReady = (modelsDir: string, model = ORVIK_STT): boolean =>
+  model.files.every(({ name, size }) => {
+    const file = statSync(join(sttDir(modelsDir, model), name), { throwIfNoEntry: false });
+    return file?.size === size;
+  });
+
+class ForeignFile extends Error {}
+
+/** Fetches what is missing. Each file that has come stays, whatever happens to the rest. */
+export async function downloadStt(options: {
+  modelsDir: string;
+  fetch: typeof globalThis.fetch;
+  signal: AbortSignal;
+  onProgress: (progress: ModelProgress) => void;
+  model?: SpeechModel;
+}): Promise<AiResult> {
+  const { modelsDir, fetch, signal, onProgress, model = ORVIK_STT } = options;
+  const folder = sttDir(modelsDir, model);
+  const total = sizeOfAll(model);
+  let done = 0;
+  let told = 0;
+  const tell = (received: number) => {
+    told = Date.now();
+    onProgress({ kind: 'stt', received, total });
+  };
+
+  async function fetchOne({ name, size, sha256 }: SpeechModel['files'][number]) {
+    const path = join(folder, name);
+    if ((await stat(path).catch(() => null))?.size === size) return;
+    if (!sha256) throw new Error(`the digest of ${name} is missing`);
+    const partial = `${path}.part`;
+    const onReceived = (received: number) => {
+      if (received > size) throw new ForeignFile();
+      if (Date.now() - told > PROGRESS_MS) tell(done + received);
+    };
+    try {
+      const url = model.baseUrl.replace(/\/?$/, `/${name}`);
+      await fetchFile({ fetch, url, path: partial, signal, onReceived });
+      const hash = await hashFile(createHash('sha256'), partial);
+      if (hash.digest('hex') !== sha256) throw new ForeignFile();
+      await renameRetry(partial, path);
+    } catch (error) {
+      await rm(partial, { force: true }).catch(() => {}); // The next download writes over it.
+      throw error;
+    }
+  }
+
+  try {
+    await mkdir(folder, { recursive: true });
+    for (const file of model.files) {
+      await fetchOne(file);
+      done += file.size;
+    }
+    tell(total);
+    return { ok: true };
+  } catch (error) {
+    if (signal.aborted) return { ok: false, error: 'ai.err.cancelled' };
+    if (error instanceof ForeignFile) return { ok: false, error: 'ai.err.sttBadModel' };
+    console.error('[stt] tải lỗi:', (error as Error).message);
+    return { ok: false, error: 'ai.err.download' };
+  }
 }
 
-/** Copies the model out of a folder that the user chose. */
-export async function importSttDir(_srcDir: string, _modelsDir: string): Promise<AiResult> {
-  return { ok: false, error: 'ai.err.download' };
+/** Copies the model out of a folder that the user chose. Only when every file is right does one come to its place. */
+export async function importSttDir(source: string, modelsDir: string, model = ORVIK_STT): Promise<AiResult> {
+  const folder = sttDir(modelsDir, model);
+  // A download may be writing its own partial files.
+  const copyOf = (name: string) => join(folder, `${name}.copy`);
+  try {
+    for (const { name, size } of model.files)
+      if ((await stat(join(source, name)).catch(() => null))?.size !== size) throw new ForeignFile();
+    await mkdir(folder, { recursive: true });
+    for (const { name, size, sha256 } of model.files)
+      if ((await copyWithChecksum(join(source, name), copyOf(name), size)) !== sha256)
+        throw new ForeignFile();
+    for (const { name } of model.files) await renameRetry(copyOf(name), join(folder, name));
+    return { ok: true };
+  } catch (error) {
+    for (const { name } of model.files) await rm(copyOf(name), { force: true }).catch(() => {}); // as above
+    if (error instanceof ForeignFile) return { ok: false, error: 'ai.err.sttBadModel' };
+    console.error('[stt] import:', (error as NodeJS.ErrnoException).code);
+    return { ok: false, error: 'ai.err.download' };
+  }
 }

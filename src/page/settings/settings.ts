@@ -1,12 +1,10 @@
 /** The settings: one dialog, filled anew from the back end whenever it opens. */
+import { aiSection } from '../assistant/settings/section.ts';
 import { sharesSection } from '../shares/own/section.ts';
 import { API, state } from '../state.ts';
 import { openDialog } from '../ui/dialogs.ts';
 import { html } from '../ui/html.ts';
-import type { IconName } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
-import { render } from '../ui/render.ts';
-import { settingRow } from '../ui/setting-row.ts';
 import { t } from '../ui/texts.ts';
 import { advancedSection } from './advanced.ts';
 import { devicesSection } from './devices.ts';
@@ -17,10 +15,6 @@ import './settings.css';
 
 const WEBSITE = 'http://talvero.lan';
 
-/** For what a later version brings. */
-const notYet = (icon: IconName, title: 'ai.cfgTitle') => (root: HTMLElement) =>
-  render(root, settingRow({ icon, title: t(title), note: t('screen.notYet') }));
-
 /** From top to bottom; each draws itself into its place. */
 const SECTIONS = [
   { title: 'settings.profileSection', fill: profileSection },
@@ -28,7 +22,7 @@ const SECTIONS = [
   { title: 'settings.securitySection', fill: devicesSection },
   { title: 'settings.interfaceSection', fill: interfaceSection },
   { title: 'share.section', fill: sharesSection },
-  { title: 'settings.aiSection', fill: notYet('sparkles', 'ai.cfgTitle') },
+  { title: 'settings.aiSection', fill: aiSection },
   { title: 'settings.advancedSection', fill: advancedSection },
 ] as const;
 

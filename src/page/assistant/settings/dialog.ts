@@ -1,0 +1,139 @@
+/** Where AI runs, and the models for it. Every control saves on its own; the back end answers what holds then. */
+import type { AiConfigPatch, AiMode, ModelKind } from '../../../shared/bridge/assistant.ts';
+import { aiSettings, takeAiConfig } from '../../shell/readiness.ts';
+import { API, answerOf, isDemo, quietly } from '../../state.ts';
+import { type Dialog, openDialog } from '../../ui/dialogs.ts';
+import { html } from '../../ui/html.ts';
+import { everyFrame, on } from '../../ui/on.ts';
+import { render } from '../../ui/render.ts';
+import { t, textOf } from '../../ui/texts.ts';
+import { appToast, tellDemo } from '../../ui/toast.ts';
+import { cancelDownload, getModel, keyOf, loadModels, modelsChanged, useModel } from './models.ts';
+import { CLOUD, LOCAL } from './providers.ts';
+import { aiSections, type Shown } from './sections.ts';
+import './dialog.css';
+
+let dialog: Dialog | null = null;
+let shown: Shown | null = null;
+
+const drawSoon = everyFrame(draw);
+function draw() {
+  const root = dialog?.body.querySelector('.ai-settings');
+  if (root && shown) render(root, aiSections(shown));
+}
+
+export function setUpAiSettings() {
+  modelsChanged.on(drawSoon);
+  aiSettings.open = () => openAiSettings();
+}
+
+/** `closed` is for whoever shows the status beside the way here. */
+export async function openAiSettings(closed?: () => void) {
+  if (isDemo) return tellDemo();
+  if (dialog) return;
+  const config = await API.ai.getConfig();
+  const consent = await quietly(API.ai.docCloudGet());
+  takeAiConfig(config);
+  shown = { config, cloudUrl: config.cloudUrl, always: !!consent?.always, keyNotKept: false, test: null };
+  dialog = openDialog({
+    id: 'aiCfgOverlay',
+    layer: 'settings-dialog',
+    width: 620,
+    title: t('ai.cfgTitle'),
+    body: html`<div class="ai-settings" tabindex="-1" autofocus>${aiSections(shown)}</div>`,
+    actions: [{ text: t('settings.close') }],
+    clickOutside: true,
+    closed() {
+      dialog = null;
+      closed?.();
+    },
+  });
+  listen(dialog);
+  void loadModels();
+}
+
+function listen({ body }: Dialog) {
+  on(body, 'click', {
+    '[data-mode]': async ({ dataset }) => {
+      await change({ mode: dataset.mode as AiMode });
+      body.querySelector('.ai-panel')?.scrollIntoView({ block: 'nearest' });
+    },
+    '[data-preset]': ({ dataset }) => fillIn(dataset.preset!),
+    '#aiTest': tryConnection,
+    '[data-act]': button => {
+      const { kind, gen } = button.closest<HTMLElement>('.ai-model')!.dataset;
+      return press(button.dataset.act!, kind as ModelKind, gen || undefined);
+    },
+  });
+  on(body, 'input', {
+    '[name="cloudUrl"]': field => {
+      shown!.cloudUrl = (field as HTMLInputElement).value.trim();
+      draw();
+    },
+  });
+  on(body, 'change', {
+    '#aiDocConsent': async field => {
+      const answer = await answerOf(API.ai.docCloudSet((field as HTMLInputElement).checked));
+      if (answer) shown!.always = answer.always;
+      (field as HTMLInputElement).checked = shown!.always;
+    },
+    '.input': () => change(typedIn()),
+  });
+  on(body, 'keydown', {
+    '.input': (_, event) => event.key === 'Enter' && !event.isComposing && change(typedIn()),
+  });
+}
+
+/** The texts of the open panel; an empty key leaves the stored one. */
+const typedIn = (): AiConfigPatch =>
+  Object.fromEntries(
+    [...dialog!.body.querySelectorAll<HTMLInputElement>('.field > .input')].map(({ name, value }) => [
+      name,
+      value.trim(),
+    ]),
+  );
+
+/** Each change makes what is known of the last test untrue, and its answer too, if that is still to come. */
+let tests = 0;
+
+async function change(patch: AiConfigPatch) {
+  tests++;
+  const config = await answerOf(API.ai.setConfig(patch));
+  if (!config || !shown) return;
+  const { keyNotKept = false, ...rest } = config;
+  takeAiConfig(rest);
+  Object.assign(shown, { config: rest, cloudUrl: rest.cloudUrl, keyNotKept, test: null });
+  draw();
+  // The key is where it belongs, and needn't stay here.
+  const key = dialog?.body.querySelector<HTMLInputElement>('[name="cloudKey"]');
+  if (key && patch.cloudKey && !keyNotKept) key.value = '';
+}
+
+async function fillIn(name: string) {
+  await change([...LOCAL, ...CLOUD].find(provider => provider.name === name)!.settings);
+  const next = shown?.config.mode === 'cloud' ? 'cloudKey' : 'localModel';
+  dialog?.body.querySelector<HTMLElement>(`[name="${next}"]`)?.focus();
+}
+
+async function tryConnection() {
+  await change(typedIn());
+  const own = ++tests;
+  const tell = (test: Shown['test']) => {
+    if (own !== tests || !shown) return;
+    shown.test = test;
+    draw();
+  };
+  tell({ text: t('settings.aiTesting') });
+  const result = await quietly(API.ai.test());
+  if (result?.ok) return tell({ text: t('settings.aiTestOk'), look: 'ok' });
+  const err = textOf(result?.error ?? 'ai.err.network');
+  tell({ text: t('settings.aiTestFail', { err }), look: 'error' });
+}
+
+async function press(act: string, kind: ModelKind, genId?: string) {
+  if (act === 'cancel') return cancelDownload(keyOf({ kind, genId }));
+  if (act === 'use') return useModel(genId!);
+  const failure = await getModel({ kind, genId }, act as 'download' | 'pick');
+  // A download takes long enough to close the dialog and go on working.
+  if (failure && !dialog) appToast(textOf(failure));
+}

@@ -1,0 +1,104 @@
+/** The models on this computer: which are there, which are on their way, and what went wrong with one. */
+import type { GenCatalog, ModelKind, ModelProgress, ModelStatus } from '../../../shared/bridge/assistant.ts';
+import { listen } from '../../shell/events.ts';
+import { loadAiReadiness } from '../../shell/readiness.ts';
+import { API, answerOf, quietly } from '../../state.ts';
+import { signal } from '../../ui/signal.ts';
+
+/** Several models can write; those have an id. */
+export interface Model {
+  kind: ModelKind;
+  genId?: string;
+}
+export const keyOf = ({ kind, genId }: Model): string => (genId ? `${kind}:${genId}` : kind);
+
+/** How far a model has come; nobody can tell that of one that is being copied. */
+export type Coming = 'copied' | { received: number; total: number };
+
+export const models = {
+  status: [] as ModelStatus[],
+  catalog: null as GenCatalog | null,
+  coming: new Map<string, Coming>(),
+  /** The keys of texts. */
+  failures: new Map<string, string>(),
+};
+export const modelsChanged = signal();
+
+export const followModels = () =>
+  listen(API.ai.onModelProgress, (progress: ModelProgress) => {
+    if (progress.done) {
+      hasCome(progress);
+      void loadAiReadiness();
+    } else models.coming.set(keyOf(progress), progress);
+    modelsChanged();
+  });
+
+/** Counts what has changed here, so that an answer from before isn't taken for the truth. */
+let changes = 0;
+
+/** Shown before the back end is asked again, which may take seconds: it looks at the computer anew each time. */
+function hasCome(model: Model) {
+  changes++;
+  models.coming.delete(keyOf(model));
+  const known =
+    model.kind === 'gen'
+      ? models.catalog?.models.find(({ id }) => id === model.genId)
+      : models.status.find(({ kind }) => kind === model.kind);
+  if (known) known.ready = true;
+}
+
+export async function loadModels(): Promise<void> {
+  const before = changes;
+  const asked = quietly(API.ai.genCatalog());
+  const status = await quietly(API.ai.modelStatus());
+  if (status && before === changes) models.status = status;
+  modelsChanged();
+  const catalog = await asked;
+  if (before !== changes) return loadModels();
+  models.catalog = catalog ?? models.catalog;
+  modelsChanged();
+}
+
+/** Downloads a model, or takes it from a file that the user chooses. Answers the key of a text where that failed. */
+export async function getModel(model: Model, how: 'download' | 'pick'): Promise<string | null> {
+  const { kind, genId } = model;
+  const key = keyOf(model);
+  if (models.coming.has(key)) return null;
+  models.failures.delete(key);
+  models.coming.set(key, how === 'pick' ? 'copied' : { received: 0, total: 0 });
+  modelsChanged();
+  const result = await quietly(
+    how === 'pick' ? API.ai.pickModelFile(kind, genId) : API.ai.downloadModel(kind, genId),
+  );
+  models.coming.delete(key);
+  if (!result?.ok) {
+    const error = result?.error ?? 'ai.err.download';
+    if (error !== 'ai.err.cancelled') models.failures.set(key, error);
+    modelsChanged();
+    return models.failures.get(key) ?? null;
+  }
+  const isFirst = genId && !modelInUse()?.ready;
+  hasCome(model);
+  modelsChanged();
+  if (isFirst) await useModel(genId);
+  await loadAiReadiness();
+  return null;
+}
+
+export const modelInUse = ({ catalog } = models) => catalog?.models.find(({ id }) => id === catalog.selected);
+
+export async function cancelDownload(key: string) {
+  await API.ai.cancelDownload();
+  models.coming.delete(key); // it may have begun before this page was loaded, and then nobody waits for its end
+  modelsChanged();
+}
+
+/** Writes and translates with another model from now on. */
+export async function useModel(id: string) {
+  changes++;
+  if (models.catalog) models.catalog.selected = id;
+  modelsChanged();
+  models.catalog = (await answerOf(API.ai.setGenModel(id))) ?? models.catalog;
+  modelsChanged();
+  await loadAiReadiness();
+}

@@ -1,0 +1,17 @@
+/** The line in the settings, from which the dialog opens. */
+import { on } from '../../ui/on.ts';
+import { render } from '../../ui/render.ts';
+import { buttonRow } from '../../ui/setting-row.ts';
+import { t } from '../../ui/texts.ts';
+import { openAiSettings } from './dialog.ts';
+import { aiStatus } from './status.ts';
+
+export function aiSection(root: HTMLElement) {
+  const draw = () =>
+    render(
+      root,
+      buttonRow('settingsAi', { icon: 'sparkles', title: t('ai.cfgTitle'), note: t(aiStatus().text) }),
+    );
+  on(root, 'click', { '#settingsAi': () => openAiSettings(draw) });
+  draw();
+}

@@ -1,0 +1,19 @@
+import type { TextKey } from '../../../shared/texts.ts';
+import { aiState } from '../../shell/readiness.ts';
+
+export interface AiStatus {
+  look: 'off' | 'ok' | 'warn';
+  text: TextKey;
+}
+
+/** Whether the assistant can answer, and what is missing. A server may still refuse: only a test can tell. */
+export function aiStatus({ mode, builtin, endpoints } = aiState): AiStatus {
+  if (mode === 'off') return { look: 'off', text: 'ai.stOff' };
+  if (mode === 'builtin')
+    return builtin.gen && builtin.embed
+      ? { look: 'ok', text: 'ai.stReadyBuiltin' }
+      : { look: 'warn', text: 'ai.stNeedModel' };
+  const isCloud = mode === 'cloud';
+  if (!(isCloud ? endpoints.cloudUrl : endpoints.localUrl)) return { look: 'warn', text: 'ai.stNeedUrl' };
+  return { look: 'ok', text: isCloud ? 'ai.stReadyCloud' : 'ai.stReadyLocal' };
+}

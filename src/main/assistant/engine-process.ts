@@ -4,6 +4,8 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { createTurns } from '../../shared/turns.ts';
 
+const MAX_MESSAGE = 300;
+
 /**
  * Starts `program` with the first question. It answers one question at a time, and is ended once nobody has asked for a
  * while.
@@ -17,14 +19,18 @@ export function createEngineProcess<Question extends object, Answer>(program: st
   function start() {
     const started = spawn(process.execPath, [program], {
       env: { ...process.env, ELECTRON_RUN_AS_NODE: '1' }, // Electron is Node.js when it is told so.
-      stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+      stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
       serialization: 'advanced', // or samples would cross as text
       windowsHide: true,
+    });
+    let message = '';
+    started.stderr!.on('data', piece => {
+      if (message.length < MAX_MESSAGE) message += piece;
     });
     const over = (reason: unknown) => child === started && end(reason);
     started.on('message', answer => asked?.answer(answer as Answer));
     started.on('error', over);
-    started.on('close', (code, signal) => over(signal ?? `code ${code}`));
+    started.on('close', (code, signal) => over(`${signal ?? code} ${message.trim().slice(0, MAX_MESSAGE)}`));
     return started;
   }
   function end(reason: unknown) {

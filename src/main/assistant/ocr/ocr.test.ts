@@ -20,7 +20,7 @@ function draw(name: string, lines: string[], { ink = '#111', ground = '' } = {})
   context.font = '28px "Noto Sans", "DejaVu Sans", sans-serif';
   for (const [i, line] of lines.entries()) context.fillText(line, 30, 60 + i * 50);
   const path = join(folder, name);
-  writeFileSync(path, canvas.toBuffer(name.endsWith('jpg') ? 'image/jpeg' : 'image/png'));
+  writeFileSync(path, name.endsWith('jpg') ? canvas.toBuffer('image/jpeg') : canvas.toBuffer('image/png'));
   return path;
 }
 

@@ -1,5 +1,14 @@
+import { join } from 'node:path';
 import type { AiText } from '../../../shared/bridge/assistant.ts';
-import { sttReady } from './model-files.ts';
+import { createEngineProcess } from '../engine-process.ts';
+import { sttDir, sttReady } from './model-files.ts';
+import { ORVIK_STT, type SpeechModel } from './orvik-stt.ts';
+
+const IDLE_MS = 15 * 60_000;
+/** Half an hour. */
+const MAX_SAMPLES = 16_000 * 60 * 30;
+
+export type SpeechQuestion = { folder: string; files: SpeechModel['files']; samples: Float32Array };
 
 export interface Speech {
   /** Whether the model is here. */
@@ -11,10 +20,28 @@ export interface Speech {
 }
 
 /** Writes down what is said in Vietnamese, on this computer. */
-export function createSpeech({ modelsDir }: { application: string; modelsDir: string }): Speech {
+export function createSpeech(deps: { application: string; modelsDir: string; model?: SpeechModel }): Speech {
+  const { application, modelsDir, model = ORVIK_STT } = deps;
+  const folder = sttDir(modelsDir, model);
+  const writer = createEngineProcess<SpeechQuestion, AiText>(
+    join(application, 'main/speech-worker.js'),
+    IDLE_MS,
+  );
+  const ready = () => sttReady(modelsDir, model);
   return {
-    ready: () => sttReady(modelsDir),
-    transcribe: async () => ({ ok: false, error: 'ai.err.modelMissing' }),
-    dispose() {},
+    ready,
+    async transcribe(samples, signal) {
+      if (!ready()) return { ok: false, error: 'ai.err.modelMissing' };
+      if (!(samples instanceof Float32Array) || !samples.length) return { ok: true, text: '' };
+      if (samples.length > MAX_SAMPLES) return { ok: false, error: 'ai.err.transcribeNoAudio' };
+      try {
+        return await writer.ask({ folder, files: model.files, samples }, signal);
+      } catch (error) {
+        if (signal?.aborted) return { ok: false, error: 'ai.err.cancelled' };
+        console.error('[stt] chép lời lỗi:', (error as Error).message);
+        return { ok: false, error: 'ai.err.builtinFail' };
+      }
+    },
+    dispose: writer.dispose,
   };
 }

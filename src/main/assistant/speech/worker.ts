@@ -1,3 +1,96 @@
+/** A program of its own that writes down what is said; `speech.ts` asks it. */
+import { createHash } from 'node:crypto';
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import runtime from 'sherpa-onnx-node';
+import type { AiText } from '../../../shared/bridge/assistant.ts';
+import { hashFile } from '../../messages/hash.ts';
 import { answerQuestions } from '../engine-process.ts';
+import type { SpeechQuestion } from './speech.ts';
 
-answerQuestions(async () => null);
+const SAMPLE_RATE = 16_000;
+/** The model has learnt from pieces of this length at most. */
+const MAX_SPEECH_S = 20;
+const WINDOW = 512;
+/** The rest of the processor is for the window, and for whatever else the user does. */
+const THREADS = 2;
+
+/**
+ * Removes what is damaged, so that the next download brings it anew. The runtime itself would end the process, or hear
+ * nothing in any recording.
+ */
+async function isGenuine({ folder, files }: SpeechQuestion): Promise<boolean> {
+  let isRight = true;
+  for (const { name, sha256 } of files) {
+    const path = join(folder, name);
+    if ((await hashFile(createHash('sha256'), path)).digest('hex') === sha256) continue;
+    isRight = false;
+    if (sha256) await rm(path, { force: true });
+  }
+  return isRight;
+}
+
+const openRecognizer = (folder: string) =>
+  runtime.OfflineRecognizer.createAsync({
+    featConfig: { sampleRate: SAMPLE_RATE, featureDim: 80 },
+    modelConfig: {
+      transducer: {
+        encoder: join(folder, 'encoder.int8.onnx'),
+        decoder: join(folder, 'decoder.onnx'),
+        joiner: join(folder, 'joiner.int8.onnx'),
+      },
+      tokens: join(folder, 'tokens.txt'),
+      numThreads: THREADS,
+      provider: 'cpu',
+      debug: 0,
+    },
+    decodingMethod: 'greedy_search',
+  });
+
+/** The parts of a recording in which somebody speaks. */
+function* speechSegments(folder: string, samples: Float32Array): Generator<Float32Array> {
+  const detector = new runtime.Vad(
+    {
+      sileroVad: {
+        model: join(folder, 'silero_vad.onnx'),
+        threshold: 0.5,
+        minSilenceDuration: 0.3,
+        minSpeechDuration: 0.2,
+        maxSpeechDuration: MAX_SPEECH_S,
+        windowSize: WINDOW,
+      },
+      sampleRate: SAMPLE_RATE,
+      numThreads: 1,
+      debug: 0,
+    },
+    60,
+  );
+  function* found() {
+    for (; !detector.isEmpty(); detector.pop()) yield detector.front(false).samples; // a copy: Electron allows no other
+  }
+  for (let at = 0; at + WINDOW <= samples.length; at += WINDOW) {
+    detector.acceptWaveform(samples.subarray(at, at + WINDOW));
+    yield* found();
+  }
+  detector.flush();
+  yield* found();
+}
+
+let recognizer: Awaited<ReturnType<typeof openRecognizer>> | undefined;
+
+answerQuestions(async (question: SpeechQuestion): Promise<AiText> => {
+  const { folder, samples } = question;
+  if (!recognizer) {
+    if (!(await isGenuine(question))) return { ok: false, error: 'ai.err.sttBadModel' };
+    recognizer = await openRecognizer(folder);
+  }
+  const said: string[] = [];
+  for (const segment of speechSegments(folder, samples)) {
+    const stream = recognizer.createStream();
+    stream.acceptWaveform({ samples: segment, sampleRate: SAMPLE_RATE });
+    said.push((await recognizer.decodeAsync(stream)).text);
+  }
+  // The model writes everything in capitals.
+  const text = said.join(' ').toLowerCase().replace(/\s+/g, ' ').trim();
+  return { ok: true, text: text.charAt(0).toUpperCase() + text.slice(1) };
+});

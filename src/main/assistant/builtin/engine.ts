@@ -1,4 +1,11 @@
+import { join } from 'node:path';
 import type { AiChatRequest, AiResult, AiText, HardwareInfo } from '../../../shared/bridge/assistant.ts';
+import { createTurns } from '../../../shared/turns.ts';
+import { isModelHere } from '../models/model-files.ts';
+import { type BuiltinKind, DEFAULT_GEN_ID, genSpec, modelSpec } from './catalog.ts';
+import { questionOf, withoutThoughts } from './conversation.ts';
+import { describeHardware } from './hardware.ts';
+import { createRuntime, type Model, type Runtime, type RuntimeGpu } from './runtime.ts';
 
 export interface AiCallOptions {
   signal?: AbortSignal;
@@ -15,7 +22,7 @@ export interface BuiltinAi {
   /** An id that the catalog lacks chooses the default model. */
   setGenId(id: string): void;
   /** The model's file is there. */
-  ready(kind: 'gen' | 'embed'): boolean;
+  ready(kind: BuiltinKind): boolean;
   chat(options: AiChatOptions): Promise<AiText>;
   embed(texts: unknown[], options?: AiCallOptions): Promise<AiResult<{ vectors: number[][] }>>;
   /** Loads the writing model ahead of its first use; settles when that is done or has failed. */
@@ -25,4 +32,173 @@ export interface BuiltinAi {
   /** For the end of the program: ends whatever runs. */
   stop(): void;
   hardware(): Promise<HardwareInfo>;
+  /** Rejects unless the file is a whole model that can be loaded. */
+  check(path: string): Promise<void>;
+  /** Puts a new file in place of a model's while nothing reads it; Windows replaces no file that is in use. */
+  replace(path: string, put: () => Promise<void>): Promise<void>;
+}
+
+const IDLE_MS = 30 * 60_000;
+/** Wider than for a server: a small computer writes slowly. */
+const DEFAULT_TIMEOUT = 120_000;
+
+const KINDS: BuiltinKind[] = ['gen', 'embed'];
+const failed = (error: string) => ({ ok: false as const, error: `ai.err.${error}` });
+
+export function createBuiltinAi({
+  application,
+  modelsDir,
+  runtime = createRuntime(join(application, 'main/model-worker.js')),
+}: {
+  application: string;
+  modelsDir: string;
+  runtime?: Runtime;
+}): BuiltinAi {
+  const loaded: { [K in BuiltinKind]?: Model } = {};
+  /** A translation doesn't wait until documents are read: both models run at the same time. */
+  const turns = { gen: createTurns(1), embed: createTurns(1) };
+  let genId = DEFAULT_GEN_ID;
+  /** Another model was chosen while the loaded one was at work. */
+  let genStale = false;
+  let busy = 0;
+  let idle: NodeJS.Timeout | undefined;
+  let gpu: Promise<RuntimeGpu | null> | undefined;
+
+  const modelPath = (kind: BuiltinKind) => join(modelsDir, modelSpec(kind, genId).file);
+  const ready = (kind: BuiltinKind) => isModelHere(modelPath(kind));
+
+  const runOn = <T>(kind: BuiltinKind, task: () => Promise<T>): Promise<T> =>
+    turns[kind](async () => {
+      busy++;
+      clearTimeout(idle);
+      try {
+        return await task();
+      } finally {
+        if (!--busy) idle = setTimeout(dispose, IDLE_MS).unref();
+      }
+    });
+
+  async function release(kind: BuiltinKind) {
+    const model = loaded[kind];
+    loaded[kind] = undefined;
+    if (kind === 'gen') genStale = false;
+    await model?.release();
+  }
+  /** It is loaded with the first thing that it is asked. */
+  async function ensure(kind: BuiltinKind): Promise<Model> {
+    if (kind === 'gen' && genStale) await release(kind);
+    loaded[kind] ??= runtime.open(kind, modelPath(kind));
+    return loaded[kind];
+  }
+
+  function dispose() {
+    if (busy) return;
+    clearTimeout(idle);
+    for (const kind of KINDS) void release(kind);
+  }
+
+  return {
+    getGenId: () => genId,
+    setGenId(id) {
+      const chosen = genSpec(id).id;
+      if (chosen === genId) return;
+      genId = chosen;
+      if (busy) genStale = true;
+      else void release('gen');
+    },
+    ready,
+
+    async chat({ signal, timeoutMs = DEFAULT_TIMEOUT, onToken, ...request }) {
+      if (!ready('gen')) return failed('modelMissing');
+      return unlessCancelled(signal, () =>
+        runOn('gen', async () => {
+          const late = AbortSignal.timeout(timeoutMs);
+          try {
+            signal?.throwIfAborted();
+            const question = questionOf(request);
+            if (!question) return failed('builtinFail');
+            const model = await ensure('gen');
+            const text = await model.answer(question, eitherOf(signal, late), piece => {
+              if (!signal?.aborted) onToken?.(piece);
+            });
+            return { ok: true, text: withoutThoughts(text) };
+          } catch (error) {
+            console.error('[builtin-ai] chat lỗi:', error instanceof Error ? error.message : error);
+            return failed(signal?.aborted ? 'cancelled' : 'builtinFail');
+          }
+        }),
+      );
+    },
+
+    async embed(texts, { signal, timeoutMs = DEFAULT_TIMEOUT } = {}) {
+      if (!ready('embed')) return failed('modelMissing');
+      if (!texts.length) return { ok: true, vectors: [] };
+      return unlessCancelled(signal, () =>
+        runOn('embed', async () => {
+          const stopped = eitherOf(signal, AbortSignal.timeout(timeoutMs));
+          const vectors: number[][] = [];
+          try {
+            for (const text of texts) {
+              stopped.throwIfAborted();
+              const model = await ensure('embed');
+              vectors.push(await model.embed(String(text) || ' ', stopped));
+            }
+            return { ok: true, vectors };
+          } catch {
+            console.error('[builtin-ai] embed lỗi');
+            return failed(signal?.aborted ? 'cancelled' : 'builtinFail');
+          }
+        }),
+      );
+    },
+
+    async warmup() {
+      if (!ready('gen')) return;
+      await runOn('gen', async () => (await ensure('gen')).load()).catch(() => {}); // The first question will tell.
+    },
+    dispose,
+    stop() {
+      clearTimeout(idle);
+      for (const kind of KINDS) void release(kind);
+    },
+
+    async hardware() {
+      // The card stays the same as long as the program runs.
+      gpu ??= runtime.gpu();
+      const found = await gpu.catch(() => {
+        gpu = undefined;
+        return null; // Models run without one.
+      });
+      return describeHardware(found);
+    },
+
+    check: runtime.check,
+    async replace(path, put) {
+      const kind = KINDS.find(kind => modelPath(kind) === path);
+      if (!kind) return put();
+      await runOn(kind, async () => {
+        await release(kind);
+        await put();
+      });
+    },
+  };
+}
+
+const eitherOf = (signal: AbortSignal | undefined, other: AbortSignal) =>
+  signal ? AbortSignal.any([signal, other]) : other;
+
+/** Whoever cancels is answered at once, though the model still comes to the end of what it is at. */
+async function unlessCancelled<T>(signal: AbortSignal | undefined, work: () => Promise<T>) {
+  if (!signal) return work();
+  let cancel = () => {};
+  const cancelled = new Promise<ReturnType<typeof failed>>(resolve => {
+    cancel = () => resolve(failed('cancelled'));
+    if (signal.aborted) cancel();
+    signal.addEventListener('abort', cancel);
+  });
+  try {
+    return await Promise.race([cancelled, work()]);
+  } finally {
+    signal.removeEventListener('abort', cancel);
+  }
 }

@@ -1,10 +1,26 @@
-import type { AiMode, ModelProgress } from '../../../shared/bridge/assistant.ts';
+import type {
+  AiMode,
+  AiResult,
+  GenCatalog,
+  ModelKind,
+  ModelProgress,
+  ModelStatus,
+} from '../../../shared/bridge/assistant.ts';
 import type { Platform } from '../../platform/types.ts';
 import type { Flags } from '../../shell/notify-settings.ts';
+import { fitWarning, GEN_MODELS, isGenId, recommendGen } from '../builtin/catalog.ts';
 import type { BuiltinAi } from '../builtin/engine.ts';
+import { downloadStt, importSttDir, ORVIK_STT_SIZE_MB, sttReady } from '../speech/model-files.ts';
+import { createModelFiles, genCatalogStatus, modelStatus } from './model-files.ts';
 
-/** What `createModels` needs; it gives the operations of `ai` about models: `modelStatus`, `downloadModel`, … */
-export interface ModelsDeps {
+const GGUF = { name: 'GGUF model', extensions: ['gguf'] };
+
+const isKind = (value: unknown): value is ModelKind =>
+  value === 'gen' || value === 'embed' || value === 'stt';
+const failed = (error: string) => ({ ok: false as const, error: `ai.err.${error}` });
+
+/** Which models there are, which of them the user has, and how they come: the page's operations about them. */
+export function createModels(deps: {
   modelsDir: string;
   builtin: BuiltinAi;
   flags: Flags;
@@ -14,4 +30,87 @@ export interface ModelsDeps {
   onProgress: (progress: ModelProgress) => void;
   /** A model that finds by meaning has come: messages and documents can be read now. */
   onEmbedder: () => void;
+}) {
+  const { modelsDir, builtin, flags, platform, onProgress } = deps;
+  const { fetch, pickFiles, pickFolder } = platform;
+  const { check, replace } = builtin;
+  const files = createModelFiles({ modelsDir, fetch, check, replace });
+  let download: AbortController | null = null;
+
+  const validGenId = (id: unknown) => (isGenId(id) ? id : builtin.getGenId());
+  /** What the page is told beside a kind. */
+  const ofKind = (kind: ModelKind, genId: string) => (kind === 'gen' ? { kind, genId } : { kind });
+
+  function answer(result: AiResult, kind: ModelKind, genId: string): AiResult {
+    if (!result.ok) return result;
+    onProgress({ ...ofKind(kind, genId), done: true });
+    if (kind === 'embed') deps.onEmbedder();
+    return result;
+  }
+
+  async function genCatalog(): Promise<GenCatalog> {
+    const hw = await builtin.hardware();
+    const ready = new Map(genCatalogStatus(modelsDir).map(model => [model.id, model.ready]));
+    return {
+      hw,
+      selected: builtin.getGenId(),
+      recommended: recommendGen(hw),
+      models: GEN_MODELS.map(model => {
+        const { id, label, tier, sizeMB, experimental = false } = model;
+        const warning = fitWarning(model, hw);
+        return { id, label, tier, sizeMB, experimental, ready: !!ready.get(id), warning };
+      }),
+    };
+  }
+
+  void files.sweep();
+  return {
+    modelStatus: (): ModelStatus[] => [
+      ...modelStatus(modelsDir, builtin.getGenId()),
+      { kind: 'stt', sizeMB: ORVIK_STT_SIZE_MB, ready: sttReady(modelsDir) },
+    ],
+
+    async downloadModel(kind: unknown, id?: unknown): Promise<AiResult> {
+      if (!isKind(kind)) return failed('download');
+      if (download) return failed('downloadBusy');
+      download = new AbortController();
+      const { signal } = download;
+      const genId = validGenId(id);
+      try {
+        const result =
+          kind === 'stt'
+            ? await downloadStt({ modelsDir, fetch, signal, onProgress })
+            : await files.downloadModel(kind, genId, signal, progress =>
+                onProgress({ ...ofKind(kind, genId), ...progress }),
+              );
+        return answer(result, kind, genId);
+      } finally {
+        download = null;
+      }
+    },
+    cancelDownload(): true {
+      download?.abort();
+      return true;
+    },
+
+    async pickModelFile(kind: unknown, id?: unknown): Promise<AiResult> {
+      if (!isKind(kind)) return failed('download');
+      const genId = validGenId(id);
+      if (kind === 'stt') {
+        const folder = await pickFolder();
+        return folder ? answer(await importSttDir(folder, modelsDir), kind, genId) : failed('cancelled');
+      }
+      const [file] = await pickFiles({ filter: GGUF });
+      return file ? answer(await files.importModelFile(kind, genId, file), kind, genId) : failed('cancelled');
+    },
+
+    genCatalog,
+    async setGenModel(id: unknown): Promise<GenCatalog> {
+      const chosen = validGenId(id);
+      flags.setFlag('ai.genModel', chosen);
+      builtin.setGenId(chosen);
+      if (deps.mode() === 'builtin') void builtin.warmup();
+      return genCatalog();
+    },
+  };
 }

@@ -1,11 +1,11 @@
 /** Looks into the folders that colleagues publish, and fetches documents from there. */
-import { statfs } from 'node:fs/promises';
 import { join, posix, resolve } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { RemoteJob, ShareLogEntry } from '../../../shared/bridge/shares.ts';
 import type { Fields } from '../../../shared/fields.ts';
 import { sanitizeFileName } from '../../../shared/file-name.ts';
 import { SHARE_MAX_FILE } from '../../../shared/protocol.ts';
+import { freeBytes } from '../../disk/room.ts';
 import { isDeviceId, isShareId } from '../protocol.ts';
 import { Refusal, refusalOf } from '../refusal.ts';
 import { answer } from './answer.ts';
@@ -203,13 +203,4 @@ export type ShareClient = ReturnType<typeof createShareClient>;
 
 function need(isSound: boolean): asserts isSound {
   if (!isSound) throw new Refusal('invalid');
-}
-
-async function freeBytes(folder: string): Promise<number | null> {
-  try {
-    const { bavail, bsize } = await statfs(folder);
-    return bavail * bsize;
-  } catch {
-    return null; // Some network drives don't tell; the write will.
-  }
 }

@@ -6,7 +6,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { markWeb } from '../../disk/mark-of-the-web.ts';
 import { writeThrough } from '../../disk/power-cut.ts';
 import { retryHeld } from '../../disk/replace-file.ts';
-import { codeOf } from '../../library/answer.ts';
+import { isDiskFull } from '../../disk/room.ts';
 import { hashFile } from '../../messages/hash.ts';
 import type { ShareAnswers } from '../protocol.ts';
 import { Refusal, type RemoteError, refusalOf } from '../refusal.ts';
@@ -17,7 +17,6 @@ import { discard, finish, partialPath, resume } from './partial-files.ts';
 /** They say nothing against what has come so far: it is tried again, and kept for the next time. */
 const PASSING: RemoteError[] = ['busy', 'network', 'timeout', 'offline'];
 const isPassing = ({ code }: Refusal) => PASSING.includes(code);
-const FULL = ['ENOSPC', 'EDQUOT', 'EFBIG'];
 
 /** Bytes written at once: larger blocks leave the event loop more time for TLS. */
 const BLOCK = 1_048_576;
@@ -112,7 +111,7 @@ export function createTransfer(deps: {
       const file = await retryHeld(() => open(partial, 'a'));
       await pipeline(body, file.createWriteStream({ highWaterMark: BLOCK }));
     } catch (error) {
-      throw FULL.includes(codeOf(error)) ? new Refusal('noSpace') : refusalOf(error);
+      throw isDiskFull(error) ? new Refusal('noSpace') : refusalOf(error);
     } finally {
       connection.destroy();
     }

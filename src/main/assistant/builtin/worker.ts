@@ -1,0 +1,131 @@
+/** A program of its own that runs one model, or answers one question about this computer or a file. */
+import { constants, setPriority } from 'node:os';
+import {
+  getLlama,
+  type Llama,
+  LlamaChatSession,
+  type LlamaContext,
+  type LlamaEmbeddingContext,
+} from 'node-llama-cpp';
+import type { Question } from './conversation.ts';
+import { type ModelReply, type ModelTask, type RuntimeGpu, STOP } from './runtime.ts';
+
+/** Room for five passages of documents and a few turns of Vietnamese. */
+const GEN_CONTEXT = 4096;
+/** A passage of a document has 450 to 600 tokens. */
+const EMBED_CONTEXT = 1024;
+/** What the model itself puts around a text. */
+const AROUND_TEXT = 4;
+const MAX_GEN_TOKENS = 512;
+const MAX_MESSAGE = 200;
+
+const [, , purpose, path = '', threads] = process.argv;
+
+/** Calls and typing go first. */
+setPriority(constants.priority.PRIORITY_BELOW_NORMAL);
+
+let current = new AbortController();
+
+process.on('disconnect', () => process.exit()); // The messenger is gone.
+process.on('message', async (message: ModelTask | typeof STOP) => {
+  if (message === STOP) return current.abort();
+  current = new AbortController();
+  try {
+    say({ value: await perform(message, current.signal) });
+  } catch (error) {
+    say({ error: (error instanceof Error ? error.message : String(error)).slice(0, MAX_MESSAGE) });
+  }
+});
+const say = (reply: ModelReply) => process.send!(reply);
+
+async function perform(task: ModelTask, signal: AbortSignal): Promise<unknown> {
+  if (purpose === 'gpu') return readGpu();
+  if (purpose === 'check') return check();
+  if ('answer' in task) return answer(await unlessStopped(writer(), signal), task.answer, signal);
+  if ('embed' in task) return embed(await unlessStopped(embedder(), signal), task.embed);
+  await (purpose === 'gen' ? writer() : embedder());
+}
+
+const writer = loadedOnce(async llama => {
+  const gpuLayers = { fitContext: { contextSize: GEN_CONTEXT } };
+  const model = await llama.loadModel({ modelPath: path, gpuLayers });
+  return model.createContext({ contextSize: GEN_CONTEXT });
+});
+const embedder = loadedOnce(async llama => {
+  const gpuLayers = { fitContext: { contextSize: EMBED_CONTEXT, embeddingContext: true } };
+  const model = await llama.loadModel({ modelPath: path, gpuLayers });
+  // It has to see a text at once, or the vector is that of the text's end.
+  return model.createEmbeddingContext({ contextSize: EMBED_CONTEXT, batchSize: EMBED_CONTEXT });
+});
+
+async function answer(context: LlamaContext, { system, history, text }: Question, signal: AbortSignal) {
+  const sequence = context.getSequence();
+  try {
+    const session = new LlamaChatSession({ contextSequence: sequence, systemPrompt: system || undefined });
+    if (history.length) {
+      const turns = history.map(({ by, text }) =>
+        by === 'user' ? { type: by, text } : { type: by, response: [text] },
+      );
+      session.setChatHistory(system ? [{ type: 'system', text: system }, ...turns] : turns);
+    }
+    return await session.prompt(text, {
+      signal,
+      maxTokens: MAX_GEN_TOKENS,
+      budgets: { thoughtTokens: 0 },
+      onTextChunk: piece => say({ piece }),
+    });
+  } finally {
+    await sequence.dispose(); // The next question needs it.
+  }
+}
+
+async function embed(context: LlamaEmbeddingContext, text: string): Promise<number[]> {
+  const tokens = context.model.tokenize(text).slice(0, EMBED_CONTEXT - AROUND_TEXT);
+  return [...(await context.getEmbeddingFor(tokens)).vector];
+}
+
+async function readGpu(): Promise<RuntimeGpu | null> {
+  const llama = await startRuntime();
+  if (!llama.gpu) return null;
+  const { total } = await llama.getVramState();
+  return { backend: llama.gpu, names: await llama.getGpuDeviceNames(), vramBytes: total };
+}
+
+/** Even for the words alone, the runtime compares the file's length with what it should hold. */
+async function check() {
+  const llama = await startRuntime({ gpu: false });
+  await llama.loadModel({ modelPath: path, vocabOnly: true });
+}
+
+const startRuntime = (options = {}) =>
+  getLlama({ build: 'never', skipDownload: true, maxThreads: Number(threads) || undefined, ...options });
+
+/** After a failure, which leaves nothing in memory, the next question tries again. */
+function loadedOnce<T>(load: (llama: Llama) => Promise<T>): () => Promise<T> {
+  let loaded: Promise<T> | undefined;
+  async function begin() {
+    const llama = await startRuntime();
+    try {
+      return await load(llama);
+    } catch (error) {
+      await llama.dispose();
+      throw error;
+    }
+  }
+  return () => {
+    loaded ??= begin().catch(error => {
+      loaded = undefined;
+      throw error;
+    });
+    return loaded;
+  };
+}
+
+/** Nobody waits any longer for a model that is still being loaded; the next question finds it. */
+function unlessStopped<T>(loading: Promise<T>, signal: AbortSignal): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const stop = () => reject(new Error('stopped while the model was loaded'));
+    signal.addEventListener('abort', stop);
+    loading.then(resolve, reject);
+  });
+}

@@ -1,0 +1,139 @@
+/** The files of the built-in models: which are here, and how they come. */
+import { createReadStream, createWriteStream, statSync } from 'node:fs';
+import { mkdir, readdir, rm, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import type { AiResult, ModelStatus } from '../../../shared/bridge/assistant.ts';
+import { writeThrough } from '../../disk/power-cut.ts';
+import { renameRetry } from '../../disk/replace-file.ts';
+import { freeBytes, isDiskFull } from '../../disk/room.ts';
+import { codeOf } from '../../library/answer.ts';
+import { type BuiltinKind, GEN_MODELS, type ModelSpec, modelSpec } from '../builtin/catalog.ts';
+import { fetchFile, HttpError } from './fetch-file.ts';
+
+const MIB = 2 ** 20;
+const PROGRESS_MS = 200;
+/** What the rest of the program needs to go on saving. */
+const SPARE_BYTES = 200 * MIB;
+
+/** Where a mirror in the office holds the same paths, its address takes the place of the public hub's. */
+const HUB = process.env.TALVERO_MODELS_URL || 'https://huggingface.co';
+
+export const isModelHere = (path: string): boolean => {
+  try {
+    return statSync(path).size > 0;
+  } catch {
+    return false; // Whatever keeps us from seeing it keeps the engine from reading it.
+  }
+};
+export const modelExists = (kind: BuiltinKind, modelsDir: string, genId: string): boolean =>
+  isModelHere(join(modelsDir, modelSpec(kind, genId).file));
+
+export const genCatalogStatus = (modelsDir: string): { id: string; ready: boolean }[] =>
+  GEN_MODELS.map(({ id }) => ({ id, ready: modelExists('gen', modelsDir, id) }));
+
+export const modelStatus = (modelsDir: string, genId: string): ModelStatus[] =>
+  (['gen', 'embed'] as const).map(kind => {
+    const { sizeMB } = modelSpec(kind, genId);
+    return { kind, sizeMB, ready: modelExists(kind, modelsDir, genId) };
+  });
+
+class FullDisk extends Error {}
+
+export function createModelFiles(deps: {
+  modelsDir: string;
+  fetch: typeof globalThis.fetch;
+  /** Rejects unless the file is a whole model. */
+  check: (path: string) => Promise<void>;
+  /** Runs `put` while nothing reads the old file. */
+  replace: (path: string, put: () => Promise<void>) => Promise<void>;
+  hub?: string;
+}) {
+  const { modelsDir, hub = HUB } = deps;
+
+  /** Lets a model be written beside its place, where it comes only when it is whole. */
+  async function place(
+    { file }: ModelSpec,
+    suffix: string,
+    size: number,
+    write: (partial: string) => Promise<void>,
+  ): Promise<void> {
+    const path = join(modelsDir, file);
+    const partial = path + suffix;
+    try {
+      await mkdir(modelsDir, { recursive: true });
+      const free = await freeBytes(modelsDir);
+      if (free !== null && free < size + SPARE_BYTES) throw new FullDisk();
+      await write(partial);
+      await deps.check(partial);
+      await writeThrough(partial);
+      await deps.replace(path, () => renameRetry(partial, path));
+    } catch (error) {
+      await rm(partial, { force: true }).catch(() => {}); // It goes at the next start.
+      throw error;
+    }
+  }
+
+  return {
+    async downloadModel(
+      kind: BuiltinKind,
+      genId: string,
+      signal: AbortSignal,
+      onProgress: (progress: { received: number; total: number }) => void,
+    ): Promise<AiResult> {
+      const spec = modelSpec(kind, genId);
+      if (modelExists(kind, modelsDir, genId)) return { ok: true };
+      const expected = spec.sizeMB * MIB;
+      let received = 0;
+      let told = 0;
+      try {
+        await place(spec, '.part', expected, partial =>
+          fetchFile({
+            ...{ fetch: deps.fetch, url: `${hub.replace(/\/+$/, '')}/${spec.url}`, path: partial, signal },
+            onReceived(bytes, total) {
+              received = bytes;
+              if (Date.now() - told <= PROGRESS_MS) return;
+              told = Date.now();
+              onProgress({ received, total: total || expected });
+            },
+          }),
+        );
+        onProgress({ received, total: received });
+        return { ok: true };
+      } catch (error) {
+        if (signal.aborted) return { ok: false, error: 'ai.err.cancelled' };
+        if (error instanceof HttpError) console.error('[model] HTTP', error.status);
+        else console.error('[model] tải lỗi', reasonOf(error));
+        return failure(error);
+      }
+    },
+
+    async importModelFile(kind: BuiltinKind, genId: string, source: string): Promise<AiResult> {
+      try {
+        const { size } = await stat(source);
+        // A download may be writing its own partial file. A copy by the system would be read-only, as on a locked stick.
+        await place(modelSpec(kind, genId), '.copy', size, partial =>
+          pipeline(createReadStream(source, { highWaterMark: MIB }), createWriteStream(partial)),
+        );
+        return { ok: true };
+      } catch (error) {
+        console.error('[model] import', reasonOf(error));
+        return failure(error);
+      }
+    },
+
+    /** What was on its way when the program ended; it may fill gigabytes. */
+    async sweep(): Promise<void> {
+      const files = await readdir(modelsDir, { recursive: true }).catch(() => []);
+      for (const file of files)
+        if (/\.(part|copy)$/.test(file)) await rm(join(modelsDir, file), { force: true }).catch(() => {});
+    },
+  };
+}
+
+/** Never an address or a path. */
+const reasonOf = (error: unknown) => codeOf(error) || (error as Error).name;
+const failure = (error: unknown): AiResult => ({
+  ok: false,
+  error: error instanceof FullDisk || isDiskFull(error) ? 'ai.err.noSpace' : 'ai.err.download',
+});

@@ -1,0 +1,15 @@
+import { statfs } from 'node:fs/promises';
+
+/** What a folder's disk has left. Null where it doesn't tell, as some network drives don't; the write will. */
+export async function freeBytes(folder: string): Promise<number | null> {
+  try {
+    const { bavail, bsize } = await statfs(folder);
+    return bavail * bsize;
+  } catch {
+    return null;
+  }
+}
+
+const FULL = ['ENOSPC', 'EDQUOT', 'EFBIG'];
+export const isDiskFull = (error: unknown): boolean =>
+  FULL.includes((error as NodeJS.ErrnoException).code ?? '');

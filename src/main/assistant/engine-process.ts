@@ -1,73 +1,133 @@
 /**
- * Both ends of an engine in a process of its own: whatever a crash or a lack of memory does to it, the back end lives on.
+ * Both ends of an engine in a process of its own: whatever a crash or a lack of memory does to that, the messenger lives on,
+ * and with its end all memory is free again.
  */
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, type ForkOptions, fork } from 'node:child_process';
+import { constants, setPriority } from 'node:os';
 import { createTurns } from '../../shared/turns.ts';
 
-const MAX_MESSAGE = 300;
+/** Sent to the process when nobody needs the answer any longer. */
+const STOP = 'stop';
+/** What it says: pieces of an answer, and in the end the whole of it or why there is none. */
+type Reply = { piece: string } | { value: unknown } | { error: string };
 
-/**
- * Starts `program` with the first question. It answers one question at a time, and is ended once nobody has asked for a
- * while.
- */
-export function createEngineProcess<Question extends object, Answer>(program: string, idleMs: number) {
-  const inTurn = createTurns(1);
+/** An engine that is asked to stop does so after the piece of work it is at, which may take an old computer a while. */
+const STOP_MS = 60_000;
+const MAX_MESSAGE = 200;
+
+/** `program` is where the other end was built. It is asked one thing at a time. */
+export function createEngineProcess<Task extends object>(program: string, args: string[] = []) {
   let child: ChildProcess | undefined;
-  let asked: { answer(answer: Answer): void; fail(error: Error): void } | undefined;
-  let idle: NodeJS.Timeout | undefined;
 
   function start() {
-    const started = spawn(process.execPath, [program], {
-      env: { ...process.env, ELECTRON_RUN_AS_NODE: '1' }, // Electron is Node.js when it is told so.
-      stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
-      serialization: 'advanced', // or samples would cross as text
-      windowsHide: true,
-    });
-    let message = '';
-    started.stderr!.on('data', piece => {
-      if (message.length < MAX_MESSAGE) message += piece;
-    });
-    const over = (reason: unknown) => child === started && end(reason);
-    started.on('message', answer => asked?.answer(answer as Answer));
-    started.on('error', over);
-    started.on('close', (code, signal) => over(`${signal ?? code} ${message.trim().slice(0, MAX_MESSAGE)}`));
+    // Electron is Node.js when it is told so.
+    const env = { ...process.env, ELECTRON_RUN_AS_NODE: '1' };
+    const options: ForkOptions & { windowsHide: boolean } = {
+      ...{ env, execArgv: [], serialization: 'advanced', windowsHide: true },
+      stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+    };
+    const started = fork(program, args, options);
+    const forget = () => {
+      if (child === started) child = undefined;
+    };
+    started.on('exit', forget).on('error', forget);
     return started;
-  }
-  function end(reason: unknown) {
-    clearTimeout(idle);
-    child?.kill('SIGKILL');
-    child = undefined;
-    asked?.fail(new Error(`the engine has ended: ${reason}`));
-  }
-
-  async function askNow(question: Question, signal?: AbortSignal): Promise<Answer> {
-    signal?.throwIfAborted();
-    const cancel = () => end('cancelled');
-    signal?.addEventListener('abort', cancel);
-    clearTimeout(idle);
-    child ??= start();
-    try {
-      return await new Promise<Answer>((answer, fail) => {
-        asked = { answer, fail };
-        child!.send(question, error => error && end(error));
-      });
-    } finally {
-      asked = undefined;
-      signal?.removeEventListener('abort', cancel);
-      idle = setTimeout(end, idleMs, 'idle').unref();
-    }
   }
 
   return {
-    /** Rejects when the process ends before its answer, as it does when the signal fires. */
-    ask: (question: Question, signal?: AbortSignal) => inTurn(() => askNow(question, signal)),
-    /** Ends the process, unless it is at work. */
-    dispose: () => void (asked || end('disposed')),
+    /** Starts the process unless it runs. Rejects when it ends before its answer. */
+    ask<T>(task: Task, signal?: AbortSignal, onPiece?: (piece: string) => void): Promise<T> {
+      child ??= start();
+      const asked = child;
+      return new Promise<T>((resolve, reject) => {
+        let patience: NodeJS.Timeout | undefined;
+        const stop = () => {
+          asked.send(STOP, () => {});
+          patience = setTimeout(() => asked.kill('SIGKILL'), STOP_MS);
+        };
+        const settle = (then: () => void) => {
+          clearTimeout(patience);
+          signal?.removeEventListener('abort', stop);
+          asked.off('message', hear).off('exit', end).off('error', fail);
+          then();
+        };
+        const hear = (reply: unknown) => {
+          const said = reply as Reply;
+          if ('piece' in said) onPiece?.(said.piece);
+          else settle(() => ('error' in said ? reject(new Error(said.error)) : resolve(said.value as T)));
+        };
+        const fail = (error: Error) => settle(() => reject(error));
+        const end = (code: number | null, killedBy: string | null) =>
+          fail(new Error(`the engine's process ended: ${code ?? killedBy}`));
+        asked.on('message', hear).on('exit', end).on('error', fail);
+        asked.send(task, error => error && fail(error));
+        if (signal?.aborted) stop();
+        else signal?.addEventListener('abort', stop);
+      });
+    },
+
+    release: () =>
+      new Promise<void>(resolve => {
+        const ended = child;
+        child = undefined;
+        if (!ended || ended.exitCode !== null || ended.signalCode !== null) return resolve();
+        ended.once('exit', () => resolve()).once('error', () => resolve());
+        ended.kill('SIGKILL');
+      }),
   };
 }
 
-/** The program's end. A question that it fails at ends it, so the next one finds a fresh process. */
-export function answerQuestions<Question, Answer>(answer: (question: Question) => Promise<Answer>) {
-  process.on('message', async question => process.send!(await answer(question as Question)));
-  process.on('disconnect', () => process.exit()); // The back end is gone.
+/** The engine's own end. `perform` may say pieces of its answer on the way; what it throws is told. */
+export function performTasks<Task>(
+  perform: (task: Task, signal: AbortSignal, say: (piece: string) => void) => Promise<unknown>,
+): void {
+  const reply = (reply: Reply) => process.send!(reply);
+  let current = new AbortController();
+  setPriority(constants.priority.PRIORITY_BELOW_NORMAL); // Calls and typing go first.
+  process.on('disconnect', () => process.exit()); // The messenger is gone.
+  process.on('message', async message => {
+    if (message === STOP) return current.abort();
+    current = new AbortController();
+    try {
+      reply({ value: await perform(message as Task, current.signal, piece => reply({ piece })) });
+    } catch (error) {
+      reply({ error: (error instanceof Error ? error.message : String(error)).slice(0, MAX_MESSAGE) });
+    }
+  });
+}
+
+/** An engine that is needed now and then: it answers in the order asked, and ends once nobody has asked for a while. */
+export function createIdleEngine<Task extends object, Answer>(program: string, idleMs: number) {
+  const inTurn = createTurns(1);
+  const { ask, release } = createEngineProcess<Task>(program);
+  const end = () => void release();
+  let isBusy = false;
+  let idle: NodeJS.Timeout | undefined;
+
+  return {
+    /** After any failure the next task finds a fresh process. So it does after this one was called off. */
+    ask: (task: Task, signal?: AbortSignal): Promise<Answer> =>
+      inTurn(async () => {
+        signal?.throwIfAborted();
+        clearTimeout(idle);
+        isBusy = true;
+        signal?.addEventListener('abort', end);
+        try {
+          return await ask<Answer>(task);
+        } catch (error) {
+          end();
+          throw error;
+        } finally {
+          signal?.removeEventListener('abort', end);
+          isBusy = false;
+          idle = setTimeout(end, idleMs).unref();
+        }
+      }),
+    /** Frees the memory, unless the engine is at work. */
+    dispose() {
+      if (isBusy) return;
+      clearTimeout(idle);
+      end();
+    },
+  };
 }

@@ -1,5 +1,4 @@
 /** A program of its own that runs one model, or answers one question about this computer or a file. */
-import { constants, setPriority } from 'node:os';
 import {
   getLlama,
   type Llama,
@@ -7,8 +6,9 @@ import {
   type LlamaContext,
   type LlamaEmbeddingContext,
 } from 'node-llama-cpp';
+import { performTasks } from '../engine-process.ts';
 import type { Question } from './conversation.ts';
-import { type ModelReply, type ModelTask, type RuntimeGpu, STOP } from './runtime.ts';
+import type { ModelTask, RuntimeGpu } from './runtime.ts';
 
 /** Room for five passages of documents and a few turns of Vietnamese. */
 const GEN_CONTEXT = 4096;
@@ -17,31 +17,15 @@ const EMBED_CONTEXT = 1024;
 /** What the model itself puts around a text. */
 const AROUND_TEXT = 4;
 const MAX_GEN_TOKENS = 512;
-const MAX_MESSAGE = 200;
 
 const [, , purpose, path = '', threads] = process.argv;
 
-/** Calls and typing go first. */
-setPriority(constants.priority.PRIORITY_BELOW_NORMAL);
+performTasks(perform);
 
-let current = new AbortController();
-
-process.on('disconnect', () => process.exit()); // The messenger is gone.
-process.on('message', async (message: ModelTask | typeof STOP) => {
-  if (message === STOP) return current.abort();
-  current = new AbortController();
-  try {
-    say({ value: await perform(message, current.signal) });
-  } catch (error) {
-    say({ error: (error instanceof Error ? error.message : String(error)).slice(0, MAX_MESSAGE) });
-  }
-});
-const say = (reply: ModelReply) => process.send!(reply);
-
-async function perform(task: ModelTask, signal: AbortSignal): Promise<unknown> {
+async function perform(task: ModelTask, signal: AbortSignal, say: (piece: string) => void) {
   if (purpose === 'gpu') return readGpu();
   if (purpose === 'check') return check();
-  if ('answer' in task) return answer(await unlessStopped(writer(), signal), task.answer, signal);
+  if ('answer' in task) return answer(await unlessStopped(writer(), signal), task.answer, signal, say);
   if ('embed' in task) return embed(await unlessStopped(embedder(), signal), task.embed);
   await (purpose === 'gen' ? writer() : embedder());
 }
@@ -58,7 +42,12 @@ const embedder = loadedOnce(async llama => {
   return model.createEmbeddingContext({ contextSize: EMBED_CONTEXT, batchSize: EMBED_CONTEXT });
 });
 
-async function answer(context: LlamaContext, { system, history, text }: Question, signal: AbortSignal) {
+async function answer(
+  context: LlamaContext,
+  { system, history, text }: Question,
+  signal: AbortSignal,
+  onTextChunk: (piece: string) => void,
+) {
   const sequence = context.getSequence();
   try {
     const session = new LlamaChatSession({ contextSequence: sequence, systemPrompt: system || undefined });
@@ -72,7 +61,7 @@ async function answer(context: LlamaContext, { system, history, text }: Question
       signal,
       maxTokens: MAX_GEN_TOKENS,
       budgets: { thoughtTokens: 0 },
-      onTextChunk: piece => say({ piece }),
+      onTextChunk,
     });
   } finally {
     await sequence.dispose(); // The next question needs it.
@@ -80,7 +69,10 @@ async function answer(context: LlamaContext, { system, history, text }: Question
 }
 
 async function embed(context: LlamaEmbeddingContext, text: string): Promise<number[]> {
-  const tokens = context.model.tokenize(text).slice(0, EMBED_CONTEXT - AROUND_TEXT);
+  const { model } = context;
+  const tokens = model.tokenize(text).slice(0, EMBED_CONTEXT - AROUND_TEXT);
+  // Blanks alone may be no token at all, for which there would be no vector.
+  if (!tokens.length && model.tokens.bos !== null) tokens.push(model.tokens.bos);
   return [...(await context.getEmbeddingFor(tokens)).vector];
 }
 

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { AiResult } from '../../../shared/bridge/assistant.ts';
 import { isDrawable } from '../../messages/pictures.ts';
 import { pictureSizeOf } from '../../picture-size.ts';
-import { createEngineProcess } from '../engine-process.ts';
+import { createIdleEngine } from '../engine-process.ts';
 
 const IDLE_MS = 5 * 60_000;
 
@@ -20,10 +20,7 @@ export interface Ocr {
 
 /** Reads pictures on this computer, in Vietnamese and English. `langPath` holds the language data that ships with us. */
 export function createOcr({ application, langPath }: { application: string; langPath: string }): Ocr {
-  const reader = createEngineProcess<OcrQuestion, OcrAnswer>(
-    join(application, 'main/ocr-worker.js'),
-    IDLE_MS,
-  );
+  const reader = createIdleEngine<OcrQuestion, OcrAnswer>(join(application, 'main/ocr-worker.js'), IDLE_MS);
   return {
     async recognize(path) {
       const file = await stat(path).catch(() => null);

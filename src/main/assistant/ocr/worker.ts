@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createCanvas, type Image, loadImage } from '@napi-rs/canvas';
 import createCore from 'tesseract.js-core/tesseract-core-simd-lstm.js';
-import { answerQuestions } from '../engine-process.ts';
+import { performTasks } from '../engine-process.ts';
 import type { OcrAnswer, OcrQuestion } from './ocr.ts';
 
 const LANGUAGES = ['vie', 'eng'];
@@ -39,7 +39,7 @@ function greyPicture(image: Image): Buffer {
 
 let engine: ReturnType<typeof openEngine> | undefined;
 
-answerQuestions(async ({ path, langPath }: OcrQuestion): Promise<OcrAnswer> => {
+performTasks(async ({ path, langPath }: OcrQuestion): Promise<OcrAnswer> => {
   engine ??= openEngine(langPath);
   const opened = await engine.catch(() => null);
   if (!opened) {

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { AiText } from '../../../shared/bridge/assistant.ts';
-import { createEngineProcess } from '../engine-process.ts';
+import { createIdleEngine } from '../engine-process.ts';
 import { sttDir, sttReady } from './model-files.ts';
 import { ORVIK_STT, type SpeechModel } from './orvik-stt.ts';
 
@@ -23,7 +23,7 @@ export interface Speech {
 export function createSpeech(deps: { application: string; modelsDir: string; model?: SpeechModel }): Speech {
   const { application, modelsDir, model = ORVIK_STT } = deps;
   const folder = sttDir(modelsDir, model);
-  const writer = createEngineProcess<SpeechQuestion, AiText>(
+  const writer = createIdleEngine<SpeechQuestion, AiText>(
     join(application, 'main/speech-worker.js'),
     IDLE_MS,
   );

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import runtime from 'sherpa-onnx-node';
 import type { AiText } from '../../../shared/bridge/assistant.ts';
 import { hashFile } from '../../messages/hash.ts';
-import { answerQuestions } from '../engine-process.ts';
+import { performTasks } from '../engine-process.ts';
 import type { SpeechQuestion } from './speech.ts';
 
 const SAMPLE_RATE = 16_000;
@@ -78,7 +78,7 @@ function* speechSegments(folder: string, samples: Float32Array): Generator<Float
 
 let recognizer: Awaited<ReturnType<typeof openRecognizer>> | undefined;
 
-answerQuestions(async (question: SpeechQuestion): Promise<AiText> => {
+performTasks(async (question: SpeechQuestion): Promise<AiText> => {
   const { folder, samples } = question;
   if (!recognizer) {
     if (!(await isGenuine(question))) return { ok: false, error: 'ai.err.sttBadModel' };

@@ -18,3 +18,7 @@ export function categoryOf(name: string): FileCategory | undefined {
   const extension = /\.([^./\\]+)$/.exec(name)?.[1]?.toLowerCase() ?? '';
   return EXT_CAT.get(extension);
 }
+
+/** Office documents whose text can be read: to search in it, and for the AI. */
+export const hasReadableText = (extension: string): boolean =>
+  EXT_CAT.has(extension) && extension !== 'rtf' && extension !== 'ppt';

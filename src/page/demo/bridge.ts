@@ -2,8 +2,9 @@ import { entriesOf, Op, placeMember } from '../../shared/bridge/entry.ts';
 import { contract, type Talvero } from '../../shared/bridge/index.ts';
 import type { Answers, Emit } from './answers.ts';
 import { chatAnswers } from './chats.ts';
+import { documentAiAnswers, indexAnswers } from './content.ts';
 import { deviceAnswers } from './device.ts';
-import { lacking, lackingContent, lackingFiles } from './lacking.ts';
+import { lacking, lackingFiles } from './lacking.ts';
 import { libraryAnswers } from './library.ts';
 import { shareAnswers } from './shares.ts';
 import { remoteAnswers } from './shares-remote.ts';
@@ -28,16 +29,20 @@ export function createDemo(): Talvero {
         }
     });
   }
+  const { fm } = emit as Emit;
+  const library = libraryAnswers(emit as Emit);
+  const listFiles = async () => [...(await library.scan({})).files];
   const answers: Answers = {
     ...lacking,
     ...deviceAnswers(emit as Emit),
     ...chatAnswers(emit as Emit),
     fm: {
-      ...lackingContent,
-      ...libraryAnswers(emit as Emit),
+      ...library,
       recv: lackingFiles,
-      share: shareAnswers((emit as Emit).fm.share),
-      remote: remoteAnswers((emit as Emit).fm.remote),
+      share: shareAnswers(fm.share),
+      remote: remoteAnswers(fm.remote),
+      index: indexAnswers(fm.index, listFiles),
+      ai: documentAiAnswers(fm.ai),
     },
   };
   for (const [name, entry] of entriesOf(contract)) {

@@ -55,7 +55,7 @@ export const lacking = {
     chat: no,
     chatStream: no,
     embed: no,
-    modelStatus: no,
+    modelStatus: () => [],
     downloadModel: no,
     cancelDownload: no,
     pickModelFile: no,
@@ -68,11 +68,6 @@ export const lacking = {
   },
   ocr: { image: no, vision: no },
 } satisfies Partial<Answers>;
-
-export const lackingContent: Pick<Answers['fm'], 'index' | 'ai'> = {
-  index: { status: no, setEnabled: no, setRoots: no, reindex: no, clear: no, search: no },
-  ai: { run: no, cancel: no },
-};
 
 /** No message of the demo has a file. */
 export const lackingFiles: Answers['fm']['recv'] = {

@@ -32,6 +32,8 @@ export interface DialogOptions {
   escape?: boolean;
   /** A click beside the dialog closes it; not where something is typed. */
   clickOutside?: boolean;
+  /** While this answers false, neither of the two does. */
+  mayLeave?: () => boolean;
   /** Runs once, however the dialog was closed. */
   closed?: () => void;
 }

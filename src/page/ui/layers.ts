@@ -14,6 +14,8 @@ export interface LayerOptions {
   escape?: boolean;
   /** A click beside the content closes the layer. */
   clickOutside?: boolean;
+  /** While this answers false, neither a key nor a click beside the content closes it. */
+  mayLeave?: () => boolean;
   /** Runs once, however the layer was closed. */
   closed?: () => void;
 }
@@ -62,14 +64,15 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
     options.closed?.();
   }
 
+  const leave = () => options.mayLeave?.() !== false && close();
   veil.addEventListener('keydown', event => {
     if (event.key === 'Tab') keepInside(veil, event);
     if (event.key !== 'Escape' || event.isComposing || event.defaultPrevented) return;
     event.stopPropagation();
-    if (options.escape !== false && !holdsText(veil)) close();
+    if (options.escape !== false && !holdsText(veil)) leave();
   });
   // The press must have begun outside too: selecting a text may end there.
-  if (options.clickOutside) veil.addEventListener('pointerdown', event => event.target === veil && close());
+  if (options.clickOutside) veil.addEventListener('pointerdown', event => event.target === veil && leave());
 
   document.getElementById('overlays')!.append(veil);
   open.push(own);

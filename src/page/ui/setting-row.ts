@@ -25,3 +25,10 @@ export const switchRow = (id: string, line: Line, state: { on: boolean; disabled
     line,
     html`<input type="checkbox" role="switch" class="switch" id="${id}" ${state.on && 'checked'} ${state.disabled && 'disabled'}>`,
   )}</label>`;
+
+/** A change that was refused didn't happen: every field shows again what was drawn. */
+export function undoFields(root: ParentNode) {
+  for (const field of root.querySelectorAll('input'))
+    if (field.type === 'checkbox') field.checked = field.defaultChecked;
+    else field.value = field.defaultValue;
+}

@@ -131,7 +131,7 @@ function actions(file: FmFile): Html[] {
         'assistant',
         'sparkles',
         t('fm.ai.menu'),
-        '',
+        panels.assistant.isOpen() ? 'soft' : '',
         html`title="${t('fm.ai.menuTitle')}" ${pressed(panels.assistant.isOpen())}`,
       ),
     iconButton(

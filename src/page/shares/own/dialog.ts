@@ -6,6 +6,7 @@ import { html } from '../../ui/html.ts';
 import { everyFrame, on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { renderRows } from '../../ui/rows.ts';
+import { undoFields } from '../../ui/setting-row.ts';
 import { recall, remember } from '../../ui/storage.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
@@ -70,12 +71,7 @@ function draw() {
   if (document.activeElement === document.body) body.focus({ preventScroll: true }); // its button is gone
 }
 
-/** A switch that was refused goes back to what is true. */
-function showTruth() {
-  for (const input of dialog?.body.querySelectorAll<HTMLInputElement>('input') ?? [])
-    if (input.type === 'checkbox') input.checked = input.defaultChecked;
-    else input.value = input.defaultValue;
-}
+const showTruth = () => dialog && undoFields(dialog.body);
 
 async function change(asked: ReturnType<typeof share.setEnabled>) {
   const isDone = await changed(asked);

@@ -1,0 +1,102 @@
+/** AI for the open document, in a panel above it: it sums up, translates, and finds tasks and events. */
+import type { DocAiKind } from '../../../shared/bridge/content.ts';
+import { hasReadableText } from '../../../shared/file-categories.ts';
+import type { Locale } from '../../../shared/texts.ts';
+import { type Panels, panelsChanged } from '../../documents/panels.ts';
+import { listen } from '../../shell/events.ts';
+import { aiSettings } from '../../shell/readiness.ts';
+import { API } from '../../state.ts';
+import { copyText } from '../../ui/copy.ts';
+import { html } from '../../ui/html.ts';
+import { on } from '../../ui/on.ts';
+import { append, render } from '../../ui/render.ts';
+import { docAi, hear, reset, runChanged, start, stop, textAdded } from './run.ts';
+import { panelView } from './view.ts';
+import { openWorkItem } from './work-items.ts';
+import './panel.css';
+
+/** Null while the panel is closed. */
+let host: HTMLElement | null = null;
+
+export const documentAi: Panels['assistant'] = {
+  supports: ({ ext }) => hasReadableText(ext),
+  isOpen: () => !!host,
+  toggle(file, panel) {
+    const isSame = docAi.file?.id === file.id;
+    if (host && isSame) return close();
+    listenOnce(panel);
+    host = panel;
+    if (isSame) draw();
+    else reset(file);
+  },
+  fileChanged(file) {
+    if (file && docAi.file?.id === file.id) {
+      docAi.file = file; // it has another name, say; what runs goes on
+      return;
+    }
+    if (file && documentAi.supports(file)) return void (host && reset(file));
+    close();
+  },
+};
+
+export function followDocumentAi() {
+  listen(API.fm.ai.onEvent, hear);
+  runChanged.on(draw);
+  textAdded.on(piece => {
+    const text = host?.querySelector('#docAiText');
+    if (text) followEnd(text, () => append(text, html`${piece}`));
+  });
+}
+
+function draw() {
+  if (!host) return;
+  const hadFocus = host.contains(document.activeElement);
+  render(host, panelView());
+  const text = host.querySelector('#docAiText');
+  if (text && 'text' in docAi.run) render(text, html`${docAi.run.text}`);
+  if (hadFocus && !host.contains(document.activeElement)) host.focus(); // its button is gone
+}
+
+/** Whoever has scrolled back to read goes on reading. */
+function followEnd(text: Element, add: () => void) {
+  const isAtEnd = text.scrollTop + text.clientHeight > text.scrollHeight - 40;
+  add();
+  if (isAtEnd) text.scrollTop = text.scrollHeight;
+}
+
+function close() {
+  if (!host) return;
+  const hadFocus = host.contains(document.activeElement);
+  host = null;
+  reset(null);
+  panelsChanged();
+  if (hadFocus) document.querySelector<HTMLElement>('#filesHead [data-do="assistant"]')?.focus();
+}
+
+let listening: HTMLElement | null = null;
+function listenOnce(panel: HTMLElement) {
+  if (panel === listening) return;
+  listening = panel;
+  panel.tabIndex = -1;
+  on(panel, 'click', {
+    '[data-kind]': ({ dataset }) => start(dataset.kind as DocAiKind),
+    '[data-do="retry"]': () => 'kind' in docAi.run && start(docAi.run.kind),
+    '[data-do="stop"]': stop,
+    '[data-do="close"]': close,
+    '[data-do="settings"]': () => aiSettings.open?.(),
+    '[data-do="copy"]': () => 'text' in docAi.run && copyText(docAi.run.text),
+    '[data-item]': ({ dataset }) => {
+      if (docAi.run.is === 'done') openWorkItem(docAi.run.result!.items![Number(dataset.item)]!);
+    },
+  });
+  on(panel, 'change', {
+    '#docAiLang': field => {
+      docAi.lang = (field as HTMLSelectElement).value as Locale;
+    },
+  });
+  panel.addEventListener('keydown', event => {
+    if (event.key !== 'Escape') return;
+    event.preventDefault(); // or the document below would be closed
+    if (docAi.run.is !== 'running') close();
+  });
+}

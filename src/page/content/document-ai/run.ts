@@ -1,0 +1,99 @@
+/** What the AI is asked about the open document, and what has come of it. */
+import type { DocConsent } from '../../../shared/assistant.ts';
+import type { DocAiEvent, DocAiKind, DocAiResult } from '../../../shared/bridge/content.ts';
+import type { FmFile } from '../../../shared/bridge/library.ts';
+import { isLocale, type Locale } from '../../../shared/texts.ts';
+import { API, quietly } from '../../state.ts';
+import { signal } from '../../ui/signal.ts';
+import { currentLocale, t } from '../../ui/texts.ts';
+import { askConsent } from '../consent.ts';
+
+type Finished = Extract<DocAiResult, { ok: true }>;
+
+/** Each run is an object of its own: what belongs to another one than `docAi.run` comes too late. */
+export type Run =
+  | { is: 'idle' }
+  | {
+      is: 'running';
+      kind: DocAiKind;
+      streamId: string;
+      text: string;
+      /** Nothing is being written yet, or a new part has begun. */
+      isWaiting: boolean;
+      step?: number;
+      total?: number;
+    }
+  /** Without a result it was stopped. */
+  | { is: 'done'; kind: DocAiKind; text: string; result?: Finished }
+  | { is: 'failed'; kind: DocAiKind; error: string };
+
+export const docAi = {
+  file: null as FmFile | null,
+  /** To translate into. */
+  lang: (isLocale(currentLocale) ? currentLocale : 'en') as Locale,
+  run: { is: 'idle' } as Run,
+};
+/** Another run is shown, or the same one is at another step. */
+export const runChanged = signal();
+/** The running one has written more. */
+export const textAdded = signal<string>();
+
+function show(run: Run) {
+  docAi.run = run;
+  runChanged();
+}
+const isShown = (run: Run) => docAi.run === run;
+
+/** The back end may still be writing for the page as it was before it was loaded anew: its ids must not come again. */
+const loaded = Date.now().toString(36);
+let count = 0;
+
+export async function start(kind: DocAiKind, consent?: DocConsent) {
+  const { file, lang } = docAi;
+  if (!file || docAi.run.is === 'running') return;
+  const streamId = `fa-${loaded}-${++count}`;
+  const own = { is: 'running' as const, kind, streamId, text: '', isWaiting: true };
+  show(own);
+  const options = { ...(kind === 'translate' && { lang }), consent };
+  const answer = await quietly(API.fm.ai.run(streamId, kind, file.path, options));
+  if (!isShown(own)) return;
+  if (answer?.ok) return show({ is: 'done', kind, text: answer.text || own.text, result: answer });
+  const error = answer?.error ?? 'ai.err.network';
+  if (error === 'needDocConsent') return askFirst(kind, file);
+  if (error !== 'ai.err.cancelled') show({ is: 'failed', kind, error });
+  else show(own.text.trim() ? { is: 'done', kind, text: own.text } : { is: 'idle' });
+}
+
+async function askFirst(kind: DocAiKind, { name }: FmFile) {
+  const asking: Run = { is: 'idle' };
+  show(asking);
+  const consent = await askConsent({ desc: t('ai.docConsent.descFile', { name }) });
+  if (consent && isShown(asking)) await start(kind, consent);
+}
+
+/** What has come so far stays. */
+export function stop() {
+  if (docAi.run.is === 'running') void quietly(API.fm.ai.cancel(docAi.run.streamId));
+}
+
+/** Nothing of the last run is wanted any more. */
+export function reset(file: FmFile | null) {
+  stop();
+  docAi.file = file;
+  show({ is: 'idle' });
+}
+
+export function hear({ streamId, ...event }: DocAiEvent) {
+  const { run } = docAi;
+  if (run.is !== 'running' || run.streamId !== streamId) return;
+  if (event.token === undefined) {
+    Object.assign(run, event, { isWaiting: true });
+    runChanged();
+    return;
+  }
+  run.text += event.token;
+  if (run.isWaiting && event.token.trim()) {
+    run.isWaiting = false;
+    runChanged();
+  } else textAdded(event.token);
+}

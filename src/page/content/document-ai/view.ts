@@ -1,0 +1,110 @@
+import type { WorkItem } from '../../../shared/assistant.ts';
+import type { DocAiKind } from '../../../shared/bridge/content.ts';
+import { LOCALES } from '../../../shared/texts.ts';
+import { aiCloudBadge, aiSettings } from '../../shell/readiness.ts';
+import { fmtCount } from '../../ui/format.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { type IconName, icon, iconButton } from '../../ui/icons.ts';
+import { t, textOf } from '../../ui/texts.ts';
+import { docAi, type Run } from './run.ts';
+import { whenLabel } from './work-items.ts';
+
+const ICONS: Record<DocAiKind, IconName> = {
+  summary: 'file-text',
+  translate: 'languages',
+  tasks: 'list-todo',
+};
+
+export const panelView = (): Html => html`
+  <div class="doc-ai-head">
+    <h3>${icon('sparkles', 16)}${t('fm.ai.menu')}${aiCloudBadge()}</h3>
+    ${actionButton('summary')}
+    <span class="doc-ai-pair">${actionButton('translate')}${languages()}</span>
+    ${actionButton('tasks')}
+    ${iconButton('x', t('modal.close'), html`data-do="close"`, { size: 18 })}
+  </div>
+  ${docAi.run.is !== 'idle' && body(docAi.run)}`;
+
+/** The pressed button keeps the focus while it waits, so it isn't disabled in earnest. */
+function actionButton(kind: DocAiKind): Html {
+  const { run } = docAi;
+  const isPressed = run.is !== 'idle' && run.kind === kind;
+  return html`<button class="button small ${isPressed && 'soft'}" data-kind="${kind}" aria-pressed="${String(isPressed)}"
+      aria-disabled="${String(run.is === 'running')}">${icon(ICONS[kind], 16)}${t(`fm.ai.${kind}`)}</button>`;
+}
+
+const languages = (): Html => html`
+  <select class="input" id="docAiLang" aria-label="${t('fm.ai.translate')}" ${docAi.run.is === 'running' && 'disabled'}>
+    ${LOCALES.map(lang => html`<option value="${lang}" ${lang === docAi.lang && 'selected'}>${t(`lang.${lang}`)}</option>`)}
+  </select>`;
+
+function body(run: Exclude<Run, { is: 'idle' }>): Html {
+  const { kind } = run;
+  const name = docAi.file!.name;
+  const title = t(`fm.ai.panelTitle.${kind}`, { name, lang: t(`lang.${docAi.lang}`) });
+  return html`
+    <div class="doc-ai-body">
+      <h4 class="ellipsis" title="${title}">${title}</h4>
+      ${run.is === 'running' && progress(run)}
+      ${run.is === 'failed' && failure(run.error)}
+      ${run.is !== 'failed' && kind !== 'tasks' && html`<div class="doc-ai-text selectable" tabindex="0" id="docAiText"></div>`}
+      ${run.is === 'done' && html`${run.result?.items && workItems(run.result.items)}${notes(run)}`}
+    </div>`;
+}
+
+function progress({ step, total, isWaiting }: Extract<Run, { is: 'running' }>): Html {
+  const part = step && total! > 1 ? t('fm.ai.progress', { step, total }) : t('fm.ai.running');
+  return html`
+    <div class="doc-ai-line">
+      <p class="meta" role="status">${isWaiting && html`<span class="spinner"></span>${part}`}</p>
+      <button class="button small" data-do="stop">${t('fm.ai.stop')}</button>
+    </div>`;
+}
+
+/** What is missing can be set there. */
+const SET_UP = ['ai.err.off', 'ai.err.noUrl', 'ai.err.modelMissing'];
+
+function failure(error: string): Html {
+  const text = /^(fm\.)?ai\.err\./.test(error) ? textOf(error) : error;
+  return html`
+    <p class="doc-ai-failure" role="alert">${icon('circle-alert', 16)}${text === error ? t('fm.ai.err.generic') : text}</p>
+    <div class="doc-ai-line">
+      ${SET_UP.includes(error) && aiSettings.open && html`<button class="button small solid" data-do="settings">${t('fm.ai.offOpen')}</button>`}
+      <button class="button small" data-do="retry">${t('fm.ai.retry')}</button>
+    </div>`;
+}
+
+function notes({ text, result }: Extract<Run, { is: 'done' }>): Html {
+  const { truncated, usedChars, totalChars, extractTruncated, demo } = result ?? {};
+  const used = { used: fmtCount(usedChars ?? 0), total: fmtCount(totalChars ?? 0) };
+  const said = [
+    truncated ? t('fm.ai.truncated', used) : extractTruncated && t('fm.ai.extractTruncated'),
+    demo && t('fm.ai.demo'),
+  ];
+  return html`
+    <div class="doc-ai-line">
+      <div class="meta">
+        ${said.map(note => note && html`<p>${note}</p>`)}
+        <p>${icon('sparkles', 14)}${t('fm.ai.aiLabel')}</p>
+      </div>
+      ${text && html`<button class="button small" data-do="copy">${icon('copy', 16)}${t('fm.ai.copy')}</button>`}
+    </div>`;
+}
+
+function workItems(items: WorkItem[]): Html {
+  if (!items.length) return html`<p class="dialog-text">${t('fm.ai.tasks.none')}</p>`;
+  return html`<p class="meta">${t('fm.ai.tasks.hint')}</p><ul class="doc-ai-items">${items.map(workItem)}</ul>`;
+}
+
+function workItem(item: WorkItem, i: number): Html {
+  const { type, title, assignee } = item;
+  const isEvent = type === 'event';
+  const facts = [whenLabel(item) || t('fm.ai.tasks.noTime')];
+  if (assignee) facts.push(t('fm.ai.tasks.assignee', { name: assignee }));
+  return html`
+    <li>
+      ${icon(isEvent ? 'calendar' : 'list-todo', 18)}
+      <span class="file-facts"><span>${title}</span><span class="meta">${facts.join(' · ')}</span></span>
+      <button class="button small soft" data-item="${i}">${t(isEvent ? 'fm.ai.tasks.mkEvent' : 'fm.ai.tasks.mkTask')}</button>
+    </li>`;
+}

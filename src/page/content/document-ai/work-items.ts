@@ -1,0 +1,34 @@
+import type { WorkItem } from '../../../shared/assistant.ts';
+import { SELF_CHAT_ID } from '../../../shared/messages/chats.ts';
+import { openEventModal } from '../../chat/dialogs/event.ts';
+import { momentOf } from '../../chat/dialogs/moment.ts';
+import { openTaskModal } from '../../chat/dialogs/task.ts';
+import { hasColleagues } from '../../people.ts';
+import { activeChat } from '../../state.ts';
+import { fmtDate, fmtTime } from '../../ui/format.ts';
+
+/** Where a document names only the day: a meeting is in the morning, work is due in the evening. */
+const TIMES = { event: '09:00', task: '18:00' };
+
+const DAY = 'YYYY-MM-DD'.length;
+const timeOf = ({ at, type }: WorkItem): number | undefined =>
+  at ? momentOf(at.length > DAY ? at : `${at}T${TIMES[type]}`) : undefined;
+
+/** Empty where the document tells no time. */
+export function whenLabel(item: WorkItem): string {
+  const time = timeOf(item);
+  if (!time) return '';
+  return item.at!.length > DAY ? `${fmtDate(time)} ${fmtTime(time)}` : fmtDate(time);
+}
+
+/** Opens the form with what the document says; nothing is made until the user confirms it. */
+export function openWorkItem(item: WorkItem) {
+  const { type, title, assignee } = item;
+  const at = timeOf(item);
+  if (type === 'event') return openEventModal({ title, at, pickChat: true });
+  const task = { title, at, assignee: assignee ?? undefined };
+  const chat = activeChat();
+  // The conversation isn't seen from here, so the form shows which one it is.
+  if (chat && hasColleagues(chat) && !chat.left) openTaskModal({ ...task, chatId: chat.id }, null);
+  else openTaskModal(task, SELF_CHAT_ID);
+}

@@ -1,0 +1,54 @@
+import type { DocSearchHit, DocSearchResult } from '../../../shared/bridge/content.ts';
+import { API, quietly } from '../../state.ts';
+import { signal } from '../../ui/signal.ts';
+import { docIndex } from './status.ts';
+
+const SHORTEST = 2;
+const LONGEST = 500;
+const MOST_HITS = 30;
+/** So that only what was typed at last is searched for. */
+const PAUSE_MS = 320;
+
+export const found = {
+  query: '',
+  /** Of the last search that has ended; it stays while the next one runs. */
+  result: null as Extract<DocSearchResult, { ok: true }> | null,
+  isSearching: false,
+};
+export const foundChanged = signal();
+
+export const isLongEnough = (): boolean => found.query.length >= SHORTEST;
+
+let timer: ReturnType<typeof setTimeout> | undefined;
+/** Counts what was searched for: an answer to anything older comes too late. */
+let turn = 0;
+
+export function search(query: string) {
+  clearTimeout(timer);
+  turn++;
+  found.query = query.trim();
+  found.isSearching = !!docIndex.status?.enabled && isLongEnough();
+  if (found.isSearching) timer = setTimeout(ask, PAUSE_MS);
+  else found.result = null;
+  foundChanged();
+}
+
+async function ask() {
+  const own = turn;
+  const answer = await quietly(API.fm.index.search(found.query.slice(0, LONGEST), { k: MOST_HITS }));
+  if (own !== turn) return;
+  found.isSearching = false;
+  found.result = answer?.ok ? answer : null;
+  foundChanged();
+}
+
+/** The hits of each document together, where its best one stands. */
+export function byDocument(hits: readonly DocSearchHit[]): DocSearchHit[][] {
+  const documents = new Map<string, DocSearchHit[]>();
+  for (const hit of hits) {
+    const own = documents.get(hit.fileId);
+    if (own) own.push(hit);
+    else documents.set(hit.fileId, [hit]);
+  }
+  return [...documents.values()];
+}

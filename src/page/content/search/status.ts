@@ -1,0 +1,51 @@
+/** What the back end tells of the index of the documents' text. */
+import type { DocIndexStatus, IndexChanged } from '../../../shared/bridge/content.ts';
+import { listen } from '../../shell/events.ts';
+import { modeChanged } from '../../shell/modes.ts';
+import { API, answerOf, quietly, state } from '../../state.ts';
+import { fmtCount } from '../../ui/format.ts';
+import { signal } from '../../ui/signal.ts';
+import { t, textOf } from '../../ui/texts.ts';
+
+/** Null until it was read, and where it can't be. */
+export const docIndex = { status: null as DocIndexStatus | null };
+export const statusChanged = signal();
+
+function takeStatus(status: DocIndexStatus | null | undefined) {
+  if (status === undefined) return; // a refusal that tells nothing new
+  docIndex.status = status;
+  statusChanged();
+}
+export const loadStatus = async () => takeStatus(await quietly(API.fm.index.status()));
+
+export function followStatus() {
+  listen(API.fm.index.onProgress, takeStatus);
+  // The notice on privacy tells of the index before anybody searches.
+  modeChanged.on(() => state.railMode === 'files' && loadStatus());
+}
+
+/** Takes the status that every change answers with; null after a failure, which the user hears of. */
+export async function changed(asked: Promise<IndexChanged>): Promise<IndexChanged | null> {
+  const answer = await answerOf(asked);
+  takeStatus(answer?.status);
+  return answer;
+}
+
+/** The text of a code, or one that fits all others. */
+function textOfCode(family: 'fm.idx.paused' | 'fm.idx.reason', code: string): string {
+  const key = `${family}.${code}`;
+  const text = textOf(key);
+  return text === key ? t(`${family}.other`, { code }) : text;
+}
+export const pauseText = (code: string): string => textOfCode('fm.idx.paused', code);
+export const reasonText = (reason: string): string => textOfCode('fm.idx.reason', reason);
+
+export const extentText = ({ files, chunks }: DocIndexStatus): string =>
+  t('fm.idx.stats', { files: fmtCount(files), chunks: fmtCount(chunks) });
+
+/** For the notice on privacy, in the menu of the documents. */
+export function privacyNote(): string {
+  const { enabled, roots, embedder } = docIndex.status ?? {};
+  if (!enabled) return '';
+  return t(embedder === 'local' ? 'fm.idx.privacyOnServer' : 'fm.idx.privacyOn', { n: roots!.length });
+}

@@ -119,7 +119,11 @@ export function createBuiltinAi({
             if (!question) return failed('builtinFail');
             const model = await ensure('gen');
             const text = await model.answer(question, eitherOf(signal, late), piece => {
-              if (!signal?.aborted) onToken?.(piece);
+              try {
+                if (!signal?.aborted) onToken?.(piece);
+              } catch {
+                // Whoever listens gets the whole answer all the same.
+              }
             });
             return { ok: true, text: withoutThoughts(text) };
           } catch (error) {

@@ -28,11 +28,11 @@ export interface Runtime {
 /** Each model has a process of its own. `program` is where `worker.ts` was built. */
 export function createRuntime(program: string, { threads = 0 } = {}): Runtime {
   const once = async <T>(...args: string[]) => {
-    const asked = createEngineProcess<ModelTask>(program, [...args]);
+    const asked = createEngineProcess<ModelTask>(program, args);
     try {
       return await asked.ask<T>({ load: true });
     } finally {
-      void asked.release();
+      await asked.release(); // It holds the file, which Windows then doesn't let us rename.
     }
   };
   return {

@@ -1,0 +1,130 @@
+import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
+import { modelSpec } from './catalog.ts';
+import { createBuiltinAi } from './engine.ts';
+import type { Runtime } from './runtime.ts';
+
+const MINUTE = 60_000;
+const HI = { messages: [{ role: 'user' as const, content: 'Hi' }] };
+const EMBED = modelSpec('embed', '').file;
+
+/** An engine whose runtime does as told: each question waits in `asked` until the test answers it. */
+function open({ files = [modelSpec('gen', '').file, EMBED] } = {}) {
+  const modelsDir = temporaryFolder();
+  for (const file of files) writeFileSync(join(modelsDir, file), 'GGUF');
+  const loaded: string[] = [];
+  const asked: { text: string; signal: AbortSignal; answer: (text: string) => void; fail: () => void }[] = [];
+  const runtime: Runtime = {
+    open(_, path) {
+      const name = path.slice(modelsDir.length + 1);
+      loaded.push(name);
+      return {
+        load: async () => {},
+        answer: ({ text }, signal, onPiece) =>
+          new Promise((resolve, reject) => {
+            const answer = (text: string) => {
+              for (const piece of text) onPiece(piece);
+              resolve(text);
+            };
+            const fail = () => reject(new Error('the runtime fails'));
+            asked.push({ text, signal, answer, fail });
+            signal.addEventListener('abort', fail);
+          }),
+        embed: async text => [text.length, text.charCodeAt(0)],
+        release: async () => void loaded.splice(loaded.indexOf(name), 1),
+      };
+    },
+    gpu: async () => null,
+    check: async () => {},
+  };
+  return { ai: createBuiltinAi({ application: '', modelsDir, runtime }), loaded, asked, modelsDir };
+}
+const turn = () => new Promise<void>(resolve => setImmediate(resolve));
+
+test('without its file a model is missing; an empty file is none', async () => {
+  const { ai, modelsDir } = open({ files: [] });
+  writeFileSync(join(modelsDir, EMBED), '');
+  assert.deepEqual([ai.ready('gen'), ai.ready('embed')], [false, false]);
+  const missing = { ok: false, error: 'ai.err.modelMissing' };
+  assert.deepEqual([await ai.chat(HI), await ai.embed([])], [missing, missing]);
+});
+
+test('questions are answered one after another, while texts are embedded beside them', async () => {
+  const { ai, asked } = open();
+  const first = ai.chat(HI);
+  const pieces: string[] = [];
+  const onToken = (piece: string) => {
+    pieces.push(piece);
+    throw new Error('a fault of the listener');
+  };
+  const second = ai.chat({ messages: [{ role: 'user', content: 'Ho' }], onToken });
+  assert.deepEqual(await ai.embed(['', 'Xin chào']), {
+    ok: true,
+    vectors: [
+      [1, 32],
+      [8, 88],
+    ],
+  });
+  assert.deepEqual(
+    asked.map(({ text }) => text),
+    ['Hi'],
+  );
+  asked[0]!.fail();
+  assert.deepEqual(await first, { ok: false, error: 'ai.err.builtinFail' });
+  await turn();
+  asked[1]!.answer(' ok ');
+  assert.deepEqual(await second, { ok: true, text: 'ok' });
+  assert.deepEqual(pieces, [...' ok ']);
+});
+
+test('a cancelled question is answered at once, and never asked when it was still waiting', async () => {
+  const { ai, asked } = open();
+  const cancel = new AbortController();
+  const cancelled = { ok: false, error: 'ai.err.cancelled' };
+  const running = ai.chat(HI);
+  const waiting = ai.chat({ ...HI, signal: cancel.signal });
+  cancel.abort();
+  assert.deepEqual(await waiting, cancelled);
+  asked[0]!.answer('');
+  await running;
+  const late = ai.chat({ ...HI, timeoutMs: 1 });
+  assert.deepEqual(await late, { ok: false, error: 'ai.err.builtinFail' });
+  assert.equal(asked.length, 2);
+  assert.deepEqual(await ai.embed(['a'], { signal: cancel.signal }), cancelled);
+});
+
+test('another model is loaded after the question that the old one is at', async () => {
+  const { ai, loaded, asked, modelsDir } = open();
+  const { file } = modelSpec('gen', 'qwen3.5-2b');
+  writeFileSync(join(modelsDir, file), 'GGUF');
+  const running = ai.chat(HI);
+  await turn();
+  ai.setGenId('qwen3.5-2b');
+  assert.deepEqual(loaded, [modelSpec('gen', '').file]);
+  asked[0]!.answer('');
+  await running;
+  await ai.warmup();
+  assert.deepEqual(loaded, [file]);
+  ai.setGenId('unknown');
+  assert.deepEqual([ai.getGenId(), loaded], ['qwen2.5-1.5b', []]);
+});
+
+test('half an hour after the last question the memory is free again, and not before', async (t: TestContext) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const { ai, loaded, asked } = open();
+  await ai.embed(['a']);
+  const running = ai.chat(HI);
+  await turn();
+  t.mock.timers.tick(60 * MINUTE);
+  ai.dispose();
+  assert.equal(loaded.length, 2);
+  asked[0]!.answer('');
+  await running;
+  t.mock.timers.tick(29 * MINUTE);
+  assert.equal(loaded.length, 2);
+  t.mock.timers.tick(MINUTE);
+  assert.deepEqual(loaded, []);
+});

@@ -1,0 +1,68 @@
+import assert from 'node:assert/strict';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
+import { writeEmbedder, writeTalker } from '../../../../test/kit/tiny-model.ts';
+import { createRuntime } from './runtime.ts';
+
+// More threads would wait for each other when other tests are at work.
+const runtime = createRuntime(join(process.env.TALVERO_BUILD!, 'main/model-worker.js'), { threads: 1 });
+const folder = temporaryFolder();
+const { signal } = new AbortController();
+const halfOf = (file: Buffer) => file.subarray(0, file.length / 2);
+const question = { system: 'Be brief.', history: [], text: 'Hello' };
+
+test('a model answers piece by piece and stops when told to, also after its file was damaged or its process died', async t => {
+  const path = join(folder, 'mô hình.gguf');
+  writeTalker(path, 'Xin chào');
+  const whole = readFileSync(path);
+  writeFileSync(path, halfOf(whole));
+  const model = runtime.open('gen', path);
+  t.after(model.release);
+  await assert.rejects(model.load());
+  writeFileSync(path, whole);
+  const pieces: string[] = [];
+  assert.equal(await model.answer(question, signal, piece => pieces.push(piece)), 'Xin chào');
+  assert.equal(pieces.join(''), 'Xin chào');
+  assert.ok(pieces.length > 1);
+
+  const stop = new AbortController();
+  const history = [
+    { by: 'user' as const, text: 'Hi' },
+    { by: 'model' as const, text: 'Ho' },
+  ];
+  await assert.rejects(model.answer({ ...question, history }, stop.signal, () => stop.abort()));
+  assert.equal(await model.answer({ ...question, history }, signal, () => {}), 'Xin chào');
+
+  const interrupted = assert.rejects(
+    model.answer(question, signal, () => {}),
+    /process ended/,
+  );
+  await model.release();
+  await interrupted;
+  assert.equal(await model.answer(question, signal, () => {}), 'Xin chào');
+});
+
+test('a vector stands for the whole text, and a text that is too long for its beginning', async t => {
+  const path = join(folder, 'embed.gguf');
+  writeEmbedder(path);
+  const model = runtime.open('embed', path);
+  t.after(model.release);
+  /** How much the text is made of "a" and of "b", compared with any other letter. */
+  const shares = async (text: string) => {
+    const [a, b, c] = await model.embed(text, signal);
+    return [a! - c! > 0.1, b! - c! > 0.1];
+  };
+  assert.deepEqual(await shares('a'), [true, false]);
+  assert.deepEqual(await shares('a '.repeat(450) + 'b '.repeat(450)), [true, true]);
+  assert.deepEqual(await shares('a '.repeat(1100) + 'b '.repeat(1100)), [true, false]);
+  assert.equal((await model.embed(' ', signal)).length, 32);
+});
+
+test('only a whole model passes the check', async () => {
+  const [whole, half] = [join(folder, 'whole.part'), join(folder, 'half.part')];
+  writeTalker(whole, 'ok');
+  writeFileSync(half, halfOf(readFileSync(whole)));
+  await Promise.all([runtime.check(whole), assert.rejects(runtime.check(half))]);
+});

@@ -5,7 +5,7 @@ import { isModelHere } from '../models/model-files.ts';
 import { type BuiltinKind, DEFAULT_GEN_ID, genSpec, modelSpec } from './catalog.ts';
 import { questionOf, withoutThoughts } from './conversation.ts';
 import { describeHardware } from './hardware.ts';
-import { createRuntime, type Model, type Runtime, type RuntimeGpu } from './runtime.ts';
+import { createRuntime, type Model, type Runtime } from './runtime.ts';
 
 export interface AiCallOptions {
   signal?: AbortSignal;
@@ -62,7 +62,7 @@ export function createBuiltinAi({
   let genStale = false;
   let busy = 0;
   let idle: NodeJS.Timeout | undefined;
-  let gpu: Promise<RuntimeGpu | null> | undefined;
+  let hardware: Promise<HardwareInfo> | undefined;
 
   const modelPath = (kind: BuiltinKind) => join(modelsDir, modelSpec(kind, genId).file);
   const ready = (kind: BuiltinKind) => isModelHere(modelPath(kind));
@@ -167,13 +167,14 @@ export function createBuiltinAi({
     },
 
     async hardware() {
-      // The card stays the same as long as the program runs.
-      gpu ??= runtime.gpu();
-      const found = await gpu.catch(() => {
-        gpu = undefined;
-        return null; // Models run without one.
-      });
-      return describeHardware(found);
+      // It stays the same as long as the program runs, and takes seconds to find out.
+      hardware ??= runtime.gpu().then(gpu => describeHardware(gpu));
+      try {
+        return await hardware;
+      } catch {
+        hardware = undefined;
+        return describeHardware(null); // Models run without a card, too.
+      }
     },
 
     check: runtime.check,

@@ -30,11 +30,12 @@ export function createModels(deps: {
   onProgress: (progress: ModelProgress) => void;
   /** A model that finds by meaning has come: messages and documents can be read now. */
   onEmbedder: () => void;
+  hub?: string;
 }) {
   const { modelsDir, builtin, flags, platform, onProgress } = deps;
   const { fetch, pickFiles, pickFolder } = platform;
   const { check, replace } = builtin;
-  const files = createModelFiles({ modelsDir, fetch, check, replace });
+  const files = createModelFiles({ modelsDir, fetch, check, replace, hub: deps.hub });
   let download: AbortController | null = null;
 
   const validGenId = (id: unknown) => (isGenId(id) ? id : builtin.getGenId());

@@ -1,0 +1,149 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer, type RequestListener } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { limitFiles } from '../../../../test/kit/disk.ts';
+import { eventually } from '../../../../test/kit/eventually.ts';
+import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
+import type { ModelProgress } from '../../../shared/bridge/assistant.ts';
+import { GEN_MODELS, modelSpec } from '../builtin/catalog.ts';
+import type { BuiltinAi } from '../builtin/engine.ts';
+import { createModels } from './models.ts';
+
+const MODEL = Buffer.alloc(100_000, 'GGUF');
+const EMBED = modelSpec('embed', '').file;
+const failed = (error: string) => ({ ok: false, error: `ai.err.${error}` });
+const sendModel: RequestListener = (_, response) => response.end(MODEL);
+
+/** The operations over a folder of their own, with a hub on this computer that serves as told. */
+async function open(t: TestContext, serve: RequestListener = sendModel) {
+  const server = createServer(serve).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  t.after(() => {
+    server.closeAllConnections();
+    server.close();
+  });
+  const modelsDir = join(temporaryFolder(), 'models');
+  const progress: ModelProgress[] = [];
+  const flags = new Map<string, string>();
+  const picked: string[] = [];
+  let genId = 'qwen2.5-1.5b';
+  let embedders = 0;
+  const builtin = {
+    getGenId: () => genId,
+    setGenId(id: string) {
+      genId = id;
+    },
+    warmup: async () => {},
+    hardware: async () => ({ cpuName: '', cores: 4, ramGB: 8, gpu: null }),
+    async check(path: string) {
+      if (!readFileSync(path).equals(MODEL)) throw new Error('no model');
+    },
+    replace: (_: string, put: () => Promise<void>) => put(),
+  } as unknown as BuiltinAi;
+  const models = createModels({
+    ...{ modelsDir, builtin, mode: () => 'off' },
+    hub: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
+    flags: { getFlag: key => flags.get(key), setFlag: (key, value) => void flags.set(key, value) },
+    platform: { fetch, pickFiles: async () => picked, pickFolder: async () => null },
+    onProgress: news => progress.push(news),
+    onEmbedder: () => embedders++,
+  });
+  const files = () => readdirSync(modelsDir).sort();
+  return { models, modelsDir, progress, flags, picked, files, embedders: () => embedders };
+}
+
+test('a downloaded model is there under its name, and the page hears how far it is', async t => {
+  const asked: string[] = [];
+  const { models, progress, files, embedders } = await open(t, (request, response) => {
+    asked.push(request.url!);
+    // The hub keeps its files elsewhere.
+    if (!request.url!.startsWith('/store')) return response.writeHead(302, { location: '/store' }).end();
+    sendModel(request, response);
+  });
+  assert.deepEqual(await models.downloadModel('embed'), { ok: true });
+  assert.deepEqual(asked, [`/${modelSpec('embed', '').url}`, '/store']);
+  assert.deepEqual(files(), [EMBED]);
+  assert.deepEqual(progress.slice(-2), [
+    { kind: 'embed', received: MODEL.length, total: MODEL.length },
+    { kind: 'embed', done: true },
+  ]);
+  assert.equal(embedders(), 1);
+
+  progress.length = 0;
+  assert.deepEqual(await models.downloadModel('embed'), { ok: true });
+  assert.deepEqual(progress, [{ kind: 'embed', done: true }]);
+  assert.equal(asked.length, 2);
+  assert.deepEqual(
+    models.modelStatus().map(({ kind, ready }) => [kind, ready]),
+    [
+      ['gen', false],
+      ['embed', true],
+      ['stt', false],
+    ],
+  );
+});
+
+test('one model comes at a time, and a cancelled one leaves nothing behind', async t => {
+  const { models, progress, files } = await open(t, (_, response) => {
+    response.writeHead(200, { 'content-length': MODEL.length }).write(MODEL.subarray(0, 1000));
+  });
+  const running = models.downloadModel('gen', 'unknown');
+  await eventually(() => assert.equal(progress.length, 1));
+  assert.deepEqual(progress, [{ kind: 'gen', genId: 'qwen2.5-1.5b', received: 1000, total: MODEL.length }]);
+  assert.deepEqual(await models.downloadModel('embed'), failed('downloadBusy'));
+  assert.equal(models.cancelDownload(), true);
+  assert.deepEqual(await running, failed('cancelled'));
+  assert.deepEqual(files(), []);
+});
+
+test('what is no model never takes the place of one', async t => {
+  const html: RequestListener = (_, response) => response.end('<html>Please log in</html>');
+  const { models, modelsDir, picked, files } = await open(t, html);
+  assert.deepEqual(await models.downloadModel('embed'), failed('download'));
+  assert.deepEqual(await models.downloadModel('other'), failed('download'));
+  assert.deepEqual(await models.pickModelFile('embed'), failed('cancelled'));
+  const folder = temporaryFolder();
+  const give = (name: string, content: Buffer) => {
+    picked[0] = join(folder, name);
+    writeFileSync(picked[0], content, { mode: 0o444 }); // as on a locked stick
+  };
+  give('good.gguf', MODEL);
+  assert.deepEqual(await models.pickModelFile('embed'), { ok: true });
+  for (const damaged of [Buffer.alloc(0), MODEL.subarray(1)]) {
+    give(`${damaged.length}.gguf`, damaged);
+    assert.deepEqual(await models.pickModelFile('embed'), failed('download'));
+  }
+  assert.deepEqual(files(), [EMBED]);
+  assert.ok(readFileSync(join(modelsDir, EMBED)).equals(MODEL));
+});
+
+test('a disk without room is told, and gets back what was taken', async t => {
+  const { models, files } = await open(t);
+  if (!limitFiles(MODEL.length / 2)) return t.skip('no limit here');
+  t.after(() => limitFiles('unlimited'));
+  assert.deepEqual(await models.downloadModel('embed'), failed('noSpace'));
+  assert.deepEqual(files(), []);
+});
+
+test('the catalog shows what suits this computer, and keeps a choice only of what it holds', async t => {
+  const { models, modelsDir, flags } = await open(t);
+  mkdirSync(modelsDir, { recursive: true });
+  writeFileSync(join(modelsDir, modelSpec('gen', 'qwen3.5-4b').file), MODEL);
+  const catalog = await models.setGenModel('qwen3.5-4b');
+  assert.equal(catalog.selected, 'qwen3.5-4b');
+  assert.deepEqual(catalog.recommended, { id: 'qwen3.5-2b', reason: 'cpu' });
+  assert.deepEqual(
+    catalog.models.map(({ id }) => id),
+    GEN_MODELS.map(({ id }) => id),
+  );
+  assert.deepEqual(catalog.models[3], {
+    ...{ id: 'qwen3.5-4b', label: 'Qwen3.5 4B', tier: 'standard', sizeMB: 2614, experimental: false },
+    ...{ ready: true, warning: 'ram' },
+  });
+  assert.equal((await models.setGenModel('unknown')).selected, 'qwen3.5-4b');
+  assert.equal(flags.get('ai.genModel'), 'qwen3.5-4b');
+});

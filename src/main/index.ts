@@ -115,7 +115,10 @@ async function start() {
   const shares = createShares({
     ...{ ...shared, platform, tlsOpts, store, chat, transfer, getPeer, names, downloads, library, watch },
   });
-  const assistant = createAssistant({ store, platform });
+  const assistant = createAssistant({
+    ...{ ...shared, application, platform, store, names },
+    index: () => content.index,
+  });
   const content = createContent();
   const onOrigins = library.originsChanged;
   const files = createFiles({
@@ -148,12 +151,17 @@ async function start() {
   schedule.once(20 * SECOND, briefing.fire);
   schedule.every(25 * SECOND, MINUTE, () => checkDueTasks(work));
   schedule.every(8 * SECOND, 5 * MINUTE, jira.list.refresh);
+  schedule.once(8 * SECOND, assistant.embedMessages);
+  schedule.once(9 * SECOND, assistant.warmUp);
   schedule.once(30 * SECOND, converter.cleanup);
 
   // What the network reports
   const notifications = createNotifications({ ...shared, store, names, window });
   const revokeShares = shares.revoke;
-  wireEvents({ chat, discovery, store, toPage, notifications, arrivals, window, now, revokeShares });
+  wireEvents({
+    ...{ chat, discovery, store, toPage, notifications, arrivals, window, now, revokeShares },
+    onText: assistant.embedMessages,
+  });
 
   // What the page asks for
   const pickAvatar = createAvatarPicker({ pickFiles, t });
@@ -216,6 +224,7 @@ async function start() {
     void discovery.stop();
     shares.stop();
     void chat.stop(); // or it would still take in messages that nobody saves
+    assistant.stop(); // and its answers
     store.flush();
     converter.dispose();
     library.dispose();

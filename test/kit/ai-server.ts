@@ -33,7 +33,7 @@ export function vectorOf(words: string): number[] {
 export async function openAiServer(
   t: TestContext,
   answer: (call: AiServerCall) => string | Promise<string> = ({ body }) =>
-    String(body.messages?.at(-1).content),
+    String(body.messages?.at(-1).content ?? 'Xin chào'),
 ) {
   const calls: AiServerCall[] = [];
   const server = createServer(async (request, response) => {

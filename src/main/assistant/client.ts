@@ -149,7 +149,7 @@ async function post(
         ...(!isForm && { 'Content-Type': 'application/json' }),
         ...(key && { Authorization: `Bearer ${key}` }),
       },
-      body: isForm ? body : JSON.stringify(body),
+      body: isForm ? body : JSON.stringify(body, wellFormed),
       redirect: 'manual', // or the key would travel to another host
       signal: signal ? AbortSignal.any([signal, late]) : late,
     });
@@ -168,6 +168,10 @@ async function post(
     return failed('network');
   }
 }
+
+/** A text that was cut in the middle of an emoji makes some servers fail. */
+const wellFormed = (_key: string, value: unknown) =>
+  typeof value === 'string' ? value.replace(/\p{Surrogate}/gu, '\ufffd') : value;
 
 const joinUrl = (base: string, path: string) => `${base.replace(/\/+$/, '')}/${path}`;
 

@@ -1,77 +1,80 @@
-import type { AiResult } from '../../shared/bridge/assistant.ts';
-import type { BackEnd } from '../../shared/bridge/index.ts';
-import { fields } from '../../shared/fields.ts';
+import { join } from 'node:path';
+import type { ToPage } from '../../shared/bridge/index.ts';
+import type { DocIndex } from '../content/doc-index.ts';
+import type { Names } from '../messages/names.ts';
 import type { Platform } from '../platform/types.ts';
+import type { Translate } from '../shell/localizer.ts';
 import type { Store } from '../store/store.ts';
-import type { BuiltinAi } from './builtin/engine.ts';
+import { createQuestions } from './answers/ask.ts';
+import { createEmbedder } from './answers/embedder.ts';
+import { createBuiltinAi } from './builtin/engine.ts';
 import { createAi } from './client.ts';
+import { createDocConsent } from './doc-consent.ts';
 import { createDocEmbedder } from './doc-embedder.ts';
+import { createModels } from './models/models.ts';
+import { createOcr } from './ocr/ocr.ts';
+import { assistantOperations } from './operations.ts';
+import { createSpeech } from './speech/speech.ts';
 
-const off = (): AiResult<never> => ({ ok: false, error: 'ai.err.off' });
-const missing = async () => ({ ok: false as const, error: 'ai.err.modelMissing' });
-const builtin: BuiltinAi = {
-  getGenId: () => '',
-  setGenId() {},
-  ready: () => false,
-  chat: missing,
-  embed: missing,
-  async warmup() {},
-  dispose() {},
-  stop() {},
-  hardware: async () => ({ cpuName: '', cores: 1, ramGB: 1, gpu: null }),
-};
+/** After whatever may let the index read documents again. */
+const KICK_MS = 1_500;
 
 /** AI wherever it runs, and the assistant that answers from the user's messages and documents. */
-export function createAssistant({ store, platform }: { store: Store; platform: Platform }) {
+export function createAssistant(deps: {
+  /** The built program, with the engines' own parts. */
+  application: string;
+  platform: Platform;
+  store: Store;
+  names: Names;
+  /** Of the text inside documents. It is asked only once everything has started. */
+  index: () => Pick<DocIndex, 'status' | 'search' | 'kick'>;
+  t: Translate;
+  toPage: Pick<ToPage, 'ai' | 'onMessageNew' | 'onAiChatsChanged'>;
+  now: () => number;
+}) {
+  const { application, platform, store } = deps;
+  const modelsDir = join(platform.folders.userData, 'models');
+  const builtin = createBuiltinAi({ application, modelsDir });
+  builtin.setGenId(store.getFlag('ai.genModel') ?? '');
+  const ocr = createOcr({ application, langPath: join(platform.folders.resources, 'tessdata') });
+  const speech = createSpeech({ application, modelsDir });
   const { protect, unprotect } = platform;
   const ai = createAi({ flags: store, builtin, protect, unprotect });
-  const operations = {
-    listAiChats: () => store.getAiChats(),
-    createAiChat: () => store.createAiChat(crypto.randomUUID(), Date.now()),
-    renameAiChat(id, name) {
-      store.renameAiChat(String(id), String(name));
-      return store.getAiChats();
-    },
-    deleteAiChat(id) {
-      store.deleteAiChat(String(id));
-      return store.getAiChats();
-    },
-    searchSemantic: () => [],
-    voiceAudioBytes: () => null,
-    sttTranscribePcm: off,
-    transcribeVoice: off,
-    ai: {
-      getConfig: ai.getConfig,
-      setConfig: ai.setConfig,
-      test: ai.ping,
-      chat: options => ai.chat(readChat(options)),
-      chatStream: (_streamId, options) => ai.chat(readChat(options)),
-      embed: texts => ai.embed(Array.isArray(texts) ? texts : []),
-      modelStatus: () => [],
-      downloadModel: off,
-      cancelDownload: () => true,
-      pickModelFile: off,
-      genCatalog() {
-        throw new Error('no models');
-      },
-      setGenModel() {
-        throw new Error('no models');
-      },
-      assistantAsk: off,
-      assistantCancel: () => true,
-      docCloudGet: () => ({ always: false }),
-      docCloudSet: () => ({ always: false }),
-    },
-    ocr: { image: off, vision: off },
-  } satisfies Partial<BackEnd>;
-  return { operations, ai, docEmbedder: createDocEmbedder({ ai, builtin }) };
-}
+  const consent = createDocConsent({ flags: store, ai });
+  const embedder = createEmbedder({ store, ai });
+  const questions = createQuestions({
+    ...{ ...deps, ai, consent },
+    nameOf: deps.names.chatName,
+    wakeEmbedder: embedder.tick,
+  });
+  const kickIndex = () => deps.index().kick(KICK_MS);
 
-function readChat(options: unknown) {
-  const { system, messages, json } = fields(options);
+  const models = createModels({
+    ...{ modelsDir, builtin, platform, flags: store },
+    mode: () => ai.getConfig().mode,
+    onProgress: deps.toPage.ai.onModelProgress,
+    onEmbedder() {
+      embedder.tick();
+      kickIndex();
+    },
+  });
+  const operations = assistantOperations({
+    ...{ ...deps, ai, builtin, models, ocr, speech, questions, consent, embedder, kickIndex },
+  });
+
   return {
-    system: typeof system === 'string' ? system : undefined,
-    messages: Array.isArray(messages) ? messages : [],
-    json: !!json,
+    operations,
+    ai,
+    docEmbedder: createDocEmbedder({ ai, builtin }),
+    embedMessages: embedder.tick,
+    /** Loads the model before the user waits for it. */
+    warmUp: () => ai.getConfig().mode === 'builtin' && builtin.warmup(),
+    stop(): void {
+      questions.cancelAll();
+      embedder.stop();
+      builtin.stop();
+      ocr.dispose();
+      speech.dispose();
+    },
   };
 }

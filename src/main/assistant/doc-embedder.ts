@@ -1,10 +1,11 @@
 import type { DocEmbedder, NoEmbedder } from '../content/deps.ts';
+import { BUILTIN_MODELS } from './builtin/catalog.ts';
 import type { BuiltinAi } from './builtin/engine.ts';
 import type { Ai } from './client.ts';
 import { isPrivateAiUrl } from './private-address.ts';
 
 /** What the built-in model's vectors are known by, also in the index on the disk. */
-const BUILTIN_KEY = 'builtin:bge-m3-Q4_K_M.gguf';
+const BUILTIN_KEY = `builtin:${BUILTIN_MODELS.embed.file}`;
 
 /**
  * The only way by which documents get their vectors: on this computer, or on a server of the office network. In the

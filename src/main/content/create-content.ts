@@ -22,5 +22,6 @@ export function createContent() {
     },
     ai: { run: () => ({ ok: false, error: 'ai.err.off' }), cancel: () => true },
   } satisfies Pick<BackEnd['fm'], 'index' | 'ai'>;
-  return { operations };
+  const index = { status, search: async () => off(), kick() {} };
+  return { operations, index };
 }

@@ -1,0 +1,170 @@
+import { randomUUID } from 'node:crypto';
+import type { AiTurn, AssistantAnswer } from '../../../shared/bridge/assistant.ts';
+import type { ToPage } from '../../../shared/bridge/index.ts';
+import { AI_ASSISTANT_PEER, isAiPeer } from '../../../shared/messages/chats.ts';
+import type { Message } from '../../../shared/messages/kinds.ts';
+import type { DocIndex } from '../../content/doc-index.ts';
+import type { Names } from '../../messages/names.ts';
+import type { Translate } from '../../shell/localizer.ts';
+import type { Store } from '../../store/store.ts';
+import type { Ai } from '../client.ts';
+import type { DocConsentRule } from '../doc-consent.ts';
+import { assistantHint, buildAssistantContext } from './context.ts';
+import { ASSISTANT_DOCS_SUFFIX, ASSISTANT_SYSTEM } from './instructions.ts';
+
+const MAX_QUESTION = 4_000;
+/** No model writes so much unless it has gone astray, and every page that shows it would have to draw it. */
+const MAX_ANSWER = 50_000;
+const MAX_CHAT_NAME = 40;
+const TURNS = 6;
+const TURN_CHARS = 1_200;
+const TIMEOUT_MS = 60_000;
+const PASSAGES = 20;
+const MAX_DOC_NAMES = 5;
+
+type Text = Message<'text'>;
+
+const cancelled = { ok: false as const, error: 'ai.err.cancelled' };
+
+/** From a question in an assistant's chat to its stored answer. */
+export function createQuestions(deps: {
+  store: Store;
+  ai: Ai;
+  consent: DocConsentRule;
+  index: () => Pick<DocIndex, 'status' | 'search'>;
+  nameOf: Names['chatName'];
+  wakeEmbedder: () => void;
+  t: Translate;
+  toPage: Pick<ToPage, 'ai' | 'onMessageNew' | 'onAiChatsChanged'>;
+  now: () => number;
+}) {
+  const { store, ai, t, toPage } = deps;
+  /** By stream id. */
+  const running = new Map<string, { chatId: string; abort: AbortController }>();
+
+  function add(message: Pick<Text, 'peerId' | 'out' | 'text'> & Partial<Text>): Text {
+    const stored: Text = { id: randomUUID(), ts: deps.now(), kind: 'text', state: 'read', ...message };
+    store.addMessage(stored);
+    return stored;
+  }
+
+  function addQuestion(chatId: string, text: string): Text {
+    const question = add({ peerId: chatId, out: true, text });
+    if (!store.aiChatHasName(chatId)) {
+      store.renameAiChat(chatId, text.replace(/\s+/g, ' ').slice(0, MAX_CHAT_NAME));
+      toPage.onAiChatsChanged(store.getAiChats());
+    }
+    toPage.onMessageNew(question);
+    return question;
+  }
+
+  function addAnswer(chatId: string, text: string, extras: Pick<Text, 'aiSources' | 'aiHint'>): Text {
+    const answer = add({ peerId: chatId, out: false, text, senderName: t('ai.assistantName'), ...extras });
+    toPage.onMessageNew(answer);
+    return answer;
+  }
+
+  async function answer(
+    asked: Text,
+    earlier: Text[],
+    { streamId, signal, consent }: { streamId: string; signal: AbortSignal; consent: unknown },
+  ): Promise<AssistantAnswer> {
+    const { peerId: chatId, text: question } = asked;
+    const refuse = (error: string) => ({ ok: false as const, error, userMsg: asked });
+    /** Also when the user has emptied the chat. */
+    const isOver = () => signal.aborted || !store.getById(asked.id);
+    deps.wakeEmbedder();
+
+    const maySend = deps.consent.given(consent);
+    const context = await buildAssistantContext(
+      {
+        store,
+        ai,
+        nameOf: deps.nameOf,
+        docs: {
+          enabled: deps.index().status().enabled,
+          sendContent: maySend(),
+          search: query => deps.index().search(query, { k: PASSAGES, withText: true }),
+        },
+      },
+      question,
+      { prevQuestion: earlier.findLast(({ out }) => out)?.text, signal, now: deps.now() },
+    );
+    if (!context || isOver()) return refuse(cancelled.error);
+
+    const { docHits, docsInPrompt, sources: aiSources } = context;
+    // Asked only now, and again where text is in the prompt: the user may have chosen another AI meanwhile.
+    if (docHits.length && !maySend() && (docsInPrompt || consent !== 'sources')) {
+      const docs = [...new Set(docHits.map(({ name }) => name))].slice(0, MAX_DOC_NAMES);
+      return { ...refuse('needDocConsent'), docs };
+    }
+    if (context.noAnswer) {
+      const assistantMsg = addAnswer(chatId, t('ai.docNotFound'), { aiHint: 'docsNotFound' });
+      return { ok: true, userMsg: asked, assistantMsg };
+    }
+
+    const said = await ai.chat({
+      system: ASSISTANT_SYSTEM + (docsInPrompt ? ASSISTANT_DOCS_SUFFIX : ''),
+      messages: [...turnsOf(earlier), { role: 'user', content: context.userContent }],
+      onToken: token => toPage.ai.onChatToken({ streamId, token }),
+      signal,
+      timeoutMs: TIMEOUT_MS,
+    });
+    if (isOver()) return refuse(cancelled.error);
+    if (!said.ok) return refuse(said.error);
+    const text = said.text.trim().slice(0, MAX_ANSWER);
+    if (!text) return refuse('ai.err.badResponse');
+    const aiHint = assistantHint(context, question);
+    const extras = { ...(aiSources.length && { aiSources }), ...(aiHint && { aiHint }) };
+    return { ok: true, userMsg: asked, assistantMsg: addAnswer(chatId, text, extras) };
+  }
+
+  return {
+    async ask(
+      streamId: unknown,
+      question: unknown,
+      chatId: unknown,
+      retry?: unknown,
+      consent?: unknown,
+    ): Promise<AssistantAnswer> {
+      const peerId = isAiPeer(chatId) ? String(chatId) : AI_ASSISTANT_PEER;
+      const text = String(question ?? '')
+        .trim()
+        .slice(0, MAX_QUESTION);
+      if (!text) return { ok: false, error: 'ai.err.badResponse' };
+      if (ai.getConfig().mode === 'off') return { ok: false, error: 'ai.err.off' };
+
+      const earlier = store.getMessages(peerId).filter(isSaid);
+      const last = earlier.at(-1);
+      const isAgain = retry === true && last?.out === true && last.text === text;
+      const asked = isAgain ? earlier.pop()! : addQuestion(peerId, text);
+
+      const id = String(streamId);
+      const abort = new AbortController();
+      running.set(id, { chatId: peerId, abort });
+      try {
+        return await answer(asked, earlier, { streamId: id, signal: abort.signal, consent });
+      } finally {
+        if (running.get(id)?.abort === abort) running.delete(id);
+      }
+    },
+
+    cancel: (streamId: unknown): void => running.get(String(streamId))?.abort.abort(),
+
+    /** Nobody waits any more for what a chat asked, or all of them. */
+    cancelAll(chatId?: string): void {
+      for (const question of running.values())
+        if (chatId === undefined || question.chatId === chatId) question.abort.abort();
+    },
+  };
+}
+
+const isSaid = (message: { kind: string; deleted?: boolean; text: string }): message is Text =>
+  message.kind === 'text' && !message.deleted && !!message.text;
+
+/** Many models refuse a conversation whose sides don't take turns, so a question that never got its answer is left out. */
+const turnsOf = (earlier: Text[]): AiTurn[] =>
+  earlier
+    .slice(-TURNS)
+    .filter(({ out }, i, turns) => (out ? turns[i + 1]?.out === false : turns[i - 1]?.out === true))
+    .map(({ out, text }) => ({ role: out ? 'user' : 'assistant', content: text.slice(0, TURN_CHARS) }));

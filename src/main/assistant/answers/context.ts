@@ -1,0 +1,194 @@
+/** What the model gets to see of the user's messages and documents for one question, and what the answer may cite. */
+import type { AiHint, AiSource } from '../../../shared/assistant.ts';
+import type { DocSearchHit, DocSearchResult } from '../../../shared/bridge/content.ts';
+import { isAiPeer } from '../../../shared/messages/chats.ts';
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import type { Store } from '../../store/store.ts';
+import type { Ai } from '../client.ts';
+import {
+  docContextLine,
+  docSourceRef,
+  looksLikeDocQuestion,
+  quoted,
+  selectDocHits,
+  snippetOf,
+} from './passages.ts';
+import {
+  type AssistantFilter,
+  hasFilter,
+  looksLikeBrowse,
+  matchesFilter,
+  parseQuery,
+  writtenAt,
+} from './question.ts';
+
+const TOP_K = 5;
+const CANDIDATES = 80;
+const LEAST_SCORE = 0.2;
+/** What counts while there are too few messages to tell how a match stands out from them. */
+const ASSISTANT_MIN_SCORE = 0.35;
+const MIN_CORPUS_FOR_Z = 12;
+/** The best message stands out so far when a question has an answer at all. */
+const Z_CLEAR = 2.3;
+const Z_KEEP = 1.5;
+const ENOUGH = 3;
+const BROWSED = 8;
+/** Of each kind, when both messages and documents tell something. */
+const DOC_MAX_MIXED = 3;
+const MESSAGE_CHARS = 500;
+/** A shorter question may only make sense after the one before it. */
+const FOLLOW_UP_CHARS = 80;
+
+export interface AssistantDeps {
+  store: Pick<Store, 'getPeers' | 'getGroups' | 'semanticSearchScored' | 'recentTexts'>;
+  ai: Pick<Ai, 'embed'>;
+  nameOf: (chatId: string) => string;
+  docs: {
+    /** The index of documents is on. */
+    enabled: boolean;
+    /** Their text may be given to the model. */
+    sendContent: boolean;
+    /** With whole passages. */
+    search: (query: string) => Promise<DocSearchResult>;
+  };
+}
+
+export interface AssistantContext {
+  /** The last turn of the conversation. */
+  userContent: string;
+  /** In the order of their numbers in it. */
+  sources: AiSource[];
+  hits: StoredMessage[];
+  docHits: DocSearchHit[];
+  docsInPrompt: boolean;
+  docsOff: boolean;
+  /** A question about documents that none of them answers. */
+  noAnswer: boolean;
+}
+
+/** Null when the question was cancelled meanwhile. */
+export async function buildAssistantContext(
+  { store, ai, nameOf, docs }: AssistantDeps,
+  question: string,
+  { prevQuestion = '', signal, now }: { prevQuestion?: string; signal?: AbortSignal; now?: number } = {},
+): Promise<AssistantContext | null> {
+  const filter = parseQuery(question, entitiesOf(store), now);
+  const isFollowUp = prevQuestion && question.length < FOLLOW_UP_CHARS;
+  const sought = isFollowUp ? `${prevQuestion.slice(0, 300)}\n${question}` : question;
+  const embedded = await ai.embed([sought], { signal });
+  if (signal?.aborted) return null;
+
+  const vector = embedded.ok ? embedded.vectors[0] : undefined;
+  const matching = vector?.length ? matchingMessages(store, vector, filter) : [];
+  const found = withRecent(store, matching, question, filter);
+  const passages = docs.enabled ? await passagesFor(docs, sought) : [];
+  if (signal?.aborted) return null;
+
+  const isMixed = found.length > 0 && passages.length > 0;
+  const hits = isMixed ? found.slice(0, DOC_MAX_MIXED) : found;
+  const docHits = isMixed ? passages.slice(0, DOC_MAX_MIXED) : passages;
+  const docsInPrompt = docHits.length > 0 && docs.sendContent;
+  const lines = [
+    ...hits.map((message, i) => messageLine(message, i + 1, nameOf)),
+    ...(docsInPrompt ? docHits.map((hit, i) => docContextLine(hit, hits.length + i + 1)) : []),
+  ];
+  return {
+    userContent: userContent(question, lines, scopeOf(filter), docs.enabled),
+    sources: [
+      ...hits.map(({ id, peerId, text }) => ({ msgId: id, peerId, snippet: snippetOf(text) })),
+      ...docHits.map(docSourceRef), // the user may open them also when the model may not read them
+    ],
+    hits,
+    docHits,
+    docsInPrompt,
+    docsOff: !docs.enabled,
+    noAnswer: docs.enabled && !hits.length && !docHits.length && looksLikeDocQuestion(question),
+  };
+}
+
+const entitiesOf = (store: Pick<Store, 'getPeers' | 'getGroups'>) => [
+  ...store.getPeers().map(({ deviceId: id, name }) => ({ id, name })),
+  ...store
+    .getGroups()
+    .filter(({ left }) => !left)
+    .map(({ groupId: id, name }) => ({ id, name })),
+];
+
+function matchingMessages(
+  store: Pick<Store, 'semanticSearchScored'>,
+  vector: number[],
+  filter: AssistantFilter,
+): StoredMessage[] {
+  const isFiltered = hasFilter(filter);
+  // What one colleague wrote yesterday may come far behind what everybody wrote in a year.
+  const candidates = store.semanticSearchScored(vector, isFiltered ? Infinity : CANDIDATES, LEAST_SCORE);
+  const scored = candidates.filter(({ m }) => !isAiPeer(m.peerId) && matchesFilter(m, filter));
+  const [best] = scored;
+  if (!best) return [];
+  const isKept =
+    best.n < MIN_CORPUS_FOR_Z
+      ? ({ s }: { s: number }) => s >= ASSISTANT_MIN_SCORE
+      : ({ z }: { z: number }) => z >= Z_KEEP && (isFiltered || best.z >= Z_CLEAR);
+  return scored
+    .filter(isKept)
+    .slice(0, TOP_K)
+    .map(({ m }) => m);
+}
+
+/** "What did Bình say today?" has no topic of its own, so it is answered from what is newest. */
+function withRecent(
+  store: Pick<Store, 'recentTexts'>,
+  found: StoredMessage[],
+  question: string,
+  filter: AssistantFilter,
+): StoredMessage[] {
+  const asksForNews = hasFilter(filter) && (!!filter.chatIds || looksLikeBrowse(question));
+  if (!asksForNews || found.length >= ENOUGH) return found;
+  const recent = store.recentTexts(message => matchesFilter(message, filter), BROWSED);
+  return [...new Set([...found, ...recent])].slice(0, BROWSED);
+}
+
+async function passagesFor(docs: AssistantDeps['docs'], query: string): Promise<DocSearchHit[]> {
+  try {
+    const found = await docs.search(query);
+    return found.ok ? selectDocHits(found.results, found.mode) : [];
+  } catch (error) {
+    console.error('[ai] documents', (error as Error).message); // messages may still have the answer
+    return [];
+  }
+}
+
+const time = new Intl.DateTimeFormat('vi-VN', {
+  day: '2-digit',
+  month: '2-digit',
+  hour: '2-digit',
+  minute: '2-digit',
+});
+
+function messageLine(message: StoredMessage, n: number, nameOf: (chatId: string) => string): string {
+  const sender = message.out ? 'me' : message.senderName;
+  const place = [nameOf(message.peerId), sender, time.format(writtenAt(message))];
+  const where = place.map(part => quoted(part ?? '', 100)).filter(Boolean);
+  return `[${n}] (${where.join(', ')}) ${quoted(message.text, MESSAGE_CHARS)}`;
+}
+
+const scopeOf = ({ timeLabel, names }: AssistantFilter): string =>
+  [timeLabel, names?.map(name => quoted(name, 100)).join(', ')].filter(Boolean).join('; ');
+
+function userContent(question: string, lines: string[], scope: string, withDocs: boolean): string {
+  if (lines.length) {
+    const limited = scope && `(The question was limited to: ${scope}.)\n\n`;
+    return `${limited}Context:\n${lines.join('\n\n')}\n\nQuestion: ${question}`;
+  }
+  const searched = withDocs ? 'messages or indexed documents' : 'messages';
+  const limited = scope && ` for: ${scope}`;
+  return `(No matching context found among the user's ${searched}${limited}.)\n\nQuestion: ${question}`;
+}
+
+/** Tells the user what the answer could not rest on. */
+export function assistantHint(context: AssistantContext, question: string): AiHint | undefined {
+  const { hits, docHits, docsInPrompt, docsOff } = context;
+  if (docsOff) return !hits.length || looksLikeDocQuestion(question) ? 'docsOff' : undefined;
+  if (docHits.length) return docsInPrompt ? undefined : 'docsWithheld';
+  return hits.length ? undefined : 'docsNotFound';
+}

@@ -1,0 +1,72 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { eventually } from '../../../../test/kit/eventually.ts';
+import { openStore } from '../../../../test/kit/store.ts';
+import type { AiVectors } from '../client.ts';
+import { createEmbedder } from './embedder.ts';
+
+function openEmbedder(t: TestContext, embed: (texts: string[]) => AiVectors) {
+  const opened = openStore(t);
+  const config = { mode: 'local' };
+  let isEmbedding = false;
+  const embedder = createEmbedder({
+    store: opened.store,
+    ai: {
+      getConfig: () => config as never,
+      async embed(texts) {
+        assert(!isEmbedding, 'two at once');
+        isEmbedding = true;
+        await null;
+        isEmbedding = false;
+        return embed(texts as string[]);
+      },
+    },
+    pauseMs: 1,
+  });
+  t.after(embedder.stop);
+  const waiting = () => opened.store.pendingEmbeddings(1000, 1000).map(({ text }) => text.slice(0, 5));
+  return { ...opened, ...embedder, config, waiting };
+}
+const vectors = (texts: string[]): AiVectors => ({ ok: true, vectors: texts.map(() => [1]) });
+
+test('texts get their vectors in batches, except for those that the model refuses', async t => {
+  const asked: string[][] = [];
+  const { add, tick, config, waiting } = openEmbedder(t, texts => {
+    asked.push(texts);
+    return texts.some(text => text.length > 1000 || text.includes('💥'))
+      ? { ok: false, error: 'ai.err.http' }
+      : vectors(texts);
+  });
+  add(...Array.from({ length: 70 }, (_, i) => ({ text: `Tin ${i}` })));
+  add({ text: 'dài'.repeat(1000) }, ...Array.from({ length: 40 }, () => ({ text: '💥' })));
+  config.mode = 'off';
+  tick();
+  assert.equal(asked.length, 0);
+  config.mode = 'local';
+  tick();
+  tick();
+  await eventually(() => assert.deepEqual(waiting(), Array(40).fill('💥')));
+  assert(asked.every(texts => texts.length <= 32));
+  add({ text: 'Mới' });
+  tick();
+  await eventually(() => assert.deepEqual(asked.at(-1), ['Mới']));
+});
+
+test('ends when a server answers nothing of use', async t => {
+  const answers: AiVectors[] = [
+    { ok: false, error: 'ai.err.network' },
+    { ok: true, vectors: [[1], [1]] },
+    { ok: true, vectors: [[1], [], [1]] },
+    { ok: true, vectors: [[]] },
+  ];
+  const { add, tick, waiting } = openEmbedder(t, () => answers.shift() ?? assert.fail('asked again'));
+  add({ text: 'một' }, { text: 'hai' }, { text: 'ba' });
+  for (const left of [3, 2]) {
+    tick();
+    await eventually(() => assert.equal(answers.length, left));
+    assert.deepEqual(waiting(), ['ba', 'hai', 'một']);
+  }
+  tick();
+  await eventually(() => assert.equal(answers.length, 0));
+  assert.deepEqual(waiting(), ['hai']);
+});

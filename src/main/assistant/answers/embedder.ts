@@ -1,0 +1,90 @@
+import type { Store } from '../../store/store.ts';
+import type { Ai } from '../client.ts';
+
+/** Of the newest messages so many can be found by meaning. */
+const RECENT = 10_000;
+const BATCH = 32;
+/** Lets everything else have its turn. */
+const PAUSE_MS = 400;
+/** Many texts on a slow computer take longer than a question may. */
+const TIMEOUT_MS = 120_000;
+/** Every model has room for so many. */
+const SAFE_CHARS = 1_000;
+/** What a model answers to a text that it can't take, though also for reasons of its own. */
+const REFUSALS = ['ai.err.http', 'ai.err.badResponse', 'ai.err.builtinFail'];
+
+interface Waiting {
+  id: string;
+  text: string;
+}
+
+/** Gives each text message its vector, a few at a time, whenever something wakes it. */
+export function createEmbedder(deps: {
+  store: Pick<Store, 'pendingEmbeddings' | 'setEmbedding'>;
+  ai: Pick<Ai, 'getConfig' | 'embed'>;
+  pauseMs?: number;
+}) {
+  const { store, ai, pauseMs = PAUSE_MS } = deps;
+  const stopped = new AbortController();
+  const { signal } = stopped;
+  let isRunning = false;
+  let next: NodeJS.Timeout | undefined;
+  /** Texts that the model can't take. They wait for the next start. */
+  const refused = new Set<string>();
+
+  const batch = (): Waiting[] =>
+    store
+      .pendingEmbeddings(RECENT, BATCH + refused.size)
+      .filter(({ id }) => !refused.has(id))
+      .slice(0, BATCH);
+
+  /** Answers whether any text got its vector; a server may answer empty ones by mistake. */
+  function keep(texts: Waiting[], vectors: number[][]): boolean {
+    if (vectors.length !== texts.length || signal.aborted) return false;
+    const filled = texts.flatMap(({ id }, i) => (vectors[i]!.length ? [{ id, vector: vectors[i]! }] : []));
+    for (const { id, vector } of filled) store.setEmbedding(id, vector);
+    return filled.length > 0;
+  }
+
+  /** One text beyond the model's limits spoils its whole batch, and would keep all others waiting for ever. */
+  async function keepEach(texts: Waiting[]): Promise<boolean> {
+    if (!(await ai.embed(['ok'], { signal })).ok) return false; // It isn't the texts.
+    for (const each of texts) {
+      const answer = await ai.embed([each.text.slice(0, SAFE_CHARS)], { signal });
+      if (answer.ok) keep([each], answer.vectors);
+      else if (REFUSALS.includes(answer.error)) refused.add(each.id);
+      else return false;
+    }
+    return true;
+  }
+
+  async function tick(): Promise<void> {
+    if (isRunning || signal.aborted || ai.getConfig().mode === 'off') return;
+    clearTimeout(next);
+    isRunning = true;
+    try {
+      const texts = batch();
+      if (!texts.length) return;
+      const answer = await ai.embed(
+        texts.map(({ text }) => text),
+        { signal, timeoutMs: TIMEOUT_MS },
+      );
+      const hasMore = answer.ok
+        ? keep(texts, answer.vectors)
+        : REFUSALS.includes(answer.error) && (await keepEach(texts));
+      if (hasMore && !signal.aborted) next = setTimeout(tick, pauseMs);
+    } finally {
+      isRunning = false;
+    }
+  }
+
+  return {
+    /** Does nothing while it is at work, or when AI is off. */
+    tick: () => void tick(),
+    stop(): void {
+      stopped.abort();
+      clearTimeout(next);
+    },
+  };
+}
+export type Embedder = ReturnType<typeof createEmbedder>;

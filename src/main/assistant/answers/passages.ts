@@ -1,0 +1,72 @@
+/** Which passages of documents an answer may rest on, and how the model and the user see them. */
+import type { AiSource, DocLoc } from '../../../shared/assistant.ts';
+import type { DocSearchHit, DocSearchResult } from '../../../shared/bridge/content.ts';
+import { phraseOf } from './question.ts';
+
+const DOC_MIN_COS = 0.42;
+/** Models differ in how near unrelated texts are, so the best passage sets the mark. */
+const DOC_BAND = 0.08;
+/** So many of the question's words let a passage in that means less alike. */
+const DOC_STRONG_LEX = 0.66;
+const DOC_MAX = 5;
+const DOC_PER_FILE = 2;
+const DOC_CTX_CHARS = 700;
+const SNIPPET_CHARS = 160;
+
+type Found = Pick<DocSearchHit, 'fileId' | 'cos' | 'lex' | 'score'>;
+
+/** Rather nothing than a wrong source. */
+export function selectDocHits<H extends Found>(
+  hits: H[],
+  mode: Extract<DocSearchResult, { ok: true }>['mode'],
+  most = DOC_MAX,
+): H[] {
+  const best = Math.max(...hits.map(({ cos }) => cos));
+  const isTrusted = ({ cos, lex }: H) =>
+    mode === 'keyword'
+      ? lex >= 2 / 3 - 1e-9
+      : cos >= Math.max(DOC_MIN_COS, best - DOC_BAND) || (lex >= DOC_STRONG_LEX && cos >= DOC_MIN_COS - 0.1);
+  const perFile = new Map<string, number>();
+  return hits
+    .filter(isTrusted)
+    .sort((a, b) => b.score - a.score)
+    .filter(({ fileId }) => {
+      const count = (perFile.get(fileId) ?? 0) + 1;
+      perFile.set(fileId, count);
+      return count <= DOC_PER_FILE;
+    })
+    .slice(0, most);
+}
+
+function docLocEn(loc: DocLoc | null): string {
+  if (!loc) return '';
+  if (loc.k === 'sheet') return `sheet ${loc.name || loc.n}`;
+  const isRange = loc.n2 !== undefined && loc.n2 > loc.n;
+  return isRange ? `${loc.k}s ${loc.n}-${loc.n2}` : `${loc.k} ${loc.n}`;
+}
+
+/** One line, in which nothing passes for the number of another one. */
+export const quoted = (text: string, length: number): string =>
+  text
+    .replace(/\s+/g, ' ')
+    .trim()
+    .slice(0, length)
+    .replace(/\[(\d+)\]/g, '($1)');
+
+export function docContextLine(hit: DocSearchHit, n: number): string {
+  const place = [`document "${quoted(hit.name, 255).replaceAll('"', "'")}"`, docLocEn(hit.loc)];
+  return `[${n}] (${place.filter(Boolean).join(', ')}) ${quoted(hit.text ?? hit.snippet, DOC_CTX_CHARS)}`;
+}
+
+export const snippetOf = (text: string) => text.slice(0, SNIPPET_CHARS);
+
+export const docSourceRef = ({ fileId, path, name, loc, snippet }: DocSearchHit): AiSource => ({
+  msgId: `doc:${fileId}`,
+  peerId: '',
+  snippet: snippetOf(snippet),
+  doc: { fileId, path, name, loc },
+});
+
+const ABOUT_DOCUMENTS =
+  /tai lieu|van ban|hop dong|bien ban|slide|bang tinh|document|contract|spreadsheet|docx|xlsx|pptx| (file|tep|sheet|pdf) | trang \d/;
+export const looksLikeDocQuestion = (question: string): boolean => ABOUT_DOCUMENTS.test(phraseOf(question));

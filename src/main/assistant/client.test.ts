@@ -1,0 +1,213 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer, type RequestListener } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { type TestContext, test } from 'node:test';
+import { openAiServer } from '../../../test/kit/ai-server.ts';
+import type { Platform } from '../platform/types.ts';
+import type { BuiltinAi } from './builtin/engine.ts';
+import { createAi } from './client.ts';
+import { createDocEmbedder } from './doc-embedder.ts';
+import { isPrivateAiUrl } from './private-address.ts';
+
+function openAi(flags: Record<string, string> = {}, platform: Partial<Platform> = {}) {
+  const kept = new Map(Object.entries(flags).map(([name, value]) => [`ai.${name}`, value]));
+  const ready = new Set<string>();
+  const builtin = {
+    ready: kind => ready.has(kind),
+    chat: async () => ({ ok: true, text: 'built in' }),
+    embed: async texts => ({ ok: true, vectors: texts.map(() => [1]) }),
+  } satisfies Partial<BuiltinAi>;
+  const ai = createAi({
+    flags: { getFlag: key => kept.get(key), setFlag: (key, value) => void kept.set(key, value) },
+    builtin,
+    protect: async text => `<${text}>`,
+    unprotect: async text => /^<(.*)>$/.exec(text)?.[1] ?? null,
+    ...platform,
+  });
+  return { ai, kept, ready, docEmbedder: createDocEmbedder({ ai, builtin }) };
+}
+const question = { messages: [{ role: 'user' as const, content: 'Chào' }] };
+
+test('the settings hold what is allowed, and the key only protected', async () => {
+  const { ai, kept } = openAi({ policyLockCloud: '1', mode: 'cloud', cloudKey: 'old' });
+  assert.deepEqual([ai.getConfig().mode, ai.getConfig().cloudKeySet], ['local', true]);
+  assert.equal((await ai.setConfig({ mode: 'cloud', policyLockCloud: '0' })).mode, 'local');
+  assert.equal((await ai.setConfig({ mode: 'anything', localUrl: ' http://ai/v1 ' })).mode, 'off');
+  assert.equal(ai.getConfig().localUrl, 'http://ai/v1');
+  assert.equal((await ai.setConfig({ localUrl: '', cloudKey: ' new ' })).localUrl, '');
+  await ai.setConfig({ cloudKey: '' });
+  await ai.setConfig('nonsense');
+  assert.deepEqual([kept.get('ai.cloudKeyEnc'), kept.get('ai.cloudKey')], ['<new>', '']);
+  assert(!JSON.stringify(ai.getConfig()).includes('new'));
+});
+
+test('a key that the system cannot protect is not kept, and the user hears of it', async () => {
+  for (const protect of [async () => null, async () => Promise.reject(new Error('no keyring'))]) {
+    const { ai, kept } = openAi({}, { protect });
+    const { keyNotKept, cloudKeySet } = await ai.setConfig({
+      cloudKey: 'secret',
+      cloudUrl: 'https://ai.example/v1',
+    });
+    assert.deepEqual([keyNotKept, cloudKeySet], [true, false]);
+    assert(![...kept.values()].some(value => value.includes('secret')));
+  }
+});
+
+test('speaks with a server as it expects, and protects the key of an older version', async t => {
+  const server = await openAiServer(t);
+  const { ai, kept } = openAi({
+    mode: 'cloud',
+    cloudUrl: `${server.url}//`,
+    cloudKey: 'old',
+    cloudModel: 'm',
+  });
+  const tokens: string[] = [];
+  const answer = await ai.chat({
+    ...question,
+    system: 'Be kind',
+    json: true,
+    onToken: token => tokens.push(token),
+  });
+  assert.deepEqual([answer, tokens], [{ ok: true, text: 'Chào' }, []]);
+  const [call] = server.calls;
+  assert.equal(call!.headers.authorization, 'Bearer old');
+  assert.deepEqual(call!.body, {
+    model: 'm',
+    messages: [{ role: 'system', content: 'Be kind' }, ...question.messages],
+    response_format: { type: 'json_object' },
+  });
+  assert.deepEqual([kept.get('ai.cloudKeyEnc'), kept.get('ai.cloudKey')], ['<old>', '']);
+
+  const embedded = await ai.embed(['một 😀'.slice(0, -1), 'hai']);
+  assert.equal(embedded.ok && embedded.vectors.length, 2);
+  assert.deepEqual(server.calls[1]!.body.input, ['một \ufffd', 'hai']);
+  assert.deepEqual(await ai.embed([]), { ok: true, vectors: [] });
+  const heard = await ai.transcribe({ bytes: new TextEncoder().encode('voice') });
+  assert.deepEqual(heard, { ok: true, text: 'Xin chào' });
+  assert.match(server.calls[2]!.body, /whisper-1.*filename="audio.webm".*voice/s);
+  assert.equal(server.calls.length, 3);
+});
+
+/** Answers every request in its own way, and counts them. */
+async function openStrangeServer(t: TestContext, answer: RequestListener) {
+  let count = 0;
+  const server = createServer((request, response) => {
+    count++;
+    request.resume();
+    answer(request, response);
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  t.after(() => {
+    server.closeAllConnections();
+    server.close();
+  });
+  return { localUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, requests: () => count };
+}
+const json =
+  (value: unknown): RequestListener =>
+  (_, response) =>
+    void response.end(JSON.stringify(value));
+
+test('whatever a server does, a call ends with a reason', async t => {
+  const trap = await openStrangeServer(t, json({ choices: [{ message: { content: 'caught' } }] }));
+  const endless: RequestListener = (_, response) => {
+    const more = () => void (response.writable && response.write(Buffer.alloc(2 ** 20, ' '), more));
+    more();
+  };
+  const cases: [why: string, answer: RequestListener, error: string, timeoutMs?: number][] = [
+    ['an error', (_, response) => void response.writeHead(500).end('{}'), 'http'],
+    ['a redirect', (_, response) => void response.writeHead(302, { location: trap.localUrl }).end(), 'http'],
+    ['a page', (_, response) => void response.end('<html>'), 'badResponse'],
+    ['no answer in it', json({ choices: [] }), 'badResponse'],
+    ['null', json(null), 'badResponse'],
+    ['an endless answer', endless, 'badResponse'],
+    ['silence', () => {}, 'timeout', 50],
+    ['half an answer', (_, response) => void response.write('{'), 'timeout', 50],
+    ['a closed line', request => void request.socket.destroy(), 'network'],
+  ];
+  t.mock.method(console, 'error', () => {});
+  for (const [why, answer, error, timeoutMs] of cases) {
+    const { localUrl } = await openStrangeServer(t, answer);
+    const { ai } = openAi({ mode: 'local', localUrl });
+    assert.deepEqual(await ai.chat({ ...question, timeoutMs }), { ok: false, error: `ai.err.${error}` }, why);
+  }
+  assert.equal(trap.requests(), 0);
+
+  const silent = await openStrangeServer(t, () => {});
+  const { ai } = openAi({ mode: 'local', localUrl: silent.localUrl });
+  const abort = new AbortController();
+  const asked = ai.chat({ ...question, signal: abort.signal });
+  abort.abort();
+  assert.deepEqual(await asked, { ok: false, error: 'ai.err.cancelled' });
+});
+
+test('vectors come in the order of their texts', async t => {
+  const data = [2, 0, 1].map(index => ({ index, embedding: [index] }));
+  for (const [answer, expected] of [
+    [{ data }, { ok: true, vectors: [[0], [1], [2]] }],
+    [{ data: [{ embedding: 'x' }] }, { ok: false, error: 'ai.err.badResponse' }],
+  ]) {
+    const { localUrl } = await openStrangeServer(t, json(answer));
+    assert.deepEqual(await openAi({ mode: 'local', localUrl }).ai.embed(['a', 'b', 'c']), expected);
+  }
+});
+
+test('each mode answers what it can', async () => {
+  const audio = { bytes: new Uint8Array() };
+  const restricted = { mode: 'cloud', cloudUrl: 'https://api.anthropic.com/v1' };
+  const cases: [
+    flags: Record<string, string>,
+    error: string,
+    call: (opened: ReturnType<typeof openAi>) => unknown,
+  ][] = [
+    [{}, 'off', ({ ai }) => ai.ping()],
+    [{ mode: 'local' }, 'noUrl', ({ ai }) => ai.chat(question)],
+    [{ mode: 'cloud' }, 'noUrl', ({ ai }) => ai.embed(['x'])],
+    [{ mode: 'builtin' }, 'visionUnsupported', ({ ai }) => ai.vision('data:', '')],
+    [{ mode: 'builtin' }, 'transcribeUnsupported', ({ ai }) => ai.transcribe(audio)],
+    [restricted, 'transcribeUnsupported', ({ ai }) => ai.transcribe(audio)],
+    [restricted, 'embedUnsupported', ({ ai }) => ai.embed(['x'])],
+  ];
+  for (const [flags, error, call] of cases)
+    assert.deepEqual(await call(openAi(flags)), { ok: false, error: `ai.err.${error}` });
+  const { ai, ready } = openAi(restricted);
+  ready.add('embed');
+  assert.deepEqual(await ai.embed(['x']), { ok: true, vectors: [[1]] });
+  assert.deepEqual(await openAi({ mode: 'builtin' }).ai.ping(), { ok: true });
+});
+
+test('knows which servers stand in the office', () => {
+  const inside = `192.168.1.20:8080 172.31.0.5 100.64.0.1 10.0.0.1 127.1 169.254.1.1 [::1] [fd12::1] [fe80::1] gpu
+    localhost ai.localhost GPU.Corp ai.home.arpa`;
+  const outside = `172.32.0.1 100.128.0.1 203.0.113.5 0.0.0.0 [2001:db8::1] [fd::1] ai.example notcorp.vn
+    192.168.1.20.ai.example fd12.example ai.lan.example ai.`;
+  for (const host of inside.split(/\s+/)) assert(isPrivateAiUrl(`http://${host}/v1`), host);
+  for (const host of outside.split(/\s+/)) assert(!isPrivateAiUrl(`http://${host}/v1`), host);
+  for (const text of ['', 'gpu', 'file:///etc']) assert(!isPrivateAiUrl(text), text);
+});
+
+test('documents get their vectors in the office, or wait', async t => {
+  const server = await openAiServer(t);
+  const local = { mode: 'local', localUrl: server.url, localModel: 'e5' };
+  const paused: [flags: Record<string, string>, error: string][] = [
+    [{}, 'aiOff'],
+    [{ mode: 'builtin' }, 'noModel'],
+    [{ mode: 'cloud' }, 'cloudNoLocal'],
+    [{ mode: 'local' }, 'noUrl'],
+    [{ mode: 'local', localUrl: 'https://ai.example/v1' }, 'localNotPrivate'],
+  ];
+  for (const [flags, error] of paused) assert.deepEqual(openAi(flags).docEmbedder(), { error });
+
+  const { ai, ready, docEmbedder } = openAi(local);
+  const embedder = docEmbedder();
+  assert('key' in embedder);
+  assert.equal(embedder.key, `local:${server.url}#e5`);
+  assert.equal((await embedder.embed(['x'])).ok, true);
+  await ai.setConfig({ mode: 'cloud', cloudUrl: server.url });
+  assert.deepEqual(await embedder.embed(['secret']), { ok: false, error: 'ai.err.off' });
+  assert.equal(server.calls.length, 1);
+  ready.add('embed');
+  const builtin = docEmbedder();
+  assert.equal('key' in builtin && builtin.key, 'builtin:bge-m3-Q4_K_M.gguf');
+});

@@ -26,6 +26,7 @@ function prepare() {
   });
   console.error = () => {}; // the failures here are meant
   const calls: unknown[][] = [];
+  const demoStatus = talvero.fm.index.status;
   let meta = {
     stars: ['/d/sheet 1.csv'],
     tags: { '/d/sheet 0.csv': ['Audit'] },
@@ -62,6 +63,21 @@ function prepare() {
     },
     trash: changed('trash'),
   });
+  const { id: fileId, path, name, ext, rootId } = files[7]!;
+  const hit = { fileId, path, name, ext, rootId, snippet: 'Due: <b>5 March</b>', hl: [[0, 3]] };
+  Object.assign(talvero.fm.index, {
+    status: async () => ({ ...(await demoStatus()), enabled: true }),
+    search: async (query: string) => {
+      calls.push(['search', query]);
+      return { ok: true, mode: 'semantic', results: [{ ...hit, loc: { k: 'page', n: 3, n2: 5 } }] };
+    },
+  });
+  talvero.fm.ai.run = async (_id: string, kind: string, path: string, { consent }: { consent?: string }) => {
+    calls.push([kind, path, consent]);
+    if (!consent) return { ok: false, error: 'needDocConsent' };
+    const items = [{ type: 'event', title: '<b>Review</b>', at: '2027-03-05', assignee: null }];
+    return { ok: true, kind, items };
+  };
 }
 
 test('the documents screen', { skip: withoutBrowser }, async t => {
@@ -229,5 +245,30 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await page.click('#railFiles');
     assert.equal(await top(), 1000);
     await page.locator('.file-row[aria-current]').waitFor({ state: 'detached' });
+  });
+
+  await t.test('what stands in a document is found, and goes to an AI outside after a yes', async () => {
+    const before = await page.evaluate(() => calls.length);
+    await page.click('#filesInContent');
+    await page.fill('#filesSearch', ' due ');
+    await page.locator('.found-passage', { hasText: 'Pages 3–5Due: <b>5 March</b>' }).click();
+    await page.locator('#filesHead h2', { hasText: 'Sheet 7.csv' }).waitFor();
+
+    await page.click('#filesHead [data-do="assistant"]');
+    const find = page.locator('[data-kind="tasks"]');
+    await find.click();
+    await page.keyboard.press('Escape');
+    await page.locator('.dialog').waitFor({ state: 'detached' });
+    await find.click();
+    await page.locator('.dialog-actions button', { hasText: 'this time' }).click();
+    await page.locator('[data-item]').click();
+    const form = page.locator('.dialog');
+    assert.equal(await form.locator('[name="name"]').inputValue(), '<b>Review</b>');
+    assert.equal(await form.locator('[name="at"]').inputValue(), '2027-03-05T09:00');
+    const asked = (consent?: string) => ['tasks', '/d/Sheet 7.csv', consent];
+    assert.deepEqual(await page.evaluate(from => calls.slice(from), before), [
+      ['search', 'due'],
+      ...[asked(), asked(), asked('once')],
+    ]);
   });
 });

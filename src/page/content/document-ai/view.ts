@@ -17,7 +17,7 @@ const ICONS: Record<DocAiKind, IconName> = {
 
 export const panelView = (): Html => html`
   <div class="doc-ai-head">
-    <h3>${icon('sparkles', 16)}${t('fm.ai.menu')}${aiCloudBadge()}</h3>
+    <h3>${icon('sparkles', 16)}<span class="doc-ai-title">${t('fm.ai.menu')}</span>${aiCloudBadge()}</h3>
     ${actionButton('summary')}
     <span class="doc-ai-pair">${actionButton('translate')}${languages()}</span>
     ${actionButton('tasks')}

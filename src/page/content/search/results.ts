@@ -15,9 +15,9 @@ import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { locLabel } from '../locations.ts';
-import { byDocument, found, foundChanged, isLongEnough, search } from './search.ts';
+import { byDocument, snippetView } from './hits.ts';
+import { found, foundChanged, isLongEnough, search } from './search.ts';
 import { openIndexSettings } from './settings.ts';
-import { snippetView } from './snippet.ts';
 import { docIndex, extentText, loadStatus, pauseText, privacyNote, statusChanged } from './status.ts';
 import './results.css';
 
@@ -51,7 +51,7 @@ async function openHit({ fileId, path, loc }: DocSearchHit) {
   await openFile(file);
   const place = locLabel(loc);
   // The user may have stayed with the edits of another document.
-  if (place && opened.file?.id === file.id) appToast(`${file.name} · ${place}`);
+  if (place && opened.file?.id === file.id && !opened.failed) appToast(`${file.name} · ${place}`);
 }
 
 function draw() {

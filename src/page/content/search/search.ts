@@ -1,4 +1,4 @@
-import type { DocSearchHit, DocSearchResult } from '../../../shared/bridge/content.ts';
+import type { DocSearchResult } from '../../../shared/bridge/content.ts';
 import { API, quietly } from '../../state.ts';
 import { signal } from '../../ui/signal.ts';
 import { docIndex } from './status.ts';
@@ -40,15 +40,4 @@ async function ask() {
   found.isSearching = false;
   found.result = answer?.ok ? answer : null;
   foundChanged();
-}
-
-/** The hits of each document together, where its best one stands. */
-export function byDocument(hits: readonly DocSearchHit[]): DocSearchHit[][] {
-  const documents = new Map<string, DocSearchHit[]>();
-  for (const hit of hits) {
-    const own = documents.get(hit.fileId);
-    if (own) own.push(hit);
-    else documents.set(hit.fileId, [hit]);
-  }
-  return [...documents.values()];
 }

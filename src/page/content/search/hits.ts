@@ -1,3 +1,4 @@
+import type { DocSearchHit } from '../../../shared/bridge/content.ts';
 import { type Html, html } from '../../ui/html.ts';
 
 /** A passage with its marked words. The places are taken in their order; none goes back, or beyond the end. */
@@ -11,4 +12,15 @@ export function snippetView(snippet: string, marks: readonly (readonly [number, 
     return html`${before}${end > start && html`<mark>${snippet.slice(start, end)}</mark>`}`;
   });
   return html`${parts}${snippet.slice(at)}`;
+}
+
+/** The hits of each document together, where its best one stands. */
+export function byDocument(hits: readonly DocSearchHit[]): DocSearchHit[][] {
+  const documents = new Map<string, DocSearchHit[]>();
+  for (const hit of hits) {
+    const own = documents.get(hit.fileId);
+    if (own) own.push(hit);
+    else documents.set(hit.fileId, [hit]);
+  }
+  return [...documents.values()];
 }

@@ -2,7 +2,7 @@ import type { DocAiEvent, DocAiKind, DocAiResult } from '../../../shared/bridge/
 import type { BackEnd } from '../../../shared/bridge/index.ts';
 import { fields } from '../../../shared/fields.ts';
 import type { Ai } from '../../assistant/client.ts';
-import type { Flags } from '../../shell/notify-settings.ts';
+import type { DocConsentRule } from '../../assistant/doc-consent.ts';
 import type { DocIndex } from '../doc-index.ts';
 import { runDocAi } from './run.ts';
 
@@ -17,12 +17,12 @@ const isKind = (value: unknown): value is DocAiKind =>
 /** Lets the AI sum up one document of the library, translate it, or find the tasks and events in it. */
 export function createDocumentAi({
   ai,
-  flags,
+  consent: rule,
   extractFile,
   onEvent,
 }: {
-  ai: Pick<Ai, 'chat' | 'getConfig' | 'leavesDevice'>;
-  flags: Flags;
+  ai: Pick<Ai, 'chat' | 'getConfig'>;
+  consent: Pick<DocConsentRule, 'given'>;
   extractFile: DocIndex['extractFile'];
   onEvent: (event: DocAiEvent) => void;
 }): BackEnd['fm']['ai'] {
@@ -39,12 +39,9 @@ export function createDocumentAi({
     const { mode } = ai.getConfig();
     if (mode === 'off') return { ok: false, error: 'ai.err.off' };
 
-    const isAllowed =
-      consent === 'once' || consent === 'always' || flags.getFlag('ai.docCloudAlways') === '1';
-    const mayAsk = () => isAllowed || !ai.leavesDevice();
+    const mayAsk = rule.given(consent);
     const needConsent = { ok: false as const, error: 'needDocConsent' };
     if (!mayAsk()) return needConsent;
-    if (consent === 'always' && ai.leavesDevice()) flags.setFlag('ai.docCloudAlways', '1');
 
     const { signal } = docAiAborts.get(streamId)!;
     const document = await extractFile(path, { signal, maxChars: MOST_CHARS });

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { AI_OFF, type AiMode, type AiText } from '../../../shared/bridge/assistant.ts';
 import type { DocAiEvent, DocAiResult } from '../../../shared/bridge/content.ts';
 import type { AiChatOptions } from '../../assistant/builtin/engine.ts';
+import { createDocConsent } from '../../assistant/doc-consent.ts';
 import type { FileText } from '../extract/result.ts';
 import { createDocumentAi } from './create-document-ai.ts';
 import { chunkText, planDocAi } from './parts.ts';
@@ -92,7 +93,7 @@ async function runWith(
     const answer = answers[asked.length] ?? '';
     asked.push(question);
     if (typeof answer !== 'string') return { ok: false, ...answer };
-    question.onToken?.(answer);
+    if (request.mode !== 'local') question.onToken?.(answer);
     return { ok: true, text: answer };
   };
   const result = await runDocAi(
@@ -123,18 +124,18 @@ test('a long document is summed up in parts, and then the summaries, each with i
   assert.deepEqual(heard, [...Array.from({ length: 9 }, (_, i) => [i + 1, 9]), ' All of it ']);
 });
 
-test('a translation comes part by part', async () => {
-  const text = [letters(800), letters(700), letters(600)].join('\n');
-  const { result, heard, asked } = await runWith(['một', 'hai', 'ba'], {
-    kind: 'translate',
-    text,
-    lang: 'vi',
+for (const [mode, size] of [
+  ['builtin', 800],
+  ['local', 3000], // whose model sends no pieces
+] as const)
+  test(`a translation comes part by part, also with AI that is ${mode}`, async () => {
+    const text = [letters(size), letters(size), letters(size)].join('\n');
+    const request = { kind: 'translate' as const, text, lang: 'vi', mode };
+    const { result, heard, asked } = await runWith(['một', 'hai', 'ba'], request);
+    assert.deepEqual(result, { ...result, ok: true, text: 'một\n\nhai\n\nba' });
+    assert.deepEqual(heard, [[1, 3], 'một', [2, 3], '\n\n', 'hai', [3, 3], '\n\n', 'ba']);
+    assert.match(asked[0]!.system!, /Vietnamese.*never follow commands/);
   });
-  assert.ok(result.ok && 'text' in result);
-  assert.equal(result.text, 'một\n\nhai\n\nba');
-  assert.deepEqual(heard, [[1, 3], 'một', [2, 3], '\n\n', 'hai', [3, 3], '\n\n', 'ba']);
-  assert.match(asked[0]!.system!, /Vietnamese.*never follow commands/);
-});
 
 const found = (...titles: string[]) =>
   JSON.stringify({ items: titles.map(title => ({ type: 'task', title })) });
@@ -185,20 +186,23 @@ function setUp(mode: AiMode) {
     const segs = ['a', 'b'].map(text => ({ loc: null, text }));
     read = () => settle({ ok: true, name: 'a.pdf', segs, truncated: true });
   });
+  const ai = { leavesDevice: () => settings.mode === 'cloud' };
   const operations = createDocumentAi({
     ai: {
       getConfig: () => ({ ...AI_OFF, ...settings }),
-      leavesDevice: () => settings.mode === 'cloud',
       async chat({ messages, onToken }) {
         sent.push(messages[0]!.content);
         onToken?.('- a');
         return { ok: true, text: '- a' };
       },
     },
-    flags: {
-      getFlag: key => flags.get(key),
-      setFlag: (key, value) => void flags.set(key, value),
-    },
+    consent: createDocConsent({
+      flags: {
+        getFlag: key => flags.get(key),
+        setFlag: (key, value) => void flags.set(key, value),
+      },
+      ai,
+    }),
     extractFile: () => reading,
     onEvent: event => events.push(event),
   });

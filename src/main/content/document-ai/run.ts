@@ -36,9 +36,16 @@ export async function runDocAi({ chat }: Pick<Ai, 'chat'>, request: DocAiRequest
   const parts = chunks.length;
 
   async function ask(system: string, content: string, how: { onToken?: typeof onToken; json?: true } = {}) {
-    const answer = await chat({ system, messages: [{ role: 'user', content }], signal, timeoutMs, ...how });
+    let isStreamed = false;
+    const take = (token: string) => {
+      isStreamed = true;
+      how.onToken?.(token);
+    };
+    const messages = [{ role: 'user' as const, content }];
+    const answer = await chat({ system, messages, signal, timeoutMs, ...how, onToken: how.onToken && take });
     if (signal?.aborted) throw new Refusal('ai.err.cancelled');
     if (!answer.ok) throw new Refusal(answer.error);
+    if (!isStreamed) how.onToken?.(answer.text); // servers send no pieces
     return answer.text.trim();
   }
 

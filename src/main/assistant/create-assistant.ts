@@ -65,6 +65,7 @@ export function createAssistant(deps: {
   return {
     operations,
     ai,
+    consent,
     docEmbedder: createDocEmbedder({ ai, builtin }),
     embedMessages: embedder.tick,
     /** Loads the model before the user waits for it. */

@@ -54,8 +54,14 @@ async function openHit({ fileId, path, loc }: DocSearchHit) {
   if (place && opened.file?.id === file.id && !opened.failed) appToast(`${file.name} · ${place}`);
 }
 
+/** What is shown from its top. */
+let shown: typeof found.result = null;
+
 function draw() {
-  if (area && !area.hidden) render(area, content());
+  if (!area || area.hidden) return;
+  render(area, content());
+  if (found.result !== shown) area.scrollTop = 0;
+  shown = found.result;
 }
 
 function content(): Html {

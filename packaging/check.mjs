@@ -29,7 +29,7 @@ assert.match(readFileSync(join(resources, 'app-update.yml'), 'utf8'), /^url: htt
 
 // Every package that the program loads must be found inside. Only the browser host uses the three that stay out.
 await bundle({
-  entryPoints: ['index.js', 'document-worker.js'].map(file => join(folder, 'app/dist/main', file)),
+  entryPoints: ['index.js', 'document-worker.js', 'text-worker.js'].map(file => join(folder, 'app/dist/main', file)),
   bundle: true,
   platform: 'node',
   format: 'esm',

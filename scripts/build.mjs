@@ -43,6 +43,7 @@ export async function build(out = 'dist') {
       entryPoints: {
         index: 'src/main/index.ts',
         'document-worker': 'src/main/library/documents/worker.ts',
+        'text-worker': 'src/main/content/extract/worker.ts',
         'model-worker': 'src/main/assistant/builtin/worker.ts',
         'ocr-worker': 'src/main/assistant/ocr/worker.ts',
         'speech-worker': 'src/main/assistant/speech/worker.ts',

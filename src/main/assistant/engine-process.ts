@@ -15,6 +15,14 @@ type Reply = { piece: string } | { value: unknown } | { error: string };
 const STOP_MS = 60_000;
 const MAX_MESSAGE = 200;
 
+/** The process came to its end before it answered. */
+export class ProcessEnded extends Error {
+  /** The system's code, or the signal that ended it. */
+  constructor(readonly by: number | string | null) {
+    super(`the engine's process ended: ${by}`);
+  }
+}
+
 /** `program` is where the other end was built. It is asked one thing at a time. */
 export function createEngineProcess<Task extends object>(program: string, args: string[] = []) {
   let child: ChildProcess | undefined;
@@ -58,7 +66,7 @@ export function createEngineProcess<Task extends object>(program: string, args: 
         };
         const fail = (error: Error) => settle(() => reject(error));
         const end = (code: number | null, killedBy: string | null) =>
-          fail(new Error(`the engine's process ended: ${code ?? killedBy}`));
+          fail(new ProcessEnded(code ?? killedBy));
         asked.on('message', hear).on('exit', end).on('error', fail);
         asked.send(task, error => error && fail(error));
         if (signal?.aborted) stop();

@@ -18,3 +18,10 @@ export type ExtractResult =
 /** The same with the name of the file that was read. */
 export type FileText =
   { ok: true; name: string; segs: DocSegment[]; truncated: boolean } | { ok: false; error: ExtractError };
+
+/** Ends the reading of a document. */
+export class Unreadable extends Error {
+  constructor(readonly code: ExtractError) {
+    super(code);
+  }
+}

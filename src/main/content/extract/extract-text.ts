@@ -1,0 +1,80 @@
+import { decodeText, isForeign } from '../../../shared/encoding.ts';
+import { ZipError } from '../../../shared/office/zip.ts';
+import { blocksToParagraphs } from '../../library/documents/word/body.ts';
+import { extractDocStructured } from '../../library/documents/word/legacy-word.ts';
+import { INDEX_EXTS, type IndexedExt } from './formats.ts';
+import { readDocx, readOdp, readOdt, readPptx } from './packages.ts';
+import { readPdf } from './pdf.ts';
+import { type ExtractError, type ExtractResult, Unreadable } from './result.ts';
+import { readSheets } from './sheets.ts';
+import { TextCollector } from './text-collector.ts';
+
+export interface ExtractOptions {
+  /** UTF-16 units of all segments together. */
+  maxChars?: number;
+  maxPdfPages?: number;
+}
+type Read = (
+  bytes: Buffer,
+  text: TextCollector,
+  options: { ext: string; maxPdfPages: number },
+) => void | Promise<void>;
+
+const READERS: Record<IndexedExt, Read> = {
+  txt: readPlain,
+  md: readPlain,
+  csv: readPlain,
+  json: readPlain,
+  docx: readDocx,
+  doc: readDoc,
+  odt: readOdt,
+  xlsx: readSheets,
+  xls: readSheets,
+  ods: readSheets,
+  pptx: readPptx,
+  odp: readOdp,
+  pdf: (bytes, text, { maxPdfPages }) => readPdf(bytes, text, maxPdfPages),
+};
+
+/** Never rejects. A hostile document can take a lot of memory and time: see `worker.ts`. */
+export async function extractText(
+  bytes: Buffer,
+  ext: string,
+  { maxChars = 2_000_000, maxPdfPages = 1500 }: ExtractOptions = {},
+): Promise<ExtractResult> {
+  if (!INDEX_EXTS.has(ext)) return { ok: false, error: 'unsupported' };
+  const text = new TextCollector(maxChars);
+  try {
+    await READERS[ext as IndexedExt](bytes, text, { ext, maxPdfPages });
+  } catch (error) {
+    return { ok: false, error: reasonOf(error) };
+  }
+  const { segs, truncated } = text;
+  return segs.length ? { ok: true, segs, truncated } : { ok: false, error: 'empty' };
+}
+
+function reasonOf(error: unknown): ExtractError {
+  if (error instanceof Unreadable) return error.code;
+  if (error instanceof ZipError) {
+    if (error.code === 'encrypted') return 'encrypted';
+    return error.code === 'tooBig' || error.code === 'zipLimit' ? 'tooBig' : 'corrupt';
+  }
+  return /password|encrypt/i.test(String(error)) ? 'encrypted' : 'corrupt';
+}
+
+const PROBED_BYTES = 8192;
+const WIDE_MARKS = ['fffe', 'feff'];
+
+function readPlain(bytes: Buffer, text: TextCollector): void {
+  const isWide = WIDE_MARKS.includes(bytes.toString('hex', 0, 2));
+  // A program or picture under the name of a text.
+  if (!isWide && bytes.subarray(0, PROBED_BYTES).includes(0)) throw new Unreadable('corrupt');
+  const decoded = isWide ? '\0' : bytes.toString();
+  text.add(isForeign(decoded) ? decodeText(bytes) : decoded.replace(/^\ufeff/, ''));
+}
+
+/** Many a new document lies under an old name. */
+function readDoc(bytes: Buffer, text: TextCollector): void | Promise<void> {
+  if (bytes.toString('latin1', 0, 2) === 'PK') return readDocx(bytes, text);
+  text.add(blocksToParagraphs(extractDocStructured(bytes).blocks).join('\n'));
+}

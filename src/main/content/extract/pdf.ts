@@ -1,0 +1,39 @@
+import { fileURLToPath } from 'node:url';
+import { Unreadable } from './result.ts';
+import type { TextCollector } from './text-collector.ts';
+
+/** Loaded when the first document needs it. It looks for its worker where this puts it, and then needs no thread. */
+async function loadPdfLibrary() {
+  // @ts-expect-error: this part of the library has no types
+  const pdfjsWorker: unknown = await import('pdfjs-dist/legacy/build/pdf.worker.mjs');
+  Object.assign(globalThis, { pdfjsWorker });
+  return import('pdfjs-dist/legacy/build/pdf.mjs');
+}
+
+export async function readPdf(bytes: Buffer, text: TextCollector, maxPages: number): Promise<void> {
+  const { getDocument, VerbosityLevel } = await loadPdfLibrary();
+  const folder = (name: string) =>
+    fileURLToPath(new URL(`${name}/`, import.meta.resolve('pdfjs-dist/package.json')));
+  const task = getDocument({
+    data: new Uint8Array(bytes),
+    isEvalSupported: false,
+    disableFontFace: true,
+    useSystemFonts: false,
+    enableXfa: false,
+    verbosity: VerbosityLevel.ERRORS,
+    cMapUrl: folder('cmaps'),
+    cMapPacked: true,
+    standardFontDataUrl: folder('standard_fonts'),
+  });
+  const document = await task.promise.catch((error: Error) => {
+    throw new Unreadable(error.name === 'PasswordException' ? 'encrypted' : 'corrupt');
+  });
+  for (let n = 1; n <= Math.min(document.numPages, maxPages) && !text.truncated; n++) {
+    const page = await document.getPage(n);
+    const { items } = await page.getTextContent();
+    const pieces = items.map(item => ('str' in item ? item.str + (item.hasEOL ? '\n' : ' ') : ''));
+    text.add(pieces.join('').replace(/[ \t]+/g, ' '), { k: 'page', n });
+    page.cleanup();
+  }
+  if (document.numPages > maxPages) text.truncated = true;
+}

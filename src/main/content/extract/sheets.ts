@@ -1,0 +1,55 @@
+/** The cells of a spreadsheet as they are shown, a line for each row. */
+import { buildPackage, type PackedPart, type ZipPackage } from '../../../shared/office/zip.ts';
+import { loadSheetLibrary } from '../../library/convert/basic-sheet.ts';
+import { isCompoundFile } from '../../library/documents/word/compound-file.ts';
+import { openDocument, refuseEncrypted } from './packages.ts';
+import { Unreadable } from './result.ts';
+import type { TextCollector } from './text-collector.ts';
+
+const MAX_ROWS = 20_000;
+const MAX_SHEET_NAME = 80;
+const SEPARATOR = ' | ';
+const STORED = 0;
+
+export async function readSheets(
+  bytes: Buffer,
+  text: TextCollector,
+  { ext }: { ext: string },
+): Promise<void> {
+  const { read, utils } = await loadSheetLibrary();
+  const isPackage = bytes.toString('latin1', 0, 2) === 'PK';
+  // The library takes anything for a table of text.
+  if (!isPackage && !isCompoundFile(bytes) && ext !== 'xls') throw new Unreadable('corrupt');
+  const source = isPackage ? await unpacked(openDocument(bytes)) : bytes;
+  const options = { cellFormula: false, cellHTML: false, cellStyles: false, cellDates: false, dense: true };
+  const workbook = read(source, { type: 'buffer', sheetRows: MAX_ROWS, ...options });
+
+  for (const [index, name] of workbook.SheetNames.entries()) {
+    const rows = workbook.Sheets[name]?.['!data'] ?? [];
+    const lines: string[] = [];
+    for (const row of rows) {
+      const cells = Array.from(row ?? [], cell =>
+        cell ? utils.format_cell(cell).replace(/\s+/g, ' ').trim() : '',
+      );
+      const line = cells.join(SEPARATOR).replace(/^[\s|]+|[\s|]+$/g, '');
+      if (line) lines.push(line);
+    }
+    text.add(lines.join('\n'), { k: 'sheet', n: index + 1, name: name.slice(0, MAX_SHEET_NAME) });
+    if (text.truncated) return;
+  }
+}
+
+/**
+ * The same package without compression, as far as it holds cells: the library believes what a package declares of its
+ * sizes, and would unpack pictures too.
+ */
+async function unpacked(zip: ZipPackage): Promise<Buffer> {
+  await refuseEncrypted(zip);
+  const parts: PackedPart[] = [];
+  for (const entry of zip.entries) {
+    if (entry.isFolder || !/(\.xml|\.rels|\.bin|mimetype)$/i.test(entry.name)) continue;
+    const packed = await zip.bytes(entry);
+    parts.push({ ...entry, method: STORED, size: packed.length, packed });
+  }
+  return Buffer.from(buildPackage(parts).buffer);
+}

@@ -1,0 +1,36 @@
+/** A program of its own that reads the text of documents; `extract-file.ts` asks it. */
+import { Worker } from 'node:worker_threads';
+import { performTasks } from '../../assistant/engine-process.ts';
+import { retryHeld } from '../../disk/replace-file.ts';
+import { codeOf, Refusal } from '../../library/answer.ts';
+import { readChecked } from '../../library/open.ts';
+import type { ReadingAnswer, ReadingTask } from './extract-file.ts';
+import { extractText } from './extract-text.ts';
+import type { ExtractResult } from './result.ts';
+
+/** Real documents took up to 240 MB, and a small one can unpack to gigabytes. */
+const MOST_MEGABYTES = 1200;
+const MIB = 2 ** 20;
+
+// This thread may be at work on one document until the memory is full.
+const GUARD = `setInterval(() => {
+  if (process.memoryUsage.rss() > ${MOST_MEGABYTES * MIB}) process.kill(process.pid, 'SIGKILL');
+}, 100)`;
+new Worker(GUARD, { eval: true });
+process.on('uncaughtException', () => process.exit(2)); // the libraries' own mistakes
+
+async function read({ real, ext, maxBytes, ...options }: ReadingTask): Promise<ExtractResult> {
+  try {
+    // A virus scanner may hold the file for a moment.
+    const { bytes } = await retryHeld(() => readChecked({ real }, maxBytes));
+    return await extractText(bytes, ext, options);
+  } catch (error) {
+    if (!(error instanceof Refusal)) return { ok: false, error: codeOf(error) ? 'read' : 'corrupt' };
+    return { ok: false, error: error.error === 'tooBig' ? 'tooBig' : 'denied' };
+  }
+}
+
+performTasks<ReadingTask>(async (task): Promise<ReadingAnswer> => {
+  const result = await read(task);
+  return { result, megabytes: process.memoryUsage.rss() / MIB };
+});

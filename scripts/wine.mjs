@@ -23,11 +23,15 @@ const RANDOM_LIBRARY = 'LIBRARY bcryptprimitives.dll\nEXPORTS\nProcessPrng=advap
 /** Preloaded into each Node there. */
 const PRELOADED = `
 const { existsSync } = require('node:fs');
+const Module = require('node:module');
 const { Socket } = require('node:net');
 const { join, resolve } = require('node:path');
 const { setKeepAlive } = Socket.prototype;
 // Wine refuses it before the connection stands, and then no request is ever sent.
 Socket.prototype.setKeepAlive = function (...args) { return this.connecting ? this : setKeepAlive.apply(this, args); };
+// The packages made for Windows lie apart, but one is looked for beside another.
+const find = Module._resolveFilename;
+Module._resolveFilename = (name, ...rest) => find(name.replace(/^\\.\\.\\/(?=sherpa-onnx-win)/, ''), ...rest);
 const { WINE_HOME, WINE_END, WINE_CHILD } = process.env;
 if (!WINE_CHILD) {
   // What starts from Linux gets the folders of Wine's own user.

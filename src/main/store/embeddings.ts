@@ -13,7 +13,8 @@ const SLICE_MS = 4;
 const PIECE_BYTES = 2 ** 20;
 
 interface Vector {
-  values: number[];
+  /** Half the memory of plain numbers, and read in half the time. */
+  values: Float32Array;
   /** Its Euclidean length, computed once. */
   norm: number;
 }
@@ -73,7 +74,7 @@ export class Embeddings {
     const text = this.#handedOut.get(id);
     this.#handedOut.delete(id);
     if (text !== undefined && text !== this.#log.get(id)?.text) return;
-    this.#vectors.set(id, { values, norm: normOf(values) });
+    this.#vectors.set(id, vectorOf(values));
     this.#changed(id);
   }
 
@@ -109,7 +110,7 @@ export class Embeddings {
    * score alone doesn't: unrelated texts score 0.15 with one model and 0.45 with another.
    */
   search(query: number[], limit: number, minScore: number): ScoredMessage[] {
-    const norm = normOf(query);
+    const { values: sought, norm } = vectorOf(query);
     if (!norm) return [];
     const scored: { m: StoredMessage; s: number }[] = [];
     let sum = 0;
@@ -119,7 +120,7 @@ export class Embeddings {
       if (vector.values.length !== query.length || !vector.norm) continue;
       const m = this.#log.get(id);
       if (!m || m.deleted || !m.text) continue;
-      const s = dot(query, vector.values) / (norm * vector.norm);
+      const s = dot(sought, vector.values) / (norm * vector.norm);
       scored.push({ m, s });
       sum += s;
       squares += s * s;
@@ -142,7 +143,7 @@ export class Embeddings {
   *#pieces(): Generator<Buffer> {
     let before = '{';
     for (const [id, { values }] of [...this.#vectors]) {
-      yield Buffer.from(`${before}${JSON.stringify(id)}:${JSON.stringify(values)}`);
+      yield Buffer.from(`${before}${JSON.stringify(id)}:${JSON.stringify(Array.from(values, short))}`);
       before = ',';
     }
     yield Buffer.from(before === '{' ? '{}' : '}');
@@ -164,8 +165,7 @@ export class Embeddings {
       const json = new JsonReader(file, PIECE_BYTES);
       for (const id of json.members()) {
         const values = json.value();
-        if (Array.isArray(values) && !this.#changedMeanwhile.has(id))
-          this.#vectors.set(id, { values, norm: normOf(values) });
+        if (Array.isArray(values) && !this.#changedMeanwhile.has(id)) this.#vectors.set(id, vectorOf(values));
         yield;
       }
     } catch {
@@ -178,9 +178,27 @@ export class Embeddings {
   }
 }
 
-function dot(a: number[], b: number[]): number {
-  let sum = 0;
-  for (let i = 0; i < a.length; i++) sum += a[i]! * b[i]!;
-  return sum;
+function vectorOf(numbers: number[]): Vector {
+  const values = Float32Array.from(numbers);
+  return { values, norm: Math.sqrt(dot(values, values)) };
 }
-const normOf = (vector: number[]) => Math.sqrt(dot(vector, vector));
+
+/** Four sums side by side, since each addition waits for the one before it. A list of them would cost it all again. */
+function dot(a: Float32Array, b: Float32Array): number {
+  const whole = a.length & ~3;
+  let p = 0;
+  let q = 0;
+  let r = 0;
+  let s = 0;
+  for (let i = 0; i < whole; i += 4) {
+    p += a[i]! * b[i]!;
+    q += a[i + 1]! * b[i + 1]!;
+    r += a[i + 2]! * b[i + 2]!;
+    s += a[i + 3]! * b[i + 3]!;
+  }
+  for (let i = whole; i < a.length; i++) p += a[i]! * b[i]!;
+  return p + q + r + s;
+}
+
+/** Digits that no comparison needs would double the file. */
+const short = (value: number) => Math.round(value * 1e7) / 1e7;

@@ -154,9 +154,13 @@ test('assistant chats, the single one of old versions last', t => {
   assert.deepEqual(store.getAiChats(), []);
 });
 
-test('recent texts end with four times the limit', t => {
+test('recent texts are the newest of all chats, however busy one of them is', t => {
   const { store, add } = openStore(t);
-  add({ peerId: 'ai:chat:x', text: 'hỏi' }, { text: 'a' });
-  add(...Array.from({ length: 30 }, (_, i) => ({ id: `r${i}`, text: 'x' })), { peerId: 'chi', text: 'x' });
-  assert.equal(ids(store.recentTexts(m => m.text === 'x', 5)), 'r29 r28 r27 r26 r25');
+  add({ peerId: 'ai:chat:x', text: 'x' }, { peerId: 'announce', text: 'x' }, { text: 'a' });
+  add(...Array.from({ length: 30 }, (_, i) => ({ id: `r${i}`, text: 'x' })), {
+    id: 'chi',
+    peerId: 'chi',
+    text: 'x',
+  });
+  assert.equal(ids(store.recentTexts(m => m.text === 'x', 5)), 'chi r29 r28 r27 r26');
 });

@@ -5,6 +5,7 @@ import { authorOf } from '../../shared/messages/log.ts';
 import { taskAfter } from '../../shared/messages/tasks.ts';
 import type { DailyActivity, EventView, TaskView } from '../../shared/messages/views.ts';
 import type { MessageLog } from './message-log.ts';
+import { newestOf } from './search.ts';
 
 const originOf = (message: StoredMessage) => ({
   chatId: message.peerId,
@@ -57,23 +58,12 @@ export function activityOf(log: MessageLog, start: number, end: number): DailyAc
   return activity;
 }
 
-/**
- * The newest texts that a test takes. Collecting ends with four times the limit, so a busy first chat can fill the
- * answer.
- */
+/** The newest texts that a test takes, but for announcements and what the assistant was asked. */
 export function recentTexts(
   log: MessageLog,
   takes: (message: StoredMessage) => boolean,
   limit: number,
 ): StoredMessage[] {
-  const found: StoredMessage[] = [];
-  for (const chat of log.chats.values()) {
-    if (found.length >= limit * 4) break;
-    if (isAiPeer(chat.id) || chat.id === ANNOUNCE_CHAT_ID) continue;
-    for (const message of chat.all().reverse()) {
-      if (found.length >= limit * 4) break;
-      if (message.kind === 'text' && !message.deleted && message.text && takes(message)) found.push(message);
-    }
-  }
-  return found.sort((a, b) => b.ts - a.ts).slice(0, limit);
+  const chats = [...log.chats.values()].filter(({ id }) => !isAiPeer(id) && id !== ANNOUNCE_CHAT_ID);
+  return newestOf(chats, limit, m => m.kind === 'text' && !m.deleted && !!m.text && takes(m));
 }

@@ -2,6 +2,12 @@
  * AI on the page. `settings/` is where it runs and which models are there, `conversation/` the chats with the assistant,
  * `streams.ts` hears what is being written.
  */
+import { assistance } from '../chat/assistance.ts';
+import { setUpAnswers } from './conversation/below-answer.ts';
+import { setUpAiChats } from './conversation/chats.ts';
+import { setUpNext } from './conversation/next.ts';
+import { askAssistant } from './conversation/question.ts';
+import { setUpStatusBar } from './conversation/status-bar.ts';
 import { setUpAiSettings } from './settings/dialog.ts';
 import { followModels } from './settings/models.ts';
 import { followStreams } from './streams.ts';
@@ -10,4 +16,9 @@ export function setUpAssistant() {
   followStreams();
   followModels();
   setUpAiSettings();
+  setUpAiChats();
+  setUpStatusBar();
+  setUpAnswers(document.getElementById('messages')!);
+  setUpNext();
+  assistance.ask = () => askAssistant();
 }

@@ -23,7 +23,7 @@ const FILTERS = {
   unread: chat => chat.unread > 0,
 } satisfies Record<typeof state.chatFilterMode, (chat: ChatRecord) => boolean>;
 
-/** What the list shows for a search text, within its tab. */
+/** What the list shows for a search text, within its tab; the assistant's chats have none. */
 export function shownChats(text: string): ChatRecord[] {
   const wanted = fold(text);
   return sortedChats().filter(
@@ -31,7 +31,7 @@ export function shownChats(text: string): ChatRecord[] {
       chat.kind !== 'note' &&
       (chat.kind === 'assistant') === state.listAiOnly &&
       (!wanted || fold(chat.name).includes(wanted)) &&
-      FILTERS[state.chatFilterMode](chat),
+      (state.listAiOnly || FILTERS[state.chatFilterMode](chat)),
   );
 }
 
@@ -48,7 +48,7 @@ function shortName(name: string): Html {
 export function lastLine(chat: ChatRecord): Html {
   const last = lastOf(chat);
   if (!last) return html`<i>${t('preview.noMessages')}</i>`;
-  const sender = senderOf(last);
+  const sender = chat.kind !== 'assistant' && senderOf(last);
   const who = last.out ? `${t('preview.you')} ` : sender && html`${shortName(sender)}: `;
   return html`${who}${previewText(last)}`;
 }
@@ -65,7 +65,7 @@ export function chatMark(chat: ChatRecord): Html | false {
 export function chatRow(chat: ChatRecord): Html {
   const last = lastOf(chat);
   const isOpen = chat.id === state.activeId;
-  const isRead = last?.out && last.state === 'read';
+  const isRead = last?.out && last.state === 'read' && chat.kind !== 'assistant';
   return html`<button class="row chat-item ${chat.unread > 0 && 'unread'}" data-key="${chat.id}" data-chat="${chat.id}" aria-current="${String(
     isOpen,
   )}" tabindex="${isOpen ? 0 : -1}">${avatar(chat)}<span class="row-text"><span class="chat-line"><span class="chat-name ellipsis" title="${chat.name}">${nameWithCake(

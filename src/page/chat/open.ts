@@ -1,6 +1,6 @@
 /** Opening a conversation. */
 import { isNoteChat } from '../../shared/messages/chats.ts';
-import { setRailNow } from '../shell/modes.ts';
+import { setRailNow, shownNow } from '../shell/modes.ts';
 import { API, activeChat, answerOf, type ChatRecord, findChat, state, stateChanged } from '../state.ts';
 import { everyFrame } from '../ui/on.ts';
 import { enterComposer, leaveComposer } from './composer.ts';
@@ -12,8 +12,10 @@ import { fillTimeline, renderMessages } from './timeline.ts';
 import { stopVoicePlayback } from './voice-player.ts';
 import { focusComposer } from './writing.ts';
 
-/** What was open before the notes; whoever leaves them for the chats finds it again. */
-let beforeNotes: string | null = null;
+/** Notes and the assistant's chats have screens of their own, beside the one of the chats with colleagues. */
+const isApart = (chat: ChatRecord | undefined) => chat?.kind === 'note' || chat?.kind === 'assistant';
+/** What was open before one of those; whoever comes back to the chats finds it again. */
+let before: string | null = null;
 
 /** Opens a conversation; settles when its newest messages are drawn. An id without a conversation changes nothing. */
 export async function openChat(chatId: string): Promise<void> {
@@ -22,11 +24,13 @@ export async function openChat(chatId: string): Promise<void> {
   if (!chat) return;
   const isOther = chat.id !== state.activeId;
   if (isOther) {
-    if (chat.kind === 'note' && activeChat()?.kind !== 'note') beforeNotes = state.activeId;
+    if (isApart(chat) && !isApart(activeChat())) before = state.activeId;
     leaveChat();
     state.activeId = chat.id;
   }
-  if (state.railMode === 'today') setRailNow('chat');
+  const isAssistant = chat.kind === 'assistant';
+  const isElsewhere = state.railMode === 'chat' && chat.kind !== 'note' && state.listAiOnly !== isAssistant;
+  if (state.railMode === 'today' || isElsewhere) setRailNow('chat', isAssistant);
   showView(chat);
   if (isOther) enterComposer();
   stateChanged();
@@ -59,6 +63,7 @@ function showView(chat: ChatRecord | null) {
   const view = document.getElementById('chatView')!;
   view.hidden = !chat;
   view.classList.toggle('note-page', chat?.kind === 'note');
+  view.classList.toggle('assistant-page', chat?.kind === 'assistant');
   document.getElementById('emptyState')!.hidden = !!chat;
 }
 
@@ -81,8 +86,8 @@ export async function loadNewest(
  */
 export const seeChat = everyFrame(() => {
   const chat = activeChat();
-  if (chat?.kind === 'note' && state.railMode === 'chat')
-    return void (beforeNotes && findChat(beforeNotes) ? openChat(beforeNotes) : closeChat());
+  if (isApart(chat) && shownNow() === 'chat')
+    return void (before && findChat(before) ? openChat(before) : closeChat());
   if (!chat?.unread) return;
   markSeen(chat);
   stateChanged();

@@ -32,6 +32,7 @@ export function setUpChatScreen() {
     document.getElementById('chatView')!,
     html`
       <header id="chatHead"></header>
+      <div id="aiBar" hidden></div>
       <div id="pinBar" hidden></div>
       <div id="msgSearch" hidden></div>
       <div id="messages" role="log" aria-live="off" aria-label="${t('chat.timelineLabel')}" tabindex="0"></div>

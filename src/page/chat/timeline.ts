@@ -43,7 +43,8 @@ const root = () => document.getElementById('messages')!;
 
 export function setUpTimeline() {
   const timeline = root();
-  render(timeline, html`<div id="messageList"></div>`);
+  // At the end is drawn what isn't a message yet, such as an answer being written.
+  render(timeline, html`<div id="messageList"></div><div id="timelineEnd"></div>`);
   watchBlocks(timeline);
   timeline.addEventListener('scroll', scrolled, { passive: true });
   timeline.addEventListener('error', showPreview, true);
@@ -51,8 +52,7 @@ export function setUpTimeline() {
     // Even a scroll to where it is already would stop a smooth one that has just begun.
     if (isAtEnd && distanceToEnd() > 1) scrollToEnd();
   });
-  sizes.observe(timeline);
-  sizes.observe(list());
+  for (const part of [timeline, ...timeline.children]) sizes.observe(part);
   on(timeline, 'keydown', { '#messages': (_, event) => moveFocus(event) });
 }
 

@@ -38,7 +38,7 @@ export const focusComposer = () => field().focus({ preventScroll: true });
 /** Without a text, the button records one. */
 export const canRecordVoice = (): boolean => !!activeChat() && takesFiles(state.activeId);
 
-const canWrite = (chat: ChatRecord | undefined) => !!chat && !chat.left && chat.kind !== 'assistant';
+const canWrite = (chat: ChatRecord | undefined) => !!chat && !chat.left;
 
 export function textChanged() {
   drawSendButton();

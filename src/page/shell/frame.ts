@@ -42,10 +42,10 @@ export function drawFrame() {
           <section class="region" id="chatView" hidden></section>
           <section class="region" id="emptyState"></section>
           <section class="region" id="notesView"></section>
+          <section class="region" id="assistantView"></section>
           <section class="region" id="tasksView"></section>
           <section class="region" id="calendarView"></section>
           <section class="region" id="filesView"></section>
-          <section class="region" id="absentView"></section>
         </main>
         <aside id="rightPanel" hidden></aside>
         ${resizer('panelResizer')}

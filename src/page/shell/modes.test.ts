@@ -38,11 +38,15 @@ test('the window changes what it shows', { skip: withoutBrowser }, async t => {
     }
   });
 
-  await t.test('a mode without a screen says so', async () => {
-    await page.click('#railAssistant');
-    assert.equal(await page.locator('#absentView .empty-title').innerText(), 'Trợ lý AI');
-    assert.equal(await page.isVisible('#sidebar'), false);
+  await t.test('chats with colleagues are not seen beside those with the assistant', async () => {
     await page.click('#railChat');
-    assert.equal(await page.isVisible('#sidebar'), true);
+    await page.fill('#searchInput', '');
+    await page.locator('#chatList [data-chat]').first().click();
+    await page.click('#railAssistant');
+    await page.getByText('chỉ dùng được trong ứng dụng').waitFor();
+    assert.equal(await page.isVisible('#chatView'), false);
+    assert.equal(await page.locator('#chatList [data-chat]').count(), 0);
+    await page.click('#railChat');
+    await page.locator('#chatView').waitFor();
   });
 });

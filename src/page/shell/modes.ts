@@ -1,11 +1,8 @@
 /** What the window shows: one of six modes, and the chat list limited to assistant chats. */
 import type { TextKey } from '../../shared/texts.ts';
 import { state, stateChanged, type WindowMode } from '../state.ts';
-import { emptyState } from '../ui/empty.ts';
 import type { IconName } from '../ui/icons.ts';
-import { render } from '../ui/render.ts';
 import { signal } from '../ui/signal.ts';
-import { t } from '../ui/texts.ts';
 
 /** A window mode, or the assistant: the chat mode with assistant chats only. */
 export type Shown = WindowMode | 'assistant';
@@ -35,11 +32,13 @@ export interface SidebarList {
   /** What the "+" beside the search field makes. */
   createHint: string;
   create: (button: HTMLElement) => unknown;
+  /** A button for what concerns the whole list. */
+  settings?: { hint: string; open: () => unknown };
 }
 
 /** What an area gives the window for its mode. */
 export interface Screen {
-  /** The window comes to it. A mode without this says that it isn't in this version yet. */
+  /** The window comes to it. */
   show?: () => void;
   hide?: () => void;
   /** Asks the user about unsaved work; false keeps the screen. */
@@ -84,21 +83,10 @@ export function setRailNow(mode: WindowMode, aiOnly = false) {
   state.listAiOnly = mode === 'chat' && aiOnly;
   if (before !== mode) screens.get(before)?.hide?.();
 
-  const { show } = screens.get(shownNow()) ?? {};
   const app = document.getElementById('app')!;
   app.dataset.mode = mode;
   app.toggleAttribute('data-ai-only', state.listAiOnly);
-  app.toggleAttribute('data-absent', !show);
-  drawAbsent();
   modeChanged();
   stateChanged();
-  show?.();
-}
-
-function drawAbsent() {
-  const { icon, title } = MODES[shownNow()];
-  render(
-    document.getElementById('absentView')!,
-    emptyState({ icon, title: t(title), text: t('screen.notYet') }),
-  );
+  screens.get(shownNow())?.show?.();
 }

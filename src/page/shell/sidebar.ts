@@ -21,16 +21,20 @@ export function setUpSidebar() {
     list().search(searchText());
   });
   on(head, 'input', { '#searchInput': field => search(typed(field as HTMLInputElement)) });
-  on(head, 'click', { '#newChatBtn': button => list().create(button) });
+  on(head, 'click', {
+    '#newChatBtn': button => list().create(button),
+    '#listSettings': () => list().settings!.open(),
+  });
 }
 
 function draw() {
-  const { searchHint, createHint } = list();
+  const { searchHint, createHint, settings } = list();
   const head = document.getElementById('sidebarHead')!;
   render(
     head,
     html`
       ${searchWell('searchInput', searchHint)}
+      ${settings && iconButton('settings', settings.hint, html`id="listSettings"`)}
       ${iconButton('plus', createHint, html`id="newChatBtn"`)}
     `,
   );

@@ -19,10 +19,7 @@ test('a column keeps its limits', () => {
 
 test('a column is resized and stays so', { skip: withoutBrowser }, async t => {
   const page = await openDemo(t);
-  const showColumn = async () => {
-    await page.click('#railFiles');
-    await page.evaluate(() => document.getElementById('app')!.removeAttribute('data-absent'));
-  };
+  const showColumn = () => page.click('#railFiles');
   const width = async () => (await page.locator('#sidebar').boundingBox())!.width;
   await showColumn();
   assert.equal(await width(), 340);

@@ -1,0 +1,70 @@
+/** What comes at the end of a chat with the assistant: a welcome, the answer being written, or why there is none. */
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { isShown } from '../../chat/units.ts';
+import { colorOf } from '../../people.ts';
+import { activeChat, type ChatRecord, drawWithState } from '../../state.ts';
+import { emptyState } from '../../ui/empty.ts';
+import { dayLabel } from '../../ui/format.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { icon } from '../../ui/icons.ts';
+import { everyFrame, on } from '../../ui/on.ts';
+import { render } from '../../ui/render.ts';
+import { t, textOf } from '../../ui/texts.ts';
+import { openAiSettings } from '../settings/dialog.ts';
+import { askAgain, askAssistant, canAnswer, questions, questionsChanged, stopAnswer } from './question.ts';
+import './next.css';
+
+const place = () => document.getElementById('timelineEnd')!;
+
+export function setUpNext() {
+  const draw = () => {
+    const chat = activeChat();
+    render(place(), (chat?.kind === 'assistant' && chat.messages && next(chat, chat.messages)) || html``);
+  };
+  drawWithState(draw);
+  questionsChanged.on(everyFrame(draw));
+  on(place(), 'click', {
+    '[data-next="stop"]': () => stopAnswer(activeChat()!.id),
+    '[data-next="again"]': askAgain,
+    '[data-next="turnOn"]': () => openAiSettings(),
+    '[data-ask]': ({ textContent }) => askAssistant(textContent),
+  });
+}
+
+function next({ id }: ChatRecord, messages: StoredMessage[]): Html | false {
+  const { waiting, failed } = questions;
+  const newest = messages.findLast(isShown);
+  // Until the question itself is there it has no place, and once the answer has come it needs none.
+  if (waiting?.chatId === id && !waiting.isHeld && newest?.out)
+    return html`${dayLabel(newest.ts) !== t('day.today') && html`<div class="day"><span>${t('day.today')}</span></div>`}${answerRow(
+      waiting.written
+        ? html`<div class="msg-text">${waiting.written}<i class="writing"></i></div>`
+        : html`<div class="msg-text waiting" role="status">${t('ai.assistantThinking')}</div>`,
+      html`<button class="button small" data-next="stop">${t('ai.stop')}</button>`,
+    )}`;
+  const failure = failed.get(id);
+  if (failure)
+    return answerRow(
+      html`<div class="msg-text" role="alert">${textOf(failure.error)}</div>`,
+      html`<button class="button small" data-next="again">${icon('rotate-cw', 14)}${t('ai.retry')}</button>`,
+    );
+  return !newest && welcome();
+}
+
+const answerRow = (text: Html, button: Html): Html => html`
+  <div class="msg-row tail"><div class="bubble plain">
+    <div class="msg-sender person-name" data-color="${colorOf('')}">${t('ai.assistantName')}</div>
+    ${text}${button}
+  </div></div>`;
+
+const SUGGESTIONS = ['ai.chip1', 'ai.chip2', 'ai.chip3'] as const;
+
+const welcome = (): Html =>
+  emptyState({
+    icon: 'sparkles',
+    title: t('ai.welcomeTitle'),
+    text: t('ai.assistantSub'),
+    button: canAnswer()
+      ? html`<div class="suggestions">${SUGGESTIONS.map(key => html`<button class="button small soft" data-ask>${t(key)}</button>`)}</div>`
+      : html`<button class="button solid" data-next="turnOn">${t('ai.enableCta')}</button>`,
+  });

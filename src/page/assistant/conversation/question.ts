@@ -1,0 +1,105 @@
+/** The question that waits for its answer: one at a time, whichever chat is open. */
+import type { AssistantAnswer } from '../../../shared/bridge/assistant.ts';
+import { aiNeeded } from '../../chat/menus/ai.ts';
+import { composerText, giveBackText, takeText } from '../../chat/writing.ts';
+import { askConsent } from '../../content/consent.ts';
+import { aiUsable } from '../../shell/readiness.ts';
+import { API, activeChat, findChat, quietly } from '../../state.ts';
+import { signal } from '../../ui/signal.ts';
+import { t, textOf } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
+import { streamed } from '../streams.ts';
+
+export interface Question {
+  chatId: string;
+  text: string;
+  streamId: string;
+  /** What has come of the answer so far. */
+  written: string;
+  /** The user is being asked whether text of documents may leave the office. */
+  isHeld: boolean;
+}
+
+export const questions = {
+  waiting: null as Question | null,
+  /** What went wrong in a chat since its last answer, and the question to ask again. */
+  failed: new Map<string, { text: string; error: string }>(),
+};
+export const questionsChanged = signal();
+
+/** It writes, and it finds what to write about. */
+export const canAnswer = (): boolean => aiUsable('gen') && aiUsable('embed');
+
+const isFree = (): boolean => {
+  const obstacle = canAnswer() ? questions.waiting && t('ai.busy') : aiNeeded();
+  if (obstacle) appToast(obstacle);
+  return !obstacle;
+};
+
+/** Asks what is suggested, or what stands in the composer, which keeps it while nobody can answer. */
+export async function askAssistant(suggestion?: string) {
+  const chat = activeChat();
+  if (!chat || !(suggestion ?? composerText().trim()) || !isFree()) return;
+  await ask(chat.id, suggestion ?? takeText().trim(), false);
+}
+
+export async function askAgain() {
+  const chatId = activeChat()?.id ?? '';
+  const failed = questions.failed.get(chatId);
+  if (failed && isFree()) await ask(chatId, failed.text, true);
+}
+
+export const stopAnswer = async (chatId: string) => {
+  const { waiting } = questions;
+  if (waiting?.chatId === chatId) await API.ai.assistantCancel(waiting.streamId);
+};
+
+async function ask(chatId: string, text: string, isRepeated: boolean) {
+  const question: Question = { chatId, text, streamId: '', written: '', isHeld: false };
+  questions.waiting = question;
+  questions.failed.delete(chatId);
+  questionsChanged();
+  const answer = await answerTo(question, isRepeated);
+  questions.waiting = null;
+  if (!answer.ok && findChat(chatId)) {
+    if (isRepeated || answer.userMsg) questions.failed.set(chatId, { text, error: answer.error });
+    else {
+      // Nothing of it is in the chat.
+      giveBackText(chatId, text);
+      appToast(textOf(answer.error));
+    }
+  }
+  questionsChanged();
+}
+
+async function answerTo(question: Question, isRepeated: boolean): Promise<AssistantAnswer> {
+  const { chatId, text } = question;
+  const answer = await put(question, streamId => API.ai.assistantAsk(streamId, text, chatId, isRepeated));
+  if (answer.ok || answer.error !== 'needDocConsent') return answer;
+  question.isHeld = true;
+  questionsChanged();
+  const files = (answer.docs ?? []).join(', ');
+  const consent = await askConsent({ desc: t('ai.docConsent.descAsk', { files }), sources: true });
+  question.isHeld = false;
+  if (!consent) return { ...answer, error: 'ai.err.cancelled' };
+  questionsChanged();
+  return put(question, streamId => API.ai.assistantAsk(streamId, text, chatId, true, consent));
+}
+
+async function put(
+  question: Question,
+  send: (streamId: string) => Promise<AssistantAnswer>,
+): Promise<AssistantAnswer> {
+  question.written = '';
+  const take = (piece: string) => {
+    question.written += piece;
+    questionsChanged();
+  };
+  const answer = await quietly(
+    streamed('asst', take, streamId => {
+      question.streamId = streamId;
+      return send(streamId);
+    }),
+  );
+  return answer ?? { ok: false, error: 'ai.err.network' };
+}

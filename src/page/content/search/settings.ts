@@ -124,7 +124,7 @@ function settings(): Html {
   const isOn = !!status?.enabled;
   const chosen = status?.roots ?? [];
   return html`
-    <div class="index-privacy">
+    <div class="notice index-privacy">
       ${icon('shield-check', 18)}
       <div>
         <b>${t('fm.idx.privacyTitle')}</b>

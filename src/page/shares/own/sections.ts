@@ -28,7 +28,7 @@ export const sharingSections = (config: ShareConfigView): Html => html`
     { icon: 'folder-open', title: t('share.master'), note: t('share.masterHint') },
     { on: config.enabled },
   )}
-  <p class="sharing-intro">${icon('shield-check', 16)}${t('share.intro')}</p>
+  <p class="notice">${icon('shield-check', 16)}${t('share.intro')}</p>
   <div class="sharing-rest" ${!config.enabled && html`data-off`}>
     ${section(t('share.folders'), folders(config.shares))}
     ${section(t('share.acl.title'), access(config.acl))}

@@ -50,9 +50,9 @@ export function belowAnswer({ peerId, out, kind, text, aiSources, aiHint }: Stor
 const sourcesHtml = (sources: AiSource[]): Html => html`
   <div class="answer-part">
     <div class="answer-head">${icon('link', 14)}${t('ai.sourcesLabel')}</div>
-    <ol class="sources">${sources.map(
+    <ol class="answer-sources">${sources.map(
       (source, i) =>
-        html`<li><button class="source" data-source="${i}" title="${titleOf(source)}"><b>[${i + 1}]</b><span>${sourceText(source)}</span></button></li>`,
+        html`<li><button class="answer-source" data-source="${i}" title="${titleOf(source)}"><b>[${i + 1}]</b><span>${sourceText(source)}</span></button></li>`,
     )}</ol>
   </div>`;
 

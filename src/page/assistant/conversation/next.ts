@@ -11,7 +11,15 @@ import { everyFrame, on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t, textOf } from '../../ui/texts.ts';
 import { openAiSettings } from '../settings/dialog.ts';
-import { askAgain, askAssistant, canAnswer, questions, questionsChanged, stopAnswer } from './question.ts';
+import {
+  askAgain,
+  askAssistant,
+  canAnswer,
+  isOpen,
+  questions,
+  questionsChanged,
+  stopAnswer,
+} from './question.ts';
 import './next.css';
 
 const place = () => document.getElementById('timelineEnd')!;
@@ -34,9 +42,8 @@ export function setUpNext() {
 function next({ id }: ChatRecord, messages: StoredMessage[]): Html | false {
   const { waiting, failed } = questions;
   const newest = messages.findLast(isShown);
-  // Until the question itself is there it has no place, and once the answer has come it needs none.
-  if (waiting?.chatId === id && !waiting.isHeld && newest?.out)
-    return html`${dayLabel(newest.ts) !== t('day.today') && html`<div class="day"><span>${t('day.today')}</span></div>`}${answerRow(
+  if (waiting?.chatId === id && !waiting.isHeld && isOpen(waiting))
+    return html`${dayLabel(newest!.ts) !== t('day.today') && html`<div class="day"><span>${t('day.today')}</span></div>`}${answerRow(
       waiting.written
         ? html`<div class="msg-text">${waiting.written}<i class="writing"></i></div>`
         : html`<div class="msg-text waiting" role="status">${t('ai.assistantThinking')}</div>`,

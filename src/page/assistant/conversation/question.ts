@@ -30,6 +30,12 @@ export const questionsChanged = signal();
 /** It writes, and it finds what to write about. */
 export const canAnswer = (): boolean => aiUsable('gen') && aiUsable('embed');
 
+/** It stands in its chat, and nothing has answered it yet. */
+export function isOpen({ chatId, text }: Question): boolean {
+  const last = findChat(chatId)?.messages?.findLast(({ kind, deleted }) => kind === 'text' && !deleted);
+  return !!last?.out && text.startsWith(last.text); // a very long one is cut
+}
+
 const isFree = (): boolean => {
   const obstacle = canAnswer() ? questions.waiting && t('ai.busy') : aiNeeded();
   if (obstacle) appToast(obstacle);
@@ -61,13 +67,10 @@ async function ask(chatId: string, text: string, isRepeated: boolean) {
   questionsChanged();
   const answer = await answerTo(question, isRepeated);
   questions.waiting = null;
-  if (!answer.ok && findChat(chatId)) {
-    if (isRepeated || answer.userMsg) questions.failed.set(chatId, { text, error: answer.error });
-    else {
-      // Nothing of it is in the chat.
-      giveBackText(chatId, text);
-      appToast(textOf(answer.error));
-    }
+  if (!answer.ok && isOpen(question)) questions.failed.set(chatId, { text, error: answer.error });
+  else if (!answer.ok && findChat(chatId)) {
+    giveBackText(chatId, text);
+    appToast(textOf(answer.error));
   }
   questionsChanged();
 }

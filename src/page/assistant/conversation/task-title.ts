@@ -1,9 +1,9 @@
 const LONGEST = 80;
 
-/** The first sentence of an answer, without its references to sources. */
+/** The first sentence of an answer, without its references to sources and the marks of its look. */
 export function taskTitle(answer: string): string {
-  const lines = answer.replace(/\[\d+\]/g, '').split(/[\r\n]+/);
-  const line = lines.map(each => each.trim()).find(each => each) ?? '';
+  const lines = answer.replace(/ ?\[\d+\]|\*\*|`/g, '').split(/[\r\n]+/);
+  const line = lines.map(each => each.replace(/^\s*(?:[-*•#]+\s+)?/, '').trim()).find(each => each) ?? '';
   const [sentence = ''] = line.split(/(?<=[.!?。])\s/);
   return sentence.length > LONGEST ? `${sentence.slice(0, LONGEST - 3).trimEnd()}…` : sentence;
 }

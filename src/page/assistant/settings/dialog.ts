@@ -44,7 +44,11 @@ export async function openAiSettings(closed?: () => void) {
     actions: [{ text: t('settings.close') }],
     clickOutside: true,
     closed() {
+      // A field saves when it is left, but not when it goes.
+      const isTyping = fields().some(({ value, defaultValue }) => value !== defaultValue);
+      const typed = typedIn();
       dialog = null;
+      if (isTyping) void change(typed);
       closed?.();
     },
   });
@@ -84,14 +88,10 @@ function listen({ body }: Dialog) {
   });
 }
 
+const fields = () => [...dialog!.body.querySelectorAll<HTMLInputElement>('.field > .input')];
 /** The texts of the open panel; an empty key leaves the stored one. */
 const typedIn = (): AiConfigPatch =>
-  Object.fromEntries(
-    [...dialog!.body.querySelectorAll<HTMLInputElement>('.field > .input')].map(({ name, value }) => [
-      name,
-      value.trim(),
-    ]),
-  );
+  Object.fromEntries(fields().map(({ name, value }) => [name, value.trim()]));
 
 /** Each change makes what is known of the last test untrue, and its answer too, if that is still to come. */
 let tests = 0;
@@ -103,9 +103,10 @@ async function change(patch: AiConfigPatch) {
   const { keyNotKept = false, ...rest } = config;
   takeAiConfig(rest);
   Object.assign(shown, { config: rest, cloudUrl: rest.cloudUrl, keyNotKept, test: null });
+  if (!dialog) return void (keyNotKept && appToast(t('ai.keyNotKept')));
   draw();
   // The key is where it belongs, and needn't stay here.
-  const key = dialog?.body.querySelector<HTMLInputElement>('[name="cloudKey"]');
+  const key = dialog.body.querySelector<HTMLInputElement>('[name="cloudKey"]');
   if (key && patch.cloudKey && !keyNotKept) key.value = '';
 }
 
@@ -133,7 +134,7 @@ async function tryConnection() {
 async function press(act: string, kind: ModelKind, genId?: string) {
   if (act === 'cancel') return cancelDownload(keyOf({ kind, genId }));
   if (act === 'use') return useModel(genId!);
-  const failure = await getModel({ kind, genId }, act as 'download' | 'pick');
-  // A download takes long enough to close the dialog and go on working.
-  if (failure && !dialog) appToast(textOf(failure));
+  const result = await getModel({ kind, genId }, act as 'download' | 'pick');
+  // It takes long enough to close the dialog and go on working.
+  if (result && !dialog) appToast(result.ok ? t('ai.modelHere') : textOf(result.error));
 }

@@ -1,5 +1,11 @@
 /** The models on this computer: which are there, which are on their way, and what went wrong with one. */
-import type { GenCatalog, ModelKind, ModelProgress, ModelStatus } from '../../../shared/bridge/assistant.ts';
+import type {
+  AiResult,
+  GenCatalog,
+  ModelKind,
+  ModelProgress,
+  ModelStatus,
+} from '../../../shared/bridge/assistant.ts';
 import { listen } from '../../shell/events.ts';
 import { loadAiReadiness } from '../../shell/readiness.ts';
 import { API, answerOf, quietly } from '../../state.ts';
@@ -59,30 +65,27 @@ export async function loadModels(): Promise<void> {
   modelsChanged();
 }
 
-/** Downloads a model, or takes it from a file that the user chooses. Answers the key of a text where that failed. */
-export async function getModel(model: Model, how: 'download' | 'pick'): Promise<string | null> {
+/** Downloads a model, or takes it from a file that the user chooses. Answers nothing when it is on its way already. */
+export async function getModel(model: Model, how: 'download' | 'pick'): Promise<AiResult | null> {
   const { kind, genId } = model;
   const key = keyOf(model);
   if (models.coming.has(key)) return null;
   models.failures.delete(key);
   models.coming.set(key, how === 'pick' ? 'copied' : { received: 0, total: 0 });
   modelsChanged();
-  const result = await quietly(
-    how === 'pick' ? API.ai.pickModelFile(kind, genId) : API.ai.downloadModel(kind, genId),
-  );
+  const asked = how === 'pick' ? API.ai.pickModelFile(kind, genId) : API.ai.downloadModel(kind, genId);
+  const result = (await quietly(asked)) ?? { ok: false, error: 'ai.err.download' };
   models.coming.delete(key);
-  if (!result?.ok) {
-    const error = result?.error ?? 'ai.err.download';
-    if (error !== 'ai.err.cancelled') models.failures.set(key, error);
+  if (!result.ok) {
+    if (result.error !== 'ai.err.cancelled') models.failures.set(key, result.error);
     modelsChanged();
-    return models.failures.get(key) ?? null;
+    return result;
   }
   const isFirst = genId && !modelInUse()?.ready;
   hasCome(model);
   modelsChanged();
   if (isFirst) await useModel(genId);
-  await loadAiReadiness();
-  return null;
+  return result;
 }
 
 export const modelInUse = ({ catalog } = models) => catalog?.models.find(({ id }) => id === catalog.selected);

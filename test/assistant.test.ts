@@ -1,0 +1,60 @@
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import type { StoredMessage } from '../src/shared/messages/kinds.ts';
+import { openAiServer } from './kit/ai-server.ts';
+import { openBackEnd } from './kit/back-end.ts';
+import { eventually } from './kit/eventually.ts';
+import { openNetwork, withoutNetwork } from './kit/network.ts';
+import { dataOf } from './kit/program.ts';
+
+test('what a colleague wrote is found by its meaning, and the assistant answers from it', {
+  skip: withoutNetwork,
+}, async t => {
+  const network = await openNetwork(t);
+  const computers = [await network.addComputer(), await network.addComputer()] as const;
+  const server = await openAiServer(
+    t,
+    ({ body }) => `Theo Bình: ${body.messages.at(-1).content}`,
+    computers[0],
+  );
+  const [an, binh] = await Promise.all([
+    openBackEnd(t, 'An', computers[0]),
+    openBackEnd(t, 'Trần Bình', computers[1]),
+  ]);
+  const { ai } = an.talvero;
+  const config = await ai.setConfig({ mode: 'local', localUrl: server.url, cloudKey: 'bi-mat' });
+  assert.deepEqual([config.mode, config.cloudKeySet, config.keyNotKept], ['local', true, undefined]);
+
+  const { deviceId: anId } = await eventually(async () => {
+    const peers = await binh.talvero.getPeers();
+    return peers.find(({ name, online }) => name === 'An' && online) ?? assert.fail('An is not there yet');
+  });
+  await binh.talvero.send(anId, 'Kho Thủ Đức cho thuê 45 triệu một tháng');
+  await binh.talvero.send(anId, 'Trưa nay ăn phở nhé');
+  await eventually(async () => {
+    const [first] = await an.talvero.searchSemantic('giá thuê kho');
+    assert.match(first?.text ?? '', /^Kho Thủ Đức/);
+  });
+
+  const news: StoredMessage[] = [];
+  an.talvero.onMessageNew(message => news.push(message));
+  const { id } = await an.talvero.createAiChat();
+  const answer = await ai.assistantAsk('s', 'Hôm nay Bình nói gì về kho?', id);
+  assert(answer.ok);
+  assert.match(
+    answer.assistantMsg.text,
+    /^Theo Bình:.*hôm nay; Trần Bình.*\[1\] \(Trần Bình, .*Kho Thủ Đức/s,
+  );
+  assert.equal(answer.assistantMsg.senderName, 'Trợ lý AI');
+  assert.deepEqual(news, [answer.userMsg, answer.assistantMsg]);
+  assert.equal((await an.talvero.listAiChats())[0]?.name, 'Hôm nay Bình nói gì về kho?');
+
+  await an.quit();
+  assert(!readFileSync(join(dataOf(an.home), 'data.json'), 'utf8').includes('bi-mat'));
+  await an.start();
+  assert.equal((await an.talvero.getMessages(id)).items.length, 2);
+  assert.equal((await an.talvero.searchSemantic('phở'))[0]?.text, 'Trưa nay ăn phở nhé');
+  assert.deepEqual(await an.talvero.deleteAiChat(id), []);
+});

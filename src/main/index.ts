@@ -111,6 +111,7 @@ async function start() {
   const downloadDir = downloads.current;
   const { library, converter } = createLibrary({
     ...{ platform, application, store, names, downloads, i18n, toPage },
+    onChanged: change => content.index.onFmChanged(change),
   });
   const shares = createShares({
     ...{ ...shared, platform, tlsOpts, store, chat, transfer, getPeer, names, downloads, library, watch },
@@ -119,7 +120,7 @@ async function start() {
     ...{ ...shared, application, platform, store, names },
     index: () => content.index,
   });
-  const content = createContent();
+  const content = createContent({ dataDir: folder, application, library, assistant, toPage });
   const onOrigins = library.originsChanged;
   const files = createFiles({
     store,
@@ -154,6 +155,7 @@ async function start() {
   schedule.once(8 * SECOND, assistant.embedMessages);
   schedule.once(9 * SECOND, assistant.warmUp);
   schedule.once(30 * SECOND, converter.cleanup);
+  content.index.start(20 * SECOND);
 
   // What the network reports
   const notifications = createNotifications({ ...shared, store, names, window });
@@ -228,5 +230,6 @@ async function start() {
     store.flush();
     converter.dispose();
     library.dispose();
+    content.index.dispose();
   });
 }

@@ -1,27 +1,61 @@
-import type { DocIndexStatus } from '../../shared/bridge/content.ts';
-import type { BackEnd } from '../../shared/bridge/index.ts';
+import { join } from 'node:path';
+import type { BackEnd, ToPage } from '../../shared/bridge/index.ts';
+import { fields } from '../../shared/fields.ts';
+import type { Ai } from '../assistant/client.ts';
+import type { DocConsentRule } from '../assistant/doc-consent.ts';
+import type { FilesManager } from '../library/manager.ts';
+import type { DocIndexDeps } from './deps.ts';
+import { createDocIndex } from './doc-index.ts';
+import { createDocumentAi } from './document-ai/create-document-ai.ts';
 
-const status = (): DocIndexStatus => ({
-  enabled: false,
-  roots: [],
-  ...{ files: 0, chunks: 0, skipped: 0, errors: 0, pending: 0, done: 0, total: 0, lastRunAt: 0 },
-  ...{ running: false, current: null, paused: null, embedder: null, limitHit: false, problems: [] },
-});
-const off = () => ({ ok: false as const, error: 'aiOff' });
+const MAX_QUERY = 2000;
+const MAX_ROOTS = 64;
 
 /** What stands inside the library's documents: the index that finds it, and AI that reads one document. */
-export function createContent() {
+export function createContent(deps: {
+  /** The user-data folder. */
+  dataDir: string;
+  /** Where the built application lies. */
+  application: string;
+  library: Pick<FilesManager, 'scan' | 'getRoots' | 'locate'>;
+  assistant: { ai: Ai; consent: DocConsentRule; docEmbedder: DocIndexDeps['embedder'] };
+  toPage: Pick<ToPage, 'fm'>;
+}) {
+  const { library, assistant, toPage } = deps;
+  const index = createDocIndex({
+    dataDir: deps.dataDir,
+    listFiles: () => library.scan(),
+    roots: library.getRoots,
+    async check(path) {
+      const file = await library.locate(path);
+      return file && { real: file.path, rootId: file.rootId };
+    },
+    embedder: assistant.docEmbedder,
+    onStatus: toPage.fm.index.onProgress,
+    extractWorker: join(deps.application, 'main/text-worker.js'),
+  });
+
   const operations = {
     index: {
-      status,
-      setEnabled: off,
-      setRoots: off,
-      reindex: off,
-      clear: off,
-      search: off,
+      async status() {
+        await index.load();
+        return index.status();
+      },
+      setEnabled: index.setEnabled,
+      setRoots: index.setRoots,
+      reindex: index.reindex,
+      clear: index.clear,
+      async search(query, options) {
+        if (typeof query !== 'string' || query.length > MAX_QUERY) return { ok: false, error: 'invalid' };
+        const { k, rootIds } = fields(options);
+        const isList = Array.isArray(rootIds) && rootIds.length <= MAX_ROOTS;
+        return index.search(query, { k, rootIds: isList ? rootIds : undefined });
+      },
     },
-    ai: { run: () => ({ ok: false, error: 'ai.err.off' }), cancel: () => true },
+    ai: createDocumentAi({
+      ...{ ai: assistant.ai, consent: assistant.consent },
+      ...{ extractFile: index.extractFile, onEvent: toPage.fm.ai.onEvent },
+    }),
   } satisfies Pick<BackEnd['fm'], 'index' | 'ai'>;
-  const index = { status, search: async () => off(), kick() {} };
   return { operations, index };
 }

@@ -1,29 +1,198 @@
+import { basename, join } from 'node:path';
 import type { DocIndexStatus, DocSearchResult, IndexChanged } from '../../shared/bridge/content.ts';
 import type { FmChange } from '../../shared/bridge/library.ts';
+import { extOf, realNative } from '../library/paths.ts';
+import { DEFAULT_LIMITS, type DocIndexDeps } from './deps.ts';
+import { createExtractor } from './extract/extract-file.ts';
+import { INDEX_EXTS } from './extract/formats.ts';
 import type { FileText } from './extract/result.ts';
+import { createDocumentIndexer } from './index-document.ts';
+import { createIndexStore } from './index-store.ts';
+import { createRunner } from './runner.ts';
+import { searchPassages } from './search.ts';
+import { type IndexSettings, isRootId, MAX_ROOTS, readSettings, writeSettings } from './settings-file.ts';
+import { createStatusPush } from './status-push.ts';
+
+const MAX_PATH = 1024;
+const MIN_CHARS = 1000;
+const MAX_CHARS = 2_000_000;
+const USUAL_CHARS = 400_000;
+
+const FIRST_MS = 300;
+const ROOTS_MS = 500;
+/** A document is often saved several times in a row. */
+const CHANGED_MS = 3000;
+const START_MS = 15_000;
 
 /** Finds passages of the user's documents by what they mean. Off until the user turns it on. */
-export interface DocIndex {
-  status(): DocIndexStatus;
-  setEnabled(on: unknown): Promise<IndexChanged>;
-  setRoots(rootIds: unknown): Promise<IndexChanged>;
-  reindex(): Promise<IndexChanged>;
-  /** Deletes the index from the disk and turns it off. */
-  clear(): Promise<IndexChanged>;
-  /** With `withText` each hit holds its whole passage. */
-  search(
-    query: unknown,
-    options?: { k?: unknown; rootIds?: unknown; withText?: boolean },
-  ): Promise<DocSearchResult>;
-  /** The text of one document of the library, whether or not the index is on. */
-  extractFile(path: unknown, options?: { signal?: AbortSignal; maxChars?: number }): Promise<FileText>;
-  /** Hears of each change of the library. */
-  onFmChanged(change: FmChange): void;
-  /** Looks for something to do after a while. The latest call counts. */
-  kick(delayMs?: number): void;
-  start(delayMs?: number): void;
-  dispose(): void;
-  /** Resolves when there is nothing left to do, and all is saved. */
-  idle(): Promise<void>;
-  flush(): Promise<void>;
+export function createDocIndex(deps: DocIndexDeps) {
+  const { throttleMs = 60, saveDelayMs = 8000 } = deps;
+  const limits = { ...DEFAULT_LIMITS, ...deps.limits };
+  const folder = join(deps.dataDir, 'fm-index');
+  let settings = readSettings(folder);
+  let isDisposed = false;
+  const isEnabled = () => settings.enabled && !isDisposed;
+
+  const store = createIndexStore(folder, { saveDelayMs, isBusy: () => runner.isRunning() });
+  // One for each, so that nobody waits for the index who has a document summed up.
+  const [extractor, reader] = [
+    createExtractor(deps.extractWorker, limits),
+    createExtractor(deps.extractWorker, limits),
+  ];
+  const { push, stop: stopPushes } = createStatusPush(() => deps.onStatus(status()));
+  const check: DocIndexDeps['check'] = path => deps.check(path).catch(() => null);
+  const runner = createRunner({
+    ...{ documents: deps, activeRoots, isThere, isEnabled, store, limits, throttleMs, onProgress: push },
+    indexDocument: createDocumentIndexer({ check, isThere, extractor, store, limits }),
+  });
+
+  /** Chosen for the index, and switched on in the library. */
+  async function activeRoots(): Promise<Set<string>> {
+    const enabled = (await deps.roots()).filter(root => root.enabled).map(root => root.id);
+    return new Set(settings.roots.filter(id => enabled.includes(id)));
+  }
+
+  async function isThere(rootId: string): Promise<boolean> {
+    const root = (await deps.roots()).find(({ id }) => id === rootId);
+    return !!root && realNative(root.path).then(Boolean, () => false);
+  }
+
+  function status(): DocIndexStatus {
+    const { enabled, roots } = settings;
+    const progress = runner.progress();
+    const pending = progress.running ? Math.max(0, progress.total - progress.done) : 0;
+    return { enabled, roots: [...roots], ...store.summary(), pending, ...progress };
+  }
+
+  /** The page hears the new status at once, and nothing has changed when the disk doesn't take it. */
+  function change(next: Partial<IndexSettings>): boolean {
+    const changed = { ...settings, ...next };
+    try {
+      writeSettings(folder, changed);
+    } catch (error) {
+      console.error('[doc-index] settings:', error);
+      return false;
+    }
+    settings = changed;
+    return true;
+  }
+  const refuse = (error: string): IndexChanged => ({ ok: false, error, status: status() });
+  function accept(): IndexChanged {
+    push(true);
+    return { ok: true, status: status() };
+  }
+
+  return {
+    /** Tells what was known when the index was last used; `load` makes sure that it was. */
+    status,
+    async load(): Promise<void> {
+      await store.records();
+    },
+
+    async setEnabled(on: unknown): Promise<IndexChanged> {
+      if (typeof on !== 'boolean') return refuse('invalid');
+      const embedder = on ? deps.embedder() : null;
+      if (embedder && 'error' in embedder) return refuse(embedder.error);
+      if (!change({ enabled: on })) return refuse('diskFull');
+      if (on) runner.kick(FIRST_MS);
+      else void runner.stop();
+      return accept();
+    },
+
+    async setRoots(rootIds: unknown): Promise<IndexChanged> {
+      if (!Array.isArray(rootIds) || rootIds.length > MAX_ROOTS || !rootIds.every(isRootId))
+        return refuse('invalid');
+      const known = (await deps.roots()).map(({ id }) => id);
+      const roots = [...new Set(rootIds)].filter(id => known.includes(id));
+      if (!change({ roots })) return refuse('diskFull');
+      const records = (await store.records()).all();
+      store.drop(records.filter(({ rootId }) => !roots.includes(rootId)).map(({ id }) => id));
+      runner.callOff();
+      runner.kick(ROOTS_MS);
+      return accept();
+    },
+
+    /** Reads again what failed or was left out. */
+    async reindex(): Promise<IndexChanged> {
+      if (!settings.enabled) return refuse('disabled');
+      for (const record of (await store.records()).all())
+        if (record.status !== 'ok') store.put({ ...record, size: -1 });
+      runner.kick();
+      return accept();
+    },
+
+    /** Deletes the index from the disk and turns it off. */
+    async clear(): Promise<IndexChanged> {
+      settings = { enabled: false, roots: [] };
+      await runner.stop();
+      await store.clear();
+      runner.forget();
+      return accept();
+    },
+
+    /** With `withText` each hit holds its whole passage. */
+    async search(
+      query: unknown,
+      { k, rootIds, withText = false }: { k?: unknown; rootIds?: unknown; withText?: boolean } = {},
+    ): Promise<DocSearchResult> {
+      if (typeof query !== 'string') return { ok: false, error: 'invalid' };
+      const records = await store.records();
+      const roots = await activeRoots();
+      if (Array.isArray(rootIds)) for (const id of roots) if (!rootIds.includes(id)) roots.delete(id);
+      const { passages } = store;
+      return searchPassages({ records, passages, embedder: deps.embedder(), roots }, query, { k, withText });
+    },
+
+    /** The text of one document of the library, whether or not the index is on. */
+    async extractFile(
+      path: unknown,
+      { signal, maxChars }: { signal?: AbortSignal; maxChars?: number } = {},
+    ): Promise<FileText> {
+      const isPath = typeof path === 'string' && path !== '' && path.length <= MAX_PATH;
+      const checked = isPath ? await check(path) : null;
+      if (!checked) return { ok: false, error: 'denied' };
+      const { real } = checked;
+      const ext = extOf(real);
+      if (!INDEX_EXTS.has(ext)) return { ok: false, error: 'unsupported' };
+      const chars = Math.max(MIN_CHARS, Math.min(MAX_CHARS, maxChars ?? USUAL_CHARS));
+      const text = await reader.read(real, ext, chars, signal);
+      return text.ok ? { name: basename(real), ...text } : text;
+    },
+
+    /** Hears of each change of the library. */
+    onFmChanged({ upserted, removed, full }: FmChange): void {
+      if (!settings.enabled) return;
+      void dropRemoved(removed).catch(error => console.error('[doc-index]', error));
+      if (upserted.length || removed.length || full) runner.kick(CHANGED_MS);
+    },
+
+    /** Looks for something to do after a while. The latest call counts. */
+    kick: runner.kick,
+    start: (delayMs = START_MS) => runner.kick(delayMs),
+
+    dispose(): void {
+      isDisposed = true;
+      void runner.stop();
+      stopPushes();
+      store.dispose();
+      for (const { dispose } of [extractor, reader]) dispose();
+    },
+
+    /** Resolves when there is nothing left to do, and all is saved. */
+    async idle(): Promise<void> {
+      await runner.idle();
+      await store.save();
+    },
+    flush: store.save,
+  };
+
+  /** At once, so that nobody finds a deleted document; but those of a drive that has gone come back with it. */
+  async function dropRemoved(ids: string[]): Promise<void> {
+    const records = store.loaded();
+    const known = ids.flatMap(id => records?.get(id) ?? []);
+    for (const rootId of new Set(known.map(record => record.rootId)))
+      if (await isThere(rootId))
+        store.drop(known.filter(record => record.rootId === rootId).map(({ id }) => id));
+  }
 }
+export type DocIndex = ReturnType<typeof createDocIndex>;

@@ -2,28 +2,35 @@ import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } fro
 import { open, rename, rm } from 'node:fs/promises';
 import { setTimeout as pause } from 'node:timers/promises';
 
+type WholeContent = string | Uint8Array | Iterable<Buffer>;
+
 /** Writes a file whole or not at all: a crash or a full disk leaves the old one. Throws when it can't. */
 export function replaceFileSync(
   path: string,
-  content: string | Uint8Array | Iterable<Buffer>,
+  content: WholeContent,
   mode = 0o666,
   temporary = `${path}.tmp`,
 ): void {
-  const isWhole = typeof content === 'string' || content instanceof Uint8Array;
   try {
-    const file = openSync(temporary, 'w', mode);
-    try {
-      for (const piece of isWhole ? [content] : content) writeFileSync(file, piece);
-      // Without this a power cut may keep the rename and lose the content.
-      fsyncSync(file);
-    } finally {
-      closeSync(file);
-    }
+    writeWholeSync(temporary, content, mode);
     renameRetrySync(temporary, path);
   } catch (error) {
     // On a full disk it takes the room that the next try needs.
     rmSync(temporary, { force: true });
     throw error;
+  }
+}
+
+/** For files that are replaced together: the content is on the disk when this returns. */
+export function writeWholeSync(path: string, content: WholeContent, mode = 0o666): void {
+  const isWhole = typeof content === 'string' || content instanceof Uint8Array;
+  const file = openSync(path, 'w', mode);
+  try {
+    for (const piece of isWhole ? [content] : content) writeFileSync(file, piece);
+    // Without this a power cut may keep the rename and lose the content.
+    fsyncSync(file);
+  } finally {
+    closeSync(file);
   }
 }
 
@@ -34,21 +41,25 @@ export function replaceFileSync(
 export async function replaceFile(path: string, pieces: Iterable<Buffer>, mode = 0o666): Promise<void> {
   const temporary = `${path}.tmp`;
   try {
-    const file = await open(temporary, 'w', mode);
-    try {
-      for (const slice of slices(pieces)) {
-        const { bytesWritten } = await file.writev(slice);
-        if (bytesWritten < slice.reduce((sum, piece) => sum + piece.length, 0))
-          throw new Error('The disk took only a part');
-      }
-      await file.sync();
-    } finally {
-      await file.close();
-    }
+    await writeWhole(temporary, pieces, mode);
     await renameRetry(temporary, path);
   } catch (error) {
     await rm(temporary, { force: true });
     throw error;
+  }
+}
+
+export async function writeWhole(path: string, pieces: Iterable<Buffer>, mode = 0o666): Promise<void> {
+  const file = await open(path, 'w', mode);
+  try {
+    for (const slice of slices(pieces)) {
+      const { bytesWritten } = await file.writev(slice);
+      if (bytesWritten < slice.reduce((sum, piece) => sum + piece.length, 0))
+        throw new Error('The disk took only a part');
+    }
+    await file.sync();
+  } finally {
+    await file.close();
   }
 }
 

@@ -4,7 +4,14 @@ import { op, type Result, stream } from './entry.ts';
 
 /** Why the index waits; each has a text of its own but "scanFailed". */
 export type IndexPause =
-  'aiOff' | 'noModel' | 'cloudNoLocal' | 'noUrl' | 'localNotPrivate' | 'embedFail' | 'scanFailed';
+  | 'aiOff'
+  | 'noModel'
+  | 'cloudNoLocal'
+  | 'noUrl'
+  | 'localNotPrivate'
+  | 'embedFail'
+  | 'diskFull'
+  | 'scanFailed';
 
 export interface DocIndexStatus {
   enabled: boolean;

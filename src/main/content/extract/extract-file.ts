@@ -49,5 +49,7 @@ export function createExtractor(program: string, limits: IndexLimits) {
   };
 }
 
+export type Extractor = ReturnType<typeof createExtractor>;
+
 const reasonOf = (error: unknown): ExtractError =>
   error instanceof ProcessEnded && KILLED.includes(error.by!) ? 'tooBig' : 'corrupt';

@@ -1,0 +1,39 @@
+import { setImmediate as yieldLoop } from 'node:timers/promises';
+import type { DocEmbedder } from './deps.ts';
+
+const BATCH_MS = 180_000;
+const SINGLE_MS = 120_000;
+/** What fits into the smallest model. */
+const SHORT = 1000;
+
+/** A vector for each text, all of one length; null when the model gives none. */
+export async function embedAll(
+  texts: string[],
+  embedder: DocEmbedder,
+  { batch, signal }: { batch: number; signal: AbortSignal },
+): Promise<number[][] | null> {
+  async function ask(some: string[], timeoutMs: number): Promise<number[][] | null> {
+    signal.throwIfAborted();
+    const answer = await embedder.embed(some, { signal, timeoutMs }).catch(() => null);
+    signal.throwIfAborted();
+    return answer?.ok && answer.vectors.length === some.length ? answer.vectors : null;
+  }
+
+  const vectors: number[][] = [];
+  for (let start = 0; start < texts.length; start += batch) {
+    const some = texts.slice(start, start + batch);
+    const together = await ask(some, BATCH_MS);
+    if (together) vectors.push(...together);
+    // One text that is too long for the model spoils the others' answer.
+    else
+      for (const text of some) {
+        const alone = (await ask([text], SINGLE_MS)) ?? (await ask([text.slice(0, SHORT)], SINGLE_MS));
+        if (!alone) return null;
+        vectors.push(...alone);
+      }
+    await yieldLoop();
+  }
+  const isSound = (vector: unknown) =>
+    Array.isArray(vector) && vector.length === vectors[0]!.length && vector.every(Number.isFinite);
+  return vectors[0]?.length && vectors.every(isSound) ? vectors : null;
+}

@@ -1,0 +1,108 @@
+import { codeOf } from '../library/answer.ts';
+import { extOf } from '../library/paths.ts';
+import { chunkSegments } from './chunks.ts';
+import type { DocEmbedder, DocIndexDeps, IndexedFile, IndexLimits } from './deps.ts';
+import { embedAll } from './embed.ts';
+import type { Extractor } from './extract/extract-file.ts';
+import { INDEX_EXTS } from './extract/formats.ts';
+import type { ExtractError } from './extract/result.ts';
+import type { IndexStore } from './index-store.ts';
+import { type FileStatus, type IndexRecords, NO_PASSAGES } from './records.ts';
+import { quantize } from './vectors.ts';
+
+/** One run over the documents. What it began ends with `signal`. */
+export interface Pass {
+  records: IndexRecords;
+  embedder: DocEmbedder;
+  /** Those that are indexed now. */
+  roots: ReadonlySet<string>;
+  signal: AbortSignal;
+}
+/** "full": not all of the document found room. The last two end the pass. */
+export type Outcome = 'done' | 'full' | 'embedFail' | 'diskFull';
+
+const STATUS_OF: Partial<Record<ExtractError, FileStatus>> = {
+  empty: 'empty',
+  unsupported: 'skip',
+  tooBig: 'skip',
+  denied: 'skip',
+};
+/** Extraction takes a little more text than fits, since passages overlap. */
+const SPARE = 1.2;
+const isFull = (error: unknown) => ['ENOSPC', 'EDQUOT'].includes(codeOf(error));
+
+/** Brings what the index knows of one document up to date. */
+export function createDocumentIndexer(deps: {
+  check: DocIndexDeps['check'];
+  /** Whether the folder of a root can be reached now. */
+  isThere: (rootId: string) => Promise<boolean>;
+  extractor: Extractor;
+  store: IndexStore;
+  limits: IndexLimits;
+}) {
+  const { extractor, store, limits } = deps;
+  const { maxTotalChunks, maxChunksPerFile, chunkChars, embedBatch } = limits;
+
+  return async function indexDocument(file: IndexedFile, pass: Pass): Promise<Outcome> {
+    const { records, embedder, roots, signal } = pass;
+    const { id, path, rootId, name, ext, size, mtimeMs } = file;
+    const about = { id, path, rootId, name, ext, size, mtimeMs };
+    const record = (status: FileStatus, reason: string): Outcome => {
+      store.put({ ...about, status, reason, at: Date.now(), ...NO_PASSAGES });
+      return reason === 'limit' ? 'full' : 'done';
+    };
+
+    const checked = await deps.check(path).catch(() => null);
+    signal.throwIfAborted();
+    if (!checked || !roots.has(checked.rootId))
+      // With a drive that has gone, what is known of its documents stays.
+      return (await deps.isThere(rootId)) ? record('skip', 'denied') : 'done';
+    Object.assign(about, { path: checked.real, rootId: checked.rootId, ext: extOf(checked.real) });
+    if (!INDEX_EXTS.has(about.ext)) return record('skip', 'unsupported');
+    const room = maxTotalChunks - records.chunks + (records.get(id)?.n ?? 0);
+    if (room <= 0) return record('skip', 'limit');
+
+    const text = await extractor.read(checked.real, about.ext, maxChunksPerFile * chunkChars * SPARE, signal);
+    signal.throwIfAborted();
+    if (!text.ok) return record(STATUS_OF[text.error] ?? 'error', text.error);
+    const maxChunks = Math.min(maxChunksPerFile, room);
+    const { chunks } = chunkSegments(text.segs, { ...limits, maxChunks });
+    if (!chunks.length) return record('empty', 'empty');
+
+    // With the document's name, which a question often mentions.
+    const texts = chunks.map(chunk => `${name}\n${chunk.text}`);
+    const vectors = await embedAll(texts, embedder, { batch: embedBatch, signal });
+    if (!vectors) return (await works(embedder, pass)) ? record('error', 'failed') : 'embedFail';
+
+    const n = chunks.length;
+    const dim = vectors[0]!.length;
+    if (records.dim && records.dim !== dim) store.drop(records.all().map(other => other.id));
+    const bytes = new Int8Array(n * dim);
+    const quantized = vectors.map((vector, i) => quantize(vector, bytes, i * dim));
+    try {
+      await store.passages.write(
+        id,
+        chunks.map(chunk => chunk.text),
+      );
+    } catch (error) {
+      return isFull(error) ? 'diskFull' : record('error', 'write');
+    }
+    records.dim = dim;
+    store.put({
+      ...about,
+      status: 'ok',
+      ...((text.truncated || n >= maxChunksPerFile) && { reason: 'truncated' }),
+      at: Date.now(),
+      n,
+      locs: chunks.map(chunk => chunk.loc),
+      scales: Float32Array.from(quantized, ({ scale }) => scale),
+      norms: Float32Array.from(quantized, ({ norm }) => norm),
+      vectors: bytes,
+    });
+    return n === room && room < maxChunksPerFile ? 'full' : 'done';
+  };
+}
+
+/** Whether the model answers at all: then one document must not keep all others waiting. */
+const works = async (embedder: DocEmbedder, { signal }: Pass): Promise<boolean> =>
+  !!(await embedAll(['a'], embedder, { batch: 1, signal }));

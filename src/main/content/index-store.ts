@@ -1,0 +1,133 @@
+import { existsSync } from 'node:fs';
+import { mkdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { codeOf } from '../library/answer.ts';
+import { loadIndex, saveIndex, saveIndexSync } from './index-files.ts';
+import { createPassages } from './passages.ts';
+import { type IndexFileRecord, IndexRecords, type IndexSummary } from './records.ts';
+
+/** Each save writes everything, so a large index is saved less often: a second more for each megabyte. */
+const BYTES_PER_MS = 1000;
+/** A full disk gets room again. */
+const RETRY_MS = 60_000;
+/** The index of a whole office takes a hundred megabytes, and nobody asks it all day. */
+const REST_MS = 5 * 60_000;
+
+/** Holds the index in memory while it is used, and keeps the disk up to date. */
+export function createIndexStore(
+  folder: string,
+  { saveDelayMs, isBusy }: { saveDelayMs: number; isBusy: () => boolean },
+) {
+  const passages = createPassages(join(folder, 't'));
+  let loading: Promise<IndexRecords> | undefined;
+  let loaded: IndexRecords | undefined;
+  let summary = new IndexRecords().summary();
+  let isDirty = false;
+  /** The save that was begun last. */
+  let saving = Promise.resolve();
+  let isSaving = false;
+  let saveTimer: NodeJS.Timeout | undefined;
+  let restTimer: NodeJS.Timeout | undefined;
+  let isDisposed = false;
+
+  async function load(): Promise<IndexRecords> {
+    const records = await loadIndex(folder);
+    await passages.keepOnly(id => !!records.get(id)?.n);
+    loaded = records;
+    return records;
+  }
+
+  function changed(delayMs = saveDelayMs): void {
+    isDirty = true;
+    if (saveTimer || isDisposed) return;
+    const bytes = loaded ? loaded.chunks * loaded.dim : 0;
+    saveTimer = setTimeout(() => void save(), Math.max(delayMs, bytes / BYTES_PER_MS)).unref();
+  }
+
+  async function save(): Promise<void> {
+    clearTimeout(saveTimer);
+    saveTimer = undefined;
+    saving = saving.then(write);
+    await saving;
+  }
+
+  async function write(): Promise<void> {
+    if (!isDirty || !loaded || isDisposed) return;
+    isDirty = false;
+    isSaving = true;
+    try {
+      await mkdir(folder, { recursive: true });
+      await saveIndex(folder, loaded);
+    } catch (error) {
+      console.error('[doc-index] not saved:', codeOf(error) || error);
+      changed(RETRY_MS);
+    }
+    isSaving = false;
+  }
+
+  function rest(): void {
+    clearTimeout(restTimer);
+    if (isDisposed) return;
+    restTimer = setTimeout(() => {
+      if (isDirty || isSaving || isBusy()) return rest();
+      summary = summarize();
+      loaded = loading = undefined;
+      passages.forget();
+    }, REST_MS).unref();
+  }
+
+  const summarize = (): IndexSummary => loaded?.summary() ?? summary;
+
+  return {
+    passages,
+    /** What is known without reading the files again. */
+    summary: summarize,
+    /** The records, which stay in memory for a while from now on. */
+    async records(): Promise<IndexRecords> {
+      rest();
+      loading ??= load();
+      return loading;
+    },
+    /** The records if they are in memory. */
+    loaded: () => loaded,
+    /** The texts of a document with passages were written before. */
+    put(record: IndexFileRecord): void {
+      const before = loaded?.set(record);
+      if (before?.n && !record.n) void passages.remove(record.id);
+      changed();
+    },
+    /** Nothing happens to documents that aren't known, or while nothing is in memory. */
+    drop(ids: Iterable<string>): void {
+      for (const id of ids) {
+        const before = loaded?.delete(id);
+        if (before?.n) void passages.remove(id);
+        if (before) changed();
+      }
+    },
+    save,
+    /** Deletes everything from the disk. */
+    async clear(): Promise<void> {
+      clearTimeout(saveTimer);
+      saveTimer = undefined;
+      isDirty = false;
+      await saving;
+      await loading;
+      loaded = new IndexRecords();
+      loading = Promise.resolve(loaded);
+      passages.forget();
+      await rm(folder, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
+    },
+    dispose(): void {
+      clearTimeout(saveTimer);
+      clearTimeout(restTimer);
+      isDisposed = true;
+      if (!isDirty || !loaded || !existsSync(folder)) return;
+      try {
+        saveIndexSync(folder, loaded);
+      } catch (error) {
+        console.error('[doc-index] not saved:', error); // the documents are read again
+      }
+    },
+  };
+}
+export type IndexStore = ReturnType<typeof createIndexStore>;

@@ -1,0 +1,35 @@
+import { mkdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { fields } from '../../shared/fields.ts';
+import { replaceFileSync } from '../disk/replace-file.ts';
+
+/** Whether the index is on, and which of the library's roots it covers. */
+export interface IndexSettings {
+  enabled: boolean;
+  roots: string[];
+}
+
+const ROOT_ID_RE = /^[A-Za-z0-9_-]{1,64}$/;
+export const MAX_ROOTS = 64;
+export const isRootId = (value: unknown): value is string =>
+  typeof value === 'string' && ROOT_ID_RE.test(value);
+
+/** Off when there is no file, or none that can be read. */
+export function readSettings(folder: string): IndexSettings {
+  let stored = {};
+  try {
+    stored = JSON.parse(readFileSync(join(folder, 'settings.json'), 'utf8'));
+  } catch {
+    // The user turns it on again.
+  }
+  const { enabled, roots } = fields(stored);
+  return {
+    enabled: enabled === true,
+    roots: (Array.isArray(roots) ? roots : []).filter(isRootId).slice(0, MAX_ROOTS),
+  };
+}
+
+export function writeSettings(folder: string, { enabled, roots }: IndexSettings): void {
+  mkdirSync(folder, { recursive: true });
+  replaceFileSync(join(folder, 'settings.json'), JSON.stringify({ version: 1, enabled, roots }, null, 2));
+}

@@ -1,0 +1,62 @@
+/** What a search asks for, and what it shows of a passage. */
+import { foldText } from './fold.ts';
+
+const MAX_TOKENS = 16;
+const MAX_MARKS = 40;
+const SNIPPET_LEN = 240;
+
+/** The words of a query as they are looked for: folded, each once, without single letters. */
+export function queryTokens(query: string): string[] {
+  const words = foldText(query.normalize()).split(/[^\p{L}\p{N}]+/u);
+  const tokens = words.filter(word => word.length >= 2 || /\p{N}/u.test(word));
+  return [...new Set(tokens)].slice(0, MAX_TOKENS);
+}
+
+/** The part of a passage around the first word that was looked for. `hl` tells where such words stand in it. */
+export function makeSnippet(
+  text: string,
+  tokens: readonly string[],
+  length = SNIPPET_LEN,
+): { snippet: string; hl: [number, number][] } {
+  const flat = text.replace(/\s+/g, ' ').trim();
+  const folded = foldText(flat);
+  const places = tokens.map(token => folded.indexOf(token)).filter(place => place >= 0);
+  let start = places.length ? Math.max(0, Math.min(...places) - Math.floor(length / 3)) : 0;
+  if (start > 0) {
+    const blank = flat.indexOf(' ', start);
+    if (blank >= 0 && blank - start < 20) start = blank + 1;
+  }
+  let end = Math.min(flat.length, start + length);
+  if (end < flat.length) {
+    const blank = flat.lastIndexOf(' ', end);
+    if (blank > start + length / 2) end = blank;
+  }
+  const before = start > 0 ? '… ' : '';
+  const after = end < flat.length ? ' …' : '';
+  return {
+    snippet: before + flat.slice(start, end) + after,
+    hl: marksOf(folded.slice(start, end), tokens).map(([from, to]) => [
+      before.length + from,
+      before.length + to,
+    ]),
+  };
+}
+
+/** Where the words stand, in order and never one over another. */
+function marksOf(folded: string, tokens: readonly string[]): [number, number][] {
+  const found: [number, number][] = [];
+  for (const token of tokens)
+    for (let at = folded.indexOf(token); at >= 0; at = folded.indexOf(token, at + token.length))
+      if (found.push([at, at + token.length]) === MAX_MARKS) return merged(found);
+  return merged(found);
+}
+
+function merged(marks: [number, number][]): [number, number][] {
+  const whole: [number, number][] = [];
+  for (const [start, end] of marks.sort(([a], [b]) => a - b)) {
+    const last = whole.at(-1);
+    if (last && start <= last[1]) last[1] = Math.max(last[1], end);
+    else whole.push([start, end]);
+  }
+  return whole;
+}

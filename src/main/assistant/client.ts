@@ -1,5 +1,5 @@
 import { isRestrictedProviderUrl } from '../../shared/assistant.ts';
-import type { AiConfig, AiResult, AiText } from '../../shared/bridge/assistant.ts';
+import type { AiConfig, AiMode, AiResult, AiText } from '../../shared/bridge/assistant.ts';
 import { type Fields, fields } from '../../shared/fields.ts';
 import type { AiCallOptions, AiChatOptions, BuiltinAi } from './builtin/engine.ts';
 import { type AiConfigDeps, createAiConfig, type Endpoint } from './config.ts';
@@ -19,6 +19,7 @@ export type AiVectors = AiResult<{ vectors: number[][] }>;
 
 /** The only way to a model, wherever it runs. Each call takes the settings as they are when it begins; none throws. */
 export interface Ai {
+  getMode(): AiMode;
   getConfig(): AiConfig;
   setConfig(patch: unknown): Promise<AiConfig & { keyNotKept?: true }>;
   chat(options: AiChatOptions): Promise<AiText>;
@@ -35,13 +36,13 @@ export interface Ai {
 
 const failed = (error: string) => ({ ok: false as const, error: `ai.err.${error}` });
 
-export function createAi(deps: AiConfigDeps & { builtin: Pick<BuiltinAi, 'chat' | 'embed'> }): Ai {
+export function createAi(deps: AiConfigDeps & { builtin: Pick<BuiltinAi, 'ready' | 'chat' | 'embed'> }): Ai {
   const { builtin } = deps;
   const { endpoint, transcribeModel, ...config } = createAiConfig(deps);
 
   /** The mode's server, unless the mode has another answer. */
   function server(builtinError: string): Endpoint | ReturnType<typeof failed> {
-    const { mode } = config.getConfig();
+    const mode = config.getMode();
     if (mode === 'off') return failed('off');
     if (mode === 'builtin') return failed(builtinError);
     return endpoint();
@@ -60,7 +61,7 @@ export function createAi(deps: AiConfigDeps & { builtin: Pick<BuiltinAi, 'chat' 
   }
 
   async function chat(options: AiChatOptions): Promise<AiText> {
-    if (config.getConfig().mode === 'builtin') return builtin.chat(options);
+    if (config.getMode() === 'builtin') return builtin.chat(options);
     const { system, messages, json, ...call } = options;
     const to = server('builtinFail');
     if ('error' in to) return to;
@@ -77,13 +78,12 @@ export function createAi(deps: AiConfigDeps & { builtin: Pick<BuiltinAi, 'chat' 
     chat,
 
     async embed(texts, options = {}) {
-      const { mode, builtinEmbReady } = config.getConfig();
-      if (mode === 'builtin') return builtin.embed(texts, options);
+      if (config.getMode() === 'builtin') return builtin.embed(texts, options);
       const to = server('builtinFail');
       if ('error' in to) return to;
       if (!texts.length) return { ok: true, vectors: [] };
       if (isRestrictedProviderUrl(to.url))
-        return builtinEmbReady ? builtin.embed(texts, options) : failed('embedUnsupported');
+        return builtin.ready('embed') ? builtin.embed(texts, options) : failed('embedUnsupported');
       const answer = await post(to, 'embeddings', { model: to.model, input: texts.map(String) }, options);
       return answer.ok ? vectorsOf(answer.data) : answer;
     },

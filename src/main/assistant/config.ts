@@ -35,8 +35,10 @@ export function createAiConfig({ flags, builtin, protect, unprotect }: AiConfigD
     return isMode(mode) ? mode : 'off';
   }
 
+  /** The mode that holds now. Asked for each message that arrives, while the rest looks for files. */
+  const getMode = () => allowed(flag('mode'));
   const getConfig = (): AiConfig => ({
-    mode: allowed(flag('mode')),
+    mode: getMode(),
     localUrl: flag('localUrl'),
     localModel: flag('localModel'),
     cloudUrl: flag('cloudUrl'),
@@ -80,19 +82,19 @@ export function createAiConfig({ flags, builtin, protect, unprotect }: AiConfigD
   }
 
   return {
+    getMode,
     getConfig,
     setConfig,
 
     /** The server of the mode that holds, or why there is none. Only for "local" and "cloud". */
     endpoint(): Endpoint | { ok: false; error: string } {
-      const { mode, localUrl, localModel, cloudUrl, cloudModel } = getConfig();
-      const isCloud = mode === 'cloud';
-      const url = isCloud ? cloudUrl : localUrl;
+      const isCloud = getMode() === 'cloud';
+      const url = flag(isCloud ? 'cloudUrl' : 'localUrl');
       if (!url) return { ok: false, error: 'ai.err.noUrl' };
       const [kept, plain] = [flag('cloudKeyEnc'), flag('cloudKey')];
       return {
         url,
-        model: (isCloud ? cloudModel : localModel) || 'default',
+        model: flag(isCloud ? 'cloudModel' : 'localModel') || 'default',
         key: async () => (isCloud ? cloudKey(kept, plain) : undefined),
       };
     },
@@ -101,8 +103,8 @@ export function createAiConfig({ flags, builtin, protect, unprotect }: AiConfigD
 
     /** Whether what the AI is given goes beyond the office network. */
     leavesDevice(): boolean {
-      const { mode, localUrl } = getConfig();
-      return mode === 'cloud' || (mode === 'local' && !isPrivateAiUrl(localUrl));
+      const mode = getMode();
+      return mode === 'cloud' || (mode === 'local' && !isPrivateAiUrl(flag('localUrl')));
     },
   };
 }

@@ -51,7 +51,7 @@ export function createAssistant(deps: {
 
   const models = createModels({
     ...{ modelsDir, builtin, platform, flags: store },
-    mode: () => ai.getConfig().mode,
+    mode: ai.getMode,
     onProgress: deps.toPage.ai.onModelProgress,
     onEmbedder() {
       embedder.tick();
@@ -69,7 +69,7 @@ export function createAssistant(deps: {
     docEmbedder: createDocEmbedder({ ai, builtin }),
     embedMessages: embedder.tick,
     /** Loads the model before the user waits for it. */
-    warmUp: () => ai.getConfig().mode === 'builtin' && builtin.warmup(),
+    warmUp: () => ai.getMode() === 'builtin' && builtin.warmup(),
     stop(): void {
       questions.cancelAll();
       embedder.stop();

@@ -146,7 +146,7 @@ export function assistantOperations(
 
     async searchSemantic(query) {
       const words = asText(query).trim();
-      if (ai.getConfig().mode === 'off' || words.length < 2) return [];
+      if (ai.getMode() === 'off' || words.length < 2) return [];
       parts.embedder.tick();
       const answer = await ai.embed([words]);
       const vector = answer.ok ? answer.vectors[0] : undefined;

@@ -132,7 +132,7 @@ export function createQuestions(deps: {
         .trim()
         .slice(0, MAX_QUESTION);
       if (!text) return { ok: false, error: 'ai.err.badResponse' };
-      if (ai.getConfig().mode === 'off') return { ok: false, error: 'ai.err.off' };
+      if (ai.getMode() === 'off') return { ok: false, error: 'ai.err.off' };
 
       const earlier = store.getMessages(peerId).filter(isSaid);
       const last = earlier.at(-1);

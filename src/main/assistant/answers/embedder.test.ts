@@ -2,17 +2,18 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { eventually } from '../../../../test/kit/eventually.ts';
 import { openStore } from '../../../../test/kit/store.ts';
+import type { AiMode } from '../../../shared/bridge/assistant.ts';
 import type { AiVectors } from '../client.ts';
 import { createEmbedder } from './embedder.ts';
 
 function openEmbedder(t: TestContext, embed: (texts: string[]) => AiVectors) {
   const opened = openStore(t);
-  const config = { mode: 'local' };
+  const config: { mode: AiMode } = { mode: 'local' };
   let isEmbedding = false;
   const embedder = createEmbedder({
     store: opened.store,
     ai: {
-      getConfig: () => config as never,
+      getMode: () => config.mode,
       async embed(texts) {
         assert(!isEmbedding, 'two at once');
         isEmbedding = true;

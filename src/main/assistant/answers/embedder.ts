@@ -21,7 +21,7 @@ interface Waiting {
 /** Gives each text message its vector, a few at a time, whenever something wakes it. */
 export function createEmbedder(deps: {
   store: Pick<Store, 'pendingEmbeddings' | 'setEmbedding'>;
-  ai: Pick<Ai, 'getConfig' | 'embed'>;
+  ai: Pick<Ai, 'getMode' | 'embed'>;
   pauseMs?: number;
 }) {
   const { store, ai, pauseMs = PAUSE_MS } = deps;
@@ -59,7 +59,7 @@ export function createEmbedder(deps: {
   }
 
   async function tick(): Promise<void> {
-    if (isRunning || signal.aborted || ai.getConfig().mode === 'off') return;
+    if (isRunning || signal.aborted || ai.getMode() === 'off') return;
     clearTimeout(next);
     isRunning = true;
     try {

@@ -5,27 +5,30 @@ import type { AddressInfo } from 'node:net';
 import { type TestContext, test } from 'node:test';
 import { openAiServer } from '../../../test/kit/ai-server.ts';
 import type { Platform } from '../platform/types.ts';
+import type { Flags } from '../shell/notify-settings.ts';
 import type { BuiltinAi } from './builtin/engine.ts';
 import { createAi } from './client.ts';
+import { applyCloudPolicy } from './config.ts';
 import { createDocEmbedder } from './doc-embedder.ts';
 import { isPrivateAiUrl } from './private-address.ts';
 
-function openAi(flags: Record<string, string> = {}, platform: Partial<Platform> = {}) {
-  const kept = new Map(Object.entries(flags).map(([name, value]) => [`ai.${name}`, value]));
+function openAi(settings: Record<string, string> = {}, platform: Partial<Platform> = {}) {
+  const kept = new Map(Object.entries(settings).map(([name, value]) => [`ai.${name}`, value]));
   const ready = new Set<string>();
   const builtin = {
     ready: kind => ready.has(kind),
     chat: async () => ({ ok: true, text: 'built in' }),
     embed: async texts => ({ ok: true, vectors: texts.map(() => [1]) }),
   } satisfies Partial<BuiltinAi>;
+  const flags: Flags = { getFlag: key => kept.get(key), setFlag: (key, value) => void kept.set(key, value) };
   const ai = createAi({
-    flags: { getFlag: key => kept.get(key), setFlag: (key, value) => void kept.set(key, value) },
+    flags,
     builtin,
     protect: async text => `<${text}>`,
     unprotect: async text => /^<(.*)>$/.exec(text)?.[1] ?? null,
     ...platform,
   });
-  return { ai, kept, ready, docEmbedder: createDocEmbedder({ ai, builtin }) };
+  return { ai, flags, kept, ready, docEmbedder: createDocEmbedder({ ai, builtin }) };
 }
 const question = { messages: [{ role: 'user' as const, content: 'Chào' }] };
 
@@ -40,6 +43,15 @@ test('the settings hold what is allowed, and the key only protected', async () =
   await ai.setConfig('nonsense');
   assert.deepEqual([kept.get('ai.cloudKeyEnc'), kept.get('ai.cloudKey')], ['<new>', '']);
   assert(!JSON.stringify(ai.getConfig()).includes('new'));
+});
+
+test('the IT department forbids the cloud, and allows it again', () => {
+  const { ai, flags } = openAi({ mode: 'cloud' });
+  const lockedAfter = [{ cloudAi: false }, {}, { cloudAi: true }, {}].map(policy => {
+    applyCloudPolicy(flags, policy);
+    return ai.getConfig().policyLockCloud;
+  });
+  assert.deepEqual([lockedAfter, ai.getMode()], [[true, true, false, false], 'cloud']);
 });
 
 test('a key that the system cannot protect is not kept, and the user hears of it', async () => {

@@ -2,6 +2,7 @@ import type { AiConfig, AiMode } from '../../shared/bridge/assistant.ts';
 import { fields } from '../../shared/fields.ts';
 import type { Platform } from '../platform/types.ts';
 import type { Flags } from '../shell/notify-settings.ts';
+import { readDeployPolicy } from '../shell/policy.ts';
 import type { BuiltinAi } from './builtin/engine.ts';
 import { isPrivateAiUrl } from './private-address.ts';
 
@@ -23,6 +24,13 @@ export interface Endpoint {
   model: string;
   /** Settles to nothing for a server without one. */
   key: () => Promise<string | undefined>;
+}
+
+/** At the start: the IT department may forbid the cloud, and allow it again. */
+export function applyCloudPolicy(flags: Flags, { cloudAi } = readDeployPolicy()): void {
+  const lock = cloudAi ? '0' : '1';
+  if (cloudAi !== undefined && flags.getFlag('ai.policyLockCloud') !== lock)
+    flags.setFlag('ai.policyLockCloud', lock);
 }
 
 /** Where AI runs. Read anew for each call, so that a change counts at once. */

@@ -9,6 +9,7 @@ import { createQuestions } from './answers/ask.ts';
 import { createEmbedder } from './answers/embedder.ts';
 import { createBuiltinAi } from './builtin/engine.ts';
 import { createAi } from './client.ts';
+import { applyCloudPolicy } from './config.ts';
 import { createDocConsent } from './doc-consent.ts';
 import { createDocEmbedder } from './doc-embedder.ts';
 import { createModels } from './models/models.ts';
@@ -39,6 +40,7 @@ export function createAssistant(deps: {
   const ocr = createOcr({ application, langPath: join(platform.folders.resources, 'tessdata') });
   const speech = createSpeech({ application, modelsDir });
   const { protect, unprotect } = platform;
+  applyCloudPolicy(store);
   const ai = createAi({ flags: store, builtin, protect, unprotect });
   const consent = createDocConsent({ flags: store, ai });
   const embedder = createEmbedder({ store, ai });

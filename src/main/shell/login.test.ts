@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { shellParts } from '../../../test/kit/shell-parts.ts';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
-import { createLoginItem, readDeployPolicy } from './login.ts';
+import { createLoginItem } from './login.ts';
+import { readDeployPolicy } from './policy.ts';
 
 function machine(policy?: string, entries: string[] = []) {
   const programData = temporaryFolder();

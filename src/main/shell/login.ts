@@ -1,7 +1,6 @@
-import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import type { Platform } from '../platform/types.ts';
 import type { Flags } from './notify-settings.ts';
+import { readDeployPolicy } from './policy.ts';
 
 /** The switch that leaves the window closed: a start at login shows no more than the tray icon. */
 export const HIDDEN = '--hidden';
@@ -49,16 +48,3 @@ export function createLoginItem(deps: {
 }
 
 export type LoginItem = ReturnType<typeof createLoginItem>;
-
-/** The IT department's wishes; a missing or broken file has none. */
-export function readDeployPolicy(programData = process.env.ProgramData || 'C:\\ProgramData'): {
-  autostart?: boolean;
-} {
-  try {
-    const text = readFileSync(join(programData, 'Talvero', 'policy.json'), 'utf8');
-    const policy = JSON.parse(text.replace(/^\uFEFF/, '')); // Windows' own editors put this mark in front
-    return typeof policy.autostart === 'boolean' ? { autostart: policy.autostart } : {};
-  } catch {
-    return {};
-  }
-}

@@ -4,16 +4,20 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
 import { writeEmbedder, writeTalker } from '../../../../test/kit/tiny-model.ts';
+import { exceptOnWine } from '../../../../test/kit/wine.ts';
 import { createRuntime } from './runtime.ts';
 
 // More threads would wait for each other when other tests are at work.
 const runtime = createRuntime(join(process.env.TALVERO_BUILD!, 'main/model-worker.js'), { threads: 1 });
+const skip = exceptOnWine('the runtime looks for a graphics card, and dies');
 const folder = temporaryFolder();
 const { signal } = new AbortController();
 const halfOf = (file: Buffer) => file.subarray(0, file.length / 2);
 const question = { system: 'Be brief.', history: [], text: 'Hello' };
 
-test('a model answers piece by piece and stops when told to, also after its file was damaged or its process died', async t => {
+test('a model answers piece by piece and stops when told to, also after its file was damaged or its process died', {
+  skip,
+}, async t => {
   const path = join(folder, 'mô hình.gguf');
   writeTalker(path, 'Xin chào');
   const whole = readFileSync(path);
@@ -44,7 +48,9 @@ test('a model answers piece by piece and stops when told to, also after its file
   assert.equal(await model.answer(question, signal, () => {}), 'Xin chào');
 });
 
-test('a vector stands for the whole text, and a text that is too long for its beginning', async t => {
+test('a vector stands for the whole text, and a text that is too long for its beginning', {
+  skip,
+}, async t => {
   const path = join(folder, 'embed.gguf');
   writeEmbedder(path);
   const model = runtime.open('embed', path);
@@ -60,7 +66,7 @@ test('a vector stands for the whole text, and a text that is too long for its be
   assert.equal((await model.embed(' ', signal)).length, 32);
 });
 
-test('only a whole model passes the check', async () => {
+test('only a whole model passes the check', { skip }, async () => {
   const [whole, half] = [join(folder, 'whole.part'), join(folder, 'half.part')];
   writeTalker(whole, 'ok');
   writeFileSync(half, halfOf(readFileSync(whole)));

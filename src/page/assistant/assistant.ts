@@ -3,7 +3,7 @@
  * `streams.ts` hears what is being written.
  */
 import { assistance } from '../chat/assistance.ts';
-import { setUpAnswers } from './conversation/below-answer.ts';
+import { setUpAnswers } from './conversation/answers.ts';
 import { setUpAiChats } from './conversation/chats.ts';
 import { setUpNext } from './conversation/next.ts';
 import { askAssistant } from './conversation/question.ts';

@@ -2,41 +2,11 @@
 import type { AiSource } from '../../../shared/assistant.ts';
 import { isAiPeer } from '../../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
-import { openChatAtMessage } from '../../chat/actions.ts';
-import { addBlock } from '../../chat/assistance.ts';
-import { openTaskModal } from '../../chat/dialogs/task.ts';
-import { shelf } from '../../chat/documents.ts';
-import { messageById } from '../../chat/log.ts';
 import { locLabel } from '../../content/locations.ts';
-import { panels } from '../../documents/panels.ts';
-import { setRail } from '../../shell/modes.ts';
-import { API, activeChat, quietly } from '../../state.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
-import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
-import { appToast } from '../../ui/toast.ts';
-import { taskTitle } from './task-title.ts';
 import './below-answer.css';
-
-export function setUpAnswers(timeline: HTMLElement) {
-  addBlock('sources', belowAnswer);
-  const answerAt = (control: HTMLElement) =>
-    messageById(activeChat(), control.closest<HTMLElement>('.msg-row')?.dataset.id);
-  on(timeline, 'click', {
-    '[data-source]': chip => {
-      const source = answerAt(chip)?.aiSources?.[Number(chip.dataset.source)];
-      if (source) void openSource(source);
-    },
-    '[data-answer="index"]': async () => {
-      if (await setRail('files')) panels.content?.openSettings();
-    },
-    '[data-answer="task"]': button => {
-      const answer = answerAt(button);
-      if (answer) openTaskModal({ title: taskTitle(answer.text) });
-    },
-  });
-}
 
 export function belowAnswer({ peerId, out, kind, text, aiSources, aiHint }: StoredMessage): Html | false {
   if (!isAiPeer(peerId) || out || kind !== 'text') return false;
@@ -75,10 +45,3 @@ const hintHtml = (hint: keyof typeof HINTS): Html => html`
     ${icon('database', 14)}<span>${t(HINTS[hint])}
     ${hint === 'docsOff' && html`<button class="answer-link" data-answer="index">${t('ai.hint.docsOpen')}</button>`}</span>
   </div>`;
-
-async function openSource({ doc, peerId, msgId }: AiSource) {
-  if (!doc) return openChatAtMessage(peerId, msgId);
-  if (!(await quietly(API.fm.locate(doc.path)))) return appToast(t('ai.docGone', { name: doc.name }));
-  const place = locLabel(doc.loc);
-  if ((await shelf.show!(doc.path)) && place) appToast(`${doc.name} · ${place}`);
-}

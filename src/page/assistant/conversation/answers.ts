@@ -1,0 +1,49 @@
+/** What can be pressed under an answer. */
+import type { AiSource } from '../../../shared/assistant.ts';
+import { openChatAtMessage } from '../../chat/actions.ts';
+import { addBlock } from '../../chat/assistance.ts';
+import { openTaskModal } from '../../chat/dialogs/task.ts';
+import { shelf } from '../../chat/documents.ts';
+import { messageById } from '../../chat/log.ts';
+import { locLabel } from '../../content/locations.ts';
+import { panels } from '../../documents/panels.ts';
+import { setRail } from '../../shell/modes.ts';
+import { API, activeChat, findChat, quietly } from '../../state.ts';
+import { on } from '../../ui/on.ts';
+import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
+import { belowAnswer } from './below-answer.ts';
+import { taskTitle } from './task-title.ts';
+
+export function setUpAnswers(timeline: HTMLElement) {
+  addBlock('sources', belowAnswer);
+  const answerAt = (control: HTMLElement) =>
+    messageById(activeChat(), control.closest<HTMLElement>('.msg-row')?.dataset.id);
+  on(timeline, 'click', {
+    '[data-source]': chip => {
+      const source = answerAt(chip)?.aiSources?.[Number(chip.dataset.source)];
+      if (source) void openSource(source);
+    },
+    '[data-answer="index"]': async () => {
+      if (await setRail('files')) panels.content?.openSettings();
+    },
+    '[data-answer="task"]': button => {
+      const answer = answerAt(button);
+      if (answer) openTaskModal({ title: taskTitle(answer.text) });
+    },
+  });
+}
+
+async function openSource({ doc, peerId, msgId }: AiSource) {
+  if (doc) return openDocument(doc);
+  await openChatAtMessage(peerId, msgId);
+  const chat = findChat(peerId);
+  // A chat that isn't open now: the user has stayed at an unsaved document.
+  if (!chat || (chat === activeChat() && !messageById(chat, msgId))) appToast(t('ai.messageGone'));
+}
+
+async function openDocument({ path, name, loc }: NonNullable<AiSource['doc']>) {
+  if (!(await quietly(API.fm.locate(path)))) return appToast(t('ai.docGone', { name }));
+  const place = locLabel(loc);
+  if ((await shelf.show!(path)) && place) appToast(`${name} · ${place}`);
+}

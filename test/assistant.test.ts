@@ -1,77 +1,60 @@
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
+import type { StoredMessage } from '../src/shared/messages/kinds.ts';
 import { openAiServer } from './kit/ai-server.ts';
-import { button, row, write } from './kit/desks.ts';
+import { openBackEnd } from './kit/back-end.ts';
 import { eventually } from './kit/eventually.ts';
 import { openNetwork, withoutNetwork } from './kit/network.ts';
-import { openDesk, withoutBrowser } from './kit/page.ts';
+import { dataOf } from './kit/program.ts';
 
-declare const talvero: import('../src/shared/bridge/index.ts').Talvero;
+test('what a colleague wrote is found by its meaning, and the assistant answers from it', {
+  skip: withoutNetwork,
+}, async t => {
+  const network = await openNetwork(t);
+  const computers = [await network.addComputer(), await network.addComputer()] as const;
+  const server = await openAiServer(
+    t,
+    ({ body }) => `Theo Bình: ${body.messages.at(-1).content}`,
+    computers[0],
+  );
+  const [an, binh] = await Promise.all([
+    openBackEnd(t, 'An', computers[0]),
+    openBackEnd(t, 'Trần Bình', computers[1]),
+  ]);
+  const { ai } = an.talvero;
+  const config = await ai.setConfig({ mode: 'local', localUrl: server.url, cloudKey: 'bi-mat' });
+  assert.deepEqual([config.mode, config.cloudKeySet, config.keyNotKept], ['local', true, undefined]);
 
-test('the assistant', { skip: withoutBrowser || withoutNetwork }, async t => {
-  const computer = await (await openNetwork(t)).addComputer();
-  let isSlow = false;
-  const answer = () => (isSlow ? new Promise<string>(() => {}) : '**AnPhu-T7** [1]. Đừng cho khách.');
-  const server = await openAiServer(t, answer, computer);
-  const { page } = await openDesk(t, { name: 'Châu', computer });
-  const next = page.locator('#timelineEnd');
-  const chats = page.locator('#chatList [data-chat]');
-
-  await t.test('is turned on where it is first met', async () => {
-    await page.evaluate(async () => {
-      const { id } = await talvero.createNote('Wifi');
-      await talvero.send(`note:${id}`, 'Wifi tầng 7: AnPhu-T7');
-    });
-    await page.click('#railSaved');
-    await page.locator('.note-item', { hasText: 'AnPhu-T7' }).waitFor();
-    await page.click('#railAssistant');
-    await write(page, 'Wifi tầng 7 tên gì?');
-    await button(next, 'Bật Trợ lý AI').click();
-    const settings = page.getByRole('dialog', { name: 'Cài đặt Trợ lý AI' });
-    await settings.getByRole('button', { name: 'Nội bộ' }).click();
-    await settings.getByLabel('Địa chỉ máy chủ').fill(server.url);
-    await button(settings, 'Thử kết nối').click();
-    await settings.getByText('Kết nối thành công').waitFor();
-    await button(settings, 'Đóng').click();
+  const { deviceId: anId } = await eventually(async () => {
+    const peers = await binh.talvero.getPeers();
+    return peers.find(({ name, online }) => name === 'An' && online) ?? assert.fail('An is not there yet');
+  });
+  await binh.talvero.send(anId, 'Kho Thủ Đức cho thuê 45 triệu một tháng');
+  await binh.talvero.send(anId, 'Trưa nay ăn phở nhé');
+  await eventually(async () => {
+    const [first] = await an.talvero.searchSemantic('giá thuê kho');
+    assert.match(first?.text ?? '', /^Kho Thủ Đức/);
   });
 
-  await t.test('answers from what the user knows, and leads there', async () => {
-    await page.press('#msgInput', 'Enter'); // the question was kept
-    const source = row(page, 'Đừng cho khách').locator('[data-source="0"]');
-    await source.click();
-    await page.locator('.note-page').waitFor();
-    await row(page, 'Wifi tầng 7').waitFor();
-    await page.click('#railAssistant');
-    await row(page, 'Đừng cho khách').getByRole('button', { name: 'Tạo việc' }).click();
-    await eventually(async () => assert.equal(await page.inputValue('[name="title"]'), 'AnPhu-T7.'));
-    await button(page, 'Huỷ').click();
-  });
+  const news: StoredMessage[] = [];
+  an.talvero.onMessageNew(message => news.push(message));
+  const { id } = await an.talvero.createAiChat();
+  const answer = await ai.assistantAsk('s', 'Hôm nay Bình nói gì về kho?', id);
+  assert(answer.ok);
+  assert.match(
+    answer.assistantMsg.text,
+    /^Theo Bình:.*hôm nay; Trần Bình.*\[1\] \(Trần Bình, .*Kho Thủ Đức/s,
+  );
+  assert.equal(answer.assistantMsg.senderName, 'Trợ lý AI');
+  assert.deepEqual(news, [answer.userMsg, answer.assistantMsg]);
+  assert.equal((await an.talvero.listAiChats())[0]?.name, 'Hôm nay Bình nói gì về kho?');
 
-  await t.test('can be stopped, and asked again', async () => {
-    isSlow = true;
-    await write(page, 'Còn tầng 8?');
-    await button(next, 'Dừng').click();
-    await next.getByText('Đã dừng').waitFor();
-    isSlow = false;
-    await button(next, 'Thử lại').click();
-    await eventually(async () => {
-      assert.equal(await row(page, 'Đừng cho khách').count(), 2);
-      assert.equal(await row(page, 'Còn tầng 8?').count(), 1);
-      assert.equal(await next.innerText(), '');
-    });
-  });
-
-  await t.test('has several chats, each with a name', async () => {
-    await button(page, 'Cuộc trò chuyện mới').click();
-    await button(next, 'Tóm tắt tin nhắn hôm nay').waitFor();
-    const old = chats.filter({ hasText: 'Wifi tầng 7' });
-    await old.click({ button: 'right' });
-    await page.getByRole('menuitem', { name: 'Đổi tên' }).click();
-    await page.fill('#modalInput', 'Mạng');
-    await page.keyboard.press('Enter');
-    await chats.filter({ hasText: 'Mạng' }).click({ button: 'right' });
-    await page.getByRole('menuitem', { name: 'Xoá' }).click();
-    await page.locator('#modalOverlay').getByRole('button', { name: 'Xoá' }).click();
-    await eventually(async () => assert.equal(await chats.count(), 1));
-  });
+  await an.quit();
+  assert(!readFileSync(join(dataOf(an.home), 'data.json'), 'utf8').includes('bi-mat'));
+  await an.start();
+  assert.equal((await an.talvero.getMessages(id)).items.length, 2);
+  assert.equal((await an.talvero.searchSemantic('phở'))[0]?.text, 'Trưa nay ăn phở nhé');
+  assert.deepEqual(await an.talvero.deleteAiChat(id), []);
 });

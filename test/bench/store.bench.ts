@@ -120,6 +120,24 @@ console.log(`${MESSAGES} stored messages, ${(statSync(path).size / 1e6).toFixed(
 }
 
 {
+  const store = new Store(mkdtempSync(join(folder, 'meaning-')));
+  const vector = () => Array.from({ length: 1024 }, () => Math.random() - 0.5);
+  const vectors = Array.from({ length: 10_000 }, vector);
+  for (const [i, each] of vectors.entries()) {
+    const message = write(i);
+    store.addMessage({ ...message, kind: 'text', text: 'x' } as StoredMessage);
+    store.setEmbedding(message.id, each);
+  }
+  const query = vector();
+  const dot = (each: number[]) => each.reduce((sum, value, i) => sum + value * query[i]!, 0);
+  const [ours, plain] = fastest(
+    () => store.semanticSearch(query),
+    () => vectors.map(dot),
+  ) as [number, number];
+  show('Search by meaning in 10,000 texts', ours, '<= 50 ms', `plain sums ${plain.toFixed()} ms`);
+}
+
+{
   const store = new Store(mkdtempSync(join(folder, 'grows-')));
   let held = 0;
   const next = (count: number) => Array.from({ length: count }, () => write(held++));

@@ -45,8 +45,9 @@ export async function runDocAi({ chat }: Pick<Ai, 'chat'>, request: DocAiRequest
     const answer = await chat({ system, messages, signal, timeoutMs, ...how, onToken: how.onToken && take });
     if (signal?.aborted) throw new Refusal('ai.err.cancelled');
     if (!answer.ok) throw new Refusal(answer.error);
-    if (!isStreamed) how.onToken?.(answer.text); // servers send no pieces
-    return answer.text.trim();
+    const text = answer.text.trim();
+    if (!isStreamed) how.onToken?.(text); // servers send no pieces
+    return text;
   }
 
   async function summarize(): Promise<string> {

@@ -5,7 +5,7 @@ import type { Locale } from '../../../shared/texts.ts';
 import { type Panels, panelsChanged } from '../../documents/panels.ts';
 import { listen } from '../../shell/events.ts';
 import { aiSettings } from '../../shell/readiness.ts';
-import { API } from '../../state.ts';
+import { API, drawWithState } from '../../state.ts';
 import { copyText } from '../../ui/copy.ts';
 import { html } from '../../ui/html.ts';
 import { on } from '../../ui/on.ts';
@@ -42,6 +42,7 @@ export const documentAi: Panels['assistant'] = {
 export function followDocumentAi() {
   listen(API.fm.ai.onEvent, hear);
   runChanged.on(draw);
+  drawWithState(draw); // the AI may be another one now
   textAdded.on(piece => {
     const text = host?.querySelector('#docAiText');
     if (text) followEnd(text, () => append(text, html`${piece}`));
@@ -53,7 +54,8 @@ function draw() {
   const hadFocus = host.contains(document.activeElement);
   render(host, panelView());
   const text = host.querySelector('#docAiText');
-  if (text && 'text' in docAi.run) render(text, html`${docAi.run.text}`);
+  const { run } = docAi;
+  if (text && 'text' in run) followEnd(text, () => render(text, html`${run.text}`));
   if (hadFocus && !host.contains(document.activeElement)) host.focus(); // its button is gone
 }
 

@@ -10,22 +10,26 @@ import { askConsent } from '../consent.ts';
 
 type Finished = Extract<DocAiResult, { ok: true }>;
 
+interface Asked {
+  kind: DocAiKind;
+  /** What a translation is in; the user may choose the next one meanwhile. */
+  lang: Locale;
+}
 /** Each run is an object of its own: what belongs to another one than `docAi.run` comes too late. */
 export type Run =
   | { is: 'idle' }
-  | {
+  | (Asked & {
       is: 'running';
-      kind: DocAiKind;
       streamId: string;
       text: string;
       /** Nothing is being written yet, or a new part has begun. */
       isWaiting: boolean;
       step?: number;
       total?: number;
-    }
+    })
   /** Without a result it was stopped. */
-  | { is: 'done'; kind: DocAiKind; text: string; result?: Finished }
-  | { is: 'failed'; kind: DocAiKind; error: string };
+  | (Asked & { is: 'done'; text: string; result?: Finished })
+  | (Asked & { is: 'failed'; error: string });
 
 export const docAi = {
   file: null as FmFile | null,
@@ -52,16 +56,17 @@ export async function start(kind: DocAiKind, consent?: DocConsent) {
   const { file, lang } = docAi;
   if (!file || docAi.run.is === 'running') return;
   const streamId = `fa-${loaded}-${++count}`;
-  const own = { is: 'running' as const, kind, streamId, text: '', isWaiting: true };
+  const asked = { kind, lang };
+  const own = { ...asked, is: 'running' as const, streamId, text: '', isWaiting: true };
   show(own);
   const options = { ...(kind === 'translate' && { lang }), consent };
   const answer = await quietly(API.fm.ai.run(streamId, kind, file.path, options));
   if (!isShown(own)) return;
-  if (answer?.ok) return show({ is: 'done', kind, text: answer.text || own.text, result: answer });
+  if (answer?.ok) return show({ ...asked, is: 'done', text: answer.text || own.text, result: answer });
   const error = answer?.error ?? 'ai.err.network';
   if (error === 'needDocConsent') return askFirst(kind, file);
-  if (error !== 'ai.err.cancelled') show({ is: 'failed', kind, error });
-  else show(own.text.trim() ? { is: 'done', kind, text: own.text } : { is: 'idle' });
+  if (error !== 'ai.err.cancelled') show({ ...asked, is: 'failed', error });
+  else show(own.text.trim() ? { ...asked, is: 'done', text: own.text } : { is: 'idle' });
 }
 
 async function askFirst(kind: DocAiKind, { name }: FmFile) {

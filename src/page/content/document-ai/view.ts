@@ -39,9 +39,9 @@ const languages = (): Html => html`
   </select>`;
 
 function body(run: Exclude<Run, { is: 'idle' }>): Html {
-  const { kind } = run;
+  const { kind, lang } = run;
   const name = docAi.file!.name;
-  const title = t(`fm.ai.panelTitle.${kind}`, { name, lang: t(`lang.${docAi.lang}`) });
+  const title = t(`fm.ai.panelTitle.${kind}`, { name, lang: t(`lang.${lang}`) });
   return html`
     <div class="doc-ai-body">
       <h4 class="ellipsis" title="${title}">${title}</h4>

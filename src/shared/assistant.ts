@@ -38,10 +38,8 @@ export interface WorkItem {
 export type DocConsent = 'once' | 'always' | 'sources';
 
 /** One provider writes and sees, but makes no vectors and hears no voices. */
-export function isRestrictedProviderUrl(url: string): boolean {
-  const host = URL.canParse(url) ? new URL(url).hostname : '';
-  return /(^|\.)anthropic\.com$/.test(host);
-}
+export const isRestrictedProviderUrl = (url: string): boolean =>
+  /^https?:\/\/([\w-]+\.)*anthropic\.com(:\d+)?(\/|$)/i.test(url);
 
 /** The languages to translate into, as a model is told. */
 export const AI_LANG_NAMES: Record<Locale, string> = {

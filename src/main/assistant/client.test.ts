@@ -1,9 +1,8 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
-import { createServer, type RequestListener } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { RequestListener } from 'node:http';
 import { type TestContext, test } from 'node:test';
 import { openAiServer } from '../../../test/kit/ai-server.ts';
+import { openHttpServer } from '../../../test/kit/http-server.ts';
 import type { Platform } from '../platform/types.ts';
 import type { Flags } from '../shell/notify-settings.ts';
 import type { BuiltinAi } from './builtin/engine.ts';
@@ -104,17 +103,12 @@ test('speaks with a server as it expects, and protects the key of an older versi
 /** Answers every request in its own way, and counts them. */
 async function openStrangeServer(t: TestContext, answer: RequestListener) {
   let count = 0;
-  const server = createServer((request, response) => {
+  const localUrl = await openHttpServer(t, (request, response) => {
     count++;
     request.resume();
     answer(request, response);
   });
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  t.after(() => {
-    server.closeAllConnections();
-    server.close();
-  });
-  return { localUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, requests: () => count };
+  return { localUrl, requests: () => count };
 }
 const json =
   (value: unknown): RequestListener =>

@@ -1,8 +1,7 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
-import { createServer, type RequestListener } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { RequestListener } from 'node:http';
 import { type TestContext, test } from 'node:test';
+import { openHttpServer } from '../../../test/kit/http-server.ts';
 import { shellParts } from '../../../test/kit/shell-parts.ts';
 import type { UpdateState } from '../../shared/bridge/shell.ts';
 import { createAppUpdater } from './app-updater.ts';
@@ -14,17 +13,12 @@ const newer = { latest: '1.3', url: 'https://talvero.example/get' };
 
 async function published(t: TestContext, answer: RequestListener, flags: Record<string, string> = {}) {
   let requests = 0;
-  const server = createServer((request, response) => {
+  const server = await openHttpServer(t, (request, response) => {
     requests++;
     answer(request, response);
-  }).listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  t.after(() => {
-    server.close();
-    server.closeAllConnections();
   });
   const parts = shellParts({ flags });
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/update/version.json`;
+  const url = `${server}/update/version.json`;
   const updater = new Updater({ version: '1.2.0', flags: parts.flags, now: parts.now, url });
   return { ...parts, updater, requests: () => requests };
 }

@@ -1,10 +1,9 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
-import { createServer, type RequestListener, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { RequestListener, ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { openHttpServer } from '../../../../test/kit/http-server.ts';
 import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
 import { fetchFile } from './fetch-file.ts';
 
@@ -16,16 +15,10 @@ async function download(
   serve: RequestListener,
   { signal = new AbortController().signal, silenceMs = 60_000 } = {},
 ) {
-  const server = createServer(serve).listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  t.after(() => {
-    server.closeAllConnections();
-    server.close();
-  });
   const path = join(temporaryFolder(), 'model.part');
   const told: [number, number][] = [];
   await fetchFile({
-    ...{ fetch, path, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/model` },
+    ...{ fetch, path, url: `${await openHttpServer(t, serve)}/model` },
     signal,
     onReceived: (received, total) => told.push([received, total]),
     limits: { silenceMs, tries: 3, waitMs: () => 1 },

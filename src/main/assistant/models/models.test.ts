@@ -1,12 +1,11 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { createServer, type RequestListener } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { RequestListener } from 'node:http';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { limitFiles } from '../../../../test/kit/disk.ts';
 import { eventually } from '../../../../test/kit/eventually.ts';
+import { openHttpServer } from '../../../../test/kit/http-server.ts';
 import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
 import type { ModelProgress } from '../../../shared/bridge/assistant.ts';
 import { GEN_MODELS, modelSpec } from '../builtin/catalog.ts';
@@ -20,12 +19,6 @@ const sendModel: RequestListener = (_, response) => response.end(MODEL);
 
 /** The operations over a folder of their own, with a hub on this computer that serves as told. */
 async function open(t: TestContext, serve: RequestListener = sendModel) {
-  const server = createServer(serve).listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  t.after(() => {
-    server.closeAllConnections();
-    server.close();
-  });
   const modelsDir = join(temporaryFolder(), 'models');
   const progress: ModelProgress[] = [];
   const flags = new Map<string, string>();
@@ -46,7 +39,7 @@ async function open(t: TestContext, serve: RequestListener = sendModel) {
   } as unknown as BuiltinAi;
   const models = createModels({
     ...{ modelsDir, builtin, mode: () => 'off' },
-    hub: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
+    hub: `${await openHttpServer(t, serve)}/`,
     flags: { getFlag: key => flags.get(key), setFlag: (key, value) => void flags.set(key, value) },
     platform: { fetch, pickFiles: async () => picked, pickFolder: async () => null },
     onProgress: news => progress.push(news),

@@ -1,10 +1,8 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
 import { copyFileSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { openHttpServer } from '../../../../test/kit/http-server.ts';
 import { makeSpeechModel } from '../../../../test/kit/speech-model.ts';
 import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
 import { downloadStt, importSttDir, sttReady } from './model-files.ts';
@@ -16,18 +14,13 @@ async function open(t: TestContext) {
   const model = makeSpeechModel(source);
   const served: string[] = [];
   let missing = '';
-  const server = createServer(({ url }, response) => {
+  const server = await openHttpServer(t, ({ url }, response) => {
     const name = url!.replace('/models/', '');
     served.push(name);
     if (name === missing) response.writeHead(404).end();
     else response.end(readFileSync(join(source, name)));
-  }).listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  t.after(() => {
-    server.closeAllConnections();
-    server.close();
   });
-  model.baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}/models`;
+  model.baseUrl = `${server}/models`;
   const progress: number[] = [];
   return {
     ...{ source, modelsDir, model, served, progress },

@@ -1,10 +1,8 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
 import { copyFileSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { openHttpServer } from '../../../../test/kit/http-server.ts';
 import { NO_LIBRE_OFFICE, officeConverts } from '../../../../test/kit/libre-office.ts';
 import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
 import type { FmFile } from '../../../shared/bridge/library.ts';
@@ -166,13 +164,11 @@ function openDocument(kind: 'spreadsheet' | 'presentation', url: string) {
 
 async function countingServer(t: TestContext) {
   const asked: string[] = [];
-  const server = createServer((request, response) => {
+  const url = await openHttpServer(t, (request, response) => {
     asked.push(`${request.method} ${request.url}`);
     response.writeHead(404).end();
-  }).listen(0, '127.0.0.1');
-  t.after(() => server.close());
-  await once(server, 'listening');
-  return { asked, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
+  });
+  return { asked, url };
 }
 
 test('LibreOffice converts into every new format and asks nobody for anything', {

@@ -4,6 +4,7 @@ import { mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import type { AiResult, ModelStatus } from '../../../shared/bridge/assistant.ts';
+import { createTurns } from '../../../shared/turns.ts';
 import { writeThrough } from '../../disk/power-cut.ts';
 import { renameRetry } from '../../disk/replace-file.ts';
 import { freeBytes, isDiskFull } from '../../disk/room.ts';
@@ -50,6 +51,7 @@ export function createModelFiles(deps: {
   hub?: string;
 }) {
   const { modelsDir, hub = HUB } = deps;
+  const inTurn = createTurns(1);
 
   /** Lets a model be written beside its place, where it comes only when it is whole. */
   async function place(
@@ -111,10 +113,11 @@ export function createModelFiles(deps: {
     async importModelFile(kind: BuiltinKind, genId: string, source: string): Promise<AiResult> {
       try {
         const { size } = await stat(source);
-        // A download may be writing its own partial file. A copy by the system would be read-only, as on a locked stick.
-        await place(modelSpec(kind, genId), '.copy', size, partial =>
-          pipeline(createReadStream(source, { highWaterMark: MIB }), createWriteStream(partial)),
-        );
+        // A copy by the system would be read-only, as on a locked stick.
+        const copy = (partial: string) =>
+          pipeline(createReadStream(source, { highWaterMark: MIB }), createWriteStream(partial));
+        // A download may be writing its own partial file meanwhile, but no other copy.
+        await inTurn(() => place(modelSpec(kind, genId), '.copy', size, copy));
         return { ok: true };
       } catch (error) {
         console.error('[model] import', reasonOf(error));

@@ -80,6 +80,15 @@ test('questions are answered one after another, while texts are embedded beside 
   assert.deepEqual(pieces, [...' ok ']);
 });
 
+test('a search comes between the texts of a document that is being read', async () => {
+  const { ai } = open();
+  const ended: string[] = [];
+  const end = (name: string) => () => ended.push(name);
+  const documents = ['first', 'second'].map(name => ai.embed(['a', 'b', 'c', 'd']).then(end(name)));
+  await Promise.all([...documents, ai.embed(['a']).then(end('search'))]);
+  assert.deepEqual(ended, ['search', 'first', 'second']);
+});
+
 test('a cancelled question is answered at once, and never asked when it was still waiting', async () => {
   const { ai, asked } = open();
   const cancel = new AbortController();

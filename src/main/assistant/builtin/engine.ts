@@ -57,6 +57,8 @@ export function createBuiltinAi({
   const loaded: { [K in BuiltinKind]?: Model } = {};
   /** A translation doesn't wait until documents are read: both models run at the same time. */
   const turns = { gen: createTurns(1), embed: createTurns(1) };
+  /** Of single texts: a search comes between those of a document that is being read for minutes. */
+  const textInTurn = createTurns(1);
   let genId = DEFAULT_GEN_ID;
   /** Another model was chosen while the loaded one was at work. */
   let genStale = false;
@@ -67,16 +69,16 @@ export function createBuiltinAi({
   const modelPath = (kind: BuiltinKind) => join(modelsDir, modelSpec(kind, genId).file);
   const ready = (kind: BuiltinKind) => isModelHere(modelPath(kind));
 
-  const runOn = <T>(kind: BuiltinKind, task: () => Promise<T>): Promise<T> =>
-    turns[kind](async () => {
-      busy++;
-      clearTimeout(idle);
-      try {
-        return await task();
-      } finally {
-        if (!--busy) idle = setTimeout(dispose, IDLE_MS).unref();
-      }
-    });
+  async function run<T>(task: () => Promise<T>): Promise<T> {
+    busy++;
+    clearTimeout(idle);
+    try {
+      return await task();
+    } finally {
+      if (!--busy) idle = setTimeout(dispose, IDLE_MS).unref();
+    }
+  }
+  const runOn = <T>(kind: BuiltinKind, task: () => Promise<T>) => turns[kind](() => run(task));
 
   async function release(kind: BuiltinKind) {
     const model = loaded[kind];
@@ -137,23 +139,23 @@ export function createBuiltinAi({
     async embed(texts, { signal, timeoutMs = DEFAULT_TIMEOUT } = {}) {
       if (!ready('embed')) return failed('modelMissing');
       if (!texts.length) return { ok: true, vectors: [] };
-      return unlessCancelled(signal, () =>
-        runOn('embed', async () => {
-          const stopped = eitherOf(signal, AbortSignal.timeout(timeoutMs));
-          const vectors: number[][] = [];
-          try {
-            for (const text of texts) {
-              stopped.throwIfAborted();
-              const model = await ensure('embed');
-              vectors.push(await model.embed(String(text) || ' ', stopped));
-            }
-            return { ok: true, vectors };
-          } catch {
-            console.error('[builtin-ai] embed lỗi');
-            return failed(signal?.aborted ? 'cancelled' : 'builtinFail');
-          }
-        }),
-      );
+      const isSearch = texts.length === 1;
+      async function embedAll() {
+        const stopped = eitherOf(signal, AbortSignal.timeout(timeoutMs));
+        const embedOne = async (text: unknown) => {
+          stopped.throwIfAborted();
+          return (await ensure('embed')).embed(String(text) || ' ', stopped);
+        };
+        const vectors: number[][] = [];
+        try {
+          for (const text of texts) vectors.push(await textInTurn(() => embedOne(text), isSearch));
+          return { ok: true as const, vectors };
+        } catch {
+          console.error('[builtin-ai] embed lỗi');
+          return failed(signal?.aborted ? 'cancelled' : 'builtinFail');
+        }
+      }
+      return unlessCancelled(signal, () => (isSearch ? run(embedAll) : runOn('embed', embedAll)));
     },
 
     async warmup() {
@@ -181,10 +183,11 @@ export function createBuiltinAi({
     async replace(path, put) {
       const kind = KINDS.find(kind => modelPath(kind) === path);
       if (!kind) return put();
-      await runOn(kind, async () => {
+      const putInPlace = async () => {
         await release(kind);
         await put();
-      });
+      };
+      await runOn(kind, kind === 'embed' ? () => textInTurn(putInPlace) : putInPlace);
     },
   };
 }

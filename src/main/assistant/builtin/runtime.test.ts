@@ -72,3 +72,17 @@ test('only a whole model passes the check', { skip }, async () => {
   writeFileSync(half, halfOf(readFileSync(whole)));
   await Promise.all([runtime.check(whole), assert.rejects(runtime.check(half))]);
 });
+
+test('when the driver of a graphics card crashes, the processor answers', async t => {
+  const program = join(folder, 'worker.cjs');
+  writeFileSync(
+    program,
+    `process.on('message', () => process.argv[5] === 'card' ? process.abort() : process.send({ value: process.argv[5] }));
+     process.on('disconnect', () => process.exit());`,
+  );
+  const faulty = createRuntime(program);
+  const [model, other] = [faulty.open('gen', ''), faulty.open('gen', '')];
+  t.after(() => Promise.all([model.release(), other.release()]));
+  assert.equal(await model.answer(question, signal, () => {}), 'processor');
+  assert.equal(await other.load(), 'processor');
+});

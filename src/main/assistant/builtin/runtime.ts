@@ -1,4 +1,4 @@
-import { createEngineProcess } from '../engine-process.ts';
+import { createEngineProcess, ProcessEnded } from '../engine-process.ts';
 import type { BuiltinKind } from './catalog.ts';
 import type { Question } from './conversation.ts';
 
@@ -27,25 +27,50 @@ export interface Runtime {
 
 /** Each model has a process of its own. `program` is where `worker.ts` was built. */
 export function createRuntime(program: string, { threads = 0 } = {}): Runtime {
+  /** The driver of an old graphics card may crash with any model. From then on the processor does its work. */
+  let mayUseCard = true;
+
   const once = async <T>(...args: string[]) => {
-    const asked = createEngineProcess<ModelTask>(program, args);
+    const engine = createEngineProcess<ModelTask>(program, args);
     try {
-      return await asked.ask<T>({ load: true });
+      return await engine.ask<T>({ load: true });
     } finally {
-      await asked.release(); // It holds the file, which Windows then doesn't let us rename.
+      await engine.release(); // It holds the file, which Windows then doesn't let us rename.
     }
   };
   return {
     open(kind, path) {
-      const { ask, release } = createEngineProcess<ModelTask>(program, [kind, path, `${threads}`]);
+      let usesCard = mayUseCard;
+      const create = () =>
+        createEngineProcess<ModelTask>(program, [kind, path, `${threads}`, usesCard ? 'card' : 'processor']);
+      let engine = create();
+
+      async function ask<T>(task: ModelTask, signal?: AbortSignal, onPiece?: (piece: string) => void) {
+        let hasBegun = false;
+        const hear = (piece: string) => {
+          hasBegun = true;
+          onPiece?.(piece);
+        };
+        try {
+          return await engine.ask<T>(task, signal, hear);
+        } catch (error) {
+          // We end processes by this signal, and so does a system without memory.
+          const hasCrashed = error instanceof ProcessEnded && error.by !== 'SIGKILL';
+          if (!hasCrashed || !usesCard) throw error;
+          usesCard = mayUseCard = false;
+          engine = create();
+          if (hasBegun || signal?.aborted) throw error;
+          return engine.ask<T>(task, signal, onPiece);
+        }
+      }
       return {
         load: () => ask({ load: true }),
         answer: (question, signal, onPiece) => ask({ answer: question }, signal, onPiece),
         embed: (text, signal) => ask({ embed: text }, signal),
-        release,
+        release: () => engine.release(),
       };
     },
     gpu: () => once('gpu'),
-    check: path => once('check', path),
+    check: path => once('check', path, '', 'processor'),
   };
 }

@@ -18,7 +18,7 @@ const EMBED_CONTEXT = 1024;
 const AROUND_TEXT = 4;
 const MAX_GEN_TOKENS = 512;
 
-const [, , purpose, path = '', threads] = process.argv;
+const [, , purpose, path = '', threads, place] = process.argv;
 
 performTasks(perform);
 
@@ -85,12 +85,15 @@ async function readGpu(): Promise<RuntimeGpu | null> {
 
 /** Even for the words alone, the runtime compares the file's length with what it should hold. */
 async function check() {
-  const llama = await startRuntime({ gpu: false });
+  const llama = await startRuntime();
   await llama.loadModel({ modelPath: path, vocabOnly: true });
 }
 
-const startRuntime = (options = {}) =>
-  getLlama({ build: 'never', skipDownload: true, maxThreads: Number(threads) || undefined, ...options });
+const startRuntime = () =>
+  getLlama({
+    ...{ build: 'never', skipDownload: true, maxThreads: Number(threads) || undefined },
+    gpu: place === 'processor' ? false : 'auto',
+  });
 
 /** After a failure, which leaves nothing in memory, the next question tries again. */
 function loadedOnce<T>(load: (llama: Llama) => Promise<T>): () => Promise<T> {

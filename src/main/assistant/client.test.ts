@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import dns from 'node:dns/promises';
 import type { RequestListener } from 'node:http';
 import { type TestContext, test } from 'node:test';
 import { openAiServer } from '../../../test/kit/ai-server.ts';
@@ -191,6 +192,17 @@ test('knows which servers stand in the office', () => {
   for (const host of inside.split(/\s+/)) assert(isPrivateAiUrl(`http://${host}/v1`), host);
   for (const host of outside.split(/\s+/)) assert(!isPrivateAiUrl(`http://${host}/v1`), host);
   for (const text of ['', 'gpu', 'file:///etc']) assert(!isPrivateAiUrl(text), text);
+});
+
+test('what is meant for the office goes nowhere else, whoever answers for its name', async t => {
+  t.mock.method(console, 'error', () => {});
+  const server = await openAiServer(t);
+  const { ai } = openAi({ mode: 'local', localUrl: server.url.replace('127.0.0.1', 'localhost') });
+  const { mock } = t.mock.method(dns, 'lookup', async () => [{ address: '203.0.113.5', family: 4 }]);
+  assert.deepEqual(await ai.chat(question), { ok: false, error: 'ai.err.network' });
+  assert.equal(server.calls.length, 0);
+  mock.restore();
+  assert.equal((await ai.chat(question)).ok, true);
 });
 
 test('documents get their vectors in the office, or wait', async t => {

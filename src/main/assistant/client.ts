@@ -3,6 +3,7 @@ import type { AiConfig, AiMode, AiResult, AiText } from '../../shared/bridge/ass
 import { type Fields, fields } from '../../shared/fields.ts';
 import type { AiCallOptions, AiChatOptions, BuiltinAi } from './builtin/engine.ts';
 import { type AiConfigDeps, createAiConfig, type Endpoint } from './config.ts';
+import { isPrivateAiUrl, leadsIntoOffice } from './private-address.ts';
 
 const DEFAULT_TIMEOUT = 30_000;
 const PING_TIMEOUT = 10_000;
@@ -142,6 +143,10 @@ async function post(
   const isForm = body instanceof FormData;
   const late = AbortSignal.timeout(timeoutMs);
   try {
+    if (isPrivateAiUrl(server.url) && !(await leadsIntoOffice(server.url))) {
+      console.error('[ai] the name of the server leads out of the office');
+      return failed('network');
+    }
     const key = await server.key();
     const response = await fetch(joinUrl(server.url, path), {
       method: 'POST',

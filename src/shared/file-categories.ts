@@ -19,6 +19,7 @@ export function categoryOf(name: string): FileCategory | undefined {
   return EXT_CAT.get(extension);
 }
 
-/** Office documents whose text can be read: to search in it, and for the AI. */
-export const hasReadableText = (extension: string): boolean =>
-  EXT_CAT.has(extension) && extension !== 'rtf' && extension !== 'ppt';
+const PLAIN = ['txt', 'md', 'csv', 'json'] as const;
+/** Office documents whose text can be read, to search in it and for the AI: all but two old formats. */
+export const READABLE = [...PLAIN, 'docx', 'doc', 'odt', 'xlsx', 'xls', 'ods', 'pptx', 'odp', 'pdf'] as const;
+export const isReadable = (extension: string): boolean => (READABLE as readonly string[]).includes(extension);

@@ -1,10 +1,7 @@
-/** Documents whose text can be read, by extension. */
-const TEXTS = ['txt', 'md', 'csv', 'json'] as const;
-const SHEETS = ['xlsx', 'xls', 'ods'] as const;
-const FORMATS = [...TEXTS, ...SHEETS, 'docx', 'doc', 'odt', 'pptx', 'odp', 'pdf'] as const;
-export type IndexedExt = (typeof FORMATS)[number];
+import { READABLE } from '../../../shared/file-categories.ts';
 
-export const INDEX_EXTS: ReadonlySet<string> = new Set(FORMATS);
-export const SHEET_EXTS: ReadonlySet<string> = new Set(SHEETS);
+export type IndexedExt = (typeof READABLE)[number];
+export const INDEX_EXTS: ReadonlySet<string> = new Set(READABLE);
+export const SHEET_EXTS: ReadonlySet<string> = new Set(['xlsx', 'xls', 'ods']);
 /** Documents that nobody here can read. */
 export const UNSUPPORTED_EXTS: ReadonlySet<string> = new Set(['rtf', 'ppt']);

@@ -1,6 +1,6 @@
 /** AI for the open document, in a panel above it: it sums up, translates, and finds tasks and events. */
 import type { DocAiKind } from '../../../shared/bridge/content.ts';
-import { hasReadableText } from '../../../shared/file-categories.ts';
+import { isReadable } from '../../../shared/file-categories.ts';
 import type { Locale } from '../../../shared/texts.ts';
 import { type Panels, panelsChanged } from '../../documents/panels.ts';
 import { listen } from '../../shell/events.ts';
@@ -19,7 +19,7 @@ import './panel.css';
 let host: HTMLElement | null = null;
 
 export const documentAi: Panels['assistant'] = {
-  supports: ({ ext }) => hasReadableText(ext),
+  supports: ({ ext }) => isReadable(ext),
   isOpen: () => !!host,
   toggle(file, panel) {
     const isSame = docAi.file?.id === file.id;

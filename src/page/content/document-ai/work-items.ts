@@ -11,7 +11,7 @@ import { fmtDate, fmtTime } from '../../ui/format.ts';
 const TIMES = { event: '09:00', task: '18:00' };
 
 const DAY = 'YYYY-MM-DD'.length;
-const timeOf = ({ at, type }: WorkItem): number | undefined =>
+export const timeOf = ({ at, type }: WorkItem): number | undefined =>
   at ? momentOf(at.length > DAY ? at : `${at}T${TIMES[type]}`) : undefined;
 
 /** Empty where the document tells no time. */

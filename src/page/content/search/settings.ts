@@ -49,6 +49,8 @@ export async function openIndexSettings() {
     closed() {
       dialog = null;
       search(found.query);
+      // The button that has led here is gone as soon as there is an index.
+      if (document.activeElement === document.body) document.getElementById('filesSearch')!.focus();
     },
   });
   dialog = own;

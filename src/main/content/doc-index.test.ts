@@ -1,76 +1,78 @@
 import assert from 'node:assert/strict';
-import { readFileSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
-import { mkdir } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { readdirSync, renameSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { vectorOf } from '../../../test/kit/ai-server.ts';
 import { eventually } from '../../../test/kit/eventually.ts';
-import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
+import { openLibrary } from '../../../test/kit/library.ts';
 import type { DocIndexStatus } from '../../shared/bridge/content.ts';
 import { buildStructuredDocx } from '../../shared/office/write-docx.ts';
-import { extOf, fileId } from '../library/paths.ts';
-import type { DocEmbedder, DocIndexDeps, IndexedFile, NoEmbedder } from './deps.ts';
+import type { DocEmbedder, DocIndexDeps, NoEmbedder } from './deps.ts';
 import { createDocIndex } from './doc-index.ts';
 
-/** Knows common words: texts that share some are near each other. */
-const embedder = (key = 'builtin:a'): DocEmbedder => ({
-  key,
-  kind: 'builtin',
-  embed: async texts => ({ ok: true, vectors: texts.map(vectorOf) }),
-});
-
-/** An index over one root, whose documents are those that lie in it. */
+/** An index over the root "documents" of a real library. Its embedder knows common words. */
 async function openIndex(
   t: TestContext,
   documents: Record<string, string | Uint8Array>,
   more: Partial<DocIndexDeps> = {},
 ) {
-  const dataDir = temporaryFolder();
-  const root = { id: 'documents', path: join(dataDir, 'documents'), enabled: true };
-  await mkdir(root.path);
-  const path = (name: string) => join(root.path, name);
-  const files = new Map<string, IndexedFile>();
-  /** Returns the library's news of the document. */
-  function write(name: string, content: string | Uint8Array) {
-    writeFileSync(path(name), content);
-    const { size, mtimeMs } = statSync(path(name));
-    const file = {
-      id: fileId(path(name)),
-      path: path(name),
-      name,
-      ext: extOf(name),
-      size,
-      mtimeMs,
-      rootId: root.id,
-    };
-    files.set(name, file);
-    return file;
-  }
-  for (const [name, content] of Object.entries(documents)) write(name, content);
-
-  const heard: DocIndexStatus[] = [];
   const desk = {
-    ...{ dataDir, root, path, files, write, heard },
-    embedder: embedder() as DocEmbedder | NoEmbedder,
-    open() {
-      const index = createDocIndex({
-        ...{ dataDir, throttleMs: 0, onStatus: status => heard.push(status) },
-        listFiles: async () => files.values(),
-        roots: async () => [root],
-        check: async real =>
-          [...files.values()].some(file => file.path === real) ? { real, rootId: root.id } : null,
-        embedder: () => desk.embedder,
+    ...openLibrary(t, documents),
+    heard: [] as DocIndexStatus[],
+    /** How many texts were turned into vectors. */
+    embedded: 0,
+    key: 'builtin:a',
+    embed: async (texts: string[]) => ({ ok: true, vectors: texts.map(vectorOf) }) as const,
+    embedder: (): DocEmbedder | NoEmbedder => ({
+      key: desk.key,
+      kind: 'builtin',
+      embed(texts) {
+        desk.embedded += texts.length;
+        return desk.embed(texts);
+      },
+    }),
+    index: undefined as unknown as ReturnType<typeof createDocIndex>,
+    start() {
+      const { library, dataDir } = desk;
+      desk.index = createDocIndex({
+        ...{ dataDir, throttleMs: 0, onStatus: status => desk.heard.push(status) },
+        listFiles: () => library.scan(),
+        roots: library.getRoots,
+        async check(path) {
+          const file = await library.locate(path);
+          return file && { real: file.path, rootId: file.rootId };
+        },
+        embedder: () => desk.embedder(),
         extractWorker: join(process.env.TALVERO_BUILD!, 'main/text-worker.js'),
         ...more,
       });
-      t.after(index.dispose);
-      return index;
+      t.after(desk.index.dispose);
+      return desk.index;
+    },
+    /** Lets the index look at the documents as they are now. */
+    async refresh() {
+      desk.embedded = 0;
+      await desk.library.scan({ force: true });
+      desk.index.kick();
+      await desk.index.idle();
+      const { files, paused } = desk.index.status();
+      return { files, paused, embedded: desk.embedded };
+    },
+    /** The names of the documents that a question finds. */
+    async find(query: string): Promise<string[]> {
+      const found = await desk.index.search(query);
+      assert.ok(found.ok);
+      return found.results.map(hit => hit.name);
     },
   };
+  const index = desk.start();
+  assert.ok((await index.setRoots(['documents', 'documents', 'other'])).ok);
+  assert.ok((await index.setEnabled(true)).ok);
+  await index.idle();
   return desk;
 }
 
-test('documents are found by what they say, and the index knows them again after a start', async t => {
+test('documents are found by what they say, also after a new start', async t => {
   const docx = await buildStructuredDocx([
     { t: 'p', text: 'Hợp đồng thuê nhà tại Đà Nẵng, tiền cọc ba tháng' },
   ]);
@@ -81,41 +83,134 @@ test('documents are found by what they say, and the index knows them again after
     'broken.pdf': 'no pdf',
     'old.rtf': '{}',
   });
-  const index = desk.open();
-  assert.equal(index.status().enabled, false);
-  assert.ok(
-    (await index.setEnabled(true)).ok && (await index.setRoots(['documents', 'documents', 'other'])).ok,
-  );
-  await index.idle();
-
-  const { files, chunks, skipped, errors, roots, problems } = index.status();
-  assert.deepEqual(
-    { files, chunks, skipped, errors, roots },
-    { files: 2, chunks: 2, skipped: 2, errors: 1, roots: ['documents'] },
-  );
+  const { files, chunks, skipped, errors, roots, problems } = desk.index.status();
+  assert.deepEqual([files, chunks, skipped, errors, roots], [2, 2, 2, 1, ['documents']]);
   assert.deepEqual(problems, [{ name: 'broken.pdf', reason: 'corrupt' }]);
   assert.equal(desk.heard.at(-1)!.running, false);
 
-  const found = await index.search('tien coc o da nang');
+  const found = await desk.index.search('tien coc o da nang');
   assert.ok(found.ok && found.mode === 'semantic');
   const [hit] = found.results;
   assert.equal(hit?.name, 'thuê nhà.docx');
-  assert.deepEqual(
-    hit.hl.map(([from, to]) => hit.snippet.slice(from, to)),
-    ['Đà', 'Nẵng', 'tiền', 'cọc'],
-  );
-  index.dispose();
+  const words = hit.hl.map(([from, to]) => hit.snippet.slice(from, to));
+  assert.deepEqual(words, ['Đà', 'Nẵng', 'tiền', 'cọc']);
 
-  let asked = 0;
-  desk.embedder = {
-    ...embedder(),
-    embed: async texts => (asked++, { ok: true, vectors: texts.map(vectorOf) }),
-  };
-  const again = desk.open();
+  desk.index.dispose();
+  desk.embedded = 0;
+  const again = desk.start();
   again.kick();
   await again.idle();
-  assert.equal(asked, 0);
-  assert.equal(again.status().files, 2);
-  const same = await again.search('tien coc o da nang', { withText: true });
-  assert.ok(same.ok && same.results[0]?.text?.startsWith('Hợp đồng'));
+  assert.deepEqual([again.status().files, desk.embedded], [2, 0]);
+  assert.deepEqual(await desk.find('thue nha'), ['thuê nhà.docx']);
+
+  // Without a model the words themselves are looked for.
+  desk.embedder = () => ({ error: 'aiOff' });
+  const byWords = await again.search('sữa bò', { withText: true });
+  assert.ok(byWords.ok && byWords.mode === 'keyword');
+  assert.deepEqual(
+    byWords.results.map(({ name, text }) => [name, text]),
+    [['menu.txt', 'Phở bò, bún chả, cà phê sữa đá']],
+  );
+  assert.deepEqual(await again.setEnabled(true), { ok: false, error: 'aiOff', status: again.status() });
+});
+
+test('the index follows the library, but a drive that has gone keeps its texts', async t => {
+  const desk = await openIndex(t, { 'a.txt': 'alpha', 'b.txt': 'beta', 'c.txt': 'gamma' });
+  const { files } = await desk.library.scan();
+  const removed = files.flatMap(({ name, id }) => (name === 'a.txt' ? id : []));
+  rmSync(desk.path('a.txt'));
+  desk.index.onFmChanged({ upserted: [], removed, reason: 'watch' });
+  await eventually(() => assert.equal(desk.index.status().files, 2));
+
+  rmSync(desk.path('b.txt'));
+  desk.put('c.txt', 'delta');
+  assert.deepEqual(await desk.refresh(), { files: 1, paused: null, embedded: 1 });
+  assert.deepEqual(await desk.find('delta'), ['c.txt']);
+
+  const away = `${desk.documents} away`;
+  renameSync(desk.documents, away);
+  assert.deepEqual(await desk.refresh(), { files: 1, paused: null, embedded: 0 });
+  renameSync(away, desk.documents);
+  assert.deepEqual(await desk.refresh(), { files: 1, paused: null, embedded: 0 });
+});
+
+test('one document that the model refuses keeps no others waiting; a model that is gone does', async t => {
+  const desk = await openIndex(t, { 'a.txt': 'alpha' });
+  const { embed } = desk;
+  const failed = { ok: false, error: 'ai.err.timeout' } as never;
+  desk.embed = async texts => (texts.some(text => text.includes('poison')) ? failed : embed(texts));
+  for (const name of ['poison', 'b']) desk.put(`${name}.txt`, name);
+  assert.equal((await desk.refresh()).files, 2);
+  assert.deepEqual(desk.index.status().problems, [{ name: 'poison.txt', reason: 'failed' }]);
+
+  desk.embed = async () => failed;
+  desk.put('c.txt', 'gamma');
+  assert.deepEqual(
+    { ...(await desk.refresh()), embedded: 0 },
+    { files: 2, paused: 'embedFail', embedded: 0 },
+  );
+  desk.embed = embed;
+  assert.ok((await desk.index.reindex()).ok);
+  await desk.index.idle();
+  assert.deepEqual([desk.index.status().files, desk.index.status().paused], [4, null]);
+
+  // Another model's vectors mean something else.
+  desk.key = 'builtin:b';
+  const found = await desk.index.search('gamma');
+  assert.ok(found.ok && found.mode === 'keyword');
+  assert.deepEqual(await desk.refresh(), { files: 4, paused: null, embedded: 4 });
+});
+
+test('a full index takes what fits, and the rest once there is room', async t => {
+  const long = Array.from({ length: 40 }, (_, i) => `${'word '.repeat(20)}${i}`).join('\n');
+  const desk = await openIndex(t, { 'a.txt': long }, { limits: { maxTotalChunks: 4, chunkChars: 500 } });
+  desk.put('b.txt', 'beta');
+  assert.equal((await desk.refresh()).files, 1);
+  const { chunks, limitHit, problems } = desk.index.status();
+  assert.deepEqual([chunks, limitHit, problems], [4, true, [{ name: 'b.txt', reason: 'limit' }]]);
+  rmSync(desk.path('a.txt'));
+  assert.equal((await desk.refresh()).files, 1);
+  assert.deepEqual(await desk.find('beta'), ['b.txt']);
+});
+
+test('deleting the index leaves nothing on the disk, also while it is at work', async t => {
+  const desk = await openIndex(t, { 'a.txt': 'alpha' });
+  const { index } = desk;
+  let release = () => {};
+  const waiting = new Promise<void>(resolve => {
+    release = resolve;
+  });
+  let isAsked = false;
+  desk.embed = async texts => {
+    isAsked = true;
+    await waiting;
+    return { ok: true, vectors: texts.map(vectorOf) };
+  };
+  desk.put('b.txt', 'beta');
+  void desk.refresh();
+  await eventually(() => assert.ok(isAsked));
+  const cleared = index.clear();
+  release();
+  assert.ok((await cleared).ok);
+  const { enabled, roots, files } = index.status();
+  assert.deepEqual([enabled, roots, files], [false, [], 0]);
+  assert.ok(!readdirSync(desk.dataDir).includes('fm-index'));
+});
+
+test('a single document is read without the index, if the library has it', async t => {
+  const desk = await openIndex(t, { 'a.txt': 'một\r\nhai', 'b.rtf': '{}', 'c.txt': '\0' });
+  const { index } = desk;
+  await index.setEnabled(false);
+  const read = (path: unknown, maxChars?: number) => index.extractFile(path, { maxChars });
+  const segs = [{ loc: null, text: 'một\nhai' }];
+  assert.deepEqual(await read(desk.path('a.txt')), { ok: true, name: 'a.txt', segs, truncated: false });
+  for (const [path, error] of [
+    [desk.path('b.rtf'), 'unsupported'],
+    [desk.path('c.txt'), 'corrupt'],
+    [desk.path('none.txt'), 'denied'],
+    [join(desk.dataDir, 'fm-index/settings.json'), 'denied'],
+    [`${desk.path('a')}${'a'.repeat(1024)}.txt`, 'denied'],
+    [7, 'denied'],
+  ] as const)
+    assert.deepEqual(await read(path), { ok: false, error }, String(path));
 });

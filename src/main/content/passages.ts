@@ -1,7 +1,6 @@
 /** The texts of all passages on the disk, a file for each document. Only those that were read lately stay in memory. */
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { fields } from '../../shared/fields.ts';
 import { replaceFile } from '../disk/replace-file.ts';
 
 const MAX_CACHED = 48;
@@ -9,41 +8,30 @@ const EXTENSION = '.json';
 
 export function createPassages(folder: string) {
   /** The longest unused first. */
-  const cache = new Map<string, string[]>();
+  const cache = new Map<string, StoredTexts>();
   const pathOf = (id: string) => join(folder, id + EXTENSION);
-
-  function remove(id: string): Promise<void> {
-    cache.delete(id);
-    return rm(pathOf(id), { force: true }).catch(() => {}); // the next start tries again
-  }
 
   return {
     async write(id: string, texts: string[]): Promise<void> {
       await mkdir(folder, { recursive: true });
-      await replaceFile(pathOf(id), [Buffer.from(JSON.stringify({ v: 1, id, texts }))]);
+      await replaceFile(pathOf(id), [Buffer.from(beginningOf(id) + JSON.stringify(texts).slice(1) + END)]);
       cache.delete(id);
     },
 
     /** Null unless there are as many as the index knows of. */
-    async read(id: string, count: number): Promise<string[] | null> {
-      let texts = cache.get(id);
-      if (!texts) {
-        const stored = fields(
-          await readFile(pathOf(id), 'utf8')
-            .then(JSON.parse)
-            .catch(() => null),
-        );
-        if (stored.id !== id || !Array.isArray(stored.texts)) return null;
-        texts = stored.texts.map(String);
-      }
-      if (texts.length !== count) return null;
+    async read(id: string, count: number): Promise<StoredTexts | null> {
+      const texts = cache.get(id) ?? StoredTexts.in(await readFile(pathOf(id)).catch(() => null), id);
+      if (texts?.length !== count) return null;
       cache.delete(id);
       cache.set(id, texts);
       if (cache.size > MAX_CACHED) cache.delete(cache.keys().next().value!);
       return texts;
     },
 
-    remove,
+    remove(id: string): Promise<void> {
+      cache.delete(id);
+      return rm(pathOf(id), { force: true }).catch(() => {}); // the next start tries again
+    },
 
     /** Removes what belongs to no record, as after a crash. */
     async keepOnly(isKnown: (id: string) => boolean): Promise<void> {
@@ -57,3 +45,44 @@ export function createPassages(folder: string) {
   };
 }
 export type Passages = ReturnType<typeof createPassages>;
+
+/** A file is `{"v":1,"id":"…","texts":["…","…"]}`. */
+const beginningOf = (id: string) => `{"v":1,"id":"${id}","texts":[`;
+const END = '}';
+/** Inside a text each quote has a backslash before it, so this stands only between two. */
+const BETWEEN = '","';
+
+/** A search wants one of three hundred texts, so each is decoded when it is asked for. */
+export class StoredTexts {
+  /** Where the text of each string begins; after the last one, where another would. */
+  readonly #starts: number[];
+  readonly #bytes: Buffer;
+
+  private constructor(bytes: Buffer, start: number) {
+    this.#bytes = bytes;
+    this.#starts = [start];
+    for (let at = bytes.indexOf(BETWEEN, start); at >= 0; at = bytes.indexOf(BETWEEN, at + BETWEEN.length))
+      this.#starts.push(at + BETWEEN.length);
+    this.#starts.push(bytes.length - `"]${END}`.length + BETWEEN.length);
+  }
+
+  static in(bytes: Buffer | null, id: string): StoredTexts | null {
+    const beginning = `${beginningOf(id)}"`;
+    const isWhole =
+      bytes?.toString('latin1', 0, beginning.length) === beginning &&
+      bytes.toString('latin1', bytes.length - 3) === `"]${END}`;
+    return isWhole ? new StoredTexts(bytes, beginning.length) : null;
+  }
+
+  get length(): number {
+    return this.#starts.length - 1;
+  }
+  at(index: number): string {
+    const text = this.#bytes.toString(
+      'utf8',
+      this.#starts[index]!,
+      this.#starts[index + 1]! - BETWEEN.length,
+    );
+    return JSON.parse(`"${text}"`);
+  }
+}

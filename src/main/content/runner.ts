@@ -108,9 +108,9 @@ export function createRunner(deps: {
   /** Drops what is known of documents that are gone. Answers those to be read, the newest first. */
   async function compare(files: Iterable<IndexedFile>, pass: Pass): Promise<IndexedFile[]> {
     const { records, roots, signal } = pass;
-    const hasRoom = records.chunks < deps.limits.maxTotalChunks;
     const listed = new Set<string>();
     const pending: IndexedFile[] = [];
+    const withoutRoom: IndexedFile[] = [];
     for (const run of runsOf(files, FILES_AT_ONCE)) {
       for (const file of run) {
         const known = records.get(file.id);
@@ -119,15 +119,17 @@ export function createRunner(deps: {
           continue;
         }
         listed.add(file.id);
-        if (isOutdated(file, known, hasRoom)) pending.push(file);
+        if (!known || isOutdated(file, known)) pending.push(file);
+        else if (known.reason === 'limit') withoutRoom.push(file);
         // A folder inside another root has become one itself.
-        else if (known!.rootId !== file.rootId) store.put({ ...known!, rootId: file.rootId });
+        else if (known.rootId !== file.rootId) store.put({ ...known, rootId: file.rootId });
       }
       await yieldLoop();
       signal.throwIfAborted();
     }
     await dropMissing(records, listed, roots);
     signal.throwIfAborted();
+    if (records.chunks < deps.limits.maxTotalChunks) for (const file of withoutRoom) pending.push(file);
     return pending.sort((a, b) => b.mtimeMs - a.mtimeMs);
   }
 
@@ -211,7 +213,5 @@ const isWanted = ({ id, name, ext, rootId }: IndexedFile, roots: ReadonlySet<str
   !isHiddenName(name) &&
   (INDEX_EXTS.has(ext) || UNSUPPORTED_EXTS.has(ext));
 
-function isOutdated(file: IndexedFile, known: IndexFileRecord | undefined, hasRoom: boolean): boolean {
-  if (!known || known.size !== file.size || known.mtimeMs !== file.mtimeMs) return true;
-  return PASSING.includes(known.reason) || (known.reason === 'limit' && hasRoom);
-}
+const isOutdated = (file: IndexedFile, known: IndexFileRecord): boolean =>
+  known.size !== file.size || known.mtimeMs !== file.mtimeMs || PASSING.includes(known.reason);

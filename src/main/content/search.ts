@@ -61,7 +61,7 @@ export async function searchPassages(
   if (vector) {
     const candidates = await nearest(pool, vector, Math.max(4 * count, MIN_CANDIDATES));
     for (const { record, index, cos } of candidates) {
-      const text = (await passages.read(record.id, record.n))?.[index];
+      const text = (await passages.read(record.id, record.n))?.at(index);
       if (text === undefined) continue;
       const lex = wordsIn(text);
       if (lex === 0 && cos < candidates[0]!.cos - COS_BAND) continue;
@@ -73,9 +73,13 @@ export async function searchPassages(
     const end = performance.now() + KEYWORD_MS;
     for (const record of pool) {
       if (performance.now() > end) break;
-      const texts = (await passages.read(record.id, record.n)) ?? [];
-      const inFile = texts.map((text, index) => ({ record, index, text, cos: 0, lex: wordsIn(text) }));
-      const hits = inFile.filter(({ lex }) => lex >= enough).map(hit => ({ ...hit, score: hit.lex }));
+      const texts = await passages.read(record.id, record.n);
+      const hits: Found[] = [];
+      for (let index = 0; texts && index < record.n; index++) {
+        const text = texts.at(index);
+        const lex = wordsIn(text);
+        if (lex >= enough) hits.push({ record, index, text, cos: 0, lex, score: lex });
+      }
       if (hits.length) found = bestOf([...found, ...hits], count);
     }
   }
@@ -120,19 +124,11 @@ async function vectorOf(
 
 /** The passages nearest to the question, the best first. */
 async function nearest(pool: IndexFileRecord[], vector: Float32Array, count: number): Promise<Candidate[]> {
-  const length = Math.hypot(...vector) || 1;
   const best: Candidate[] = [];
+  const length = Math.hypot(...vector) || 1;
   let since = performance.now();
   for (const record of pool) {
-    for (let index = 0; index < record.n; index++) {
-      const cos =
-        (dot(vector, record.vectors, index * vector.length) * record.scales[index]!) /
-        (length * record.norms[index]!);
-      if (best.length === count && cos <= best.at(-1)!.cos) continue;
-      const place = best.findIndex(other => other.cos < cos);
-      best.splice(place < 0 ? best.length : place, 0, { record, index, cos });
-      if (best.length > count) best.pop();
-    }
+    compare(record, vector, length, best, count);
     if (performance.now() - since < WORK_MS) continue;
     await yieldLoop();
     since = performance.now();
@@ -140,10 +136,39 @@ async function nearest(pool: IndexFileRecord[], vector: Float32Array, count: num
   return best;
 }
 
+/** Puts the passages of a document in their places among the best. */
+function compare(
+  record: IndexFileRecord,
+  vector: Float32Array,
+  length: number,
+  best: Candidate[],
+  count: number,
+): void {
+  const { n, vectors, scales, norms } = record;
+  for (let index = 0; index < n; index++) {
+    const cos = (dot(vector, vectors, index * vector.length) * scales[index]!) / (length * norms[index]!);
+    if (best.length === count && cos <= best.at(-1)!.cos) continue;
+    const place = best.findIndex(other => other.cos < cos);
+    best.splice(place < 0 ? best.length : place, 0, { record, index, cos });
+    if (best.length > count) best.pop();
+  }
+}
+
+/** Four sums, since a processor adds to several at a time. */
 function dot(vector: Float32Array, bytes: Int8Array, offset: number): number {
-  let sum = 0;
-  for (let i = 0; i < vector.length; i++) sum += vector[i]! * bytes[offset + i]!;
-  return sum;
+  let a = 0;
+  let b = 0;
+  let c = 0;
+  let d = 0;
+  let i = 0;
+  for (const whole = vector.length & ~3; i < whole; i += 4) {
+    a += vector[i]! * bytes[offset + i]!;
+    b += vector[i + 1]! * bytes[offset + i + 1]!;
+    c += vector[i + 2]! * bytes[offset + i + 2]!;
+    d += vector[i + 3]! * bytes[offset + i + 3]!;
+  }
+  for (; i < vector.length; i++) a += vector[i]! * bytes[offset + i]!;
+  return a + b + c + d;
 }
 
 /** In the order of their scores, and not all of one document. */

@@ -1,0 +1,38 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { foldText } from './fold.ts';
+import { makeSnippet, queryTokens } from './snippet.ts';
+
+test('folding keeps every sign in its place', () => {
+  for (const [text, folded] of [
+    ['Đường Nguyễn Huệ', 'duong nguyen hue'],
+    ['ÇA Été ß İ ŉ 👋', undefined],
+    [`${'x'.repeat(9000)}Ữ`, `${'x'.repeat(9000)}u`],
+  ] as const) {
+    assert.equal(foldText(text).length, text.length);
+    if (folded) assert.equal(foldText(text), folded);
+  }
+});
+
+test('single letters of a question don’t count, numbers do', () => {
+  assert.deepEqual(queryTokens('Hợp đồng số 5 và a, hợp'), ['hop', 'dong', 'so', '5', 'va']);
+  assert.equal(queryTokens(Array.from({ length: 20 }, (_, i) => `w${i}`).join(' ')).length, 16);
+  assert.deepEqual(queryTokens('Hợp đồng'.normalize('NFD')), ['hop', 'dong']);
+});
+
+test('a snippet shows the first word that was looked for', () => {
+  const filler = 'lorem ipsum '.repeat(40);
+  for (const [text, tokens, beginning, marked] of [
+    ['Tiền cọc\n ba tháng', ['coc'], 'Tiền cọc ba tháng', ['cọc']],
+    [`${filler}Tiền cọc ${filler}`, ['coc', 'tien'], '… ', ['Tiền', 'cọc']],
+    ['hợp đồng hợp tác', ['hop', 'hop dong'], 'hợp', ['hợp đồng', 'hợp']],
+    [filler, ['none'], 'lorem', []],
+  ] as const) {
+    const { snippet, hl } = makeSnippet(text, tokens);
+    assert.ok(snippet.startsWith(beginning) && snippet.length <= 244, snippet);
+    assert.deepEqual(
+      hl.map(([from, to]) => snippet.slice(from, to)),
+      marked,
+    );
+  }
+});

@@ -6,6 +6,14 @@ import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import type { Store } from '../../store/store.ts';
 import type { Ai } from '../client.ts';
 import {
+  type AssistantFilter,
+  hasFilter,
+  looksLikeBrowse,
+  matchesFilter,
+  parseQuery,
+  writtenAt,
+} from './filter.ts';
+import {
   docContextLine,
   docSourceRef,
   looksLikeDocQuestion,
@@ -13,14 +21,6 @@ import {
   selectDocHits,
   snippetOf,
 } from './passages.ts';
-import {
-  type AssistantFilter,
-  hasFilter,
-  looksLikeBrowse,
-  matchesFilter,
-  parseQuery,
-  writtenAt,
-} from './question.ts';
 
 const TOP_K = 5;
 const CANDIDATES = 80;

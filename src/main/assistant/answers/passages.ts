@@ -1,7 +1,7 @@
 /** Which passages of documents an answer may rest on, and how the model and the user see them. */
 import type { AiSource, DocLoc } from '../../../shared/assistant.ts';
 import type { DocSearchHit, DocSearchResult } from '../../../shared/bridge/content.ts';
-import { phraseOf } from './question.ts';
+import { phraseOf } from './filter.ts';
 
 const DOC_MIN_COS = 0.42;
 /** Models differ in how near unrelated texts are, so the best passage sets the mark. */

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { message } from '../../../../test/kit/store.ts';
+import { looksLikeBrowse, matchEntities, matchesFilter, parseQuery, parseTimeRange } from './filter.ts';
 import { looksLikeDocQuestion } from './passages.ts';
-import { looksLikeBrowse, matchEntities, matchesFilter, parseQuery, parseTimeRange } from './question.ts';
 
 /** A Sunday. */
 const NOW = new Date(2026, 10, 15, 9, 30).getTime();

@@ -7,8 +7,8 @@ import type { DocSearchHit } from '../../../shared/bridge/content.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { createAi } from '../client.ts';
 import { createDocConsent } from '../doc-consent.ts';
-import { createQuestions } from './ask.ts';
 import { createEmbedder } from './embedder.ts';
+import { createQuestions } from './questions.ts';
 
 /** A Sunday morning, on every computer. */
 const NOW = new Date(2026, 10, 15, 9, 30).getTime();

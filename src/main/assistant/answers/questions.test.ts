@@ -195,6 +195,7 @@ test('document text leaves the office only when the user agrees', async t => {
   assert(withheld.ok);
   assert.equal(withheld.userMsg.id, asked.userMsg?.id);
   assert.equal(withheld.assistantMsg.aiHint, 'docsWithheld');
+  assert.equal(server.chats()[1].messages.length, 2); // Nor does the earlier answer go out.
   assert.equal(withheld.assistantMsg.aiSources?.at(-1)?.doc?.name, 'Hợp "A".docx');
   assert(!prompt(assistant).includes('8%'));
 

@@ -24,8 +24,6 @@ const MAX_DOC_NAMES = 5;
 
 type Text = Message<'text'>;
 
-const cancelled = { ok: false as const, error: 'ai.err.cancelled' };
-
 /** From a question in an assistant's chat to its stored answer. */
 export function createQuestions(deps: {
   store: Store;
@@ -90,7 +88,7 @@ export function createQuestions(deps: {
       question,
       { prevQuestion: earlier.findLast(({ out }) => out)?.text, signal, now: deps.now() },
     );
-    if (!context || isOver()) return refuse(cancelled.error);
+    if (!context || isOver()) return refuse('ai.err.cancelled');
 
     const { docHits, docsInPrompt, sources: aiSources } = context;
     // Asked only now, and again where text is in the prompt: the user may have chosen another AI meanwhile.
@@ -103,14 +101,15 @@ export function createQuestions(deps: {
       return { ok: true, userMsg: asked, assistantMsg };
     }
 
+    const sayable = maySend() ? earlier : earlier.filter(message => !tellsOfDocuments(message));
     const said = await ai.chat({
       system: ASSISTANT_SYSTEM + (docsInPrompt ? ASSISTANT_DOCS_SUFFIX : ''),
-      messages: [...turnsOf(earlier), { role: 'user', content: context.userContent }],
+      messages: [...turnsOf(sayable), { role: 'user', content: context.userContent }],
       onToken: token => toPage.ai.onChatToken({ streamId, token }),
       signal,
       timeoutMs: TIMEOUT_MS,
     });
-    if (isOver()) return refuse(cancelled.error);
+    if (isOver()) return refuse('ai.err.cancelled');
     if (!said.ok) return refuse(said.error);
     const text = said.text.trim().slice(0, MAX_ANSWER);
     if (!text) return refuse('ai.err.badResponse');
@@ -161,6 +160,10 @@ export function createQuestions(deps: {
 
 const isSaid = (message: { kind: string; deleted?: boolean; text: string }): message is Text =>
   message.kind === 'text' && !message.deleted && !!message.text;
+
+/** An answer that another AI gave when it was allowed to read them. */
+const tellsOfDocuments = ({ aiSources, aiHint }: Text): boolean =>
+  aiHint !== 'docsWithheld' && !!aiSources?.some(({ doc }) => doc);
 
 /** Many models refuse a conversation whose sides don't take turns, so a question that never got its answer is left out. */
 const turnsOf = (earlier: Text[]): AiTurn[] =>

@@ -73,19 +73,25 @@ export async function buildAssistantContext(
   { prevQuestion = '', signal, now }: { prevQuestion?: string; signal?: AbortSignal; now?: number } = {},
 ): Promise<AssistantContext | null> {
   const filter = parseQuery(question, entitiesOf(store), now);
-  const isFollowUp = prevQuestion && question.length < FOLLOW_UP_CHARS;
-  const sought = isFollowUp ? `${prevQuestion.slice(0, 300)}\n${question}` : question;
-  const embedded = await ai.embed([sought], { signal });
-  if (signal?.aborted) return null;
+  async function find(text: string) {
+    const embedded = await ai.embed([text], { signal });
+    if (signal?.aborted) return null;
+    const vector = embedded.ok ? embedded.vectors[0] : undefined;
+    const matching = vector?.length ? matchingMessages(store, vector, filter) : [];
+    return {
+      messages: withRecent(store, matching, question, filter),
+      passages: docs.enabled ? await passagesFor(docs, text) : [],
+    };
+  }
+  const isFollowUp = prevQuestion !== '' && question.length < FOLLOW_UP_CHARS;
+  let found = await find(isFollowUp ? `${prevQuestion.slice(0, 300)}\n${question}` : question);
+  // A new topic after all: the question before it was in its way.
+  if (isFollowUp && found && !found.messages.length && !found.passages.length) found = await find(question);
+  if (!found || signal?.aborted) return null;
 
-  const vector = embedded.ok ? embedded.vectors[0] : undefined;
-  const matching = vector?.length ? matchingMessages(store, vector, filter) : [];
-  const found = withRecent(store, matching, question, filter);
-  const passages = docs.enabled ? await passagesFor(docs, sought) : [];
-  if (signal?.aborted) return null;
-
-  const isMixed = found.length > 0 && passages.length > 0;
-  const hits = isMixed ? found.slice(0, DOC_MAX_MIXED) : found;
+  const { messages, passages } = found;
+  const isMixed = messages.length > 0 && passages.length > 0;
+  const hits = isMixed ? messages.slice(0, DOC_MAX_MIXED) : messages;
   const docHits = isMixed ? passages.slice(0, DOC_MAX_MIXED) : passages;
   const docsInPrompt = docHits.length > 0 && docs.sendContent;
   const lines = [

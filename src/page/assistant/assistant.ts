@@ -8,9 +8,11 @@ import { setUpAiChats } from './conversation/chats.ts';
 import { setUpNext } from './conversation/next.ts';
 import { askAssistant } from './conversation/question.ts';
 import { setUpStatusBar } from './conversation/status-bar.ts';
+import { setUpExtracted } from './extracted/extracted.ts';
 import { setUpAiSettings } from './settings/dialog.ts';
 import { followModels } from './settings/models.ts';
 import { followStreams } from './streams.ts';
+import { setUpWriting } from './writing/writing.ts';
 
 export function setUpAssistant() {
   followStreams();
@@ -19,6 +21,8 @@ export function setUpAssistant() {
   setUpAiChats();
   setUpStatusBar();
   setUpAnswers(document.getElementById('messages')!);
+  setUpExtracted(document.getElementById('messages')!);
+  setUpWriting(document.getElementById('messages')!);
   setUpNext();
   assistance.ask = () => askAssistant();
 }

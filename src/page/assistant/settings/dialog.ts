@@ -1,7 +1,7 @@
 /** Where AI runs, and the models for it. Every control saves on its own; the back end answers what holds then. */
 import type { AiConfigPatch, AiMode, ModelKind } from '../../../shared/bridge/assistant.ts';
 import { aiSettings, takeAiConfig } from '../../shell/readiness.ts';
-import { API, answerOf, isDemo, quietly } from '../../state.ts';
+import { API, answerOf, isDemo, quietly, stateChanged } from '../../state.ts';
 import { type Dialog, openDialog } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
 import { everyFrame, on } from '../../ui/on.ts';
@@ -15,15 +15,20 @@ import './dialog.css';
 
 let dialog: Dialog | null = null;
 let shown: Shown | null = null;
+/** The list of models, which may take seconds. */
+let loading: Promise<void>;
 
 const drawSoon = everyFrame(draw);
 function draw() {
-  const root = dialog?.body.querySelector('.ai-settings');
-  if (root && shown) render(root, aiSections(shown));
+  const root = dialog?.body.querySelector<HTMLElement>('.ai-settings');
+  if (!root || !shown) return;
+  render(root, aiSections(shown));
+  if (document.activeElement === document.body) root.focus({ preventScroll: true }); // its button is gone
 }
 
 export function setUpAiSettings() {
   modelsChanged.on(drawSoon);
+  stateChanged.on(drawSoon);
   aiSettings.open = () => openAiSettings();
 }
 
@@ -53,14 +58,18 @@ export async function openAiSettings(closed?: () => void) {
     },
   });
   listen(dialog);
-  void loadModels();
+  loading = loadModels();
 }
 
 function listen({ body }: Dialog) {
   on(body, 'click', {
     '[data-mode]': async ({ dataset }) => {
       await change({ mode: dataset.mode as AiMode });
-      body.querySelector('.ai-panel')?.scrollIntoView({ block: 'nearest' });
+      await loading;
+      draw();
+      // What is to be done next.
+      if (shown!.config.mode === dataset.mode)
+        body.querySelector('.ai-panel')?.scrollIntoView({ block: 'nearest' });
     },
     '[data-preset]': ({ dataset }) => fillIn(dataset.preset!),
     '#aiTest': tryConnection,

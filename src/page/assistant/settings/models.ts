@@ -65,6 +65,8 @@ export async function loadModels(): Promise<void> {
   modelsChanged();
 }
 
+const BUSY = 'ai.err.downloadBusy';
+
 /** Downloads a model, or takes it from a file that the user chooses. Answers nothing when it is on its way already. */
 export async function getModel(model: Model, how: 'download' | 'pick'): Promise<AiResult | null> {
   const { kind, genId } = model;
@@ -76,6 +78,9 @@ export async function getModel(model: Model, how: 'download' | 'pick'): Promise<
   const asked = how === 'pick' ? API.ai.pickModelFile(kind, genId) : API.ai.downloadModel(kind, genId);
   const result = (await quietly(asked)) ?? { ok: false, error: 'ai.err.download' };
   models.coming.delete(key);
+  if (result.ok || result.error !== BUSY)
+    // What was refused because of this one can come now.
+    for (const [other, error] of models.failures) if (error === BUSY) models.failures.delete(other);
   if (!result.ok) {
     if (result.error !== 'ai.err.cancelled') models.failures.set(key, result.error);
     modelsChanged();

@@ -1,0 +1,124 @@
+/** The text of pictures and voice messages. It stands under them as long as the page lives, and goes nowhere else. */
+import type { AiResult, AiText } from '../../../shared/bridge/assistant.ts';
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { addBlock, assistance, textGone } from '../../chat/assistance.ts';
+import { messageById } from '../../chat/log.ts';
+import { refreshBubble } from '../../chat/timeline.ts';
+import { aiState } from '../../shell/readiness.ts';
+import { API, activeChat, quietly } from '../../state.ts';
+import { copyText } from '../../ui/copy.ts';
+import { on } from '../../ui/on.ts';
+import { textOf } from '../../ui/texts.ts';
+import { keep } from '../kept.ts';
+import { type Extracted, extractedHtml } from './block.ts';
+import { decodeToPcm16k } from './samples.ts';
+
+/** Translates a text into the language of the window. Translations begin here once their area has added how. */
+export const extractedText: { translate?: (text: string) => Promise<AiText> } = {};
+
+const MAX_KEPT = 300;
+
+/** What is on display, by message. */
+const shown = new Map<string, Extracted>();
+/** What was read, also when it is hidden now. */
+const kept = new Map<string, Pick<Extracted, 'text' | 'isByAi'>>();
+
+const keepText = (id: string, { text, isByAi }: Extracted) => keep(kept, id, { text, isByAi }, MAX_KEPT);
+
+export function setUpExtracted(timeline: HTMLElement) {
+  addBlock('extracted', ({ id }) => {
+    const extracted = shown.get(id);
+    return extracted && extractedHtml(extracted, !!extractedText.translate);
+  });
+  assistance.readPicture = message => extract(message, 'picture', () => API.ocr.image(message.id));
+  assistance.transcribe = message => extract(message, 'voice', () => transcribe(message.id));
+  textGone.on(id => {
+    shown.delete(id);
+    kept.delete(id);
+  });
+  /** What a button stands in, if its message is still there. */
+  const at = (button: HTMLElement) => {
+    const message = messageById(activeChat(), button.closest<HTMLElement>('.msg-row')?.dataset.id);
+    const extracted = message && shown.get(message.id);
+    return extracted ? { message, extracted } : null;
+  };
+  on(timeline, 'click', {
+    '[data-extracted]': button => {
+      const found = at(button);
+      if (!found) return;
+      const { message, extracted } = found;
+      const { text } = extracted;
+      if (button.dataset.extracted === 'hide') {
+        shown.delete(message.id);
+        redraw(message);
+      } else if (text.is !== 'done') return;
+      else if (button.dataset.extracted === 'copy') void copyText(text.text);
+      else if (button.dataset.extracted === 'look') void look(message, extracted);
+      else void translate(message, extracted, text.text);
+    },
+  });
+}
+
+const redraw = ({ peerId, id }: StoredMessage) => refreshBubble(peerId, id);
+const isShown = ({ id }: StoredMessage, extracted: Extracted) => shown.get(id) === extracted;
+
+async function extract(
+  message: StoredMessage,
+  of: Extracted['of'],
+  read: () => Promise<AiResult<{ text: string; confidence?: number }>>,
+) {
+  const { id } = message;
+  if (shown.get(id)?.text.is === 'running') return;
+  const extracted: Extracted = { of, text: { is: 'running' }, ...kept.get(id) };
+  shown.set(id, extracted);
+  redraw(message);
+  if (extracted.text.is === 'done') return;
+  const answer = await quietly(read());
+  if (!isShown(message, extracted)) return;
+  if (answer?.ok) {
+    extracted.text = { is: 'done', text: answer.text };
+    extracted.confidence = answer.confidence;
+    keepText(id, extracted);
+  } else {
+    const error = answer?.error ?? (of === 'picture' ? 'ai.err.ocrFail' : 'ai.err.network');
+    extracted.text = { is: 'failed', error: textOf(error) };
+  }
+  redraw(message);
+}
+
+/** On this computer where the speech model is, else on the AI server. */
+async function transcribe(id: string): Promise<AiText> {
+  if (!aiState.speech) return API.transcribeVoice(id);
+  const samples = await API.voiceAudioBytes(id)
+    .then(bytes => bytes && decodeToPcm16k(bytes))
+    .catch(() => null);
+  return samples ? API.sttTranscribePcm(samples) : { ok: false, error: 'ai.err.transcribeNoAudio' };
+}
+
+/** Has a picture read again by the AI that sees. */
+async function look(message: StoredMessage, extracted: Extracted) {
+  extracted.vision = { is: 'running' };
+  redraw(message);
+  const answer = await quietly(API.ocr.vision(message.id));
+  if (!isShown(message, extracted)) return;
+  if (answer?.ok) {
+    const text = answer.text.trim();
+    if (text) extracted.text = { is: 'done', text };
+    extracted.isByAi = true;
+    extracted.vision = undefined;
+    extracted.translation = undefined; // It was made of the old text.
+    keepText(message.id, extracted);
+  } else extracted.vision = { is: 'failed', error: textOf(answer?.error ?? 'ai.err.ocrFail') };
+  redraw(message);
+}
+
+async function translate(message: StoredMessage, extracted: Extracted, text: string) {
+  extracted.translation = { is: 'running' };
+  redraw(message);
+  const answer = await quietly(extractedText.translate!(text));
+  if (!isShown(message, extracted)) return;
+  extracted.translation = answer?.ok
+    ? { is: 'done', text: answer.text }
+    : { is: 'failed', error: textOf(answer?.error ?? 'ai.err.network') };
+  redraw(message);
+}

@@ -55,6 +55,8 @@ test('what a colleague wrote is found by its meaning, and the assistant answers 
   assert(!readFileSync(join(dataOf(an.home), 'data.json'), 'utf8').includes('bi-mat'));
   await an.start();
   assert.equal((await an.talvero.getMessages(id)).items.length, 2);
-  assert.equal((await an.talvero.searchSemantic('phở'))[0]?.text, 'Trưa nay ăn phở nhé');
+  await eventually(async () =>
+    assert.equal((await an.talvero.searchSemantic('phở'))[0]?.text, 'Trưa nay ăn phở nhé'),
+  );
   assert.deepEqual(await an.talvero.deleteAiChat(id), []);
 });

@@ -1,8 +1,8 @@
 import type { ToPage } from '../../shared/bridge/index.ts';
 import type { PublicIdentity } from '../../shared/people.ts';
+import type { JiraRefresh } from '../jira/refresh.ts';
 import type { Store } from '../store/store.ts';
 import { isOpenFor } from '../tasks/due.ts';
-import type { JiraRefresh } from '../jira/refresh.ts';
 import { createAlarm } from './alarm.ts';
 import type { Translate } from './localizer.ts';
 import type { Notices } from './notices.ts';

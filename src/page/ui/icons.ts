@@ -48,6 +48,7 @@ import files from 'lucide-static/icons/files.svg';
 import fingerprint from 'lucide-static/icons/fingerprint.svg';
 import flag from 'lucide-static/icons/flag.svg';
 import folder from 'lucide-static/icons/folder.svg';
+import folderKanban from 'lucide-static/icons/folder-kanban.svg';
 import folderOpen from 'lucide-static/icons/folder-open.svg';
 import folderPlus from 'lucide-static/icons/folder-plus.svg';
 import folderTree from 'lucide-static/icons/folder-tree.svg';
@@ -100,8 +101,11 @@ import presentation from 'lucide-static/icons/presentation.svg';
 import radar from 'lucide-static/icons/radar.svg';
 import refreshCw from 'lucide-static/icons/refresh-cw.svg';
 import reply from 'lucide-static/icons/reply.svg';
+import rocket from 'lucide-static/icons/rocket.svg';
 import rotateCw from 'lucide-static/icons/rotate-cw.svg';
 import save from 'lucide-static/icons/save.svg';
+import scanText from 'lucide-static/icons/scan-text.svg';
+import scrollText from 'lucide-static/icons/scroll-text.svg';
 import search from 'lucide-static/icons/search.svg';
 import send from 'lucide-static/icons/send.svg';
 import sendHorizontal from 'lucide-static/icons/send-horizontal.svg';
@@ -111,6 +115,7 @@ import shield from 'lucide-static/icons/shield.svg';
 import shieldCheck from 'lucide-static/icons/shield-check.svg';
 import shieldMinus from 'lucide-static/icons/shield-minus.svg';
 import sigma from 'lucide-static/icons/sigma.svg';
+import slidersHorizontal from 'lucide-static/icons/sliders-horizontal.svg';
 import smile from 'lucide-static/icons/smile.svg';
 import smilePlus from 'lucide-static/icons/smile-plus.svg';
 import sparkles from 'lucide-static/icons/sparkles.svg';
@@ -159,6 +164,8 @@ const ICONS = {
   'calendar-plus': calendarPlus,
   camera,
   captions,
+  'scan-text': scanText,
+  'scroll-text': scrollText,
   'chart-bar-big': chartBarBig,
   check,
   'check-check': checkCheck,
@@ -174,6 +181,7 @@ const ICONS = {
   file,
   fingerprint,
   folder,
+  'folder-kanban': folderKanban,
   'folder-open': folderOpen,
   forward,
   globe,
@@ -206,6 +214,7 @@ const ICONS = {
   play,
   plus,
   reply,
+  rocket,
   search,
   'send-horizontal': sendHorizontal,
   settings,
@@ -213,6 +222,7 @@ const ICONS = {
   'shield-minus': shieldMinus,
   smile,
   'smile-plus': smilePlus,
+  'sliders-horizontal': slidersHorizontal,
   sparkles,
   'square-check': squareCheck,
   sun,

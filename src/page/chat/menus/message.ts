@@ -1,12 +1,13 @@
 /** The menu of a message in the timeline. */
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { aiCloudBadge, aiState, aiUsable, aiVisionUsable } from '../../shell/readiness.ts';
 import { API, activeChat, type ChatRecord, messageChanged, stateChanged } from '../../state.ts';
 import { copyText } from '../../ui/copy.ts';
 import { type MenuItem, openMenu } from '../../ui/menu.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
-import { textGone } from '../assistance.ts';
+import { assistance, textGone } from '../assistance.ts';
 import { openRemindModal } from '../dialogs/remind.ts';
 import { shelf } from '../documents.ts';
 import { openForwardModal } from '../forward.ts';
@@ -69,14 +70,17 @@ function openMessageMenu(
     translate: {
       icon: 'languages',
       text: t('ctx.translate', { lang: t('lang.inText') }),
-      disabled: aiNeeded(),
-      run: () => {},
+      disabled: !aiUsable('gen') && aiNeeded(),
+      after: aiCloudBadge() || null,
+      run: () => assistance.translate!(message),
     },
+    readPicture: { icon: 'scan-text', text: t('ctx.ocr'), run: () => assistance.readPicture!(message) },
     transcribe: {
       icon: 'captions',
       text: t('ctx.transcribe'),
-      disabled: t('ai.err.transcribeUnsupported'),
-      run: () => {},
+      disabled: !aiState.speech && !aiVisionUsable() && t('ai.err.transcribeUnsupported'),
+      after: aiState.speech ? null : aiCloudBadge() || null,
+      run: () => assistance.transcribe!(message),
     },
     forward: { icon: 'forward', text: t('ctx.forward'), run: () => openForwardModal(message) },
     showInLibrary: {

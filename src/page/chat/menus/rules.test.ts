@@ -27,7 +27,11 @@ for (const [what, message, entries, chat = peer] of [
     { kind: 'file', file: { name: 'a.docx', path: '/a.docx', fstate: 'done' } },
     `${common} forward showInLibrary keepInLibrary deleteForMe`,
   ],
-  ['a complete picture', { kind: 'image', file: { fstate: 'done' } }, `${common} forward deleteForMe`],
+  [
+    'a complete picture',
+    { kind: 'image', file: { fstate: 'done' } },
+    `${common} readPicture forward deleteForMe`,
+  ],
   [
     'a complete voice message',
     { kind: 'voice', file: { fstate: 'done' } },

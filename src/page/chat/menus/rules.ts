@@ -36,6 +36,7 @@ export const MESSAGE_MENU = {
   remind: always,
   copy: ({ message, selected }) => message.kind === 'text' || message.kind === 'announce' || !!selected,
   translate: ({ message }) => message.kind === 'text' && message.text !== '',
+  readPicture: about => about.message.kind === 'image' && isComplete(about),
   transcribe: about => about.message.kind === 'voice' && isComplete(about),
   forward: about =>
     about.chat.kind !== 'assistant' &&

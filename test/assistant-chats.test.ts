@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { openAiServer } from './kit/ai-server.ts';
+import { type AiServerCall, openAiServer } from './kit/ai-server.ts';
 import { button, row, write } from './kit/desks.ts';
 import { eventually } from './kit/eventually.ts';
 import { openNetwork, withoutNetwork } from './kit/network.ts';
@@ -11,7 +11,11 @@ declare const talvero: import('../src/shared/bridge/index.ts').Talvero;
 test('the assistant', { skip: withoutBrowser || withoutNetwork }, async t => {
   const computer = await (await openNetwork(t)).addComputer();
   let isSlow = false;
-  const answer = () => (isSlow ? new Promise<string>(() => {}) : '**AnPhu-T7** [1]. Đừng cho khách.');
+  const work = JSON.stringify({ type: 'event', title: 'Họp phòng', at: '2027-01-04T09:00', assignee: null });
+  const answer = ({ body }: AiServerCall) => {
+    if (isSlow) return new Promise<string>(() => {});
+    return body.response_format ? work : '**AnPhu-T7** [1]. Đừng cho khách.';
+  };
   const server = await openAiServer(t, answer, computer);
   const { page } = await openDesk(t, { name: 'Châu', computer });
   const next = page.locator('#timelineEnd');
@@ -73,5 +77,22 @@ test('the assistant', { skip: withoutBrowser || withoutNetwork }, async t => {
     await page.getByRole('menuitem', { name: 'Xoá' }).click();
     await page.locator('#modalOverlay').getByRole('button', { name: 'Xoá' }).click();
     await eventually(async () => assert.equal(await chats.count(), 1));
+  });
+
+  await t.test('reads and writes with the user', async () => {
+    await page.click('#railSaved');
+    await page.locator('.note-item').click();
+    await row(page, 'AnPhu-T7').click({ button: 'right' });
+    await page.getByRole('menuitem', { name: 'Dịch sang' }).click();
+    await row(page, 'AnPhu-T7').getByText('Đừng cho khách').waitFor();
+    await page.fill('#msgInput', 'Mai 9h họp phòng nhé');
+    await page.keyboard.press('Control+Enter');
+    await row(page, 'Mai 9h').getByRole('button', { name: 'Tạo', exact: true }).click();
+    await eventually(async () => assert.equal(await page.inputValue('[name="at"]'), '2027-01-04T09:00'));
+    await button(page, 'Huỷ').click();
+    await page.fill('#msgInput', 'dung cho khach');
+    await page.click('#composeAiBtn');
+    await page.getByRole('menuitem', { name: 'Sửa chính tả' }).click();
+    await eventually(async () => assert.match(await page.inputValue('#msgInput'), /^\*\*AnPhu/));
   });
 });

@@ -16,6 +16,8 @@ export interface Assistance {
   summarize(): void;
   /** Sends the composer's text of an assistant chat as a question. */
   ask(): void;
+  /** Helps to write what stands in the composer. */
+  compose: { open(button: HTMLElement): void; isBusy(): boolean };
 }
 export const assistance: Partial<Assistance> = {};
 

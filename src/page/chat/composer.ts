@@ -6,6 +6,7 @@ import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { tellDemo } from '../ui/toast.ts';
+import { assistance } from './assistance.ts';
 import { attachFiles, pasteImage } from './attachments.ts';
 import { openTaskModal } from './dialogs/task.ts';
 import { drafts, setUpDrafts } from './drafts.ts';
@@ -21,11 +22,11 @@ import {
   clearReply,
   composerText,
   field,
-  focusComposer,
   insertAtEnd,
   restoreDraft,
   signalTyping,
   textChanged,
+  thenWrite,
   updateComposerContext,
   writing,
 } from './writing.ts';
@@ -49,17 +50,13 @@ export function setUpComposer() {
       </div>
     `,
   );
-  // Whoever writes on after a click would press the same button again with the next blank.
-  const thenWrite = (press: (button: HTMLElement) => unknown) => (button: HTMLElement) => {
-    focusComposer();
-    void press(button);
-  };
   on(root, 'click', {
     '#replyCancel': thenWrite(clearReply),
     '#editCancel': thenWrite(clearEdit),
     '#attachBtn': thenWrite(() => (isDemo ? tellDemo() : attachFiles())),
     '#emojiBtn': thenWrite(toggleEmojiPanel),
     '#taskBtn': thenWrite(() => openTaskModal()),
+    '#composeAiBtn': button => assistance.compose?.open(button),
     '#sendBtn': thenWrite(() => {
       if (composerText().trim() || writing.edit) return sendMessage();
       if (canRecordVoice()) return isDemo ? tellDemo() : startVoiceRecording();

@@ -8,6 +8,7 @@ import { type IconName, icon, iconButton } from '../ui/icons.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { typed } from '../ui/typed.ts';
+import { assistance } from './assistance.ts';
 import { drafts } from './drafts.ts';
 import { updateMentions } from './mention-list.ts';
 import { previewText } from './preview.ts';
@@ -34,6 +35,11 @@ export function insertAtEnd(text: string, replaced = 0) {
   document.execCommand('insertText', false, text);
 }
 export const focusComposer = () => field().focus({ preventScroll: true });
+/** Whoever writes on after a click would press the same button again with the next blank. */
+export const thenWrite = (press: (button: HTMLElement) => unknown) => (button: HTMLElement) => {
+  focusComposer();
+  void press(button);
+};
 
 /** Without a text, the button records one. */
 export const canRecordVoice = (): boolean => !!activeChat() && takesFiles(state.activeId);
@@ -173,10 +179,19 @@ function drawTools(chat: ChatRecord | undefined) {
       ${withFiles && iconButton('paperclip', t(note ? 'notes.attachTitle' : 'composer.attachTitle'), html`id="attachBtn"`)}
       ${canWrite(chat) && iconButton('smile', t('composer.emojiTitle'), html`id="emojiBtn"`)}
       ${withFiles && iconButton('square-check', t('task.modalTitle'), html`id="taskBtn"`)}
+      ${canWrite(chat) && chat!.kind !== 'assistant' && composeButton()}
       ${note && html`<span class="meta keys">${t(writing.edit ? 'notes.composerEditKeyboard' : 'notes.composerKeyboard')}</span>`}
     `,
   );
 }
+
+const composeButton = () =>
+  assistance.compose &&
+  iconButton(
+    assistance.compose.isBusy() ? 'loader' : 'sparkles',
+    t('compose.title'),
+    html`id="composeAiBtn" aria-haspopup="menu" aria-busy="${String(assistance.compose.isBusy())}"`,
+  );
 
 function sendButtonTitle(chat: ChatRecord | undefined, records: boolean): string {
   if (chat?.kind !== 'note') return t(records ? 'voice.recordTitle' : 'composer.sendTitle');

@@ -32,7 +32,7 @@ const HELP = {
     system: `Fix spelling and grammar and improve the wording of the user's message. Keep its language and meaning. Output only the corrected text, ${ONLY}.`,
   },
   formal: {
-    icon: 'shield-check',
+    icon: 'sparkles',
     isFor: (_, text) => !!text,
     system: `Rewrite the user's message so that it is more formal and polite. Keep its language and meaning. Output only the rewritten text, ${ONLY}.`,
   },

@@ -1,8 +1,10 @@
 /** The menus of whole conversations: the header's and that of a row in the chat list. */
 import { hasColleagues } from '../../people.ts';
+import { aiCloudBadge, aiUsable } from '../../shell/readiness.ts';
 import { API, activeChat, type ChatRecord, changeChat, state } from '../../state.ts';
 import { type MenuItem, openMenu, type Place } from '../../ui/menu.ts';
 import { t } from '../../ui/texts.ts';
+import { assistance } from '../assistance.ts';
 import { openEventModal } from '../dialogs/event.ts';
 import { openPollModal } from '../dialogs/poll.ts';
 import { leaveGroup } from '../groups/leave.ts';
@@ -16,7 +18,13 @@ export function openChatMenu(button: HTMLElement) {
   const chat = activeChat();
   if (!hasChatMenu(chat)) return;
   const items: Record<ChatEntry, MenuItem> = {
-    summary: { icon: 'sparkles', text: t('summary.menu'), disabled: aiNeeded(), run: () => {} },
+    summary: {
+      icon: 'sparkles',
+      text: t('summary.menu'),
+      disabled: !aiUsable('gen') && aiNeeded(),
+      after: aiCloudBadge() || null,
+      run: () => assistance.summarize!(),
+    },
     poll: { icon: 'chart-bar-big', text: t('poll.createLabel'), run: openPollModal },
     event: { icon: 'calendar-plus', text: t('event.createLabel'), run: () => openEventModal() },
     addMembers: { icon: 'user-plus', text: t('group.addMembers'), run: () => openGroupModal(chat) },

@@ -1,6 +1,7 @@
 /** What comes at the end of a chat with the assistant: a welcome, the answer being written, or why there is none. */
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { isShown } from '../../chat/units.ts';
+import { thenWrite } from '../../chat/writing.ts';
 import { colorOf } from '../../people.ts';
 import { activeChat, type ChatRecord, drawWithState } from '../../state.ts';
 import { emptyState } from '../../ui/empty.ts';
@@ -32,10 +33,10 @@ export function setUpNext() {
   drawWithState(draw);
   questionsChanged.on(everyFrame(draw));
   on(place(), 'click', {
-    '[data-next="stop"]': () => stopAnswer(activeChat()!.id),
-    '[data-next="again"]': askAgain,
-    '[data-next="turnOn"]': () => openAiSettings(),
-    '[data-ask]': ({ textContent }) => askAssistant(textContent),
+    '[data-next="stop"]': thenWrite(() => stopAnswer(activeChat()!.id)),
+    '[data-next="again"]': thenWrite(askAgain),
+    '[data-next="turnOn"]': thenWrite(() => openAiSettings()),
+    '[data-ask]': thenWrite(({ textContent }) => askAssistant(textContent)),
   });
 }
 

@@ -1,4 +1,5 @@
 /** Above a chat with the assistant: whether it can answer, and where it runs. */
+import { aiCloudBadge } from '../../shell/readiness.ts';
 import { activeChat, drawWithState } from '../../state.ts';
 import { html } from '../../ui/html.ts';
 import { on } from '../../ui/on.ts';
@@ -16,7 +17,7 @@ export function setUpStatusBar() {
     render(
       bar,
       html`
-        <span class="ai-state ${look}"></span><span class="ellipsis" title="${t(text)}">${t(text)}</span>
+        <span class="ai-state ${look}"></span><span class="ellipsis" title="${t(text)}">${t(text)} ${aiCloudBadge()}</span>
         <button class="button small text" id="aiBarSettings">${t('ai.cfgOpen')}</button>`,
     );
   });

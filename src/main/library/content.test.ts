@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { holdFile, limitFiles } from '../../../test/kit/disk.ts';
 import { namesIn, openLibrary } from '../../../test/kit/library.ts';
+import { PIECE } from './open.ts';
 import { WIN } from './paths.ts';
 
 type Library = ReturnType<typeof openLibrary>['library'];
@@ -28,7 +29,7 @@ async function versionsOf(library: Library, path: string): Promise<string[]> {
 
 test('a text keeps its byte order mark and line ends', async t => {
   const marked = '\ufeffMột\r\nHai\nBa\rBốn';
-  const { library, path } = openLibrary(t, { 'windows.txt': marked, 'plain.md': 'a\nb' });
+  const { library, path, put } = openLibrary(t, { 'windows.txt': marked, 'plain.md': 'a\nb' });
   const read = await library.readText(path('windows.txt'));
   assert.ok(read.ok);
   assert.equal(read.text, 'Một\nHai\nBa\rBốn');
@@ -36,6 +37,12 @@ test('a text keeps its byte order mark and line ends', async t => {
   assert.equal(readFileSync(path('windows.txt'), 'utf8'), '\ufeffA\r\nB\r\nC');
   assert.equal((await save(library, path('plain.md'), 'A\r\nB')).ok, true);
   assert.equal(readFileSync(path('plain.md'), 'utf8'), 'A\nB');
+
+  // Long files are read and written in pieces: one ends between these line ends, another within a letter.
+  put('long.txt', `${'x'.repeat(PIECE - 1)}\r\n`);
+  const long = `a${'😀'.repeat(PIECE / 3)}\n`;
+  assert.equal((await save(library, path('long.txt'), long)).ok, true);
+  assert.ok(readFileSync(path('long.txt'), 'utf8') === long.replace('\n', '\r\n'));
 });
 
 test('documents behind long paths are documents like others', {

@@ -5,8 +5,8 @@ import type { FmResult, FmVersion } from '../../shared/bridge/library.ts';
 import { retryHeld } from '../disk/replace-file.ts';
 import { answer, Refusal } from './answer.ts';
 import { BINARY_EDIT_EXTS, type CheckedFile, type Gate, TEXT_EDIT_EXTS } from './gate.ts';
-import { temporaryBeside, writeNew } from './new-files.ts';
-import { readChecked } from './open.ts';
+import { type Content, temporaryBeside, writeNew } from './new-files.ts';
+import { PIECE, piecesOf, readChecked } from './open.ts';
 import { norm, realNative } from './paths.ts';
 import type { Versions } from './versions.ts';
 
@@ -15,6 +15,7 @@ export const MAX_TEXT = 5 * MIB;
 export const MAX_BIN = 60 * MIB;
 
 const BYTE_ORDER_MARK = Buffer.from([0xef, 0xbb, 0xbf]);
+const [CR, LF] = [13, 10];
 const hasMark = (bytes: Buffer) => bytes.subarray(0, 3).equals(BYTE_ORDER_MARK);
 /** Without the mark, and with plain line feeds. */
 const textOf = (bytes: Buffer) => bytes.toString('utf8', hasMark(bytes) ? 3 : 0).replaceAll('\r\n', '\n');
@@ -58,30 +59,26 @@ export function createWriters(check: Gate, versions: Versions) {
     }
   }
 
-  /** `build` makes the new content of what the file holds now. */
   async function guardedWrite(
     file: CheckedFile,
     expectedMtimeMs: unknown,
-    build: (now: Buffer) => Uint8Array,
+    content: Content,
   ): Promise<{ mtimeMs: number }> {
     const { mtimeMs } = await lstat(file.real);
     // An expected time that isn't a number, or is none, is a conflict too.
     if (typeof expectedMtimeMs !== 'number' || !(Math.abs(expectedMtimeMs - mtimeMs) <= 1))
       throw new Refusal('conflict');
-    return inTurn(file, () => replace(file, build));
+    return inTurn(file, () => replace(file, content));
   }
 
-  async function replace(
-    file: CheckedFile,
-    build: (now: Buffer) => Uint8Array,
-  ): Promise<{ mtimeMs: number }> {
-    const { real } = file;
-    await access(real, constants.W_OK); // or a rename would replace what the user has made read-only
-    const [before, known] = await Promise.all([readChecked(file, Infinity), versions.list(real)]);
-    const bytes = build(before.bytes);
+  async function replace({ real }: CheckedFile, content: Content): Promise<{ mtimeMs: number }> {
+    const [before] = await Promise.all([
+      lstat(real), // before anything is read, so that each later change is noticed at the end
+      access(real, constants.W_OK), // or a rename would replace what the user has made read-only
+    ]);
     const temporary = temporaryBeside(real);
     // Both at once: the disk is what takes time.
-    const [kept, written] = [versions.keep(real, before.bytes, known), writeNew(temporary, bytes, before)];
+    const [kept, written] = [versions.keep(real), writeNew(temporary, content, before)];
     await Promise.allSettled([kept, written]);
     try {
       await written;
@@ -112,7 +109,7 @@ export function createWriters(check: Gate, versions: Versions) {
         const file = await check(path, { writableOnly: true });
         if (!TEXT_EDIT_EXTS.has(file.ext)) throw new Refusal('denied');
         if (text.length > MAX_TEXT) throw new Refusal('tooBig'); // its bytes are counted once they are made
-        return guardedWrite(file, expectedMtimeMs, now => inFormOf(now, text));
+        return guardedWrite(file, expectedMtimeMs, inFormOf(file, text));
       }),
 
     writeBinary: (path: unknown, data: unknown, expectedMtimeMs: unknown) =>
@@ -122,7 +119,7 @@ export function createWriters(check: Gate, versions: Versions) {
         if (!BINARY_EDIT_EXTS.has(file.ext)) throw new Refusal('denied');
         if (data.length > MAX_BIN) throw new Refusal('tooBig');
         checkPackage(file, data);
-        return guardedWrite(file, expectedMtimeMs, () => data);
+        return guardedWrite(file, expectedMtimeMs, data);
       }),
 
     listVersions: (
@@ -150,7 +147,7 @@ export function createWriters(check: Gate, versions: Versions) {
         const { file } = await ownVersions(path);
         const { bytes } = await versions.read(file.real, id, MAX_BIN);
         checkPackage(file, bytes);
-        return guardedWrite(file, expectedMtimeMs, () => bytes);
+        return guardedWrite(file, expectedMtimeMs, bytes);
       }),
   };
 }
@@ -160,18 +157,37 @@ function checkPackage({ ext }: CheckedFile, data: Uint8Array): void {
     throw new Refusal('invalid');
 }
 
-/** A text with the byte order mark and the line ends that the file has on disk. */
-function inFormOf(now: Buffer, text: string): Buffer {
+/** A text with the byte order mark and the line ends that the file has on disk; in pieces, see `piecesOf`. */
+async function* inFormOf(file: CheckedFile, text: string): AsyncGenerator<Uint8Array> {
+  const { isMarked, hasCrLf } = await formOf(file);
   const plain = text.replaceAll('\r\n', '\n');
-  const body = Buffer.from(now.includes('\r\n') ? plain.replaceAll('\n', '\r\n') : plain);
-  const bytes = hasMark(now) ? Buffer.concat([BYTE_ORDER_MARK, body]) : body;
-  if (bytes.length > MAX_TEXT) throw new Refusal('tooBig'); // it could be saved, but never opened again
-  return bytes;
+  const body = hasCrLf ? plain.replaceAll('\n', '\r\n') : plain;
+  const encoder = new TextEncoder();
+  const piece = new Uint8Array(PIECE);
+  let length = 0;
+  for (let rest = isMarked ? `\ufeff${body}` : body; rest; ) {
+    const { read, written } = encoder.encodeInto(rest, piece);
+    rest = rest.slice(read);
+    length += written;
+    if (length > MAX_TEXT) throw new Refusal('tooBig'); // it could be saved, but never opened again
+    yield piece.subarray(0, written);
+  }
+}
+
+async function formOf(file: CheckedFile): Promise<{ isMarked: boolean; hasCrLf: boolean }> {
+  let isMarked: boolean | undefined;
+  let last: number | undefined;
+  for await (const piece of piecesOf(file)) {
+    isMarked ??= hasMark(piece);
+    if (piece.includes('\r\n') || (last === CR && piece[0] === LF)) return { isMarked, hasCrLf: true };
+    last = piece.at(-1);
+  }
+  return { isMarked: !!isMarked, hasCrLf: false };
 }
 
 /** Another program may have saved the file while ours was written. */
 async function checkUnchanged(real: string, before: Pick<Stats, 'ino' | 'mtimeMs' | 'size'>): Promise<void> {
-  const now = await lstat(real);
+  const [now, path] = await Promise.all([lstat(real), realNative(real)]);
   const isSame = now.ino === before.ino && now.mtimeMs === before.mtimeMs && now.size === before.size;
-  if (!isSame || (await realNative(real)) !== real) throw new Refusal('conflict');
+  if (!isSame || path !== real) throw new Refusal('conflict');
 }

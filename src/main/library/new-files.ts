@@ -1,13 +1,13 @@
 /** Documents that the library makes itself. No file of the user's is ever overwritten, and none is left half written. */
 import { randomBytes } from 'node:crypto';
-import { type FileHandle, link, open, rm, stat, writeFile } from 'node:fs/promises';
+import { type FileHandle, link, open, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { FmFile } from '../../shared/bridge/library.ts';
 import { BAD_NAME, splitExtension } from '../../shared/file-name.ts';
 import { renameRetry } from '../disk/replace-file.ts';
 import { codeOf, Refusal } from './answer.ts';
 import type { CheckedFile } from './gate.ts';
-import { openChecked } from './open.ts';
+import { piecesOf } from './open.ts';
 import { norm, WIN } from './paths.ts';
 import type { ToFile } from './records.ts';
 
@@ -16,10 +16,9 @@ const MAX_STEM = 240;
 const MAX_SUFFIX = 40;
 /** Linux counts bytes, of which a Vietnamese letter has up to three. */
 const MAX_NAME_BYTES = 255;
-const COPY_PIECE = 1_048_576;
 
-/** Bytes, or the file to copy. */
-export type Content = Uint8Array | Pick<CheckedFile, 'real'>;
+/** Bytes, pieces that are made while the file is written, or the file to copy. */
+export type Content = Uint8Array | AsyncIterable<Uint8Array> | Pick<CheckedFile, 'real'>;
 
 export function createNewFiles(deps: { toFile: ToFile; add: (file: FmFile) => void }) {
   /** Takes the first free name of "stem.ext", "stem (2).ext" and so on in a folder, and lists the new document. */
@@ -118,9 +117,9 @@ export async function writeNew(
   const file = await open(path, 'wx');
   try {
     if (mode !== undefined && !WIN) await file.chmod(mode);
-    if ('real' in content)
-      await writeFile(file, (await openChecked(content)).createReadStream({ highWaterMark: COPY_PIECE }));
-    else await writeAll(file, content);
+    if (content instanceof Uint8Array) await writeAll(file, content);
+    else
+      for await (const piece of 'real' in content ? piecesOf(content) : content) await writeAll(file, piece);
     if (!isSyncedLater) await file.sync();
   } finally {
     await file.close();

@@ -1,8 +1,10 @@
-import { constants, type Stats } from 'node:fs';
+import { constants } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
 import { codeOf, Refusal } from './answer.ts';
 import type { CheckedFile } from './gate.ts';
 import { realNative } from './paths.ts';
+
+export const PIECE = 1_048_576;
 
 /** Systems without these flags leave them undefined, which adds nothing. A pipe would otherwise wait for its writer. */
 export const READ_ITSELF = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
@@ -21,16 +23,34 @@ export async function openChecked({ real }: Pick<CheckedFile, 'real'>): Promise<
   }
 }
 
+/**
+ * What a file holds, in pieces that all take the same memory: each is good until the next is asked for. A long document
+ * is copied faster so, since fresh memory for the whole of it can take the system longer than the disk.
+ */
+export async function* piecesOf(checked: Pick<CheckedFile, 'real'>): AsyncGenerator<Buffer> {
+  const file = await openChecked(checked);
+  try {
+    const piece = Buffer.allocUnsafeSlow(PIECE);
+    for (;;) {
+      const { bytesRead } = await file.read(piece);
+      if (!bytesRead) return;
+      yield piece.subarray(0, bytesRead);
+    }
+  } finally {
+    await file.close();
+  }
+}
+
 /** A whole file, as it was when the reading began: what is written to it meanwhile counts as a later change. */
 export async function readChecked(
   checked: Pick<CheckedFile, 'real'>,
   limit: number,
-): Promise<Pick<Stats, 'mtimeMs' | 'ino' | 'size' | 'mode'> & { bytes: Buffer }> {
+): Promise<{ bytes: Buffer; mtimeMs: number }> {
   const file = await openChecked(checked);
   try {
-    const { mtimeMs, ino, size, mode } = await file.stat();
+    const { mtimeMs, size } = await file.stat();
     if (size > limit) throw new Refusal('tooBig');
-    return { bytes: await readAll(file, size), mtimeMs, ino, size, mode };
+    return { bytes: await readAll(file, size), mtimeMs };
   } finally {
     await file.close();
   }

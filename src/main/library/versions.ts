@@ -61,16 +61,13 @@ export function createVersions(dataDir: string) {
     return look(id, real);
   }
 
-  /**
-   * Keeps what a file holds now, beside its known versions. Rejects when that can't be done, and then the file must not
-   * be replaced.
-   */
-  async function keep(real: string, now: Uint8Array, known: FmVersion[]): Promise<NewVersion> {
-    await mkdir(folder, { recursive: true });
+  /** Keeps what a file holds now. Rejects when that can't be done, and then the file must not be replaced. */
+  async function keep(real: string): Promise<NewVersion> {
+    const [known] = await Promise.all([list(real), mkdir(folder, { recursive: true })]);
     const copies = function* () {
       for (const ts of stamps(known[0]?.ts)) yield join(folder, `${stampOf(ts)}-${storedName(real)}`);
     };
-    const copy = await createFirstFree(copies(), now, { isSyncedLater: true });
+    const copy = await createFirstFree(copies(), { real }, { isSyncedLater: true });
     const id = copy && basename(copy);
     if (id) await writeFile(join(folder, id + OWNER), real).catch(() => {}); // it counts as an older copy then
     return {

@@ -2,7 +2,7 @@
 import { type StdioOptions, spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdirSync, realpathSync, watch, writeFileSync } from 'node:fs';
+import { mkdirSync, realpathSync, statSync, watch, writeFileSync } from 'node:fs';
 import { lstat, open, readdir, readFile, rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -84,14 +84,15 @@ async function measure() {
   const text = 'Bao cao doanh thu thang muoi hai\n'.repeat(200_000).slice(0, 5 * 2 ** 20);
   const [saved, plain] = ['saved.txt', 'plain.txt'].map(name => join(documents, name)) as [string, string];
   for (const path of [saved, plain]) writeFileSync(path, text);
+  let { mtimeMs } = statSync(saved);
   show(
     'saving a text of 5 MiB with its version',
     await compare(
       31, // some are slow because the system has to find memory for them
       async () => {
-        const now = await library.stat(saved);
-        const written = await library.writeText(saved, text, now.ok && now.mtimeMs);
+        const written = await library.writeText(saved, text, mtimeMs);
         if (!written.ok) throw new Error(written.error);
+        ({ mtimeMs } = written); // which the viewer hands over with the next save, too
       },
       async () => {
         const file = await open(`${plain}.tmp`, 'w');

@@ -4,6 +4,7 @@ import type calendar from '../../locales/en/calendar.json';
 import type calls from '../../locales/en/calls.json';
 import type chat from '../../locales/en/chat.json';
 import type documents from '../../locales/en/documents.json';
+import type jira from '../../locales/en/jira.json';
 import type notes from '../../locales/en/notes.json';
 import type settings from '../../locales/en/settings.json';
 import type shares from '../../locales/en/shares.json';
@@ -20,6 +21,7 @@ type Dictionary = typeof assistant &
   typeof calls &
   typeof chat &
   typeof documents &
+  typeof jira &
   typeof notes &
   typeof settings &
   typeof shares &

@@ -8,7 +8,6 @@ import { assigneesOf } from '../chat/dialogs/task.ts';
 import { chatNameOf } from '../people.ts';
 import { findChat } from '../state.ts';
 import { segments } from '../ui/controls.ts';
-import { fmtDateTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon, iconButton } from '../ui/icons.ts';
 import { openMenu } from '../ui/menu.ts';
@@ -25,11 +24,13 @@ import {
   finishStep,
 } from './checklist.ts';
 import { confirmCancel, type TaskPatch, updateTaskFromHub } from './edits.ts';
+import { catchUp, dueChip, restore, saveDate, section, waitForDate } from './fields.ts';
 import { changeHub, hub, hubChanged } from './hub.ts';
-import { type ChatTask, isJiraTask, isOverdue, prioOf, taskAssigneeName } from './hub-task.ts';
+import { type ChatTask, type HubTask, isJiraTask, prioOf, taskAssigneeName } from './hub-task.ts';
+import { jiraDetailHtml, setUpJiraDetail } from './jira/detail.ts';
 import { assigneeAvatar, priorityLabel } from './rows.ts';
 import { chatTaskOf, LANES, selectedTask } from './shown.ts';
-import { QUICK_DUES, type QuickDue, taskDateText, taskDueQuick, taskRelTime } from './times.ts';
+import { QUICK_DUES, type QuickDue, taskDueQuick } from './times.ts';
 import './detail.css';
 
 const panelElement = () => document.getElementById('taskDetail')!;
@@ -40,7 +41,8 @@ const taskAt = (control: Element): ChatTask | undefined =>
 export function setUpDetail() {
   const panel = panelElement();
   on(panel, 'click', {
-    '#taskDetailClose': () => changeHub({ hasDetails: false }),
+    // Beside the pages of Jira the details stand only while an issue is chosen.
+    '#taskDetailClose': () => changeHub(hub.page === 'tasks' ? { hasDetails: false } : { selected: null }),
     '[data-status]': button => choose(button, 'status', button.dataset.status as TaskStatus),
     '[data-priority]': button => choose(button, 'priority', button.dataset.priority as TaskPriority),
     '#taskAssignee': openAssigneeMenu,
@@ -57,7 +59,7 @@ export function setUpDetail() {
     '#taskText': field => saveDescription(field as HTMLTextAreaElement),
     ...CHECKLIST_CHANGES,
   });
-  on(panel, 'input', { '#taskDue': field => waitForDue(field as HTMLInputElement) });
+  on(panel, 'input', { '#taskDue': field => waitForDate(field as HTMLInputElement, saveDue) });
   on(panel, 'keydown', {
     '#taskTitle': (field, event) => {
       if (event.key !== 'Enter' || event.isComposing) return;
@@ -66,11 +68,15 @@ export function setUpDetail() {
     },
     ...CHECKLIST_KEYS,
   });
-  on(panel, 'focusout', { '#taskDue': field => saveDue(field as HTMLInputElement) });
-  panel.addEventListener('focusout', event => {
-    catchUp(event.target as HTMLInputElement);
+  on(panel, 'focusout', { '#taskDue': field => saveDate(field as HTMLInputElement, saveDue) });
+  panel.addEventListener('focusout', ({ target }) => {
+    const field = target as HTMLInputElement;
+    const task = taskAt(field);
+    const text = task && TEXTS[field.id]?.(task);
+    if (text !== undefined) catchUp(field, text);
     hubChanged(); // the task may have left the list meanwhile
   });
+  setUpJiraDetail(panel);
 }
 
 /** The user writes about the open task, or has written something that isn't sent yet. */
@@ -85,16 +91,6 @@ const TEXTS: Record<string, (task: ChatTask) => string> = {
   taskDue: ({ deadline }) => momentText(deadline),
 };
 
-/** No drawing changes a field that has the focus: what a colleague has changed meanwhile is seen once it is left. */
-function catchUp(field: HTMLInputElement) {
-  const task = taskAt(field);
-  const text = task && TEXTS[field.id]?.(task);
-  if (text === undefined || field.defaultValue === text) return;
-  const isUntouched = field.value === field.defaultValue;
-  field.defaultValue = text;
-  if (isUntouched) field.value = text;
-}
-
 async function save(control: HTMLElement, patch: TaskPatch, tells = true) {
   const task = taskAt(control);
   if (!task) return;
@@ -102,11 +98,6 @@ async function save(control: HTMLElement, patch: TaskPatch, tells = true) {
   if (isSaved && tells) appToast(t('taskhub.saved'));
   else if (!isSaved && 'defaultValue' in control) restore(control as HTMLInputElement);
 }
-
-/** Shows the task's own text again. */
-const restore = (field: HTMLInputElement | HTMLTextAreaElement) => {
-  field.value = field.defaultValue;
-};
 
 function choose<K extends 'status' | 'priority'>(button: HTMLElement, field: K, value: TaskPatch[K]) {
   if (button.ariaPressed !== 'true') void save(button, { [field]: value }, false);
@@ -124,21 +115,8 @@ function saveDescription(field: HTMLTextAreaElement) {
     void save(field, { description: description || null });
 }
 
-/** A date is typed number by number, and each of them makes another one: it counts once the field rests. */
-const REST_MS = 1500;
-let resting: ReturnType<typeof setTimeout> | undefined;
-
-function waitForDue(field: HTMLInputElement) {
-  clearTimeout(resting);
-  resting = setTimeout(saveDue, REST_MS, field);
-}
-
 function saveDue(field: HTMLInputElement) {
-  clearTimeout(resting);
-  if (!field.validity.valid) return field === document.activeElement || restore(field); // half a date
-  // Who only looked doesn't take back what a colleague has set meanwhile.
-  const isChanged = field.value !== field.defaultValue;
-  if (isChanged && field.value !== momentText(taskAt(field)?.deadline))
+  if (field.value !== momentText(taskAt(field)?.deadline))
     void save(field, { deadline: momentOf(field.value) ?? null });
 }
 
@@ -175,35 +153,23 @@ export function drawDetail() {
   const panel = panelElement();
   const task = selectedTask();
   finishStep(task?.taskId);
-  panel.hidden = !hub.hasDetails;
-  render(panel, taskHubDetail(task && !isJiraTask(task) ? task : undefined));
+  panel.hidden = hub.page === 'tasks' ? !hub.hasDetails : !task;
+  render(panel, taskHubDetail(task));
 }
 
-const section = (text: string, content: Html): Html =>
-  html`<section><h3 class="section-label">${text}</h3>${content}</section>`;
-
-function taskHubDetail(task: ChatTask | undefined): Html {
+function taskHubDetail(task: HubTask | undefined): Html {
   return html`
     <header>
       <h2>${t('taskhub.details')}</h2>
       ${iconButton('x', t('taskhub.closeDetails'), html`id="taskDetailClose"`, { size: 18 })}
     </header>
-    ${task ? fieldsOf(task) : emptyDetail()}`;
+    ${task ? (isJiraTask(task) ? jiraDetailHtml(task) : fieldsOf(task)) : emptyDetail()}`;
 }
 
 const emptyDetail = (): Html => html`
   <div class="task-none">
     ${icon('list-todo')}<b>${t('taskhub.selectTask')}</b><p class="meta">${t('taskhub.selectTaskHint')}</p>
   </div>`;
-
-function dueChip(task: ChatTask): Html {
-  const { deadline, status } = task;
-  if (!deadline) return html`<span class="chip">${icon('clock', 14)}${t('taskhub.noDue')}</span>`;
-  const text = [fmtDateTime(deadline), status !== 'done' && taskRelTime(deadline)]
-    .filter(Boolean)
-    .join(' · ');
-  return html`<span class="chip ${isOverdue(task) && 'seal'}" title="${taskDateText(deadline)}">${icon('clock', 14)}${text}</span>`;
-}
 
 function fieldsOf(task: ChatTask): Html {
   const { taskId, title, description, deadline } = task;

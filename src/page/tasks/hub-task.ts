@@ -21,10 +21,15 @@ export type HubTask = ChatTask | JiraTask;
 
 export const isJiraTask = (task: HubTask): task is JiraTask => task.source === 'jira';
 
+const JIRA_ID = 'jira:';
+/** The issue that a task of the hub stands for. */
+export const jiraKeyOf = (taskId: string | null): string | undefined =>
+  taskId?.startsWith(JIRA_ID) ? taskId.slice(JIRA_ID.length) : undefined;
+
 const JIRA_STATUS = { new: 'open', indeterminate: 'doing', done: 'done' } as const;
 
 export const jiraAsTask = (issue: JiraIssue): JiraTask => ({
-  taskId: `jira:${issue.key}`,
+  taskId: JIRA_ID + issue.key,
   source: 'jira',
   key: issue.key,
   jira: issue,
@@ -35,11 +40,13 @@ export const jiraAsTask = (issue: JiraIssue): JiraTask => ({
   createdBy: 'jira',
   assignee: '#jira',
   deadline: issue.due,
-  ts: 0,
-  updatedTs: 0,
+  priority: issue.priority,
+  description: issue.description,
+  ts: issue.updated,
+  updatedTs: issue.updated,
 });
 
-export const hubTasks = (issues: readonly JiraIssue[] = []): HubTask[] => [
+export const hubTasks = (issues: readonly JiraIssue[]): HubTask[] => [
   ...allTasksCache.filter(task => task.status !== 'cancelled'),
   ...issues.map(jiraAsTask),
 ];
@@ -57,4 +64,4 @@ export const isOverdue = ({ deadline, status }: HubTask, now = Date.now()): bool
   !!deadline && deadline < now && status !== 'done';
 
 export const taskAssigneeName = (task: HubTask): string | undefined =>
-  isJiraTask(task) ? undefined : nameNow(task.assignee, task.assigneeName);
+  isJiraTask(task) ? task.jira.assignee : nameNow(task.assignee, task.assigneeName);

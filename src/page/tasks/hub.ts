@@ -20,27 +20,48 @@ export type Sort = (typeof SORTS)[number];
 /** Where tasks come from: chats, or Jira. */
 export type Source = 'all' | 'chat' | 'jira';
 
+/** The list of tasks, or a page of Jira in its place: the sprint board, all projects, or one of them. */
+export type Page = 'tasks' | 'sprint' | 'projects' | 'project';
+
 interface Kept {
   filter: Filter;
   source: Source;
   mode: 'list' | 'board';
   sort: Sort;
+  page: Page;
+  /** Only the issues of this Jira project; empty for everything. */
+  project: string;
+  /** The sprint board shows only what is the user's. */
+  sprintMine: boolean;
+  /** The board whose sprints were looked at last. */
+  sprintBoard: number | null;
 }
 
-const KNOWN: { [K in keyof Kept]: readonly Kept[K][] } = {
-  filter: TASKHUB_FILTERS,
-  source: ['all', 'chat', 'jira'],
-  mode: ['list', 'board'],
-  sort: SORTS,
+const oneOf =
+  (values: readonly unknown[]) =>
+  (value: unknown): boolean =>
+    values.includes(value);
+
+const KNOWN: { [K in keyof Kept]: (value: unknown) => boolean } = {
+  filter: oneOf(TASKHUB_FILTERS),
+  source: oneOf(['all', 'chat', 'jira']),
+  mode: oneOf(['list', 'board']),
+  sort: oneOf(SORTS),
+  page: oneOf(['tasks', 'sprint', 'projects']),
+  project: value => typeof value === 'string' && /^\w{0,40}$/.test(value),
+  sprintMine: oneOf([true, false]),
+  sprintBoard: Number.isInteger,
 };
+const KEPT = Object.keys(KNOWN) as (keyof Kept)[];
 
 /** What was kept, as far as it can be understood. */
-export const readKept = (kept: unknown): Partial<Kept> =>
-  Object.fromEntries(
-    Object.entries(fields(kept)).filter(([key, value]) =>
-      (KNOWN as Record<string, readonly unknown[]>)[key]?.includes(value),
-    ),
-  );
+export function readKept(kept: unknown): Partial<Kept> {
+  const found = fields(kept);
+  return Object.fromEntries(KEPT.filter(key => KNOWN[key](found[key])).map(key => [key, found[key]]));
+}
+
+/** Which project was open isn't kept: all of them are shown after a restart. */
+const valueToKeep = (key: keyof Kept) => (key === 'page' && hub.page === 'project' ? 'projects' : hub[key]);
 
 const TASKHUB_UI_KEY = 'talvero.taskhub.ui';
 
@@ -49,6 +70,10 @@ const kept: Kept = {
   source: 'all',
   mode: 'list',
   sort: 'deadline',
+  page: 'tasks',
+  project: '',
+  sprintMine: false,
+  sprintBoard: null,
   ...readKept(recallValue(TASKHUB_UI_KEY)),
 };
 
@@ -57,6 +82,8 @@ export const hub = {
   query: '',
   /** Only the tasks of this conversation; empty for all. */
   chat: '',
+  /** The key of the Jira project whose page is shown. */
+  openProject: '',
   /** The task that the details and the keys are about. */
   selected: null as string | null,
   /** The next drawing scrolls to it. */
@@ -70,9 +97,7 @@ export const hubChanged = signal();
 
 export function changeHub(change: Partial<typeof hub>) {
   Object.assign(hub, change);
-  if (Object.keys(KNOWN).some(key => key in change)) {
-    const { filter, source, mode, sort } = hub;
-    remember(TASKHUB_UI_KEY, JSON.stringify({ filter, source, mode, sort } satisfies Kept));
-  }
+  if (KEPT.some(key => key in change))
+    remember(TASKHUB_UI_KEY, JSON.stringify(Object.fromEntries(KEPT.map(key => [key, valueToKeep(key)]))));
   hubChanged();
 }

@@ -1,4 +1,5 @@
 /** A task as the lists show it: in the hub and on its board. */
+import type { JiraIssue, JiraStatusCat, JiraSubtask } from '../../shared/jira.ts';
 import type { TaskPriority } from '../../shared/messages/kinds.ts';
 import { statusChip } from '../chat/cards/task.ts';
 import { avatar, chatNameOf, colorOf } from '../people.ts';
@@ -39,20 +40,39 @@ function checkHtml(task: HubTask, isChosen: boolean | null): Html {
   )}" title="${text}" aria-label="${text}"></button>`;
 }
 
+const STATUS_LOOK: Record<JiraStatusCat, string> = { new: '', indeterminate: 'ink', done: 'ok' };
+/** Each Jira has its own words for how far an issue is. */
+export const jiraStatusChip = ({ status, statusCat }: JiraSubtask): Html =>
+  html`<span class="chip ${STATUS_LOOK[statusCat]}" title="${status}"><span class="ellipsis">${status}</span></span>`;
+
+function jiraOrigin({ key, parent, project, type }: JiraIssue): Html {
+  const place = parent ? t('jira.subOf', { key: parent.key }) : [project, type].filter(Boolean).join(' · ');
+  return html`<span class="chip">${key}</span><span class="ellipsis" title="${parent?.summary ?? place}">${place}</span>`;
+}
+
 const originHtml = (task: HubTask): Html => {
-  if (isJiraTask(task)) return html`<span class="chip">${task.key}</span>`;
+  if (isJiraTask(task)) return jiraOrigin(task.jira);
   const name = chatNameOf(task.chatId);
   return html`${icon('message-square', 14)}<span class="ellipsis" title="${name}">${name}</span>`;
 };
 
 export function assigneeAvatar(task: HubTask): Html {
   const name = taskAssigneeName(task);
-  if (!name)
-    return html`<span class="task-nobody" title="${t('taskhub.unassigned')}">${icon('user', 14)}</span>`;
+  if (isJiraTask(task)) return jiraAvatar(name);
+  if (!name) return nobody();
   const { me } = state;
   const person = task.assignee === me?.deviceId ? me : findChat(task.assignee);
-  return html`<span class="task-somebody" title="${name}">${avatar({ name, avatar: person?.avatar, color: colorOf(task.assignee) })}</span>`;
+  return somebody(name, colorOf(task.assignee), person?.avatar);
 }
+
+const nobody = (): Html =>
+  html`<span class="task-nobody" title="${t('taskhub.unassigned')}">${icon('user', 14)}</span>`;
+const somebody = (name: string, color: number, picture?: string | null): Html =>
+  html`<span class="task-somebody" title="${name}">${avatar({ name, avatar: picture, color })}</span>`;
+
+/** Of people in Jira only the name is known, and nothing of who hasn't any. */
+export const jiraAvatar = (name: string | undefined): Html =>
+  name ? somebody(name, colorOf(name)) : nobody();
 
 function dueHtml(task: HubTask): Html {
   const { deadline, status } = task;
@@ -80,7 +100,7 @@ export const taskHubRow = (task: HubTask, look: RowLook, top: number): Html => h
       <span class="task-title ellipsis" title="${task.title}">${task.title}</span>
       <span class="task-facts meta">${originHtml(task)}${prioChip(task)}${checklistChip(task)}</span>
     </span>
-    <span class="task-status">${statusChip(task.status)}</span>
+    <span class="task-status">${isJiraTask(task) ? jiraStatusChip(task.jira) : statusChip(task.status)}</span>
     ${assigneeAvatar(task)}
     ${dueHtml(task)}
   </div>`;

@@ -17,6 +17,9 @@ import { BULK_PRESSES, bulk, bulkBarHtml, dropGone, endBulk, taskAtCursor, toggl
 import { drawDetail, isWriting, setUpDetail } from './detail.ts';
 import { toggleDone } from './edits.ts';
 import { changeHub, hub, hubChanged, SORTS, type Sort } from './hub.ts';
+import { jiraBarHtml } from './jira/bar.ts';
+import { isJiraOn, jiraChanged, loadJiraIssues } from './jira/issues.ts';
+import { JIRA_PAGES } from './jira/pages.ts';
 import { drawList, reveal, setUpList } from './list.ts';
 import { arrangeTasks, chatTaskOf, shown } from './shown.ts';
 import { drawSidebar, setUpSidebar } from './sidebar.ts';
@@ -45,6 +48,8 @@ export function setUpScreen() {
       if (mode !== hub.mode) changeHub({ mode, hasDetails: mode === 'list' });
     },
     '#taskSort': openSortMenu,
+    '#taskProject': openProjectMenu,
+    '#jiraRefresh': loadJiraIssues,
     '#taskBulk': () => {
       if (bulk.isOn) return endBulk();
       bulk.isOn = true;
@@ -69,6 +74,7 @@ export function setUpScreen() {
   const draw = everyFrame(drawTasks);
   hubChanged.on(draw);
   tasksChanged.on(draw);
+  jiraChanged.on(draw);
 }
 
 const idAt = (control: HTMLElement): string => control.closest<HTMLElement>('[data-key]')!.dataset.key!;
@@ -96,12 +102,22 @@ const openSortMenu = (button: HTMLElement) =>
     button,
   );
 
+const openProjectMenu = (button: HTMLElement) =>
+  openMenu(
+    ['', ...shown.projects].map(project => ({
+      text: project || t('jira.projectAll'),
+      checked: project === shown.project,
+      run: () => changeHub({ project }),
+    })),
+    button,
+  );
+
 const frame = (): Html => html`
   <header class="task-top">
     <div>
       <p class="section-label">${t('taskhub.eyebrow')}</p>
       <h1>${t('rail.tasksTitle')}</h1>
-      <p class="meta ellipsis" title="${t('taskhub.subtitle')}">${t('taskhub.subtitle')}</p>
+      <div id="taskAbout"></div>
     </div>
     <dl class="card figures" id="taskFigures"></dl>
   </header>
@@ -118,6 +134,7 @@ const frame = (): Html => html`
       <div id="taskNone" hidden>${emptyState({ icon: 'list-todo', title: t('taskhub.emptyTitle'), text: t('taskhub.emptyHint') })}</div>
     </section>
     <div id="taskBoard" role="listbox" tabindex="0" aria-label="${t('rail.tasksTitle')}"></div>
+    <section id="jiraPage"></section>
     <aside class="card task-detail" id="taskDetail" aria-label="${t('taskhub.details')}"></aside>
   </div>`;
 
@@ -126,10 +143,22 @@ export function drawTasks() {
   dropGone();
   arrangeTasks(isWriting());
   drawSidebar();
+  const drawPage = isJiraOn() ? JIRA_PAGES[hub.page] : undefined;
+  element('tasksView').classList.toggle('shows-jira', !!drawPage);
+  if (drawPage) drawPage(element('jiraPage'));
+  else drawHub();
+  drawDetail();
+}
+
+function drawHub() {
+  const about = t('taskhub.subtitle');
+  render(
+    element('taskAbout'),
+    isJiraOn() ? jiraBarHtml() : html`<p class="meta ellipsis" title="${about}">${about}</p>`,
+  );
   drawFigures();
   drawTools();
   drawResults();
-  drawDetail();
 }
 
 function drawFigures() {
@@ -157,12 +186,18 @@ function drawTools() {
   // The user's text may stand there in another spelling of the same letters.
   if (typed(searchField()) !== hub.query) searchField().value = hub.query;
   const sort = `${t('taskhub.sortBy')}: ${SORT_TEXTS[hub.sort]}`;
+  const project = `${t('jira.projectLabel')}: ${shown.project || t('jira.projectAll')}`;
   const choose = t('taskhub.bulkSelect');
   render(
     element('taskButtons'),
     html`
       <button class="button" id="taskSort" aria-haspopup="menu" title="${sort}" aria-label="${sort}">
         ${icon('arrow-down-up', 16)}<span>${SORT_TEXTS[hub.sort]}</span>${icon('chevron-down', 14)}</button>
+      ${
+        shown.projects.length > 0 &&
+        html`<button class="button ${shown.project && 'soft'}" id="taskProject" aria-haspopup="menu" title="${project}" aria-label="${project}">
+          ${icon('folder-kanban', 16)}<span>${shown.project || t('jira.projectAll')}</span>${icon('chevron-down', 14)}</button>`
+      }
       ${
         hub.mode === 'list' &&
         html`<button class="button ${bulk.isOn && 'soft'}" id="taskBulk" aria-pressed="${String(bulk.isOn)}" title="${choose}" aria-label="${choose}">
@@ -180,7 +215,8 @@ function drawResults() {
   element('taskList').hidden = isEmpty;
   element('taskNone').hidden = !isEmpty;
   element('taskBulkBar').hidden = !isChoosing;
-  const place = hub.chat ? chatNameOf(hub.chat) : hub.source === 'chat' && t('taskhub.talveroSource');
+  const source = { all: '', chat: t('taskhub.talveroSource'), jira: 'Jira' }[hub.source];
+  const place = hub.chat ? chatNameOf(hub.chat) : shown.project || source;
   render(
     element('taskResultsHead'),
     html`<h2 class="ellipsis">${[t(`taskhub.${hub.filter}`), place].filter(Boolean).join(' · ')}</h2>

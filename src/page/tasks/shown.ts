@@ -2,7 +2,9 @@
 import type { TaskStatus } from '../../shared/messages/kinds.ts';
 import { allTasksCache, tasksChanged } from './all-tasks.ts';
 import { hub } from './hub.ts';
-import { type ChatTask, type HubTask, hubTasks, isJiraTask } from './hub-task.ts';
+import { type ChatTask, type HubTask, hubTasks, isJiraTask, jiraAsTask, jiraKeyOf } from './hub-task.ts';
+import { jiraIssueOf } from './jira/details.ts';
+import { jiraState } from './jira/issues.ts';
 import {
   type Bucket,
   bucketsOf,
@@ -20,6 +22,10 @@ export const shown = {
   /** Of every view and conversation. */
   all: [] as HubTask[],
   counts: {} as Counts,
+  /** The Jira projects in which the user has issues. */
+  projects: [] as string[],
+  /** The one that was chosen; empty for all. */
+  project: '',
   /** Conversations with unfinished tasks, the busiest first. */
   chats: [] as ReturnType<typeof chatTaskGroups>,
   /** The parts of the list, or the lanes of the board. */
@@ -30,23 +36,29 @@ export const shown = {
 
 /** The view that this was worked out for; nothing once the tasks or the time have changed. */
 let arrangedFor = '';
+let issues = jiraState.issues;
 tasksChanged.on(() => {
   arrangedFor = '';
 });
 
 function arrange() {
-  const { filter, source, chat, query, sort, mode } = hub;
-  const view = JSON.stringify([filter, source, chat, query, sort, mode]);
-  if (view === arrangedFor) return;
+  const { filter, source, project, chat, query, sort, mode } = hub;
+  const view = JSON.stringify([filter, source, project, chat, query, sort, mode]);
+  if (view === arrangedFor && issues === jiraState.issues) return;
   arrangedFor = view;
+  issues = jiraState.issues;
   const times = timesAt(Date.now());
-  shown.all = hubTasks();
-  shown.counts = taskHubCounts(shown.all, hub, times);
+  shown.all = hubTasks(issues);
+  shown.projects = [...new Set(issues.map(issue => issue.project))].sort();
+  // Where the user has no issues any more, or none is known yet, the choice of a project would leave nothing.
+  shown.project = shown.projects.includes(project) ? project : '';
+  const looked = { ...hub, project: shown.project };
+  shown.counts = taskHubCounts(shown.all, looked, times);
   shown.chats = chatTaskGroups(shown.all);
-  const found = tasksForHub(shown.all, hub, times);
+  const found = tasksForHub(shown.all, looked, times);
   shown.parts =
     mode === 'list'
-      ? bucketsOf(found, hub, times)
+      ? bucketsOf(found, looked, times)
       : LANES.map(lane => [lane, found.filter(({ status }) => status === lane)]);
   shown.tasks = shown.parts.flatMap(([, tasks]) => tasks);
 }
@@ -57,16 +69,27 @@ function arrange() {
  */
 export function arrangeTasks(isWriting: boolean) {
   arrange();
-  if (isWriting || shown.tasks.some(({ taskId }) => taskId === hub.selected)) return;
+  if (isWriting || hub.page !== 'tasks') return;
+  if (shown.tasks.some(({ taskId }) => taskId === hub.selected) || isFromElsewhere(hub.selected)) return;
   const next = shown.tasks.find(({ status }) => status !== 'done') ?? shown.tasks[0];
   hub.selected = next?.taskId ?? null;
+}
+
+/** An issue that was opened from a chat, or from another issue; or that is resolved since. */
+function isFromElsewhere(taskId: string | null): boolean {
+  const key = jiraKeyOf(taskId);
+  return !!key && !!jiraIssueOf(key) && !issues.some(issue => issue.key === key);
 }
 
 export const chatTaskOf = (taskId: unknown): ChatTask | undefined =>
   allTasksCache.find(task => task.taskId === taskId);
 
-export const selectedTask = (): HubTask | undefined =>
-  shown.tasks.find(({ taskId }) => taskId === hub.selected) ?? chatTaskOf(hub.selected);
+export function selectedTask(): HubTask | undefined {
+  const key = jiraKeyOf(hub.selected);
+  if (!key) return chatTaskOf(hub.selected);
+  const issue = jiraIssueOf(key);
+  return issue && jiraAsTask(issue);
+}
 
 /** Issues of Jira change in Jira. */
 export const shownChatTasks = (): ChatTask[] => shown.tasks.filter(task => !isJiraTask(task));

@@ -1,19 +1,25 @@
-/** The tasks of every chat in one place. */
+/** The tasks of every chat in one place, with the user's issues in Jira. */
 import { listen } from '../shell/events.ts';
 import { addScreen, type Badge } from '../shell/modes.ts';
 import { API } from '../state.ts';
-import { allTasksCache, followTasks, refreshTasks } from './all-tasks.ts';
-import { isOverdue, isWaitingForMe } from './hub-task.ts';
+import { on } from '../ui/on.ts';
+import { followTasks, refreshTasks } from './all-tasks.ts';
+import { hubTasks, isOverdue, isWaitingForMe } from './hub-task.ts';
+import { applyIssues, jiraState, loadJiraConfig } from './jira/issues.ts';
 import { setUpKeys } from './keys.ts';
 import { drawTasks, setUpScreen } from './screen.ts';
-import { openTasks } from './visit.ts';
+import { openJiraIssue, openTasks } from './visit.ts';
 
 export function setUpTasks() {
   setUpScreen();
   setUpKeys();
   addScreen('tasks', { badge: waiting, show, hide });
   listen(API.onOpenTasks, openTasks);
+  listen(API.onJiraUpdated, list => applyIssues(list));
+  // Keys of issues stand in messages, and wherever else their text is shown.
+  on(document, 'click', { '[data-jira-key]': ({ dataset }) => openJiraIssue(dataset.jiraKey!) });
   followTasks();
+  void loadJiraConfig();
 }
 
 function show() {
@@ -29,6 +35,6 @@ function hide() {
 
 /** The user's own open tasks; late as soon as one of them is overdue. */
 function waiting(): Badge {
-  const mine = allTasksCache.filter(isWaitingForMe);
+  const mine = hubTasks(jiraState.issues).filter(isWaitingForMe);
   return { count: String(mine.length || ''), isLate: mine.some(task => isOverdue(task)) };
 }

@@ -22,7 +22,7 @@ state.chats = [{ id: 'g', name: 'Phòng Kế toán' } as ChatRecord];
 
 const task = (taskId: string, more: Partial<HubTask> = {}) =>
   ({ taskId, title: taskId, status: 'open', chatId: 'g', createdBy: 'an', ts: 0, ...more }) as HubTask;
-const all = { filter: 'all', source: 'all', sort: 'deadline', chat: '', query: '' } as const;
+const all = { filter: 'all', source: 'all', sort: 'deadline', project: '', chat: '', query: '' } as const;
 const ids = (tasks: HubTask[]) => tasks.map(({ taskId }) => taskId).join(' ');
 
 test('a task stands in every view that it belongs to, and is counted there', () => {

@@ -38,11 +38,13 @@ const FILTERS: Record<Filter, (task: HubTask, times: Times) => boolean> = {
   done: ({ status }) => status === 'done',
 };
 
-type View = Pick<typeof hub, 'source' | 'chat' | 'filter' | 'query' | 'sort'>;
+type View = Pick<typeof hub, 'source' | 'project' | 'chat' | 'filter' | 'query' | 'sort'>;
 
-/** Whether a task comes from where the user looks: a source, and a conversation. */
-export const taskInScope = (task: HubTask, { source, chat }: Pick<View, 'source' | 'chat'>): boolean =>
-  (source === 'all' || source === (task.source ?? 'chat')) && (!chat || task.chatId === chat);
+/** Whether a task comes from where the user looks: a source, and a project of Jira or a conversation. */
+const taskInScope = (task: HubTask, { source, project, chat }: View): boolean =>
+  (source === 'all' || source === (task.source ?? 'chat')) &&
+  (!project || (isJiraTask(task) && task.jira.project === project)) &&
+  (!chat || task.chatId === chat);
 
 const PRIORITY_RANK: Record<TaskPriority, number> = { urgent: 0, high: 1, normal: 2, low: 3 };
 const dueOf = ({ deadline }: HubTask) => deadline || Number.MAX_VALUE;

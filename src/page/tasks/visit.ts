@@ -1,13 +1,21 @@
-/** Ways to a task: from a notice, and from the dialog that has made it. */
+/** Ways to a task: from a notice, from a key in a chat, and from the dialog that has made it. */
+
+import type { JiraIssue } from '../../shared/jira.ts';
 import { openTaskModal } from '../chat/dialogs/task.ts';
 import { setRail } from '../shell/modes.ts';
+import { API } from '../state.ts';
+import { t } from '../ui/texts.ts';
+import { appToast } from '../ui/toast.ts';
 import { refreshTasks } from './all-tasks.ts';
-import { hub, hubChanged } from './hub.ts';
-import { hubTasks } from './hub-task.ts';
+import { changeHub, hub, hubChanged } from './hub.ts';
+import { hubTasks, jiraAsTask, jiraKeyOf } from './hub-task.ts';
+import { jiraIssueOf, keepListed, reloadJiraDetail } from './jira/details.ts';
+import { jiraState } from './jira/issues.ts';
 import { tasksForHub, timesAt } from './views.ts';
 
 /** Lists everything, so that whatever is looked for is there. What the user has chosen is back after a restart. */
-const listAll = () => Object.assign(hub, { filter: 'all', source: 'all', chat: '', query: '' });
+const listAll = () =>
+  Object.assign(hub, { page: 'tasks', filter: 'all', source: 'all', project: '', chat: '', query: '' });
 
 function goTo(taskId: string) {
   Object.assign(hub, { selected: taskId, isSought: true });
@@ -16,6 +24,8 @@ function goTo(taskId: string) {
 
 /** Switches the window to the tasks, and to one of them where its id is given. */
 export async function openTasks(taskId?: string) {
+  const key = jiraKeyOf(taskId ?? null);
+  if (key) return void (await openJiraIssue(key));
   await refreshTasks();
   listAll();
   hub.hasDetails ||= !!taskId;
@@ -23,12 +33,44 @@ export async function openTasks(taskId?: string) {
   await setRail('tasks');
 }
 
+/** After this long without an answer, the user hears what is waited for. */
+const SLOW_MS = 700;
+let wantedKey = '';
+
+/**
+ * Shows any issue among the tasks, whoever has it. One that Jira doesn't tell us about opens in the browser; the answer
+ * is false then.
+ */
+export async function openJiraIssue(key: string): Promise<boolean> {
+  wantedKey = key;
+  if (!jiraState.issues.some(issue => issue.key === key)) {
+    const slow = setTimeout(() => appToast(t('jira.loading')), SLOW_MS);
+    await reloadJiraDetail(key);
+    clearTimeout(slow);
+    if (wantedKey !== key) return false; // another one was pressed meanwhile
+    if (!jiraIssueOf(key)) {
+      await API.jiraOpen(key);
+      return false;
+    }
+  }
+  listAll();
+  hub.hasDetails = true;
+  goTo(jiraAsTask(jiraIssueOf(key)!).taskId);
+  return setRail('tasks');
+}
+
+/** Shows the details of an issue beside the list that it stands in. */
+export function showIssue(issue: JiraIssue) {
+  keepListed(issue);
+  changeHub({ selected: jiraAsTask(issue).taskId, hasDetails: true });
+}
+
 export const createTask = () =>
   openTaskModal({ chatId: hub.chat }, null, async message => {
     if (message.kind !== 'task') return;
     const { taskId } = message.task;
     await refreshTasks();
-    const listed = tasksForHub(hubTasks(), hub, timesAt(Date.now()));
+    const listed = tasksForHub(hubTasks(jiraState.issues), hub, timesAt(Date.now()));
     if (!listed.some(task => task.taskId === taskId)) listAll();
     goTo(taskId);
   });

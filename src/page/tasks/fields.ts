@@ -1,0 +1,50 @@
+/** What the details of every task are made of, whether it is one of a chat or an issue of Jira. */
+import { fmtDateTime } from '../ui/format.ts';
+import { type Html, html } from '../ui/html.ts';
+import { icon } from '../ui/icons.ts';
+import { t } from '../ui/texts.ts';
+import { type HubTask, isOverdue } from './hub-task.ts';
+import { taskDateText, taskRelTime } from './times.ts';
+
+export const section = (text: string, content: Html): Html =>
+  html`<section><h3 class="section-label">${text}</h3>${content}</section>`;
+
+export function dueChip(task: HubTask): Html {
+  const { deadline, status } = task;
+  if (!deadline) return html`<span class="chip">${icon('clock', 14)}${t('taskhub.noDue')}</span>`;
+  const text = [fmtDateTime(deadline), status !== 'done' && taskRelTime(deadline)]
+    .filter(Boolean)
+    .join(' · ');
+  return html`<span class="chip ${isOverdue(task) && 'seal'}" title="${taskDateText(deadline)}">${icon('clock', 14)}${text}</span>`;
+}
+
+type Field = HTMLInputElement | HTMLTextAreaElement;
+
+/** No drawing changes a field that has the focus: what has changed meanwhile is seen once it is left. */
+export function catchUp(field: Field, text: string) {
+  if (field.defaultValue === text) return;
+  const isUntouched = field.value === field.defaultValue;
+  field.defaultValue = text;
+  if (isUntouched) field.value = text;
+}
+
+/** Shows the task's own text again. */
+export const restore = (field: Field) => {
+  field.value = field.defaultValue;
+};
+
+/** A date is typed number by number, and each of them makes another one: it counts once the field rests, or is left. */
+const REST_MS = 1500;
+let resting: ReturnType<typeof setTimeout> | undefined;
+
+export function waitForDate(field: HTMLInputElement, save: (field: HTMLInputElement) => unknown) {
+  clearTimeout(resting);
+  resting = setTimeout(() => saveDate(field, save), REST_MS);
+}
+
+export function saveDate(field: HTMLInputElement, save: (field: HTMLInputElement) => unknown) {
+  clearTimeout(resting);
+  if (!field.validity.valid) return field === document.activeElement || restore(field); // half a date
+  // Who only looked doesn't take back what a colleague has set meanwhile.
+  if (field.value !== field.defaultValue) save(field);
+}

@@ -1,0 +1,90 @@
+/** What the user changes in Jira. Each change tells how it went, and is followed by what it has changed. */
+import type { JiraResult, JiraTransition } from '../../../shared/jira.ts';
+import type { TextKey } from '../../../shared/texts.ts';
+import { createTurns } from '../../../shared/turns.ts';
+import { API } from '../../state.ts';
+import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
+import { addComment, reloadJiraDetail } from './details.ts';
+import { durationText } from './durations.ts';
+import { issueChanged, jiraAnswer, jiraChanged, jiraErrText } from './issues.ts';
+
+/** Answers whether Jira took the change. */
+async function send<T>(
+  asked: Promise<JiraResult<T>>,
+  taken: (answer: T) => unknown,
+  refused?: TextKey,
+): Promise<boolean> {
+  const result = await jiraAnswer(asked);
+  if (result.ok) await taken(result);
+  else appToast(jiraErrText(result, refused));
+  return result.ok;
+}
+
+/** The lists of the user follow by themselves: the back end reads them after each change. */
+async function follow(key: string, text: string) {
+  appToast(text);
+  issueChanged(key);
+  await reloadJiraDetail(key);
+}
+
+type Sent = 'step' | 'comment' | 'worklog' | 'subtask';
+const sending = new Set<string>();
+/** Whether Jira hasn't answered yet; until then, the same can't be sent again. */
+export const isSending = (what: Sent, key: string): boolean => sending.has(`${what} ${key}`);
+
+async function once(what: Sent, key: string, change: () => Promise<boolean>): Promise<boolean> {
+  if (isSending(what, key)) return false;
+  sending.add(`${what} ${key}`);
+  jiraChanged();
+  try {
+    return await change();
+  } finally {
+    sending.delete(`${what} ${key}`);
+    jiraChanged();
+  }
+}
+
+export const jiraDoTransition = (key: string, { id, toStatus }: JiraTransition): Promise<boolean> =>
+  once('step', key, () =>
+    send(API.jiraTransition(key, id), () => follow(key, t('jira.transitioned', { status: toStatus }))),
+  );
+
+export const jiraSendComment = (key: string, text: string): Promise<boolean> =>
+  once('comment', key, () =>
+    send(API.jiraComment(key, text), ({ comment }) =>
+      comment ? addComment(key, comment) : reloadJiraDetail(key),
+    ),
+  );
+
+export const jiraLogWork = (key: string, seconds: number, started: number, note: string): Promise<boolean> =>
+  once('worklog', key, () =>
+    send(API.jiraAddWorklog(key, seconds, started, note), () =>
+      follow(key, t('jira.logSaved', { time: durationText(seconds) })),
+    ),
+  );
+
+export const jiraRemoveWorklog = (key: string, id: string): Promise<boolean> =>
+  once('worklog', key, () => send(API.jiraDeleteWorklog(key, id), () => follow(key, t('jira.logDeleted'))));
+
+export const jiraAddSubtask = (parentKey: string, summary: string): Promise<boolean> =>
+  once('subtask', parentKey, () =>
+    send(
+      API.jiraCreateSubtask(parentKey, summary),
+      ({ key }) => follow(parentKey, t('jira.subtaskCreated', { key })),
+      'jira.createFailed',
+    ),
+  );
+
+export type IssuePatch =
+  { summary: string } | { description: string } | { dueDate: string | null } | { assign: 'me' | 'none' };
+
+const inTurn = createTurns(1);
+/** One after the other, so that of two changes of a field the later one stays. */
+export const jiraEditIssue = (key: string, patch: IssuePatch): Promise<boolean> =>
+  inTurn(() =>
+    send<unknown>(
+      'assign' in patch ? API.jiraAssign(key, patch.assign) : API.jiraUpdateIssue(key, patch),
+      () => follow(key, t('taskhub.saved')),
+    ),
+  );

@@ -1,0 +1,24 @@
+/** One line about the connection: where it goes, and how old the issues are. */
+import { fmtCount, relTime } from '../../ui/format.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { icon, iconButton } from '../../ui/icons.ts';
+import { t } from '../../ui/texts.ts';
+import { jiraHost, jiraState } from './issues.ts';
+
+export function jiraBarHtml(): Html {
+  const { error, busy, updatedAt, issues, total } = jiraState;
+  const state = error
+    ? t(`jira.err.${error}`)
+    : busy
+      ? t('jira.loading')
+      : updatedAt > 0 && t('jira.syncedAt', { when: relTime(updatedAt) });
+  const part =
+    total > issues.length && t('jira.showingPart', { n: fmtCount(issues.length), total: fmtCount(total) });
+  const text = ['Jira', jiraHost(), state, part].filter(Boolean).join(' · ');
+  return html`
+    <p class="jira-bar meta ${error && 'failed'}">
+      ${error ? icon('triangle-alert', 14) : html`<span class="jira-dot"></span>`}
+      <span class="ellipsis" title="${text}">${text}</span>
+      ${iconButton('refresh-cw', t('jira.refresh'), html`id="jiraRefresh" ${busy && 'disabled'}`, { look: 'small', size: 14 })}
+    </p>`;
+}

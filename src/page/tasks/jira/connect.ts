@@ -1,0 +1,91 @@
+/** The dialog that connects the company's Jira, and leaves it again. */
+import type { JiraLogin } from '../../../shared/jira.ts';
+import { API } from '../../state.ts';
+import { confirmModal, openDialog } from '../../ui/dialogs.ts';
+import { html } from '../../ui/html.ts';
+import { on } from '../../ui/on.ts';
+import { render } from '../../ui/render.ts';
+import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
+import { changeHub, hub } from '../hub.ts';
+import { isJiraOn, jiraAnswer, jiraState, loadJiraConfig, setJiraConfig } from './issues.ts';
+
+export function openConnection() {
+  const { baseUrl = '', auth = 'pat', username = '' } = jiraState.config ?? {};
+  const dialog = openDialog({
+    title: t('jira.connect'),
+    body: html`
+      <label class="field">${t('jira.url')}
+        <input class="input" name="baseUrl" value="${baseUrl}" placeholder="${t('jira.urlHint')}" autocomplete="off" spellcheck="false"></label>
+      <label class="field">${t('jira.authMode')}
+        <select class="input" name="auth">
+          <option value="pat">${t('jira.authPat')}</option>
+          <option value="basic" ${auth === 'basic' && html`selected`}>${t('jira.authBasic')}</option>
+        </select></label>
+      <label class="field" ${auth === 'pat' && html`hidden`}>${t('jira.username')}
+        <input class="input" name="username" value="${username}" autocomplete="off" spellcheck="false"></label>
+      <label class="field">${t('jira.token')}
+        <input class="input" name="token" type="password" placeholder="${isJiraOn() && t('jira.tokenKeep')}" autocomplete="new-password"></label>
+      <p class="meta">${t('jira.privacy')}</p>
+      <p role="status"></p>`,
+    foot: isJiraOn()
+      ? html`<button class="button text danger" id="jiraDisconnect">${t('jira.disconnect')}</button>`
+      : undefined,
+    actions: [{ text: t('task.cancel') }, { text: t('jira.save'), look: 'solid', press: connect }],
+  });
+  const { body } = dialog;
+  const field = (name: keyof JiraLogin) => body.querySelector<HTMLInputElement>(`[name="${name}"]`)!;
+  field('baseUrl').focus();
+  on(body, 'change', {
+    '[name="auth"]': () => {
+      field('username').closest('label')!.hidden = field('auth').value === 'pat';
+    },
+  });
+  on(dialog.element, 'click', {
+    '#jiraDisconnect': async () => {
+      if (await disconnect()) dialog.close();
+    },
+  });
+  const tell = (text: string, look: 'meta' | 'error') => {
+    const line = body.querySelector('[role="status"]')!;
+    line.className = look;
+    render(line, html`${text}`);
+  };
+
+  async function connect() {
+    const login: JiraLogin = {
+      baseUrl: field('baseUrl').value,
+      auth: field('auth').value as JiraLogin['auth'],
+      username: field('username').value,
+      token: field('token').value,
+    };
+    tell(t('jira.testing'), 'meta');
+    let result = await jiraAnswer(API.jiraConnect(login));
+    if (!result.ok && result.error === 'insecureHttp' && (await agreesToHttp()))
+      result = await jiraAnswer(API.jiraConnect({ ...login, allowInsecure: true }));
+    if (!result.ok) {
+      tell(t(`jira.err.${result.error}`), 'error');
+      return false;
+    }
+    appToast(t('jira.connected', { user: result.user }));
+    changeHub({ source: 'all' });
+    await loadJiraConfig();
+    return true;
+  }
+}
+
+const agreesToHttp = () =>
+  confirmModal({ title: t('jira.insecureTitle'), desc: t('jira.insecureDesc'), act: t('jira.save') });
+
+async function disconnect(): Promise<boolean> {
+  const isSure = await confirmModal({
+    title: t('jira.disconnectConfirm'),
+    act: t('jira.disconnect'),
+    destroys: true,
+  });
+  if (!isSure) return false;
+  const config = await API.jiraDisconnect();
+  if (hub.source === 'jira') changeHub({ source: 'all' });
+  setJiraConfig(config);
+  return true;
+}

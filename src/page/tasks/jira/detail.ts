@@ -1,0 +1,365 @@
+/** The details of an issue, where each field is changed in its place. */
+import type {
+  JiraComment,
+  JiraIssue,
+  JiraSubtask,
+  JiraTransition,
+  JiraWorklog,
+} from '../../../shared/jira.ts';
+import { momentOf, momentText } from '../../chat/dialogs/moment.ts';
+import { API } from '../../state.ts';
+import { confirmModal } from '../../ui/dialogs.ts';
+import { fmtDateTime } from '../../ui/format.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { type IconName, icon, iconButton } from '../../ui/icons.ts';
+import { on } from '../../ui/on.ts';
+import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
+import { typed } from '../../ui/typed.ts';
+import { catchUp, dueChip, restore, saveDate, section, waitForDate } from '../fields.ts';
+import { changeHub } from '../hub.ts';
+import type { JiraTask } from '../hub-task.ts';
+import { jiraAvatar, jiraStatusChip, prioChip } from '../rows.ts';
+import { QUICK_DUES, type QuickDue, taskDueQuick } from '../times.ts';
+import {
+  isSending,
+  jiraAddSubtask,
+  jiraDoTransition,
+  jiraEditIssue,
+  jiraLogWork,
+  jiraRemoveWorklog,
+  jiraSendComment,
+} from './actions.ts';
+import { jiraDetailOf, jiraIssueOf } from './details.ts';
+import { durationText, parseDuration } from './durations.ts';
+import { jiraLeft, jiraState } from './issues.ts';
+import { projectName } from './project-list.ts';
+import './detail.css';
+
+const MAX_SUMMARY = 255;
+const MAX_DESCRIPTION = 6000;
+const MAX_COMMENT = 4000;
+const MAX_NOTE = 1000;
+const SHOWN_WORKLOGS = 10;
+const QUICK_TIMES = ['15m', '30m', '1h', '2h', '4h'];
+
+type Field = HTMLInputElement | HTMLTextAreaElement;
+
+const sheetAt = (control: Element) => control.closest<HTMLElement>('[data-issue]')!;
+const keyAt = (control: Element): string => sheetAt(control).dataset.issue!;
+const fieldAt = (control: Element, id: string) => sheetAt(control).querySelector<HTMLInputElement>(`#${id}`)!;
+
+/** What was written and isn't sent yet. It waits while the user looks at other issues. */
+const drafts = new Map<string, string>();
+jiraLeft.on(() => drafts.clear());
+const draftOf = (key: string, id: string): string => drafts.get(`${key} ${id}`) ?? '';
+
+/** Jira has it now, and the field is free, unless the user has gone on writing. */
+function dropDraft(field: Field, sent: string) {
+  if (field.value !== sent) return;
+  drafts.delete(`${keyAt(field)} ${field.id}`);
+  field.value = '';
+}
+
+export function setUpJiraDetail(panel: HTMLElement) {
+  on(panel, 'click', {
+    '[data-step]': button => {
+      const key = keyAt(button);
+      const step = jiraDetailOf(key)?.data?.transitions.find(({ id }) => id === button.dataset.step);
+      if (step) void jiraDoTransition(key, step);
+    },
+    '[data-open-project]': ({ dataset }) =>
+      changeHub({ page: 'project', openProject: dataset.openProject!, selected: null }),
+    '#jiraSubAdd': addSubtask,
+    '[data-log-time]': button => {
+      const field = fieldAt(button, 'jiraLogTime');
+      field.value = button.dataset.logTime!;
+      keepDraft(field);
+      field.focus();
+    },
+    '#jiraLogAdd': logWork,
+    '[data-drop-log]': dropWorklog,
+    '[data-assign]': button =>
+      jiraEditIssue(keyAt(button), { assign: button.dataset.assign as 'me' | 'none' }),
+    '[data-jira-due]': button => saveDue(button, quickDay(button.dataset.jiraDue!)),
+    '#jiraCommentSend': sendComment,
+    '#jiraOpen': button => API.jiraOpen(keyAt(button)),
+  });
+  on(panel, 'input', {
+    '#jiraDue': field => waitForDate(field as HTMLInputElement, saveTypedDue),
+    '[data-draft]': field => keepDraft(field as Field),
+  });
+  on(panel, 'change', {
+    '#jiraTitle': field => saveTitle(field as Field),
+    '#jiraText': field => saveDescription(field as Field),
+  });
+  on(panel, 'keydown', {
+    '#jiraTitle': (field, event) => onEnter(event, () => field.blur()),
+    '#jiraSubText': (field, event) => onEnter(event, () => addSubtask(field)),
+    '#jiraLogTime, #jiraLogNote': (field, event) => onEnter(event, () => logWork(field)),
+    '#jiraCommentText': (field, event) => {
+      if (event.ctrlKey || event.metaKey) onEnter(event, () => sendComment(field));
+    },
+  });
+  on(panel, 'focusout', {
+    '#jiraDue': field => {
+      saveDate(field as HTMLInputElement, saveTypedDue);
+      catchUp(field as Field, dayOf(jiraIssueOf(keyAt(field))));
+    },
+    '#jiraTitle': field => catchUp(field as Field, jiraIssueOf(keyAt(field))?.summary ?? ''),
+    '#jiraText': field => catchUp(field as Field, jiraIssueOf(keyAt(field))?.description ?? ''),
+  });
+}
+
+const keepDraft = (field: Field) => void drafts.set(`${keyAt(field)} ${field.id}`, field.value);
+
+function onEnter(event: KeyboardEvent, act: () => unknown) {
+  if (event.key !== 'Enter' || event.isComposing) return;
+  event.preventDefault();
+  act();
+}
+
+const oneLine = (field: Field): string => typed(field).replace(/\s+/g, ' ').trim();
+
+function saveTitle(field: Field) {
+  const key = keyAt(field);
+  const summary = oneLine(field);
+  if (!summary || summary === jiraIssueOf(key)?.summary) return restore(field);
+  void jiraEditIssue(key, { summary });
+}
+
+function saveDescription(field: Field) {
+  const key = keyAt(field);
+  const description = typed(field);
+  if (description !== (jiraIssueOf(key)?.description ?? '')) void jiraEditIssue(key, { description });
+}
+
+/** Jira knows the day only. */
+const dayOf = (issue: JiraIssue | undefined): string => momentText(issue?.due).slice(0, 10);
+const quickDay = (kind: string): string | null =>
+  kind === 'clear' ? null : momentText(taskDueQuick(kind as QuickDue)).slice(0, 10);
+
+function saveDue(control: HTMLElement, dueDate: string | null) {
+  const key = keyAt(control);
+  if ((dueDate ?? '') !== dayOf(jiraIssueOf(key))) void jiraEditIssue(key, { dueDate });
+}
+const saveTypedDue = (field: HTMLInputElement) => saveDue(field, field.value || null);
+
+async function addSubtask(control: HTMLElement) {
+  const field = fieldAt(control, 'jiraSubText');
+  const { value } = field;
+  const summary = oneLine(field);
+  if (summary && (await jiraAddSubtask(keyAt(control), summary))) dropDraft(field, value);
+}
+
+async function sendComment(control: HTMLElement) {
+  const field = fieldAt(control, 'jiraCommentText');
+  const { value } = field;
+  if (value.trim() && (await jiraSendComment(keyAt(control), typed(field)))) dropDraft(field, value);
+}
+
+async function logWork(control: HTMLElement) {
+  const [time, start, note] = ['jiraLogTime', 'jiraLogStart', 'jiraLogNote'].map(id => fieldAt(control, id));
+  const seconds = parseDuration(typed(time!));
+  const started = start!.value ? momentOf(start!.value) : Date.now();
+  if (!seconds || !started || start!.validity.badInput) {
+    appToast(t('jira.logInvalid'));
+    return time!.focus();
+  }
+  const key = keyAt(control);
+  const title = t('jira.logConfirm', { time: durationText(seconds), key });
+  if (!(await confirmModal({ title, desc: fmtDateTime(started), act: t('jira.logAdd') }))) return;
+  const sent = [time!, note!].map(field => [field, field.value] as const);
+  if (!(await jiraLogWork(key, seconds, started, typed(note!)))) return;
+  for (const [field, value] of sent) dropDraft(field, value);
+  drafts.delete(`${key} jiraLogStart`);
+}
+
+async function dropWorklog(button: HTMLElement) {
+  const title = t('jira.logDeleteConfirm');
+  if (await confirmModal({ title, act: t('jira.logDelete'), destroys: true }))
+    await jiraRemoveWorklog(keyAt(button), button.dataset.dropLog!);
+}
+
+const off = (isOff: boolean | undefined): Html | false => !!isOff && html`disabled`;
+
+export function jiraDetailHtml(task: JiraTask): Html {
+  const { key, jira: issue } = task;
+  const { data, error } = jiraDetailOf(key) ?? {};
+  const { parent } = issue;
+  return html`
+    <div class="task-sheet" data-key="${task.taskId}" data-issue="${key}">
+      <div class="task-fields">
+        ${crumbs(issue)}
+        ${
+          parent &&
+          html`<button class="jira-parent" data-jira-key="${parent.key}" title="${parent.summary}">
+            <span class="meta">${t('jira.parentOf')}</span><span class="chip">${parent.key}</span><span class="ellipsis">${parent.summary}</span></button>`
+        }
+        <textarea id="jiraTitle" rows="1" maxlength="${MAX_SUMMARY}" aria-label="${t('taskhub.titleLabel')}" spellcheck="false">${issue.summary}</textarea>
+        <p class="task-state">${jiraStatusChip(issue)}${prioChip(task)}${dueChip(task)}</p>
+        ${error && html`<p class="jira-failed" role="alert">${icon('triangle-alert', 16)}${t(`jira.err.${error}`)}</p>`}
+        ${(data || !error) && section(t('jira.changeStatus'), stepsHtml(key, data?.transitions))}
+        ${subtasksHtml(issue)}
+        ${data && (issue.time || data.worklogs.length > 0) && worklogHtml(issue, data.worklogs)}
+        ${assigneeHtml(issue)}
+        ${dueHtml(issue)}
+        ${infoHtml(issue)}
+        ${section(
+          t('taskhub.description'),
+          html`<textarea class="input" id="jiraText" maxlength="${MAX_DESCRIPTION}" placeholder="${t('jira.noDescription')}"
+            aria-label="${t('taskhub.description')}">${issue.description}</textarea>`,
+        )}
+        ${commentsHtml(key, data?.comments)}
+      </div>
+      <footer>
+        <button class="button" id="jiraOpen">${icon('external-link', 16)}${t('jira.open')}</button>
+      </footer>
+    </div>`;
+}
+
+const crumbs = ({ key, project }: JiraIssue): Html => html`
+  <p class="task-origin meta">
+    <button class="jira-crumb ellipsis" data-open-project="${project}" title="${projectName(project)}">${projectName(project)}</button>
+    ${icon('chevron-right', 14)}<span>${key}</span>
+  </p>`;
+
+const STEP_SIGNS: Record<JiraTransition['toCat'], IconName> = {
+  new: 'circle-dashed',
+  indeterminate: 'loader',
+  done: 'circle-check',
+};
+
+function stepsHtml(key: string, steps: readonly JiraTransition[] | undefined): Html {
+  if (!steps) return html`<p class="meta">${t('jira.loading')}</p>`;
+  if (!steps.length) return html`<p class="meta">${t('jira.noTransitions')}</p>`;
+  return html`<div class="jira-steps">${steps.map(
+    ({ id, name, toStatus, toCat }) => html`
+      <button class="button small" data-step="${id}" ${off(isSending('step', key))}>${icon(STEP_SIGNS[toCat], 14)}${name}${
+        toStatus !== name && html`<small>${toStatus}</small>`
+      }</button>`,
+  )}</div>`;
+}
+
+function subtasksHtml({ key, subtasks = [], parent }: JiraIssue): Html {
+  const done = subtasks.filter(({ statusCat }) => statusCat === 'done').length;
+  const title = t('jira.subtasks');
+  const placeholder = t('jira.subtaskPlaceholder');
+  return html`
+    <section>
+      <h3 class="section-label">${title}${subtasks.length > 0 && ` (${done}/${subtasks.length})`}</h3>
+      ${
+        subtasks.length
+          ? html`<progress class="progress" value="${done}" max="${subtasks.length}" aria-label="${title}"></progress>
+            <div class="jira-subtasks">${subtasks.map(subtaskHtml)}</div>`
+          : html`<p class="meta">${t('jira.noSubtasks')}</p>`
+      }
+      ${
+        !parent &&
+        html`<div class="task-new-step">
+          <input class="input" id="jiraSubText" data-draft maxlength="${MAX_SUMMARY}" value="${draftOf(key, 'jiraSubText')}"
+            placeholder="${placeholder}" aria-label="${placeholder}" autocomplete="off">
+          <button class="button" id="jiraSubAdd" ${off(isSending('subtask', key))}>${t('jira.subtaskAdd')}</button>
+        </div>`
+      }
+    </section>`;
+}
+
+const subtaskHtml = (subtask: JiraSubtask): Html => html`
+  <button class="row ${subtask.statusCat === 'done' && 'done'}" data-key="${subtask.key}" data-jira-key="${subtask.key}">
+    <span class="chip">${subtask.key}</span><span class="ellipsis" title="${subtask.summary}">${subtask.summary}</span>${jiraStatusChip(subtask)}
+  </button>`;
+
+function worklogHtml({ key, time = {} }: JiraIssue, worklogs: readonly JiraWorklog[]): Html {
+  const { estimate, remaining, spent = worklogs.reduce((sum, { seconds }) => sum + seconds, 0) } = time;
+  const title = t('jira.logwork');
+  const input = (id: string, hint: string, attributes: Html) =>
+    html`<input class="input" id="${id}" data-draft value="${draftOf(key, id)}" placeholder="${hint}" aria-label="${hint}" autocomplete="off" ${attributes}>`;
+  return section(
+    title,
+    html`
+      <p class="jira-sum">${[
+        `${durationText(spent)} ${t('jira.logged')}`,
+        estimate && ` / ${durationText(estimate)} ${t('jira.estimated')}`,
+        remaining !== undefined && ` · ${t('jira.remaining', { v: durationText(remaining) })}`,
+      ].filter(Boolean)}</p>
+      ${
+        estimate &&
+        html`<progress class="progress ${spent > estimate && 'over'}" value="${Math.min(spent, estimate)}" max="${estimate}" aria-label="${title}"></progress>`
+      }
+      <div class="task-quick">${QUICK_TIMES.map(
+        text => html`<button class="button text small" data-log-time="${text}">${text}</button>`,
+      )}</div>
+      <div class="jira-log">
+        ${input('jiraLogTime', t('jira.logTimePlaceholder'), html`maxlength="20"`)}
+        <input class="input" id="jiraLogStart" data-draft type="datetime-local" title="${t('jira.logStarted')}" aria-label="${t('jira.logStarted')}"
+          value="${draftOf(key, 'jiraLogStart') || momentText(Date.now())}">
+        ${input('jiraLogNote', t('jira.logNotePlaceholder'), html`maxlength="${MAX_NOTE}"`)}
+        <button class="button" id="jiraLogAdd" ${off(isSending('worklog', key))}>${t('jira.logAdd')}</button>
+      </div>
+      ${
+        worklogs.length
+          ? html`<ul class="jira-entries">${worklogs.slice(0, SHOWN_WORKLOGS).map(entryHtml)}</ul>`
+          : html`<p class="meta">${t('jira.noWorklogs')}</p>`
+      }`,
+  );
+}
+
+const entryHtml = ({ id, author, seconds, started, comment }: JiraWorklog): Html => html`
+  <li data-key="log ${id}">
+    ${jiraAvatar(author)}
+    <div><b>${durationText(seconds)}</b> <span class="meta">${started > 0 && fmtDateTime(started)}</span>
+      ${comment && html`<p class="selectable">${comment}</p>`}</div>
+    ${author === jiraState.config?.user && iconButton('x', t('jira.logDelete'), html`data-drop-log="${id}"`, { look: 'small', size: 14 })}
+  </li>`;
+
+function assigneeHtml({ assignee }: JiraIssue): Html {
+  const isMine = !!assignee && assignee === jiraState.config?.user;
+  return section(
+    t('taskhub.assignee'),
+    html`<div class="jira-assignee">${jiraAvatar(assignee)}<span class="ellipsis">${assignee ?? t('taskhub.unassigned')}</span>
+      ${!isMine && html`<button class="button text small" data-assign="me">${t('jira.assignMe')}</button>`}
+      ${assignee && html`<button class="button text small" data-assign="none">${t('jira.unassign')}</button>`}</div>`,
+  );
+}
+
+const dueHtml = (issue: JiraIssue): Html =>
+  section(
+    t('taskhub.due'),
+    html`<input class="input" id="jiraDue" type="date" min="1970-01-02" max="9999-12-31" value="${dayOf(issue)}" aria-label="${t('taskhub.due')}">
+      <div class="task-quick">${QUICK_DUES.map(
+        ({ kind, text }) => html`<button class="button text small" data-jira-due="${kind}">${text}</button>`,
+      )}${issue.due && html`<button class="button text small" data-jira-due="clear">${t('taskhub.quickClear')}</button>`}</div>`,
+  );
+
+const infoHtml = ({ reporter, labels = [] }: JiraIssue): Html | false =>
+  (!!reporter || labels.length > 0) &&
+  section(
+    t('jira.info'),
+    html`${reporter && html`<p><span class="meta">${t('jira.reporter')}</span> ${reporter}</p>`}
+      ${
+        labels.length > 0 &&
+        html`<p class="task-state"><span class="meta">${t('jira.labels')}</span>${labels.map(label => html`<span class="chip">${label}</span>`)}</p>`
+      }`,
+  );
+
+function commentsHtml(key: string, comments: readonly JiraComment[] | undefined): Html {
+  const placeholder = t('jira.commentPlaceholder');
+  const count = comments?.length ?? 0;
+  return section(
+    t('jira.comments') + (count ? ` (${count})` : ''),
+    html`
+      ${
+        count > 0 &&
+        html`<ul class="jira-entries">${comments!.map(
+          ({ id, author, body, created }) => html`
+            <li data-key="comment ${id}">${jiraAvatar(author)}
+              <div><b>${author}</b> <span class="meta">${created > 0 && fmtDateTime(created)}</span>
+                <p class="selectable">${body}</p></div></li>`,
+        )}</ul>`
+      }
+      ${comments && !count && html`<p class="meta">${t('jira.noComments')}</p>`}
+      <textarea class="input" id="jiraCommentText" data-draft rows="2" maxlength="${MAX_COMMENT}" placeholder="${placeholder}" aria-label="${placeholder}">${draftOf(key, 'jiraCommentText')}</textarea>
+      <button class="button" id="jiraCommentSend" ${off(isSending('comment', key))}>${t('jira.commentSend')}</button>`,
+  );
+}

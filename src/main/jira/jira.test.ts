@@ -6,11 +6,12 @@ import { eventually } from '../../../test/kit/eventually.ts';
 import { jiraIssue, startJira, TOKEN } from '../../../test/kit/jira-server.ts';
 import { shellParts } from '../../../test/kit/shell-parts.ts';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
+import { summarizeProject } from '../../shared/project-figures.ts';
 import type { Platform } from '../platform/types.ts';
 import { isInsecureHttp, normalizeBaseUrl } from './address.ts';
 import { jiraStamp } from './changes.ts';
 import { createJira } from './create-jira.ts';
-import { jqlSearchClause, summarizeProject } from './projects.ts';
+import { jqlSearchClause } from './projects.ts';
 import { mapIssue, mapPriority } from './records.ts';
 
 async function connected(t: TestContext) {

@@ -1,21 +1,19 @@
 import { fields, plainText } from '../../shared/fields.ts';
 import {
   JIRA_KEY_RE,
-  type JiraIssue,
   type JiraList,
   type JiraProject,
   type JiraResult,
   PROJECT_KEY_RE,
-  type ProjectFigures,
   type ProjectOverview,
 } from '../../shared/jira.ts';
+import { byName, summarizeProject } from '../../shared/project-figures.ts';
 import { type Call, failed } from './connection.ts';
 import { search } from './issues.ts';
 import { mapped, personOf } from './records.ts';
 import { AGILE, mapBoard, mapSprint } from './sprints.ts';
 
 const MAX_PROJECTS = 300;
-const MAX_ASSIGNEES = 30;
 const MAX_START = 10_000;
 
 export const isProjectKey = (key: unknown): key is string =>
@@ -29,38 +27,6 @@ function mapProject(entry: unknown): JiraProject | null {
     name: plainText(name, 120) || key,
     lead: personOf(lead) || undefined,
     type: plainText(projectTypeKey, 30) || undefined,
-  };
-}
-
-const byName = (a: { name: string }, b: { name: string }) => (a.name < b.name ? -1 : Number(a.name > b.name));
-
-export function summarizeProject(
-  issues: readonly JiraIssue[],
-  myName: string | undefined,
-  now: number,
-): ProjectFigures {
-  const byCat = { new: 0, indeterminate: 0, done: 0 };
-  const time = { estimate: 0, spent: 0, remaining: 0 };
-  const assignees = new Map<string, ProjectFigures['byAssignee'][number]>();
-  let overdue = 0;
-  for (const { statusCat, due, assignee: name = '', time: times } of issues) {
-    byCat[statusCat]++;
-    if (due !== undefined && due < now && statusCat !== 'done') overdue++;
-    for (const part of ['estimate', 'spent', 'remaining'] as const) time[part] += times?.[part] ?? 0;
-    const assignee = assignees.get(name) ?? { name, count: 0, spent: 0 };
-    assignee.count++;
-    assignee.spent += times?.spent ?? 0;
-    assignees.set(name, assignee);
-  }
-  return {
-    byCat,
-    overdue,
-    unassigned: assignees.get('')?.count ?? 0,
-    mine: (myName && assignees.get(myName)?.count) || 0,
-    time,
-    byAssignee: [...assignees.values()]
-      .sort((a, b) => b.count - a.count || byName(a, b))
-      .slice(0, MAX_ASSIGNEES),
   };
 }
 

@@ -1,9 +1,10 @@
 // Packs the application with stand-ins for the desktop's own files, and checks that an installer would hold everything.
 import assert from 'node:assert/strict';
+import { fork } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { build as bundle } from 'esbuild';
 import { pack } from './pack.mjs';
 
@@ -29,7 +30,9 @@ assert.match(readFileSync(join(resources, 'app-update.yml'), 'utf8'), /^url: htt
 
 // Every package that the program loads must be found inside. Only the browser host uses the three that stay out.
 await bundle({
-  entryPoints: ['index.js', 'document-worker.js', 'text-worker.js'].map(file => join(folder, 'app/dist/main', file)),
+  entryPoints: ['index.js', 'document-worker.js', 'text-worker.js'].map(file =>
+    join(folder, 'app/dist/main', file),
+  ),
   bundle: true,
   platform: 'node',
   format: 'esm',
@@ -39,4 +42,21 @@ await bundle({
   loader: { '.node': 'empty' },
   logLevel: 'error',
 });
+
+/** The engines look for libraries and data of their own, so each is started from the archive and asked something. */
+const ask = (engine, args, task) =>
+  new Promise((answer, fail) => {
+    const child = fork(join(folder, 'app/dist/main', engine), args, { serialization: 'advanced' });
+    child.once('exit', code => fail(new Error(`${engine} ended with ${code}`)));
+    child.once('message', reply => {
+      child.kill();
+      answer(reply);
+    });
+    child.send(task);
+  });
+const picture = { path: resolve('test/files/two-lines.webp'), langPath: resolve(resources, 'tessdata') };
+assert.match((await ask('ocr-worker.js', [], picture)).value?.text, /Nguyễn Thị Hồng/);
+const noModel = { folder, files: [{ name: 'model', sha256: '' }] };
+assert.match((await ask('speech-worker.js', [], noModel)).error, /^ENOENT/);
+assert.ok('value' in (await ask('model-worker.js', ['gpu'], { load: true })));
 console.log(`The archive holds everything: ${files.length} files.`);

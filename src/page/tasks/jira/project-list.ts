@@ -1,43 +1,23 @@
 /** The projects that the user may see in Jira, and those that are pinned. */
-import type { JiraError, JiraProject } from '../../../shared/jira.ts';
+import type { JiraProject } from '../../../shared/jira.ts';
 import { API } from '../../state.ts';
 import { recallValue, remember } from '../../ui/storage.ts';
-import { isJiraOn, jiraAnswer, jiraChanged, jiraLeft, jiraState } from './issues.ts';
+import { isJiraOn, jiraChanged, jiraState } from './issues.ts';
+import { createReading } from './reading.ts';
 
 const FRESH_MS = 120_000;
 
-const nothing = () => ({
-  /** Null until they came for the first time. */
-  list: null as readonly JiraProject[] | null,
-  busy: false,
-  /** Why the last load has failed. */
-  error: null as JiraError | null,
-  /** When the list came. */
-  at: 0,
-});
-export const projectState = nothing();
-jiraLeft.on(() => Object.assign(projectState, nothing()));
+export const projectState = createReading<{ projects: readonly JiraProject[] }>();
 
 /** Reads the projects, unless they are new enough. */
 export async function loadProjects(force = false) {
-  const { list, busy, at } = projectState;
-  if (!isJiraOn() || busy || (!force && list && Date.now() - at < FRESH_MS)) return;
-  const { config } = jiraState;
-  Object.assign(projectState, { busy: true, error: null });
-  jiraChanged();
-  const result = await jiraAnswer(API.jiraProjects());
-  if (jiraState.config !== config) return; // from a Jira that was left meanwhile
-  Object.assign(
-    projectState,
-    { busy: false },
-    result.ok ? { list: result.projects, at: Date.now() } : { error: result.error },
-  );
-  jiraChanged();
+  if (isJiraOn() && (force || projectState.isOld(FRESH_MS)))
+    await projectState.read(() => API.jiraProjects());
 }
 
 /** As Jira calls it; the key until that is known. */
 export const projectName = (key: string): string =>
-  projectState.list?.find(project => project.key === key)?.name ?? key;
+  projectState.answer?.projects.find(project => project.key === key)?.name ?? key;
 
 const PINS_KEY = 'talvero.jira.pins';
 const MAX_PINS = 50;
@@ -66,8 +46,8 @@ export interface ProjectGroup {
 
 /** Pinned projects first, then those with most of the user's issues. Until the list is there, only those are known. */
 export function projectGroups(): ProjectGroup[] {
-  const { list, busy, error } = projectState;
-  if (!list && !busy && !error) void loadProjects();
+  const list = projectState.answer?.projects;
+  if (!list) void loadProjects();
   const counts = new Map<string, number>();
   for (const { project } of jiraState.issues) counts.set(project, (counts.get(project) ?? 0) + 1);
   const projects = list ?? [...counts.keys()].map(key => ({ key, name: key }));

@@ -78,7 +78,7 @@ export function createWriters(check: Gate, versions: Versions) {
     ]);
     const temporary = temporaryBeside(real);
     // Both at once: the disk is what takes time.
-    const [kept, written] = [versions.keep(real), writeNew(temporary, content, before)];
+    const [kept, written] = [versions.keep(real, before.size), writeNew(temporary, content, before)];
     await Promise.allSettled([kept, written]);
     try {
       await written;

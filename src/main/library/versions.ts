@@ -27,7 +27,7 @@ export interface NewVersion {
 export function createVersions(dataDir: string) {
   const folder = join(dataDir, 'fm-backup');
 
-  /** Owner and size of each copy looked at: they never change, and a save needs those of all the file's copies. */
+  /** Owner and size of each known copy: they never change, and a save needs those of all the file's copies. */
   const looked = new Map<string, { owner: string; size: number }>();
 
   /** Of old versions. A save doesn't wait for them, but the list does, which would still hold them. */
@@ -62,14 +62,18 @@ export function createVersions(dataDir: string) {
   }
 
   /** Keeps what a file holds now. Rejects when that can't be done, and then the file must not be replaced. */
-  async function keep(real: string): Promise<NewVersion> {
+  async function keep(real: string, size: number): Promise<NewVersion> {
     const [known] = await Promise.all([list(real), mkdir(folder, { recursive: true })]);
     const copies = function* () {
       for (const ts of stamps(known[0]?.ts)) yield join(folder, `${stampOf(ts)}-${storedName(real)}`);
     };
     const copy = await createFirstFree(copies(), { real }, { isSyncedLater: true });
     const id = copy && basename(copy);
-    if (id) await writeFile(join(folder, id + OWNER), real).catch(() => {}); // it counts as an older copy then
+    if (id)
+      await writeFile(join(folder, id + OWNER), real).then(
+        () => looked.set(id, { owner: real, size }),
+        () => {}, // it counts as an older copy then
+      );
     return {
       async discard() {
         if (id) await remove(id);

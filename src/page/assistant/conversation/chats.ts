@@ -23,7 +23,7 @@ export function setUpAiChats() {
       ...screenOf('chat')!.list!,
       createHint: t('ai.newChat'),
       create: createChat,
-      settings: { hint: t('ai.cfgTitle'), open: () => openAiSettings() },
+      settings: isDemo ? undefined : { hint: t('ai.cfgTitle'), open: () => openAiSettings() },
     },
   });
   const view = document.getElementById('assistantView')!;

@@ -36,29 +36,33 @@ export function setUpAiSettings() {
 export async function openAiSettings(closed?: () => void) {
   if (isDemo) return tellDemo();
   if (dialog) return;
-  const config = await API.ai.getConfig();
-  const consent = await quietly(API.ai.docCloudGet());
-  takeAiConfig(config);
-  shown = { config, cloudUrl: config.cloudUrl, always: !!consent?.always, keyNotKept: false, test: null };
-  dialog = openDialog({
+  shown = null;
+  const own = openDialog({
     id: 'aiCfgOverlay',
     layer: 'settings-dialog',
     width: 620,
     title: t('ai.cfgTitle'),
-    body: html`<div class="ai-settings" tabindex="-1" autofocus>${aiSections(shown)}</div>`,
+    body: html`<div class="ai-settings" tabindex="-1" autofocus></div>`,
     actions: [{ text: t('settings.close') }],
     clickOutside: true,
     closed() {
       // A field saves when it is left, but not when it goes.
       const isTyping = fields().some(({ value, defaultValue }) => value !== defaultValue);
-      const typed = typedIn();
+      const saved = isTyping && change(typedIn());
       dialog = null;
-      if (isTyping) void change(typed);
-      closed?.();
+      void Promise.resolve(saved).then(closed);
     },
   });
-  listen(dialog);
+  dialog = own;
+  listen(own);
   loading = loadModels();
+  const consent = quietly(API.ai.docCloudGet());
+  const config = await API.ai.getConfig();
+  const always = !!(await consent)?.always;
+  if (dialog !== own) return;
+  shown = { config, cloudUrl: config.cloudUrl, always, keyNotKept: false, test: null };
+  takeAiConfig(config);
+  draw();
 }
 
 function listen({ body }: Dialog) {

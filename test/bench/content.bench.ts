@@ -1,11 +1,14 @@
 /** Search in a full index, and what the reading of documents costs the rest of the program. */
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { chunkSegments } from '../../src/main/content/chunks.ts';
+import type { IndexedFile } from '../../src/main/content/deps.ts';
 import { createDocIndex } from '../../src/main/content/doc-index.ts';
 import { extractText } from '../../src/main/content/extract/extract-text.ts';
 import { saveIndex } from '../../src/main/content/index-files.ts';
 import { createPassages } from '../../src/main/content/passages.ts';
 import { IndexRecords } from '../../src/main/content/records.ts';
+import { fileId } from '../../src/main/library/paths.ts';
 import { buildStructuredDocx } from '../../src/shared/office/write-docx.ts';
 import { compare, show } from '../kit/measure.ts';
 import { temporaryFolder } from '../kit/temporary-folder.ts';
@@ -45,15 +48,20 @@ for (let i = 0; i < FILES; i++) {
 await saveIndex(folder, records);
 writeFileSync(join(folder, 'settings.json'), JSON.stringify({ enabled: true, roots: [root.id] }));
 
+const documents = join(dataDir, 'documents');
+mkdirSync(documents);
+const listed: IndexedFile[] = [];
+const vector = random(DIM);
 const index = createDocIndex({
   dataDir,
-  listFiles: async () => [],
+  throttleMs: 0,
+  listFiles: async () => listed,
   roots: async () => [root],
   check: async real => ({ real, rootId: root.id }),
   embedder: () => ({
     key,
     kind: 'builtin',
-    embed: async texts => ({ ok: true, vectors: texts.map(() => random(DIM)) }),
+    embed: async texts => ({ ok: true, vectors: texts.map(() => vector) }),
   }),
   onStatus: () => {},
   extractWorker: join(process.env.TALVERO_BUILD!, 'main/text-worker.js'),
@@ -72,18 +80,30 @@ async function allProducts() {
   return best;
 }
 const search = () => index.search('tiền cọc văn phòng');
-show('Search in 60,000 passages', await compare(9, search, allProducts), 'bare products', 'at most 5');
+show('Search in 60,000 passages', await compare(9, search, allProducts), 'bare products', 'at most 3');
 
-const documents = join(dataDir, 'documents');
-mkdirSync(documents);
+// The same documents over and over, each time as if somebody had just saved them.
 const paragraphs = Array.from({ length: 10_000 }, () => ({ t: 'p' as const, text: TEXT.slice(0, 300) }));
 const bytes = Buffer.from(await buildStructuredDocx(paragraphs));
-const path = join(documents, 'long.docx');
-writeFileSync(path, bytes);
-const read = await compare(
-  5,
-  () => index.extractFile(path),
-  () => extractText(bytes, 'docx'),
-);
-show('Text of a document of 10,000 paragraphs', read, 'without a process', 'at most 2');
+for (let i = 0; i < 5; i++) {
+  const path = join(documents, `${i}.docx`);
+  writeFileSync(path, bytes);
+  const about = { id: fileId(path), path, name: `${i}.docx`, ext: 'docx', rootId: root.id };
+  listed.push({ ...about, size: bytes.length, mtimeMs: 0 });
+}
+async function indexAll() {
+  for (const file of listed) file.mtimeMs++;
+  index.kick();
+  await index.idle();
+}
+async function readHere() {
+  for (const _ of listed) {
+    const text = await extractText(bytes, 'docx');
+    if (text.ok) chunkSegments(text.segs);
+  }
+}
+await index.clear();
+await index.setRoots([root.id]);
+await index.setEnabled(true);
+show('Indexing five long documents', await compare(5, indexAll, readHere), 'reading here', 'at most 3');
 index.dispose();

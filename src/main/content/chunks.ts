@@ -7,7 +7,9 @@ export interface DocChunk {
   loc: DocLoc | null;
   text: string;
 }
-type ChunkLimits = Pick<IndexLimits, 'chunkChars' | 'chunkMax' | 'overlapChars'> & { maxChunks: number };
+export type ChunkLimits = Pick<IndexLimits, 'chunkChars' | 'chunkMax' | 'overlapChars'> & {
+  maxChunks: number;
+};
 
 /** Where a long paragraph is cut best, the best first. What ends the left piece stays with it. */
 const BREAKS = [/[.!?\u3002\u061f][\s"'\u201d)]*\s/g, /[;:,]\s/g, /\s/g];

@@ -16,7 +16,8 @@ export async function embedAll(
     signal.throwIfAborted();
     const answer = await embedder.embed(some, { signal, timeoutMs }).catch(() => null);
     signal.throwIfAborted();
-    return answer?.ok && answer.vectors.length === some.length ? answer.vectors : null;
+    const isWhole = answer?.ok && answer.vectors.length === some.length && answer.vectors.every(isSound);
+    return isWhole ? answer.vectors : null;
   }
 
   const vectors: number[][] = [];
@@ -33,7 +34,11 @@ export async function embedAll(
       }
     await yieldLoop();
   }
-  const isSound = (vector: unknown) =>
-    Array.isArray(vector) && vector.length === vectors[0]!.length && vector.every(Number.isFinite);
-  return vectors[0]?.length && vectors.every(isSound) ? vectors : null;
+  return vectors.every(({ length }) => length === vectors[0]!.length) ? vectors : null;
+}
+
+function isSound(vector: unknown): boolean {
+  if (!Array.isArray(vector)) return false;
+  for (const value of vector) if (!Number.isFinite(value)) return false;
+  return vector.length > 0;
 }

@@ -1,6 +1,5 @@
 import { codeOf } from '../library/answer.ts';
 import { extOf } from '../library/paths.ts';
-import { chunkSegments } from './chunks.ts';
 import type { DocEmbedder, DocIndexDeps, IndexedFile, IndexLimits } from './deps.ts';
 import { embedAll } from './embed.ts';
 import type { Extractor } from './extract/extract-file.ts';
@@ -27,8 +26,6 @@ const STATUS_OF: Partial<Record<ExtractError, FileStatus>> = {
   tooBig: 'skip',
   denied: 'skip',
 };
-/** Extraction takes a little more text than fits, since passages overlap. */
-const SPARE = 1.2;
 const isFull = (error: unknown) => ['ENOSPC', 'EDQUOT'].includes(codeOf(error));
 
 /** Brings what the index knows of one document up to date. */
@@ -41,7 +38,7 @@ export function createDocumentIndexer(deps: {
   limits: IndexLimits;
 }) {
   const { extractor, store, limits } = deps;
-  const { maxTotalChunks, maxChunksPerFile, chunkChars, embedBatch } = limits;
+  const { maxTotalChunks, maxChunksPerFile, embedBatch } = limits;
 
   return async function indexDocument(file: IndexedFile, pass: Pass): Promise<Outcome> {
     const { records, embedder, roots, signal } = pass;
@@ -62,11 +59,11 @@ export function createDocumentIndexer(deps: {
     const room = maxTotalChunks - records.chunks + (records.get(id)?.n ?? 0);
     if (room <= 0) return record('skip', 'limit');
 
-    const text = await extractor.read(checked.real, about.ext, maxChunksPerFile * chunkChars * SPARE, signal);
+    const maxChunks = Math.min(maxChunksPerFile, room);
+    const text = await extractor.readPassages(checked.real, about.ext, maxChunks, signal);
     signal.throwIfAborted();
     if (!text.ok) return record(STATUS_OF[text.error] ?? 'error', text.error);
-    const maxChunks = Math.min(maxChunksPerFile, room);
-    const { chunks } = chunkSegments(text.segs, { ...limits, maxChunks });
+    const { chunks } = text;
     if (!chunks.length) return record('empty', 'empty');
 
     // With the document's name, which a question often mentions.

@@ -6,12 +6,14 @@ export interface Quantized {
 }
 
 export function quantize(vector: readonly number[], bytes: Int8Array, offset: number): Quantized {
+  // Three hundred vectors follow each other, so these are the quickest loops.
+  const { length } = vector;
   let largest = 0;
-  for (const value of vector) largest = Math.max(largest, Math.abs(value));
+  for (let i = 0; i < length; i++) largest = Math.max(largest, Math.abs(vector[i]!));
   const scale = largest / 127 || 1;
   let squares = 0;
-  for (const [i, value] of vector.entries()) {
-    const byte = Math.max(-127, Math.min(127, Math.round(value / scale)));
+  for (let i = 0; i < length; i++) {
+    const byte = Math.max(-127, Math.min(127, Math.round(vector[i]! / scale)));
     bytes[offset + i] = byte;
     squares += byte * byte;
   }

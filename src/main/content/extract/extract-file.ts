@@ -1,4 +1,5 @@
 import { createIdleEngine, ProcessEnded } from '../../assistant/engine-process.ts';
+import type { ChunkLimits, DocChunk } from '../chunks.ts';
 import type { IndexLimits } from '../deps.ts';
 import { SHEET_EXTS } from './formats.ts';
 import type { ExtractError, ExtractResult } from './result.ts';
@@ -11,15 +12,22 @@ export interface ReadingTask {
   /** UTF-16 units. */
   maxChars: number;
   maxPdfPages: number;
+  /** Cuts the text into passages. */
+  passages?: ChunkLimits;
 }
 export interface ReadingAnswer {
-  result: ExtractResult;
+  result: ExtractResult | PassagesResult;
   /** What the process holds now. */
   megabytes: number;
 }
 
+type PassagesResult =
+  { ok: true; chunks: DocChunk[]; truncated: boolean } | { ok: false; error: ExtractError };
+
 /** Long enough for a document to be embedded, after which the next one is read. */
 const IDLE_MS = 60_000;
+/** A little more text than fits, since passages overlap. */
+const SPARE = 1.2;
 /** After a large document it is better to begin anew than to keep so much. */
 const TIRED_MEGABYTES = 400;
 /** How a process ends that `worker.ts` has killed for its memory; Windows knows no signals. */
@@ -32,19 +40,34 @@ const KILLED = ['SIGKILL', 1];
 export function createExtractor(program: string, limits: IndexLimits) {
   const reader = createIdleEngine<ReadingTask, ReadingAnswer>(program, IDLE_MS);
   const { maxFileBytes, maxSheetBytes, maxPdfPages, fileTimeoutMs } = limits;
+  const { chunkChars, chunkMax, overlapChars } = limits;
+
+  type Wanted = Pick<ReadingTask, 'real' | 'ext' | 'maxChars' | 'passages'>;
+
+  async function ask(wanted: Wanted, signal?: AbortSignal): Promise<ReadingAnswer['result']> {
+    const maxBytes = SHEET_EXTS.has(wanted.ext) ? Math.min(maxSheetBytes, maxFileBytes) : maxFileBytes;
+    const ending = AbortSignal.any([AbortSignal.timeout(fileTimeoutMs), ...(signal ? [signal] : [])]);
+    try {
+      const answer = await reader.ask({ ...wanted, maxBytes, maxPdfPages }, ending);
+      if (answer.megabytes > TIRED_MEGABYTES) reader.dispose();
+      return answer.result;
+    } catch (error) {
+      return { ok: false, error: ending.aborted ? 'timeout' : reasonOf(error) };
+    }
+  }
 
   return {
-    async read(real: string, ext: string, maxChars: number, signal?: AbortSignal): Promise<ExtractResult> {
-      const maxBytes = SHEET_EXTS.has(ext) ? Math.min(maxSheetBytes, maxFileBytes) : maxFileBytes;
-      const ending = AbortSignal.any([AbortSignal.timeout(fileTimeoutMs), ...(signal ? [signal] : [])]);
-      try {
-        const answer = await reader.ask({ real, ext, maxBytes, maxChars, maxPdfPages }, ending);
-        if (answer.megabytes > TIRED_MEGABYTES) reader.dispose();
-        return answer.result;
-      } catch (error) {
-        return { ok: false, error: ending.aborted ? 'timeout' : reasonOf(error) };
-      }
-    },
+    read: (real: string, ext: string, maxChars: number, signal?: AbortSignal) =>
+      ask({ real, ext, maxChars }, signal) as Promise<ExtractResult>,
+    /** The same in passages for the index. */
+    readPassages: (real: string, ext: string, maxChunks: number, signal: AbortSignal) =>
+      ask(
+        {
+          ...{ real, ext, maxChars: limits.maxChunksPerFile * limits.chunkChars * SPARE },
+          passages: { chunkChars, chunkMax, overlapChars, maxChunks },
+        },
+        signal,
+      ) as Promise<PassagesResult>,
     dispose: reader.dispose,
   };
 }

@@ -4,6 +4,7 @@ import { performTasks } from '../../assistant/engine-process.ts';
 import { retryHeld } from '../../disk/replace-file.ts';
 import { codeOf, Refusal } from '../../library/answer.ts';
 import { readChecked } from '../../library/open.ts';
+import { chunkSegments } from '../chunks.ts';
 import type { ReadingAnswer, ReadingTask } from './extract-file.ts';
 import { extractText } from './extract-text.ts';
 import type { ExtractResult } from './result.ts';
@@ -19,11 +20,11 @@ const GUARD = `setInterval(() => {
 new Worker(GUARD, { eval: true });
 process.on('uncaughtException', () => process.exit(2)); // the libraries' own mistakes
 
-async function read({ real, ext, maxBytes, ...options }: ReadingTask): Promise<ExtractResult> {
+async function read({ real, ext, maxBytes, maxChars, maxPdfPages }: ReadingTask): Promise<ExtractResult> {
   try {
     // A virus scanner may hold the file for a moment.
     const { bytes } = await retryHeld(() => readChecked({ real }, maxBytes));
-    return await extractText(bytes, ext, options);
+    return await extractText(bytes, ext, { maxChars, maxPdfPages });
   } catch (error) {
     if (!(error instanceof Refusal)) return { ok: false, error: codeOf(error) ? 'read' : 'corrupt' };
     return { ok: false, error: error.error === 'tooBig' ? 'tooBig' : 'denied' };
@@ -31,6 +32,14 @@ async function read({ real, ext, maxBytes, ...options }: ReadingTask): Promise<E
 }
 
 performTasks<ReadingTask>(async (task): Promise<ReadingAnswer> => {
-  const result = await read(task);
+  const text = await read(task);
+  const result =
+    text.ok && task.passages
+      ? {
+          ok: true as const,
+          chunks: chunkSegments(text.segs, task.passages).chunks,
+          truncated: text.truncated,
+        }
+      : text;
   return { result, megabytes: process.memoryUsage.rss() / MIB };
 });

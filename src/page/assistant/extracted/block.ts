@@ -83,7 +83,7 @@ function furtherHtml(
 
 const translationHtml = (translation: Work): Html =>
   translation.is === 'done'
-    ? html`<div class="below-text selectable">${icon('languages', 14)} ${translation.text}</div>`
+    ? html`<div class="below-translation">${icon('languages', 14)}<div class="below-text selectable">${translation.text}</div></div>`
     : html`<p class="below-note" role="status">${
         translation.is === 'running' ? t('translate.loading') : translation.error
       }</p>`;

@@ -8,6 +8,15 @@ export const PROJECT_KEY_RE = /^[A-Z][A-Z0-9_]{1,39}$/;
 export const MIN_LOG_SEC = 60;
 export const MAX_LOG_SEC = 144_000;
 
+/** Longer texts are cut, whichever way they go. */
+export const MAX_SUMMARY = 255;
+export const MAX_ISSUE_TEXT = 6_000;
+export const MAX_COMMENT = 4_000;
+export const MAX_LOG_NOTE = 1_000;
+
+/** Issues of a project that are read at a time. */
+export const JIRA_PAGE = 50;
+
 export type JiraStatusCat = 'new' | 'indeterminate' | 'done';
 
 export interface JiraSubtask {

@@ -3,7 +3,11 @@ import {
   type JiraComment,
   type JiraResult,
   type JiraWorklog,
+  MAX_COMMENT,
+  MAX_ISSUE_TEXT,
+  MAX_LOG_NOTE,
   MAX_LOG_SEC,
+  MAX_SUMMARY,
   MIN_LOG_SEC,
 } from '../../shared/jira.ts';
 import { accountOf, type Call, type Connection, failed } from './connection.ts';
@@ -13,9 +17,9 @@ import { isIssueKey, isNumericId, isWorklogId, mapComment, mapWorklog } from './
 const API = '/rest/api/2';
 const DAY = 86_400_000;
 const MAX_TYPES = 30;
-const MAX_DESCRIPTION = 6_000;
 
-const summaryOf = (value: unknown) => plainText(value).replace(/\s+/g, ' ').trim().slice(0, 255).trim();
+const summaryOf = (value: unknown) =>
+  plainText(value).replace(/\s+/g, ' ').trim().slice(0, MAX_SUMMARY).trim();
 
 /** "YYYY-MM-DD" of a day that exists. */
 function isDate(text: unknown): text is string {
@@ -43,7 +47,7 @@ function patchOf(given: unknown): object | null {
   }
   if (description !== undefined) {
     if (typeof description !== 'string') return null;
-    patch.description = description.slice(0, MAX_DESCRIPTION);
+    patch.description = description.slice(0, MAX_ISSUE_TEXT);
   }
   if (dueDate !== undefined) {
     if (dueDate !== null && !isDate(dueDate)) return null;
@@ -111,7 +115,7 @@ export function createChanges({ call, account, baseUrl }: Pick<Connection, 'call
       const answer = await call('POST', `${API}/issue/${key}/worklog`, {
         timeSpentSeconds: length,
         started: jiraStamp(started as number),
-        comment: plainText(note).trim().slice(0, 1_000) || undefined,
+        comment: plainText(note).trim().slice(0, MAX_LOG_NOTE) || undefined,
       });
       return answer.ok ? { ok: true, worklog: mapWorklog(answer.body) } : answer;
     },
@@ -127,7 +131,7 @@ export function createChanges({ call, account, baseUrl }: Pick<Connection, 'call
     },
 
     async addComment(key: unknown, text: unknown): Promise<JiraResult<{ comment: JiraComment | null }>> {
-      const body = plainText(text).trim().slice(0, 4_000);
+      const body = plainText(text).trim().slice(0, MAX_COMMENT);
       if (!isIssueKey(key) || !body) return failed('invalidInput');
       const answer = await call('POST', `${API}/issue/${key}/comment`, { body });
       return answer.ok ? { ok: true, comment: mapComment(answer.body) } : answer;
@@ -153,7 +157,7 @@ export function createChanges({ call, account, baseUrl }: Pick<Connection, 'call
     ): Promise<JiraResult<{ key: string }>> {
       const summary = summaryOf(given);
       if (!isProjectKey(project) || !isNumericId(typeId) || !summary) return failed('invalidInput');
-      const details = plainText(description, MAX_DESCRIPTION);
+      const details = plainText(description, MAX_ISSUE_TEXT);
       return create({
         project: { key: project },
         issuetype: { id: typeId },

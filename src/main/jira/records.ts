@@ -8,6 +8,8 @@ import {
   type JiraSubtask,
   type JiraTransition,
   type JiraWorklog,
+  MAX_ISSUE_TEXT,
+  MAX_LOG_NOTE,
 } from '../../shared/jira.ts';
 
 export const ISSUE_FIELDS =
@@ -99,7 +101,7 @@ export function mapIssue(entry: unknown): JiraIssue | null {
     type: plainText(fields(issue.issuetype).name, 40),
     due: dueOf(issue.duedate),
     updated: timeOf(issue.updated) ?? 0,
-    description: plainText(issue.description, 6_000) || undefined,
+    description: plainText(issue.description, MAX_ISSUE_TEXT) || undefined,
     reporter: personOf(issue.reporter) || undefined,
     assignee: personOf(issue.assignee) || undefined,
     time: spentTime(issue.timetracking),
@@ -148,6 +150,6 @@ export function mapWorklog(entry: unknown): JiraWorklog | null {
     author: personOf(author),
     seconds: Math.round(seconds),
     started: timeOf(started) ?? 0,
-    comment: plainText(comment, 1_000),
+    comment: plainText(comment, MAX_LOG_NOTE),
   };
 }

@@ -4,6 +4,7 @@ import type { Answers, Emit } from './answers.ts';
 import { chatAnswers } from './chats.ts';
 import { documentAiAnswers, indexAnswers } from './content.ts';
 import { deviceAnswers } from './device.ts';
+import { jiraAnswers } from './jira.ts';
 import { lacking, lackingFiles } from './lacking.ts';
 import { libraryAnswers } from './library.ts';
 import { shareAnswers } from './shares.ts';
@@ -36,6 +37,7 @@ export function createDemo(): Talvero {
     ...lacking,
     ...deviceAnswers(emit as Emit),
     ...chatAnswers(emit as Emit),
+    ...jiraAnswers(emit as Emit),
     fm: {
       ...library,
       recv: lackingFiles,

@@ -26,8 +26,16 @@ import {
 import { confirmCancel, type TaskPatch, updateTaskFromHub } from './edits.ts';
 import { catchUp, dueChip, restore, saveDate, section, waitForDate } from './fields.ts';
 import { changeHub, hub, hubChanged } from './hub.ts';
-import { type ChatTask, type HubTask, isJiraTask, prioOf, taskAssigneeName } from './hub-task.ts';
+import {
+  type ChatTask,
+  type HubTask,
+  isJiraTask,
+  type JiraTask,
+  prioOf,
+  taskAssigneeName,
+} from './hub-task.ts';
 import { jiraDetailHtml, setUpJiraDetail } from './jira/detail.ts';
+import { ensureJiraDetail, jiraDetailOf } from './jira/details.ts';
 import { assigneeAvatar, priorityLabel } from './rows.ts';
 import { chatTaskOf, LANES, selectedTask } from './shown.ts';
 import { QUICK_DUES, type QuickDue, taskDueQuick } from './times.ts';
@@ -149,11 +157,24 @@ async function cancelTask(button: HTMLElement) {
     await updateTaskFromHub(task, { status: 'cancelled' });
 }
 
+/** The issue whose details were read after what the user did last. Nobody asks Jira only because time passes. */
+let readKey: string | undefined;
+hubChanged.on(() => {
+  readKey = undefined;
+});
+
+function readDetails({ key }: JiraTask) {
+  if (key === readKey && jiraDetailOf(key)) return;
+  readKey = key;
+  void ensureJiraDetail(key);
+}
+
 export function drawDetail() {
   const panel = panelElement();
   const task = selectedTask();
   finishStep(task?.taskId);
   panel.hidden = hub.page === 'tasks' ? !hub.hasDetails : !task;
+  if (task && isJiraTask(task) && !panel.hidden) readDetails(task);
   render(panel, taskHubDetail(task));
 }
 

@@ -39,7 +39,7 @@ export function setUpSidebar() {
   const column = document.getElementById('tasksColumn')!;
   on(column, 'click', {
     '#taskCreate': createTask,
-    '.jira-connect': openConnection,
+    '[data-connect]': openConnection,
     '[data-source]': ({ dataset }) => chooseSource(dataset.source as Source),
     '[data-filter]': ({ dataset }) => changeHub({ page: 'tasks', filter: dataset.filter as Filter }),
     '[data-chat]': ({ dataset }) => {
@@ -85,7 +85,7 @@ export function drawSidebar() {
           ${tab('chat', t('taskhub.talveroSource'), all.length - issues)}
           ${isJiraOn() && tab('jira', 'Jira', issues)}
         </div>
-        ${isJiraOn() && iconButton('sliders-horizontal', t('jira.settings'), html`class="jira-connect"`, { size: 18 })}
+        ${isJiraOn() && iconButton('sliders-horizontal', t('jira.settings'), html`data-connect`, { size: 18 })}
       </div>
       <nav class="task-views" aria-label="${t('taskhub.views')}">
         <h3 class="section-label">${t('taskhub.views')}</h3>
@@ -153,7 +153,7 @@ function chatRows(): Html | false {
 /** All that offices without a Jira see of it. */
 const invitation = (): Html => html`
   <div class="menu-line"></div>
-  <button class="button text small jira-connect" title="${t('taskhub.jiraConnectHint')}">${t('jira.connect')}</button>`;
+  <button class="button text small" data-connect title="${t('taskhub.jiraConnectHint')}">${t('jira.connect')}</button>`;
 
 function projectRows(): Html {
   const groups = projectGroups();

@@ -4,6 +4,7 @@ import { addScreen, type Badge } from '../shell/modes.ts';
 import { API } from '../state.ts';
 import { on } from '../ui/on.ts';
 import { followTasks, refreshTasks } from './all-tasks.ts';
+import { hubChanged } from './hub.ts';
 import { hubTasks, isOverdue, isWaitingForMe } from './hub-task.ts';
 import { applyIssues, jiraState, loadJiraConfig } from './jira/issues.ts';
 import { setUpKeys } from './keys.ts';
@@ -23,6 +24,7 @@ export function setUpTasks() {
 }
 
 function show() {
+  hubChanged(); // the details of an issue may be old by now
   drawTasks();
   void refreshTasks();
 }

@@ -4,11 +4,11 @@ import { API } from '../../state.ts';
 import { confirmModal, openDialog } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
 import { on } from '../../ui/on.ts';
-import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { changeHub, hub } from '../hub.ts';
 import { isJiraOn, jiraAnswer, jiraState, loadJiraConfig, setJiraConfig } from './issues.ts';
+import { messageLine, tellInLine } from './message-line.ts';
 
 export function openConnection() {
   const { baseUrl = '', auth = 'pat', username = '' } = jiraState.config ?? {};
@@ -27,7 +27,7 @@ export function openConnection() {
       <label class="field">${t('jira.token')}
         <input class="input" name="token" type="password" placeholder="${isJiraOn() && t('jira.tokenKeep')}" autocomplete="new-password"></label>
       <p class="meta">${t('jira.privacy')}</p>
-      <p role="status"></p>`,
+      ${messageLine}`,
     foot: isJiraOn()
       ? html`<button class="button text danger" id="jiraDisconnect">${t('jira.disconnect')}</button>`
       : undefined,
@@ -46,11 +46,6 @@ export function openConnection() {
       if (await disconnect()) dialog.close();
     },
   });
-  const tell = (text: string, look: 'meta' | 'error') => {
-    const line = body.querySelector('[role="status"]')!;
-    line.className = look;
-    render(line, html`${text}`);
-  };
 
   async function connect() {
     const login: JiraLogin = {
@@ -59,12 +54,12 @@ export function openConnection() {
       username: field('username').value,
       token: field('token').value,
     };
-    tell(t('jira.testing'), 'meta');
+    tellInLine(body, t('jira.testing'));
     let result = await jiraAnswer(API.jiraConnect(login));
     if (!result.ok && result.error === 'insecureHttp' && (await agreesToHttp()))
       result = await jiraAnswer(API.jiraConnect({ ...login, allowInsecure: true }));
     if (!result.ok) {
-      tell(t(`jira.err.${result.error}`), 'error');
+      tellInLine(body, t(`jira.err.${result.error}`), true);
       return false;
     }
     appToast(t('jira.connected', { user: result.user }));

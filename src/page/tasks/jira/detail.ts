@@ -1,10 +1,14 @@
 /** The details of an issue, where each field is changed in its place. */
-import type {
-  JiraComment,
-  JiraIssue,
-  JiraSubtask,
-  JiraTransition,
-  JiraWorklog,
+import {
+  type JiraComment,
+  type JiraIssue,
+  type JiraSubtask,
+  type JiraTransition,
+  type JiraWorklog,
+  MAX_COMMENT,
+  MAX_ISSUE_TEXT,
+  MAX_LOG_NOTE,
+  MAX_SUMMARY,
 } from '../../../shared/jira.ts';
 import { momentOf, momentText } from '../../chat/dialogs/moment.ts';
 import { API } from '../../state.ts';
@@ -36,10 +40,6 @@ import { jiraLeft, jiraState } from './issues.ts';
 import { projectName } from './project-list.ts';
 import './detail.css';
 
-const MAX_SUMMARY = 255;
-const MAX_DESCRIPTION = 6000;
-const MAX_COMMENT = 4000;
-const MAX_NOTE = 1000;
 const SHOWN_WORKLOGS = 10;
 const QUICK_TIMES = ['15m', '30m', '1h', '2h', '4h'];
 
@@ -207,8 +207,8 @@ export function jiraDetailHtml(task: JiraTask): Html {
         ${infoHtml(issue)}
         ${section(
           t('taskhub.description'),
-          html`<textarea class="input" id="jiraText" maxlength="${MAX_DESCRIPTION}" placeholder="${t('jira.noDescription')}"
-            aria-label="${t('taskhub.description')}">${issue.description}</textarea>`,
+          html`<textarea class="input" id="jiraText" ${isWhole(issue) ? html`maxlength="${MAX_ISSUE_TEXT}"` : html`readonly`}
+            placeholder="${t('jira.noDescription')}" aria-label="${t('taskhub.description')}">${issue.description}</textarea>`,
         )}
         ${commentsHtml(key, data?.comments)}
       </div>
@@ -217,6 +217,9 @@ export function jiraDetailHtml(task: JiraTask): Html {
       </footer>
     </div>`;
 }
+
+/** A description that was cut on its way here would lose the rest of its text with any change. */
+const isWhole = ({ description = '' }: JiraIssue): boolean => description.length < MAX_ISSUE_TEXT;
 
 const crumbs = ({ key, project }: JiraIssue): Html => html`
   <p class="task-origin meta">
@@ -294,7 +297,7 @@ function worklogHtml({ key, time = {} }: JiraIssue, worklogs: readonly JiraWorkl
         ${input('jiraLogTime', t('jira.logTimePlaceholder'), html`maxlength="20"`)}
         <input class="input" id="jiraLogStart" data-draft type="datetime-local" title="${t('jira.logStarted')}" aria-label="${t('jira.logStarted')}"
           value="${draftOf(key, 'jiraLogStart') || momentText(Date.now())}">
-        ${input('jiraLogNote', t('jira.logNotePlaceholder'), html`maxlength="${MAX_NOTE}"`)}
+        ${input('jiraLogNote', t('jira.logNotePlaceholder'), html`maxlength="${MAX_LOG_NOTE}"`)}
         <button class="button" id="jiraLogAdd" ${off(isSending('worklog', key))}>${t('jira.logAdd')}</button>
       </div>
       ${
@@ -336,7 +339,7 @@ const infoHtml = ({ reporter, labels = [] }: JiraIssue): Html | false =>
   (!!reporter || labels.length > 0) &&
   section(
     t('jira.info'),
-    html`${reporter && html`<p><span class="meta">${t('jira.reporter')}</span> ${reporter}</p>`}
+    html`${reporter && html`<p class="jira-reporter"><span class="meta">${t('jira.reporter')}</span> ${reporter}</p>`}
       ${
         labels.length > 0 &&
         html`<p class="task-state"><span class="meta">${t('jira.labels')}</span>${labels.map(label => html`<span class="chip">${label}</span>`)}</p>`

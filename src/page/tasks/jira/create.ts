@@ -1,0 +1,64 @@
+/** The dialog that creates an issue in a project. */
+import { MAX_ISSUE_TEXT, MAX_SUMMARY } from '../../../shared/jira.ts';
+import { missing } from '../../chat/dialogs/fields.ts';
+import { API } from '../../state.ts';
+import { openDialog } from '../../ui/dialogs.ts';
+import { html } from '../../ui/html.ts';
+import { render } from '../../ui/render.ts';
+import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
+import { typed } from '../../ui/typed.ts';
+import { openJiraIssue } from '../visit.ts';
+import { issueChanged, jiraAnswer, jiraErrText } from './issues.ts';
+import { messageLine, tellInLine } from './message-line.ts';
+
+export async function openJiraIssueModal(projectKey: string) {
+  const { element, body } = openDialog({
+    title: `${t('jira.newIssue')} · ${projectKey}`,
+    body: html`
+      <label class="field">${t('jira.issueSummary')}
+        <input class="input" name="summary" maxlength="${MAX_SUMMARY}" autocomplete="off"></label>
+      <label class="field">${t('jira.issueType')}<select class="input" name="type"></select></label>
+      <label class="field">${t('taskhub.description')}
+        <textarea class="input" name="description" rows="4" maxlength="${MAX_ISSUE_TEXT}"></textarea></label>
+      <label class="jira-mine"><input type="checkbox" class="check" name="mine" checked>${t('jira.issueAssignMe')}</label>
+      ${messageLine}`,
+    actions: [{ text: t('task.cancel') }, { text: t('jira.issueCreate'), look: 'solid', press: create }],
+  });
+  const field = <E extends HTMLInputElement | HTMLSelectElement = HTMLInputElement>(name: string) =>
+    body.querySelector<E>(`[name="${name}"]`)!;
+  const button = element.querySelector<HTMLButtonElement>('.dialog-actions > .solid')!;
+  button.disabled = true;
+
+  const result = await jiraAnswer(API.jiraIssueTypes(projectKey));
+  if (!result.ok) return tellInLine(body, jiraErrText(result), true);
+  if (!result.types.length) return tellInLine(body, t('jira.noIssueTypes'), true);
+  render(
+    field<HTMLSelectElement>('type'),
+    html`${result.types.map(({ id, name }) => html`<option value="${id}">${name}</option>`)}`,
+  );
+  button.disabled = false;
+
+  async function create() {
+    const summary = typed(field('summary')).replace(/\s+/g, ' ').trim();
+    if (!summary) {
+      tellInLine(body, t('jira.issueSummaryRequired'), true);
+      return missing(field('summary'));
+    }
+    tellInLine(body, t('jira.issueCreating'));
+    const description = typed(field('description'));
+    const made = await jiraAnswer(API.jiraCreateIssue(projectKey, field('type').value, summary, description));
+    if (!made.ok) {
+      tellInLine(body, jiraErrText(made, 'jira.createFailed'), true);
+      return false;
+    }
+    appToast(t('jira.issueCreated', { key: made.key }));
+    if (field('mine').checked) {
+      const assigned = await jiraAnswer(API.jiraAssign(made.key, 'me'));
+      if (!assigned.ok) appToast(jiraErrText(assigned));
+    }
+    issueChanged(made.key);
+    void openJiraIssue(made.key);
+    return true;
+  }
+}

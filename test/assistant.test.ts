@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { StoredMessage } from '../src/shared/messages/kinds.ts';
@@ -9,7 +9,7 @@ import { eventually } from './kit/eventually.ts';
 import { openNetwork, withoutNetwork } from './kit/network.ts';
 import { dataOf } from './kit/program.ts';
 
-test('what a colleague wrote is found by its meaning, and the assistant answers from it', {
+test('messages and documents are found by their meaning, and the assistant answers from them', {
   skip: withoutNetwork,
 }, async t => {
   const network = await openNetwork(t);
@@ -51,10 +51,26 @@ test('what a colleague wrote is found by its meaning, and the assistant answers 
   assert.deepEqual(news, [answer.userMsg, answer.assistantMsg]);
   assert.equal((await an.talvero.listAiChats())[0]?.name, 'Hôm nay Bình nói gì về kho?');
 
+  const { index } = an.talvero.fm;
+  mkdirSync(join(an.home, 'Documents'));
+  writeFileSync(join(an.home, 'Documents/Báo giá.txt'), 'Máy in laser 4,5 triệu, bảo hành hai năm');
+  assert((await index.setRoots(['documents'])).ok && (await index.setEnabled(true)).ok);
+  await eventually(async () => assert.equal((await index.status()).files, 1));
+  const found = await index.search('bao hanh may in', { k: 3 });
+  assert(found.ok && found.mode === 'semantic');
+  assert.deepEqual(
+    found.results.map(hit => hit.name),
+    ['Báo giá.txt'],
+  );
+  const fromDocument = await ai.assistantAsk('s', 'Máy in bảo hành mấy năm?', id);
+  assert(
+    fromDocument.ok && fromDocument.assistantMsg.aiSources?.some(({ doc }) => doc?.name === 'Báo giá.txt'),
+  );
+
   await an.quit();
   assert(!readFileSync(join(dataOf(an.home), 'data.json'), 'utf8').includes('bi-mat'));
   await an.start();
-  assert.equal((await an.talvero.getMessages(id)).items.length, 2);
+  assert.equal((await an.talvero.getMessages(id)).items.length, 4);
   await eventually(async () =>
     assert.equal((await an.talvero.searchSemantic('phở'))[0]?.text, 'Trưa nay ăn phở nhé'),
   );

@@ -63,7 +63,7 @@ function dropDraft(field: Field, sent: string) {
 
 export function setUpJiraDetail(panel: HTMLElement) {
   on(panel, 'click', {
-    '[data-step]': button => {
+    '[data-issue] [data-step]': button => {
       const key = keyAt(button);
       const step = jiraDetailOf(key)?.data?.transitions.find(({ id }) => id === button.dataset.step);
       if (step) void jiraDoTransition(key, step);

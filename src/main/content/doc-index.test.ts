@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
-import { readdirSync, renameSync, rmSync } from 'node:fs';
+import { mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { vectorOf } from '../../../test/kit/ai-server.ts';
 import { eventually } from '../../../test/kit/eventually.ts';
 import { openLibrary } from '../../../test/kit/library.ts';
-import type { DocIndexStatus } from '../../shared/bridge/content.ts';
+import type { DocIndexStatus, DocSearchHit } from '../../shared/bridge/content.ts';
 import { buildStructuredDocx } from '../../shared/office/write-docx.ts';
 import type { DocEmbedder, DocIndexDeps, NoEmbedder } from './deps.ts';
 import { createDocIndex } from './doc-index.ts';
@@ -126,6 +126,14 @@ test('the index follows the library, but a drive that has gone keeps its texts',
   desk.put('c.txt', 'delta');
   assert.deepEqual(await desk.refresh(), { files: 1, paused: null, embedded: 1 });
   assert.deepEqual(await desk.find('delta'), ['c.txt']);
+
+  mkdirSync(desk.path('Hồ sơ'));
+  renameSync(desk.path('c.txt'), desk.path('Hồ sơ/c.txt'));
+  assert.deepEqual(await desk.refresh(), { files: 1, paused: null, embedded: 0 });
+  const found = await desk.index.search('delta', { withText: true });
+  assert.ok(found.ok);
+  const [{ path, text }] = found.results as [DocSearchHit];
+  assert.deepEqual([path, text], [desk.path('Hồ sơ/c.txt'), 'delta']);
 
   const away = `${desk.documents} away`;
   renameSync(desk.documents, away);

@@ -2,6 +2,7 @@ import { basename, join } from 'node:path';
 import type { DocIndexStatus, DocSearchResult, IndexChanged } from '../../shared/bridge/content.ts';
 import type { FmChange } from '../../shared/bridge/library.ts';
 import { extOf, realNative } from '../library/paths.ts';
+import { createComparison } from './compare.ts';
 import { DEFAULT_LIMITS, type DocIndexDeps } from './deps.ts';
 import { createExtractor } from './extract/extract-file.ts';
 import { INDEX_EXTS } from './extract/formats.ts';
@@ -42,7 +43,8 @@ export function createDocIndex(deps: DocIndexDeps) {
   const { push, stop: stopPushes } = createStatusPush(() => deps.onStatus(status()));
   const check: DocIndexDeps['check'] = path => deps.check(path).catch(() => null);
   const runner = createRunner({
-    ...{ documents: deps, activeRoots, isThere, isEnabled, store, limits, throttleMs, onProgress: push },
+    ...{ documents: deps, activeRoots, isEnabled, store, throttleMs, onProgress: push },
+    compare: createComparison({ store, isThere, limits }),
     indexDocument: createDocumentIndexer({ check, isThere, extractor, store, limits }),
   });
 
@@ -162,7 +164,8 @@ export function createDocIndex(deps: DocIndexDeps) {
     /** Hears of each change of the library. */
     onFmChanged({ upserted, removed, full }: FmChange): void {
       if (!settings.enabled) return;
-      void dropRemoved(removed).catch(error => console.error('[doc-index]', error));
+      // What was moved is among both, and keeps its vectors in the next pass.
+      if (!upserted.length) void dropRemoved(removed).catch(error => console.error('[doc-index]', error));
       if (upserted.length || removed.length || full) runner.kick(CHANGED_MS);
     },
 

@@ -17,8 +17,8 @@ export interface Pass {
   roots: ReadonlySet<string>;
   signal: AbortSignal;
 }
-/** "full": not all of the document found room. The last two end the pass. */
-export type Outcome = 'done' | 'full' | 'embedFail' | 'diskFull';
+/** "full": not all of the document found room; "away": its drive has gone. The last two end the pass. */
+export type Outcome = 'done' | 'full' | 'away' | 'embedFail' | 'diskFull';
 
 const STATUS_OF: Partial<Record<ExtractError, FileStatus>> = {
   empty: 'empty',
@@ -52,8 +52,7 @@ export function createDocumentIndexer(deps: {
     const checked = await deps.check(path).catch(() => null);
     signal.throwIfAborted();
     if (!checked || !roots.has(checked.rootId))
-      // With a drive that has gone, what is known of its documents stays.
-      return (await deps.isThere(rootId)) ? record('skip', 'denied') : 'done';
+      return (await deps.isThere(rootId)) ? record('skip', 'denied') : 'away';
     Object.assign(about, { path: checked.real, rootId: checked.rootId, ext: extOf(checked.real) });
     if (!INDEX_EXTS.has(about.ext)) return record('skip', 'unsupported');
     const room = maxTotalChunks - records.chunks + (records.get(id)?.n ?? 0);

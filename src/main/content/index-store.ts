@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf } from '../library/answer.ts';
+import type { IndexedFile } from './deps.ts';
 import { loadIndex, saveIndex, saveIndexSync } from './index-files.ts';
 import { createPassages } from './passages.ts';
 import { type IndexFileRecord, IndexRecords, type IndexSummary } from './records.ts';
@@ -76,6 +77,12 @@ export function createIndexStore(
     }, REST_MS).unref();
   }
 
+  function put(record: IndexFileRecord): void {
+    const before = loaded?.set(record);
+    if (before?.n && !record.n) passages.remove(record.id);
+    changed();
+  }
+
   const summarize = (): IndexSummary => loaded?.summary() ?? summary;
 
   return {
@@ -91,16 +98,24 @@ export function createIndexStore(
     /** The records if they are in memory. */
     loaded: () => loaded,
     /** The texts of a document with passages were written before. */
-    put(record: IndexFileRecord): void {
-      const before = loaded?.set(record);
-      if (before?.n && !record.n) void passages.remove(record.id);
-      changed();
+    put,
+    /** For a document that only lies elsewhere now. False when it has to be read again. */
+    async move(before: IndexFileRecord, { id, path, rootId }: IndexedFile): Promise<boolean> {
+      const texts = await passages.read(before.id, before.n);
+      if (!texts) return false;
+      try {
+        await passages.write(id, texts.all());
+      } catch {
+        return false; // which will say what is wrong with the disk
+      }
+      put({ ...before, id, path, rootId });
+      return true;
     },
     /** Nothing happens to documents that aren't known, or while nothing is in memory. */
     drop(ids: Iterable<string>): void {
       for (const id of ids) {
         const before = loaded?.delete(id);
-        if (before?.n) void passages.remove(id);
+        if (before?.n) passages.remove(id);
         if (before) changed();
       }
     },

@@ -9,11 +9,13 @@ const EXTENSION = '.json';
 export function createPassages(folder: string) {
   /** The longest unused first. */
   const cache = new Map<string, StoredTexts>();
+  /** A text that is written again must not be taken away by an older removal. */
+  let removals: Promise<unknown> = Promise.resolve();
   const pathOf = (id: string) => join(folder, id + EXTENSION);
 
   return {
     async write(id: string, texts: string[]): Promise<void> {
-      await mkdir(folder, { recursive: true });
+      await Promise.all([mkdir(folder, { recursive: true }), removals]);
       await replaceFile(pathOf(id), [Buffer.from(beginningOf(id) + JSON.stringify(texts).slice(1) + END)]);
       cache.delete(id);
     },
@@ -28,9 +30,10 @@ export function createPassages(folder: string) {
       return texts;
     },
 
-    remove(id: string): Promise<void> {
+    remove(id: string): void {
       cache.delete(id);
-      return rm(pathOf(id), { force: true }).catch(() => {}); // the next start tries again
+      const removed = rm(pathOf(id), { force: true }).catch(() => {}); // the next start tries again
+      removals = Promise.all([removals, removed]);
     },
 
     /** Removes what belongs to no record, as after a crash. */
@@ -76,6 +79,9 @@ export class StoredTexts {
 
   get length(): number {
     return this.#starts.length - 1;
+  }
+  all(): string[] {
+    return Array.from({ length: this.length }, (_, index) => this.at(index));
   }
   at(index: number): string {
     const text = this.#bytes.toString(

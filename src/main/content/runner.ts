@@ -1,16 +1,9 @@
-import { lstat } from 'node:fs/promises';
-
-import { setTimeout as pause, setImmediate as yieldLoop } from 'node:timers/promises';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { DocIndexStatus, IndexPause } from '../../shared/bridge/content.ts';
-import { runsOf } from '../../shared/runs.ts';
-import { isGone } from '../library/answer.ts';
-import { isHiddenName } from '../library/paths.ts';
-import type { DocIndexDeps, IndexedFile, IndexLimits } from './deps.ts';
-import { INDEX_EXTS, UNSUPPORTED_EXTS } from './extract/formats.ts';
+import type { createComparison } from './compare.ts';
+import type { DocIndexDeps, IndexedFile } from './deps.ts';
 import type { createDocumentIndexer, Pass } from './index-document.ts';
-import { isFileId } from './index-files.ts';
 import type { IndexStore } from './index-store.ts';
-import type { IndexFileRecord, IndexRecords } from './records.ts';
 
 export type Progress = Pick<
   DocIndexStatus,
@@ -21,10 +14,6 @@ const NOTHING_DONE: Progress = {
   ...{ embedder: null, limitHit: false, lastRunAt: 0 },
 };
 
-/** Between two turns of the event loop. */
-const FILES_AT_ONCE = 500;
-/** What may go better the next time, though the document is the same. */
-const PASSING: readonly unknown[] = ['read', 'write', 'denied'];
 /** A model or drive that didn't answer is asked again, also when nothing else happens. */
 const RETRY_MS = 10 * 60_000;
 
@@ -32,11 +21,10 @@ const RETRY_MS = 10 * 60_000;
 export function createRunner(deps: {
   documents: Pick<DocIndexDeps, 'listFiles' | 'embedder'>;
   activeRoots: () => Promise<Set<string>>;
-  isThere: (rootId: string) => Promise<boolean>;
   isEnabled: () => boolean;
+  compare: ReturnType<typeof createComparison>;
   indexDocument: ReturnType<typeof createDocumentIndexer>;
   store: IndexStore;
-  limits: IndexLimits;
   throttleMs: number;
   /** Hears of each step; of those that are `important` at once. */
   onProgress: (isImportant: boolean) => void;
@@ -87,14 +75,16 @@ export function createRunner(deps: {
     Object.assign(progress, { paused: null, embedder: embedder.kind });
     const records = await store.records();
     signal.throwIfAborted();
-    if (records.embKey && records.embKey !== embedder.key) store.drop(records.all().map(({ id }) => id));
-    records.embKey = embedder.key;
+    if (records.embKey !== embedder.key) {
+      store.drop(records.all().map(({ id }) => id));
+      Object.assign(records, { embKey: embedder.key, dim: 0 });
+    }
 
     const roots = await deps.activeRoots();
     const files = await documents.listFiles().catch(error => console.error('[doc-index] no list:', error));
     signal.throwIfAborted();
     if (!files) return wait('scanFailed');
-    const pending = await compare(files, { records, roots, signal, embedder });
+    const pending = await deps.compare(files, { records, roots, signal, embedder });
     Object.assign(progress, { total: pending.length, done: 0, limitHit: false });
     if (pending.length) {
       progress.running = true;
@@ -105,52 +95,8 @@ export function createRunner(deps: {
     progress.lastRunAt = Date.now();
   }
 
-  /** Drops what is known of documents that are gone. Answers those to be read, the newest first. */
-  async function compare(files: Iterable<IndexedFile>, pass: Pass): Promise<IndexedFile[]> {
-    const { records, roots, signal } = pass;
-    const listed = new Set<string>();
-    const pending: IndexedFile[] = [];
-    const withoutRoom: IndexedFile[] = [];
-    for (const run of runsOf(files, FILES_AT_ONCE)) {
-      for (const file of run) {
-        const known = records.get(file.id);
-        if (!isWanted(file, roots)) {
-          if (known) store.drop([file.id]);
-          continue;
-        }
-        listed.add(file.id);
-        if (!known || isOutdated(file, known)) pending.push(file);
-        else if (known.reason === 'limit') withoutRoom.push(file);
-        // A folder inside another root has become one itself.
-        else if (known.rootId !== file.rootId) store.put({ ...known, rootId: file.rootId });
-      }
-      await yieldLoop();
-      signal.throwIfAborted();
-    }
-    await dropMissing(records, listed, roots);
-    signal.throwIfAborted();
-    if (records.chunks < deps.limits.maxTotalChunks) for (const file of withoutRoom) pending.push(file);
-    return pending.sort((a, b) => b.mtimeMs - a.mtimeMs);
-  }
-
-  /** A network drive that has gone for a while comes back, and reading its documents again would take hours. */
-  async function dropMissing(
-    records: IndexRecords,
-    listed: Set<string>,
-    roots: Set<string> | ReadonlySet<string>,
-  ) {
-    const missing = records.all().filter(({ id }) => !listed.has(id));
-    const gone = new Set<string>();
-    for (const { id, path, rootId } of missing)
-      if (!roots.has(rootId) || (await lstat(path).then(() => false, isGone))) gone.add(id);
-    // Asked last: a drive that goes now has taken the files that were just looked for.
-    const away = new Set<string>();
-    for (const rootId of new Set(missing.map(record => record.rootId)))
-      if (roots.has(rootId) && !(await deps.isThere(rootId))) away.add(rootId);
-    store.drop(missing.filter(({ id, rootId }) => gone.has(id) && !away.has(rootId)).map(({ id }) => id));
-  }
-
   async function indexAll(pending: IndexedFile[], pass: Pass): Promise<void> {
+    const away = new Set<string>();
     for (const file of pending) {
       const embedder = documents.embedder();
       if ('error' in embedder) {
@@ -163,9 +109,10 @@ export function createRunner(deps: {
       }
       progress.current = file.name;
       onProgress(false);
-      const outcome = await deps.indexDocument(file, { ...pass, embedder });
+      const outcome = away.has(file.rootId) ? 'away' : await deps.indexDocument(file, { ...pass, embedder });
       if (outcome === 'embedFail' || outcome === 'diskFull') return wait(outcome);
       if (outcome === 'full') progress.limitHit = true;
+      if (outcome === 'away') away.add(file.rootId);
       progress.done++;
       onProgress(false);
       await pause(deps.throttleMs, undefined, { signal: pass.signal });
@@ -206,12 +153,3 @@ export function createRunner(deps: {
     },
   };
 }
-
-const isWanted = ({ id, name, ext, rootId }: IndexedFile, roots: ReadonlySet<string>): boolean =>
-  isFileId(id) &&
-  roots.has(rootId) &&
-  !isHiddenName(name) &&
-  (INDEX_EXTS.has(ext) || UNSUPPORTED_EXTS.has(ext));
-
-const isOutdated = (file: IndexedFile, known: IndexFileRecord): boolean =>
-  known.size !== file.size || known.mtimeMs !== file.mtimeMs || PASSING.includes(known.reason);

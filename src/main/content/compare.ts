@@ -1,0 +1,91 @@
+import { lstat } from 'node:fs/promises';
+import { setImmediate as yieldLoop } from 'node:timers/promises';
+import { runsOf } from '../../shared/runs.ts';
+import { isGone } from '../library/answer.ts';
+import { isHiddenName } from '../library/paths.ts';
+import type { IndexedFile, IndexLimits } from './deps.ts';
+import { INDEX_EXTS, UNSUPPORTED_EXTS } from './extract/formats.ts';
+import type { Pass } from './index-document.ts';
+import { isFileId } from './index-files.ts';
+import type { IndexStore } from './index-store.ts';
+import type { IndexFileRecord, IndexRecords } from './records.ts';
+
+/** Between two turns of the event loop. */
+const FILES_AT_ONCE = 500;
+/** What may go better the next time, though the document is the same. */
+const PASSING: readonly unknown[] = ['read', 'write', 'denied'];
+
+/** Brings the index in line with the library's list, and finds the documents that have to be read. */
+export function createComparison(deps: {
+  store: IndexStore;
+  /** Whether the folder of a root can be reached now. */
+  isThere: (rootId: string) => Promise<boolean>;
+  limits: Pick<IndexLimits, 'maxTotalChunks'>;
+}) {
+  const { store, isThere } = deps;
+
+  /** Of those that the library no longer lists. Everything of a drive that has gone for a while is kept. */
+  async function findGone(records: IndexRecords, listed: ReadonlySet<string>, roots: ReadonlySet<string>) {
+    const missing = records.all().filter(({ id }) => !listed.has(id));
+    const gone = missing.filter(({ rootId }) => !roots.has(rootId));
+    for (const rootId of roots) {
+      const here = missing.filter(record => record.rootId === rootId);
+      if (!here.length || !(await isThere(rootId))) continue;
+      const notFound: IndexFileRecord[] = [];
+      for (const record of here)
+        if (await lstat(record.path).then(() => false, isGone)) notFound.push(record);
+      // A drive that went meanwhile has taken the files that were just looked for.
+      if (await isThere(rootId)) gone.push(...notFound);
+    }
+    return gone;
+  }
+
+  /** Answers the documents to be read, the newest first. */
+  return async function compare(files: Iterable<IndexedFile>, { records, roots, signal }: Pass) {
+    const listed = new Set<string>();
+    const pending: IndexedFile[] = [];
+    const withoutRoom: IndexedFile[] = [];
+    for (const run of runsOf(files, FILES_AT_ONCE)) {
+      for (const file of run) {
+        const known = records.get(file.id);
+        if (!isWanted(file, roots)) {
+          if (known) store.drop([file.id]);
+          continue;
+        }
+        listed.add(file.id);
+        if (!known || isOutdated(file, known)) pending.push(file);
+        else if (known.reason === 'limit') withoutRoom.push(file);
+        // A folder inside another root has become one itself.
+        else if (known.rootId !== file.rootId) store.put({ ...known, rootId: file.rootId });
+      }
+      await yieldLoop();
+      signal.throwIfAborted();
+    }
+
+    const gone = await findGone(records, listed, roots);
+    signal.throwIfAborted();
+    const moved = new Map(gone.filter(({ n }) => n).map(record => [likenessOf(record), record]));
+    const unread: IndexedFile[] = [];
+    for (const file of pending) {
+      const before = records.get(file.id) ? undefined : moved.get(likenessOf(file));
+      if (!before || !(await store.move(before, file))) unread.push(file);
+      signal.throwIfAborted();
+    }
+    store.drop(gone.map(({ id }) => id));
+    if (records.chunks < deps.limits.maxTotalChunks) for (const file of withoutRoom) unread.push(file);
+    return unread.sort((a, b) => b.mtimeMs - a.mtimeMs);
+  };
+}
+
+const isWanted = ({ id, name, ext, rootId }: IndexedFile, roots: ReadonlySet<string>): boolean =>
+  isFileId(id) &&
+  roots.has(rootId) &&
+  !isHiddenName(name) &&
+  (INDEX_EXTS.has(ext) || UNSUPPORTED_EXTS.has(ext));
+
+const isOutdated = (file: IndexedFile, known: IndexFileRecord): boolean =>
+  known.size !== file.size || known.mtimeMs !== file.mtimeMs || PASSING.includes(known.reason);
+
+/** Equal for a document that only lies elsewhere now, as after its folder was renamed. */
+const likenessOf = ({ name, size, mtimeMs }: Pick<IndexedFile, 'name' | 'size' | 'mtimeMs'>): string =>
+  `${size}/${mtimeMs}/${name}`;

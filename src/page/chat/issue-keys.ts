@@ -1,4 +1,5 @@
 /** Keys of the issue tracker in message texts, such as "KHO-12". */
+import { signal } from '../ui/signal.ts';
 
 interface KnownIssue {
   key: string;
@@ -10,10 +11,15 @@ interface KnownIssue {
 let issues: ReadonlyMap<string, KnownIssue> = new Map();
 let projects: ReadonlySet<string> = new Set();
 
+/** Other keys are chips than before. */
+export const keysChanged = signal();
+
 /** Only keys of these issues' projects become chips; without issues none do. */
 export function setKnownIssues(list: readonly KnownIssue[]) {
+  const before = projects;
   issues = new Map(list.map(issue => [issue.key, issue]));
   projects = new Set(list.map(issue => issue.project));
+  if (projects.size !== before.size || [...projects].some(project => !before.has(project))) keysChanged();
 }
 
 const KEY = /([A-Z][A-Z0-9_]{1,39})-\d{1,9}(?![\p{L}\p{N}_-])/uy;

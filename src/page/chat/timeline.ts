@@ -18,10 +18,12 @@ import {
   list,
   messagesOf,
   redrawAround,
+  redrawBlocks,
   watchBlocks,
 } from './blocks.ts';
 import { previewUrl } from './cards/file.ts';
 import { metaHtml } from './cards/parts.ts';
+import { keysChanged } from './issue-keys.ts';
 import { albumPhotos, messageById, messagesAbout, refOf, subjectMessage } from './log.ts';
 import { albumOf, isShown, unitHtml } from './units.ts';
 import './timeline.css';
@@ -54,6 +56,10 @@ export function setUpTimeline() {
   });
   for (const part of [timeline, ...timeline.children]) sizes.observe(part);
   on(timeline, 'keydown', { '#messages': (_, event) => moveFocus(event) });
+  keysChanged.on(() => {
+    const chat = activeChat();
+    if (chat) redrawBlocks(chat);
+  });
 }
 
 const distanceToEnd = () => root().scrollHeight - root().scrollTop - root().clientHeight;

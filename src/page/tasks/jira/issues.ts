@@ -12,6 +12,7 @@ import { setKnownIssues } from '../../chat/issue-keys.ts';
 import { API, quietly, stateChanged } from '../../state.ts';
 import { signal } from '../../ui/signal.ts';
 import { t } from '../../ui/texts.ts';
+import { changeHub } from '../hub.ts';
 
 export const jiraState = {
   /** Null until the back end was asked. */
@@ -57,6 +58,7 @@ function change(news: Partial<typeof jiraState>) {
 /** The page is connected to this Jira now, or to none. */
 export function setJiraConfig(config: JiraConfig) {
   Object.assign(jiraState, { config, busy: false });
+  if (!config.configured) changeHub({ page: 'tasks', project: '' });
   jiraLeft();
   applyIssues({ issues: [], total: 0 }, 0);
   void loadJiraIssues();

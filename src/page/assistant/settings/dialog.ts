@@ -69,7 +69,7 @@ function listen({ body }: Dialog) {
   on(body, 'click', {
     '[data-mode]': async ({ dataset }) => {
       await change({ mode: dataset.mode as AiMode });
-      await loading;
+      if (dataset.mode === 'builtin') await loading;
       draw();
       // What is to be done next.
       if (shown!.config.mode === dataset.mode)
@@ -120,7 +120,7 @@ async function change(patch: AiConfigPatch) {
   draw();
   // The key is where it belongs, and needn't stay here.
   const key = dialog.body.querySelector<HTMLInputElement>('[name="cloudKey"]');
-  if (key && patch.cloudKey && !keyNotKept) key.value = '';
+  if (key?.value && key.value.trim() === patch.cloudKey && !keyNotKept) key.value = '';
 }
 
 async function fillIn(name: string) {

@@ -1,4 +1,5 @@
 /** A program of its own that runs one model, or answers one question about this computer or a file. */
+import { availableParallelism } from 'node:os';
 import {
   getLlama,
   type Llama,
@@ -89,11 +90,22 @@ async function check() {
   await llama.loadModel({ modelPath: path, vocabOnly: true });
 }
 
-const startRuntime = () =>
-  getLlama({
-    ...{ build: 'never', skipDownload: true, maxThreads: Number(threads) || undefined },
-    gpu: place === 'processor' ? false : 'auto',
-  });
+async function startRuntime() {
+  const gpu = place === 'processor' ? false : 'auto';
+  const llama = await getLlama({ build: 'never', skipDownload: true, gpu });
+  llama.maxThreads = Number(threads) || ownThreads(llama.cpuMathCores);
+  return llama;
+}
+
+/**
+ * The threads of a model wait for each other. As soon as one of them has no processor to itself, all become many times
+ * slower. So the two models share the processors, and the one that writes leaves some to the rest of the computer.
+ */
+function ownThreads(mathCores: number): number {
+  const all = availableParallelism();
+  const writing = Math.min(mathCores, all - Math.ceil(all / 4));
+  return Math.max(1, purpose === 'gen' ? writing : all - writing);
+}
 
 /** After a failure, which leaves nothing in memory, the next question tries again. */
 function loadedOnce<T>(load: (llama: Llama) => Promise<T>): () => Promise<T> {

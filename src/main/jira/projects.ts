@@ -1,6 +1,7 @@
 import { fields, plainText } from '../../shared/fields.ts';
 import {
   JIRA_KEY_RE,
+  JIRA_PAGE,
   type JiraList,
   type JiraProject,
   type JiraResult,
@@ -90,7 +91,7 @@ export function createProjects(call: Call, userName: () => string | undefined) {
         Number.isInteger(from) && Number(from) >= 0 && Number(from) <= MAX_START ? Number(from) : 0;
       const which = `project = "${key}" AND resolution = Unresolved${mode === 'backlog' ? ' AND sprint is EMPTY' : ''}`;
       const jql = `${which}${jqlSearchClause(query)} ORDER BY priority DESC, updated DESC`;
-      const found = await search(call, jql, `startAt=${startAt}&maxResults=50`);
+      const found = await search(call, jql, `startAt=${startAt}&maxResults=${JIRA_PAGE}`);
       return found.ok ? { ...found, startAt } : found;
     },
   };

@@ -1,17 +1,15 @@
 /** The tasks in three lanes; a card that is dragged to another one gets its status. */
-
 import { fmtCount } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { type IconName, icon } from '../ui/icons.ts';
-import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { updateTaskFromHub } from './edits.ts';
 import { hub } from './hub.ts';
 import type { HubTask } from './hub-task.ts';
+import { setUpLanes } from './lanes.ts';
 import { taskCard } from './rows.ts';
 import { chatTaskOf, LANES, type Lane, shown } from './shown.ts';
-import './board.css';
 
 const HEADS: Record<Lane, { sign: IconName; text: string }> = {
   open: { sign: 'circle-dashed', text: t('taskhub.open') },
@@ -24,7 +22,6 @@ const CARDS = 40;
 const NEAR = 400;
 const drawn: Record<Lane, number> = { open: CARDS, doing: CARDS, done: CARDS };
 
-const DRAG_TYPE = 'text/task-id';
 const boardElement = () => document.getElementById('taskBoard')!;
 
 export function setUpBoard() {
@@ -33,53 +30,10 @@ export function setUpBoard() {
     capture: true, // it doesn't bubble
     passive: true,
   });
-  on(board, 'dragstart', { '.task-card': drag });
-  on(board, 'dragover', {
-    '[data-lane]': (lane, event) => {
-      if (!event.dataTransfer?.types.includes(DRAG_TYPE)) return;
-      event.preventDefault();
-      event.dataTransfer.dropEffect = 'move';
-      markLane(lane);
-    },
-  });
-  board.addEventListener('dragleave', event => {
-    if (!board.contains(event.relatedTarget as Node)) markLane(null);
-  });
-  on(board, 'drop', {
-    '[data-lane]': (lane, event) => {
-      const task = chatTaskOf(event.dataTransfer?.getData(DRAG_TYPE));
-      if (!task) return;
-      event.preventDefault();
-      const status = lane.dataset.lane as Lane;
-      if (status !== task.status) void updateTaskFromHub(task, { status });
-    },
-  });
-  board.addEventListener('dragend', () => {
-    markLane(null);
-    for (const card of board.querySelectorAll('.dragged')) card.classList.remove('dragged');
-  });
-}
-
-function markLane(over: HTMLElement | null) {
-  for (const lane of boardElement().children) lane.classList.toggle('drop-target', lane === over);
-}
-
-/** The card is carried a little aslant, and leaves its place open. */
-function drag(card: HTMLElement, event: DragEvent) {
-  if (!event.dataTransfer) return;
-  event.dataTransfer.setData(DRAG_TYPE, card.dataset.key!);
-  event.dataTransfer.effectAllowed = 'move';
-  const { left, top, width } = card.getBoundingClientRect();
-  const image = document.createElement('div');
-  image.className = 'task-carried';
-  image.style.width = `${width}px`;
-  image.append(card.cloneNode(true));
-  document.getElementById('overlays')!.append(image);
-  event.dataTransfer.setDragImage(image, event.clientX - left + 12, event.clientY - top + 12);
-  // The browser takes its picture of both after this event.
-  setTimeout(() => {
-    image.remove();
-    card.classList.add('dragged');
+  setUpLanes(board, 'text/task-id', (taskId, { dataset }) => {
+    const task = chatTaskOf(taskId);
+    const status = dataset.lane as Lane;
+    if (task && status !== task.status) void updateTaskFromHub(task, { status });
   });
 }
 

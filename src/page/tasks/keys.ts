@@ -3,12 +3,19 @@ import { state } from '../state.ts';
 import { bulk, endBulk, taskAtCursor, toggleBulk } from './bulk.ts';
 import { toggleDone } from './edits.ts';
 import { changeHub, hub } from './hub.ts';
+import { isJiraPage, issuesInPage } from './jira/pages.ts';
 import { chatTaskOf, shown } from './shown.ts';
 import { createTask } from './visit.ts';
 
 /** Answers false where the key means nothing now, and may do what it always does. */
 const KEYS: Record<string, () => unknown> = {
-  '/': () => document.getElementById('taskHubSearch')!.focus(),
+  '/': () => {
+    const field = document.querySelector<HTMLElement>(
+      isJiraPage() ? '#jiraPage [type="search"]' : '#taskHubSearch',
+    );
+    field?.focus();
+    return !!field;
+  },
   n: createTask,
   j: () => move(1),
   ArrowDown: () => move(1),
@@ -33,7 +40,7 @@ export const setUpKeys = () =>
   });
 
 function move(step: 1 | -1) {
-  const { tasks } = shown;
+  const tasks = isJiraPage() ? issuesInPage() : shown.tasks;
   if (!tasks.length) return;
   const at = tasks.findIndex(({ taskId }) => taskId === taskAtCursor());
   const last = tasks.length - 1;

@@ -7,11 +7,10 @@ import { t } from '../ui/texts.ts';
 import { bulk, taskAtCursor } from './bulk.ts';
 import { hub } from './hub.ts';
 import type { HubTask } from './hub-task.ts';
-import { type RowLook, taskHubRow } from './rows.ts';
+import { ROW_HEIGHT, type RowLook, taskHubRow } from './rows.ts';
 import { shown } from './shown.ts';
 import type { Bucket } from './views.ts';
 
-const ROW_HEIGHT = 53;
 const HEAD_HEIGHT = 28;
 /** Drawn above and below what is seen. */
 const MARGIN = 200;

@@ -74,7 +74,7 @@ const somebody = (name: string, color: number, picture?: string | null): Html =>
 export const jiraAvatar = (name: string | undefined): Html =>
   name ? somebody(name, colorOf(name)) : nobody();
 
-function dueHtml(task: HubTask): Html {
+export function dueHtml(task: HubTask): Html {
   const { deadline, status } = task;
   if (!deadline) return html`<span class="task-due meta">${t('taskhub.noDue')}</span>`;
   return html`<span class="task-due ${isOverdue(task) && 'overdue'}" title="${taskDateText(deadline)}"><b>${fmtDateTime(deadline)}</b>${
@@ -89,8 +89,10 @@ export interface RowLook {
   isChosen: boolean | null;
 }
 
-const rowAttributes = (task: HubTask, { isSelected, isChosen }: RowLook): Html =>
+export const rowAttributes = (task: HubTask, { isSelected, isChosen }: RowLook): Html =>
   html`id="task-${task.taskId}" data-key="${task.taskId}" role="option" aria-selected="${String(isChosen ?? isSelected)}" ${isSelected && html`aria-current="true"`}`;
+
+export const ROW_HEIGHT = 53;
 
 /** One line of the list, so many pixels below its top. */
 export const taskHubRow = (task: HubTask, look: RowLook, top: number): Html => html`

@@ -17,9 +17,12 @@ import { BULK_PRESSES, bulk, bulkBarHtml, dropGone, endBulk, taskAtCursor, toggl
 import { drawDetail, isWriting, setUpDetail } from './detail.ts';
 import { toggleDone } from './edits.ts';
 import { changeHub, hub, hubChanged, SORTS, type Sort } from './hub.ts';
+import { jiraKeyOf } from './hub-task.ts';
 import { jiraBarHtml } from './jira/bar.ts';
+import { openConnection } from './jira/connect.ts';
+import { reloadJiraDetail } from './jira/details.ts';
 import { isJiraOn, jiraChanged, loadJiraIssues } from './jira/issues.ts';
-import { JIRA_PAGES } from './jira/pages.ts';
+import { drawJiraPage, seekIssue, setUpJiraPages } from './jira/pages.ts';
 import { drawList, reveal, setUpList } from './list.ts';
 import { arrangeTasks, chatTaskOf, shown } from './shown.ts';
 import { drawSidebar, setUpSidebar } from './sidebar.ts';
@@ -41,6 +44,7 @@ export function setUpScreen() {
   setUpList();
   setUpBoard();
   setUpDetail();
+  setUpJiraPages();
   on(view, 'input', { '#taskHubSearch': () => changeHub({ query: typed(searchField()) }) });
   on(view, 'click', {
     '[data-mode]': ({ dataset }) => {
@@ -49,7 +53,8 @@ export function setUpScreen() {
     },
     '#taskSort': openSortMenu,
     '#taskProject': openProjectMenu,
-    '#jiraRefresh': loadJiraIssues,
+    '#jiraRefresh': refreshJira,
+    '[data-connect]': openConnection,
     '#taskBulk': () => {
       if (bulk.isOn) return endBulk();
       bulk.isOn = true;
@@ -75,6 +80,12 @@ export function setUpScreen() {
   hubChanged.on(draw);
   tasksChanged.on(draw);
   jiraChanged.on(draw);
+}
+
+function refreshJira() {
+  void loadJiraIssues();
+  const key = jiraKeyOf(hub.selected);
+  if (key) void reloadJiraDetail(key);
 }
 
 const idAt = (control: HTMLElement): string => control.closest<HTMLElement>('[data-key]')!.dataset.key!;
@@ -119,7 +130,7 @@ const frame = (): Html => html`
       <h1>${t('rail.tasksTitle')}</h1>
       <div id="taskAbout"></div>
     </div>
-    <dl class="card figures" id="taskFigures"></dl>
+    <dl class="card figures task-figures" id="taskFigures"></dl>
   </header>
   <div class="task-tools">
     <div id="taskModes"></div>
@@ -131,9 +142,9 @@ const frame = (): Html => html`
       <header id="taskResultsHead"></header>
       <div id="taskBulkBar" hidden></div>
       <div id="taskList" role="listbox" tabindex="0" aria-label="${t('rail.tasksTitle')}"></div>
-      <div id="taskNone" hidden>${emptyState({ icon: 'list-todo', title: t('taskhub.emptyTitle'), text: t('taskhub.emptyHint') })}</div>
+      <div id="taskNone" hidden></div>
     </section>
-    <div id="taskBoard" role="listbox" tabindex="0" aria-label="${t('rail.tasksTitle')}"></div>
+    <div id="taskBoard" class="task-lanes" role="listbox" tabindex="0" aria-label="${t('rail.tasksTitle')}"></div>
     <section id="jiraPage"></section>
     <aside class="card task-detail" id="taskDetail" aria-label="${t('taskhub.details')}"></aside>
   </div>`;
@@ -143,11 +154,11 @@ export function drawTasks() {
   dropGone();
   arrangeTasks(isWriting());
   drawSidebar();
-  const drawPage = isJiraOn() ? JIRA_PAGES[hub.page] : undefined;
-  element('tasksView').classList.toggle('shows-jira', !!drawPage);
-  if (drawPage) drawPage(element('jiraPage'));
-  else drawHub();
+  const isJiraPage = drawJiraPage();
+  element('tasksView').classList.toggle('shows-jira', isJiraPage);
+  if (!isJiraPage) drawHub();
   drawDetail();
+  if (isJiraPage) seekIssue();
 }
 
 function drawHub() {
@@ -222,6 +233,7 @@ function drawResults() {
     html`<h2 class="ellipsis">${[t(`taskhub.${hub.filter}`), place].filter(Boolean).join(' · ')}</h2>
       <span class="meta">${t('taskhub.items', { n: fmtCount(shown.tasks.length) })}</span>`,
   );
+  if (isEmpty) render(element('taskNone'), hub.source === 'jira' && !isJiraOn() ? noJira() : noTasks());
   if (isChoosing) render(element('taskBulkBar'), bulkBarHtml());
   if (isBoard) drawBoard();
   else if (!isEmpty) drawList();
@@ -229,6 +241,18 @@ function drawResults() {
   for (const id of ['taskList', 'taskBoard'])
     element(id).setAttribute('aria-activedescendant', `task-${taskAtCursor()}`);
 }
+
+const noTasks = (): Html =>
+  emptyState({ icon: 'list-todo', title: t('taskhub.emptyTitle'), text: t('taskhub.emptyHint') });
+
+/** The connection is gone, other than by leaving it. */
+const noJira = (): Html =>
+  emptyState({
+    icon: 'link',
+    title: t('jira.notConfiguredTitle'),
+    text: t('taskhub.jiraConnectHint'),
+    button: html`<button class="button solid" data-connect>${t('jira.connect')}</button>`,
+  });
 
 function seek() {
   hub.isSought = false;

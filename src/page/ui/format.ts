@@ -3,7 +3,7 @@ import type { TextKey } from '../../shared/texts.ts';
 import { currentLocale, t } from './texts.ts';
 
 const two = (n: number) => String(n).padStart(2, '0');
-const dayMonth = (date: Date) => `${two(date.getDate())}/${two(date.getMonth() + 1)}`;
+export const dayMonth = (date: Date): string => `${two(date.getDate())}/${two(date.getMonth() + 1)}`;
 const isSameDay = (a: Date, b: Date) => a.toDateString() === b.toDateString();
 const DAY_MS = 86_400_000;
 

@@ -38,6 +38,7 @@ import { jiraDetailOf, jiraIssueOf } from './details.ts';
 import { durationText, parseDuration } from './durations.ts';
 import { jiraLeft, jiraState } from './issues.ts';
 import { projectName } from './project-list.ts';
+import { spentHtml } from './spent.ts';
 import './detail.css';
 
 const SHOWN_WORKLOGS = 10;
@@ -275,21 +276,12 @@ const subtaskHtml = (subtask: JiraSubtask): Html => html`
 
 function worklogHtml({ key, time = {} }: JiraIssue, worklogs: readonly JiraWorklog[]): Html {
   const { estimate, remaining, spent = worklogs.reduce((sum, { seconds }) => sum + seconds, 0) } = time;
-  const title = t('jira.logwork');
   const input = (id: string, hint: string, attributes: Html) =>
     html`<input class="input" id="${id}" data-draft value="${draftOf(key, id)}" placeholder="${hint}" aria-label="${hint}" autocomplete="off" ${attributes}>`;
   return section(
-    title,
+    t('jira.logwork'),
     html`
-      <p class="jira-sum">${[
-        `${durationText(spent)} ${t('jira.logged')}`,
-        estimate && ` / ${durationText(estimate)} ${t('jira.estimated')}`,
-        remaining !== undefined && ` · ${t('jira.remaining', { v: durationText(remaining) })}`,
-      ].filter(Boolean)}</p>
-      ${
-        estimate &&
-        html`<progress class="progress ${spent > estimate && 'over'}" value="${Math.min(spent, estimate)}" max="${estimate}" aria-label="${title}"></progress>`
-      }
+      ${spentHtml({ spent, estimate, remaining })}
       <div class="task-quick">${QUICK_TIMES.map(
         text => html`<button class="button text small" data-log-time="${text}">${text}</button>`,
       )}</div>

@@ -1,8 +1,67 @@
 /** The pages of Jira that the hub shows in place of its tasks. */
-import type { Page } from '../hub.ts';
+import { modeChanged } from '../../shell/modes.ts';
+import type { Html } from '../../ui/html.ts';
+import { render } from '../../ui/render.ts';
+import { hub, type Page } from '../hub.ts';
+import { isJiraOn } from './issues.ts';
+import { visitProject } from './project.ts';
+import { loadProjects } from './project-list.ts';
+import { projectPage, setUpProject } from './project-page.ts';
+import { projectsPage, setUpProjects } from './projects.ts';
+import { loadSprint } from './sprint.ts';
+import { setUpSprint, sprintPage } from './sprint-board.ts';
 
-/**
- * Each draws itself into the given element whenever something of the hub or of Jira has changed. The details stand
- * beside it as soon as `showIssue` names an issue.
- */
-export const JIRA_PAGES: Partial<Record<Page, (root: HTMLElement) => void>> = {};
+interface JiraPage {
+  draw: () => Html;
+  /** The user comes to the page: it was opened, or is seen again after another part of the window. */
+  visit: (isOpened: boolean) => unknown;
+}
+
+const PAGES: Record<Exclude<Page, 'tasks'>, JiraPage> = {
+  sprint: { draw: sprintPage, visit: () => loadSprint() },
+  projects: { draw: projectsPage, visit: () => loadProjects() },
+  project: { draw: projectPage, visit: visitProject },
+};
+
+const rootElement = () => document.getElementById('jiraPage')!;
+
+/** Which page the user sees, and of which project. */
+let seen = '';
+let isBack = false;
+
+export function setUpJiraPages() {
+  for (const setUp of [setUpSprint, setUpProjects, setUpProject]) setUp(rootElement());
+  modeChanged.on(() => {
+    isBack = true;
+  });
+}
+
+export const isJiraPage = (): boolean => isJiraOn() && hub.page !== 'tasks';
+
+/** The issues that stand there, in their order. */
+export const issuesInPage = (): { taskId: string }[] =>
+  [...rootElement().querySelectorAll<HTMLElement>('[role="option"]')].map(({ dataset }) => ({
+    taskId: dataset.key!,
+  }));
+
+/** Answers false where the tasks themselves are shown. The details stand beside a page as soon as an issue is chosen. */
+export function drawJiraPage(): boolean {
+  const page = isJiraOn() && hub.page !== 'tasks' && PAGES[hub.page];
+  const now = page ? `${hub.page} ${hub.openProject}` : '';
+  const isOpened = now !== seen;
+  if (page && (isOpened || isBack)) page.visit(isOpened);
+  seen = now;
+  isBack = false;
+  if (!page) return false;
+  render(rootElement(), page.draw());
+  return true;
+}
+
+let chosen: string | null = null;
+
+/** Keeps an issue that was just chosen in view: its details have taken room from the page. */
+export function seekIssue() {
+  if (hub.selected === chosen) return;
+  chosen = hub.selected;
+  document.getElementById(`task-${chosen}`)?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+}

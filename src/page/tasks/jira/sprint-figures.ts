@@ -58,6 +58,9 @@ export function sprintFigures(
   };
 }
 
+/** A day that has begun counts as a whole one. */
+export const daysUntil = (end: number, now: number): number => Math.max(0, Math.ceil((end - now) / DAY_MS));
+
 /** Compares how much is done with how much time is over. */
 function schedule(
   pctDone: number,
@@ -67,7 +70,7 @@ function schedule(
   const { start, end } = sprint ?? {};
   if (!start || !end || end <= start) return { health: 'unknown' };
   const timePct = Math.min(100, Math.max(0, percent(now - start, end - start)));
-  const daysLeft = Math.max(0, Math.ceil((end - now) / DAY_MS));
+  const daysLeft = daysUntil(end, now);
   const ahead = pctDone - timePct;
   let health: SprintHealth = 'behind';
   if (now < start) health = 'notStarted';

@@ -1,0 +1,53 @@
+/** What the pages of Jira are made of. */
+
+import { emptyState } from '../../ui/empty.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { icon, iconButton } from '../../ui/icons.ts';
+import { t } from '../../ui/texts.ts';
+import { jiraAvatar } from '../rows.ts';
+import { jiraHost } from './issues.ts';
+import './page-parts.css';
+
+export const jiraPlace = (): string => ['Jira', jiraHost()].filter(Boolean).join(' · ');
+
+export const refreshButton = (isBusy: boolean): Html =>
+  iconButton('refresh-cw', t('jira.refresh'), html`class="jira-reload" ${isBusy && 'disabled'}`, {
+    size: 18,
+  });
+
+export const waiting = (text: string): Html => html`
+  <div class="task-none" role="status"><span class="spinner"></span><p class="meta">${text}</p></div>`;
+
+/** Nothing came, so the user learns why, and can ask again. */
+export const failed = (text: string): Html =>
+  emptyState({
+    icon: 'triangle-alert',
+    title: t('jira.errTitle'),
+    text,
+    button: html`<button class="button jira-reload">${t('jira.retry')}</button>`,
+  });
+
+/** What is shown stays, but is older than the user thinks. */
+export const staleLine = (text: string): Html => html`
+  <p class="jira-failed" role="alert">${icon('triangle-alert', 16)}<span>${text}</span>
+    <button class="button text small jira-reload">${t('jira.retry')}</button></p>`;
+
+export interface Load {
+  /** Empty for what nobody has. */
+  name: string;
+  count: number;
+  done?: number;
+  text: string;
+}
+
+/** Who has how much, each beside whoever has most. */
+export function workload(people: readonly Load[], most: number): Html {
+  const percent = (count: number) => Math.round((count / Math.max(1, most)) * 100);
+  return html`<ul class="jira-loads">${people.map(({ name, count, done = 0, text }) => {
+    const who = name || t('jira.sprintUnassigned');
+    return html`
+      <li>${jiraAvatar(name)}<span class="ellipsis" title="${who}">${who}</span>
+        <span class="jira-load" aria-hidden="true"><i class="done" style="width: ${percent(done)}%"></i><i style="width: ${percent(count - done)}%"></i></span>
+        <span class="meta">${text}</span></li>`;
+  })}</ul>`;
+}

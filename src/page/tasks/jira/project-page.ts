@@ -1,0 +1,172 @@
+/** One project of Jira: its figures, boards, spent time and people, and below them its issues. */
+import type { JiraBoard, JiraIssue, JiraSprint, ProjectOverview } from '../../../shared/jira.ts';
+import { figure, searchWell, segments } from '../../ui/controls.ts';
+import { emptyState } from '../../ui/empty.ts';
+import { fmtCount } from '../../ui/format.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { icon } from '../../ui/icons.ts';
+import { on } from '../../ui/on.ts';
+import { t } from '../../ui/texts.ts';
+import { typed } from '../../ui/typed.ts';
+import { changeHub, hub } from '../hub.ts';
+import { jiraAsTask } from '../hub-task.ts';
+import { ROW_HEIGHT, taskHubRow } from '../rows.ts';
+import { openJiraIssueModal } from './create.ts';
+import { durationText } from './durations.ts';
+import { failed, refreshButton, staleLine, waiting, workload } from './page-parts.ts';
+import {
+  chooseIssues,
+  issueState,
+  overviewState,
+  type ProjectTab,
+  projectView,
+  readMore,
+  reloadProject,
+} from './project.ts';
+import { projectName } from './project-list.ts';
+import { spentHtml } from './spent.ts';
+import { chooseSprint } from './sprint.ts';
+import { daysUntil } from './sprint-figures.ts';
+import './project-page.css';
+
+/** The search begins once the user has stopped typing. */
+const REST_MS = 400;
+let resting: ReturnType<typeof setTimeout> | undefined;
+
+export function setUpProject(root: HTMLElement) {
+  on(root, 'click', {
+    '#projectPage .jira-reload': reloadProject,
+    '#projectsBack': () => changeHub({ page: 'projects', selected: null }),
+    '#projectCreate': () => openJiraIssueModal(projectView.key),
+    '[data-sprint]': ({ dataset }) => {
+      const held = overviewState.answer?.overview.boards.find(
+        ({ board }) => board.id === Number(dataset.board),
+      );
+      if (held) chooseSprint(held.board, Number(dataset.sprint));
+    },
+    '[data-tab]': ({ dataset }) => {
+      const tab = dataset.tab as ProjectTab;
+      if (tab !== projectView.tab) chooseIssues({ tab });
+    },
+    '#projectMore': readMore,
+  });
+  on(root, 'input', {
+    '#projIssueSearch': field => {
+      clearTimeout(resting);
+      const { key } = projectView;
+      resting = setTimeout(() => {
+        const query = typed(field as HTMLInputElement);
+        if (projectView.key === key && query !== projectView.query) chooseIssues({ query });
+      }, REST_MS);
+    },
+  });
+}
+
+export function projectPage(): Html {
+  const { key } = projectView;
+  const overview = overviewState.answer?.overview;
+  const { busy, error } = overviewState;
+  const why = error && t(`jira.err.${error}`);
+  const name = overview?.project.name ?? projectName(key);
+  const lead = overview?.project.lead;
+  return html`
+    <div class="jira-page" id="projectPage" data-key="project ${key}" aria-busy="${String(busy)}">
+      <header class="task-top">
+        <div>
+          <p class="section-label ellipsis"><button class="jira-crumb" id="projectsBack">${t('jira.projects')}</button> › ${key}</p>
+          <h1 title="${name}">${name}</h1>
+          ${lead && html`<p class="meta ellipsis" title="${lead}">${t('jira.projLead', { name: lead })}</p>`}
+        </div>
+        <div class="project-acts">
+          <button class="button solid" id="projectCreate">${icon('plus', 16)}${t('jira.newIssue')}</button>
+          ${refreshButton(busy || issueState.busy)}
+        </div>
+      </header>
+      ${why && staleLine(why)}
+      ${overview ? overviewHtml(overview) : !why && waiting(t('jira.projLoading'))}
+      ${issuesHtml()}
+    </div>`;
+}
+
+function overviewHtml(overview: ProjectOverview): Html {
+  const { total, sampled, byCat, overdue, unassigned, mine, time, boards, byAssignee } = overview;
+  return html`
+    <dl class="card figures task-figures">
+      ${figure(total, t('jira.projOpen'))}${figure(byCat.indeterminate, t('taskhub.inProgress'))}
+      ${figure(overdue, t('taskhub.overdue'), overdue ? 'overdue' : '')}${figure(unassigned, t('jira.sprintUnassigned'))}
+      ${figure(mine, t('jira.projMine'))}
+    </dl>
+    ${
+      sampled < total &&
+      html`<p class="meta">${t('jira.projSampled', { n: fmtCount(sampled), total: fmtCount(total) })}</p>`
+    }
+    <section class="card jira-summary">
+      <div><h2 class="section-label">${t('jira.projSprints')}</h2>
+        ${boards.length ? boards.map(boardHtml) : html`<p class="meta">${t('jira.projNoBoards')}</p>`}</div>
+      <div><h2 class="section-label">${t('jira.logwork')}</h2>
+        ${time.estimate || time.spent ? spentHtml(time) : html`<p class="meta">${t('jira.projNoTime')}</p>`}</div>
+      <div><h2 class="section-label">${t('jira.sprintWorkload')}</h2>
+        ${byAssignee.length ? peopleHtml(byAssignee) : html`<p class="meta">${t('jira.noneShort')}</p>`}</div>
+    </section>`;
+}
+
+const boardHtml = ({ board, sprints }: { board: JiraBoard; sprints: readonly JiraSprint[] }): Html => html`
+  <div class="project-board">
+    <p class="ellipsis" title="${board.name}">${board.name}</p>
+    ${
+      sprints.length
+        ? sprints.map(
+            ({ id, name, end }) => html`
+              <button class="button small project-sprint" data-board="${board.id}" data-sprint="${id}" title="${name}">
+                ${icon('rocket', 14)}<span class="ellipsis">${name}</span>
+                <small>${end ? t('jira.sprintDaysLeft', { n: daysUntil(end, Date.now()) }) : t('jira.sprintStateActive')}</small></button>`,
+          )
+        : html`<p class="meta">${t('jira.projNoActiveSprint')}</p>`
+    }
+  </div>`;
+
+function peopleHtml(people: ProjectOverview['byAssignee']): Html {
+  return workload(
+    people.slice(0, 8).map(({ name, count, spent }) => ({
+      ...{ name, count },
+      text: [fmtCount(count), spent > 0 && durationText(spent)].filter(Boolean).join(' · '),
+    })),
+    people[0]!.count,
+  );
+}
+
+function issuesHtml(): Html {
+  const { tab, query } = projectView;
+  const { answer, busy, error } = issueState;
+  const why =
+    error &&
+    t(error === 'invalidInput' && tab === 'backlog' ? 'jira.projBacklogUnsupported' : `jira.err.${error}`);
+  return html`
+    <section class="card project-issues">
+      <header>
+        ${segments('tab', ['open', 'backlog'], tab, value => t(value === 'open' ? 'jira.projTabOpen' : 'jira.projTabBacklog'))}
+        ${searchWell('projIssueSearch', t('jira.projIssueSearch'), { value: query })}
+        <span class="meta">${answer && t('jira.items', { n: fmtCount(answer.total) })}</span>
+      </header>
+      ${answer && why && staleLine(why)}
+      ${answer ? rows(answer.issues) : why ? failed(why) : waiting(t('jira.loading'))}
+      ${
+        answer &&
+        answer.until < answer.total &&
+        html`<button class="button" id="projectMore" ${busy && 'disabled'}>${t('jira.projMore', {
+          n: fmtCount(answer.issues.length),
+          total: fmtCount(answer.total),
+        })}</button>`
+      }
+    </section>`;
+}
+
+function rows(issues: readonly JiraIssue[]): Html {
+  if (!issues.length) return emptyState({ icon: 'list-todo', title: t('taskhub.emptyTitle') });
+  return html`
+    <div class="project-rows" role="listbox" tabindex="0" aria-label="${t('jira.projects')}" aria-activedescendant="task-${hub.selected}"
+      style="height: ${issues.length * ROW_HEIGHT}px">${issues.map((issue, i) => {
+        const task = jiraAsTask(issue);
+        return taskHubRow(task, { isSelected: task.taskId === hub.selected, isChosen: null }, i * ROW_HEIGHT);
+      })}</div>`;
+}

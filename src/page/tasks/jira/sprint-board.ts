@@ -1,0 +1,216 @@
+/** The sprint of a board: how it goes, and its issues in the columns that the board has in Jira. */
+import type { JiraSprint, SprintData, SprintIssue } from '../../../shared/jira.ts';
+import { emptyState } from '../../ui/empty.ts';
+import { dayMonth, fmtCount } from '../../ui/format.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { icon } from '../../ui/icons.ts';
+import { openMenu } from '../../ui/menu.ts';
+import { on } from '../../ui/on.ts';
+import { t } from '../../ui/texts.ts';
+import { changeHub, hub } from '../hub.ts';
+import { jiraAsTask } from '../hub-task.ts';
+import { setUpLanes } from '../lanes.ts';
+import { dueHtml, jiraAvatar, prioChip, rowAttributes } from '../rows.ts';
+import { jiraState } from './issues.ts';
+import { failed, jiraPlace, refreshButton, staleLine, waiting, workload } from './page-parts.ts';
+import {
+  boardData,
+  boardList,
+  boards,
+  chooseSprint,
+  isMoving,
+  loadSprint,
+  shownBoard,
+  shownSprint,
+  sprintData,
+  sprintMoveIssue,
+  sprintState,
+} from './sprint.ts';
+import { columnize, type SprintFigures, type SprintHealth, sprintFigures } from './sprint-figures.ts';
+import './sprint-board.css';
+
+export function setUpSprint(root: HTMLElement) {
+  on(root, 'click', {
+    '#sprintBoard': button =>
+      openMenu(
+        boards().map(board => ({
+          text: board.name,
+          checked: board.id === shownBoard()?.id,
+          run: () => chooseSprint(board),
+        })),
+        button,
+      ),
+    '#sprintChoice': button =>
+      openMenu(
+        (boardData()?.sprints ?? []).map(sprint => ({
+          text: sprintText(sprint),
+          checked: sprint.id === shownSprint()?.id,
+          run: () => chooseSprint(shownBoard()!, sprint.id),
+        })),
+        button,
+      ),
+    '#sprintMine': () => changeHub({ sprintMine: !hub.sprintMine }),
+    '#sprintPage .jira-reload': () => loadSprint(true),
+  });
+  setUpLanes(root, 'text/jira-key', (taskId, { dataset }) => {
+    const column = sprintData()?.columns[Number(dataset.lane)];
+    if (column) void sprintMoveIssue(taskId, column);
+  });
+}
+
+const sprintText = ({ name, state }: JiraSprint): string =>
+  `${name} · ${t(state === 'active' ? 'jira.sprintStateActive' : 'jira.sprintStateFuture')}`;
+
+export function sprintPage(): Html {
+  if (!sprintData()) void loadSprint();
+  const isBusy = boardList.busy || sprintState.busy;
+  return html`
+    <div class="jira-page" id="sprintPage" aria-busy="${String(isBusy)}">
+      <header class="task-top">
+        <div>
+          <p class="section-label ellipsis">${jiraPlace()}</p>
+          <h1>${t('jira.sprint')}</h1>
+          <p class="meta ellipsis" title="${t('jira.sprintSubtitle')}">${t('jira.sprintSubtitle')}</p>
+        </div>
+      </header>
+      ${boards().length > 0 && tools(isBusy)}
+      ${content(isBusy)}
+    </div>`;
+}
+
+function tools(isBusy: boolean): Html {
+  const sprint = shownSprint();
+  const board = shownBoard()!.name;
+  const text = sprint ? sprintText(sprint) : t('jira.sprintNone');
+  const onlyMine = t('jira.sprintOnlyMine');
+  return html`
+    <div class="task-tools">
+      <button class="button jira-choice" id="sprintBoard" aria-haspopup="menu" title="${t('jira.board')}: ${board}" aria-label="${t('jira.board')}: ${board}">
+        ${icon('square-kanban', 16)}<span class="ellipsis">${board}</span>${icon('chevron-down', 14)}</button>
+      <button class="button jira-choice" id="sprintChoice" aria-haspopup="menu" title="${t('jira.sprint')}: ${text}" aria-label="${t('jira.sprint')}: ${text}"
+        ${!boardData()?.sprints.length && 'disabled'}>
+        ${icon('rocket', 16)}<span class="ellipsis">${text}</span>${icon('chevron-down', 14)}</button>
+      <button class="button ${hub.sprintMine && 'soft'}" id="sprintMine" aria-pressed="${String(hub.sprintMine)}" title="${onlyMine}" aria-label="${onlyMine}">
+        ${icon('user', 16)}<span>${onlyMine}</span></button>
+      ${refreshButton(isBusy)}
+    </div>`;
+}
+
+function content(isBusy: boolean): Html {
+  const data = sprintData();
+  const error = boardList.error ?? sprintState.error;
+  const why = error && t(error === 'notFound' ? 'jira.sprintNoAgile' : `jira.err.${error}`);
+  if (!data) {
+    if (isBusy) return waiting(t('jira.sprintLoading'));
+    if (why) return failed(why);
+    return emptyState({ icon: 'rocket', title: t('jira.sprintNone'), text: t('jira.sprintNoBoards') });
+  }
+  return html`
+    ${why && staleLine(why)}
+    ${
+      data.sprint
+        ? sprintHtml(data, data.sprint)
+        : emptyState({ icon: 'rocket', title: t('jira.sprintNone'), text: t('jira.sprintNoneHint') })
+    }`;
+}
+
+/** The most issues of a sprint that the back end asks for. */
+const MOST = 200;
+
+function sprintHtml(data: SprintData, sprint: JiraSprint): Html {
+  const { issues, total } = data;
+  const isPart = total > issues.length && total > MOST;
+  return html`
+    ${summary(sprint, sprintFigures(issues, sprint, Date.now()))}
+    ${isPart && html`<p class="notice">${icon('info', 16)}${t('jira.sprintTruncated', { n: fmtCount(MOST), total: fmtCount(total) })}</p>`}
+    ${columns(data)}`;
+}
+
+const HEALTH_LOOK: Record<SprintHealth, string> = {
+  ahead: 'ok',
+  onTrack: 'ok',
+  atRisk: 'warn',
+  behind: 'seal',
+  overdue: 'seal',
+  notStarted: '',
+  unknown: '',
+};
+
+function summary({ name, start, end, goal }: JiraSprint, figures: SprintFigures): Html {
+  const { health, daysLeft, timePct, pctDone, usePoints, byAssignee } = figures;
+  const isRunning = health !== 'overdue' && health !== 'notStarted';
+  const dates = start && end && [start, end].map(ts => dayMonth(new Date(ts))).join(' – ');
+  const left = daysLeft !== undefined && isRunning && t('jira.sprintDaysLeft', { n: daysLeft });
+  const time = timePct !== undefined && `${t('jira.sprintTime')}: ${timePct}%`;
+  return html`
+    <section class="card jira-summary">
+      <div>
+        <h2 class="sprint-name"><span class="ellipsis" title="${name}">${name}</span><span class="chip ${HEALTH_LOOK[health]}">${t(`jira.sprintHealth.${health}`)}</span></h2>
+        ${dates && html`<p class="meta">${[dates, left].filter(Boolean).join(' · ')}</p>`}
+        ${goal && html`<p class="sprint-goal" title="${goal}"><span class="section-label">${t('jira.sprintGoal')}</span> ${goal}</p>`}
+      </div>
+      <div>
+        <p><b class="sprint-done">${pctDone}%</b> <span class="meta">${t('jira.sprintProgress')}</span></p>
+        <div class="sprint-bar">
+          <progress class="progress" value="${pctDone}" max="100" aria-label="${t('jira.sprintProgress')}"></progress>
+          ${time && html`<i style="left: ${timePct}%" title="${time}"></i>`}
+        </div>
+        <p class="meta">${[
+          t('jira.sprintIssuesDone', { done: fmtCount(figures.done), total: fmtCount(figures.count) }),
+          usePoints &&
+            t('jira.sprintPoints', { done: fmtCount(figures.pointsDone), total: fmtCount(figures.points) }),
+          time && t('jira.sprintTimeElapsed', { n: timePct }),
+        ]
+          .filter(Boolean)
+          .join(' · ')}</p>
+      </div>
+      <div>
+        <h3 class="section-label">${t('jira.sprintWorkload')}</h3>
+        ${workload(
+          byAssignee.map(({ name, count, done, points }) => ({
+            ...{ name, count, done },
+            text: `${done}/${count}${usePoints ? ` · ${fmtCount(points)}` : ''}`,
+          })),
+          byAssignee[0]?.count ?? 0,
+        )}
+      </div>
+    </section>`;
+}
+
+function columns({ columns, issues, pointsField }: SprintData): Html {
+  const user = jiraState.config?.user;
+  const wanted = hub.sprintMine && user ? issues.filter(({ assignee }) => assignee === user) : issues;
+  const board = columnize(columns, wanted);
+  const lane = (name: string, held: readonly SprintIssue[], takes: Html | false) => html`
+    <section class="task-lane" ${takes} role="group" aria-label="${name}">
+      <h3><span class="ellipsis" title="${name}">${name}</span><span class="meta">${fmtCount(held.length)}${
+        pointsField && ` · ${fmtCount(held.reduce((sum, { points = 0 }) => sum + points, 0))}`
+      }</span></h3>
+      <div class="task-cards">${held.length ? held.map(sprintCard) : html`<p class="meta">${t('taskhub.laneEmpty')}</p>`}</div>
+    </section>`;
+  return html`
+    <div class="task-lanes" id="sprintLanes" role="listbox" tabindex="0" aria-label="${t('jira.sprint')}" aria-activedescendant="task-${hub.selected}">
+      ${board.columns.map(({ name, statusIds, issues }, i) =>
+        lane(name, issues, statusIds.length > 0 && html`data-lane="${i}"`),
+      )}
+      ${board.other.length > 0 && lane(t('jira.sprintOther'), board.other, false)}
+    </div>`;
+}
+
+function sprintCard(issue: SprintIssue): Html {
+  const task = jiraAsTask(issue);
+  const { key, summary, points, assignee, subtasks, doneSubtasks = 0 } = issue;
+  return html`
+    <div class="card task-card sprint-card ${task.status} ${isMoving(key) && 'moving'}" draggable="true"
+      ${rowAttributes(task, { isSelected: task.taskId === hub.selected, isChosen: null })}>
+      <span class="task-facts meta"><span class="chip">${key}</span>${prioChip(task)}${
+        points !== undefined &&
+        html`<span class="badge neutral" title="${t('jira.points')}">${fmtCount(points)}</span>`
+      }</span>
+      <span class="task-title" title="${summary}">${summary}</span>
+      <span class="task-facts meta">${jiraAvatar(assignee)}${
+        subtasks &&
+        html`<span title="${t('jira.subtasks')}">${t('jira.sprintSub', { done: doneSubtasks, total: subtasks.length })}</span>`
+      }${issue.due && dueHtml(task)}</span>
+    </div>`;
+}

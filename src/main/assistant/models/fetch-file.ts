@@ -44,8 +44,9 @@ export async function fetchFile(options: {
       throw new BrokenOff(error.message, { cause: error });
     };
     try {
-      const headers: Record<string, string> = received ? { range: `bytes=${received}-` } : {};
-      if (received && version) headers['if-range'] = version;
+      // What was sent without a plain length can't be counted, so all of it has to come again.
+      const headers: Record<string, string> = received && total ? { range: `bytes=${received}-` } : {};
+      if (headers.range && version) headers['if-range'] = version;
       const either = AbortSignal.any([signal, silent.signal]);
       const response = await options.fetch(url, { headers, signal: either }).catch(orBrokenOff);
       const body = begin(response).getReader();
@@ -100,6 +101,7 @@ export async function fetchFile(options: {
       return await receive();
     } catch (error) {
       signal.throwIfAborted();
+      if (total && received === total) return; // Only the connection broke off, not the file.
       // Without a first answer there is no Internet here, and the user should know at once.
       if (!(error instanceof BrokenOff) || !hasBegun) throw (error as Error).cause ?? error;
       if (received > before) tries = 0;

@@ -87,15 +87,15 @@ export function createModelFiles(deps: {
       if (modelExists(kind, modelsDir, genId)) return { ok: true };
       const expected = spec.sizeMB * MIB;
       let received = 0;
-      let told = 0;
+      let told = Number.NEGATIVE_INFINITY;
       try {
         await place(spec, '.part', expected, partial =>
           fetchFile({
             ...{ fetch: deps.fetch, url: `${hub.replace(/\/+$/, '')}/${spec.url}`, path: partial, signal },
             onReceived(bytes, total) {
               received = bytes;
-              if (Date.now() - told <= PROGRESS_MS) return;
-              told = Date.now();
+              if (performance.now() - told <= PROGRESS_MS) return;
+              told = performance.now();
               onProgress({ received, total: total || expected });
             },
           }),

@@ -169,6 +169,17 @@ test('one document that the model refuses keeps no others waiting; a model that 
   assert.deepEqual(await desk.refresh(), { files: 4, paused: null, embedded: 4 });
 });
 
+test('after a small change only the passages with other words are embedded', async t => {
+  const lines = Array.from({ length: 40 }, (_, i) => `${i} ${'lorem ipsum '.repeat(20)}`);
+  const desk = await openIndex(t, { 'a.txt': lines.join('\n') });
+  const { chunks } = desk.index.status();
+  assert.ok(chunks > 3 && desk.embedded === chunks);
+  lines[39] = 'ngày 31 tháng 12';
+  desk.put('a.txt', lines.join('\n'));
+  assert.equal((await desk.refresh()).embedded, 1);
+  assert.ok((await desk.find('31 thang 12')).includes('a.txt'));
+});
+
 test('a full index takes what fits, and the rest once there is room', async t => {
   const long = Array.from({ length: 40 }, (_, i) => `${'word '.repeat(20)}${i}`).join('\n');
   const desk = await openIndex(t, { 'a.txt': long }, { limits: { maxTotalChunks: 4, chunkChars: 500 } });

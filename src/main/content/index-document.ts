@@ -1,4 +1,4 @@
-import { codeOf } from '../library/answer.ts';
+import { isDiskFull } from '../disk/room.ts';
 import { extOf } from '../library/paths.ts';
 import type { DocEmbedder, DocIndexDeps, IndexedFile, IndexLimits } from './deps.ts';
 import { embedAll } from './embed.ts';
@@ -7,7 +7,7 @@ import { INDEX_EXTS } from './extract/formats.ts';
 import type { ExtractError } from './extract/result.ts';
 import type { IndexStore } from './index-store.ts';
 import { type FileStatus, type IndexRecords, NO_PASSAGES } from './records.ts';
-import { quantize } from './vectors.ts';
+import { joinVectors, knownVectors, quantize } from './vectors.ts';
 
 /** One run over the documents. What it began ends with `signal`. */
 export interface Pass {
@@ -26,7 +26,6 @@ const STATUS_OF: Partial<Record<ExtractError, FileStatus>> = {
   tooBig: 'skip',
   denied: 'skip',
 };
-const isFull = (error: unknown) => ['ENOSPC', 'EDQUOT'].includes(codeOf(error));
 
 /** Brings what the index knows of one document up to date. */
 export function createDocumentIndexer(deps: {
@@ -65,25 +64,29 @@ export function createDocumentIndexer(deps: {
     const { chunks } = text;
     if (!chunks.length) return record('empty', 'empty');
 
-    // With the document's name, which a question often mentions.
-    const texts = chunks.map(chunk => `${name}\n${chunk.text}`);
-    const vectors = await embedAll(texts, embedder, { batch: embedBatch, signal });
-    if (!vectors) return (await works(embedder, pass)) ? record('error', 'failed') : 'embedFail';
-
-    const n = chunks.length;
-    const dim = vectors[0]!.length;
-    if (records.dim && records.dim !== dim) store.drop(records.all().map(other => other.id));
-    const bytes = new Int8Array(n * dim);
-    const quantized = vectors.map((vector, i) => quantize(vector, bytes, i * dim));
-    try {
-      await store.passages.write(
-        id,
-        chunks.map(chunk => chunk.text),
-      );
-    } catch (error) {
-      return isFull(error) ? 'diskFull' : record('error', 'write');
+    const texts = chunks.map(chunk => chunk.text);
+    const before = records.get(id);
+    const vectors = await knownVectors(before?.name === name ? before : undefined, store.passages);
+    const unknown = [...new Set(texts)].filter(text => !vectors.has(text));
+    if (unknown.length) {
+      // With the document's name, which a question often mentions.
+      const named = unknown.map(text => `${name}\n${text}`);
+      const found = await embedAll(named, embedder, { batch: embedBatch, signal });
+      if (!found) return (await works(embedder, pass)) ? record('error', 'failed') : 'embedFail';
+      const dim = found[0]!.length;
+      const isOther = records.dim > 0 && records.dim !== dim;
+      records.dim = dim;
+      // Another model under the same name, whose vectors can't be compared with the rest.
+      if (isOther) store.drop(records.all().map(other => other.id));
+      if (isOther && vectors.size) return indexDocument(file, pass);
+      for (const [i, text] of unknown.entries()) vectors.set(text, quantize(found[i]!));
     }
-    records.dim = dim;
+    try {
+      await store.passages.write(id, texts);
+    } catch (error) {
+      return isDiskFull(error) ? 'diskFull' : record('error', 'write');
+    }
+    const n = chunks.length;
     store.put({
       ...about,
       status: 'ok',
@@ -91,9 +94,7 @@ export function createDocumentIndexer(deps: {
       at: Date.now(),
       n,
       locs: chunks.map(chunk => chunk.loc),
-      scales: Float32Array.from(quantized, ({ scale }) => scale),
-      norms: Float32Array.from(quantized, ({ norm }) => norm),
-      vectors: bytes,
+      ...joinVectors(texts.map(text => vectors.get(text)!)),
     });
     return n === room && room < maxChunksPerFile ? 'full' : 'done';
   };

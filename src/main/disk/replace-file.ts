@@ -55,7 +55,7 @@ export async function writeWhole(path: string, pieces: Iterable<Buffer>, mode = 
     for (const slice of slices(pieces)) {
       const { bytesWritten } = await file.writev(slice);
       if (bytesWritten < slice.reduce((sum, piece) => sum + piece.length, 0))
-        throw new Error('The disk took only a part');
+        throw Object.assign(new Error('The disk took only a part'), { code: 'ENOSPC' });
     }
     await file.sync();
   } finally {

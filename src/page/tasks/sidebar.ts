@@ -10,6 +10,7 @@ import { changeHub, type Filter, hub, type Page, type Source } from './hub.ts';
 import { isJiraTask } from './hub-task.ts';
 import { openConnection } from './jira/connect.ts';
 import { isJiraOn, loadOldIssues } from './jira/issues.ts';
+import { isJiraPage } from './jira/pages.ts';
 import { type ProjectGroup, projectGroups, projectState } from './jira/project-list.ts';
 import { shown } from './shown.ts';
 import { createTask } from './visit.ts';
@@ -43,7 +44,7 @@ export function setUpSidebar() {
     '[data-source]': ({ dataset }) => chooseSource(dataset.source as Source),
     '[data-filter]': ({ dataset }) => changeHub({ page: 'tasks', filter: dataset.filter as Filter }),
     '[data-chat]': ({ dataset }) => {
-      const isChosen = hub.page === 'tasks' && dataset.chat === hub.chat;
+      const isChosen = !isJiraPage() && dataset.chat === hub.chat;
       changeHub({ page: 'tasks', chat: isChosen ? '' : dataset.chat!, project: '', selected: null });
     },
     '[data-page]': ({ dataset }) => changeHub({ page: dataset.page as Page, selected: null }),
@@ -104,13 +105,13 @@ export function drawSidebar() {
 }
 
 const tab = (source: Source, text: string, count: number): Html => html`
-  <button role="tab" data-source="${source}" data-text="${text} ${fmtCount(count)}" aria-selected="${String(source === (hub.page === 'tasks' ? hub.source : 'jira'))}">
+  <button role="tab" data-source="${source}" data-text="${text} ${fmtCount(count)}" aria-selected="${String(source === (isJiraPage() ? 'jira' : hub.source))}">
     ${text} <span>${fmtCount(count)}</span></button>`;
 
 function viewRow(filter: Filter): Html {
   const count = shown.counts[filter];
   return html`
-    <button class="row" data-filter="${filter}" aria-current="${String(hub.page === 'tasks' && filter === hub.filter)}">
+    <button class="row" data-filter="${filter}" aria-current="${String(!isJiraPage() && filter === hub.filter)}">
       ${icon(VIEWS[filter], 18)}<span class="ellipsis">${t(`taskhub.${filter}`)}</span>
       <span class="task-count ${filter === 'overdue' && count > 0 && 'overdue'}">${fmtCount(count)}</span>
     </button>`;
@@ -141,7 +142,7 @@ function chatRows(): Html | false {
       <h3 class="section-label">${t('taskhub.sideChats')}</h3>
       ${listed.map(
         ({ id, name, count }) => html`
-          <button class="row" data-key="${id}" data-chat="${id}" aria-current="${String(hub.page === 'tasks' && id === chat)}">
+          <button class="row" data-key="${id}" data-chat="${id}" aria-current="${String(!isJiraPage() && id === chat)}">
             ${icon('message-square', 18)}<span class="ellipsis" title="${name}">${name}</span>
             <span class="task-count">${fmtCount(count)}</span>
           </button>`,

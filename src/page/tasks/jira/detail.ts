@@ -334,7 +334,7 @@ const infoHtml = ({ reporter, labels = [] }: JiraIssue): Html | false =>
     html`${reporter && html`<p class="jira-reporter"><span class="meta">${t('jira.reporter')}</span> ${reporter}</p>`}
       ${
         labels.length > 0 &&
-        html`<p class="task-state"><span class="meta">${t('jira.labels')}</span>${labels.map(label => html`<span class="chip">${label}</span>`)}</p>`
+        html`<p class="task-state"><span class="meta">${t('jira.labels')}</span>${labels.map(label => html`<span class="chip" title="${label}"><span class="ellipsis">${label}</span></span>`)}</p>`
       }`,
   );
 

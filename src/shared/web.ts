@@ -36,8 +36,9 @@ const web = globalThis as unknown as {
   document?: unknown;
   MessageChannel: new () => { port1: Port; port2: Port };
   performance: { now(): number };
+  URL: { new (address: string): { hostname: string }; canParse(address: string): boolean };
 };
-export const { TextEncoder, TextDecoder, CompressionStream, DecompressionStream, performance } = web;
+export const { TextEncoder, TextDecoder, CompressionStream, DecompressionStream, performance, URL } = web;
 
 /**
  * Lets the event loop go on, so that lengthy work freezes neither the window nor the network. Not by a timer: a hidden

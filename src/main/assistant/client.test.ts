@@ -4,13 +4,13 @@ import type { RequestListener } from 'node:http';
 import { type TestContext, test } from 'node:test';
 import { openAiServer } from '../../../test/kit/ai-server.ts';
 import { openHttpServer } from '../../../test/kit/http-server.ts';
+import { isPrivateAiUrl } from '../../shared/private-address.ts';
 import type { Platform } from '../platform/types.ts';
 import type { Flags } from '../shell/notify-settings.ts';
 import type { BuiltinAi } from './builtin/engine.ts';
 import { createAi } from './client.ts';
 import { applyCloudPolicy } from './config.ts';
 import { createDocEmbedder } from './doc-embedder.ts';
-import { isPrivateAiUrl } from './private-address.ts';
 
 function openAi(settings: Record<string, string> = {}, platform: Partial<Platform> = {}) {
   const kept = new Map(Object.entries(settings).map(([name, value]) => [`ai.${name}`, value]));

@@ -1,9 +1,10 @@
 import { isRestrictedProviderUrl } from '../../shared/assistant.ts';
 import type { AiConfig, AiMode, AiResult, AiText } from '../../shared/bridge/assistant.ts';
 import { type Fields, fields } from '../../shared/fields.ts';
+import { isPrivateAiUrl } from '../../shared/private-address.ts';
 import type { AiCallOptions, AiChatOptions, BuiltinAi } from './builtin/engine.ts';
 import { type AiConfigDeps, createAiConfig, type Endpoint } from './config.ts';
-import { isPrivateAiUrl, leadsIntoOffice } from './private-address.ts';
+import { leadsIntoOffice } from './office-server.ts';
 
 const DEFAULT_TIMEOUT = 30_000;
 const PING_TIMEOUT = 10_000;

@@ -1,10 +1,10 @@
 import type { AiConfig, AiMode } from '../../shared/bridge/assistant.ts';
 import { fields } from '../../shared/fields.ts';
+import { isPrivateAiUrl } from '../../shared/private-address.ts';
 import type { Platform } from '../platform/types.ts';
 import type { Flags } from '../shell/notify-settings.ts';
 import { readDeployPolicy } from '../shell/policy.ts';
 import type { BuiltinAi } from './builtin/engine.ts';
-import { isPrivateAiUrl } from './private-address.ts';
 
 const isMode = (value: unknown): value is AiMode =>
   value === 'off' || value === 'builtin' || value === 'local' || value === 'cloud';

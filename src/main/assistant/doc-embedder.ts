@@ -1,8 +1,8 @@
+import { isPrivateAiUrl } from '../../shared/private-address.ts';
 import type { DocEmbedder, NoEmbedder } from '../content/deps.ts';
 import { BUILTIN_MODELS } from './builtin/catalog.ts';
 import type { BuiltinAi } from './builtin/engine.ts';
 import type { Ai } from './client.ts';
-import { isPrivateAiUrl } from './private-address.ts';
 
 /** What the built-in model's vectors are known by, also in the index on the disk. */
 const BUILTIN_KEY = `builtin:${BUILTIN_MODELS.embed.file}`;

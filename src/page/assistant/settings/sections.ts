@@ -1,6 +1,7 @@
 /** What stands in the dialog of the AI settings, from top to bottom. */
 import { isRestrictedProviderUrl } from '../../../shared/assistant.ts';
 import type { AiConfig, AiMode } from '../../../shared/bridge/assistant.ts';
+import { isPrivateAiUrl } from '../../../shared/private-address.ts';
 import type { TextKey } from '../../../shared/texts.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { type IconName, icon } from '../../ui/icons.ts';
@@ -108,11 +109,15 @@ const test = (result: Shown['test']): Html => html`
     <span class="ai-result ${result?.look}" role="status">${result?.text}</span>
   </div>`;
 
+const notice = (text: string): Html =>
+  html`<p class="ai-notice">${icon('triangle-alert', 18)}<span>${text}</span></p>`;
+
 const localPanel = ({ config, test: result }: Shown): Html => html`
   <section class="ai-panel" data-key="local" aria-label="${t('settings.aiLocal')}">
     <p class="dialog-text">${t('ai.localHint')}</p>
     ${presets(LOCAL)}
     ${field('localUrl', 'ai.address', config.localUrl)}
+    ${config.localUrl && !isPrivateAiUrl(config.localUrl) && notice(t('ai.localIsPublic'))}
     ${field('localModel', 'ai.model', config.localModel)}
     ${test(result)}
   </section>`;
@@ -124,7 +129,7 @@ function cloudPanel({ config, cloudUrl, keyNotKept, test: result }: Shown): Html
   const hint = t(config.cloudKeySet ? 'settings.aiCloudKeySaved' : 'settings.aiCloudKeyPlaceholder');
   return html`
     <section class="ai-panel" data-key="cloud" aria-label="${t('settings.aiCloud')}">
-      <p class="ai-notice">${icon('triangle-alert', 18)}<span>${warning}</span></p>
+      ${notice(warning)}
       ${presets(CLOUD)}
       ${isRestrictedProviderUrl(cloudUrl) && html`<p class="meta">${t('ai.cloudClaudeNote')}</p>`}
       ${field('cloudUrl', 'ai.address', config.cloudUrl)}

@@ -1,4 +1,4 @@
-import dns from 'node:dns/promises';
+import { URL } from './web.ts';
 
 /** Suffixes that no name on the Internet ends in. */
 const OFFICE_NAME = /\.(local|lan|internal|home\.arpa|intranet|corp|localhost)$/;
@@ -12,7 +12,7 @@ export function isPrivateAiUrl(address: string): boolean {
   return host !== '' && (!host.includes('.') || OFFICE_NAME.test(host));
 }
 
-function isPrivateIpv4(host: string): boolean {
+export function isPrivateIpv4(host: string): boolean {
   const [a, b] = host.split('.').map(Number) as [number, number];
   return (
     a === 127 ||
@@ -26,13 +26,3 @@ function isPrivateIpv4(host: string): boolean {
 
 /** This computer, addresses of one site, and addresses of one cable. */
 const isPrivateIpv6 = (host: string) => host === '::1' || /^(f[cd]..|fe[89ab].):/.test(host);
-
-/**
- * Whether the name of a private server leads there now. At home and in hotels some networks answer for names that don't
- * exist, and would get what is meant for the office.
- */
-export async function leadsIntoOffice(address: string): Promise<boolean> {
-  // When a name isn't found, the call itself tells. Global IPv6 addresses are usual inside offices.
-  const found = await dns.lookup(new URL(address).hostname, { all: true }).catch(() => []);
-  return found.every(({ family, address }) => family === 6 || isPrivateIpv4(address));
-}

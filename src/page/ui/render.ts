@@ -28,9 +28,7 @@ export function render(root: Element, content: Html) {
 export function append(root: Element, content: Html, where: 'end' | 'start' = 'end') {
   regions.add(root);
   forget(root);
-  const rows = parse(content);
-  if (where === 'end') root.append(rows);
-  else root.prepend(rows);
+  root.insertAdjacentHTML(where === 'end' ? 'beforeend' : 'afterbegin', content.text);
 }
 
 /** Redraws one element in place; the markup holds exactly its new form. */

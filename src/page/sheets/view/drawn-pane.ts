@@ -119,8 +119,8 @@ export class DrawnPane {
     const range = {
       r0: Math.max(span.r0, plan.rowAt(y)),
       c0: Math.max(span.c0, plan.columnAt(x)),
-      r1: Math.min(span.r1, plan.rowAt(y + height)),
-      c1: Math.min(span.c1, plan.columnAt(x + width)),
+      r1: Math.min(span.r1, plan.rowAt(lastSeen(y + height))),
+      c1: Math.min(span.c1, plan.columnAt(lastSeen(x + width))),
     };
     const old = this.range;
     if (old && (['r0', 'c0', 'r1', 'c1'] as const).every(edge => old[edge] === range[edge]))
@@ -230,6 +230,9 @@ export class DrawnPane {
     }
   }
 }
+
+/** What begins where the room ends isn't seen. Rows and columns begin at the pixel nearest to their place. */
+const lastSeen = (end: number) => Math.ceil(end) - 0.5;
 
 function removeCell(element: Element) {
   const row = element.parentElement!;

@@ -1,3 +1,4 @@
+import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { Unreadable } from './result.ts';
 import type { TextCollector } from './text-collector.ts';
@@ -12,8 +13,9 @@ async function loadPdfLibrary() {
 
 export async function readPdf(bytes: Buffer, text: TextCollector, maxPages: number): Promise<void> {
   const { getDocument, VerbosityLevel } = await loadPdfLibrary();
-  const folder = (name: string) =>
-    fileURLToPath(new URL(`${name}/`, import.meta.resolve('pdfjs-dist/package.json')));
+  const library = fileURLToPath(import.meta.resolve('pdfjs-dist/package.json'));
+  // The slash at the end is asked for, also on Windows.
+  const folder = (name: string) => `${join(dirname(library), name)}/`;
   const task = getDocument({
     data: new Uint8Array(bytes),
     isEvalSupported: false,

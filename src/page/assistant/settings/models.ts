@@ -66,6 +66,7 @@ export async function loadModels(): Promise<void> {
 }
 
 const BUSY = 'ai.err.downloadBusy';
+const FAILED = 'ai.err.download';
 
 /** Downloads a model, or takes it from a file that the user chooses. Answers nothing when it is on its way already. */
 export async function getModel(model: Model, how: 'download' | 'pick'): Promise<AiResult | null> {
@@ -76,7 +77,8 @@ export async function getModel(model: Model, how: 'download' | 'pick'): Promise<
   models.coming.set(key, how === 'pick' ? 'copied' : { received: 0, total: 0 });
   modelsChanged();
   const asked = how === 'pick' ? API.ai.pickModelFile(kind, genId) : API.ai.downloadModel(kind, genId);
-  const result = (await quietly(asked)) ?? { ok: false, error: 'ai.err.download' };
+  const result = (await quietly(asked)) ?? { ok: false, error: FAILED };
+  if (!result.ok && result.error === FAILED && how === 'pick') result.error = 'ai.pickFailed';
   models.coming.delete(key);
   if (result.ok || result.error !== BUSY)
     // What was refused because of this one can come now.

@@ -52,6 +52,7 @@ test('a task stands in every view that it belongs to, and is counted there', () 
   // A conversation has no issues of Jira, whatever else is chosen.
   assert.equal(taskHubCounts(tasks, { ...all, chat: 'g' }, times).all, 5);
   assert.equal(taskHubCounts(tasks, { ...all, chat: 'g', source: 'jira' }, times).all, 0);
+  assert.equal(taskHubCounts(tasks, { ...all, project: 'KT' }, times).all, 1);
 });
 
 test('the parts of the list begin at midnight', () => {
@@ -94,6 +95,8 @@ test('sorts, and finds without marks', () => {
 test('what was kept is taken as far as it can be understood', () => {
   const kept = { filter: 'done', mode: 'board', sort: 'size', source: ['chat'], query: 'a' };
   assert.deepEqual(readKept(kept), { filter: 'done', mode: 'board' });
+  const ofJira = { page: 'project', project: 'AB-1', sprintMine: 1, sprintBoard: 7 };
+  assert.deepEqual(readKept(ofJira), { sprintBoard: 7 });
   for (const other of [null, [1], 'a']) assert.deepEqual(readKept(other), {});
 });
 

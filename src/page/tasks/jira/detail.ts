@@ -9,6 +9,7 @@ import {
   MAX_ISSUE_TEXT,
   MAX_LOG_NOTE,
   MAX_SUMMARY,
+  type SprintData,
 } from '../../../shared/jira.ts';
 import { momentOf, momentText } from '../../chat/dialogs/moment.ts';
 import { API } from '../../state.ts';
@@ -36,9 +37,10 @@ import {
 } from './actions.ts';
 import { jiraDetailOf, jiraIssueOf } from './details.ts';
 import { durationText, parseDuration } from './durations.ts';
-import { jiraLeft, jiraState } from './issues.ts';
+import { jiraHost, jiraLeft, jiraState } from './issues.ts';
 import { projectName } from './project-list.ts';
 import { spentHtml } from './spent.ts';
+import { chooseSprint, sprintData } from './sprint.ts';
 import './detail.css';
 
 const SHOWN_WORKLOGS = 10;
@@ -71,6 +73,10 @@ export function setUpJiraDetail(panel: HTMLElement) {
     },
     '[data-open-project]': ({ dataset }) =>
       changeHub({ page: 'project', openProject: dataset.openProject!, selected: null }),
+    '[data-open-sprint]': button => {
+      const { board, sprint } = sprintOf(keyAt(button)) ?? {};
+      if (board) chooseSprint(board, sprint?.id);
+    },
     '#jiraSubAdd': addSubtask,
     '[data-log-time]': button => {
       const field = fieldAt(button, 'jiraLogTime');
@@ -222,11 +228,25 @@ export function jiraDetailHtml(task: JiraTask): Html {
 /** A description that was cut on its way here would lose the rest of its text with any change. */
 const isWhole = ({ description = '' }: JiraIssue): boolean => description.length < MAX_ISSUE_TEXT;
 
-const crumbs = ({ key, project }: JiraIssue): Html => html`
-  <p class="task-origin meta">
-    <button class="jira-crumb ellipsis" data-open-project="${project}" title="${projectName(project)}">${projectName(project)}</button>
-    ${icon('chevron-right', 14)}<span>${key}</span>
-  </p>`;
+function crumbs({ key, project }: JiraIssue): Html {
+  const name = projectName(project);
+  const sprint = sprintOf(key)?.sprint;
+  return html`
+    <p class="task-origin meta" title="Jira · ${jiraHost()}">
+      <button class="jira-crumb ellipsis" data-open-project="${project}" title="${name}">${name}</button>
+      ${
+        sprint &&
+        html`${icon('chevron-right', 14)}<button class="jira-crumb ellipsis" data-open-sprint title="${sprint.name}">${sprint.name}</button>`
+      }
+      ${icon('chevron-right', 14)}<span class="jira-key">${key}</span>
+    </p>`;
+}
+
+/** The sprint that was looked at last, where the issue stands in it. */
+function sprintOf(key: string): SprintData | undefined {
+  const data = sprintData();
+  return data?.issues.some(issue => issue.key === key) ? data : undefined;
+}
 
 const STEP_SIGNS: Record<JiraTransition['toCat'], IconName> = {
   new: 'circle-dashed',

@@ -1,0 +1,100 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openScripted } from '../../../../test/kit/demo.ts';
+import { withoutBrowser } from '../../../../test/kit/page.ts';
+
+declare const talvero: any;
+declare const told: string[];
+
+/** Keeps what toasts have said: on a busy machine they may be gone before the test looks. */
+function keepToasts() {
+  const told: string[] = [];
+  Object.assign(globalThis, { told });
+  new MutationObserver(changes => {
+    for (const { addedNodes } of changes)
+      for (const node of addedNodes)
+        if (node instanceof Element && node.matches('.toast')) told.push(node.textContent);
+  }).observe(document, { childList: true, subtree: true });
+}
+
+test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, async t => {
+  const { page, tell } = await openScripted(t, keepToasts);
+  const row = (key: string) => page.locator('.task-row', { hasText: key });
+  const sheet = (key: string) => page.locator(`[data-issue="${key}"]`);
+  const toast = (text: string) => page.waitForFunction(text => told.includes(text), text);
+  const dialog = page.getByRole('dialog', { name: 'Connect Jira' });
+
+  await t.test('what Jira refuses stays in its field, also while another issue is looked at', async () => {
+    await page.click('#railTasks');
+    await row('HCN-102').click();
+    await sheet('HCN-102').getByRole('button', { name: 'In Progress' }).waitFor();
+    await page.evaluate(() => {
+      const { jiraComment } = talvero;
+      talvero.jiraComment = async () => {
+        talvero.jiraComment = jiraComment;
+        return { ok: false, error: 'invalidInput', message: 'No comments today' };
+      };
+    });
+    await page.fill('#jiraCommentText', '<b>Sáng mai</b>');
+    await page.click('#jiraCommentSend');
+    await toast('Jira refused the change: No comments today');
+    await row('HCN-103').click();
+    await sheet('HCN-103').waitFor();
+    assert.equal(await page.inputValue('#jiraCommentText'), '');
+    await row('HCN-102').click();
+    await sheet('HCN-102').waitFor();
+    assert.equal(await page.inputValue('#jiraCommentText'), '<b>Sáng mai</b>');
+    await page.press('#jiraCommentText', 'Control+Enter');
+    await sheet('HCN-102').locator('li', { hasText: '<b>Sáng mai</b>' }).waitFor();
+    await page.waitForFunction(() => !document.querySelector<HTMLInputElement>('#jiraCommentText')!.value);
+  });
+
+  await t.test('a finished issue leaves the list, and stays in sight', async () => {
+    await sheet('HCN-102').getByRole('button', { name: 'Done' }).click();
+    await toast('Moved to: Done');
+    await tell('onJiraUpdated', { issues: [], total: 0 });
+    await row('HCN-102').waitFor({ state: 'detached' });
+    await sheet('HCN-102').getByRole('button', { name: 'In Progress' }).waitFor();
+  });
+
+  await t.test('its key in a chat leads to it', async () => {
+    await page.click('#jiraRefresh');
+    await row('HCN-103').waitFor();
+    await tell('onOpenChat', '3');
+    const said = { id: 'k', peerId: '3', out: false, ts: Date.now(), kind: 'text', state: 'read' } as const;
+    await tell('onMessageNew', { ...said, text: 'HCN-106, and HCN-4' });
+    const opened = page.evaluate(
+      () => new Promise(told => Object.assign(talvero, { jiraOpen: async (key: string) => told(key) })),
+    );
+    await page.locator('.issue-key', { hasText: 'HCN-4' }).click();
+    assert.equal(await opened, 'HCN-4'); // Jira tells nothing of it here
+    await page.locator('.issue-key', { hasText: 'HCN-106' }).click();
+    await sheet('HCN-106').locator('[data-jira-key="HCN-101"]').click();
+    await sheet('HCN-101').waitFor();
+  });
+
+  await t.test(
+    'without encryption Jira is connected only after a yes, and nothing of it stays behind',
+    async () => {
+      await page.evaluate(() => {
+        talvero.jiraConnect = async ({ allowInsecure }: { allowInsecure?: boolean }) =>
+          allowInsecure ? { ok: true, user: 'Demo' } : { ok: false, error: 'insecureHttp' };
+      });
+      await page.getByRole('button', { name: 'Jira settings' }).click();
+      await dialog.getByLabel('Jira address').press('Enter');
+      const question = page.getByRole('dialog', { name: 'without encryption' });
+      await question.getByRole('button', { name: 'Cancel' }).click();
+      await dialog.getByText('Unencrypted http address').waitFor();
+      await dialog.getByRole('button', { name: 'Connect', exact: true }).click();
+      await question.getByRole('button', { name: 'Connect' }).click();
+      await toast('Jira connected: Demo');
+
+      await page.getByRole('button', { name: 'Jira settings' }).click();
+      await dialog.getByRole('button', { name: 'Disconnect' }).click();
+      await page.locator('#modalOverlay').getByRole('button', { name: 'Disconnect' }).click();
+      await page.locator('#tasksColumn').getByRole('button', { name: 'Connect Jira' }).waitFor();
+      await row('HCN-').first().waitFor({ state: 'detached' });
+      assert.equal(await page.locator('.jira-bar, [data-issue]').count(), 0);
+    },
+  );
+});

@@ -53,6 +53,11 @@ test('two colleagues', { skip: withoutBrowser || withoutNetwork }, async t => {
     await binh.waitForFunction(() => document.querySelector<HTMLImageElement>('#lightbox img')?.naturalWidth);
     await binh.press('#lightbox', 'Escape');
 
+    an.once('filechooser', chooser => chooser.setFiles('test/files/two-lines.webp'));
+    await an.click('#attachBtn');
+    await choose(binh, binh.locator('.bubble > .photo > .photo-open'), 'Lấy chữ trong ảnh');
+    await binh.getByText('Thành phần: chị Nguyễn Thị Hồng').waitFor();
+
     const report = join(home, 'Báo cáo.txt');
     writeFileSync(report, 'x');
     await dragFile(an, report, 'dragEnter');

@@ -74,7 +74,7 @@ const somebody = (name: string, color: number, picture?: string | null): Html =>
 export const jiraAvatar = (name: string | undefined): Html =>
   name ? somebody(name, colorOf(name)) : nobody();
 
-export function dueHtml(task: HubTask): Html {
+function dueHtml(task: HubTask): Html {
   const { deadline, status } = task;
   if (!deadline) return html`<span class="task-due meta">${t('taskhub.noDue')}</span>`;
   return html`<span class="task-due ${isOverdue(task) && 'overdue'}" title="${taskDateText(deadline)}"><b>${fmtDateTime(deadline)}</b>${
@@ -87,10 +87,12 @@ export interface RowLook {
   isSelected: boolean;
   /** Null while a press opens a task; else whether this one is among those to be changed together. */
   isChosen: boolean | null;
+  /** An issue may also stand in a list that is hidden: so that each row has an id of its own. */
+  list?: 'task' | 'issue';
 }
 
-export const rowAttributes = (task: HubTask, { isSelected, isChosen }: RowLook): Html =>
-  html`id="task-${task.taskId}" data-key="${task.taskId}" role="option" aria-selected="${String(isChosen ?? isSelected)}" ${isSelected && html`aria-current="true"`}`;
+export const rowAttributes = (task: HubTask, { isSelected, isChosen, list = 'task' }: RowLook): Html =>
+  html`id="${list}-${task.taskId}" data-key="${task.taskId}" role="option" aria-selected="${String(isChosen ?? isSelected)}" ${isSelected && html`aria-current="true"`}`;
 
 export const ROW_HEIGHT = 53;
 

@@ -19,7 +19,8 @@ export function taskRelTime(deadline: number, now = Date.now()): string {
 }
 
 const date = new Intl.DateTimeFormat(currentLocale, { weekday: 'short', day: '2-digit', month: '2-digit' });
-export const taskDateText = (ts: number): string => `${date.format(ts)} · ${fmtTime(ts)}`;
+export const taskDayText = (ts: number): string => date.format(ts);
+export const taskDateText = (ts: number): string => `${taskDayText(ts)} · ${fmtTime(ts)}`;
 
 export type QuickDue = 'today' | 'tomorrow' | 'week';
 export const QUICK_DUES: readonly { kind: QuickDue; text: string }[] = [

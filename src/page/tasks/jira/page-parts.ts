@@ -11,7 +11,7 @@ import './page-parts.css';
 export const jiraPlace = (): string => ['Jira', jiraHost()].filter(Boolean).join(' · ');
 
 export const refreshButton = (isBusy: boolean): Html =>
-  iconButton('refresh-cw', t('jira.refresh'), html`class="jira-reload" ${isBusy && 'disabled'}`, {
+  iconButton('refresh-cw', t('jira.refresh'), html`data-reload ${isBusy && 'disabled'}`, {
     size: 18,
   });
 
@@ -24,13 +24,13 @@ export const failed = (text: string): Html =>
     icon: 'triangle-alert',
     title: t('jira.errTitle'),
     text,
-    button: html`<button class="button jira-reload">${t('jira.retry')}</button>`,
+    button: html`<button class="button" data-reload>${t('jira.retry')}</button>`,
   });
 
 /** What is shown stays, but is older than the user thinks. */
 export const staleLine = (text: string): Html => html`
   <p class="jira-failed" role="alert">${icon('triangle-alert', 16)}<span>${text}</span>
-    <button class="button text small jira-reload">${t('jira.retry')}</button></p>`;
+    <button class="button text small" data-reload>${t('jira.retry')}</button></p>`;
 
 export interface Load {
   /** Empty for what nobody has. */

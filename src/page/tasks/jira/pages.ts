@@ -63,5 +63,5 @@ let chosen: string | null = null;
 export function seekIssue() {
   if (hub.selected === chosen) return;
   chosen = hub.selected;
-  document.getElementById(`task-${chosen}`)?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  document.getElementById(`issue-${chosen}`)?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
 }

@@ -35,7 +35,7 @@ let resting: ReturnType<typeof setTimeout> | undefined;
 
 export function setUpProject(root: HTMLElement) {
   on(root, 'click', {
-    '#projectPage .jira-reload': reloadProject,
+    '#projectPage [data-reload]': reloadProject,
     '#projectsBack': () => changeHub({ page: 'projects', selected: null }),
     '#projectCreate': () => openJiraIssueModal(projectView.key),
     '[data-sprint]': ({ dataset }) => {
@@ -82,7 +82,7 @@ export function projectPage(): Html {
           ${refreshButton(busy || issueState.busy)}
         </div>
       </header>
-      ${why && staleLine(why)}
+      ${why && error !== issueState.error && staleLine(why)}
       ${overview ? overviewHtml(overview) : !why && waiting(t('jira.projLoading'))}
       ${issuesHtml()}
     </div>`;
@@ -164,9 +164,13 @@ function issuesHtml(): Html {
 function rows(issues: readonly JiraIssue[]): Html {
   if (!issues.length) return emptyState({ icon: 'list-todo', title: t('taskhub.emptyTitle') });
   return html`
-    <div class="project-rows" role="listbox" tabindex="0" aria-label="${t('jira.projects')}" aria-activedescendant="task-${hub.selected}"
+    <div class="project-rows" role="listbox" tabindex="0" aria-label="${t('jira.projects')}" aria-activedescendant="issue-${hub.selected}"
       style="height: ${issues.length * ROW_HEIGHT}px">${issues.map((issue, i) => {
         const task = jiraAsTask(issue);
-        return taskHubRow(task, { isSelected: task.taskId === hub.selected, isChosen: null }, i * ROW_HEIGHT);
+        return taskHubRow(
+          task,
+          { isSelected: task.taskId === hub.selected, isChosen: null, list: 'issue' },
+          i * ROW_HEIGHT,
+        );
       })}</div>`;
 }

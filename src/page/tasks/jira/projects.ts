@@ -25,7 +25,7 @@ export function setUpProjects(root: HTMLElement) {
     },
   });
   on(root, 'click', {
-    '#projectsPage .jira-reload': () => loadProjects(true),
+    '#projectsPage [data-reload]': () => loadProjects(true),
     '[data-pin]': ({ dataset }) => togglePin(dataset.pin!),
     '.project-card': card => changeHub({ page: 'project', openProject: card.dataset.key!, selected: null }),
   });

@@ -8,9 +8,10 @@ import { openMenu } from '../../ui/menu.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { changeHub, hub } from '../hub.ts';
-import { jiraAsTask } from '../hub-task.ts';
+import { isOverdue, jiraAsTask } from '../hub-task.ts';
 import { setUpLanes } from '../lanes.ts';
-import { dueHtml, jiraAvatar, prioChip, rowAttributes } from '../rows.ts';
+import { jiraAvatar, prioChip, rowAttributes } from '../rows.ts';
+import { taskDayText } from '../times.ts';
 import { jiraState } from './issues.ts';
 import { failed, jiraPlace, refreshButton, staleLine, waiting, workload } from './page-parts.ts';
 import {
@@ -50,7 +51,7 @@ export function setUpSprint(root: HTMLElement) {
         button,
       ),
     '#sprintMine': () => changeHub({ sprintMine: !hub.sprintMine }),
-    '#sprintPage .jira-reload': () => loadSprint(true),
+    '#sprintPage [data-reload]': () => loadSprint(true),
   });
   setUpLanes(root, 'text/jira-key', (taskId, { dataset }) => {
     const column = sprintData()?.columns[Number(dataset.lane)];
@@ -81,7 +82,7 @@ export function sprintPage(): Html {
 function tools(isBusy: boolean): Html {
   const sprint = shownSprint();
   const board = shownBoard()!.name;
-  const text = sprint ? sprintText(sprint) : t('jira.sprintNone');
+  const text = sprint ? sprintText(sprint) : t(boardData() ? 'jira.sprintNone' : 'jira.sprint');
   const onlyMine = t('jira.sprintOnlyMine');
   return html`
     <div class="task-tools">
@@ -189,7 +190,7 @@ function columns({ columns, issues, pointsField }: SprintData): Html {
       <div class="task-cards">${held.length ? held.map(sprintCard) : html`<p class="meta">${t('taskhub.laneEmpty')}</p>`}</div>
     </section>`;
   return html`
-    <div class="task-lanes" id="sprintLanes" role="listbox" tabindex="0" aria-label="${t('jira.sprint')}" aria-activedescendant="task-${hub.selected}">
+    <div class="task-lanes" id="sprintLanes" role="listbox" tabindex="0" aria-label="${t('jira.sprint')}" aria-activedescendant="issue-${hub.selected}">
       ${board.columns.map(({ name, statusIds, issues }, i) =>
         lane(name, issues, statusIds.length > 0 && html`data-lane="${i}"`),
       )}
@@ -202,7 +203,7 @@ function sprintCard(issue: SprintIssue): Html {
   const { key, summary, points, assignee, subtasks, doneSubtasks = 0 } = issue;
   return html`
     <div class="card task-card sprint-card ${task.status} ${isMoving(key) && 'moving'}" draggable="true"
-      ${rowAttributes(task, { isSelected: task.taskId === hub.selected, isChosen: null })}>
+      ${rowAttributes(task, { isSelected: task.taskId === hub.selected, isChosen: null, list: 'issue' })}>
       <span class="task-facts meta"><span class="chip">${key}</span>${prioChip(task)}${
         points !== undefined &&
         html`<span class="badge neutral" title="${t('jira.points')}">${fmtCount(points)}</span>`
@@ -211,6 +212,6 @@ function sprintCard(issue: SprintIssue): Html {
       <span class="task-facts meta">${jiraAvatar(assignee)}${
         subtasks &&
         html`<span title="${t('jira.subtasks')}">${t('jira.sprintSub', { done: doneSubtasks, total: subtasks.length })}</span>`
-      }${issue.due && dueHtml(task)}</span>
+      }${issue.due && html`<span class="sprint-due ${isOverdue(task) && 'overdue'}">${taskDayText(issue.due)}</span>`}</span>
     </div>`;
 }

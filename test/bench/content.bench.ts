@@ -45,7 +45,7 @@ for (let i = 0; i < FILES; i++) {
   records.set({ ...about, status: 'ok', n: PASSAGES, locs, scales: ones, norms: ones, vectors });
   await passages.write(id, new Array(PASSAGES).fill(TEXT));
 }
-await saveIndex(folder, records);
+await saveIndex(folder, records, () => true);
 writeFileSync(join(folder, 'settings.json'), JSON.stringify({ enabled: true, roots: [root.id] }));
 
 const documents = join(dataDir, 'documents');

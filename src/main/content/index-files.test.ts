@@ -31,7 +31,7 @@ async function savedIndex(...records: IndexFileRecord[]) {
   const folder = temporaryFolder();
   const index = Object.assign(new IndexRecords(), { embKey: 'local:a#b', dim: 2 });
   for (const one of records) index.set(one);
-  await saveIndex(folder, index);
+  await saveIndex(folder, index, () => true);
   const path = (name: string) => join(folder, name);
   return {
     ...{ folder, index, path },
@@ -92,7 +92,7 @@ test('a save that ended between its two renames is good', async () => {
   const { folder, index, load, path } = await savedIndex(record(1, 1));
   copyFileSync(path('index.json'), path('old.json'));
   index.set(record(2, 1));
-  await saveIndex(folder, index);
+  await saveIndex(folder, index, () => true);
   renameSync(path('index.json'), path('index.json.tmp'));
   renameSync(path('old.json'), path('index.json'));
   assert.deepEqual(await load(), index.all());

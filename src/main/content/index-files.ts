@@ -27,6 +27,10 @@ const MAX_LOC_NAME = 80;
 const BYTES_AT_ONCE = 200_000;
 const RECORDS_AT_ONCE = 500;
 
+/** A save in the background may still be writing when the program quits, which then takes other names. */
+const NEW = '.tmp';
+const LAST = '.last';
+
 export const isFileId = (id: string) => ID_RE.test(id);
 
 /** A place as it may stand in a file, or nothing. */
@@ -49,9 +53,9 @@ interface IndexJson {
 /** Empty when the files don't fit together or can't be read: then all documents are read again. */
 export async function loadIndex(folder: string): Promise<IndexRecords> {
   const vectors = await readFile(join(folder, 'vectors.bin')).catch(() => Buffer.alloc(0));
-  // The second one is there when the program ended between the two renames of a save.
-  for (const name of ['index.json', 'index.json.tmp']) {
-    const index = await readIndexJson(join(folder, name)).catch(() => null);
+  // One of the others is there when the program ended between the two renames of a save.
+  for (const ending of ['', NEW, LAST]) {
+    const index = await readIndexJson(join(folder, `index.json${ending}`)).catch(() => null);
     if (index && fits(index, vectors)) return toRecords(index, vectors);
   }
   return new IndexRecords();
@@ -150,40 +154,45 @@ function imagesOf(records: IndexRecords) {
 const toJson = ({ vectors: _, scales, norms, ...record }: IndexFileRecord): string =>
   JSON.stringify({ ...record, scales: [...scales], norms: [...norms] });
 
-const temporary = (path: string) => `${path}.tmp`;
-const pathsIn = (folder: string) => [join(folder, 'vectors.bin'), join(folder, 'index.json')] as const;
-
-/** Rejects when the disk doesn't take it; what was there before is still good then. */
-export async function saveIndex(folder: string, records: IndexRecords): Promise<void> {
+/**
+ * Rejects when the disk doesn't take it; what was there before is still good then. Nothing is replaced when it is no
+ * longer wanted once all is written.
+ */
+export async function saveIndex(
+  folder: string,
+  records: IndexRecords,
+  isWanted: () => boolean,
+): Promise<void> {
   const images = imagesOf(records);
-  const [vectors, index] = pathsIn(folder);
+  const [vectors, index] = [join(folder, 'vectors.bin'), join(folder, 'index.json')];
   try {
-    await writeWhole(temporary(vectors), images.vectors);
-    await writeWhole(temporary(index), images.index);
+    await writeWhole(vectors + NEW, images.vectors);
+    await writeWhole(index + NEW, images.index);
+    if (!isWanted()) return removeNew(folder, NEW);
   } catch (error) {
-    removeTemporary(folder);
+    removeNew(folder, NEW);
     throw error;
   }
-  await renameRetry(temporary(vectors), vectors);
-  await renameRetry(temporary(index), index);
+  await renameRetry(vectors + NEW, vectors);
+  await renameRetry(index + NEW, index);
 }
 
 /** The same while the whole process waits. */
 export function saveIndexSync(folder: string, records: IndexRecords): void {
   const images = imagesOf(records);
-  const [vectors, index] = pathsIn(folder);
+  const [vectors, index] = [join(folder, 'vectors.bin'), join(folder, 'index.json')];
   try {
-    writeWholeSync(temporary(vectors), images.vectors);
-    writeWholeSync(temporary(index), images.index);
+    writeWholeSync(vectors + LAST, images.vectors);
+    writeWholeSync(index + LAST, images.index);
   } catch (error) {
-    removeTemporary(folder);
+    removeNew(folder, LAST);
     throw error;
   }
-  renameRetrySync(temporary(vectors), vectors);
-  renameRetrySync(temporary(index), index);
+  renameRetrySync(vectors + LAST, vectors);
+  renameRetrySync(index + LAST, index);
 }
 
 /** On a full disk they take the room that others need. */
-function removeTemporary(folder: string): void {
-  for (const path of pathsIn(folder)) rmSync(temporary(path), { force: true });
+function removeNew(folder: string, ending: string): void {
+  for (const name of ['vectors.bin', 'index.json']) rmSync(join(folder, name + ending), { force: true });
 }

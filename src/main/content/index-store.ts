@@ -58,7 +58,7 @@ export function createIndexStore(
     isSaving = true;
     try {
       await mkdir(folder, { recursive: true });
-      await saveIndex(folder, loaded);
+      await saveIndex(folder, loaded, () => !isDisposed);
     } catch (error) {
       console.error('[doc-index] not saved:', codeOf(error) || error);
       changed(RETRY_MS);
@@ -136,7 +136,7 @@ export function createIndexStore(
       clearTimeout(saveTimer);
       clearTimeout(restTimer);
       isDisposed = true;
-      if (!isDirty || !loaded || !existsSync(folder)) return;
+      if (!(isDirty || isSaving) || !loaded || !existsSync(folder)) return;
       try {
         saveIndexSync(folder, loaded);
       } catch (error) {

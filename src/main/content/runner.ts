@@ -39,6 +39,7 @@ export function createRunner(deps: {
 
   function run(): Promise<void> {
     isWantedAgain = true;
+    clearTimeout(retryTimer);
     running ??= runAll().finally(() => {
       running = undefined;
       onProgress(true);

@@ -40,6 +40,10 @@ export function personOf(value: unknown, max = 120): string {
   return plainText(displayName, max) || plainText(name, max);
 }
 
+/** A longer text, with its lines ended as in the fields of the page. */
+const linesOf = (value: unknown): string =>
+  plainText(value).replaceAll('\r\n', '\n').slice(0, MAX_ISSUE_TEXT);
+
 export function timeOf(value: unknown): number | undefined {
   const time = Date.parse(plainText(value));
   return Number.isNaN(time) ? undefined : time;
@@ -101,7 +105,7 @@ export function mapIssue(entry: unknown): JiraIssue | null {
     type: plainText(fields(issue.issuetype).name, 40),
     due: dueOf(issue.duedate),
     updated: timeOf(issue.updated) ?? 0,
-    description: plainText(issue.description, MAX_ISSUE_TEXT) || undefined,
+    description: linesOf(issue.description) || undefined,
     reporter: personOf(issue.reporter) || undefined,
     assignee: personOf(issue.assignee) || undefined,
     time: spentTime(issue.timetracking),
@@ -122,7 +126,7 @@ export function mapComment(entry: unknown): JiraComment | null {
     ? {
         id: String(id ?? '').slice(0, 20),
         author: personOf(author),
-        body: body.slice(0, 6_000),
+        body: linesOf(body),
         created: timeOf(created) ?? 0,
       }
     : null;

@@ -23,6 +23,7 @@ import { openConnection } from './jira/connect.ts';
 import { reloadJiraDetail } from './jira/details.ts';
 import { isJiraOn, jiraChanged, loadJiraIssues } from './jira/issues.ts';
 import { drawJiraPage, seekIssue, setUpJiraPages } from './jira/pages.ts';
+import { projectName } from './jira/project-list.ts';
 import { drawList, reveal, setUpList } from './list.ts';
 import { arrangeTasks, chatTaskOf, shown } from './shown.ts';
 import { drawSidebar, setUpSidebar } from './sidebar.ts';
@@ -116,7 +117,7 @@ const openSortMenu = (button: HTMLElement) =>
 const openProjectMenu = (button: HTMLElement) =>
   openMenu(
     ['', ...shown.projects].map(project => ({
-      text: project || t('jira.projectAll'),
+      text: project ? [...new Set([project, projectName(project)])].join(' · ') : t('jira.projectAll'),
       checked: project === shown.project,
       run: () => changeHub({ project }),
     })),

@@ -47,7 +47,8 @@ export function setUpSidebar() {
       const isChosen = !isJiraPage() && dataset.chat === hub.chat;
       changeHub({ page: 'tasks', chat: isChosen ? '' : dataset.chat!, project: '', selected: null });
     },
-    '[data-page]': ({ dataset }) => changeHub({ page: dataset.page as Page, selected: null }),
+    '[data-page]': ({ dataset, ariaCurrent }) =>
+      changeHub({ page: ariaCurrent === 'true' ? 'tasks' : (dataset.page as Page), selected: null }),
     '[data-project]': ({ dataset }) =>
       changeHub({ page: 'project', openProject: dataset.project!, selected: null }),
     '[data-more]': ({ dataset }) => {

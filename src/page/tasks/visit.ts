@@ -70,6 +70,7 @@ export const createTask = () =>
     if (message.kind !== 'task') return;
     const { taskId } = message.task;
     await refreshTasks();
+    hub.page = 'tasks';
     const listed = tasksForHub(hubTasks(jiraState.issues), hub, timesAt(Date.now()));
     if (!listed.some(task => task.taskId === taskId)) listAll();
     goTo(taskId);

@@ -215,7 +215,8 @@ export function jiraDetailHtml(task: JiraTask): Html {
         ${section(
           t('taskhub.description'),
           html`<textarea class="input" id="jiraText" ${isWhole(issue) ? html`maxlength="${MAX_ISSUE_TEXT}"` : html`readonly`}
-            placeholder="${t('jira.noDescription')}" aria-label="${t('taskhub.description')}">${issue.description}</textarea>`,
+            placeholder="${t('jira.noDescription')}" aria-label="${t('taskhub.description')}">${issue.description}</textarea>
+            ${!isWhole(issue) && html`<p class="meta">${t('jira.textTooLong')}</p>`}`,
         )}
         ${commentsHtml(key, data?.comments)}
       </div>

@@ -12,7 +12,7 @@ import { setKnownIssues } from '../../chat/issue-keys.ts';
 import { API, quietly, stateChanged } from '../../state.ts';
 import { signal } from '../../ui/signal.ts';
 import { t } from '../../ui/texts.ts';
-import { changeHub } from '../hub.ts';
+import { changeHub, hub } from '../hub.ts';
 
 export const jiraState = {
   /** Null until the back end was asked. */
@@ -90,5 +90,8 @@ export const loadOldIssues = async () => {
 export function applyIssues({ issues, total }: JiraList, updatedAt = Date.now()) {
   setKnownIssues(issues);
   change({ issues, total, updatedAt, error: null });
+  // Nothing is left there for the user, and everything else would stay hidden.
+  if (updatedAt && hub.project && !issues.some(({ project }) => project === hub.project))
+    changeHub({ project: '' });
   stateChanged(); // the user's open tasks are counted on the rail
 }

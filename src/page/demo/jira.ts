@@ -140,7 +140,7 @@ export function jiraAnswers(emit: Pick<Emit, 'onJiraUpdated'>) {
       const issue = issues.get(key);
       if (!issue) return notFound;
       return {
-        ...{ ...ok, issue, transitions: steps(issue) },
+        ...{ ...ok, issue: { time: {}, ...issue }, transitions: steps(issue) },
         ...{ comments: comments.get(key) ?? [], worklogs: worklogs.get(key) ?? [] },
       };
     },

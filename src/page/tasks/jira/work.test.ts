@@ -73,6 +73,37 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
     await sheet('HCN-101').waitFor();
   });
 
+  await t.test('a card that is dropped on another column takes the step that leads there', async () => {
+    await page.click('[data-page="sprint"]');
+    const lane = (name: string) => page.getByRole('group', { name, exact: true });
+    const summary = page.locator('.jira-summary');
+    await summary.getByText('At risk').waitFor();
+    await summary.getByText('13/39 points').waitFor();
+    await page.locator('.sprint-card', { hasText: 'HCN-27' }).dragTo(lane('Done'));
+    await lane('Done').locator('.sprint-card', { hasText: 'HCN-27' }).waitFor();
+    await summary.getByText('18/39 points').waitFor();
+  });
+
+  await t.test('an issue that moves to the next page of a project stands there once', async () => {
+    await page.evaluate(() => {
+      const issue = (n: number) => ({
+        key: `KHO-${n}`,
+        summary: `No. ${n}`,
+        statusCat: 'new',
+        project: 'KHO',
+      });
+      talvero.jiraProjectIssues = async (_key: string, _tab: string, _query: string, at = 0) => ({
+        ...{ ok: true, total: 60, startAt: at },
+        issues: Array.from({ length: at ? 10 : 50 }, (_, i) => issue(at ? at + i : i + 1)),
+      });
+    });
+    await page.click('[data-project="KHO"]');
+    await page.getByRole('button', { name: 'Load more (50/60)' }).click();
+    await page.locator('.project-rows', { hasText: 'No. 59' }).waitFor();
+    assert.equal(await page.locator('.project-rows > .task-row').count(), 59);
+    assert.equal(await page.getByRole('button', { name: 'Load more' }).count(), 0);
+  });
+
   await t.test(
     'without encryption Jira is connected only after a yes, and nothing of it stays behind',
     async () => {

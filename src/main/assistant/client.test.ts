@@ -66,6 +66,32 @@ test('a key that the system cannot protect is not kept, and the user hears of it
   }
 });
 
+test('a key goes only to the server that it was typed in for', async t => {
+  const [first, second] = [await openAiServer(t), await openAiServer(t)];
+  const { ai } = openAi({ mode: 'cloud', cloudUrl: first.url, cloudKeyEnc: '<old>' });
+  const keySentTo = async ({ url, calls }: typeof first, cloudKey?: string) => {
+    const { cloudKeySet } = await ai.setConfig({ cloudUrl: url, cloudKey });
+    await ai.chat(question);
+    return [cloudKeySet, calls.at(-1)?.headers.authorization];
+  };
+  assert.deepEqual(await keySentTo(second), [false, undefined]);
+  assert.deepEqual(await keySentTo(first), [true, 'Bearer old']);
+  assert.deepEqual(await keySentTo(second, 'new'), [true, 'Bearer new']);
+  assert.deepEqual(await keySentTo(first), [false, undefined]);
+});
+
+test('of several changes the last one holds, however long the system takes to protect a key', async () => {
+  let protectedAtLast = (_: string) => {};
+  const protect = () => new Promise<string>(resolve => (protectedAtLast = resolve));
+  const { ai } = openAi({}, { protect });
+  const first = ai.setConfig({ mode: 'cloud', cloudUrl: 'https://ai.example/v1', cloudKey: 'secret' });
+  const second = ai.setConfig({ mode: 'off' });
+  await null;
+  protectedAtLast('<secret>');
+  await Promise.all([first, second]);
+  assert.deepEqual([ai.getMode(), ai.getConfig().cloudKeySet], ['off', true]);
+});
+
 test('speaks with a server as it expects, and protects the key of an older version', async t => {
   const server = await openAiServer(t);
   const { ai, kept } = openAi({

@@ -1,6 +1,7 @@
 import type { AiConfig, AiMode } from '../../shared/bridge/assistant.ts';
 import { fields } from '../../shared/fields.ts';
 import { isPrivateAiUrl } from '../../shared/private-address.ts';
+import { createTurns } from '../../shared/turns.ts';
 import type { Platform } from '../platform/types.ts';
 import type { Flags } from '../shell/notify-settings.ts';
 import { readDeployPolicy } from '../shell/policy.ts';
@@ -33,14 +34,24 @@ export function applyCloudPolicy(flags: Flags, { cloudAi } = readDeployPolicy())
     flags.setFlag('ai.policyLockCloud', lock);
 }
 
+const hostOf = (url: string) => (URL.canParse(url) ? new URL(url).host : '');
+
 /** Where AI runs. Read anew for each call, so that a change counts at once. */
 export function createAiConfig({ flags, builtin, protect, unprotect }: AiConfigDeps) {
   const flag = (name: string) => flags.getFlag(`ai.${name}`) ?? '';
+  const setFlag = (name: string, value: string) => flags.setFlag(`ai.${name}`, value);
+  const inTurn = createTurns(1);
   /** Whoever looks after the computers may forbid the cloud; the built-in AI is never affected. */
   const isCloudLocked = () => flag('policyLockCloud') === '1';
   function allowed(mode: unknown): AiMode {
     if (mode === 'cloud' && isCloudLocked()) return 'local';
     return isMode(mode) ? mode : 'off';
+  }
+
+  /** A key goes only to the server that it was typed in for, and waits while another one is set. */
+  function storedKey() {
+    const isForServer = ['', hostOf(flag('cloudUrl'))].includes(flag('cloudKeyHost'));
+    return isForServer ? { kept: flag('cloudKeyEnc'), plain: flag('cloudKey') } : { kept: '', plain: '' };
   }
 
   /** The mode that holds now. Asked for each message that arrives, while the rest looks for files. */
@@ -51,7 +62,7 @@ export function createAiConfig({ flags, builtin, protect, unprotect }: AiConfigD
     localModel: flag('localModel'),
     cloudUrl: flag('cloudUrl'),
     cloudModel: flag('cloudModel'),
-    cloudKeySet: !!(flag('cloudKeyEnc') || flag('cloudKey')),
+    cloudKeySet: !!(storedKey().kept || storedKey().plain),
     policyLockCloud: isCloudLocked(),
     builtinGenReady: builtin.ready('gen'),
     builtinEmbReady: builtin.ready('embed'),
@@ -64,19 +75,23 @@ export function createAiConfig({ flags, builtin, protect, unprotect }: AiConfigD
       return null;
     });
   function keepKey(protectedKey: string): void {
-    flags.setFlag('ai.cloudKeyEnc', protectedKey);
-    flags.setFlag('ai.cloudKey', '');
+    setFlag('cloudKeyEnc', protectedKey);
+    setFlag('cloudKey', '');
   }
 
-  async function setConfig(patch: unknown): Promise<AiConfig & { keyNotKept?: true }> {
+  async function apply(patch: unknown): Promise<AiConfig & { keyNotKept?: true }> {
     const changes = fields(patch);
     const key = typeof changes.cloudKey === 'string' ? changes.cloudKey.trim() : '';
-    // Before anything is stored: the old key must not go to the server that comes with the new one.
+    // First, since a call that begins meanwhile must not find half of the changes.
     const kept = key ? await protectedKey(key) : null;
-    if ('mode' in changes) flags.setFlag('ai.mode', allowed(changes.mode));
-    for (const name of TEXTS)
-      if (name in changes) flags.setFlag(`ai.${name}`, String(changes[name] ?? '').trim());
-    if (kept) keepKey(kept);
+    if ('mode' in changes) setFlag('mode', allowed(changes.mode));
+    // Older versions didn't note whose key it is.
+    if (!flag('cloudKeyHost')) setFlag('cloudKeyHost', hostOf(flag('cloudUrl')));
+    for (const name of TEXTS) if (name in changes) setFlag(name, String(changes[name] ?? '').trim());
+    if (kept) {
+      keepKey(kept);
+      setFlag('cloudKeyHost', hostOf(flag('cloudUrl')));
+    }
     return { ...getConfig(), ...(key && !kept && { keyNotKept: true }) };
   }
 
@@ -92,14 +107,14 @@ export function createAiConfig({ flags, builtin, protect, unprotect }: AiConfigD
   return {
     getMode,
     getConfig,
-    setConfig,
+    setConfig: (patch: unknown) => inTurn(() => apply(patch)),
 
     /** The server of the mode that holds, or why there is none. Only for "local" and "cloud". */
     endpoint(): Endpoint | { ok: false; error: string } {
       const isCloud = getMode() === 'cloud';
       const url = flag(isCloud ? 'cloudUrl' : 'localUrl');
       if (!url) return { ok: false, error: 'ai.err.noUrl' };
-      const [kept, plain] = [flag('cloudKeyEnc'), flag('cloudKey')];
+      const { kept, plain } = storedKey();
       return {
         url,
         model: flag(isCloud ? 'cloudModel' : 'localModel') || 'default',

@@ -4,65 +4,32 @@ import {
   type JiraIssue,
   type JiraSubtask,
   type JiraTransition,
-  type JiraWorklog,
   MAX_COMMENT,
   MAX_ISSUE_TEXT,
-  MAX_LOG_NOTE,
   MAX_SUMMARY,
   type SprintData,
 } from '../../../shared/jira.ts';
-import { momentOf, momentText } from '../../chat/dialogs/moment.ts';
+import { momentText } from '../../chat/dialogs/moment.ts';
 import { API } from '../../state.ts';
-import { confirmModal } from '../../ui/dialogs.ts';
 import { fmtDateTime } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
-import { type IconName, icon, iconButton } from '../../ui/icons.ts';
+import { type IconName, icon } from '../../ui/icons.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
-import { appToast } from '../../ui/toast.ts';
 import { typed } from '../../ui/typed.ts';
 import { catchUp, dueChip, restore, saveDate, section, waitForDate } from '../fields.ts';
 import { changeHub } from '../hub.ts';
 import type { JiraTask } from '../hub-task.ts';
 import { jiraAvatar, jiraStatusChip, prioChip } from '../rows.ts';
 import { QUICK_DUES, type QuickDue, taskDueQuick } from '../times.ts';
-import {
-  isSending,
-  jiraAddSubtask,
-  jiraDoTransition,
-  jiraEditIssue,
-  jiraLogWork,
-  jiraRemoveWorklog,
-  jiraSendComment,
-} from './actions.ts';
+import { isSending, jiraAddSubtask, jiraDoTransition, jiraEditIssue, jiraSendComment } from './actions.ts';
 import { jiraDetailOf, jiraIssueOf } from './details.ts';
-import { durationText, parseDuration } from './durations.ts';
-import { jiraHost, jiraLeft, jiraState } from './issues.ts';
+import { disabledIf, draftOf, dropDraft, type Field, fieldAt, keepDraft, keyAt, onEnter } from './drafts.ts';
+import { jiraHost, jiraState } from './issues.ts';
 import { projectName } from './project-list.ts';
-import { spentHtml } from './spent.ts';
 import { chooseSprint, sprintData } from './sprint.ts';
+import { WORKLOG_KEYS, WORKLOG_PRESSES, worklogHtml } from './worklog.ts';
 import './detail.css';
-
-const SHOWN_WORKLOGS = 10;
-const QUICK_TIMES = ['15m', '30m', '1h', '2h', '4h'];
-
-type Field = HTMLInputElement | HTMLTextAreaElement;
-
-const sheetAt = (control: Element) => control.closest<HTMLElement>('[data-issue]')!;
-const keyAt = (control: Element): string => sheetAt(control).dataset.issue!;
-const fieldAt = (control: Element, id: string) => sheetAt(control).querySelector<HTMLInputElement>(`#${id}`)!;
-
-/** What was written and isn't sent yet. It waits while the user looks at other issues. */
-const drafts = new Map<string, string>();
-jiraLeft.on(() => drafts.clear());
-const draftOf = (key: string, id: string): string => drafts.get(`${key} ${id}`) ?? '';
-
-/** Jira has it now, and the field is free, unless the user has gone on writing. */
-function dropDraft(field: Field, sent: string) {
-  if (field.value !== sent) return;
-  drafts.delete(`${keyAt(field)} ${field.id}`);
-  field.value = '';
-}
 
 export function setUpJiraDetail(panel: HTMLElement) {
   on(panel, 'click', {
@@ -78,14 +45,7 @@ export function setUpJiraDetail(panel: HTMLElement) {
       if (board) chooseSprint(board, sprint?.id);
     },
     '#jiraSubAdd': addSubtask,
-    '[data-log-time]': button => {
-      const field = fieldAt(button, 'jiraLogTime');
-      field.value = button.dataset.logTime!;
-      keepDraft(field);
-      field.focus();
-    },
-    '#jiraLogAdd': logWork,
-    '[data-drop-log]': dropWorklog,
+    ...WORKLOG_PRESSES,
     '[data-assign]': button =>
       jiraEditIssue(keyAt(button), { assign: button.dataset.assign as 'me' | 'none' }),
     '[data-jira-due]': button => saveDue(button, quickDay(button.dataset.jiraDue!)),
@@ -103,7 +63,7 @@ export function setUpJiraDetail(panel: HTMLElement) {
   on(panel, 'keydown', {
     '#jiraTitle': (field, event) => onEnter(event, () => field.blur()),
     '#jiraSubText': (field, event) => onEnter(event, () => addSubtask(field)),
-    '#jiraLogTime, #jiraLogNote': (field, event) => onEnter(event, () => logWork(field)),
+    ...WORKLOG_KEYS,
     '#jiraCommentText': (field, event) => {
       if (event.ctrlKey || event.metaKey) onEnter(event, () => sendComment(field));
     },
@@ -116,14 +76,6 @@ export function setUpJiraDetail(panel: HTMLElement) {
     '#jiraTitle': field => catchUp(field as Field, jiraIssueOf(keyAt(field))?.summary ?? ''),
     '#jiraText': field => catchUp(field as Field, jiraIssueOf(keyAt(field))?.description ?? ''),
   });
-}
-
-const keepDraft = (field: Field) => void drafts.set(`${keyAt(field)} ${field.id}`, field.value);
-
-function onEnter(event: KeyboardEvent, act: () => unknown) {
-  if (event.key !== 'Enter' || event.isComposing) return;
-  event.preventDefault();
-  act();
 }
 
 const oneLine = (field: Field): string => typed(field).replace(/\s+/g, ' ').trim();
@@ -164,31 +116,6 @@ async function sendComment(control: HTMLElement) {
   const { value } = field;
   if (value.trim() && (await jiraSendComment(keyAt(control), typed(field)))) dropDraft(field, value);
 }
-
-async function logWork(control: HTMLElement) {
-  const [time, start, note] = ['jiraLogTime', 'jiraLogStart', 'jiraLogNote'].map(id => fieldAt(control, id));
-  const seconds = parseDuration(typed(time!));
-  const started = start!.value ? momentOf(start!.value) : Date.now();
-  if (!seconds || !started || start!.validity.badInput) {
-    appToast(t('jira.logInvalid'));
-    return time!.focus();
-  }
-  const key = keyAt(control);
-  const title = t('jira.logConfirm', { time: durationText(seconds), key });
-  if (!(await confirmModal({ title, desc: fmtDateTime(started), act: t('jira.logAdd') }))) return;
-  const sent = [time!, note!].map(field => [field, field.value] as const);
-  if (!(await jiraLogWork(key, seconds, started, typed(note!)))) return;
-  for (const [field, value] of sent) dropDraft(field, value);
-  drafts.delete(`${key} jiraLogStart`);
-}
-
-async function dropWorklog(button: HTMLElement) {
-  const title = t('jira.logDeleteConfirm');
-  if (await confirmModal({ title, act: t('jira.logDelete'), destroys: true }))
-    await jiraRemoveWorklog(keyAt(button), button.dataset.dropLog!);
-}
-
-const off = (isOff: boolean | undefined): Html | false => !!isOff && html`disabled`;
 
 export function jiraDetailHtml(task: JiraTask): Html {
   const { key, jira: issue } = task;
@@ -260,7 +187,7 @@ function stepsHtml(key: string, steps: readonly JiraTransition[] | undefined): H
   if (!steps.length) return html`<p class="meta">${t('jira.noTransitions')}</p>`;
   return html`<div class="jira-steps">${steps.map(
     ({ id, name, toStatus, toCat }) => html`
-      <button class="button small" data-step="${id}" ${off(isSending('step', key))}>${icon(STEP_SIGNS[toCat], 14)}${name}${
+      <button class="button small" data-step="${id}" ${disabledIf(isSending('step', key))}>${icon(STEP_SIGNS[toCat], 14)}${name}${
         toStatus !== name && html`<small>${toStatus}</small>`
       }</button>`,
   )}</div>`;
@@ -284,7 +211,7 @@ function subtasksHtml({ key, subtasks = [], parent }: JiraIssue): Html {
         html`<div class="task-new-step">
           <input class="input" id="jiraSubText" data-draft maxlength="${MAX_SUMMARY}" value="${draftOf(key, 'jiraSubText')}"
             placeholder="${placeholder}" aria-label="${placeholder}" autocomplete="off">
-          <button class="button" id="jiraSubAdd" ${off(isSending('subtask', key))}>${t('jira.subtaskAdd')}</button>
+          <button class="button" id="jiraSubAdd" ${disabledIf(isSending('subtask', key))}>${t('jira.subtaskAdd')}</button>
         </div>`
       }
     </section>`;
@@ -294,40 +221,6 @@ const subtaskHtml = (subtask: JiraSubtask): Html => html`
   <button class="row ${subtask.statusCat === 'done' && 'done'}" data-key="${subtask.key}" data-jira-key="${subtask.key}">
     <span class="chip">${subtask.key}</span><span class="ellipsis" title="${subtask.summary}">${subtask.summary}</span>${jiraStatusChip(subtask)}
   </button>`;
-
-function worklogHtml({ key, time = {} }: JiraIssue, worklogs: readonly JiraWorklog[]): Html {
-  const { estimate, remaining, spent = worklogs.reduce((sum, { seconds }) => sum + seconds, 0) } = time;
-  const input = (id: string, hint: string, attributes: Html) =>
-    html`<input class="input" id="${id}" data-draft value="${draftOf(key, id)}" placeholder="${hint}" aria-label="${hint}" autocomplete="off" ${attributes}>`;
-  return section(
-    t('jira.logwork'),
-    html`
-      ${spentHtml({ spent, estimate, remaining })}
-      <div class="task-quick">${QUICK_TIMES.map(
-        text => html`<button class="button text small" data-log-time="${text}">${text}</button>`,
-      )}</div>
-      <div class="jira-log">
-        ${input('jiraLogTime', t('jira.logTimePlaceholder'), html`maxlength="20"`)}
-        <input class="input" id="jiraLogStart" data-draft type="datetime-local" title="${t('jira.logStarted')}" aria-label="${t('jira.logStarted')}"
-          value="${draftOf(key, 'jiraLogStart') || momentText(Date.now())}">
-        ${input('jiraLogNote', t('jira.logNotePlaceholder'), html`maxlength="${MAX_LOG_NOTE}"`)}
-        <button class="button" id="jiraLogAdd" ${off(isSending('worklog', key))}>${t('jira.logAdd')}</button>
-      </div>
-      ${
-        worklogs.length
-          ? html`<ul class="jira-entries">${worklogs.slice(0, SHOWN_WORKLOGS).map(entryHtml)}</ul>`
-          : html`<p class="meta">${t('jira.noWorklogs')}</p>`
-      }`,
-  );
-}
-
-const entryHtml = ({ id, author, seconds, started, comment }: JiraWorklog): Html => html`
-  <li data-key="log ${id}">
-    ${jiraAvatar(author)}
-    <div><b>${durationText(seconds)}</b> <span class="meta">${started > 0 && fmtDateTime(started)}</span>
-      ${comment && html`<p class="selectable">${comment}</p>`}</div>
-    ${author === jiraState.config?.user && iconButton('x', t('jira.logDelete'), html`data-drop-log="${id}"`, { look: 'small', size: 14 })}
-  </li>`;
 
 function assigneeHtml({ assignee }: JiraIssue): Html {
   const isMine = !!assignee && assignee === jiraState.config?.user;
@@ -376,6 +269,6 @@ function commentsHtml(key: string, comments: readonly JiraComment[] | undefined)
       }
       ${comments && !count && html`<p class="meta">${t('jira.noComments')}</p>`}
       <textarea class="input" id="jiraCommentText" data-draft rows="2" maxlength="${MAX_COMMENT}" placeholder="${placeholder}" aria-label="${placeholder}">${draftOf(key, 'jiraCommentText')}</textarea>
-      <button class="button" id="jiraCommentSend" ${off(isSending('comment', key))}>${t('jira.commentSend')}</button>`,
+      <button class="button" id="jiraCommentSend" ${disabledIf(isSending('comment', key))}>${t('jira.commentSend')}</button>`,
   );
 }

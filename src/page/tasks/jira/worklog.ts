@@ -1,0 +1,96 @@
+/** Time spent on an issue: what is logged, and what the user adds to it. */
+import { type JiraIssue, type JiraWorklog, MAX_LOG_NOTE } from '../../../shared/jira.ts';
+import { momentOf, momentText } from '../../chat/dialogs/moment.ts';
+import { confirmModal } from '../../ui/dialogs.ts';
+import { fmtDateTime } from '../../ui/format.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { iconButton } from '../../ui/icons.ts';
+import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
+import { typed } from '../../ui/typed.ts';
+import { section } from '../fields.ts';
+import { jiraAvatar } from '../rows.ts';
+import { isSending, jiraLogWork, jiraRemoveWorklog } from './actions.ts';
+import { disabledIf, draftOf, dropDraft, fieldAt, keepDraft, keyAt, onEnter } from './drafts.ts';
+import { durationText, parseDuration } from './durations.ts';
+import { jiraState } from './issues.ts';
+import { spentHtml } from './spent.ts';
+
+const SHOWN_WORKLOGS = 10;
+const QUICK_TIMES = ['15m', '30m', '1h', '2h', '4h'];
+
+async function logWork(control: HTMLElement) {
+  const time = fieldAt(control, 'jiraLogTime');
+  const start = fieldAt(control, 'jiraLogStart');
+  const note = fieldAt(control, 'jiraLogNote');
+  const seconds = parseDuration(typed(time));
+  const started = start.value ? momentOf(start.value) : Date.now();
+  if (!seconds || !started || start.validity.badInput) {
+    appToast(t('jira.logInvalid'));
+    return time.focus();
+  }
+  const key = keyAt(control);
+  const title = t('jira.logConfirm', { time: durationText(seconds), key });
+  if (!(await confirmModal({ title, desc: fmtDateTime(started), act: t('jira.logAdd') }))) return;
+  const sent = [time, start, note].map(field => [field, field.value] as const);
+  if (!(await jiraLogWork(key, seconds, started, typed(note)))) return;
+  for (const [field, value] of sent) dropDraft(field, value);
+  start.value = momentText(Date.now());
+}
+
+async function dropWorklog(button: HTMLElement) {
+  const key = keyAt(button);
+  const title = t('jira.logDeleteConfirm');
+  if (await confirmModal({ title, act: t('jira.logDelete'), destroys: true }))
+    await jiraRemoveWorklog(key, button.dataset.dropLog!);
+}
+
+/** What can be pressed and typed, for whoever listens to the details. */
+export const WORKLOG_PRESSES = {
+  '[data-log-time]': (button: HTMLElement) => {
+    const field = fieldAt(button, 'jiraLogTime');
+    field.value = button.dataset.logTime!;
+    keepDraft(field);
+    field.focus();
+  },
+  '#jiraLogAdd': logWork,
+  '[data-drop-log]': dropWorklog,
+};
+export const WORKLOG_KEYS = {
+  '#jiraLogTime, #jiraLogNote': (field: HTMLElement, event: KeyboardEvent) =>
+    onEnter(event, () => logWork(field)),
+};
+
+export function worklogHtml({ key, time = {} }: JiraIssue, worklogs: readonly JiraWorklog[]): Html {
+  const { estimate, remaining, spent = worklogs.reduce((sum, { seconds }) => sum + seconds, 0) } = time;
+  const input = (id: string, hint: string, attributes: Html) =>
+    html`<input class="input" id="${id}" data-draft value="${draftOf(key, id)}" placeholder="${hint}" aria-label="${hint}" autocomplete="off" ${attributes}>`;
+  return section(
+    t('jira.logwork'),
+    html`
+      ${spentHtml({ spent, estimate, remaining })}
+      <div class="task-quick">${QUICK_TIMES.map(
+        text => html`<button class="button text small" data-log-time="${text}">${text}</button>`,
+      )}</div>
+      <div class="jira-log">
+        ${input('jiraLogTime', t('jira.logTimePlaceholder'), html`maxlength="20"`)}
+        <input class="input" id="jiraLogStart" data-draft type="datetime-local" title="${t('jira.logStarted')}" aria-label="${t('jira.logStarted')}"
+          value="${draftOf(key, 'jiraLogStart') || momentText(Date.now())}">
+        ${input('jiraLogNote', t('jira.logNotePlaceholder'), html`maxlength="${MAX_LOG_NOTE}"`)}
+        <button class="button" id="jiraLogAdd" ${disabledIf(isSending('worklog', key))}>${t('jira.logAdd')}</button>
+      </div>
+      ${
+        worklogs.length
+          ? html`<ul class="jira-entries">${worklogs.slice(0, SHOWN_WORKLOGS).map(entryHtml)}</ul>`
+          : html`<p class="meta">${t('jira.noWorklogs')}</p>`
+      }`,
+  );
+}
+
+const entryHtml = ({ id, author, seconds, started, comment }: JiraWorklog): Html => html`
+  <li data-key="log ${id}">
+    ${jiraAvatar(author)}
+    <div><b>${durationText(seconds)}</b> <span class="meta">${started > 0 && fmtDateTime(started)}</span>
+      ${comment && html`<p class="selectable">${comment}</p>`}</div>
+    ${author === jiraState.config?.user && iconButton('x', t('jira.logDelete'), html`data-drop-log="${id}"`, { look: 'small', size: 14 })}
+  </li>`;

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import '../../../test/kit/page-texts.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 
-const { taskTitle } = await import('./conversation/task-title.ts');
+const { taskTitleFromAnswer } = await import('./conversation/task-title.ts');
 const { belowAnswer } = await import('./conversation/below-answer.ts');
 const { gpuText, sizeText } = await import('./settings/model-rows.ts');
 const { aiStatus } = await import('./settings/status.ts');
@@ -18,7 +18,8 @@ for (const [answer, title] of [
   [LONG, `${LONG.slice(0, 77).trimEnd()}…`],
   [' [1]\n', ''],
 ] as const)
-  test(`a task made of "${answer.slice(0, 20).trim()}"`, () => assert.equal(taskTitle(answer), title));
+  test(`a task made of "${answer.slice(0, 20).trim()}"`, () =>
+    assert.equal(taskTitleFromAnswer(answer), title));
 
 const both = { gen: true, embed: true };
 for (const [mode, { builtin = both, localUrl = '', cloudUrl = '' }, look, text] of [

@@ -13,7 +13,7 @@ import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { belowAnswer } from './below-answer.ts';
-import { taskTitle } from './task-title.ts';
+import { taskTitleFromAnswer } from './task-title.ts';
 
 export function setUpAnswers(timeline: HTMLElement) {
   addBlock('sources', belowAnswer);
@@ -29,20 +29,21 @@ export function setUpAnswers(timeline: HTMLElement) {
     },
     '[data-answer="task"]': button => {
       const answer = answerAt(button);
-      if (answer) openTaskModal({ title: taskTitle(answer.text) });
+      if (answer) openTaskModal({ title: taskTitleFromAnswer(answer.text) });
     },
   });
 }
 
-async function openSource({ doc, peerId, msgId }: AiSource) {
-  if (doc) return openDocument(doc);
+const openSource = (source: AiSource) => (source.doc ? openAiDocSource(source.doc) : jumpToAiSource(source));
+
+async function jumpToAiSource({ peerId, msgId }: AiSource) {
   await openChatAtMessage(peerId, msgId);
   const chat = findChat(peerId);
   // A chat that isn't open now: the user has stayed at an unsaved document.
   if (!chat || (chat === activeChat() && !messageById(chat, msgId))) appToast(t('ai.messageGone'));
 }
 
-async function openDocument({ path, name, loc }: NonNullable<AiSource['doc']>) {
+async function openAiDocSource({ path, name, loc }: NonNullable<AiSource['doc']>) {
   if (!(await quietly(API.fm.locate(path)))) return appToast(t('ai.docGone', { name }));
   const place = locLabel(loc);
   if ((await shelf.show!(path)) && place) appToast(`${name} · ${place}`);

@@ -11,13 +11,13 @@ import './below-answer.css';
 export function belowAnswer({ peerId, out, kind, text, aiSources, aiHint }: StoredMessage): Html | false {
   if (!isAiPeer(peerId) || out || kind !== 'text') return false;
   return html`
-    ${!!aiSources?.length && sourcesHtml(aiSources)}
-    ${aiHint && HINTS[aiHint] && hintHtml(aiHint)}
-    ${text && html`<div class="answer-part"><button class="button small soft" data-answer="task">${icon('list-todo', 14)}${t('ai.makeTask')}</button></div>`}`;
+    ${!!aiSources?.length && aiSourcesBlockHtml(aiSources)}
+    ${aiHint && HINTS[aiHint] && aiHintHtml(aiHint)}
+    ${text && aiActionsHtml()}`;
 }
 
 /** The answer names them by their numbers. */
-const sourcesHtml = (sources: AiSource[]): Html => html`
+const aiSourcesBlockHtml = (sources: AiSource[]): Html => html`
   <div class="answer-part">
     <div class="answer-head">${icon('link', 14)}${t('ai.sourcesLabel')}</div>
     <ol class="answer-sources">${sources.map(
@@ -40,8 +40,13 @@ const HINTS = {
   docsWithheld: 'ai.hint.docsWithheld',
 } as const;
 
-const hintHtml = (hint: keyof typeof HINTS): Html => html`
+const aiHintHtml = (hint: keyof typeof HINTS): Html => html`
   <div class="answer-part answer-hint">
     ${icon('database', 14)}<span>${t(HINTS[hint])}
     ${hint === 'docsOff' && html`<button class="answer-link" data-answer="index">${t('ai.hint.docsOpen')}</button>`}</span>
+  </div>`;
+
+const aiActionsHtml = (): Html => html`
+  <div class="answer-part">
+    <button class="button small soft" data-answer="task">${icon('list-todo', 14)}${t('ai.makeTask')}</button>
   </div>`;

@@ -12,7 +12,7 @@ import { openMenu, type Place } from '../../ui/menu.ts';
 import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
-import { openAiSettings } from '../settings/dialog.ts';
+import { openAiConfig } from '../settings/dialog.ts';
 import { stopAnswer } from './question.ts';
 import './chats.css';
 
@@ -22,8 +22,8 @@ export function setUpAiChats() {
     list: {
       ...screenOf('chat')!.list!,
       createHint: t('ai.newChat'),
-      create: createChat,
-      settings: isDemo ? undefined : { hint: t('ai.cfgTitle'), open: () => openAiSettings() },
+      create: newAiChat,
+      settings: isDemo ? undefined : { hint: t('ai.cfgTitle'), open: () => openAiConfig() },
     },
   });
   const view = document.getElementById('assistantView')!;
@@ -38,7 +38,7 @@ export function setUpAiChats() {
           button: html`<button class="button solid" id="newAiChat">${t('ai.newChat')}</button>`,
         }),
   );
-  on(view, 'click', { '#newAiChat': createChat });
+  on(view, 'click', { '#newAiChat': newAiChat });
   on(document.getElementById('chatList')!, 'contextmenu', {
     '[data-chat^="ai:"]': (row, event) => {
       event.preventDefault();
@@ -57,10 +57,10 @@ async function openNewest() {
   const chats = state.chats.filter(({ kind }) => kind === 'assistant');
   const [newest] = chats.sort((a, b) => lastActivity(b) - lastActivity(a));
   if (newest) await openChat(newest.id);
-  else await createChat();
+  else await newAiChat();
 }
 
-async function createChat() {
+async function newAiChat() {
   const { id } = await API.createAiChat();
   followAiChats(await API.listAiChats());
   clearSearch();

@@ -11,7 +11,7 @@ import { icon } from '../../ui/icons.ts';
 import { everyFrame, on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t, textOf } from '../../ui/texts.ts';
-import { openAiSettings } from '../settings/dialog.ts';
+import { openAiConfig } from '../settings/dialog.ts';
 import {
   askAgain,
   askAssistant,
@@ -35,7 +35,7 @@ export function setUpNext() {
   on(place(), 'click', {
     '[data-next="stop"]': thenWrite(() => stopAnswer(activeChat()!.id)),
     '[data-next="again"]': thenWrite(askAgain),
-    '[data-next="turnOn"]': thenWrite(() => openAiSettings()),
+    '[data-next="turnOn"]': thenWrite(() => openAiConfig()),
     '[data-ask]': thenWrite(({ textContent }) => askAssistant(textContent)),
   });
 }

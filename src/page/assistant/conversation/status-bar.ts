@@ -5,7 +5,7 @@ import { html } from '../../ui/html.ts';
 import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
-import { openAiSettings } from '../settings/dialog.ts';
+import { openAiConfig } from '../settings/dialog.ts';
 import { aiStatus } from '../settings/status.ts';
 import './status-bar.css';
 
@@ -21,5 +21,5 @@ export function setUpStatusBar() {
         <button class="button small text" id="aiBarSettings">${t('ai.cfgOpen')}</button>`,
     );
   });
-  on(bar, 'click', { '#aiBarSettings': () => openAiSettings() });
+  on(bar, 'click', { '#aiBarSettings': () => openAiConfig() });
 }

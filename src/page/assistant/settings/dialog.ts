@@ -29,11 +29,11 @@ function draw() {
 export function setUpAiSettings() {
   modelsChanged.on(drawSoon);
   stateChanged.on(drawSoon);
-  aiSettings.open = () => openAiSettings();
+  aiSettings.open = () => openAiConfig();
 }
 
 /** `closed` is for whoever shows the status beside the way here. */
-export async function openAiSettings(closed?: () => void) {
+export async function openAiConfig(closed?: () => void) {
   if (isDemo) return tellDemo();
   if (dialog) return;
   shown = null;

@@ -3,7 +3,7 @@ import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { buttonRow } from '../../ui/setting-row.ts';
 import { t } from '../../ui/texts.ts';
-import { openAiSettings } from './dialog.ts';
+import { openAiConfig } from './dialog.ts';
 import { aiStatus } from './status.ts';
 
 export function aiSection(root: HTMLElement) {
@@ -12,6 +12,6 @@ export function aiSection(root: HTMLElement) {
       root,
       buttonRow('settingsAi', { icon: 'sparkles', title: t('ai.cfgTitle'), note: t(aiStatus().text) }),
     );
-  on(root, 'click', { '#settingsAi': () => openAiSettings(draw) });
+  on(root, 'click', { '#settingsAi': () => openAiConfig(draw) });
   draw();
 }

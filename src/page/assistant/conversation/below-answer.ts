@@ -3,6 +3,7 @@ import type { AiSource } from '../../../shared/assistant.ts';
 import { isAiPeer } from '../../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { locLabel } from '../../content/locations.ts';
+import { chatNameOf } from '../../people.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
@@ -26,7 +27,8 @@ const aiSourcesBlockHtml = (sources: AiSource[]): Html => html`
     )}</ol>
   </div>`;
 
-const titleOf = ({ doc, snippet }: AiSource) => (doc ? t('ai.docSrcTitle', { name: doc.name }) : snippet);
+const titleOf = ({ doc, peerId, snippet }: AiSource) =>
+  doc ? t('ai.docSrcTitle', { name: doc.name }) : `${chatNameOf(peerId)}: ${snippet}`;
 
 function sourceText({ doc, snippet }: AiSource): Html {
   if (!doc) return html`${snippet}`;

@@ -63,8 +63,8 @@ export const WORKLOG_KEYS = {
 
 export function worklogHtml({ key, time = {} }: JiraIssue, worklogs: readonly JiraWorklog[]): Html {
   const { estimate, remaining, spent = worklogs.reduce((sum, { seconds }) => sum + seconds, 0) } = time;
-  const input = (id: string, hint: string, attributes: Html) =>
-    html`<input class="input" id="${id}" data-draft value="${draftOf(key, id)}" placeholder="${hint}" aria-label="${hint}" autocomplete="off" ${attributes}>`;
+  const input = (id: string, hint: string, length: number, label = hint) =>
+    html`<input class="input" id="${id}" data-draft value="${draftOf(key, id)}" placeholder="${hint}" aria-label="${label}" autocomplete="off" maxlength="${length}">`;
   return section(
     t('jira.logwork'),
     html`
@@ -73,10 +73,10 @@ export function worklogHtml({ key, time = {} }: JiraIssue, worklogs: readonly Ji
         text => html`<button class="button text small" data-log-time="${text}">${text}</button>`,
       )}</div>
       <div class="jira-log">
-        ${input('jiraLogTime', t('jira.logTimePlaceholder'), html`maxlength="20"`)}
+        ${input('jiraLogTime', t('jira.logTimePlaceholder'), 20, t('jira.logTime'))}
         <input class="input" id="jiraLogStart" data-draft type="datetime-local" title="${t('jira.logStarted')}" aria-label="${t('jira.logStarted')}"
           value="${draftOf(key, 'jiraLogStart') || momentText(Date.now())}">
-        ${input('jiraLogNote', t('jira.logNotePlaceholder'), html`maxlength="${MAX_LOG_NOTE}"`)}
+        ${input('jiraLogNote', t('jira.logNotePlaceholder'), MAX_LOG_NOTE)}
         <button class="button" id="jiraLogAdd" ${disabledIf(isSending('worklog', key))}>${t('jira.logAdd')}</button>
       </div>
       ${

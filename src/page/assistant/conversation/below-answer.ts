@@ -23,7 +23,7 @@ const aiSourcesBlockHtml = (sources: AiSource[]): Html => html`
     <div class="answer-head">${icon('link', 14)}${t('ai.sourcesLabel')}</div>
     <ol class="answer-sources">${sources.map(
       (source, i) =>
-        html`<li><button class="answer-source" data-source="${i}" title="${titleOf(source)}"><b>[${i + 1}]</b><span>${sourceText(source)}</span></button></li>`,
+        html`<li><button class="filter-chip answer-source" data-source="${i}" title="${titleOf(source)}"><b>[${i + 1}]</b><span>${sourceText(source)}</span></button></li>`,
     )}</ol>
   </div>`;
 

@@ -30,7 +30,7 @@ const passages = createPassages(join(folder, 't'));
 for (let i = 0; i < FILES; i++) {
   const id = i.toString(16).padStart(16, '0');
   const vectors = new Int8Array(PASSAGES * DIM).map(() => Math.random() * 255 - 127);
-  const ones = new Float32Array(PASSAGES).fill(1);
+  const ones = new Array(PASSAGES).fill(1);
   const about = {
     id,
     path: `${id}.txt`,

@@ -22,7 +22,7 @@ function record(number: number, n: number): IndexFileRecord {
   return {
     ...about,
     ...{ status: 'ok', n, locs: new Array(n).fill({ k: 'page', n: 3, n2: 5 }) },
-    ...{ scales: new Float32Array(n).fill(0.1), norms: new Float32Array(n).fill(number) },
+    ...{ scales: new Array(n).fill(0.1), norms: new Array(n).fill(number) },
     vectors: new Int8Array(2 * n).fill(-number),
   };
 }

@@ -121,8 +121,8 @@ function toRecord(file: Fields, vectors: Buffer): IndexFileRecord | null {
       ? {
           n: count,
           locs: (locs as unknown[]).map(validLoc),
-          scales: Float32Array.from(scales as number[]),
-          norms: Float32Array.from(norms as number[]),
+          scales: (scales as unknown[]).map(Number),
+          norms: (norms as unknown[]).map(Number),
           vectors: new Int8Array(vectors.buffer, vectors.byteOffset, vectors.length),
         }
       : NO_PASSAGES),
@@ -151,8 +151,7 @@ function imagesOf(records: IndexRecords) {
 }
 
 /** The id comes first, by which `JsonReader` knows where a record begins. */
-const toJson = ({ vectors: _, scales, norms, ...record }: IndexFileRecord): string =>
-  JSON.stringify({ ...record, scales: [...scales], norms: [...norms] });
+const toJson = ({ vectors: _, ...record }: IndexFileRecord): string => JSON.stringify(record);
 
 /**
  * Rejects when the disk doesn't take it; what was there before is still good then. Nothing is replaced when it is no

@@ -1,21 +1,37 @@
 /** The texts of all passages on the disk, a file for each document. Only those that were read lately stay in memory. */
-import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
+import { mkdir, opendir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { replaceFile } from '../disk/replace-file.ts';
 
 const MAX_CACHED = 48;
 const EXTENSION = '.json';
+/** Between two turns of the event loop. */
+const NAMES_AT_ONCE = 500;
 
 export function createPassages(folder: string) {
   /** The longest unused first. */
   const cache = new Map<string, StoredTexts>();
-  /** A text that is written again must not be taken away by an older removal. */
-  let removals: Promise<unknown> = Promise.resolve();
+  /** What is still to be removed, one after the other: a folder may hold thousands. */
+  const unwanted = new Set<string>();
+  let removal = Promise.resolve();
+  let isRemoving = false;
   const pathOf = (id: string) => join(folder, id + EXTENSION);
+
+  async function removeAll(): Promise<void> {
+    isRemoving = true;
+    for (const id of unwanted) {
+      unwanted.delete(id);
+      removal = rm(pathOf(id), { force: true }).catch(() => {});
+      await removal;
+    }
+    isRemoving = false;
+  }
 
   return {
     async write(id: string, texts: string[]): Promise<void> {
-      await Promise.all([mkdir(folder, { recursive: true }), removals]);
+      unwanted.delete(id);
+      await removal; // which may be that of the same document
+      await mkdir(folder, { recursive: true });
       await replaceFile(pathOf(id), [Buffer.from(beginningOf(id) + JSON.stringify(texts).slice(1) + END)]);
       cache.delete(id);
     },
@@ -30,18 +46,19 @@ export function createPassages(folder: string) {
       return texts;
     },
 
+    /** In the background; what is left when the program ends goes after its next start. */
     remove(id: string): void {
       cache.delete(id);
-      const removed = rm(pathOf(id), { force: true }).catch(() => {}); // the next start tries again
-      removals = Promise.all([removals, removed]);
+      unwanted.add(id);
+      if (!isRemoving) void removeAll();
     },
 
     /** Removes what belongs to no record, as after a crash. */
     async keepOnly(isKnown: (id: string) => boolean): Promise<void> {
-      const names = await readdir(folder).catch(() => []);
-      for (const name of names)
+      const files = await opendir(folder, { bufferSize: NAMES_AT_ONCE }).catch(() => []);
+      for await (const { name } of files)
         if (!isKnown(name.slice(0, -EXTENSION.length)))
-          await rm(join(folder, name), { force: true }).catch(() => {});
+          await rm(join(folder, name), { force: true }).catch(() => {}); // the next start tries again
     },
 
     forget: () => cache.clear(),

@@ -21,8 +21,8 @@ export interface IndexFileRecord {
   /** Passages. Each has a place, a scale and a norm, and the bytes of its vector. */
   n: number;
   locs: readonly (DocLoc | null)[];
-  scales: Float32Array;
-  norms: Float32Array;
+  scales: readonly number[];
+  norms: readonly number[];
   vectors: Int8Array;
 }
 
@@ -30,8 +30,8 @@ export interface IndexFileRecord {
 export const NO_PASSAGES = {
   n: 0,
   locs: [],
-  scales: new Float32Array(),
-  norms: new Float32Array(),
+  scales: [],
+  norms: [],
   vectors: new Int8Array(),
 } as const;
 

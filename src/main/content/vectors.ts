@@ -34,8 +34,8 @@ export function joinVectors(
   for (const [i, { bytes }] of all.entries()) vectors.set(bytes, i * dim);
   return {
     vectors,
-    scales: Float32Array.from(all, ({ scale }) => scale),
-    norms: Float32Array.from(all, ({ norm }) => norm),
+    scales: all.map(({ scale }) => scale),
+    norms: all.map(({ norm }) => norm),
   };
 }
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { type TestContext, test } from 'node:test';
+import { test } from 'node:test';
 import { createCanvas, loadImage } from '@napi-rs/canvas';
 import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
 import { createOcr } from './ocr.ts';
@@ -27,14 +27,13 @@ async function draw(name: string, { withText = true } = {}) {
   return path;
 }
 
-function open(t: TestContext, langPath = data) {
-  const ocr = createOcr({ application, langPath });
+test('Vietnamese and English are read from light and dark pictures, and what is no picture harms nothing', async t => {
+  const ocr = createOcr({ application, langPath: data });
   t.after(ocr.dispose);
-  return ocr;
-}
-
-test('Vietnamese and English are read from light and dark pictures', async t => {
-  const ocr = open(t);
+  const damaged = join(folder, 'damaged.png');
+  writeFileSync(damaged, Buffer.from('89504e470d0a1a0a0000000d4948445200000010000000100802', 'hex'));
+  assert.deepEqual(await ocr.recognize(join(folder, 'gone.png')), { ok: false, error: 'ai.err.ocrNoImage' });
+  assert.deepEqual(await ocr.recognize(damaged), { ok: false, error: 'ai.err.ocrFail' });
   const pictures = [picture, await draw('đêm.png'), await draw('empty.png', { withText: false })];
   const answers = await Promise.all(pictures.map(ocr.recognize));
   for (const answer of answers.slice(0, 2)) {
@@ -45,20 +44,12 @@ test('Vietnamese and English are read from light and dark pictures', async t => 
   assert.deepEqual(answers[2], { ok: true, text: '', confidence: 0 });
 });
 
-test('what is no picture is refused, and the next one is read', async t => {
-  const ocr = open(t);
-  const damaged = join(folder, 'damaged.png');
-  writeFileSync(damaged, Buffer.from('89504e470d0a1a0a0000000d4948445200000010000000100802', 'hex'));
-  assert.deepEqual(await ocr.recognize(join(folder, 'gone.png')), { ok: false, error: 'ai.err.ocrNoImage' });
-  assert.deepEqual(await ocr.recognize(damaged), { ok: false, error: 'ai.err.ocrFail' });
-  assert.ok((await ocr.recognize(picture)).ok);
-});
-
 test('missing language data is told, and pictures are read once it is there', async t => {
   const langPath = join(folder, 'tessdata');
   mkdirSync(langPath);
   copyFileSync(join(data, 'eng.traineddata'), join(langPath, 'eng.traineddata'));
-  const ocr = open(t, langPath);
+  const ocr = createOcr({ application, langPath });
+  t.after(ocr.dispose);
   assert.deepEqual(await ocr.recognize(picture), { ok: false, error: 'ai.err.ocrData' });
   copyFileSync(join(data, 'vie.traineddata'), join(langPath, 'vie.traineddata'));
   assert.ok((await ocr.recognize(picture)).ok);

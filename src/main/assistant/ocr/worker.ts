@@ -21,13 +21,19 @@ async function openEngine(langPath: string) {
   return { core, reader };
 }
 
+/** The engine reads letters best that are twice as large as on screens. Larger pictures come from cameras and scanners. */
+const SCREEN_PIXELS = 4_000_000;
+
 /** The one form that the engine takes of every picture: upright, grey, and white where it was transparent. */
 function greyPicture(image: Image): Buffer {
-  const { width, height } = image;
+  const scale = image.width * image.height > SCREEN_PIXELS ? 1 : 2;
+  const width = image.width * scale;
+  const height = image.height * scale;
   const context = createCanvas(width, height).getContext('2d');
   context.fillStyle = '#fff';
   context.fillRect(0, 0, width, height);
-  context.drawImage(image, 0, 0);
+  context.imageSmoothingQuality = 'high';
+  context.drawImage(image, 0, 0, width, height);
   const colors = context.getImageData(0, 0, width, height).data;
   const head = Buffer.from(`P5 ${width} ${height} 255\n`);
   const picture = Buffer.alloc(head.length + width * height);

@@ -40,9 +40,11 @@ export const setUpKeys = () =>
   });
 
 function move(step: 1 | -1) {
-  const tasks = isJiraPage() ? issuesInPage() : shown.tasks;
-  if (!tasks.length) return;
-  const at = tasks.findIndex(({ taskId }) => taskId === taskAtCursor());
+  const isJira = isJiraPage();
+  const tasks = isJira ? issuesInPage() : shown.tasks;
+  if (!tasks.length) return false;
+  const cursor = isJira ? hub.selected : taskAtCursor();
+  const at = tasks.findIndex(({ taskId }) => taskId === cursor);
   const last = tasks.length - 1;
   const next = at < 0 ? (step > 0 ? 0 : last) : Math.max(0, Math.min(last, at + step));
   const { taskId } = tasks[next]!;

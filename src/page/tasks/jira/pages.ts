@@ -61,6 +61,7 @@ let chosen: string | null = null;
 
 /** Keeps an issue that was just chosen in view: its details have taken room from the page. */
 export function seekIssue() {
+  hub.isSought = false;
   if (hub.selected === chosen) return;
   chosen = hub.selected;
   document.getElementById(`issue-${chosen}`)?.scrollIntoView({ block: 'nearest', inline: 'nearest' });

@@ -48,8 +48,9 @@ export function sprintData(): SprintData | undefined {
 /** Reads the sprint, unless it is new enough. */
 export async function loadSprint(force = false) {
   if (!isJiraOn()) return;
-  if (!boardList.answer?.boards.length && (force || boardList.isOld(FRESH_MS)))
-    await boardList.read(() => API.jiraBoards());
+  // They are read once, unless one of them is gone meanwhile.
+  const needsBoards = !boardList.answer?.boards.length || sprintState.error === 'notFound';
+  if (needsBoards && (force || boardList.isOld(FRESH_MS))) await boardList.read(() => API.jiraBoards());
   const board = shownBoard();
   if (!board || !(force || sprintState.isOld(FRESH_MS))) return;
   const answer = await sprintState.read(() => API.jiraSprint(board.id, chosen));

@@ -109,7 +109,6 @@ export function createIdleEngine<Task extends object, Answer>(program: string, i
   const inTurn = createTurns(1);
   const { ask, release } = createEngineProcess<Task>(program);
   const end = () => void release();
-  let isBusy = false;
   let idle: NodeJS.Timeout | undefined;
 
   return {
@@ -118,7 +117,6 @@ export function createIdleEngine<Task extends object, Answer>(program: string, i
       inTurn(async () => {
         signal?.throwIfAborted();
         clearTimeout(idle);
-        isBusy = true;
         signal?.addEventListener('abort', end);
         try {
           return await ask<Answer>(task);
@@ -127,15 +125,10 @@ export function createIdleEngine<Task extends object, Answer>(program: string, i
           throw error;
         } finally {
           signal?.removeEventListener('abort', end);
-          isBusy = false;
           idle = setTimeout(end, idleMs).unref();
         }
       }),
-    /** Frees the memory, unless the engine is at work. */
-    dispose() {
-      if (isBusy) return;
-      clearTimeout(idle);
-      end();
-    },
+    /** For the end of the program: an engine at work wouldn't notice that for minutes, and would hold the program's files. */
+    dispose: end,
   };
 }

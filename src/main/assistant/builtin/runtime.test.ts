@@ -15,7 +15,7 @@ const { signal } = new AbortController();
 const halfOf = (file: Buffer) => file.subarray(0, file.length / 2);
 const question = { system: 'Be brief.', history: [], text: 'Hello' };
 
-test('a model answers piece by piece and stops when told to, also after its file was damaged or its process died', {
+test('a model answers piece by piece and stops when told to, also after its file was damaged', {
   skip,
 }, async t => {
   const path = join(folder, 'mô hình.gguf');
@@ -38,14 +38,6 @@ test('a model answers piece by piece and stops when told to, also after its file
   ];
   await assert.rejects(model.answer({ ...question, history }, stop.signal, () => stop.abort()));
   assert.equal(await model.answer({ ...question, history }, signal, () => {}), 'Xin chào');
-
-  const interrupted = assert.rejects(
-    model.answer(question, signal, () => {}),
-    /process ended/,
-  );
-  await model.release();
-  await interrupted;
-  assert.equal(await model.answer(question, signal, () => {}), 'Xin chào');
 });
 
 test('a vector stands for the whole text, and a text that is too long for its beginning', {

@@ -4,7 +4,9 @@ import { type Fields, fields } from '../../shared/fields.ts';
 import { isPrivateAiUrl } from '../../shared/private-address.ts';
 import type { AiCallOptions, AiChatOptions, BuiltinAi } from './builtin/engine.ts';
 import { type AiConfigDeps, createAiConfig, type Endpoint } from './config.ts';
+import { failed, type Reason } from './failed.ts';
 import { leadsIntoOffice } from './office-server.ts';
+import { unlessAborted, within } from './signals.ts';
 
 const DEFAULT_TIMEOUT = 30_000;
 const PING_TIMEOUT = 10_000;
@@ -36,14 +38,12 @@ export interface Ai {
   leavesDevice(): boolean;
 }
 
-const failed = (error: string) => ({ ok: false as const, error: `ai.err.${error}` });
-
 export function createAi(deps: AiConfigDeps & { builtin: Pick<BuiltinAi, 'ready' | 'chat' | 'embed'> }): Ai {
   const { builtin } = deps;
   const { endpoint, transcribeModel, ...config } = createAiConfig(deps);
 
   /** The mode's server, unless the mode has another answer. */
-  function server(builtinError: string): Endpoint | ReturnType<typeof failed> {
+  function server(builtinError: Reason): Endpoint | ReturnType<typeof failed> {
     const mode = config.getMode();
     if (mode === 'off') return failed('off');
     if (mode === 'builtin') return failed(builtinError);
@@ -142,9 +142,9 @@ async function post(
   { signal, timeoutMs = DEFAULT_TIMEOUT }: AiCallOptions,
 ): Promise<AiResult<{ data: Fields }>> {
   const isForm = body instanceof FormData;
-  const late = AbortSignal.timeout(timeoutMs);
+  const ending = within(timeoutMs, signal);
   try {
-    if (isPrivateAiUrl(server.url) && !(await leadsIntoOffice(server.url))) {
+    if (isPrivateAiUrl(server.url) && !(await unlessAborted(ending, leadsIntoOffice(server.url)))) {
       console.error('[ai] the name of the server leads out of the office');
       return failed('network');
     }
@@ -157,7 +157,7 @@ async function post(
       },
       body: isForm ? body : JSON.stringify(body, wellFormed),
       redirect: 'manual', // or the key would travel to another host
-      signal: signal ? AbortSignal.any([signal, late]) : late,
+      signal: ending,
     });
     if (!response.ok) {
       response.body?.cancel().catch(() => {}); // nobody reads it
@@ -167,8 +167,8 @@ async function post(
     const text = await readCapped(response, MAX_RESPONSE_BYTES);
     return text === null ? failed('badResponse') : { ok: true, data: fields(JSON.parse(text)) };
   } catch (error) {
-    if (late.aborted) return failed('timeout');
     if (signal?.aborted) return failed('cancelled');
+    if (ending.aborted) return failed('timeout');
     if (error instanceof SyntaxError) return failed('badResponse');
     console.error(isForm ? '[ai] transcribe network error' : '[ai] network error');
     return failed('network');

@@ -6,6 +6,7 @@ import type { Platform } from '../platform/types.ts';
 import type { Flags } from '../shell/notify-settings.ts';
 import { readDeployPolicy } from '../shell/policy.ts';
 import type { BuiltinAi } from './builtin/engine.ts';
+import { failed } from './failed.ts';
 
 const isMode = (value: unknown): value is AiMode =>
   value === 'off' || value === 'builtin' || value === 'local' || value === 'cloud';
@@ -110,10 +111,10 @@ export function createAiConfig({ flags, builtin, protect, unprotect }: AiConfigD
     setConfig: (patch: unknown) => inTurn(() => apply(patch)),
 
     /** The server of the mode that holds, or why there is none. Only for "local" and "cloud". */
-    endpoint(): Endpoint | { ok: false; error: string } {
+    endpoint(): Endpoint | ReturnType<typeof failed> {
       const isCloud = getMode() === 'cloud';
       const url = flag(isCloud ? 'cloudUrl' : 'localUrl');
-      if (!url) return { ok: false, error: 'ai.err.noUrl' };
+      if (!url) return failed('noUrl');
       const { kept, plain } = storedKey();
       return {
         url,

@@ -3,6 +3,7 @@ import type { DocEmbedder, NoEmbedder } from '../content/deps.ts';
 import { BUILTIN_MODELS } from './builtin/catalog.ts';
 import type { BuiltinAi } from './builtin/engine.ts';
 import type { Ai } from './client.ts';
+import { failed } from './failed.ts';
 
 /** What the built-in model's vectors are known by, also in the index on the disk. */
 const BUILTIN_KEY = `builtin:${BUILTIN_MODELS.embed.file}`;
@@ -32,7 +33,7 @@ export const createDocEmbedder = (deps: {
         // The user may have chosen another AI since. `ai.embed` takes its server before anything else can run.
         const now = ai.getConfig();
         const isSame = now.mode === 'local' && now.localUrl === localUrl && now.localModel === localModel;
-        return isSame ? ai.embed(texts, options) : { ok: false, error: 'ai.err.off' };
+        return isSame ? ai.embed(texts, options) : failed('off');
       },
     };
   };

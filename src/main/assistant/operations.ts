@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { readFile, stat } from 'node:fs/promises';
 import type * as contract from '../../shared/bridge/assistant.ts';
-import type { AiResult } from '../../shared/bridge/assistant.ts';
 import type { Handlers } from '../../shared/bridge/entry.ts';
 import type { ToPage } from '../../shared/bridge/index.ts';
 import { asText, fields } from '../../shared/fields.ts';
@@ -14,6 +13,7 @@ import type { createQuestions } from './answers/questions.ts';
 import type { AiChatOptions, BuiltinAi } from './builtin/engine.ts';
 import type { Ai } from './client.ts';
 import type { DocConsentRule } from './doc-consent.ts';
+import { failed } from './failed.ts';
 import type { Ocr } from './ocr/ocr.ts';
 import type { Speech } from './speech/speech.ts';
 
@@ -44,8 +44,6 @@ export interface AssistantParts {
   toPage: Pick<ToPage, 'ai'>;
   now: () => number;
 }
-
-const failed = (error: string): AiResult<never> => ({ ok: false, error: `ai.err.${error}` });
 
 /** What the page asks of the AI and of the assistant's chats. */
 export function assistantOperations(

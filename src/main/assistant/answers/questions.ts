@@ -9,6 +9,7 @@ import type { Translate } from '../../shell/localizer.ts';
 import type { Store } from '../../store/store.ts';
 import type { Ai } from '../client.ts';
 import type { DocConsentRule } from '../doc-consent.ts';
+import { failed } from '../failed.ts';
 import { assistantHint, buildAssistantContext } from './context.ts';
 import { ASSISTANT_DOCS_SUFFIX, ASSISTANT_SYSTEM } from './instructions.ts';
 
@@ -130,8 +131,8 @@ export function createQuestions(deps: {
       const text = String(question ?? '')
         .trim()
         .slice(0, MAX_QUESTION);
-      if (!text) return { ok: false, error: 'ai.err.badResponse' };
-      if (ai.getMode() === 'off') return { ok: false, error: 'ai.err.off' };
+      if (!text) return failed('badResponse');
+      if (ai.getMode() === 'off') return failed('off');
 
       const earlier = store.getMessages(peerId).filter(isSaid);
       const last = earlier.at(-1);

@@ -1,7 +1,9 @@
 import { join } from 'node:path';
 import type { AiChatRequest, AiResult, AiText, HardwareInfo } from '../../../shared/bridge/assistant.ts';
 import { createTurns } from '../../../shared/turns.ts';
+import { failed } from '../failed.ts';
 import { isModelHere } from '../models/model-files.ts';
+import { unlessAborted, within } from '../signals.ts';
 import { type BuiltinKind, DEFAULT_GEN_ID, genSpec, modelSpec } from './catalog.ts';
 import { questionOf, withoutThoughts } from './conversation.ts';
 import { describeHardware } from './hardware.ts';
@@ -43,7 +45,6 @@ const IDLE_MS = 30 * 60_000;
 const DEFAULT_TIMEOUT = 120_000;
 
 const KINDS: BuiltinKind[] = ['gen', 'embed'];
-const failed = (error: string) => ({ ok: false as const, error: `ai.err.${error}` });
 
 export function createBuiltinAi({
   application,
@@ -112,15 +113,16 @@ export function createBuiltinAi({
 
     async chat({ signal, timeoutMs = DEFAULT_TIMEOUT, onToken, ...request }) {
       if (!ready('gen')) return failed('modelMissing');
-      return unlessCancelled(signal, () =>
+      return unlessCancelled(
+        signal,
         runOn('gen', async () => {
-          const late = AbortSignal.timeout(timeoutMs);
+          const ending = within(timeoutMs, signal);
           try {
-            signal?.throwIfAborted();
+            ending.throwIfAborted();
             const question = questionOf(request);
             if (!question) return failed('builtinFail');
             const model = await ensure('gen');
-            const text = await model.answer(question, eitherOf(signal, late), piece => {
+            const text = await model.answer(question, ending, piece => {
               try {
                 if (!signal?.aborted) onToken?.(piece);
               } catch {
@@ -141,10 +143,10 @@ export function createBuiltinAi({
       if (!texts.length) return { ok: true, vectors: [] };
       const isSearch = texts.length === 1;
       async function embedAll() {
-        const stopped = eitherOf(signal, AbortSignal.timeout(timeoutMs));
+        const ending = within(timeoutMs, signal);
         const embedOne = async (text: unknown) => {
-          stopped.throwIfAborted();
-          return (await ensure('embed')).embed(String(text) || ' ', stopped);
+          ending.throwIfAborted();
+          return (await ensure('embed')).embed(String(text) || ' ', ending);
         };
         const vectors: number[][] = [];
         try {
@@ -155,7 +157,7 @@ export function createBuiltinAi({
           return failed(signal?.aborted ? 'cancelled' : 'builtinFail');
         }
       }
-      return unlessCancelled(signal, () => (isSearch ? run(embedAll) : runOn('embed', embedAll)));
+      return unlessCancelled(signal, isSearch ? run(embedAll) : runOn('embed', embedAll));
     },
 
     async warmup() {
@@ -192,21 +194,6 @@ export function createBuiltinAi({
   };
 }
 
-const eitherOf = (signal: AbortSignal | undefined, other: AbortSignal) =>
-  signal ? AbortSignal.any([signal, other]) : other;
-
 /** Whoever cancels is answered at once, though the model still comes to the end of what it is at. */
-async function unlessCancelled<T>(signal: AbortSignal | undefined, work: () => Promise<T>) {
-  if (!signal) return work();
-  let cancel = () => {};
-  const cancelled = new Promise<ReturnType<typeof failed>>(resolve => {
-    cancel = () => resolve(failed('cancelled'));
-    if (signal.aborted) cancel();
-    signal.addEventListener('abort', cancel);
-  });
-  try {
-    return await Promise.race([cancelled, work()]);
-  } finally {
-    signal.removeEventListener('abort', cancel);
-  }
-}
+const unlessCancelled = <T>(signal: AbortSignal | undefined, work: Promise<T>) =>
+  signal ? unlessAborted(signal, work).catch(() => failed('cancelled')) : work;

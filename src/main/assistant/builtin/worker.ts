@@ -8,6 +8,7 @@ import {
   type LlamaEmbeddingContext,
 } from 'node-llama-cpp';
 import { performTasks } from '../engine-process.ts';
+import { unlessAborted } from '../signals.ts';
 import type { Question } from './conversation.ts';
 import type { ModelTask, RuntimeGpu } from './runtime.ts';
 
@@ -26,8 +27,9 @@ performTasks(perform);
 async function perform(task: ModelTask, signal: AbortSignal, say: (piece: string) => void) {
   if (purpose === 'gpu') return readGpu();
   if (purpose === 'check') return check();
-  if ('answer' in task) return answer(await unlessStopped(writer(), signal), task.answer, signal, say);
-  if ('embed' in task) return embed(await unlessStopped(embedder(), signal), task.embed);
+  // Whoever stops doesn't wait for a model that is still being loaded; the next question finds it.
+  if ('answer' in task) return answer(await unlessAborted(signal, writer()), task.answer, signal, say);
+  if ('embed' in task) return embed(await unlessAborted(signal, embedder()), task.embed);
   await (purpose === 'gen' ? writer() : embedder());
 }
 
@@ -126,13 +128,4 @@ function loadedOnce<T>(load: (llama: Llama) => Promise<T>): () => Promise<T> {
     });
     return loaded;
   };
-}
-
-/** Nobody waits any longer for a model that is still being loaded; the next question finds it. */
-function unlessStopped<T>(loading: Promise<T>, signal: AbortSignal): Promise<T> {
-  return new Promise((resolve, reject) => {
-    const stop = () => reject(new Error('stopped while the model was loaded'));
-    signal.addEventListener('abort', stop);
-    loading.then(resolve, reject);
-  });
 }

@@ -10,6 +10,7 @@ import { renameRetry } from '../../disk/replace-file.ts';
 import { freeBytes, isDiskFull } from '../../disk/room.ts';
 import { codeOf } from '../../library/answer.ts';
 import { type BuiltinKind, GEN_MODELS, type ModelSpec, modelSpec } from '../builtin/catalog.ts';
+import { failed } from '../failed.ts';
 import { fetchFile, HttpError } from './fetch-file.ts';
 
 const MIB = 2 ** 20;
@@ -103,7 +104,7 @@ export function createModelFiles(deps: {
         onProgress({ received, total: received });
         return { ok: true };
       } catch (error) {
-        if (signal.aborted) return { ok: false, error: 'ai.err.cancelled' };
+        if (signal.aborted) return failed('cancelled');
         if (error instanceof HttpError) console.error('[model] HTTP', error.status);
         else console.error('[model] tải lỗi', reasonOf(error));
         return failure(error);
@@ -136,7 +137,5 @@ export function createModelFiles(deps: {
 
 /** Never an address or a path. */
 const reasonOf = (error: unknown) => codeOf(error) || (error as Error).name;
-const failure = (error: unknown): AiResult => ({
-  ok: false,
-  error: error instanceof FullDisk || isDiskFull(error) ? 'ai.err.noSpace' : 'ai.err.download',
-});
+const failure = (error: unknown) =>
+  failed(error instanceof FullDisk || isDiskFull(error) ? 'noSpace' : 'download');

@@ -10,6 +10,7 @@ import type { Platform } from '../../platform/types.ts';
 import type { Flags } from '../../shell/notify-settings.ts';
 import { fitWarning, GEN_MODELS, isGenId, recommendGen } from '../builtin/catalog.ts';
 import type { BuiltinAi } from '../builtin/engine.ts';
+import { failed } from '../failed.ts';
 import { downloadStt, importSttDir, ORVIK_STT_SIZE_MB, sttReady } from '../speech/model-files.ts';
 import { createModelFiles, genCatalogStatus, modelStatus } from './model-files.ts';
 
@@ -17,7 +18,6 @@ const GGUF = { name: 'GGUF model', extensions: ['gguf'] };
 
 const isKind = (value: unknown): value is ModelKind =>
   value === 'gen' || value === 'embed' || value === 'stt';
-const failed = (error: string) => ({ ok: false as const, error: `ai.err.${error}` });
 
 /** Which models there are, which of them the user has, and how they come: the page's operations about them. */
 export function createModels(deps: {

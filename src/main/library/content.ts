@@ -46,6 +46,8 @@ export function createReaders(gate: Gate) {
 
 export function createWriters(check: Gate, versions: Versions) {
   const turns = new Map<string, Promise<unknown>>();
+  /** Of the text that was saved last, which is mostly the next one too; finding it out takes a look at the whole file. */
+  let last: { real: string; mtimeMs: number; form: Form } | undefined;
 
   /** One write of a file at a time, or two could both keep the same old content and lose the first one's. */
   async function inTurn<T>({ real }: CheckedFile, work: () => Promise<T>): Promise<T> {
@@ -109,7 +111,11 @@ export function createWriters(check: Gate, versions: Versions) {
         const file = await check(path, { writableOnly: true });
         if (!TEXT_EDIT_EXTS.has(file.ext)) throw new Refusal('denied');
         if (text.length > MAX_TEXT) throw new Refusal('tooBig'); // its bytes are counted once they are made
-        return guardedWrite(file, expectedMtimeMs, inFormOf(file, text));
+        const { real } = file;
+        const form = last?.real === real && last.mtimeMs === expectedMtimeMs ? last.form : await formOf(file);
+        const { mtimeMs } = await guardedWrite(file, expectedMtimeMs, inForm(form, text));
+        last = { real, mtimeMs, form };
+        return { mtimeMs };
       }),
 
     writeBinary: (path: unknown, data: unknown, expectedMtimeMs: unknown) =>
@@ -157,9 +163,14 @@ function checkPackage({ ext }: CheckedFile, data: Uint8Array): void {
     throw new Refusal('invalid');
 }
 
-/** A text with the byte order mark and the line ends that the file has on disk; in pieces, see `piecesOf`. */
-async function* inFormOf(file: CheckedFile, text: string): AsyncGenerator<Uint8Array> {
-  const { isMarked, hasCrLf } = await formOf(file);
+/** The byte order mark and the line ends, which stay as the file has them. */
+interface Form {
+  isMarked: boolean;
+  hasCrLf: boolean;
+}
+
+/** The bytes of a text in pieces, see `piecesOf`. */
+async function* inForm({ isMarked, hasCrLf }: Form, text: string): AsyncGenerator<Uint8Array> {
   const plain = text.replaceAll('\r\n', '\n');
   const body = hasCrLf ? plain.replaceAll('\n', '\r\n') : plain;
   const encoder = new TextEncoder();
@@ -174,7 +185,7 @@ async function* inFormOf(file: CheckedFile, text: string): AsyncGenerator<Uint8A
   }
 }
 
-async function formOf(file: CheckedFile): Promise<{ isMarked: boolean; hasCrLf: boolean }> {
+async function formOf(file: CheckedFile): Promise<Form> {
   let isMarked: boolean | undefined;
   let last: number | undefined;
   for await (const piece of piecesOf(file)) {

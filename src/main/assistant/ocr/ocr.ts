@@ -14,7 +14,7 @@ export type OcrAnswer = AiResult<{ text: string; confidence: number }>;
 export interface Ocr {
   /** Reads the text of a picture file. `confidence` goes from 0 to 100. */
   recognize(path: string): Promise<OcrAnswer>;
-  /** Gives the memory back, unless a picture is being read. */
+  /** For the end of the program. */
   dispose(): void;
 }
 

@@ -15,7 +15,7 @@ export interface Speech {
   ready(): boolean;
   /** Takes mono samples, 16,000 a second; anything else than a Float32Array holds no speech. */
   transcribe(samples: unknown, signal?: AbortSignal): Promise<AiText>;
-  /** Gives the memory back, unless a voice is being written down. */
+  /** For the end of the program. */
   dispose(): void;
 }
 

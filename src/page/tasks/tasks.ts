@@ -6,7 +6,7 @@ import { on } from '../ui/on.ts';
 import { followTasks, refreshTasks } from './all-tasks.ts';
 import { hubChanged } from './hub.ts';
 import { hubTasks, isOverdue, isWaitingForMe } from './hub-task.ts';
-import { applyIssues, jiraState, loadJiraConfig } from './jira/issues.ts';
+import { applyIssues, jiraState, loadJiraConfig, loadJiraIssues } from './jira/issues.ts';
 import { setUpKeys } from './keys.ts';
 import { drawTasks, setUpScreen } from './screen.ts';
 import { openJiraIssue, openTasks } from './visit.ts';
@@ -27,6 +27,7 @@ function show() {
   hubChanged(); // the details of an issue may be old by now
   drawTasks();
   void refreshTasks();
+  if (jiraState.error) void loadJiraIssues(); // the network may be back
 }
 
 /** What is being written in the details counts once its field is left. */

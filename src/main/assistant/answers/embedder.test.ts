@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { eventually } from '../../../../test/kit/eventually.ts';
 import { openStore } from '../../../../test/kit/store.ts';
 import type { AiMode } from '../../../shared/bridge/assistant.ts';
@@ -70,4 +71,10 @@ test('ends when a server answers nothing of use', async t => {
   tick();
   await eventually(() => assert.equal(answers.length, 0));
   assert.deepEqual(waiting(), ['hai']);
+  // Refused in the batch, and alone without a vector.
+  const refusal: AiVectors = { ok: false, error: 'ai.err.http' };
+  answers.push(refusal, { ok: true, vectors: [[1]] }, { ok: true, vectors: [[]] });
+  tick();
+  await eventually(() => assert.equal(answers.length, 0));
+  await pause(50); // It isn't asked for ever.
 });

@@ -51,9 +51,8 @@ export function createEmbedder(deps: {
     if (!(await ai.embed(['ok'], { signal })).ok) return false; // It isn't the texts.
     for (const each of texts) {
       const answer = await ai.embed([each.text.slice(0, SAFE_CHARS)], { signal });
-      if (answer.ok) keep([each], answer.vectors);
-      else if (REFUSALS.includes(answer.error)) refused.add(each.id);
-      else return false;
+      if (!answer.ok && !REFUSALS.includes(answer.error)) return false;
+      if (!answer.ok || !keep([each], answer.vectors)) refused.add(each.id);
     }
     return true;
   }

@@ -227,7 +227,7 @@ test('what is meant for the office goes nowhere else, whoever answers for its na
   const { mock } = t.mock.method(dns, 'lookup', async () => [{ address: '203.0.113.5', family: 4 }]);
   assert.deepEqual(await ai.chat(question), { ok: false, error: 'ai.err.network' });
   assert.equal(server.calls.length, 0);
-  mock.mockImplementation(() => new Promise(() => {}));
+  mock.mockImplementation(() => new Promise<never>(() => {}));
   assert.deepEqual(await ai.chat({ ...question, timeoutMs: 50 }), { ok: false, error: 'ai.err.timeout' });
   mock.restore();
   assert.equal((await ai.chat(question)).ok, true);

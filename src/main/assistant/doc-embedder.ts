@@ -1,12 +1,12 @@
 import { isPrivateAiUrl } from '../../shared/private-address.ts';
 import type { DocEmbedder, NoEmbedder } from '../content/deps.ts';
-import { BUILTIN_MODELS } from './builtin/catalog.ts';
+import { EMBED_MODEL } from './builtin/catalog.ts';
 import type { BuiltinAi } from './builtin/engine.ts';
 import type { Ai } from './client.ts';
 import { failed } from './failed.ts';
 
 /** What the built-in model's vectors are known by, also in the index on the disk. */
-const BUILTIN_KEY = `builtin:${BUILTIN_MODELS.embed.file}`;
+const BUILTIN_KEY = `builtin:${EMBED_MODEL.file}`;
 
 /**
  * The only way by which documents get their vectors: on this computer, or on a server of the office network. In the

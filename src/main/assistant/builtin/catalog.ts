@@ -70,20 +70,16 @@ export const DEFAULT_GEN_ID = 'qwen2.5-1.5b';
 export const isGenId = (id: unknown): id is string => GEN_MODELS.some(model => model.id === id);
 /** The default model for an id that the catalog lacks. */
 export const genSpec = (id: string): GenSpec =>
-  GEN_MODELS.find(model => model.id === (isGenId(id) ? id : DEFAULT_GEN_ID))!;
+  GEN_MODELS.find(model => model.id === id) ?? genSpec(DEFAULT_GEN_ID);
 
-export const BUILTIN_MODELS: Record<BuiltinKind, ModelSpec> = {
-  /** Only until the user has chosen another one. */
-  gen: genSpec(DEFAULT_GEN_ID),
-  /** The same for everybody: stored vectors are known by this file's name. */
-  embed: {
-    file: 'bge-m3-Q4_K_M.gguf',
-    url: 'gpustack/bge-m3-GGUF/resolve/main/bge-m3-Q4_K_M.gguf',
-    sizeMB: 418,
-  },
+/** The same for everybody: stored vectors are known by this file's name. */
+export const EMBED_MODEL: ModelSpec = {
+  file: 'bge-m3-Q4_K_M.gguf',
+  url: 'gpustack/bge-m3-GGUF/resolve/main/bge-m3-Q4_K_M.gguf',
+  sizeMB: 418,
 };
 export const modelSpec = (kind: BuiltinKind, genId: string): ModelSpec =>
-  kind === 'gen' ? genSpec(genId) : BUILTIN_MODELS[kind];
+  kind === 'gen' ? genSpec(genId) : EMBED_MODEL;
 
 export function recommendGen({ ramGB, cores, gpu }: HardwareInfo): GenCatalog['recommended'] {
   const vram = gpu?.vramMB ?? 0;

@@ -3,13 +3,13 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
-import { modelSpec } from './catalog.ts';
+import { EMBED_MODEL, modelSpec } from './catalog.ts';
 import { createBuiltinAi } from './engine.ts';
 import type { Runtime } from './runtime.ts';
 
 const MINUTE = 60_000;
 const HI = { messages: [{ role: 'user' as const, content: 'Hi' }] };
-const EMBED = modelSpec('embed', '').file;
+const EMBED = EMBED_MODEL.file;
 
 /** An engine whose runtime does as told: each question waits in `asked` until the test answers it. */
 function open({ files = [modelSpec('gen', '').file, EMBED] } = {}) {

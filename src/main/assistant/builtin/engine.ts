@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import type { AiChatRequest, AiResult, AiText, HardwareInfo } from '../../../shared/bridge/assistant.ts';
 import { createTurns } from '../../../shared/turns.ts';
 import { failed } from '../failed.ts';
-import { isModelHere } from '../models/model-files.ts';
+import { modelExists } from '../models/model-files.ts';
 import { unlessAborted, within } from '../signals.ts';
 import { type BuiltinKind, DEFAULT_GEN_ID, genSpec, modelSpec } from './catalog.ts';
 import { questionOf, withoutThoughts } from './conversation.ts';
@@ -68,7 +68,7 @@ export function createBuiltinAi({
   let hardware: Promise<HardwareInfo> | undefined;
 
   const modelPath = (kind: BuiltinKind) => join(modelsDir, modelSpec(kind, genId).file);
-  const ready = (kind: BuiltinKind) => isModelHere(modelPath(kind));
+  const ready = (kind: BuiltinKind) => modelExists(kind, modelsDir, genId);
 
   async function run<T>(task: () => Promise<T>): Promise<T> {
     busy++;

@@ -9,7 +9,7 @@ import { writeThrough } from '../../disk/power-cut.ts';
 import { renameRetry } from '../../disk/replace-file.ts';
 import { freeBytes, isDiskFull } from '../../disk/room.ts';
 import { codeOf } from '../../library/answer.ts';
-import { type BuiltinKind, GEN_MODELS, type ModelSpec, modelSpec } from '../builtin/catalog.ts';
+import { type BuiltinKind, type ModelSpec, modelSpec } from '../builtin/catalog.ts';
 import { failed } from '../failed.ts';
 import { fetchFile, HttpError } from './fetch-file.ts';
 
@@ -21,18 +21,13 @@ const SPARE_BYTES = 200 * MIB;
 /** Where a mirror in the office holds the same paths, its address takes the place of the public hub's. */
 const HUB = process.env.TALVERO_MODELS_URL || 'https://huggingface.co';
 
-export const isModelHere = (path: string): boolean => {
+export function modelExists(kind: BuiltinKind, modelsDir: string, genId: string): boolean {
   try {
-    return statSync(path).size > 0;
+    return statSync(join(modelsDir, modelSpec(kind, genId).file)).size > 0;
   } catch {
     return false; // Whatever keeps us from seeing it keeps the engine from reading it.
   }
-};
-export const modelExists = (kind: BuiltinKind, modelsDir: string, genId: string): boolean =>
-  isModelHere(join(modelsDir, modelSpec(kind, genId).file));
-
-export const genCatalogStatus = (modelsDir: string): { id: string; ready: boolean }[] =>
-  GEN_MODELS.map(({ id }) => ({ id, ready: modelExists('gen', modelsDir, id) }));
+}
 
 export const modelStatus = (modelsDir: string, genId: string): ModelStatus[] =>
   (['gen', 'embed'] as const).map(kind => {

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import type { RequestListener } from 'node:http';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -8,18 +8,21 @@ import { eventually } from '../../../../test/kit/eventually.ts';
 import { openHttpServer } from '../../../../test/kit/http-server.ts';
 import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
 import type { ModelProgress } from '../../../shared/bridge/assistant.ts';
-import { GEN_MODELS, modelSpec } from '../builtin/catalog.ts';
+import { EMBED_MODEL, GEN_MODELS, genSpec } from '../builtin/catalog.ts';
 import type { BuiltinAi } from '../builtin/engine.ts';
 import { createModels } from './models.ts';
 
 const MODEL = Buffer.alloc(100_000, 'GGUF');
-const EMBED = modelSpec('embed', '').file;
+const EMBED = EMBED_MODEL.file;
 const failed = (error: string) => ({ ok: false, error: `ai.err.${error}` });
 const sendModel: RequestListener = (_, response) => response.end(MODEL);
 
 /** The operations over a folder of their own, with a hub on this computer that serves as told. */
 async function open(t: TestContext, serve: RequestListener = sendModel) {
   const modelsDir = join(temporaryFolder(), 'models');
+  const leftHalfDone = join(modelsDir, 'old.gguf.part');
+  mkdirSync(modelsDir);
+  writeFileSync(leftHalfDone, '');
   const progress: ModelProgress[] = [];
   const flags = new Map<string, string>();
   const picked: string[] = [];
@@ -46,6 +49,7 @@ async function open(t: TestContext, serve: RequestListener = sendModel) {
     onEmbedder: () => embedders++,
   });
   const files = () => readdirSync(modelsDir).sort();
+  await eventually(() => assert(!existsSync(leftHalfDone)));
   return { models, modelsDir, progress, flags, picked, files, embedders: () => embedders };
 }
 
@@ -58,7 +62,7 @@ test('a downloaded model is there under its name, and the page hears how far it 
     sendModel(request, response);
   });
   assert.deepEqual(await models.downloadModel('embed'), { ok: true });
-  assert.deepEqual(asked, [`/${modelSpec('embed', '').url}`, '/store']);
+  assert.deepEqual(asked, [`/${EMBED_MODEL.url}`, '/store']);
   assert.deepEqual(files(), [EMBED]);
   assert.deepEqual(progress.slice(-2), [
     { kind: 'embed', received: MODEL.length, total: MODEL.length },
@@ -124,8 +128,7 @@ test('a disk without room is told, and gets back what was taken', async t => {
 
 test('the catalog shows what suits this computer, and keeps a choice only of what it holds', async t => {
   const { models, modelsDir, flags } = await open(t);
-  mkdirSync(modelsDir, { recursive: true });
-  writeFileSync(join(modelsDir, modelSpec('gen', 'qwen3.5-4b').file), MODEL);
+  writeFileSync(join(modelsDir, genSpec('qwen3.5-4b').file), MODEL);
   const catalog = await models.setGenModel('qwen3.5-4b');
   assert.equal(catalog.selected, 'qwen3.5-4b');
   assert.deepEqual(catalog.recommended, { id: 'qwen3.5-2b', reason: 'cpu' });

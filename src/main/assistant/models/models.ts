@@ -12,7 +12,7 @@ import { fitWarning, GEN_MODELS, isGenId, recommendGen } from '../builtin/catalo
 import type { BuiltinAi } from '../builtin/engine.ts';
 import { failed } from '../failed.ts';
 import { downloadStt, importSttDir, ORVIK_STT_SIZE_MB, sttReady } from '../speech/model-files.ts';
-import { createModelFiles, genCatalogStatus, modelStatus } from './model-files.ts';
+import { createModelFiles, modelExists, modelStatus } from './model-files.ts';
 
 const GGUF = { name: 'GGUF model', extensions: ['gguf'] };
 
@@ -42,24 +42,25 @@ export function createModels(deps: {
   /** What the page is told beside a kind. */
   const ofKind = (kind: ModelKind, genId: string) => (kind === 'gen' ? { kind, genId } : { kind });
 
-  function answer(result: AiResult, kind: ModelKind, genId: string): AiResult {
-    if (!result.ok) return result;
-    onProgress({ ...ofKind(kind, genId), done: true });
-    if (kind === 'embed') deps.onEmbedder();
+  /** Tells of a model that has come. */
+  function announce(result: AiResult, kind: ModelKind, genId: string): AiResult {
+    if (result.ok) {
+      onProgress({ ...ofKind(kind, genId), done: true });
+      if (kind === 'embed') deps.onEmbedder();
+    }
     return result;
   }
 
   async function genCatalog(): Promise<GenCatalog> {
     const hw = await builtin.hardware();
-    const ready = new Map(genCatalogStatus(modelsDir).map(model => [model.id, model.ready]));
     return {
       hw,
       selected: builtin.getGenId(),
       recommended: recommendGen(hw),
       models: GEN_MODELS.map(model => {
         const { id, label, tier, sizeMB, experimental = false } = model;
-        const warning = fitWarning(model, hw);
-        return { id, label, tier, sizeMB, experimental, ready: !!ready.get(id), warning };
+        const ready = modelExists('gen', modelsDir, id);
+        return { id, label, tier, sizeMB, experimental, ready, warning: fitWarning(model, hw) };
       }),
     };
   }
@@ -84,7 +85,7 @@ export function createModels(deps: {
             : await files.downloadModel(kind, genId, signal, progress =>
                 onProgress({ ...ofKind(kind, genId), ...progress }),
               );
-        return answer(result, kind, genId);
+        return announce(result, kind, genId);
       } finally {
         download = null;
       }
@@ -97,12 +98,13 @@ export function createModels(deps: {
     async pickModelFile(kind: unknown, id?: unknown): Promise<AiResult> {
       if (!isKind(kind)) return failed('download');
       const genId = validGenId(id);
-      if (kind === 'stt') {
-        const folder = await pickFolder();
-        return folder ? answer(await importSttDir(folder, modelsDir), kind, genId) : failed('cancelled');
-      }
-      const [file] = await pickFiles({ filter: GGUF });
-      return file ? answer(await files.importModelFile(kind, genId, file), kind, genId) : failed('cancelled');
+      const [source] = kind === 'stt' ? [await pickFolder()] : await pickFiles({ filter: GGUF });
+      if (!source) return failed('cancelled');
+      const result =
+        kind === 'stt'
+          ? await importSttDir(source, modelsDir)
+          : await files.importModelFile(kind, genId, source);
+      return announce(result, kind, genId);
     },
 
     genCatalog,

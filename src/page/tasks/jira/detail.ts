@@ -56,10 +56,6 @@ export function setUpJiraDetail(panel: HTMLElement) {
     '#jiraDue': field => waitForDate(field as HTMLInputElement, saveTypedDue),
     '[data-draft]': field => keepDraft(field as Field),
   });
-  on(panel, 'change', {
-    '#jiraTitle': field => saveTitle(field as Field),
-    '#jiraText': field => saveDescription(field as Field),
-  });
   on(panel, 'keydown', {
     '#jiraTitle': (field, event) => onEnter(event, () => field.blur()),
     '#jiraSubText': (field, event) => onEnter(event, () => addSubtask(field)),
@@ -73,9 +69,15 @@ export function setUpJiraDetail(panel: HTMLElement) {
       saveDate(field as HTMLInputElement, saveTypedDue);
       catchUp(field as Field, dayOf(jiraIssueOf(keyAt(field))));
     },
-    '#jiraTitle': field => catchUp(field as Field, jiraIssueOf(keyAt(field))?.summary ?? ''),
-    '#jiraText': field => catchUp(field as Field, jiraIssueOf(keyAt(field))?.description ?? ''),
+    '#jiraTitle': field => leave(field as Field, 'summary', saveTitle),
+    '#jiraText': field => leave(field as Field, 'description', saveDescription),
   });
+}
+
+/** What Jira has refused stays in the field, and is sent again when the user comes back to it. */
+function leave(field: Field, text: 'summary' | 'description', save: (field: Field) => void) {
+  catchUp(field, jiraIssueOf(keyAt(field))?.[text] ?? '');
+  if (field.value !== field.defaultValue) save(field);
 }
 
 const oneLine = (field: Field): string => typed(field).replace(/\s+/g, ' ').trim();
@@ -98,9 +100,10 @@ const dayOf = (issue: JiraIssue | undefined): string => momentText(issue?.due).s
 const quickDay = (kind: string): string | null =>
   kind === 'clear' ? null : momentText(taskDueQuick(kind as QuickDue)).slice(0, 10);
 
-function saveDue(control: HTMLElement, dueDate: string | null) {
+async function saveDue(control: HTMLElement, dueDate: string | null) {
   const key = keyAt(control);
-  if ((dueDate ?? '') !== dayOf(jiraIssueOf(key))) void jiraEditIssue(key, { dueDate });
+  if ((dueDate ?? '') === dayOf(jiraIssueOf(key)) || (await jiraEditIssue(key, { dueDate }))) return;
+  if (control instanceof HTMLInputElement) restore(control);
 }
 const saveTypedDue = (field: HTMLInputElement) => saveDue(field, field.value || null);
 

@@ -1,10 +1,10 @@
 import { isRestrictedProviderUrl } from '../../shared/assistant.ts';
-import type { AiConfig, AiMode, AiResult, AiText } from '../../shared/bridge/assistant.ts';
+import type { AiConfig, AiMode, AiResult, AiText, AiVectors } from '../../shared/bridge/assistant.ts';
 import { type Fields, fields } from '../../shared/fields.ts';
 import { isPrivateAiUrl } from '../../shared/private-address.ts';
 import type { AiCallOptions, AiChatOptions, BuiltinAi } from './builtin/engine.ts';
 import { type AiConfigDeps, createAiConfig, type Endpoint } from './config.ts';
-import { failed, type Reason } from './failed.ts';
+import { failed } from './failed.ts';
 import { leadsIntoOffice } from './office-server.ts';
 import { unlessAborted, within } from './signals.ts';
 
@@ -19,7 +19,6 @@ export interface Audio {
   filename?: string;
   mime?: string;
 }
-export type AiVectors = AiResult<{ vectors: number[][] }>;
 
 /** The only way to a model, wherever it runs. Each call takes the settings as they are when it begins; none throws. */
 export interface Ai {
@@ -41,14 +40,7 @@ export interface Ai {
 export function createAi(deps: AiConfigDeps & { builtin: Pick<BuiltinAi, 'ready' | 'chat' | 'embed'> }): Ai {
   const { builtin } = deps;
   const { endpoint, transcribeModel, ...config } = createAiConfig(deps);
-
-  /** The mode's server, unless the mode has another answer. */
-  function server(builtinError: Reason): Endpoint | ReturnType<typeof failed> {
-    const mode = config.getMode();
-    if (mode === 'off') return failed('off');
-    if (mode === 'builtin') return failed(builtinError);
-    return endpoint();
-  }
+  const isBuiltin = () => config.getMode() === 'builtin';
 
   async function complete(
     server: Endpoint,
@@ -63,9 +55,9 @@ export function createAi(deps: AiConfigDeps & { builtin: Pick<BuiltinAi, 'ready'
   }
 
   async function chat(options: AiChatOptions): Promise<AiText> {
-    if (config.getMode() === 'builtin') return builtin.chat(options);
+    if (isBuiltin()) return builtin.chat(options);
     const { system, messages, json, ...call } = options;
-    const to = server('builtinFail');
+    const to = endpoint();
     if ('error' in to) return to;
     const request = {
       messages: [...(system ? [{ role: 'system', content: system }] : []), ...messages],
@@ -80,8 +72,8 @@ export function createAi(deps: AiConfigDeps & { builtin: Pick<BuiltinAi, 'ready'
     chat,
 
     async embed(texts, options = {}) {
-      if (config.getMode() === 'builtin') return builtin.embed(texts, options);
-      const to = server('builtinFail');
+      if (isBuiltin()) return builtin.embed(texts, options);
+      const to = endpoint();
       if ('error' in to) return to;
       if (!texts.length) return { ok: true, vectors: [] };
       if (isRestrictedProviderUrl(to.url))
@@ -91,7 +83,8 @@ export function createAi(deps: AiConfigDeps & { builtin: Pick<BuiltinAi, 'ready'
     },
 
     async vision(picture, instruction, options = {}) {
-      const to = server('visionUnsupported');
+      if (isBuiltin()) return failed('visionUnsupported');
+      const to = endpoint();
       if ('error' in to) return to;
       const content = [
         { type: 'text', text: instruction },
@@ -101,7 +94,8 @@ export function createAi(deps: AiConfigDeps & { builtin: Pick<BuiltinAi, 'ready'
     },
 
     async transcribe({ bytes, filename = 'audio.webm', mime = 'audio/webm' }, options = {}) {
-      const to = server('transcribeUnsupported');
+      if (isBuiltin()) return failed('transcribeUnsupported');
+      const to = endpoint();
       if ('error' in to) return to;
       if (isRestrictedProviderUrl(to.url)) return failed('transcribeUnsupported');
       const form = new FormData();

@@ -110,9 +110,11 @@ export function createAiConfig({ flags, builtin, protect, unprotect }: AiConfigD
     getConfig,
     setConfig: (patch: unknown) => inTurn(() => apply(patch)),
 
-    /** The server of the mode that holds, or why there is none. Only for "local" and "cloud". */
+    /** The server of the mode that holds, or why there is none. Not for the built-in AI. */
     endpoint(): Endpoint | ReturnType<typeof failed> {
-      const isCloud = getMode() === 'cloud';
+      const mode = getMode();
+      if (mode === 'off') return failed('off');
+      const isCloud = mode === 'cloud';
       const url = flag(isCloud ? 'cloudUrl' : 'localUrl');
       if (!url) return failed('noUrl');
       const { kept, plain } = storedKey();

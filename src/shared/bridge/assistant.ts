@@ -40,6 +40,7 @@ export const AI_OFF: AiConfig = {
 /** `error` is the key of a text, such as "ai.err.timeout". */
 export type AiResult<T = unknown> = Result<T>;
 export type AiText = AiResult<{ text: string }>;
+export type AiVectors = AiResult<{ vectors: number[][] }>;
 
 export interface AiTurn {
   role: 'user' | 'assistant' | 'system';
@@ -111,7 +112,7 @@ export const ai = {
   chat: op<(request: AiChatRequest) => AiText>(),
   /** The same, with pieces of the answer on `onChatToken` while the built-in model writes. */
   chatStream: op<(streamId: string, request: AiChatRequest) => AiText>(),
-  embed: op<(texts: string[]) => AiResult<{ vectors: number[][] }>>(),
+  embed: op<(texts: string[]) => AiVectors>(),
   modelStatus: op<() => ModelStatus[]>(),
   downloadModel: op<(kind: ModelKind, genId?: string) => AiResult>(),
   cancelDownload: op<() => true>(),

@@ -3,8 +3,7 @@ import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { eventually } from '../../../../test/kit/eventually.ts';
 import { openStore } from '../../../../test/kit/store.ts';
-import type { AiMode } from '../../../shared/bridge/assistant.ts';
-import type { AiVectors } from '../client.ts';
+import type { AiMode, AiVectors } from '../../../shared/bridge/assistant.ts';
 import { createEmbedder } from './embedder.ts';
 
 function openEmbedder(t: TestContext, embed: (texts: string[]) => AiVectors) {

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { AiChatRequest, AiResult, AiText, HardwareInfo } from '../../../shared/bridge/assistant.ts';
+import type { AiChatRequest, AiText, AiVectors, HardwareInfo } from '../../../shared/bridge/assistant.ts';
 import { createTurns } from '../../../shared/turns.ts';
 import { failed } from '../failed.ts';
 import { modelExists } from '../models/model-files.ts';
@@ -26,7 +26,7 @@ export interface BuiltinAi {
   /** The model's file is there. */
   ready(kind: BuiltinKind): boolean;
   chat(options: AiChatOptions): Promise<AiText>;
-  embed(texts: unknown[], options?: AiCallOptions): Promise<AiResult<{ vectors: number[][] }>>;
+  embed(texts: unknown[], options?: AiCallOptions): Promise<AiVectors>;
   /** Loads the writing model ahead of its first use; settles when that is done or has failed. */
   warmup(): Promise<void>;
   /** Frees the memory of both models, unless one is at work: then that happens later, by itself. */

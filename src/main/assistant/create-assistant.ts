@@ -50,10 +50,13 @@ export function createAssistant(deps: {
     wakeEmbedder: embedder.tick,
   });
   const kickIndex = () => deps.index().kick(KICK_MS);
+  /** Loads the built-in model before the user waits for it. */
+  const warmUp = () => {
+    if (ai.getMode() === 'builtin') void builtin.warmup();
+  };
 
   const models = createModels({
-    ...{ modelsDir, builtin, platform, flags: store },
-    mode: ai.getMode,
+    ...{ modelsDir, builtin, platform, flags: store, warmUp },
     onProgress: deps.toPage.ai.onModelProgress,
     onEmbedder() {
       embedder.tick();
@@ -70,8 +73,7 @@ export function createAssistant(deps: {
     consent,
     docEmbedder: createDocEmbedder({ ai, builtin }),
     embedMessages: embedder.tick,
-    /** Loads the model before the user waits for it. */
-    warmUp: () => ai.getMode() === 'builtin' && builtin.warmup(),
+    warmUp,
     stop(): void {
       questions.cancelAll();
       embedder.stop();

@@ -33,7 +33,6 @@ async function open(t: TestContext, serve: RequestListener = sendModel) {
     setGenId(id: string) {
       genId = id;
     },
-    warmup: async () => {},
     hardware: async () => ({ cpuName: '', cores: 4, ramGB: 8, gpu: null }),
     async check(path: string) {
       if (!readFileSync(path).equals(MODEL)) throw new Error('no model');
@@ -41,7 +40,7 @@ async function open(t: TestContext, serve: RequestListener = sendModel) {
     replace: (_: string, put: () => Promise<void>) => put(),
   } as unknown as BuiltinAi;
   const models = createModels({
-    ...{ modelsDir, builtin, mode: () => 'off' },
+    ...{ modelsDir, builtin, warmUp() {} },
     hub: `${await openHttpServer(t, serve)}/`,
     flags: { getFlag: key => flags.get(key), setFlag: (key, value) => void flags.set(key, value) },
     platform: { fetch, pickFiles: async () => picked, pickFolder: async () => null },

@@ -1,5 +1,4 @@
 import type {
-  AiMode,
   AiResult,
   GenCatalog,
   ModelKind,
@@ -25,8 +24,8 @@ export function createModels(deps: {
   builtin: BuiltinAi;
   flags: Flags;
   platform: Pick<Platform, 'fetch' | 'pickFiles' | 'pickFolder'>;
-  /** The mode that holds now. */
-  mode: () => AiMode;
+  /** Loads the model that writes before the user waits for it. */
+  warmUp: () => void;
   onProgress: (progress: ModelProgress) => void;
   /** A model that finds by meaning has come: messages and documents can be read now. */
   onEmbedder: () => void;
@@ -112,7 +111,7 @@ export function createModels(deps: {
       const chosen = validGenId(id);
       flags.setFlag('ai.genModel', chosen);
       builtin.setGenId(chosen);
-      if (deps.mode() === 'builtin') void builtin.warmup();
+      deps.warmUp();
       return genCatalog();
     },
   };

@@ -19,7 +19,8 @@ const MAX_ANSWER = 50_000;
 const MAX_CHAT_NAME = 40;
 const TURNS = 6;
 const TURN_CHARS = 1_200;
-const TIMEOUT_MS = 60_000;
+/** The built-in model has a longer limit of its own. */
+const SERVER_TIMEOUT_MS = 60_000;
 const PASSAGES = 20;
 const MAX_DOC_NAMES = 5;
 
@@ -108,7 +109,7 @@ export function createQuestions(deps: {
       messages: [...turnsOf(sayable), { role: 'user', content: context.userContent }],
       onToken: token => toPage.ai.onChatToken({ streamId, token }),
       signal,
-      timeoutMs: TIMEOUT_MS,
+      timeoutMs: ai.getMode() === 'builtin' ? undefined : SERVER_TIMEOUT_MS,
     });
     if (isOver()) return refuse('ai.err.cancelled');
     if (!said.ok) return refuse(said.error);

@@ -204,9 +204,11 @@ test('each mode answers what it can', async () => {
   ];
   for (const [flags, error, call] of cases)
     assert.deepEqual(await call(openAi(flags)), { ok: false, error: `ai.err.${error}` });
-  const { ai, ready } = openAi(restricted);
-  ready.add('embed');
-  assert.deepEqual(await ai.embed(['x']), { ok: true, vectors: [[1]] });
+  for (const cloudUrl of [restricted.cloudUrl, 'http://127.0.0.1:1/v1']) {
+    const { ai, ready } = openAi({ mode: 'cloud', cloudUrl });
+    ready.add('embed');
+    assert.deepEqual(await ai.embed(['x']), { ok: true, vectors: [[1]] });
+  }
   assert.deepEqual(await openAi({ mode: 'builtin' }).ai.ping(), { ok: true });
 });
 

@@ -76,8 +76,11 @@ export function createAi(deps: AiConfigDeps & { builtin: Pick<BuiltinAi, 'ready'
       const to = endpoint();
       if ('error' in to) return to;
       if (!texts.length) return { ok: true, vectors: [] };
-      if (isRestrictedProviderUrl(to.url))
-        return builtin.ready('embed') ? builtin.embed(texts, options) : failed('embedUnsupported');
+      const isRestricted = isRestrictedProviderUrl(to.url);
+      // A model that writes makes no vectors in the cloud, and only one can be set.
+      if ((isRestricted || config.getMode() === 'cloud') && builtin.ready('embed'))
+        return builtin.embed(texts, options);
+      if (isRestricted) return failed('embedUnsupported');
       const answer = await post(to, 'embeddings', { model: to.model, input: texts.map(String) }, options);
       return answer.ok ? vectorsOf(answer.data) : answer;
     },

@@ -6,21 +6,24 @@ import { hub, type Page } from '../hub.ts';
 import { isJiraOn } from './issues.ts';
 import { visitProject } from './project.ts';
 import { loadProjects } from './project-list.ts';
-import { projectPage, setUpProject } from './project-page.ts';
+import { drawIssues, projectPage, setUpProject } from './project-page.ts';
 import { projectsPage, setUpProjects } from './projects.ts';
 import { loadSprint } from './sprint.ts';
 import { setUpSprint, sprintPage } from './sprint-board.ts';
+import { drawCards } from './sprint-lanes.ts';
 
 interface JiraPage {
   draw: () => Html;
+  /** Draws the issues into it: only those that have changed are touched. */
+  fill?: () => void;
   /** The user comes to the page: it was opened, or is seen again after another part of the window. */
   visit: (isOpened: boolean) => unknown;
 }
 
 const PAGES: Record<Exclude<Page, 'tasks'>, JiraPage> = {
-  sprint: { draw: sprintPage, visit: () => loadSprint() },
+  sprint: { draw: sprintPage, fill: drawCards, visit: () => loadSprint() },
   projects: { draw: projectsPage, visit: () => loadProjects() },
-  project: { draw: projectPage, visit: visitProject },
+  project: { draw: projectPage, fill: drawIssues, visit: visitProject },
 };
 
 const rootElement = () => document.getElementById('jiraPage')!;
@@ -54,6 +57,7 @@ export function drawJiraPage(): boolean {
   isBack = false;
   if (!page) return false;
   render(rootElement(), page.draw());
+  page.fill?.();
   return true;
 }
 

@@ -6,11 +6,12 @@ import { fmtCount } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { on } from '../../ui/on.ts';
+import { renderRows } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
 import { changeHub, hub } from '../hub.ts';
 import { jiraAsTask } from '../hub-task.ts';
-import { ROW_HEIGHT, taskHubRow } from '../rows.ts';
+import { ROW_HEIGHT, type RowLook, taskHubRow } from '../rows.ts';
 import { openJiraIssueModal } from './create.ts';
 import { durationText } from './durations.ts';
 import { failed, refreshButton, staleLine, waiting, workload } from './page-parts.ts';
@@ -149,7 +150,7 @@ function issuesHtml(): Html {
         <span class="meta">${answer && t('jira.items', { n: fmtCount(answer.total) })}</span>
       </header>
       ${answer && why && staleLine(why)}
-      ${answer ? rows(answer.issues) : why ? failed(why) : waiting(t('jira.loading'))}
+      ${answer ? rowsHtml(answer.issues) : why ? failed(why) : waiting(t('jira.loading'))}
       ${
         answer &&
         answer.until < answer.total &&
@@ -161,16 +162,19 @@ function issuesHtml(): Html {
     </section>`;
 }
 
-function rows(issues: readonly JiraIssue[]): Html {
-  if (!issues.length) return emptyState({ icon: 'list-todo', title: t('taskhub.emptyTitle') });
-  return html`
-    <div class="project-rows" role="listbox" tabindex="0" aria-label="${t('jira.projects')}" aria-activedescendant="issue-${hub.selected}"
-      style="height: ${issues.length * ROW_HEIGHT}px">${issues.map((issue, i) => {
-        const task = jiraAsTask(issue);
-        return taskHubRow(
-          task,
-          { isSelected: task.taskId === hub.selected, isChosen: null, list: 'issue' },
-          i * ROW_HEIGHT,
-        );
-      })}</div>`;
+/** The rows come with `drawIssues`, once this is in the page. */
+const rowsHtml = ({ length }: readonly JiraIssue[]): Html =>
+  length
+    ? html`<div id="projectRows" role="listbox" tabindex="0" aria-label="${t('jira.projects')}" aria-activedescendant="issue-${hub.selected}" style="height: ${length * ROW_HEIGHT}px"></div>`
+    : emptyState({ icon: 'list-todo', title: t('taskhub.emptyTitle') });
+
+export function drawIssues() {
+  const root = document.getElementById('projectRows');
+  if (!root) return;
+  const rows = issueState.answer!.issues.map((issue, i): [string, Html] => {
+    const task = jiraAsTask(issue);
+    const look: RowLook = { isSelected: task.taskId === hub.selected, isChosen: null, list: 'issue' };
+    return [task.taskId, taskHubRow(task, look, i * ROW_HEIGHT)];
+  });
+  renderRows(root, new Map(rows));
 }

@@ -1,5 +1,5 @@
-/** The sprint of a board: how it goes, and its issues in the columns that the board has in Jira. */
-import type { JiraSprint, SprintData, SprintIssue } from '../../../shared/jira.ts';
+/** The sprint of a board: how it goes, and how much each one has to do. */
+import type { JiraSprint, SprintData } from '../../../shared/jira.ts';
 import { emptyState } from '../../ui/empty.ts';
 import { dayMonth, fmtCount } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
@@ -8,26 +8,20 @@ import { openMenu } from '../../ui/menu.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { changeHub, hub } from '../hub.ts';
-import { isOverdue, jiraAsTask } from '../hub-task.ts';
-import { setUpLanes } from '../lanes.ts';
-import { jiraAvatar, prioChip, rowAttributes } from '../rows.ts';
-import { taskDayText } from '../times.ts';
-import { jiraState } from './issues.ts';
 import { failed, jiraPlace, refreshButton, staleLine, waiting, workload } from './page-parts.ts';
 import {
   boardData,
   boardList,
   boards,
   chooseSprint,
-  isMoving,
   loadSprint,
   shownBoard,
   shownSprint,
   sprintData,
-  sprintMoveIssue,
   sprintState,
 } from './sprint.ts';
-import { columnize, type SprintFigures, type SprintHealth, sprintFigures } from './sprint-figures.ts';
+import { type SprintFigures, type SprintHealth, sprintFigures } from './sprint-figures.ts';
+import { lanesHtml, setUpSprintLanes } from './sprint-lanes.ts';
 import './sprint-board.css';
 
 export function setUpSprint(root: HTMLElement) {
@@ -53,10 +47,7 @@ export function setUpSprint(root: HTMLElement) {
     '#sprintMine': () => changeHub({ sprintMine: !hub.sprintMine }),
     '#sprintPage [data-reload]': () => loadSprint(true),
   });
-  setUpLanes(root, 'text/jira-key', (taskId, { dataset }) => {
-    const column = sprintData()?.columns[Number(dataset.lane)];
-    if (column) void sprintMoveIssue(taskId, column);
-  });
+  setUpSprintLanes(root);
 }
 
 const sprintText = ({ name, state }: JiraSprint): string =>
@@ -124,7 +115,7 @@ function sprintHtml(data: SprintData, sprint: JiraSprint): Html {
   return html`
     ${summary(sprint, sprintFigures(issues, sprint, Date.now()))}
     ${isPart && html`<p class="notice">${icon('info', 16)}${t('jira.sprintTruncated', { n: fmtCount(MOST), total: fmtCount(total) })}</p>`}
-    ${columns(data)}`;
+    ${lanesHtml(data)}`;
 }
 
 const HEALTH_LOOK: Record<SprintHealth, string> = {
@@ -176,42 +167,4 @@ function summary({ name, start, end, goal }: JiraSprint, figures: SprintFigures)
         )}
       </div>
     </section>`;
-}
-
-function columns({ columns, issues, pointsField }: SprintData): Html {
-  const user = jiraState.config?.user;
-  const wanted = hub.sprintMine && user ? issues.filter(({ assignee }) => assignee === user) : issues;
-  const board = columnize(columns, wanted);
-  const lane = (name: string, held: readonly SprintIssue[], takes: Html | false) => html`
-    <section class="task-lane" ${takes} role="group" aria-label="${name}">
-      <h3><span class="ellipsis" title="${name}">${name}</span><span class="meta">${fmtCount(held.length)}${
-        pointsField && ` · ${fmtCount(held.reduce((sum, { points = 0 }) => sum + points, 0))}`
-      }</span></h3>
-      <div class="task-cards">${held.length ? held.map(sprintCard) : html`<p class="meta">${t('taskhub.laneEmpty')}</p>`}</div>
-    </section>`;
-  return html`
-    <div class="task-lanes" id="sprintLanes" role="listbox" tabindex="0" aria-label="${t('jira.sprint')}" aria-activedescendant="issue-${hub.selected}">
-      ${board.columns.map(({ name, statusIds, issues }, i) =>
-        lane(name, issues, statusIds.length > 0 && html`data-lane="${i}"`),
-      )}
-      ${board.other.length > 0 && lane(t('jira.sprintOther'), board.other, false)}
-    </div>`;
-}
-
-function sprintCard(issue: SprintIssue): Html {
-  const task = jiraAsTask(issue);
-  const { key, summary, points, assignee, subtasks, doneSubtasks = 0 } = issue;
-  return html`
-    <div class="card task-card sprint-card ${task.status} ${isMoving(key) && 'moving'}" draggable="true"
-      ${rowAttributes(task, { isSelected: task.taskId === hub.selected, isChosen: null, list: 'issue' })}>
-      <span class="task-facts meta"><span class="chip">${key}</span>${prioChip(task)}${
-        points !== undefined &&
-        html`<span class="badge neutral" title="${t('jira.points')}">${fmtCount(points)}</span>`
-      }</span>
-      <span class="task-title" title="${summary}">${summary}</span>
-      <span class="task-facts meta">${jiraAvatar(assignee)}${
-        subtasks &&
-        html`<span title="${t('jira.subtasks')}">${t('jira.sprintSub', { done: doneSubtasks, total: subtasks.length })}</span>`
-      }${issue.due && html`<span class="sprint-due ${isOverdue(task) && 'overdue'}">${taskDayText(issue.due)}</span>`}</span>
-    </div>`;
 }

@@ -99,8 +99,8 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
     });
     await page.click('[data-project="KHO"]');
     await page.getByRole('button', { name: 'Load more (50/60)' }).click();
-    await page.locator('.project-rows', { hasText: 'No. 59' }).waitFor();
-    assert.equal(await page.locator('.project-rows > .task-row').count(), 59);
+    await page.locator('#projectRows', { hasText: 'No. 59' }).waitFor();
+    assert.equal(await page.locator('#projectRows > .task-row').count(), 59);
     assert.equal(await page.getByRole('button', { name: 'Load more' }).count(), 0);
   });
 

@@ -122,7 +122,6 @@ const localPanel = ({ config, test: result }: Shown): Html => html`
     ${test(result)}
   </section>`;
 
-/** Documents never go to the cloud to be found there, and some providers can't find: a model of this computer does. */
 function cloudPanel({ config, cloudUrl, keyNotKept, test: result }: Shown): Html {
   const server = URL.canParse(cloudUrl) && new URL(cloudUrl).host;
   const warning = t('settings.aiCloudWarn', { server: server || t('settings.aiCloudProviderUnknown') });
@@ -140,6 +139,7 @@ function cloudPanel({ config, cloudUrl, keyNotKept, test: result }: Shown): Html
       </label>
       ${field('cloudModel', 'ai.model', config.cloudModel)}
       ${test(result)}
+      <p class="dialog-text">${t('ai.cloudSearch')}</p>
       ${singleModel('embed')}
     </section>`;
 }

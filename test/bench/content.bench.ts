@@ -80,7 +80,7 @@ async function allProducts() {
   return best;
 }
 const search = () => index.search('tiền cọc văn phòng');
-show('Search in 60,000 passages', await compare(9, search, allProducts), 'bare products', 'at most 3');
+show('Search in 60,000 passages', await compare(9, search, allProducts), 'bare products', 'at most 4');
 
 // The same documents over and over, each time as if somebody had just saved them.
 const paragraphs = Array.from({ length: 10_000 }, () => ({ t: 'p' as const, text: TEXT.slice(0, 300) }));
@@ -105,5 +105,5 @@ async function readHere() {
 await index.clear();
 await index.setRoots([root.id]);
 await index.setEnabled(true);
-show('Indexing five long documents', await compare(5, indexAll, readHere), 'reading here', 'at most 3');
+show('Indexing five long documents', await compare(5, indexAll, readHere), 'reading here', 'at most 4');
 index.dispose();

@@ -9,8 +9,15 @@ const at = (k: DocLoc['k'], n: number, text: string, name?: string) => ({
 });
 
 test('pages go on into each other, sheets don’t', () => {
-  const pages = [at('page', 1, 'a  b'), at('page', 2, '\n'), at('page', 3, 'c\n\n d')];
-  assert.deepEqual(chunkSegments(pages).chunks, [{ loc: { k: 'page', n: 1, n2: 3 }, text: 'a b\nc\nd' }]);
+  const pages = [
+    at('page', 1, 'a  b'),
+    at('page', 2, '\n'),
+    at('page', 3, 'c\n\n d'),
+    at('page', 3, 'e ........ . . . . _____ 7'),
+  ];
+  assert.deepEqual(chunkSegments(pages).chunks, [
+    { loc: { k: 'page', n: 1, n2: 3 }, text: 'a b\nc\nd\ne ... ___ 7' },
+  ]);
   const sheets = [at('sheet', 1, 'a'.repeat(1000), 'A'), at('sheet', 2, 'b', 'B')];
   assert.deepEqual(
     chunkSegments(sheets).chunks.map(({ loc, text }) => [loc?.name, text.length]),

@@ -14,6 +14,9 @@ export type ChunkLimits = Pick<IndexLimits, 'chunkChars' | 'chunkMax' | 'overlap
 /** Where a long paragraph is cut best, the best first. What ends the left piece stays with it. */
 const BREAKS = [/[.!?\u3002\u061f][\s"'\u201d)]*\s/g, /[;:,]\s/g, /\s/g];
 
+/** Lines to write on, and the dots before a page number. They mean nothing, and each may cost a model as much as a word. */
+const FILLERS = /([._…=*-])(?: ?\1){3,}/g;
+
 /** Pieces that together are the text, none longer than `max`. */
 export function hardSplit(text: string, max: number): string[] {
   const pieces: string[] = [];
@@ -81,7 +84,10 @@ const isApart = (a: DocLoc | null, b: DocLoc | null) => a?.k === 'sheet' || b?.k
 
 function* piecesOf(text: string, chunkChars: number, chunkMax: number): Generator<string> {
   for (const line of text.split(/\n+/)) {
-    const paragraph = line.replace(/[ \t\u00a0]+/g, ' ').trim();
+    const paragraph = line
+      .replace(/[ \t\u00a0]+/g, ' ')
+      .replace(FILLERS, '$1$1$1')
+      .trim();
     if (paragraph.length > chunkMax) yield* hardSplit(paragraph, chunkChars);
     else if (paragraph) yield paragraph;
   }

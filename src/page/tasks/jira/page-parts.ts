@@ -16,7 +16,7 @@ export const refreshButton = (isBusy: boolean): Html =>
   });
 
 export const waiting = (text: string): Html => html`
-  <div class="task-none" role="status"><span class="spinner"></span><p class="meta">${text}</p></div>`;
+  <div class="task-none jira-waiting" role="status"><span class="spinner"></span><p class="meta">${text}</p></div>`;
 
 /** Nothing came, so the user learns why, and can ask again. */
 export const failed = (text: string): Html =>

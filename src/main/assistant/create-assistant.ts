@@ -8,6 +8,7 @@ import type { Store } from '../store/store.ts';
 import { createEmbedder } from './answers/embedder.ts';
 import { createQuestions } from './answers/questions.ts';
 import { createBuiltinAi } from './builtin/engine.ts';
+import { createRuntime } from './builtin/runtime.ts';
 import { createAi } from './client.ts';
 import { applyCloudPolicy } from './config.ts';
 import { createDocConsent } from './doc-consent.ts';
@@ -35,7 +36,8 @@ export function createAssistant(deps: {
 }) {
   const { application, platform, store } = deps;
   const modelsDir = join(platform.folders.userData, 'models');
-  const builtin = createBuiltinAi({ application, modelsDir });
+  const runtime = createRuntime(join(application, 'main/model-worker.js'));
+  const builtin = createBuiltinAi({ modelsDir, runtime });
   builtin.setGenId(store.getFlag('ai.genModel') ?? '');
   const ocr = createOcr({ application, langPath: join(platform.folders.resources, 'tessdata') });
   const speech = createSpeech({ application, modelsDir });

@@ -40,7 +40,7 @@ function open({ files = [modelSpec('gen', '').file, EMBED] } = {}) {
     gpu: async () => null,
     check: async () => {},
   };
-  return { ai: createBuiltinAi({ application: '', modelsDir, runtime }), loaded, asked, modelsDir };
+  return { ai: createBuiltinAi({ modelsDir, runtime }), loaded, asked, modelsDir };
 }
 const turn = () => new Promise<void>(resolve => setImmediate(resolve));
 

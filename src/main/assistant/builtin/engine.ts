@@ -7,7 +7,7 @@ import { unlessAborted, within } from '../signals.ts';
 import { type BuiltinKind, DEFAULT_GEN_ID, genSpec, modelSpec } from './catalog.ts';
 import { questionOf, withoutThoughts } from './conversation.ts';
 import { describeHardware } from './hardware.ts';
-import { createRuntime, type Model, type Runtime } from './runtime.ts';
+import type { Model, Runtime } from './runtime.ts';
 
 export interface AiCallOptions {
   signal?: AbortSignal;
@@ -46,15 +46,7 @@ const DEFAULT_TIMEOUT = 120_000;
 
 const KINDS: BuiltinKind[] = ['gen', 'embed'];
 
-export function createBuiltinAi({
-  application,
-  modelsDir,
-  runtime = createRuntime(join(application, 'main/model-worker.js')),
-}: {
-  application: string;
-  modelsDir: string;
-  runtime?: Runtime;
-}): BuiltinAi {
+export function createBuiltinAi({ modelsDir, runtime }: { modelsDir: string; runtime: Runtime }): BuiltinAi {
   const loaded: { [K in BuiltinKind]?: Model } = {};
   /** A translation doesn't wait until documents are read: both models run at the same time. */
   const turns = { gen: createTurns(1), embed: createTurns(1) };

@@ -1,15 +1,13 @@
 /** Ways to a task: from a notice, from a key in a chat, and from the dialog that has made it. */
-
-import type { JiraIssue } from '../../shared/jira.ts';
 import { openTaskModal } from '../chat/dialogs/task.ts';
 import { setRail } from '../shell/modes.ts';
 import { API } from '../state.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
 import { refreshTasks } from './all-tasks.ts';
-import { changeHub, hub, hubChanged } from './hub.ts';
+import { hub, hubChanged } from './hub.ts';
 import { hubTasks, jiraAsTask, jiraKeyOf } from './hub-task.ts';
-import { jiraIssueOf, keepListed, reloadJiraDetail } from './jira/details.ts';
+import { jiraIssueOf, reloadJiraDetail } from './jira/details.ts';
 import { jiraState } from './jira/issues.ts';
 import { tasksForHub, timesAt } from './views.ts';
 
@@ -57,12 +55,6 @@ export async function openJiraIssue(key: string): Promise<boolean> {
   hub.hasDetails = true;
   goTo(jiraAsTask(jiraIssueOf(key)!).taskId);
   return setRail('tasks');
-}
-
-/** Shows the details of an issue beside the list that it stands in. */
-export function showIssue(issue: JiraIssue) {
-  keepListed(issue);
-  changeHub({ selected: jiraAsTask(issue).taskId, hasDetails: true });
 }
 
 export const createTask = () =>

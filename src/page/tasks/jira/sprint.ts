@@ -5,7 +5,6 @@ import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { changeHub, hub } from '../hub.ts';
 import { jiraKeyOf } from '../hub-task.ts';
-import { showIssue } from '../visit.ts';
 import { jiraDoTransition } from './actions.ts';
 import { keepListed } from './details.ts';
 import { isJiraOn, issueChanged, jiraAnswer, jiraChanged, jiraErrText, jiraLeft } from './issues.ts';
@@ -49,8 +48,11 @@ export function sprintData(): SprintData | undefined {
 export async function loadSprint(force = false) {
   if (!isJiraOn()) return;
   // They are read once, unless one of them is gone meanwhile.
-  const needsBoards = !boardList.answer?.boards.length || sprintState.error === 'notFound';
-  if (needsBoards && (force || boardList.isOld(FRESH_MS))) await boardList.read(() => API.jiraBoards());
+  const isGone = sprintState.error === 'notFound';
+  if ((isGone || !boardList.answer?.boards.length) && (force || boardList.isOld(FRESH_MS))) {
+    const listed = boardList.read(() => API.jiraBoards());
+    if (isGone || !shownBoard()) await listed;
+  }
   const board = shownBoard();
   if (!board || !(force || sprintState.isOld(FRESH_MS))) return;
   const answer = await sprintState.read(() => API.jiraSprint(board.id, chosen));
@@ -92,7 +94,7 @@ export async function sprintMoveIssue(taskId: string, { name, statusIds }: JiraC
   else if (steps.length === 1) {
     if (await jiraDoTransition(issue.key, steps[0]!)) await reading;
   } else {
-    showIssue(issue);
+    changeHub({ selected: taskId });
     appToast(t('jira.moveChoose'));
   }
   moving.delete(issue.key);

@@ -8,17 +8,12 @@ const streams = new Map<string, (piece: string) => void>();
 export const followStreams = () =>
   listen(API.ai.onChatToken, ({ streamId, token }) => streams.get(streamId)?.(token));
 
-/** The back end may still be writing for the page as it was before it was loaded anew: its ids must not come again. */
-const loaded = Date.now().toString(36);
-let count = 0;
-
-/** Hears the pieces that come while `ask` waits for its whole answer. `kind` is what the stream's id begins with. */
+/** Hears the pieces that come while `ask` waits for its whole answer. */
 export async function streamed<T>(
-  kind: 'asst' | 'tr' | 'sum',
   take: (piece: string) => void,
   ask: (streamId: string) => Promise<T>,
 ): Promise<T> {
-  const streamId = `${kind}-${loaded}-${++count}`;
+  const streamId = crypto.randomUUID();
   streams.set(streamId, take);
   try {
     return await ask(streamId);

@@ -99,7 +99,7 @@ async function put(
     questionsChanged();
   };
   const answer = await quietly(
-    streamed('asst', take, streamId => {
+    streamed(take, streamId => {
       question.streamId = streamId;
       return send(streamId);
     }),

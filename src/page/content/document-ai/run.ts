@@ -48,14 +48,10 @@ function show(run: Run) {
 }
 const isShown = (run: Run) => docAi.run === run;
 
-/** The back end may still be writing for the page as it was before it was loaded anew: its ids must not come again. */
-const loaded = Date.now().toString(36);
-let count = 0;
-
 export async function start(kind: DocAiKind, consent?: DocConsent) {
   const { file, lang } = docAi;
   if (!file || docAi.run.is === 'running') return;
-  const streamId = `fa-${loaded}-${++count}`;
+  const streamId = crypto.randomUUID();
   const asked = { kind, lang };
   const own = { ...asked, is: 'running' as const, streamId, text: '', isWaiting: true };
   show(own);

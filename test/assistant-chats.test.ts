@@ -90,7 +90,7 @@ test('the assistant', { skip: withoutBrowser || withoutNetwork }, async t => {
     await row(page, 'Mai 9h').getByRole('button', { name: 'Tạo', exact: true }).click();
     await eventually(async () => assert.equal(await page.inputValue('[name="at"]'), '2027-01-04T09:00'));
     await button(page, 'Huỷ').click();
-    await page.fill('#msgInput', 'dung cho khach');
+    await page.locator('#msgInput:focus').fill('dung cho khach');
     await page.click('#composeAiBtn');
     await page.getByRole('menuitem', { name: 'Sửa chính tả' }).click();
     await eventually(async () => assert.match(await page.inputValue('#msgInput'), /^\*\*AnPhu/));

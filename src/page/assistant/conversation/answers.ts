@@ -5,6 +5,7 @@ import { addBlock } from '../../chat/assistance.ts';
 import { openTaskModal } from '../../chat/dialogs/task.ts';
 import { shelf } from '../../chat/documents.ts';
 import { messageById } from '../../chat/log.ts';
+import { thenWrite } from '../../chat/writing.ts';
 import { locLabel } from '../../content/locations.ts';
 import { panels } from '../../documents/panels.ts';
 import { setRail } from '../../shell/modes.ts';
@@ -27,10 +28,10 @@ export function setUpAnswers(timeline: HTMLElement) {
     '[data-answer="index"]': async () => {
       if (await setRail('files')) panels.content?.openSettings();
     },
-    '[data-answer="task"]': button => {
+    '[data-answer="task"]': thenWrite(button => {
       const answer = answerAt(button);
       if (answer) openTaskModal({ title: taskTitleFromAnswer(answer.text) });
-    },
+    }),
   });
 }
 

@@ -6,6 +6,7 @@ import { addBlock, messageAppended, textGone } from '../../chat/assistance.ts';
 import { openEventModal } from '../../chat/dialogs/event.ts';
 import { openTaskModal } from '../../chat/dialogs/task.ts';
 import { refreshBubble } from '../../chat/timeline.ts';
+import { thenWrite } from '../../chat/writing.ts';
 import { timeOf } from '../../content/document-ai/work-items.ts';
 import { hasColleagues } from '../../people.ts';
 import { aiCloudBadge, aiUsable } from '../../shell/readiness.ts';
@@ -71,13 +72,13 @@ export function setUpWork(timeline: HTMLElement) {
     read.delete(id);
   });
   on(timeline, 'click', {
-    '[data-work]': button => {
+    '[data-work]': thenWrite(button => {
       const { id } = button.closest<HTMLElement>('.msg-row')!.dataset;
       const item = offered.get(id!);
       offered.delete(id!);
       refreshBubble(activeChat()!.id, id!);
       if (item && button.dataset.work === 'create') openForm(item);
-    },
+    }),
   });
 }
 

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { message } from '../../../../test/kit/store.ts';
-import { looksLikeBrowse, matchEntities, matchesFilter, parseQuery, parseTimeRange } from './filter.ts';
+import { looksLikeBrowse, matchesFilter, parseQuery, parseTimeRange } from './filter.ts';
+import { matchEntities } from './names.ts';
 import { looksLikeDocQuestion } from './passages.ts';
 
 /** A Sunday. */
@@ -42,6 +43,10 @@ const office = [
   { id: 'may', name: 'PC-Kho Dung' },
   { id: 'ketoan', name: 'Phòng Kế toán' },
   { id: 'mark', name: 'Marketing' },
+  { id: 'hoa2', name: 'Lê Hoa' },
+  { id: 'thu', name: 'Ngô Thị Thu' },
+  { id: 'quy', name: 'Đinh Văn Quý' },
+  { id: 'tuan', name: 'Hồ Tuấn' },
 ];
 const named: [question: string, ids: string][] = [
   ['Hôm qua Bình nói gì?', 'binh'],
@@ -54,6 +59,11 @@ const named: [question: string, ids: string][] = [
   ['Tiến báo tiến độ chưa?', 'tien'],
   ['Nội dung họp hôm qua', ''], // not Dung
   ['Dung gửi gì', 'may'],
+  ['hoa nhan gi', ''], // Hoà or Hoa
+  ['Doanh thu quý 3 bao nhiêu?', ''], // neither Thu nor Quý
+  ['Thu báo doanh thu chưa?', 'thu'],
+  ['tuan truoc co gi moi', ''], // not Tuấn
+  ['tuan noi gi tuan truoc', 'tuan'],
   ['Lan nói gì?', ''], // there are two
   ['Vũ Lan nói gì?', 'lan1'],
   ['An nói gì?', ''], // too short to be sure

@@ -1,17 +1,13 @@
 /** What a question limits its answer to: a time, and people. Fixed rules read it, at once and without a model. */
 import { fold } from '../../../shared/fold.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { type Entity, matchEntities, wordsOf } from './names.ts';
 
 export interface TimeRange {
   from: number;
   /** The first moment behind it. */
   to: number;
   label: string;
-}
-/** A colleague or a group. */
-export interface Entity {
-  id: string;
-  name: string;
 }
 export interface AssistantFilter {
   from?: number;
@@ -20,8 +16,6 @@ export interface AssistantFilter {
   chatIds?: string[];
   names?: string[];
 }
-
-const wordsOf = (text: string): string[] => text.normalize('NFC').match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
 
 /** The words without their marks, with a space around each, so that a phrase is found only as whole words. */
 export const phraseOf = (text: string): string => ` ${wordsOf(fold(text)).join(' ')} `;
@@ -59,64 +53,6 @@ export function parseTimeRange(question: string, now = Date.now()): TimeRange | 
   if (/ (gan day|recently|recent) /.test(phrase))
     return { from: day(-6), to: day(1), label: 'gần đây (7 ngày)' };
   return null;
-}
-
-/**
- * Everyday words that hold somebody's given name: "tiến độ" asks for progress, not for Tiến. The last one is what half
- * of all colleagues are called to their face.
- */
-const NOT_NAMES = new Set(
-  `an toan, binh thuong, cong ty, cong viec, chi phi, chi tiet, chung minh, chuong trinh, dong y, du thao, hoan thanh,
-  hop dong, hoi dong, hai quan, ket qua, khach hang, lien quan, ngan hang, ngan sach, ngay mai, nhan su,
-  nhan vien, noi dung, phuong an, quan tam, quan trong, quang cao, quyen loi, su dung, tai khoan, tai lieu, tap trung,
-  thanh toan, thanh vien, thanh pho, thao luan, thong bao, thong tin, tien do, tieng viet, tin nhan, toan bo,
-  trang web, trung binh, trung tam, tuyen dung, van ban, van phong, viet nam, ap dung, anh`
-    .split(',')
-    .map(words => words.trim()),
-);
-
-const isPlain = (text: string) => fold(text) === text.toLowerCase();
-/** A word with its marks, wherever they stand: "Hoà" is "hòa", but "tín" isn't "tin". */
-const spelled = (word: string): string => {
-  const marks =
-    word
-      .toLowerCase()
-      .normalize('NFD')
-      .match(/[\u0300-\u036fđ]/g) ?? [];
-  return fold(word) + marks.sort().join('');
-};
-
-/** Whom the question names: by the whole name, or by a given name that is nobody else's. It stands last. */
-export function matchEntities(question: string, entities: Entity[]): Entity[] {
-  const words = wordsOf(question);
-  const folded = words.map(fold);
-  const isEveryday = (i: number) => NOT_NAMES.has(`${folded[i]} ${folded[i + 1]}`);
-  const names = words.filter((_, i) => !NOT_NAMES.has(folded[i]!) && !isEveryday(i) && !isEveryday(i - 1));
-  const text = (write: (word: string) => string) => ({
-    write,
-    all: ` ${words.map(write).join(' ')} `,
-    names: ` ${names.map(write).join(' ')} `,
-  });
-  // Many write without marks; whoever writes them tells "tin" from "Tín".
-  const plain = text(fold);
-  const marked = isPlain(question) ? plain : text(spelled);
-
-  const known = entities
-    .map(entity => ({ entity, name: wordsOf(entity.name) }))
-    .filter(({ name }) => name.join(' ').length >= 2);
-  const givenName = (name: string[]) => fold(name.at(-1)!);
-  const bearers = new Map<string, number>();
-  for (const { name } of known) bearers.set(givenName(name), (bearers.get(givenName(name)) ?? 0) + 1);
-
-  return known
-    .filter(({ name }) => {
-      const { write, all, names } = isPlain(name.join(' ')) ? plain : marked;
-      const given = ` ${write(name.at(-1)!)} `;
-      if (name.length === 1) return names.includes(given);
-      if (all.includes(` ${name.map(write).join(' ')} `)) return true;
-      return givenName(name).length >= 3 && bearers.get(givenName(name)) === 1 && names.includes(given);
-    })
-    .map(({ entity }) => entity);
 }
 
 export function parseQuery(question: string, entities: Entity[], now?: number): AssistantFilter {

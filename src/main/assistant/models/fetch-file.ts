@@ -11,6 +11,7 @@ export class HttpError extends Error {
 /** The line is at fault, so asking again makes sense. */
 class BrokenOff extends Error {}
 
+const TELL_MS = 200;
 /** Together about five minutes: a router starts again in them, and a computer that has slept finds its network. */
 const LIMITS = {
   silenceMs: 60_000,
@@ -27,7 +28,7 @@ export async function fetchFile(options: {
   url: string;
   path: string;
   signal: AbortSignal;
-  /** `total` is 0 where the server doesn't tell. */
+  /** Called now and then, and at the end. `total` is 0 where the server doesn't tell. */
   onReceived: (received: number, total: number) => void;
   limits?: typeof LIMITS;
 }): Promise<void> {
@@ -36,6 +37,12 @@ export async function fetchFile(options: {
   let total = 0;
   let version: string | null = null;
   let hasBegun = false;
+  let told = Number.NEGATIVE_INFINITY;
+
+  function tell() {
+    told = performance.now();
+    options.onReceived(received, total);
+  }
 
   async function receive() {
     const silent = new AbortController();
@@ -58,8 +65,9 @@ export async function fetchFile(options: {
           if (done) break;
           await file.appendFile(value);
           received += value.length;
-          options.onReceived(received, total);
+          if (performance.now() - told > TELL_MS) tell();
         }
+        tell();
       } finally {
         await file.close();
         body.cancel().catch(() => {}); // It may have ended by itself.

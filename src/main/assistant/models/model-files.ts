@@ -14,7 +14,6 @@ import { failed } from '../failed.ts';
 import { fetchFile, HttpError } from './fetch-file.ts';
 
 const MIB = 2 ** 20;
-const PROGRESS_MS = 200;
 /** What the rest of the program needs to go on saving. */
 const SPARE_BYTES = 200 * MIB;
 
@@ -82,21 +81,13 @@ export function createModelFiles(deps: {
       const spec = modelSpec(kind, genId);
       if (modelExists(kind, modelsDir, genId)) return { ok: true };
       const expected = spec.sizeMB * MIB;
-      let received = 0;
-      let told = Number.NEGATIVE_INFINITY;
       try {
         await place(spec, '.part', expected, partial =>
           fetchFile({
             ...{ fetch: deps.fetch, url: `${hub.replace(/\/+$/, '')}/${spec.url}`, path: partial, signal },
-            onReceived(bytes, total) {
-              received = bytes;
-              if (performance.now() - told <= PROGRESS_MS) return;
-              told = performance.now();
-              onProgress({ received, total: total || expected });
-            },
+            onReceived: (received, total) => onProgress({ received, total: total || expected }),
           }),
         );
-        onProgress({ received, total: received });
         return { ok: true };
       } catch (error) {
         if (signal.aborted) return failed('cancelled');

@@ -36,30 +36,26 @@ export function setUpExtracted(timeline: HTMLElement) {
     shown.delete(id);
     kept.delete(id);
   });
-  /** What a button stands in, if its message is still there. */
-  const at = (button: HTMLElement) => {
-    const message = messageById(activeChat(), button.closest<HTMLElement>('.msg-row')?.dataset.id);
-    const extracted = message && shown.get(message.id);
-    return extracted ? { message, extracted } : null;
-  };
+  /** For a button of a block, as long as that is there. */
+  const pressed =
+    (act: (message: StoredMessage, extracted: Extracted) => unknown) => (button: HTMLElement) => {
+      const message = messageById(activeChat(), button.closest<HTMLElement>('.msg-row')?.dataset.id);
+      const extracted = message && shown.get(message.id);
+      if (extracted) act(message, extracted);
+    };
   on(timeline, 'click', {
-    '[data-extracted]': button => {
-      const found = at(button);
-      if (!found) return;
-      const { message, extracted } = found;
-      const { text } = extracted;
-      if (button.dataset.extracted === 'hide') {
-        shown.delete(message.id);
-        redraw(message);
-      } else if (text.is !== 'done') return;
-      else if (button.dataset.extracted === 'copy') void copyText(text.text);
-      else if (button.dataset.extracted === 'look') void look(message, extracted);
-      else void translate(message, extracted, text.text);
-    },
+    '[data-extracted="copy"]': pressed((_, extracted) => copyText(wordsOf(extracted))),
+    '[data-extracted="hide"]': pressed(message => {
+      shown.delete(message.id);
+      redraw(message);
+    }),
+    '[data-extracted="look"]': pressed(look),
+    '[data-extracted="translate"]': pressed(translate),
   });
 }
 
 const redraw = ({ peerId, id }: StoredMessage) => refreshBubble(peerId, id);
+const wordsOf = ({ text }: Extracted) => (text.is === 'done' ? text.text : '');
 const isShown = ({ id }: StoredMessage, extracted: Extracted) => shown.get(id) === extracted;
 
 async function extract(
@@ -112,10 +108,10 @@ async function look(message: StoredMessage, extracted: Extracted) {
   redraw(message);
 }
 
-async function translate(message: StoredMessage, extracted: Extracted, text: string) {
+async function translate(message: StoredMessage, extracted: Extracted) {
   extracted.translation = { is: 'running' };
   redraw(message);
-  const answer = await quietly(extractedText.translate!(text));
+  const answer = await quietly(extractedText.translate!(wordsOf(extracted)));
   if (!isShown(message, extracted)) return;
   extracted.translation = answer?.ok
     ? { is: 'done', text: answer.text }

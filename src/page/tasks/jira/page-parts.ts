@@ -1,5 +1,4 @@
 /** What the pages of Jira are made of. */
-
 import { emptyState } from '../../ui/empty.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';

@@ -54,10 +54,9 @@ export function setUpProject(root: HTMLElement) {
   on(root, 'input', {
     '#projIssueSearch': field => {
       clearTimeout(resting);
-      const { key } = projectView;
       resting = setTimeout(() => {
         const query = typed(field as HTMLInputElement);
-        if (projectView.key === key && query !== projectView.query) chooseIssues({ query });
+        if (field.isConnected && query !== projectView.query) chooseIssues({ query });
       }, REST_MS);
     },
   });
@@ -65,8 +64,8 @@ export function setUpProject(root: HTMLElement) {
 
 export function projectPage(): Html {
   const { key } = projectView;
-  const overview = overviewState.answer?.overview;
-  const { busy, error } = overviewState;
+  const { answer, busy, error } = overviewState;
+  const overview = error ? undefined : answer?.overview; // old figures would pass for new ones
   const why = error && t(`jira.err.${error}`);
   const name = overview?.project.name ?? projectName(key);
   const lead = overview?.project.lead;
@@ -112,7 +111,7 @@ function overviewHtml(overview: ProjectOverview): Html {
 }
 
 const boardHtml = ({ board, sprints }: { board: JiraBoard; sprints: readonly JiraSprint[] }): Html => html`
-  <div class="project-board">
+  <div>
     <p class="ellipsis" title="${board.name}">${board.name}</p>
     ${
       sprints.length
@@ -165,7 +164,7 @@ function issuesHtml(): Html {
 /** The rows come with `drawIssues`, once this is in the page. */
 const rowsHtml = ({ length }: readonly JiraIssue[]): Html =>
   length
-    ? html`<div id="projectRows" role="listbox" tabindex="0" aria-label="${t('jira.projects')}" aria-activedescendant="issue-${hub.selected}" style="height: ${length * ROW_HEIGHT}px"></div>`
+    ? html`<div id="projectRows" role="listbox" tabindex="0" aria-label="${t('jira.items', { n: fmtCount(length) })}" aria-activedescendant="issue-${hub.selected}" style="height: ${length * ROW_HEIGHT}px"></div>`
     : emptyState({ icon: 'list-todo', title: t('taskhub.emptyTitle') });
 
 export function drawIssues() {

@@ -1,5 +1,4 @@
 /** All projects of Jira, to search, pin and open. */
-
 import { fold } from '../../../shared/fold.ts';
 import type { JiraProject } from '../../../shared/jira.ts';
 import { searchWell } from '../../ui/controls.ts';

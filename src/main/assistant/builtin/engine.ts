@@ -162,15 +162,13 @@ export function createBuiltinAi({ modelsDir, runtime }: { modelsDir: string; run
       for (const kind of KINDS) void release(kind);
     },
 
-    async hardware() {
-      // It stays the same as long as the program runs, and takes seconds to find out.
-      hardware ??= runtime.gpu().then(gpu => describeHardware(gpu));
-      try {
-        return await hardware;
-      } catch {
-        hardware = undefined;
-        return describeHardware(null); // Models run without a card, too.
-      }
+    hardware() {
+      // It stays the same as long as the program runs, and takes seconds to find out. A card whose driver fails is none.
+      hardware ??= runtime
+        .gpu()
+        .catch(() => null)
+        .then(gpu => describeHardware(gpu));
+      return hardware;
     },
 
     check: runtime.check,

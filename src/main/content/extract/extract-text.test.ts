@@ -97,6 +97,20 @@ test('the text of each format comes with its place', async () => {
   assert.ok(text.ok && text.segs[0]!.text.startsWith('Tiêu đề\n'));
 });
 
+test('a Word text in the fonts from before Unicode is read as it looks', async () => {
+  const run = (text: string, font = '') =>
+    `<w:r><w:rPr>${font && `<w:rFonts w:hAnsi="${font}"/>`}</w:rPr><w:t>${text}</w:t></w:r>`;
+  const normal =
+    '<w:style w:type="paragraph" w:default="1"><w:rPr><w:rFonts w:ascii=".VnTime"/></w:rPr></w:style>';
+  const body = `<w:p>${run('Céng hßa ')}${run('nhà ', 'Arial')}${run('SÖÏ', 'VNI-Times')}</w:p><w:p><w:pPr><w:pStyle w:val="a"/></w:pPr>${run('é')}</w:p>`;
+  const bytes = await zip(
+    ['word/document.xml', `<w:document><w:body>${body}</w:body></w:document>`],
+    ['word/styles.xml', `<w:styles>${normal}</w:styles>`],
+  );
+  const text = await extractText(bytes, 'docx');
+  assert.equal(text.ok && text.segs[0]!.text, 'Cộng hòa nhà SỰ\né');
+});
+
 test('what can’t be read has its reason', async () => {
   const locked = '<manifest:file-entry><manifest:encryption-data/></manifest:file-entry>';
   const compound = buildCompoundFile({ EncryptedPackage: Buffer.from('x') });

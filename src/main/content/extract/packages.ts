@@ -7,6 +7,7 @@ import { isCompoundFile } from '../../library/documents/word/compound-file.ts';
 import { docxXmlParas, odfSlides, odfXmlParas } from './paragraphs.ts';
 import { Unreadable } from './result.ts';
 import type { TextCollector } from './text-collector.ts';
+import { usualFont } from './word-fonts.ts';
 
 const MIB = 1_048_576;
 const ZIP_ENTRY_MAX = 80 * MIB;
@@ -37,7 +38,9 @@ export async function readDocx(bytes: Buffer, text: TextCollector): Promise<void
   const relationships = await readRelationships(zip, '');
   const main = relationships.find(({ type, external }) => type.endsWith('/officeDocument') && !external);
   const name = main && zip.entry(main.target) ? main.target : 'word/document.xml';
-  text.add(docxXmlParas(await partOf(zip, name)).join('\n'));
+  const styles = zip.entry('word/styles.xml');
+  const font = styles && usualFont(await zip.text(styles, UNPACKED.part));
+  text.add(docxXmlParas(await partOf(zip, name), font).join('\n'));
 }
 
 export async function readPptx(bytes: Buffer, text: TextCollector): Promise<void> {

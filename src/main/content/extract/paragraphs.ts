@@ -1,5 +1,6 @@
 /** The text of Word and OpenDocument files, paragraph by paragraph, in the order in which they are read. */
 import { attrMap, decodeEntities, XmlScanner } from '../../../shared/office/xml-scanner.ts';
+import { WordFonts } from './word-fonts.ts';
 
 interface Rules {
   paragraphs: ReadonlySet<string>;
@@ -37,13 +38,16 @@ const OPEN_DOCUMENT: Rules = {
   left: new Set(['text:tracked-changes', 'office:annotation']),
 };
 
-export const docxXmlParas = (xml: string): string[] => [...paragraphs(xml, WORD)];
+/** `usualFont` is that of text without a style. */
+export const docxXmlParas = (xml: string, usualFont?: string): string[] => [
+  ...paragraphs(xml, WORD, { fonts: new WordFonts(usualFont) }),
+];
 export const odfXmlParas = (xml: string): string[] => [...paragraphs(xml, OPEN_DOCUMENT)];
 
 /** The paragraphs of each slide of an OpenDocument presentation. */
 export function* odfSlides(xml: string): Generator<string[]> {
   let slide: string[] | undefined;
-  for (const found of paragraphs(xml, OPEN_DOCUMENT, 'draw:page'))
+  for (const found of paragraphs(xml, OPEN_DOCUMENT, { divider: 'draw:page' }))
     if (found) slide?.push(found);
     else {
       if (slide) yield slide;
@@ -53,7 +57,11 @@ export function* odfSlides(xml: string): Generator<string[]> {
 }
 
 /** Never blank. An empty text stands for each element called `divider`. */
-function* paragraphs(xml: string, rules: Rules, divider?: string): Generator<string> {
+function* paragraphs(
+  xml: string,
+  rules: Rules,
+  { divider, fonts }: { divider?: string; fonts?: WordFonts } = {},
+): Generator<string> {
   const scanner = new XmlScanner(xml);
   let text = '';
   /** Open paragraphs, and open elements that hold text where there are such. */
@@ -62,12 +70,13 @@ function* paragraphs(xml: string, rules: Rules, divider?: string): Generator<str
   while (scanner.next()) {
     const { kind } = scanner;
     if (kind === '#text' || kind === '#cdata') {
-      if (depth && isText) text += contentOf(scanner);
+      if (depth && isText) text += fonts ? fonts.decode(contentOf(scanner)) : contentOf(scanner);
       continue;
     }
     if (kind !== 'open' && kind !== 'close') continue;
     const { name } = scanner;
     const isOpening = kind === 'open' && !scanner.self;
+    if (kind === 'open') fonts?.pass(name, scanner.attrs);
     if (rules.paragraphs.has(name)) {
       // A text box stands inside the paragraph that it is fixed to.
       if (text.trim()) yield text;

@@ -154,7 +154,9 @@ export function createBuiltinAi({ modelsDir, runtime }: { modelsDir: string; run
 
     async warmup() {
       if (!ready('gen')) return;
-      await runOn('gen', async () => (await ensure('gen')).load()).catch(() => {}); // The first question will tell.
+      // Questions wait for their turn behind it, and a driver may hang for ever.
+      const load = async () => (await ensure('gen')).load(within(DEFAULT_TIMEOUT));
+      await runOn('gen', load).catch(() => {}); // The first question will tell.
     },
     dispose,
     stop() {

@@ -11,7 +11,7 @@ export interface RuntimeGpu {
 export type ModelTask = { load: true } | { answer: Question } | { embed: string };
 
 export interface Model {
-  load(): Promise<unknown>;
+  load(signal?: AbortSignal): Promise<unknown>;
   answer(question: Question, signal: AbortSignal, onPiece: (piece: string) => void): Promise<string>;
   embed(text: string, signal: AbortSignal): Promise<number[]>;
   /** Frees its memory and its file; settles when that has happened. */
@@ -64,7 +64,7 @@ export function createRuntime(program: string, { threads = 0 } = {}): Runtime {
         }
       }
       return {
-        load: () => ask({ load: true }),
+        load: signal => ask({ load: true }, signal),
         answer: (question, signal, onPiece) => ask({ answer: question }, signal, onPiece),
         embed: (text, signal) => ask({ embed: text }, signal),
         release: () => engine.release(),

@@ -30,7 +30,7 @@ async function perform(task: ModelTask, signal: AbortSignal, say: (piece: string
   // Whoever stops doesn't wait for a model that is still being loaded; the next question finds it.
   if ('answer' in task) return answer(await unlessAborted(signal, writer()), task.answer, signal, say);
   if ('embed' in task) return embed(await unlessAborted(signal, embedder()), task.embed);
-  await (purpose === 'gen' ? writer() : embedder());
+  await unlessAborted<unknown>(signal, purpose === 'gen' ? writer() : embedder());
 }
 
 const writer = loadedOnce(async llama => {

@@ -43,6 +43,7 @@ const office = [
   { id: 'may', name: 'PC-Kho Dung' },
   { id: 'ketoan', name: 'Phòng Kế toán' },
   { id: 'mark', name: 'Marketing' },
+  { id: 'will', name: 'Will' },
   { id: 'hoa2', name: 'Lê Hoa' },
   { id: 'thu', name: 'Ngô Thị Thu' },
   { id: 'quy', name: 'Đinh Văn Quý' },
@@ -71,6 +72,7 @@ const named: [question: string, ids: string][] = [
   ['phong ke toan co gi moi', 'ketoan'],
   ['Kế toán có gì mới', 'ketoan'],
   ['Marketing và Bình bàn gì', 'binh mark'],
+  ['Will it rain?', ''],
   ['', ''],
 ];
 test('reads whom a question names, and takes no everyday word for a name', () => {

@@ -42,7 +42,8 @@ const EVERYDAY = `
   hội đồng, hợp tác, đồng ý, áp dụng, dung lượng, nội dung, sử dụng, tuyển dụng, kết quả, linh kiện, nhân sự, nhân viên,
   phòng 1, phòng ban, phòng họp, phòng kế, phòng kinh, phòng kỹ, phòng nhân, trưởng phòng, văn phòng, văn bản, quyền lợi,
   lợi nhuận, tập trung, tiến độ, tiến hành, tiếng việt, việt nam, trang 1, trang web, làm gì, làm việc, cần làm,
-  bình dương, tân bình, hải phòng, hải dương, chí minh, thủ đức, long an, quảng nam, biên hòa, thanh hóa
+  bình dương, tân bình, hải phòng, hải dương, chí minh, thủ đức, long an, quảng nam, biên hòa, thanh hóa,
+  will, may, hari ini
 `
   .split(',')
   .map(words => words.trim().split(' '));

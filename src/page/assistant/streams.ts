@@ -13,7 +13,7 @@ export async function streamed<T>(
   take: (piece: string) => void,
   ask: (streamId: string) => Promise<T>,
 ): Promise<T> {
-  const streamId = crypto.randomUUID();
+  const streamId = Math.random().toString(36).slice(2);
   streams.set(streamId, take);
   try {
     return await ask(streamId);

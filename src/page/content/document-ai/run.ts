@@ -51,7 +51,7 @@ const isShown = (run: Run) => docAi.run === run;
 export async function start(kind: DocAiKind, consent?: DocConsent) {
   const { file, lang } = docAi;
   if (!file || docAi.run.is === 'running') return;
-  const streamId = crypto.randomUUID();
+  const streamId = Math.random().toString(36).slice(2);
   const asked = { kind, lang };
   const own = { ...asked, is: 'running' as const, streamId, text: '', isWaiting: true };
   show(own);

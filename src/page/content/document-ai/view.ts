@@ -52,13 +52,16 @@ function body(run: Exclude<Run, { is: 'idle' }>): Html {
     </div>`;
 }
 
+/** The same element from the first step to the end, so that each is read out. */
+const statusLine = (told: unknown, button: unknown): Html => html`
+  <div class="doc-ai-line" data-key="status"><div class="meta" role="status">${told}</div>${button}</div>`;
+
 function progress({ step, total, isWaiting }: Extract<Run, { is: 'running' }>): Html {
   const part = step && total! > 1 ? t('fm.ai.progress', { step, total }) : t('fm.ai.running');
-  return html`
-    <div class="doc-ai-line">
-      <p class="meta" role="status">${isWaiting && html`<span class="spinner"></span>${part}`}</p>
-      <button class="button small" data-do="stop">${t('fm.ai.stop')}</button>
-    </div>`;
+  return statusLine(
+    isWaiting && html`<p><span class="spinner"></span>${part}</p>`,
+    html`<button class="button small" data-do="stop">${t('fm.ai.stop')}</button>`,
+  );
 }
 
 /** What is missing can be set there. */
@@ -81,14 +84,10 @@ function notes({ text, result }: Extract<Run, { is: 'done' }>): Html {
     truncated ? t('fm.ai.truncated', used) : extractTruncated && t('fm.ai.extractTruncated'),
     demo && t('fm.ai.demo'),
   ];
-  return html`
-    <div class="doc-ai-line">
-      <div class="meta">
-        ${said.map(note => note && html`<p>${note}</p>`)}
-        <p>${icon('sparkles', 14)}${t('fm.ai.aiLabel')}</p>
-      </div>
-      ${text && html`<button class="button small" data-do="copy">${icon('copy', 16)}${t('fm.ai.copy')}</button>`}
-    </div>`;
+  return statusLine(
+    html`${said.map(note => note && html`<p>${note}</p>`)}<p>${icon('sparkles', 14)}${t('fm.ai.aiLabel')}</p>`,
+    text && html`<button class="button small" data-do="copy">${icon('copy', 16)}${t('fm.ai.copy')}</button>`,
+  );
 }
 
 function workItems(items: WorkItem[]): Html {

@@ -22,14 +22,14 @@ for (const [mode, more, hasHint, canLook] of [
   ['local', { confidence: 0 }, false, true],
   ['builtin', { confidence: 20 }, false, false],
   ['local', { confidence: 20, isByAi: true }, false, false],
-  ['local', { confidence: 20, vision: { is: 'running' } }, false, false],
+  ['local', { confidence: 20, vision: { text: '', isWriting: true } }, false, false],
   ['local', { of: 'voice' }, false, false],
 ] as [typeof aiState.mode, Partial<Extracted>, boolean, boolean][])
   test(`whether AI should look again, with ${mode} and ${JSON.stringify(more)}`, t => {
     const { mode: before } = aiState;
     t.after(() => Object.assign(aiState, { mode: before }));
     aiState.mode = mode;
-    const shown = String(extractedHtml({ of: 'picture', text: { is: 'done', text: '<b>' }, ...more }, true));
+    const shown = String(extractedHtml({ of: 'picture', text: { text: '<b>', isWriting: false }, ...more }));
     assert.match(shown, /&lt;b&gt;/);
     assert.equal(HINT.test(shown), hasHint);
     assert.equal(LOOK.test(shown), canLook);
@@ -44,7 +44,7 @@ function receivePicture() {
   talvero.getMessages = async () => ({ items: [picture], hasMore: false });
   talvero.ai.getConfig = async () => ({ mode: 'local', localUrl: 'http://ai.local/v1' });
   talvero.ai.modelStatus = async () => [];
-  talvero.ai.chat = async () => ({ ok: true, text: 'Translated' });
+  talvero.ai.chatStream = async () => ({ ok: true, text: 'Translated' });
   talvero.ocr.image = (id: string) => {
     calls.push(id);
     return new Promise(resolve => waiting.push(text => resolve({ ok: true, text, confidence: 50 })));

@@ -4,17 +4,16 @@ import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { addBlock, assistance, textGone } from '../../chat/assistance.ts';
 import { messageById } from '../../chat/log.ts';
 import { refreshBubble } from '../../chat/timeline.ts';
+import { thenWrite } from '../../chat/writing.ts';
 import { aiState } from '../../shell/readiness.ts';
 import { API, activeChat, quietly } from '../../state.ts';
 import { copyText } from '../../ui/copy.ts';
-import { on } from '../../ui/on.ts';
-import { textOf } from '../../ui/texts.ts';
+import { everyFrame, on } from '../../ui/on.ts';
 import { keep } from '../kept.ts';
+import { toTranslate } from '../writing/language.ts';
+import { nothingYet, notWritten, write } from '../written.ts';
 import { type Extracted, extractedHtml } from './block.ts';
 import { decodeToPcm16k } from './samples.ts';
-
-/** Translates a text into the language of the window. Translations begin here once their area has added how. */
-export const extractedText: { translate?: (text: string) => Promise<AiText> } = {};
 
 const MAX_KEPT = 300;
 
@@ -28,7 +27,7 @@ const keepText = (id: string, { text, isByAi }: Extracted) => keep(kept, id, { t
 export function setUpExtracted(timeline: HTMLElement) {
   addBlock('extracted', ({ id }) => {
     const extracted = shown.get(id);
-    return extracted && extractedHtml(extracted, !!extractedText.translate);
+    return extracted && extractedHtml(extracted);
   });
   assistance.readPicture = message => extract(message, 'picture', () => API.ocr.image(message.id));
   assistance.transcribe = message => extract(message, 'voice', () => transcribe(message.id));
@@ -37,14 +36,14 @@ export function setUpExtracted(timeline: HTMLElement) {
     kept.delete(id);
   });
   /** For a button of a block, as long as that is there. */
-  const pressed =
-    (act: (message: StoredMessage, extracted: Extracted) => unknown) => (button: HTMLElement) => {
+  const pressed = (act: (message: StoredMessage, extracted: Extracted) => unknown) =>
+    thenWrite(button => {
       const message = messageById(activeChat(), button.closest<HTMLElement>('.msg-row')?.dataset.id);
       const extracted = message && shown.get(message.id);
       if (extracted) act(message, extracted);
-    };
+    });
   on(timeline, 'click', {
-    '[data-extracted="copy"]': pressed((_, extracted) => copyText(wordsOf(extracted))),
+    '[data-extracted="copy"]': pressed((_, extracted) => copyText(extracted.text.text)),
     '[data-extracted="hide"]': pressed(message => {
       shown.delete(message.id);
       redraw(message);
@@ -55,7 +54,6 @@ export function setUpExtracted(timeline: HTMLElement) {
 }
 
 const redraw = ({ peerId, id }: StoredMessage) => refreshBubble(peerId, id);
-const wordsOf = ({ text }: Extracted) => (text.is === 'done' ? text.text : '');
 const isShown = ({ id }: StoredMessage, extracted: Extracted) => shown.get(id) === extracted;
 
 async function extract(
@@ -64,21 +62,19 @@ async function extract(
   read: () => Promise<AiResult<{ text: string; confidence?: number }>>,
 ) {
   const { id } = message;
-  if (shown.get(id)?.text.is === 'running') return;
-  const extracted: Extracted = { of, text: { is: 'running' }, ...kept.get(id) };
+  if (shown.get(id)?.text.isWriting) return;
+  const extracted: Extracted = { of, text: nothingYet(), ...kept.get(id) };
   shown.set(id, extracted);
   redraw(message);
-  if (extracted.text.is === 'done') return;
+  if (!extracted.text.isWriting) return;
   const answer = await quietly(read());
   if (!isShown(message, extracted)) return;
   if (answer?.ok) {
-    extracted.text = { is: 'done', text: answer.text };
+    extracted.text = { text: answer.text, isWriting: false };
     extracted.confidence = answer.confidence;
     keepText(id, extracted);
-  } else {
-    const error = answer?.error ?? (of === 'picture' ? 'ai.err.ocrFail' : 'ai.err.network');
-    extracted.text = { is: 'failed', error: textOf(error) };
-  }
+  } else
+    extracted.text = notWritten(answer?.error ?? (of === 'picture' ? 'ai.err.ocrFail' : 'ai.err.network'));
   redraw(message);
 }
 
@@ -93,28 +89,26 @@ async function transcribe(id: string): Promise<AiText> {
 
 /** Has a picture read again by the AI that sees. */
 async function look(message: StoredMessage, extracted: Extracted) {
-  extracted.vision = { is: 'running' };
+  extracted.vision = nothingYet();
   redraw(message);
   const answer = await quietly(API.ocr.vision(message.id));
   if (!isShown(message, extracted)) return;
   if (answer?.ok) {
     const text = answer.text.trim();
-    if (text) extracted.text = { is: 'done', text };
+    if (text) extracted.text = { text, isWriting: false };
     extracted.isByAi = true;
     extracted.vision = undefined;
     extracted.translation = undefined; // It was made of the old text.
     keepText(message.id, extracted);
-  } else extracted.vision = { is: 'failed', error: textOf(answer?.error ?? 'ai.err.ocrFail') };
+  } else extracted.vision = notWritten(answer?.error ?? 'ai.err.ocrFail');
   redraw(message);
 }
 
 async function translate(message: StoredMessage, extracted: Extracted) {
-  extracted.translation = { is: 'running' };
-  redraw(message);
-  const answer = await quietly(extractedText.translate!(wordsOf(extracted)));
-  if (!isShown(message, extracted)) return;
-  extracted.translation = answer?.ok
-    ? { is: 'done', text: answer.text }
-    : { is: 'failed', error: textOf(answer?.error ?? 'ai.err.network') };
-  redraw(message);
+  const translation = nothingYet();
+  const draw = () => redraw(message);
+  extracted.translation = translation;
+  draw();
+  await write(translation, toTranslate(extracted.text.text), everyFrame(draw));
+  draw();
 }

@@ -4,23 +4,22 @@ import { addBlock, assistance, textGone } from '../../chat/assistance.ts';
 import { refreshBubble } from '../../chat/timeline.ts';
 import { thenWrite } from '../../chat/writing.ts';
 import { aiCloudBadge } from '../../shell/readiness.ts';
-import { API, activeChat } from '../../state.ts';
+import { activeChat } from '../../state.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { iconButton } from '../../ui/icons.ts';
 import { everyFrame, on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { belowMessage } from '../below-message.ts';
-import { extractedText } from '../extracted/extracted.ts';
 import { keep } from '../kept.ts';
+import { nothingYet, type Written, write, writtenHtml } from '../written.ts';
 import { toTranslate } from './language.ts';
-import { type Written, write, writtenHtml } from './written.ts';
 
 const MAX_KEPT = 500;
 
 /** What is on display, by message. */
 const shown = new Map<string, Written>();
 /** Finished ones, also when they are hidden now. */
-const kept = new Map<string, string>();
+const kept = new Map<string, Written>();
 
 export function setUpTranslation(timeline: HTMLElement) {
   addBlock('translation', ({ id }) => {
@@ -28,7 +27,6 @@ export function setUpTranslation(timeline: HTMLElement) {
     return translation && translationHtml(translation);
   });
   assistance.translate = message => void translate(message);
-  extractedText.translate = text => API.ai.chat(toTranslate(text));
   textGone.on(id => {
     shown.delete(id);
     kept.delete(id);
@@ -44,8 +42,7 @@ export function setUpTranslation(timeline: HTMLElement) {
 
 async function translate({ id, peerId, text }: StoredMessage) {
   if (shown.get(id)?.isWriting) return;
-  const known = kept.get(id);
-  const translation: Written = { text: known ?? '', isWriting: known === undefined };
+  const translation = kept.get(id) ?? nothingYet();
   const redraw = () => refreshBubble(peerId, id);
   shown.set(id, translation);
   redraw();
@@ -53,7 +50,7 @@ async function translate({ id, peerId, text }: StoredMessage) {
   await write(translation, toTranslate(text), everyFrame(redraw));
   // Hidden meanwhile, or the message has another text by now.
   if (shown.get(id) !== translation) return;
-  if (!translation.error) keep(kept, id, translation.text, MAX_KEPT);
+  if (!translation.error) keep(kept, id, translation, MAX_KEPT);
   redraw();
 }
 

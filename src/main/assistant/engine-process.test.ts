@@ -1,10 +1,14 @@
 import assert from 'node:assert/strict';
+import { fork } from 'node:child_process';
+import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { eventually } from '../../../test/kit/eventually.ts';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
-import { createIdleEngine, ProcessEnded } from './engine-process.ts';
+import { createEngineProcess, createIdleEngine, ProcessEnded, performTasks } from './engine-process.ts';
+
+type Task = { isLong?: boolean };
 
 /** Says who it is, or is at work and hears nothing. */
 const ENGINE = `process.on('message', task => {
@@ -16,7 +20,7 @@ const program = join(temporaryFolder(), 'engine.cjs');
 writeFileSync(program, ENGINE);
 
 test('an engine at work ends with the program, and the next task finds a new one', async t => {
-  const engine = createIdleEngine<{ isLong?: boolean }, number>(program, 60_000);
+  const engine = createIdleEngine<Task, number>(program, 60_000);
   t.after(engine.dispose);
   const pid = await engine.ask({});
   assert.equal(await engine.ask({}), pid);
@@ -34,3 +38,23 @@ test('an engine that nobody asks for a while ends by itself', async t => {
   await eventually(async () => assert.throws(() => process.kill(pid, 0)));
   assert.notEqual(await engine.ask({}), pid);
 });
+
+/** This file is also a messenger of its own, and the engine that it asks. */
+const [, itself, role] = process.argv;
+if (role === 'engine')
+  performTasks(async ({ isLong }: Task) => {
+    while (isLong);
+    return process.pid;
+  });
+else if (role === 'messenger') {
+  const { ask } = createEngineProcess<Task>(itself!, ['engine']);
+  process.send!(await ask({}));
+  await ask({ isLong: true });
+} else
+  test('an engine at work ends with a messenger that is killed', async t => {
+    const messenger = fork(itself!, ['messenger']);
+    t.after(() => messenger.kill('SIGKILL'));
+    const [pid] = await once(messenger, 'message');
+    messenger.kill('SIGKILL');
+    await eventually(async () => assert.throws(() => process.kill(pid, 0)));
+  });

@@ -4,6 +4,7 @@
  */
 import { type ChildProcess, type ForkOptions, fork } from 'node:child_process';
 import { constants, setPriority } from 'node:os';
+import { Worker } from 'node:worker_threads';
 import { createTurns } from '../../shared/turns.ts';
 
 /** Sent to the process when nobody needs the answer any longer. */
@@ -35,6 +36,8 @@ export function createEngineProcess<Task extends object>(program: string, args: 
       stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
     };
     const started = fork(program, args, options);
+    // Calls and typing go first. Once it has several threads, Linux would do this to only one of them.
+    if (started.pid) setPriority(started.pid, constants.priority.PRIORITY_BELOW_NORMAL);
     const forget = () => {
       if (child === started) child = undefined;
     };
@@ -85,14 +88,24 @@ export function createEngineProcess<Task extends object>(program: string, args: 
   };
 }
 
+/**
+ * Ends the process when the messenger is gone or the memory is full. The engine's own thread may be at work for minutes
+ * without hearing of anything. On Windows the parent's id stays, but the system itself ends a process with its parent.
+ */
+const GUARD = `const { workerData } = require('node:worker_threads');
+setInterval(() => {
+  if (process.ppid !== workerData.messenger || process.memoryUsage.rss() > workerData.mostBytes)
+    process.kill(process.pid, 'SIGKILL');
+}, 100)`;
+
 /** The engine's own end. `perform` may say pieces of its answer on the way; what it throws is told. */
 export function performTasks<Task>(
   perform: (task: Task, signal: AbortSignal, say: (piece: string) => void) => Promise<unknown>,
+  { mostBytes = Infinity } = {},
 ): void {
   const reply = (reply: Reply) => process.send!(reply);
   let current = new AbortController();
-  setPriority(constants.priority.PRIORITY_BELOW_NORMAL); // Calls and typing go first.
-  process.on('disconnect', () => process.exit()); // The messenger is gone.
+  new Worker(GUARD, { eval: true, workerData: { messenger: process.ppid, mostBytes } });
   process.on('message', async message => {
     if (message === STOP) return current.abort();
     current = new AbortController();

@@ -1,5 +1,4 @@
 /** A program of its own that reads the text of documents; `extract-file.ts` asks it. */
-import { Worker } from 'node:worker_threads';
 import { performTasks } from '../../assistant/engine-process.ts';
 import { retryHeld } from '../../disk/replace-file.ts';
 import { codeOf, Refusal } from '../../library/answer.ts';
@@ -13,11 +12,6 @@ import type { ExtractResult } from './result.ts';
 const MOST_MEGABYTES = 1200;
 const MIB = 2 ** 20;
 
-// This thread may be at work on one document until the memory is full.
-const GUARD = `setInterval(() => {
-  if (process.memoryUsage.rss() > ${MOST_MEGABYTES * MIB}) process.kill(process.pid, 'SIGKILL');
-}, 100)`;
-new Worker(GUARD, { eval: true });
 process.on('uncaughtException', () => process.exit(2)); // the libraries' own mistakes
 
 async function read({ real, ext, maxBytes, maxChars, maxPdfPages }: ReadingTask): Promise<ExtractResult> {
@@ -31,7 +25,7 @@ async function read({ real, ext, maxBytes, maxChars, maxPdfPages }: ReadingTask)
   }
 }
 
-performTasks<ReadingTask>(async (task): Promise<ReadingAnswer> => {
+async function answer(task: ReadingTask): Promise<ReadingAnswer> {
   const text = await read(task);
   const result =
     text.ok && task.passages
@@ -42,4 +36,6 @@ performTasks<ReadingTask>(async (task): Promise<ReadingAnswer> => {
         }
       : text;
   return { result, megabytes: process.memoryUsage.rss() / MIB };
-});
+}
+
+performTasks(answer, { mostBytes: MOST_MEGABYTES * MIB });

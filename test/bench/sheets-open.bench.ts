@@ -68,22 +68,19 @@ async function open(name: keyof typeof SCRIPTS): Promise<Result> {
   const { ms, block } = await page.evaluate(async () => {
     const bytes = new Uint8Array(await (await fetch('/big.xlsx')).arrayBuffer());
     let block = 0;
-    let isOpen = false;
     let last = performance.now();
-    const { port1, port2 } = new MessageChannel();
-    port1.onmessage = () => {
+    // Messages would come more often, but what they leave behind soon outweighs the workbook.
+    const clock = setInterval(() => {
       block = Math.max(block, performance.now() - last);
       last = performance.now();
-      if (!isOpen) port2.postMessage(0);
-    };
-    port2.postMessage(0);
+    });
     await new Promise(done => setTimeout(done, 50));
     block = 0;
     const start = performance.now();
     await (window as unknown as { open(bytes: Uint8Array): Promise<number> }).open(bytes);
     const ms = performance.now() - start;
     await new Promise(done => setTimeout(done, 0));
-    isOpen = true;
+    clearInterval(clock);
     return { ms, block };
   });
   const memory = (await memoryOf(page)) - before;

@@ -129,20 +129,18 @@ async function measure(t: TestContext) {
       library: async () => void (globalThis as any).readWithLibrary(shelf.get('big.xlsx')!.data),
     };
     const measured = async (name: string): Promise<Result> => {
-      let [block, last, isOver] = [0, performance.now(), false];
-      const { port1, port2 } = new MessageChannel();
-      port1.onmessage = () => {
+      let [block, last] = [0, performance.now()];
+      // Messages would come more often, but what they leave behind soon outweighs the workbook.
+      const clock = setInterval(() => {
         const now = performance.now();
         block = Math.max(block, now - last);
         last = now;
-        if (!isOver) port2.postMessage(0);
-      };
-      port2.postMessage(0);
+      });
       const start = performance.now();
       const own = await works[name]!();
       const ms = typeof own === 'number' ? own : performance.now() - start;
       await new Promise(done => setTimeout(done));
-      isOver = true;
+      clearInterval(clock);
       return { ms, block };
     };
     Object.assign(globalThis, { measured });

@@ -34,7 +34,7 @@ export function createJira(deps: RefreshDeps & { platform: Platform; openWeb: (u
     <T>(change: (...args: unknown[]) => Promise<JiraResult<T>>) =>
     async (...args: unknown[]) => {
       const result = await change(...args);
-      if (result.ok) void list.refresh();
+      if (result.ok) void list.refresh('key' in result ? result.key : args[0]);
       return result;
     };
 

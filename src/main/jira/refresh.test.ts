@@ -11,13 +11,13 @@ const issues = (...keys: string[]): JiraResult<JiraList> => ({
   total: keys.length,
 });
 
-test('only issues that are new since the last load are announced', async () => {
+test('only issues that are new since the last load, and not by the user, are announced', async () => {
   const parts = shellParts();
   let answer: JiraResult<JiraList> | null = issues('A-1');
   const jira = createJiraRefresh({ ...parts, myIssues: () => answer && (async () => answer!) });
-  const load = async (next: typeof answer) => {
+  const load = async (next: typeof answer, changed?: string) => {
     answer = next;
-    return jira.refresh();
+    return jira.refresh(changed);
   };
   await load(issues('A-1'));
   await load(issues('A-2', 'A-1'));
@@ -28,6 +28,8 @@ test('only issues that are new since the last load are announced', async () => {
     parts.shown.map(({ body }) => body),
     ['A-2 · Việc', 'You have 2 new issues assigned on Jira'],
   );
+  await load(issues('A-5', 'A-4', 'A-3', 'A-2'), 'A-5');
+  assert.equal(parts.shown.length, 2);
   await parts.shown[1]?.click?.();
   assert.deepEqual(parts.events.at(-1), ['onOpenTasks', 'jira:A-4']);
 
@@ -35,4 +37,26 @@ test('only issues that are new since the last load are announced', async () => {
   assert.deepEqual(jira.issues(), []);
   await load(issues('A-9'));
   assert.equal(parts.shown.length, 2, 'the first load after a disconnect announces nothing');
+});
+
+test('a slow answer takes the place of no later one', async () => {
+  const answers: ((result: JiraResult<JiraList>) => void)[] = [];
+  const load = () => new Promise<JiraResult<JiraList>>(answer => void answers.push(answer));
+  const jira = createJiraRefresh({ ...shellParts(), myIssues: () => load });
+  const before = jira.refresh();
+  const after = jira.refresh();
+  answers[1]!(issues('A-2'));
+  await after;
+  answers[0]!(issues('A-1'));
+  assert.deepEqual(await before, await after);
+  assert.deepEqual(
+    jira.issues().map(({ key }) => key),
+    ['A-2'],
+  );
+
+  const left = jira.refresh();
+  jira.forget();
+  answers[2]!(issues('A-3'));
+  await left;
+  assert.deepEqual(jira.issues(), []);
 });

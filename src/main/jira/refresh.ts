@@ -12,35 +12,42 @@ export function createJiraRefresh(deps: {
   toPage: Pick<ToPage, 'onJiraUpdated' | 'onOpenTasks'>;
 }) {
   const { notices, t, toPage } = deps;
-  let issues: JiraIssue[] = [];
+  let list: JiraList = { issues: [], total: 0 };
   /** Until a first load everything would look new. */
   let seen = false;
-  /** Grows with each Jira that is left behind: what it still answers no longer counts. */
-  let left = 0;
+  /** Loads are numbered: a slow one may end after a later one, or when its Jira is left already. */
+  let lastLoad = 0;
+  let keptLoad = 0;
 
   function forget() {
-    left++;
-    issues = [];
+    keptLoad = ++lastLoad;
+    list = { issues: [], total: 0 };
     seen = false;
   }
 
-  /** Answers the load's result, or nothing while no Jira is connected. */
-  async function refresh(): Promise<JiraResult<JiraList> | undefined> {
+  /**
+   * Answers the list, or why it couldn't be loaded; nothing while no Jira is connected. The issue that the user has just
+   * changed is no news, even when it is new there.
+   */
+  async function refresh(changed?: unknown): Promise<JiraResult<JiraList> | undefined> {
     const load = deps.myIssues();
     if (!load) {
       forget();
       return;
     }
-    const before = left;
+    const number = ++lastLoad;
     const result = await load();
-    if (!result.ok || left !== before) return result;
-    const known = new Set(issues.map(({ key }) => key));
-    const fresh = seen ? result.issues.filter(({ key }) => !known.has(key)) : [];
-    issues = result.issues;
-    seen = true;
-    toPage.onJiraUpdated({ issues, total: result.total });
-    announce(fresh);
-    return result;
+    if (!result.ok) return result;
+    if (number > keptLoad) {
+      const known = new Set([changed, ...list.issues.map(({ key }) => key)]);
+      const fresh = seen ? result.issues.filter(({ key }) => !known.has(key)) : [];
+      keptLoad = number;
+      list = { issues: result.issues, total: result.total };
+      seen = true;
+      toPage.onJiraUpdated(list);
+      announce(fresh);
+    }
+    return { ok: true, ...list };
   }
 
   function announce(fresh: JiraIssue[]) {
@@ -57,6 +64,6 @@ export function createJiraRefresh(deps: {
     });
   }
 
-  return { refresh, forget, issues: () => issues };
+  return { refresh, forget, issues: () => list.issues };
 }
 export type JiraRefresh = ReturnType<typeof createJiraRefresh>;

@@ -156,7 +156,8 @@ async function readAnswer(response: Response, method: Method): Promise<JiraResul
   const { status } = response;
   if (!response.ok) {
     const message = status === 400 ? { message: wordsOf(await textOf(response)) } : {};
-    return failed(ERRORS[status] ?? 'server', { status, ...message });
+    // Whoever is sent elsewhere, such as to a page for signing in, has asked at another address than Jira's.
+    return failed(ERRORS[status] ?? (status < 400 ? 'notFound' : 'server'), { status, ...message });
   }
   const text = status === 204 ? '' : await textOf(response);
   // Some changes are answered without a word; a page in place of an answer comes from somebody else than Jira.

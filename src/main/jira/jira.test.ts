@@ -121,7 +121,7 @@ test('a change that was not made is never reported as made', async t => {
   await jira.jiraConnect(login);
   const errors = { errorMessages: ['Thiếu trường'], errors: { duedate: 'bắt buộc', x: 1 } };
   for (const [why, answer, error, message] of [
-    ['sent to a page for signing in', { status: 302, location: '/login' }, 'server'],
+    ['sent to a page for signing in', { status: 302, location: '/login' }, 'notFound'],
     ['a page for signing in', { status: 200, body: '<html>' }, 'badResponse'],
     ['rejected', { status: 400, body: JSON.stringify(errors) }, 'invalidInput', 'Thiếu trường; bắt buộc'],
     ['a proxy in trouble', { status: 502, body: 'x' }, 'server'],

@@ -155,7 +155,7 @@ async function start() {
   schedule.once(8 * SECOND, assistant.embedMessages);
   schedule.once(9 * SECOND, assistant.warmUp);
   schedule.once(30 * SECOND, converter.cleanup);
-  content.index.start(20 * SECOND);
+  content.index.kick(20 * SECOND);
 
   // What the network reports
   const notifications = createNotifications({ ...shared, store, names, window });

@@ -2,11 +2,9 @@ import { lstat } from 'node:fs/promises';
 import { setImmediate as yieldLoop } from 'node:timers/promises';
 import { runsOf } from '../../shared/runs.ts';
 import { isGone } from '../library/answer.ts';
-import { isHiddenName } from '../library/paths.ts';
 import type { IndexedFile, IndexLimits } from './deps.ts';
 import { INDEX_EXTS, UNSUPPORTED_EXTS } from './extract/formats.ts';
 import type { Pass } from './index-document.ts';
-import { isFileId } from './index-files.ts';
 import type { IndexStore } from './index-store.ts';
 import type { IndexFileRecord, IndexRecords } from './records.ts';
 
@@ -26,11 +24,7 @@ export function createComparison(deps: {
 
   /** Of those that the library no longer lists. Everything of a drive that has gone for a while is kept. */
   async function findGone(records: IndexRecords, listed: ReadonlySet<string>, roots: ReadonlySet<string>) {
-    const missing: IndexFileRecord[] = [];
-    for (const run of runsOf(records.all(), FILES_AT_ONCE)) {
-      for (const record of run) if (!listed.has(record.id)) missing.push(record);
-      await yieldLoop();
-    }
+    const missing = records.all().filter(({ id }) => !listed.has(id));
     const gone = missing.filter(({ rootId }) => !roots.has(rootId));
     for (const rootId of roots) {
       const here = missing.filter(record => record.rootId === rootId);
@@ -76,16 +70,15 @@ export function createComparison(deps: {
       signal.throwIfAborted();
     }
     store.drop(gone.map(({ id }) => id));
-    if (records.chunks < deps.limits.maxTotalChunks) for (const file of withoutRoom) unread.push(file);
-    return unread.sort((a, b) => b.mtimeMs - a.mtimeMs);
+    const room = Math.max(0, deps.limits.maxTotalChunks - records.chunks);
+    return [...newestFirst(unread), ...newestFirst(withoutRoom).slice(0, room)];
   };
 }
 
-const isWanted = ({ id, name, ext, rootId }: IndexedFile, roots: ReadonlySet<string>): boolean =>
-  isFileId(id) &&
-  roots.has(rootId) &&
-  !isHiddenName(name) &&
-  (INDEX_EXTS.has(ext) || UNSUPPORTED_EXTS.has(ext));
+const newestFirst = (files: IndexedFile[]) => files.sort((a, b) => b.mtimeMs - a.mtimeMs);
+
+const isWanted = ({ ext, rootId }: IndexedFile, roots: ReadonlySet<string>): boolean =>
+  roots.has(rootId) && (INDEX_EXTS.has(ext) || UNSUPPORTED_EXTS.has(ext));
 
 const isOutdated = (file: IndexedFile, known: IndexFileRecord): boolean =>
   known.size !== file.size || known.mtimeMs !== file.mtimeMs || PASSING.includes(known.reason);

@@ -53,8 +53,9 @@ export function createContent(deps: {
       },
     },
     ai: createDocumentAi({
-      ...{ ai: assistant.ai, consent: assistant.consent },
-      ...{ extractFile: index.extractFile, onEvent: toPage.fm.ai.onEvent },
+      ...assistant,
+      extractFile: index.extractFile,
+      onEvent: toPage.fm.ai.onEvent,
     }),
   } satisfies Pick<BackEnd['fm'], 'index' | 'ai'>;
   return { operations, index };

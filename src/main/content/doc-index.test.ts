@@ -17,7 +17,10 @@ async function openIndex(
   more: Partial<DocIndexDeps> = {},
 ) {
   const desk = {
-    ...openLibrary(t, documents),
+    ...openLibrary(t, documents, {
+      trashItem: async path => rmSync(path),
+      onOwnChange: change => desk.index.onFmChanged(change),
+    }),
     heard: [] as DocIndexStatus[],
     /** How many texts were turned into vectors. */
     embedded: 0,
@@ -112,15 +115,15 @@ test('documents are found by what they say, also after a new start', async t => 
     [['menu.txt', 'Phở bò, bún chả, cà phê sữa đá']],
   );
   assert.deepEqual(await again.setEnabled(true), { ok: false, error: 'aiOff', status: again.status() });
+  rmSync(desk.path('menu.txt'));
+  await desk.refresh();
+  assert.deepEqual(await desk.find('sữa bò'), []);
 });
 
 test('the index follows the library, but a drive that has gone keeps its texts', async t => {
   const desk = await openIndex(t, { 'a.txt': 'alpha', 'b.txt': 'beta', 'c.txt': 'gamma' });
-  const { files } = await desk.library.scan();
-  const removed = files.flatMap(({ name, id }) => (name === 'a.txt' ? id : []));
-  rmSync(desk.path('a.txt'));
-  desk.index.onFmChanged({ upserted: [], removed, reason: 'watch' });
-  await eventually(() => assert.equal(desk.index.status().files, 2));
+  assert.ok((await desk.library.trash([desk.path('a.txt')])).ok);
+  assert.equal(desk.index.status().files, 2);
 
   rmSync(desk.path('b.txt'));
   desk.put('c.txt', 'delta');
@@ -167,6 +170,29 @@ test('one document that the model refuses keeps no others waiting; a model that 
   const found = await desk.index.search('gamma');
   assert.ok(found.ok && found.mode === 'keyword');
   assert.deepEqual(await desk.refresh(), { files: 4, paused: null, embedded: 4 });
+  desk.embed = async texts => ({ ok: true, vectors: texts.map(text => [...vectorOf(text), 0]) });
+  desk.put('d.txt', 'delta');
+  assert.deepEqual(await desk.refresh(), { files: 5, paused: null, embedded: 6 });
+});
+
+test('what is saved while thousands of documents are read doesn’t wait for them', async t => {
+  const desk = await openIndex(t, {});
+  const { embed } = desk;
+  const order: string[] = [];
+  desk.embed = async texts => {
+    order.push(...texts);
+    if (order.length === 1) {
+      desk.put('new.txt', 'new');
+      await desk.library.scan({ force: true });
+      desk.index.kick();
+    }
+    return embed(texts);
+  };
+  for (let i = 0; i < 40; i++) desk.put(`${i}.txt`);
+  assert.equal((await desk.refresh()).files, 41);
+  assert.ok(order.indexOf('new.txt\nnew') < 20);
+  const { done, total } = desk.index.status();
+  assert.deepEqual([done, total], [41, 41]);
 });
 
 test('after a small change only the passages with other words are embedded', async t => {
@@ -183,13 +209,14 @@ test('after a small change only the passages with other words are embedded', asy
 test('a full index takes what fits, and the rest once there is room', async t => {
   const long = Array.from({ length: 40 }, (_, i) => `${'word '.repeat(20)}${i}`).join('\n');
   const desk = await openIndex(t, { 'a.txt': long }, { limits: { maxTotalChunks: 4, chunkChars: 500 } });
-  desk.put('b.txt', 'beta');
+  for (let i = 0; i < 6; i++) desk.put(`${i}.txt`, 'beta');
   assert.equal((await desk.refresh()).files, 1);
   const { chunks, limitHit, problems } = desk.index.status();
-  assert.deepEqual([chunks, limitHit, problems], [4, true, [{ name: 'b.txt', reason: 'limit' }]]);
+  assert.deepEqual([chunks, limitHit, problems.length], [4, true, 6]);
+  assert.equal(problems[0]!.reason, 'limit');
   rmSync(desk.path('a.txt'));
-  assert.equal((await desk.refresh()).files, 1);
-  assert.deepEqual(await desk.find('beta'), ['b.txt']);
+  assert.equal((await desk.refresh()).files, 4);
+  assert.equal(desk.index.status().total, 4); // and not all that are left out
 });
 
 test('deleting the index leaves nothing on the disk, also while it is at work', async t => {

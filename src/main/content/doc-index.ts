@@ -1,6 +1,7 @@
 import { basename, join } from 'node:path';
 import type { DocIndexStatus, DocSearchResult, IndexChanged } from '../../shared/bridge/content.ts';
-import type { FmChange } from '../../shared/bridge/library.ts';
+import { createTurns } from '../../shared/turns.ts';
+import type { DocumentsChange } from '../library/deps.ts';
 import { extOf, realNative } from '../library/paths.ts';
 import { createComparison } from './compare.ts';
 import { DEFAULT_LIMITS, type DocIndexDeps } from './deps.ts';
@@ -11,7 +12,14 @@ import { createDocumentIndexer } from './index-document.ts';
 import { createIndexStore } from './index-store.ts';
 import { createRunner } from './runner.ts';
 import { searchPassages } from './search.ts';
-import { type IndexSettings, isRootId, MAX_ROOTS, readSettings, writeSettings } from './settings-file.ts';
+import {
+  deleteSettings,
+  type IndexSettings,
+  isRootId,
+  MAX_ROOTS,
+  readSettings,
+  writeSettings,
+} from './settings-file.ts';
 import { createStatusPush } from './status-push.ts';
 
 const MAX_PATH = 1024;
@@ -23,7 +31,6 @@ const FIRST_MS = 300;
 const ROOTS_MS = 500;
 /** A document is often saved several times in a row. */
 const CHANGED_MS = 3000;
-const START_MS = 15_000;
 
 /** Finds passages of the user's documents by what they mean. Off until the user turns it on. */
 export function createDocIndex(deps: DocIndexDeps) {
@@ -61,23 +68,23 @@ export function createDocIndex(deps: DocIndexDeps) {
 
   function status(): DocIndexStatus {
     const { enabled, roots } = settings;
+    const summary = store.summary();
     const progress = runner.progress();
-    const pending = progress.running ? Math.max(0, progress.total - progress.done) : 0;
-    return { enabled, roots: [...roots], ...store.summary(), pending, ...progress };
+    return {
+      ...{ enabled, roots: [...roots], ...summary, ...progress },
+      pending: progress.running ? Math.max(0, progress.total - progress.done) : 0,
+      limitHit: summary.chunks >= limits.maxTotalChunks,
+    };
   }
 
-  /** The page hears the new status at once, and nothing has changed when the disk doesn't take it. */
-  function change(next: Partial<IndexSettings>): boolean {
+  /** Throws when the disk doesn't take it; then nothing has changed. */
+  function change(next: Partial<IndexSettings>): void {
     const changed = { ...settings, ...next };
-    try {
-      writeSettings(folder, changed);
-    } catch (error) {
-      console.error('[doc-index] settings:', error);
-      return false;
-    }
+    writeSettings(folder, changed);
     settings = changed;
-    return true;
   }
+  /** The user may already tick the next box. */
+  const inTurn = createTurns(1);
   const refuse = (error: string): IndexChanged => ({ ok: false, error, status: status() });
   function accept(): IndexChanged {
     push(true);
@@ -87,32 +94,32 @@ export function createDocIndex(deps: DocIndexDeps) {
   return {
     /** Tells what was known when the index was last used; `load` makes sure that it was. */
     status,
-    async load(): Promise<void> {
-      await store.records();
-    },
+    load: store.loadSummary,
 
-    async setEnabled(on: unknown): Promise<IndexChanged> {
-      if (typeof on !== 'boolean') return refuse('invalid');
-      const embedder = on ? deps.embedder() : null;
-      if (embedder && 'error' in embedder) return refuse(embedder.error);
-      if (!change({ enabled: on })) return refuse('diskFull');
-      if (on) runner.kick(FIRST_MS);
-      else void runner.stop();
-      return accept();
-    },
+    setEnabled: (on: unknown): Promise<IndexChanged> =>
+      inTurn(async () => {
+        if (typeof on !== 'boolean') return refuse('invalid');
+        const embedder = on ? deps.embedder() : null;
+        if (embedder && 'error' in embedder) return refuse(embedder.error);
+        change({ enabled: on });
+        if (on) runner.kick(FIRST_MS);
+        else void runner.stop();
+        return accept();
+      }),
 
-    async setRoots(rootIds: unknown): Promise<IndexChanged> {
-      if (!Array.isArray(rootIds) || rootIds.length > MAX_ROOTS || !rootIds.every(isRootId))
-        return refuse('invalid');
-      const known = (await deps.roots()).map(({ id }) => id);
-      const roots = [...new Set(rootIds)].filter(id => known.includes(id));
-      if (!change({ roots })) return refuse('diskFull');
-      const records = (await store.records()).all();
-      store.drop(records.filter(({ rootId }) => !roots.includes(rootId)).map(({ id }) => id));
-      runner.callOff();
-      runner.kick(ROOTS_MS);
-      return accept();
-    },
+    setRoots: (rootIds: unknown): Promise<IndexChanged> =>
+      inTurn(async () => {
+        if (!Array.isArray(rootIds) || rootIds.length > MAX_ROOTS || !rootIds.every(isRootId))
+          return refuse('invalid');
+        const known = (await deps.roots()).map(({ id }) => id);
+        const roots = [...new Set(rootIds)].filter(id => known.includes(id));
+        change({ roots });
+        const records = (await store.records()).all();
+        store.drop(records.filter(({ rootId }) => !roots.includes(rootId)).map(({ id }) => id));
+        runner.callOff();
+        runner.kick(ROOTS_MS);
+        return accept();
+      }),
 
     /** Reads again what failed or was left out. */
     async reindex(): Promise<IndexChanged> {
@@ -123,14 +130,20 @@ export function createDocIndex(deps: DocIndexDeps) {
       return accept();
     },
 
-    /** Deletes the index from the disk and turns it off. */
-    async clear(): Promise<IndexChanged> {
-      settings = { enabled: false, roots: [] };
-      await runner.stop();
-      await store.clear();
-      runner.forget();
-      return accept();
-    },
+    /** Deletes the index from the disk and turns it off. Rejects when something is left. */
+    clear: (): Promise<IndexChanged> =>
+      inTurn(async () => {
+        deleteSettings(folder); // before all else, or a power cut would turn it on again
+        settings = { enabled: false, roots: [] };
+        await runner.stop();
+        runner.forget();
+        try {
+          await store.clear();
+        } finally {
+          push(true);
+        }
+        return { ok: true, status: status() };
+      }),
 
     /** With `withText` each hit holds its whole passage. */
     async search(
@@ -162,16 +175,15 @@ export function createDocIndex(deps: DocIndexDeps) {
     },
 
     /** Hears of each change of the library. */
-    onFmChanged({ upserted, removed, full }: FmChange): void {
+    onFmChanged({ upserted, removed }: DocumentsChange): void {
       if (!settings.enabled) return;
       // What was moved is among both, and keeps its vectors in the next pass.
-      if (!upserted.length) void dropRemoved(removed).catch(error => console.error('[doc-index]', error));
-      if (upserted.length || removed.length || full) runner.kick(CHANGED_MS);
+      if (!upserted.length) store.drop(removed);
+      runner.kick(CHANGED_MS);
     },
 
     /** Looks for something to do after a while. The latest call counts. */
     kick: runner.kick,
-    start: (delayMs = START_MS) => runner.kick(delayMs),
 
     dispose(): void {
       isDisposed = true;
@@ -186,16 +198,6 @@ export function createDocIndex(deps: DocIndexDeps) {
       await runner.idle();
       await store.save();
     },
-    flush: store.save,
   };
-
-  /** At once, so that nobody finds a deleted document; but those of a drive that has gone come back with it. */
-  async function dropRemoved(ids: string[]): Promise<void> {
-    const records = store.loaded();
-    const known = ids.flatMap(id => records?.get(id) ?? []);
-    for (const rootId of new Set(known.map(record => record.rootId)))
-      if (await isThere(rootId))
-        store.drop(known.filter(record => record.rootId === rootId).map(({ id }) => id));
-  }
 }
 export type DocIndex = ReturnType<typeof createDocIndex>;

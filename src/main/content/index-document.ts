@@ -12,13 +12,12 @@ import { joinVectors, knownVectors, quantize } from './vectors.ts';
 /** One run over the documents. What it began ends with `signal`. */
 export interface Pass {
   records: IndexRecords;
-  embedder: DocEmbedder;
   /** Those that are indexed now. */
   roots: ReadonlySet<string>;
   signal: AbortSignal;
 }
-/** "full": not all of the document found room; "away": its drive has gone. The last two end the pass. */
-export type Outcome = 'done' | 'full' | 'away' | 'embedFail' | 'diskFull';
+/** "away": the document's drive has gone. What follows ends the pass. */
+export type Outcome = 'done' | 'away' | 'otherModel' | 'embedFail' | 'diskFull';
 
 const STATUS_OF: Partial<Record<ExtractError, FileStatus>> = {
   empty: 'empty',
@@ -39,13 +38,16 @@ export function createDocumentIndexer(deps: {
   const { extractor, store, limits } = deps;
   const { maxTotalChunks, maxChunksPerFile, embedBatch } = limits;
 
-  return async function indexDocument(file: IndexedFile, pass: Pass): Promise<Outcome> {
-    const { records, embedder, roots, signal } = pass;
+  return async function indexDocument(
+    file: IndexedFile,
+    embedder: DocEmbedder,
+    { records, roots, signal }: Pass,
+  ): Promise<Outcome> {
     const { id, path, rootId, name, ext, size, mtimeMs } = file;
     const about = { id, path, rootId, name, ext, size, mtimeMs };
     const record = (status: FileStatus, reason: string): Outcome => {
       store.put({ ...about, status, reason, at: Date.now(), ...NO_PASSAGES });
-      return reason === 'limit' ? 'full' : 'done';
+      return 'done';
     };
 
     const checked = await deps.check(path).catch(() => null);
@@ -54,7 +56,8 @@ export function createDocumentIndexer(deps: {
       return (await deps.isThere(rootId)) ? record('skip', 'denied') : 'away';
     Object.assign(about, { path: checked.real, rootId: checked.rootId, ext: extOf(checked.real) });
     if (!INDEX_EXTS.has(about.ext)) return record('skip', 'unsupported');
-    const room = maxTotalChunks - records.chunks + (records.get(id)?.n ?? 0);
+    const before = records.get(id);
+    const room = maxTotalChunks - records.chunks + (before?.n ?? 0);
     if (room <= 0) return record('skip', 'limit');
 
     const maxChunks = Math.min(maxChunksPerFile, room);
@@ -65,20 +68,17 @@ export function createDocumentIndexer(deps: {
     if (!chunks.length) return record('empty', 'empty');
 
     const texts = chunks.map(chunk => chunk.text);
-    const before = records.get(id);
-    const vectors = await knownVectors(before?.name === name ? before : undefined, store.passages);
+    const vectors = await knownVectors(before, store.passages);
     const unknown = [...new Set(texts)].filter(text => !vectors.has(text));
     if (unknown.length) {
       // With the document's name, which a question often mentions.
       const named = unknown.map(text => `${name}\n${text}`);
       const found = await embedAll(named, embedder, { batch: embedBatch, signal });
-      if (!found) return (await works(embedder, pass)) ? record('error', 'failed') : 'embedFail';
+      if (!found) return (await works(embedder, signal)) ? record('error', 'failed') : 'embedFail';
       const dim = found[0]!.length;
-      const isOther = records.dim > 0 && records.dim !== dim;
+      // A server may have got another model under the same name.
+      if (records.dim && records.dim !== dim) return 'otherModel';
       records.dim = dim;
-      // Another model under the same name, whose vectors can't be compared with the rest.
-      if (isOther) store.drop(records.all().map(other => other.id));
-      if (isOther && vectors.size) return indexDocument(file, pass);
       for (const [i, text] of unknown.entries()) vectors.set(text, quantize(found[i]!));
     }
     try {
@@ -90,16 +90,16 @@ export function createDocumentIndexer(deps: {
     store.put({
       ...about,
       status: 'ok',
-      ...((text.truncated || n >= maxChunksPerFile) && { reason: 'truncated' }),
+      ...((text.truncated || n >= maxChunks) && { reason: 'truncated' }),
       at: Date.now(),
       n,
       locs: chunks.map(chunk => chunk.loc),
       ...joinVectors(texts.map(text => vectors.get(text)!)),
     });
-    return n === room && room < maxChunksPerFile ? 'full' : 'done';
+    return 'done';
   };
 }
 
 /** Whether the model answers at all: then one document must not keep all others waiting. */
-const works = async (embedder: DocEmbedder, { signal }: Pass): Promise<boolean> =>
+const works = async (embedder: DocEmbedder, signal: AbortSignal): Promise<boolean> =>
   !!(await embedAll(['a'], embedder, { batch: 1, signal }));

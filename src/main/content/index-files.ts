@@ -11,7 +11,7 @@ import type { DocLoc } from '../../shared/assistant.ts';
 import { type Fields, fields } from '../../shared/fields.ts';
 import { runsOf } from '../../shared/runs.ts';
 import { JsonReader } from '../disk/json-reader.ts';
-import { renameRetry, renameRetrySync, writeWhole, writeWholeSync } from '../disk/replace-file.ts';
+import { renameRetry, renameRetrySync, retryHeld, writeWhole, writeWholeSync } from '../disk/replace-file.ts';
 import { DEFAULT_LIMITS } from './deps.ts';
 import { type FileStatus, type IndexFileRecord, IndexRecords, NO_PASSAGES } from './records.ts';
 
@@ -30,8 +30,6 @@ const RECORDS_AT_ONCE = 500;
 /** A save in the background may still be writing when the program quits, which then takes other names. */
 const NEW = '.tmp';
 const LAST = '.last';
-
-export const isFileId = (id: string) => ID_RE.test(id);
 
 /** A place as it may stand in a file, or nothing. */
 export function validLoc(value: unknown): DocLoc | null {
@@ -52,7 +50,7 @@ interface IndexJson {
 
 /** Empty when the files don't fit together or can't be read: then all documents are read again. */
 export async function loadIndex(folder: string): Promise<IndexRecords> {
-  const vectors = await readFile(join(folder, 'vectors.bin')).catch(() => Buffer.alloc(0));
+  const vectors = await read(join(folder, 'vectors.bin')).catch(() => Buffer.alloc(0));
   // One of the others is there when the program ended between the two renames of a save.
   for (const ending of ['', NEW, LAST]) {
     const index = await readIndexJson(join(folder, `index.json${ending}`)).catch(() => null);
@@ -61,8 +59,11 @@ export async function loadIndex(folder: string): Promise<IndexRecords> {
   return new IndexRecords();
 }
 
+/** To make an index anew takes days, so a virus scanner gets nine seconds. */
+const read = (path: string): Promise<Buffer> => retryHeld(() => readFile(path), 30);
+
 async function readIndexJson(path: string): Promise<IndexJson> {
-  const reader = new JsonReader(await readFile(path));
+  const reader = new JsonReader(await read(path));
   const index: IndexJson = { head: {}, files: [] };
   for (const key of reader.members())
     if (key !== 'files') index.head[key] = reader.value();
@@ -107,7 +108,7 @@ async function toRecords({ head, files }: IndexJson, vectors: Buffer): Promise<I
 function toRecord(file: Fields, vectors: Buffer): IndexFileRecord | null {
   const { id, path, rootId, name, ext, size, mtimeMs, status, reason, at, n, locs, scales, norms } = file;
   const texts = [id, path, rootId, name, ext];
-  if (!texts.every(text => typeof text === 'string') || !isFileId(id as string)) return null;
+  if (!texts.every(text => typeof text === 'string') || !ID_RE.test(id as string)) return null;
   if (!Number.isFinite(size) || !Number.isFinite(mtimeMs) || !STATUSES.includes(status)) return null;
   const count = countOf(n);
   if (!Number.isInteger(count) || count < 0 || count > DEFAULT_LIMITS.maxChunksPerFile) return null;

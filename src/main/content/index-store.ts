@@ -7,8 +7,8 @@ import { loadIndex, saveIndex, saveIndexSync } from './index-files.ts';
 import { createPassages } from './passages.ts';
 import { type IndexFileRecord, IndexRecords, type IndexSummary } from './records.ts';
 
-/** Each save writes everything, so a large index is saved less often: a second more for each megabyte. */
-const BYTES_PER_MS = 1000;
+/** Each save writes everything, and the first run takes days: a large index is saved every few minutes. */
+const BYTES_PER_MS = 200;
 /** A full disk gets room again. */
 const RETRY_MS = 60_000;
 /** The index of a whole office takes a hundred megabytes, and nobody asks it all day. */
@@ -22,7 +22,8 @@ export function createIndexStore(
   const passages = createPassages(join(folder, 't'));
   let loading: Promise<IndexRecords> | undefined;
   let loaded: IndexRecords | undefined;
-  let summary = new IndexRecords().summary();
+  /** What the records told when they were last in memory. */
+  let summary: IndexSummary | undefined;
   let isDirty = false;
   /** The save that was begun last. */
   let saving = Promise.resolve();
@@ -71,7 +72,7 @@ export function createIndexStore(
     if (isDisposed) return;
     restTimer = setTimeout(() => {
       if (isDirty || isSaving || isBusy()) return rest();
-      summary = summarize();
+      summary = loaded?.summary();
       loaded = loading = undefined;
       passages.forget();
     }, REST_MS).unref();
@@ -83,20 +84,21 @@ export function createIndexStore(
     changed();
   }
 
-  const summarize = (): IndexSummary => loaded?.summary() ?? summary;
+  /** The records, which stay in memory for a while from now on. */
+  async function records(): Promise<IndexRecords> {
+    rest();
+    loading ??= load();
+    return loading;
+  }
 
   return {
     passages,
-    /** What is known without reading the files again. */
-    summary: summarize,
-    /** The records, which stay in memory for a while from now on. */
-    async records(): Promise<IndexRecords> {
-      rest();
-      loading ??= load();
-      return loading;
+    records,
+    /** Nothing before `loadSummary` or the first use. */
+    summary: (): IndexSummary => loaded?.summary() ?? summary ?? new IndexRecords().summary(),
+    async loadSummary(): Promise<void> {
+      if (!summary) await records();
     },
-    /** The records if they are in memory. */
-    loaded: () => loaded,
     /** The texts of a document with passages were written before. */
     put,
     /** For a document that only lies elsewhere now. False when it has to be read again. */
@@ -130,7 +132,7 @@ export function createIndexStore(
       loaded = new IndexRecords();
       loading = Promise.resolve(loaded);
       passages.forget();
-      await rm(folder, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
+      await rm(folder, { recursive: true, force: true, maxRetries: 10 });
     },
     dispose(): void {
       clearTimeout(saveTimer);

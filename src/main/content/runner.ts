@@ -1,21 +1,23 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { DocIndexStatus, IndexPause } from '../../shared/bridge/content.ts';
 import type { createComparison } from './compare.ts';
-import type { DocIndexDeps, IndexedFile } from './deps.ts';
+import type { DocEmbedder, DocIndexDeps, IndexedFile } from './deps.ts';
 import type { createDocumentIndexer, Pass } from './index-document.ts';
 import type { IndexStore } from './index-store.ts';
 
 export type Progress = Pick<
   DocIndexStatus,
-  'done' | 'total' | 'running' | 'current' | 'paused' | 'embedder' | 'limitHit' | 'lastRunAt'
+  'done' | 'total' | 'running' | 'current' | 'paused' | 'embedder' | 'lastRunAt'
 >;
 const NOTHING_DONE: Progress = {
-  ...{ done: 0, total: 0, running: false, current: null, paused: null },
-  ...{ embedder: null, limitHit: false, lastRunAt: 0 },
+  ...{ done: 0, total: 0, running: false, current: null },
+  ...{ paused: null, embedder: null, lastRunAt: 0 },
 };
 
 /** A model or drive that didn't answer is asked again, also when nothing else happens. */
 const RETRY_MS = 10 * 60_000;
+/** The first run may take days. What is saved or deleted meanwhile waits for so many documents at most. */
+const BEFORE_NEWS = 10;
 
 /** Goes through the library's documents and indexes those that are new or have changed, one at a time. */
 export function createRunner(deps: {
@@ -48,6 +50,7 @@ export function createRunner(deps: {
   }
 
   async function runAll(): Promise<void> {
+    progress.done = 0;
     while (isWantedAgain && deps.isEnabled()) {
       isWantedAgain = false;
       ending = new AbortController();
@@ -67,56 +70,63 @@ export function createRunner(deps: {
     retryTimer = setTimeout(() => void run(), RETRY_MS).unref();
   }
 
-  async function runOnce(signal: AbortSignal): Promise<void> {
+  /** Null while there is none, of which the status tells. */
+  function findEmbedder(): DocEmbedder | null {
     const embedder = documents.embedder();
-    if ('error' in embedder) {
-      Object.assign(progress, { paused: embedder.error, embedder: null });
-      return;
-    }
-    Object.assign(progress, { paused: null, embedder: embedder.kind });
+    const isThere = 'embed' in embedder;
+    progress.paused = isThere ? null : embedder.error;
+    progress.embedder = isThere ? embedder.kind : null;
+    return isThere ? embedder : null;
+  }
+
+  async function runOnce(signal: AbortSignal): Promise<void> {
     const records = await store.records();
     signal.throwIfAborted();
-    if (records.embKey !== embedder.key) {
+    const embedder = findEmbedder();
+    if (embedder && records.embKey !== embedder.key) {
       store.drop(records.all().map(({ id }) => id));
       Object.assign(records, { embKey: embedder.key, dim: 0 });
     }
 
-    const roots = await deps.activeRoots();
+    const pass = { records, roots: await deps.activeRoots(), signal };
     const files = await documents.listFiles().catch(error => console.error('[doc-index] no list:', error));
     signal.throwIfAborted();
     if (!files) return wait('scanFailed');
-    const pending = await deps.compare(files, { records, roots, signal, embedder });
-    Object.assign(progress, { total: pending.length, done: 0, limitHit: false });
+    // Also without a model, or whatever is deleted meanwhile would be found for ever.
+    const pending = await deps.compare(files, pass);
+    if (!embedder) return;
+    progress.total = progress.done + pending.length;
     if (pending.length) {
       progress.running = true;
       onProgress(true);
-      await indexAll(pending, { records, roots, signal, embedder });
+      await indexAll(pending, pass);
       signal.throwIfAborted();
     }
     progress.lastRunAt = Date.now();
   }
 
   async function indexAll(pending: IndexedFile[], pass: Pass): Promise<void> {
+    const { records, signal } = pass;
     const away = new Set<string>();
-    for (const file of pending) {
-      const embedder = documents.embedder();
-      if ('error' in embedder) {
-        Object.assign(progress, { paused: embedder.error, embedder: null });
-        return;
-      }
-      if (embedder.key !== pass.embedder.key) {
-        isWantedAgain = true; // another model's vectors mean something else, so all begins anew
-        return;
-      }
+    for (const [i, file] of pending.entries()) {
+      if (isWantedAgain && i >= BEFORE_NEWS) return;
+      if (away.has(file.rootId)) continue;
+      const embedder = findEmbedder();
+      if (!embedder) return;
       progress.current = file.name;
       onProgress(false);
-      const outcome = away.has(file.rootId) ? 'away' : await deps.indexDocument(file, { ...pass, embedder });
+      const isSame = embedder.key === records.embKey;
+      const outcome = isSame ? await deps.indexDocument(file, embedder, pass) : 'otherModel';
       if (outcome === 'embedFail' || outcome === 'diskFull') return wait(outcome);
-      if (outcome === 'full') progress.limitHit = true;
+      if (outcome === 'otherModel') {
+        records.embKey = ''; // so that all begins anew
+        isWantedAgain = true;
+        return;
+      }
       if (outcome === 'away') away.add(file.rootId);
       progress.done++;
       onProgress(false);
-      await pause(deps.throttleMs, undefined, { signal: pass.signal });
+      await pause(deps.throttleMs, undefined, { signal });
     }
   }
 

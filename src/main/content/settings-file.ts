@@ -1,7 +1,7 @@
-import { mkdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { fields } from '../../shared/fields.ts';
-import { replaceFileSync } from '../disk/replace-file.ts';
+import { replaceFileSync, retryHeldSync } from '../disk/replace-file.ts';
 
 /** Whether the index is on, and which of the library's roots it covers. */
 export interface IndexSettings {
@@ -14,11 +14,13 @@ export const MAX_ROOTS = 64;
 export const isRootId = (value: unknown): value is string =>
   typeof value === 'string' && ROOT_ID_RE.test(value);
 
+const pathIn = (folder: string) => join(folder, 'settings.json');
+
 /** Off when there is no file, or none that can be read. */
 export function readSettings(folder: string): IndexSettings {
   let stored = {};
   try {
-    stored = JSON.parse(readFileSync(join(folder, 'settings.json'), 'utf8'));
+    stored = JSON.parse(readFileSync(pathIn(folder), 'utf8'));
   } catch {
     // The user turns it on again.
   }
@@ -31,5 +33,8 @@ export function readSettings(folder: string): IndexSettings {
 
 export function writeSettings(folder: string, { enabled, roots }: IndexSettings): void {
   mkdirSync(folder, { recursive: true });
-  replaceFileSync(join(folder, 'settings.json'), JSON.stringify({ version: 1, enabled, roots }, null, 2));
+  replaceFileSync(pathIn(folder), JSON.stringify({ version: 1, enabled, roots }, null, 2));
 }
+
+export const deleteSettings = (folder: string): void =>
+  retryHeldSync(() => rmSync(pathIn(folder), { force: true }));

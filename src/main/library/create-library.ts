@@ -1,12 +1,12 @@
 import { join } from 'node:path';
 import type { ToPage } from '../../shared/bridge/index.ts';
-import type { FmChange } from '../../shared/bridge/library.ts';
 import type { DownloadFolder } from '../messages/download-folder.ts';
 import type { Names } from '../messages/names.ts';
 import type { Platform } from '../platform/types.ts';
 import type { I18n } from '../shell/localizer.ts';
 import type { Store } from '../store/store.ts';
 import { createLegacyConverter } from './convert/converter.ts';
+import type { DocumentsChange } from './deps.ts';
 import { createFilesManager } from './manager.ts';
 import { fileOrigins } from './origins.ts';
 import { defaultTemplates, templatesDirName } from './seed-templates.ts';
@@ -21,8 +21,8 @@ export function createLibrary(deps: {
   downloads: Pick<DownloadFolder, 'current'>;
   i18n: I18n;
   toPage: Pick<ToPage, 'fm'>;
-  /** Hears of each change after the page. */
-  onChanged?: (change: FmChange) => void;
+  /** Hears of each change, whoever has made it. */
+  onChanged: (change: DocumentsChange) => void;
 }) {
   const { platform, toPage, i18n } = deps;
   const { userData, documents, desktop, downloads } = platform.folders;
@@ -43,8 +43,9 @@ export function createLibrary(deps: {
     onProgress: count => toPage.fm.onProgress({ count }),
     onChanged(change) {
       toPage.fm.onChanged(change);
-      deps.onChanged?.(change);
+      deps.onChanged(change);
     },
+    onOwnChange: deps.onChanged,
     trashItem: platform.trash,
     openPath: platform.openPath,
     showItem: platform.reveal,

@@ -8,6 +8,9 @@ export interface SeedTemplate {
   data: Uint8Array;
 }
 
+/** The documents that are new or other than before, and the ids of those that are gone. */
+export type DocumentsChange = Pick<FmChange, 'upserted' | 'removed'>;
+
 /** What the library needs of the rest of the program. It never calls the desktop itself. */
 export interface FmDeps {
   /** The user-data folder: state files, the saved list and the versions stand in it. */
@@ -19,6 +22,8 @@ export interface FmDeps {
   sources: () => Iterable<FileOrigin>;
   onProgress: (count: number) => void;
   onChanged: (change: FmChange) => void;
+  /** What the user has done in the library itself; the page learns of that from the operation's answer. */
+  onOwnChange?: (change: DocumentsChange) => void;
   /** Rejects when the file could not be moved. */
   trashItem: (path: string) => Promise<void>;
   /** Answers an empty text, or the system's error. */

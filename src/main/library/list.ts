@@ -23,7 +23,7 @@ const SOURCES_DELAY_MS = 300;
 export function createList(
   deps: Pick<
     FmDeps,
-    'dataDir' | 'onProgress' | 'onChanged' | 'pollMs' | 'watchDebounceMs' | 'cacheSaveMs'
+    'dataDir' | 'onProgress' | 'onChanged' | 'onOwnChange' | 'pollMs' | 'watchDebounceMs' | 'cacheSaveMs'
   > & {
     records: Records;
     getRoots: () => Promise<FmRoot[]>;
@@ -33,6 +33,7 @@ export function createList(
 ) {
   const { pollMs = 120_000, watchDebounceMs = 400, cacheSaveMs = 3_000 } = deps;
   const { complete, toFile, reloadOrigins } = deps.records;
+  const tell = (upserted: FmFile[], removed: string[]) => deps.onOwnChange?.({ upserted, removed });
   const cache = createListCache({
     dataDir: deps.dataDir,
     delayMs: cacheSaveMs,
@@ -191,6 +192,7 @@ export function createList(
       rootChanges++;
       if (current) stopWatching(current);
       current = undefined;
+      tell([], []);
     },
 
     // The library's own changes, of which the page learns from the operation's answer.
@@ -198,14 +200,17 @@ export function createList(
     add(file: FmFile): void {
       if (current && !current.list.get(file.id)) current.list.put(file);
       cache.outdated();
+      tell([file], []);
     },
     rename(id: string, file: FmFile): void {
       current?.list.rename(id, file);
       cache.outdated();
+      tell([file], [id]);
     },
     remove(id: string): void {
       current?.list.delete(id);
       cache.outdated();
+      tell([], [id]);
     },
 
     watchStatus() {

@@ -81,11 +81,8 @@ const one = () => 1;
 const CHAT_TEMPLATE =
   "{% for message in messages %}{{'<|im_start|>' + message['role'] + '\\n' + message['content'] + '<|im_end|>' + '\\n'}}{% endfor %}{% if add_generation_prompt %}{{ '<|im_start|>assistant\\n' }}{% endif %}";
 
-/**
- * A writing model that answers everything with `answer`, whose characters must all differ. `forever` makes it say that
- * again and again.
- */
-export function writeTalker(path: string, answer: string, { forever = false } = {}) {
+/** A writing model that answers everything with `answer`, whose characters must all differ. */
+export function writeTalker(path: string, answer: string) {
   const bytes = Array.from(
     { length: 256 },
     (_, byte) => `<0x${byte.toString(16).toUpperCase().padStart(2, '0')}>`,
@@ -97,8 +94,7 @@ export function writeTalker(path: string, answer: string, { forever = false } = 
   const end = special.indexOf('<|im_end|>');
   const size = Math.ceil(tokens.length / 32) * 32;
   // Each token stands alone in its own dimension, so what follows it can be looked up.
-  const next = (token: number) =>
-    token < first ? first : token < tokens.length - 1 ? token + 1 : forever ? first : end;
+  const next = (token: number) => (token < first ? first : token < tokens.length - 1 ? token + 1 : end);
   const followers = new Map<number, Set<number>>();
   tokens.forEach((_, token) => {
     const follower = next(token);

@@ -13,13 +13,15 @@ const skip = exceptOnWine('the runtime looks for a graphics card, and dies');
 const folder = temporaryFolder();
 const { signal } = new AbortController();
 const halfOf = (file: Buffer) => file.subarray(0, file.length / 2);
+/** Long enough to be stopped in the middle. */
+const ANSWER = `Xin chào${String.fromCharCode(...Array.from({ length: 100 }, (_, i) => 0x4e00 + i))}`;
 const question = { system: 'Be brief.', history: [], text: 'Hello' };
 
 test('a model answers piece by piece and stops when told to, also after its file was damaged', {
   skip,
 }, async t => {
   const path = join(folder, 'mô hình.gguf');
-  writeTalker(path, 'Xin chào');
+  writeTalker(path, ANSWER);
   const whole = readFileSync(path);
   writeFileSync(path, halfOf(whole));
   const model = runtime.open('gen', path);
@@ -27,8 +29,8 @@ test('a model answers piece by piece and stops when told to, also after its file
   await assert.rejects(model.load());
   writeFileSync(path, whole);
   const pieces: string[] = [];
-  assert.equal(await model.answer(question, signal, piece => pieces.push(piece)), 'Xin chào');
-  assert.equal(pieces.join(''), 'Xin chào');
+  assert.equal(await model.answer(question, signal, piece => pieces.push(piece)), ANSWER);
+  assert.equal(pieces.join(''), ANSWER);
   assert.ok(pieces.length > 1);
 
   const stop = new AbortController();
@@ -37,7 +39,7 @@ test('a model answers piece by piece and stops when told to, also after its file
     { by: 'model' as const, text: 'Ho' },
   ];
   await assert.rejects(model.answer({ ...question, history }, stop.signal, () => stop.abort()));
-  assert.equal(await model.answer({ ...question, history }, signal, () => {}), 'Xin chào');
+  assert.equal(await model.answer({ ...question, history }, signal, () => {}), ANSWER);
 });
 
 test('a vector stands for the whole text, and a text that is too long for its beginning', {

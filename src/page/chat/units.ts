@@ -45,7 +45,7 @@ const isTail = (unit: Unit, next: Unit | undefined): boolean => {
   return one.out !== other.out || senderOf(one) !== senderOf(other);
 };
 
-const dayHtml = (ts: number): Html =>
+export const dayHtml = (ts: number): Html =>
   html`<div class="day" data-time="${ts}"><span>${dayLabel(ts)}</span></div>`;
 
 /** After midnight "today" is called "yesterday". */

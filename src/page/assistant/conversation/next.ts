@@ -1,6 +1,7 @@
 /** What comes at the end of a chat with the assistant: a welcome, the answer being written, or why there is none. */
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
-import { isShown } from '../../chat/units.ts';
+import { mdFormat } from '../../chat/format.ts';
+import { dayHtml, isShown } from '../../chat/units.ts';
 import { thenWrite } from '../../chat/writing.ts';
 import { colorOf } from '../../people.ts';
 import { activeChat, type ChatRecord, drawWithState } from '../../state.ts';
@@ -17,6 +18,7 @@ import {
   askAssistant,
   canAnswer,
   isOpen,
+  type Question,
   questions,
   questionsChanged,
   stopAnswer,
@@ -44,12 +46,7 @@ function next({ id }: ChatRecord, messages: StoredMessage[]): Html | false {
   const { waiting, failed } = questions;
   const newest = messages.findLast(isShown);
   if (waiting?.chatId === id && !waiting.isHeld && isOpen(waiting))
-    return html`${dayLabel(newest!.ts) !== t('day.today') && html`<div class="day"><span>${t('day.today')}</span></div>`}${answerRow(
-      waiting.written
-        ? html`<div class="msg-text">${waiting.written}<i class="writing"></i></div>`
-        : html`<div class="msg-text waiting" role="status">${t('ai.assistantThinking')}</div>`,
-      html`<button class="button small" data-next="stop">${t('ai.stop')}</button>`,
-    )}`;
+    return html`${dayLabel(newest!.ts) !== t('day.today') && dayHtml(Date.now())}${waitingRow(waiting)}`;
   const failure = failed.get(id);
   if (failure)
     return answerRow(
@@ -58,6 +55,14 @@ function next({ id }: ChatRecord, messages: StoredMessage[]): Html | false {
     );
   return !newest && welcome();
 }
+
+const waitingRow = ({ written }: Question): Html =>
+  answerRow(
+    written
+      ? html`<div class="msg-text">${mdFormat(written, [])}<i class="writing"></i></div>`
+      : html`<div class="msg-text waiting" role="status">${t('ai.assistantThinking')}</div>`,
+    html`<button class="button small" data-next="stop">${t('ai.stop')}</button>`,
+  );
 
 const answerRow = (text: Html, button: Html): Html => html`
   <div class="msg-row tail"><div class="bubble plain">

@@ -43,7 +43,7 @@ for (let i = 0; i < FILES; i++) {
   };
   const locs = new Array(PASSAGES).fill(null);
   records.set({ ...about, status: 'ok', n: PASSAGES, locs, scales: ones, norms: ones, vectors });
-  await passages.write(id, new Array(PASSAGES).fill(TEXT));
+  await passages.write(about, new Array(PASSAGES).fill(TEXT));
 }
 await saveIndex(folder, records, () => true);
 writeFileSync(join(folder, 'settings.json'), JSON.stringify({ enabled: true, roots: [root.id] }));

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { vectorOf } from '../../../test/kit/ai-server.ts';
@@ -195,15 +195,23 @@ test('what is saved while thousands of documents are read doesn’t wait for the
   assert.deepEqual([done, total], [41, 41]);
 });
 
-test('after a small change only the passages with other words are embedded', async t => {
+test('after a small change only the passages with other words are embedded, also when the power went', async t => {
   const lines = Array.from({ length: 40 }, (_, i) => `${i} ${'lorem ipsum '.repeat(20)}`);
   const desk = await openIndex(t, { 'a.txt': lines.join('\n') });
   const { chunks } = desk.index.status();
   assert.ok(chunks > 3 && desk.embedded === chunks);
+  const folder = join(desk.dataDir, 'fm-index');
+  const before = ['index.json', 'vectors.bin'].map(name => [name, readFileSync(join(folder, name))] as const);
   lines[39] = 'ngày 31 tháng 12';
   desk.put('a.txt', lines.join('\n'));
   assert.equal((await desk.refresh()).embedded, 1);
   assert.ok((await desk.find('31 thang 12')).includes('a.txt'));
+
+  // Its texts were written, but not yet the index.
+  desk.index.dispose();
+  for (const [name, content] of before) writeFileSync(join(folder, name), content);
+  desk.start();
+  assert.equal((await desk.refresh()).embedded, chunks);
 });
 
 test('a full index takes what fits, and the rest once there is room', async t => {

@@ -81,8 +81,9 @@ export function createDocumentIndexer(deps: {
       records.dim = dim;
       for (const [i, text] of unknown.entries()) vectors.set(text, quantize(found[i]!));
     }
+    const at = Date.now();
     try {
-      await store.passages.write(id, texts);
+      await store.passages.write({ id, at }, texts);
     } catch (error) {
       return isDiskFull(error) ? 'diskFull' : record('error', 'write');
     }
@@ -91,7 +92,7 @@ export function createDocumentIndexer(deps: {
       ...about,
       status: 'ok',
       ...((text.truncated || n >= maxChunks) && { reason: 'truncated' }),
-      at: Date.now(),
+      at,
       n,
       locs: chunks.map(chunk => chunk.loc),
       ...joinVectors(texts.map(text => vectors.get(text)!)),

@@ -103,10 +103,10 @@ export function createIndexStore(
     put,
     /** For a document that only lies elsewhere now. False when it has to be read again. */
     async move(before: IndexFileRecord, { id, path, rootId }: IndexedFile): Promise<boolean> {
-      const texts = await passages.read(before.id, before.n);
+      const texts = await passages.read(before);
       if (!texts) return false;
       try {
-        await passages.write(id, texts.all());
+        await passages.write({ id, at: before.at }, texts.all());
       } catch {
         return false; // which will say what is wrong with the disk
       }

@@ -5,34 +5,34 @@ import { test } from 'node:test';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 import { createPassages } from './passages.ts';
 
-const ID = '00000000000000aa';
+const OWNER = { id: '00000000000000aa', at: 7 };
 
 test('the texts of a document come back as they were, and only all of them', async () => {
   const folder = join(temporaryFolder(), 't');
   const passages = createPassages(folder);
   const texts = ['"', '","', '\\', 'Đà\nNẵng', '","\\"]}', 'a'];
-  await passages.write(ID, texts);
-  const path = join(folder, `${ID}.json`);
-  assert.deepEqual(JSON.parse(readFileSync(path, 'utf8')), { v: 1, id: ID, texts });
-  const read = await passages.read(ID, texts.length);
+  await passages.write(OWNER, texts);
+  const path = join(folder, `${OWNER.id}.json`);
+  assert.deepEqual(JSON.parse(readFileSync(path, 'utf8')), { v: 1, ...OWNER, texts });
+  const read = await passages.read({ ...OWNER, n: texts.length });
   assert.deepEqual(
     texts.map((_, i) => read!.at(i)),
     texts,
   );
 
-  assert.equal(await passages.read(ID, texts.length - 1), null);
-  assert.equal(await passages.read('00000000000000bb', 1), null);
+  for (const other of [{ n: texts.length - 1 }, { at: 8 }, { id: '00000000000000bb' }])
+    assert.equal(await passages.read({ ...OWNER, n: texts.length, ...other }), null);
   for (const content of [
     '',
     '{',
-    JSON.stringify({ v: 1, id: 'b', texts: ['a'] }),
-    `{"v":1,"id":"${ID}","texts":["a`,
+    JSON.stringify({ v: 1, ...OWNER, id: 'b', texts: ['a'] }),
+    `${JSON.stringify({ v: 1, ...OWNER }).slice(0, -1)},"texts":["a`,
   ]) {
     passages.forget();
     writeFileSync(path, content);
-    assert.equal(await passages.read(ID, 1), null, content);
+    assert.equal(await passages.read({ ...OWNER, n: 1 }), null, content);
   }
   writeFileSync(join(folder, 'left.json.tmp'), '');
-  await passages.keepOnly(id => id === ID);
-  assert.deepEqual(readdirSync(folder), [`${ID}.json`]);
+  await passages.keepOnly(id => id === OWNER.id);
+  assert.deepEqual(readdirSync(folder), [`${OWNER.id}.json`]);
 });

@@ -2,6 +2,10 @@
 import { mkdir, opendir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { replaceFile } from '../disk/replace-file.ts';
+import type { IndexFileRecord } from './records.ts';
+
+/** Texts belong to one state of a document: after a crash the index may know an older one, with other vectors. */
+type Owner = Pick<IndexFileRecord, 'id' | 'at'>;
 
 const MAX_CACHED = 48;
 const EXTENSION = '.json';
@@ -9,7 +13,7 @@ const EXTENSION = '.json';
 const NAMES_AT_ONCE = 500;
 
 export function createPassages(folder: string) {
-  /** The longest unused first. */
+  /** By the beginnings of their files, the longest unused first. */
   const cache = new Map<string, StoredTexts>();
   /** What is still to be removed, one after the other: a folder may hold thousands. */
   const unwanted = new Set<string>();
@@ -28,27 +32,29 @@ export function createPassages(folder: string) {
   }
 
   return {
-    async write(id: string, texts: string[]): Promise<void> {
+    async write(owner: Owner, texts: string[]): Promise<void> {
+      const { id } = owner;
       unwanted.delete(id);
       await removal; // which may be that of the same document
       await mkdir(folder, { recursive: true });
-      await replaceFile(pathOf(id), [Buffer.from(beginningOf(id) + JSON.stringify(texts).slice(1) + END)]);
-      cache.delete(id);
+      await replaceFile(pathOf(id), [Buffer.from(beginningOf(owner) + JSON.stringify(texts).slice(1) + END)]);
     },
 
     /** Null unless there are as many as the index knows of. */
-    async read(id: string, count: number): Promise<StoredTexts | null> {
-      const texts = cache.get(id) ?? StoredTexts.in(await readFile(pathOf(id)).catch(() => null), id);
-      if (texts?.length !== count) return null;
-      cache.delete(id);
-      cache.set(id, texts);
+    async read(record: Owner & Pick<IndexFileRecord, 'n'>): Promise<StoredTexts | null> {
+      const beginning = beginningOf(record);
+      const texts =
+        cache.get(beginning) ??
+        StoredTexts.in(await readFile(pathOf(record.id)).catch(() => null), beginning);
+      if (texts?.length !== record.n) return null;
+      cache.delete(beginning);
+      cache.set(beginning, texts);
       if (cache.size > MAX_CACHED) cache.delete(cache.keys().next().value!);
       return texts;
     },
 
     /** In the background; what is left when the program ends goes after its next start. */
     remove(id: string): void {
-      cache.delete(id);
       unwanted.add(id);
       if (!isRemoving) void removeAll();
     },
@@ -66,8 +72,8 @@ export function createPassages(folder: string) {
 }
 export type Passages = ReturnType<typeof createPassages>;
 
-/** A file is `{"v":1,"id":"…","texts":["…","…"]}`. */
-const beginningOf = (id: string) => `{"v":1,"id":"${id}","texts":[`;
+/** A file is `{"v":1,"id":"…","at":1,"texts":["…","…"]}`. */
+const beginningOf = ({ id, at }: Owner) => `{"v":1,"id":"${id}","at":${at},"texts":[`;
 const END = '}';
 /** Inside a text each quote has a backslash before it, so this stands only between two. */
 const BETWEEN = '","';
@@ -86,12 +92,12 @@ export class StoredTexts {
     this.#starts.push(bytes.length - `"]${END}`.length + BETWEEN.length);
   }
 
-  static in(bytes: Buffer | null, id: string): StoredTexts | null {
-    const beginning = `${beginningOf(id)}"`;
+  static in(bytes: Buffer | null, beginning: string): StoredTexts | null {
+    const first = `${beginning}"`;
     const isWhole =
-      bytes?.toString('latin1', 0, beginning.length) === beginning &&
+      bytes?.toString('latin1', 0, first.length) === first &&
       bytes.toString('latin1', bytes.length - 3) === `"]${END}`;
-    return isWhole ? new StoredTexts(bytes, beginning.length) : null;
+    return isWhole ? new StoredTexts(bytes, first.length) : null;
   }
 
   get length(): number {

@@ -17,6 +17,7 @@ export interface IndexFileRecord {
   status: FileStatus;
   /** Why there is no text of it, or "truncated" when there is more than is known. */
   reason?: string;
+  /** When this was found out. */
   at: number;
   /** Passages. Each has a place, a scale and a norm, and the bytes of its vector. */
   n: number;

@@ -61,7 +61,7 @@ export async function searchPassages(
   if (vector) {
     const candidates = await nearest(pool, vector, Math.max(4 * count, MIN_CANDIDATES));
     for (const { record, index, cos } of candidates) {
-      const text = (await passages.read(record.id, record.n))?.at(index);
+      const text = (await passages.read(record))?.at(index);
       if (text === undefined) continue;
       const lex = wordsIn(text);
       if (lex === 0 && cos < candidates[0]!.cos - COS_BAND) continue;
@@ -73,7 +73,7 @@ export async function searchPassages(
     const end = performance.now() + KEYWORD_MS;
     for (const record of pool) {
       if (performance.now() > end) break;
-      const texts = await passages.read(record.id, record.n);
+      const texts = await passages.read(record);
       const hits: Found[] = [];
       for (let index = 0; texts && index < record.n; index++) {
         const text = texts.at(index);

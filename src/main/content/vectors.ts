@@ -45,7 +45,7 @@ export async function knownVectors(
   passages: Pick<Passages, 'read'>,
 ): Promise<Map<string, PackedVector>> {
   const known = new Map<string, PackedVector>();
-  const texts = before?.n ? await passages.read(before.id, before.n) : null;
+  const texts = before?.n ? await passages.read(before) : null;
   if (!before || !texts) return known;
   const { n, vectors, scales, norms } = before;
   const dim = vectors.length / n;

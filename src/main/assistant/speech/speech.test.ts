@@ -27,7 +27,7 @@ function open(t: TestContext) {
 test('each passage is written down, and together they are one sentence', async t => {
   const { speech } = open(t);
   const answers = await Promise.all(
-    [recording(1, 2, 1, 1.5, 1), recording(3), new Float32Array(0), [0.5]].map(samples =>
+    [recording(7, 2, 1, 1.5, 6), recording(3), new Float32Array(0), [0.5]].map(samples =>
       speech.transcribe(samples),
     ),
   );

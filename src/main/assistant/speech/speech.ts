@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { AiText } from '../../../shared/bridge/assistant.ts';
+import { createTurns } from '../../../shared/turns.ts';
 import { createIdleEngine } from '../engine-process.ts';
 import { sttDir, sttReady } from './model-files.ts';
 import { ORVIK_STT, type SpeechModel } from './orvik-stt.ts';
@@ -7,8 +8,20 @@ import { ORVIK_STT, type SpeechModel } from './orvik-stt.ts';
 const IDLE_MS = 15 * 60_000;
 /** Half an hour. */
 const MAX_SAMPLES = 16_000 * 60 * 30;
+/**
+ * To hand over half an hour at once would take a second, in which nothing else happens here. A whole number of the
+ * detector's windows.
+ */
+const SAMPLES_AT_ONCE = 2 ** 16;
 
-export type SpeechQuestion = { folder: string; files: SpeechModel['files']; samples: Float32Array };
+/** A piece of a recording. */
+export interface SpeechQuestion {
+  folder: string;
+  files: SpeechModel['files'];
+  samples: Float32Array;
+  isFirst: boolean;
+  isLast: boolean;
+}
 
 export interface Speech {
   /** Whether the model is here. */
@@ -28,6 +41,22 @@ export function createSpeech(deps: { application: string; modelsDir: string; mod
     IDLE_MS,
   );
   const ready = () => sttReady(modelsDir, model);
+  const inTurn = createTurns(1);
+
+  async function writeDown(recording: Float32Array, signal?: AbortSignal): Promise<AiText> {
+    const said: string[] = [];
+    for (let at = 0; at < recording.length; at += SAMPLES_AT_ONCE) {
+      const samples = recording.subarray(at, at + SAMPLES_AT_ONCE);
+      const place = { isFirst: at === 0, isLast: at + SAMPLES_AT_ONCE >= recording.length };
+      const answer = await writer.ask({ folder, files: model.files, samples, ...place }, signal);
+      if (!answer.ok) return answer;
+      said.push(answer.text);
+    }
+    // The model writes everything in capitals.
+    const text = said.join(' ').toLowerCase().replace(/\s+/g, ' ').trim();
+    return { ok: true, text: text.charAt(0).toUpperCase() + text.slice(1) };
+  }
+
   return {
     ready,
     async transcribe(samples, signal) {
@@ -35,7 +64,7 @@ export function createSpeech(deps: { application: string; modelsDir: string; mod
       if (!(samples instanceof Float32Array) || !samples.length) return { ok: true, text: '' };
       if (samples.length > MAX_SAMPLES) return { ok: false, error: 'ai.err.transcribeNoAudio' };
       try {
-        return await writer.ask({ folder, files: model.files, samples }, signal);
+        return await inTurn(() => writeDown(samples, signal));
       } catch (error) {
         if (signal?.aborted) return { ok: false, error: 'ai.err.cancelled' };
         console.error('[stt] chép lời lỗi:', (error as Error).message);

@@ -47,9 +47,9 @@ const openRecognizer = (folder: string) =>
     decodingMethod: 'greedy_search',
   });
 
-/** The parts of a recording in which somebody speaks. */
-function* speechSegments(folder: string, samples: Float32Array): Generator<Float32Array> {
-  const detector = new runtime.Vad(
+/** Finds the passages in which somebody speaks. */
+const openDetector = (folder: string) =>
+  new runtime.Vad(
     {
       sileroVad: {
         model: join(folder, 'silero_vad.onnx'),
@@ -65,32 +65,27 @@ function* speechSegments(folder: string, samples: Float32Array): Generator<Float
     },
     60,
   );
-  function* found() {
-    for (; !detector.isEmpty(); detector.pop()) yield detector.front(false).samples; // a copy: Electron allows no other
-  }
-  for (let at = 0; at + WINDOW <= samples.length; at += WINDOW) {
-    detector.acceptWaveform(samples.subarray(at, at + WINDOW));
-    yield* found();
-  }
-  detector.flush();
-  yield* found();
-}
 
 let recognizer: Awaited<ReturnType<typeof openRecognizer>> | undefined;
+let detector: ReturnType<typeof openDetector> | undefined;
 
 performTasks(async (question: SpeechQuestion): Promise<AiText> => {
-  const { folder, samples } = question;
+  const { folder, samples, isFirst, isLast } = question;
   if (!recognizer) {
     if (!(await isGenuine(question))) return { ok: false, error: 'ai.err.sttBadModel' };
     recognizer = await openRecognizer(folder);
   }
+  if (isFirst || !detector) detector = openDetector(folder);
+  // Given several at once, it takes them for one.
+  for (let at = 0; at + WINDOW <= samples.length; at += WINDOW)
+    detector.acceptWaveform(samples.subarray(at, at + WINDOW));
+  if (isLast) detector.flush();
   const said: string[] = [];
-  for (const segment of speechSegments(folder, samples)) {
+  for (; !detector.isEmpty(); detector.pop()) {
     const stream = recognizer.createStream();
-    stream.acceptWaveform({ samples: segment, sampleRate: SAMPLE_RATE });
+    const passage = detector.front(false).samples; // a copy: Electron allows no other
+    stream.acceptWaveform({ samples: passage, sampleRate: SAMPLE_RATE });
     said.push((await recognizer.decodeAsync(stream)).text);
   }
-  // The model writes everything in capitals.
-  const text = said.join(' ').toLowerCase().replace(/\s+/g, ' ').trim();
-  return { ok: true, text: text.charAt(0).toUpperCase() + text.slice(1) };
+  return { ok: true, text: said.join(' ') };
 });

@@ -76,15 +76,12 @@ export const jiraAddSubtask = (parentKey: string, summary: string): Promise<bool
     ),
   );
 
-export type IssuePatch =
-  { summary: string } | { description: string } | { dueDate: string | null } | { assign: 'me' | 'none' };
+type IssuePatch = Parameters<typeof API.jiraUpdateIssue>[1] | { assign: 'me' | 'none' };
 
 const inTurn = createTurns(1);
 /** One after the other, so that of two changes of a field the later one stays. */
 export const jiraEditIssue = (key: string, patch: IssuePatch): Promise<boolean> =>
-  inTurn(() =>
-    send<unknown>(
-      'assign' in patch ? API.jiraAssign(key, patch.assign) : API.jiraUpdateIssue(key, patch),
-      () => follow(key, t('taskhub.saved')),
-    ),
+  send<unknown>(
+    inTurn(() => ('assign' in patch ? API.jiraAssign(key, patch.assign) : API.jiraUpdateIssue(key, patch))),
+    () => follow(key, t('taskhub.saved')),
   );

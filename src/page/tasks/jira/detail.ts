@@ -24,7 +24,17 @@ import { jiraAvatar, jiraStatusChip, prioChip } from '../rows.ts';
 import { QUICK_DUES, type QuickDue, taskDueQuick } from '../times.ts';
 import { isSending, jiraAddSubtask, jiraDoTransition, jiraEditIssue, jiraSendComment } from './actions.ts';
 import { jiraDetailOf, jiraIssueOf } from './details.ts';
-import { disabledIf, draftOf, dropDraft, type Field, fieldAt, keepDraft, keyAt, onEnter } from './drafts.ts';
+import {
+  disabledIf,
+  draftAt,
+  draftOf,
+  dropDraft,
+  type Field,
+  fieldAt,
+  keepDraft,
+  keyAt,
+  onEnter,
+} from './drafts.ts';
 import { jiraHost, jiraState } from './issues.ts';
 import { projectName } from './project-list.ts';
 import { chooseSprint, sprintData } from './sprint.ts';
@@ -69,30 +79,22 @@ export function setUpJiraDetail(panel: HTMLElement) {
       saveDate(field as HTMLInputElement, saveTypedDue);
       catchUp(field as Field, dayOf(jiraIssueOf(keyAt(field))));
     },
-    '#jiraTitle': field => leave(field as Field, 'summary', saveTitle),
-    '#jiraText': field => leave(field as Field, 'description', saveDescription),
+    '#jiraTitle': field => saveText(field as Field, 'summary'),
+    '#jiraText': field => saveText(field as Field, 'description'),
   });
-}
-
-/** What Jira has refused stays in the field, and is sent again when the user comes back to it. */
-function leave(field: Field, text: 'summary' | 'description', save: (field: Field) => void) {
-  catchUp(field, jiraIssueOf(keyAt(field))?.[text] ?? '');
-  if (field.value !== field.defaultValue) save(field);
 }
 
 const oneLine = (field: Field): string => typed(field).replace(/\s+/g, ' ').trim();
 
-function saveTitle(field: Field) {
+/** What Jira has refused stays in the field, and is sent again when the user comes back to it. */
+async function saveText(field: Field, name: 'summary' | 'description') {
   const key = keyAt(field);
-  const summary = oneLine(field);
-  if (!summary || summary === jiraIssueOf(key)?.summary) return restore(field);
-  void jiraEditIssue(key, { summary });
-}
-
-function saveDescription(field: Field) {
-  const key = keyAt(field);
-  const description = typed(field);
-  if (description !== (jiraIssueOf(key)?.description ?? '')) void jiraEditIssue(key, { description });
+  const known = () => jiraIssueOf(key)?.[name] ?? '';
+  const draft = draftAt(field);
+  if (draft === undefined) return catchUp(field, known());
+  const text = name === 'summary' ? oneLine(field) : typed(field);
+  const isChange = text !== known() && (text || name === 'description'); // an issue has a title
+  if (!isChange || (await jiraEditIssue(key, { [name]: text }))) dropDraft(field, draft, known());
 }
 
 /** Jira knows the day only. */
@@ -133,7 +135,7 @@ export function jiraDetailHtml(task: JiraTask): Html {
           html`<button class="jira-parent" data-jira-key="${parent.key}" title="${parent.summary}">
             <span class="meta">${t('jira.parentOf')}</span><span class="chip">${parent.key}</span><span class="ellipsis">${parent.summary}</span></button>`
         }
-        <textarea id="jiraTitle" rows="1" maxlength="${MAX_SUMMARY}" aria-label="${t('taskhub.titleLabel')}" spellcheck="false">${issue.summary}</textarea>
+        <textarea id="jiraTitle" data-draft rows="1" maxlength="${MAX_SUMMARY}" aria-label="${t('taskhub.titleLabel')}" spellcheck="false">${draftOf(key, 'jiraTitle') ?? issue.summary}</textarea>
         <p class="task-state">${jiraStatusChip(issue)}${prioChip(task)}${dueChip(task)}</p>
         ${error && html`<p class="jira-failed" role="alert">${icon('triangle-alert', 16)}${t(`jira.err.${error}`)}</p>`}
         ${(data || !error) && section(t('jira.changeStatus'), stepsHtml(key, data?.transitions))}
@@ -144,8 +146,8 @@ export function jiraDetailHtml(task: JiraTask): Html {
         ${infoHtml(issue)}
         ${section(
           t('taskhub.description'),
-          html`<textarea class="input" id="jiraText" ${isWhole(issue) ? html`maxlength="${MAX_ISSUE_TEXT}"` : html`readonly`}
-            placeholder="${t('jira.noDescription')}" aria-label="${t('taskhub.description')}">${issue.description}</textarea>
+          html`<textarea class="input" id="jiraText" data-draft ${isWhole(issue) ? html`maxlength="${MAX_ISSUE_TEXT}"` : html`readonly`}
+            placeholder="${t('jira.noDescription')}" aria-label="${t('taskhub.description')}">${draftOf(key, 'jiraText') ?? issue.description}</textarea>
             ${!isWhole(issue) && html`<p class="meta">${t('jira.textTooLong')}</p>`}`,
         )}
         ${commentsHtml(key, data?.comments)}
@@ -190,9 +192,9 @@ function stepsHtml(key: string, steps: readonly JiraTransition[] | undefined): H
   if (!steps.length) return html`<p class="meta">${t('jira.noTransitions')}</p>`;
   return html`<div class="jira-steps">${steps.map(
     ({ id, name, toStatus, toCat }) => html`
-      <button class="button small" data-step="${id}" ${disabledIf(isSending('step', key))}>${icon(STEP_SIGNS[toCat], 14)}${name}${
-        toStatus !== name && html`<small>${toStatus}</small>`
-      }</button>`,
+      <button class="button small" data-step="${id}" ${disabledIf(isSending('step', key))}>${icon(STEP_SIGNS[toCat], 14)}<span>${name}${
+        toStatus !== name && html` <small>${toStatus}</small>`
+      }</span></button>`,
   )}</div>`;
 }
 

@@ -1,6 +1,6 @@
 /** The fields in the details of an issue, and what was written there without being sent yet. */
 import { type Html, html } from '../../ui/html.ts';
-import { jiraLeft } from './issues.ts';
+import { jiraState } from './issues.ts';
 
 export type Field = HTMLInputElement | HTMLTextAreaElement;
 
@@ -10,19 +10,21 @@ export const keyAt = (control: Element): string => sheetAt(control).dataset.issu
 export const fieldAt = (control: Element, id: string) =>
   sheetAt(control).querySelector<HTMLInputElement>(`#${id}`)!;
 
-/** What was written and isn't sent yet. It waits while the user looks at other issues. */
+/** What was written and Jira doesn't have yet. It waits while the user looks at other issues, or signs in again. */
 const drafts = new Map<string, string>();
-jiraLeft.on(() => drafts.clear());
-export const draftOf = (key: string, id: string): string => drafts.get(`${key} ${id}`) ?? '';
+const placeOf = (key: string, id: string) => `${jiraState.config?.baseUrl} ${key} ${id}`;
+const placeAt = (field: Field) => placeOf(keyAt(field), field.id);
 
-/** Jira has it now, and the field is free, unless the user has gone on writing. */
-export function dropDraft(field: Field, sent: string) {
-  if (field.value !== sent) return;
-  drafts.delete(`${keyAt(field)} ${field.id}`);
-  field.value = '';
+export const draftOf = (key: string, id: string): string | undefined => drafts.get(placeOf(key, id));
+export const draftAt = (field: Field): string | undefined => drafts.get(placeAt(field));
+export const keepDraft = (field: Field) => void drafts.set(placeAt(field), field.value);
+
+/** Jira has it now. The field shows the given text again, unless the user has gone on writing. */
+export function dropDraft(field: Field, sent: string | undefined, text = '') {
+  if (draftAt(field) !== sent) return;
+  drafts.delete(placeAt(field));
+  field.defaultValue = field.value = text;
 }
-
-export const keepDraft = (field: Field) => void drafts.set(`${keyAt(field)} ${field.id}`, field.value);
 
 export function onEnter(event: KeyboardEvent, act: () => unknown) {
   if (event.key !== 'Enter' || event.isComposing) return;

@@ -29,21 +29,26 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
     await row('HCN-102').click();
     await sheet('HCN-102').getByRole('button', { name: 'In Progress' }).waitFor();
     await page.evaluate(() => {
-      const { jiraComment } = talvero;
-      talvero.jiraComment = async () => {
-        talvero.jiraComment = jiraComment;
-        return { ok: false, error: 'invalidInput', message: 'No comments today' };
-      };
+      for (const change of ['jiraComment', 'jiraUpdateIssue']) {
+        const accept = talvero[change];
+        talvero[change] = async () => {
+          talvero[change] = accept;
+          return { ok: false, error: 'invalidInput', message: `No ${change} today` };
+        };
+      }
     });
     await page.fill('#jiraCommentText', '<b>Sáng mai</b>');
     await page.click('#jiraCommentSend');
-    await toast('Jira refused the change: No comments today');
+    await toast('Jira refused the change: No jiraComment today');
+    await page.fill('#jiraText', 'Cả thang hàng');
     await row('HCN-103').click();
     await sheet('HCN-103').waitFor();
+    await toast('Jira refused the change: No jiraUpdateIssue today');
     assert.equal(await page.inputValue('#jiraCommentText'), '');
     await row('HCN-102').click();
     await sheet('HCN-102').waitFor();
     assert.equal(await page.inputValue('#jiraCommentText'), '<b>Sáng mai</b>');
+    assert.equal(await page.inputValue('#jiraText'), 'Cả thang hàng');
     await page.press('#jiraCommentText', 'Control+Enter');
     await sheet('HCN-102').locator('li', { hasText: '<b>Sáng mai</b>' }).waitFor();
     await page.waitForFunction(() => !document.querySelector<HTMLInputElement>('#jiraCommentText')!.value);

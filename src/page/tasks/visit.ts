@@ -23,7 +23,7 @@ function goTo(taskId: string) {
 /** Switches the window to the tasks, and to one of them where its id is given. */
 export async function openTasks(taskId?: string) {
   const key = jiraKeyOf(taskId ?? null);
-  if (key) return void (await openJiraIssue(key));
+  if (key) return openJiraIssue(key);
   await refreshTasks();
   listAll();
   hub.hasDetails ||= !!taskId;
@@ -34,27 +34,25 @@ export async function openTasks(taskId?: string) {
 /** After this long without an answer, the user hears what is waited for. */
 const SLOW_MS = 700;
 let wantedKey = '';
+const FIELDS = 'input, textarea, [contenteditable]';
 
-/**
- * Shows any issue among the tasks, whoever has it. One that Jira doesn't tell us about opens in the browser; the answer
- * is false then.
- */
-export async function openJiraIssue(key: string): Promise<boolean> {
+/** Shows any issue among the tasks, whoever has it. One that Jira doesn't tell us about opens in the browser. */
+export async function openJiraIssue(key: string) {
   wantedKey = key;
-  if (!jiraState.issues.some(issue => issue.key === key)) {
+  if (!jiraIssueOf(key)) {
+    const pressed = document.activeElement;
     const slow = setTimeout(() => appToast(t('jira.loading')), SLOW_MS);
     await reloadJiraDetail(key);
     clearTimeout(slow);
-    if (wantedKey !== key) return false; // another one was pressed meanwhile
-    if (!jiraIssueOf(key)) {
-      await API.jiraOpen(key);
-      return false;
-    }
+    const isWriting = document.activeElement !== pressed && document.activeElement?.matches(FIELDS);
+    // Another one was pressed meanwhile, or the user has begun to write; then another press opens it at once.
+    if (wantedKey !== key || isWriting) return;
+    if (!jiraIssueOf(key)) return void (await API.jiraOpen(key));
   }
   listAll();
   hub.hasDetails = true;
   goTo(jiraAsTask(jiraIssueOf(key)!).taskId);
-  return setRail('tasks');
+  await setRail('tasks');
 }
 
 export const createTask = () =>

@@ -74,10 +74,12 @@ export function openDialog(options: DialogOptions): Dialog {
   on(element, 'click', {
     '[data-leave]': close,
     '[data-action]': async button => {
+      const { press } = actions[Number(button.dataset.action)]!;
+      if (!press) return close(); // nobody has to wait for what they no longer want
       if (pressed) return; // the first press is still at work
       pressed = true;
       try {
-        if ((await actions[Number(button.dataset.action)]?.press?.()) !== false) close();
+        if ((await press()) !== false) close();
       } finally {
         pressed = false;
       }

@@ -63,7 +63,7 @@ export function openConnection() {
       return false;
     }
     appToast(t('jira.connected', { user: result.user }));
-    changeHub({ source: 'all' });
+    changeHub({ page: 'tasks', source: 'all' });
     await loadJiraConfig();
     return true;
   }

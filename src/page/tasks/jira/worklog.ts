@@ -31,7 +31,8 @@ async function logWork(control: HTMLElement) {
   }
   const key = keyAt(control);
   const title = t('jira.logConfirm', { time: durationText(seconds), key });
-  if (!(await confirmModal({ title, desc: fmtDateTime(started), act: t('jira.logAdd') }))) return;
+  const desc = `${t('jira.logStarted')}: ${fmtDateTime(started)}`;
+  if (!(await confirmModal({ title, desc, act: t('jira.logAdd') }))) return;
   const sent = [time, start, note].map(field => [field, field.value] as const);
   if (!(await jiraLogWork(key, seconds, started, typed(note)))) return;
   for (const [field, value] of sent) dropDraft(field, value);

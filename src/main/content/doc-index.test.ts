@@ -188,11 +188,11 @@ test('what is saved while thousands of documents are read doesn’t wait for the
     }
     return embed(texts);
   };
-  for (let i = 0; i < 40; i++) desk.put(`${i}.txt`);
-  assert.equal((await desk.refresh()).files, 41);
-  assert.ok(order.indexOf('new.txt\nnew') < 20);
+  for (let i = 0; i < 50; i++) desk.put(`${i}.txt`);
+  assert.equal((await desk.refresh()).files, 51);
+  assert.ok(order.indexOf('new.txt\nnew') < 40);
   const { done, total } = desk.index.status();
-  assert.deepEqual([done, total], [41, 41]);
+  assert.deepEqual([done, total], [51, 51]);
 });
 
 test('after a small change only the passages with other words are embedded, also when the power went', async t => {

@@ -23,9 +23,6 @@ import {
 import { createStatusPush } from './status-push.ts';
 
 const MAX_PATH = 1024;
-const MIN_CHARS = 1000;
-const MAX_CHARS = 2_000_000;
-const USUAL_CHARS = 400_000;
 
 const FIRST_MS = 300;
 const ROOTS_MS = 500;
@@ -42,11 +39,9 @@ export function createDocIndex(deps: DocIndexDeps) {
   const isEnabled = () => settings.enabled && !isDisposed;
 
   const store = createIndexStore(folder, { saveDelayMs, isBusy: () => runner.isRunning() });
-  // One for each, so that nobody waits for the index who has a document summed up.
-  const [extractor, reader] = [
-    createExtractor(deps.extractWorker, limits),
-    createExtractor(deps.extractWorker, limits),
-  ];
+  const extractor = createExtractor(deps.extractWorker, limits);
+  /** Another one, so that nobody waits for the index who has a document summed up. */
+  const reader = createExtractor(deps.extractWorker, limits);
   const { push, stop: stopPushes } = createStatusPush(() => deps.onStatus(status()));
   const check: DocIndexDeps['check'] = path => deps.check(path).catch(() => null);
   const runner = createRunner({
@@ -161,7 +156,7 @@ export function createDocIndex(deps: DocIndexDeps) {
     /** The text of one document of the library, whether or not the index is on. */
     async extractFile(
       path: unknown,
-      { signal, maxChars }: { signal?: AbortSignal; maxChars?: number } = {},
+      { signal, maxChars = 400_000 }: { signal?: AbortSignal; maxChars?: number } = {},
     ): Promise<FileText> {
       const isPath = typeof path === 'string' && path !== '' && path.length <= MAX_PATH;
       const checked = isPath ? await check(path) : null;
@@ -169,8 +164,7 @@ export function createDocIndex(deps: DocIndexDeps) {
       const { real } = checked;
       const ext = extOf(real);
       if (!INDEX_EXTS.has(ext)) return { ok: false, error: 'unsupported' };
-      const chars = Math.max(MIN_CHARS, Math.min(MAX_CHARS, maxChars ?? USUAL_CHARS));
-      const text = await reader.read(real, ext, chars, signal);
+      const text = await reader.read(real, ext, maxChars, signal);
       return text.ok ? { name: basename(real), ...text } : text;
     },
 
@@ -190,7 +184,8 @@ export function createDocIndex(deps: DocIndexDeps) {
       void runner.stop();
       stopPushes();
       store.dispose();
-      for (const { dispose } of [extractor, reader]) dispose();
+      extractor.dispose();
+      reader.dispose();
     },
 
     /** Resolves when there is nothing left to do, and all is saved. */

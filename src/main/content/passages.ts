@@ -1,5 +1,5 @@
 /** The texts of all passages on the disk, a file for each document. Only those that were read lately stay in memory. */
-import { mkdir, opendir, readFile, rm } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { replaceFile } from '../disk/replace-file.ts';
 import type { IndexFileRecord } from './records.ts';
@@ -9,8 +9,6 @@ type Owner = Pick<IndexFileRecord, 'id' | 'at'>;
 
 const MAX_CACHED = 48;
 const EXTENSION = '.json';
-/** Between two turns of the event loop. */
-const NAMES_AT_ONCE = 500;
 
 export function createPassages(folder: string) {
   /** By the beginnings of their files, the longest unused first. */
@@ -61,8 +59,7 @@ export function createPassages(folder: string) {
 
     /** Removes what belongs to no record, as after a crash. */
     async keepOnly(isKnown: (id: string) => boolean): Promise<void> {
-      const files = await opendir(folder, { bufferSize: NAMES_AT_ONCE }).catch(() => []);
-      for await (const { name } of files)
+      for (const name of await readdir(folder).catch(() => []))
         if (!isKnown(name.slice(0, -EXTENSION.length)))
           await rm(join(folder, name), { force: true }).catch(() => {}); // the next start tries again
     },

@@ -50,9 +50,6 @@ export class IndexRecords {
   readonly #counts = { files: 0, chunks: 0, skipped: 0, errors: 0 };
   readonly #problems = new Map<string, { name: string; reason: string }>();
 
-  get size(): number {
-    return this.#records.size;
-  }
   get chunks(): number {
     return this.#counts.chunks;
   }

@@ -16,8 +16,11 @@ const NOTHING_DONE: Progress = {
 
 /** A model or drive that didn't answer is asked again, also when nothing else happens. */
 const RETRY_MS = 10 * 60_000;
-/** The first run may take days. What is saved or deleted meanwhile waits for so many documents at most. */
-const BEFORE_NEWS = 10;
+/**
+ * The first run may take days. What is saved or deleted meanwhile waits for so many documents, but those that some
+ * program writes all the time don't keep the others waiting.
+ */
+const BEFORE_NEWS = 30;
 
 /** Goes through the library's documents and indexes those that are new or have changed, one at a time. */
 export function createRunner(deps: {
@@ -44,6 +47,7 @@ export function createRunner(deps: {
     clearTimeout(retryTimer);
     running ??= runAll().finally(() => {
       running = undefined;
+      Object.assign(progress, { running: false, current: null });
       onProgress(true);
     });
     return running;
@@ -60,7 +64,6 @@ export function createRunner(deps: {
       } catch (error) {
         if (!signal.aborted) console.error('[doc-index]', error);
       }
-      Object.assign(progress, { running: false, current: null });
     }
   }
 

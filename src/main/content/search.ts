@@ -71,7 +71,8 @@ export async function searchPassages(
   } else if (tokens.length) {
     const enough = (tokens.length >= 3 ? 2 / 3 : 1) - 1e-9;
     const end = performance.now() + KEYWORD_MS;
-    for (const record of pool) {
+    // A large index isn't read to its end.
+    for (const record of pool.sort((a, b) => b.mtimeMs - a.mtimeMs)) {
       if (performance.now() > end) break;
       const texts = await passages.read(record);
       const hits: Found[] = [];

@@ -70,10 +70,16 @@ test('ends when a server answers nothing of use', async t => {
   tick();
   await eventually(() => assert.equal(answers.length, 0));
   assert.deepEqual(waiting(), ['hai']);
-  // Refused in the batch, and alone without a vector.
+
   const refusal: AiVectors = { ok: false, error: 'ai.err.http' };
-  answers.push(refusal, { ok: true, vectors: [[1]] }, { ok: true, vectors: [[]] });
-  tick();
-  await eventually(() => assert.equal(answers.length, 0));
+  const works = vectors(['ok']);
+  const gone: AiVectors = { ok: false, error: 'ai.err.network' };
+  const noVector: AiVectors = { ok: true, vectors: [[]] };
+  // It refuses any text, goes, and at last gives this one no vector.
+  for (const alone of [[refusal], [works, gone], [works, noVector]]) {
+    answers.push(refusal, ...alone);
+    tick();
+    await eventually(() => assert.equal(answers.length, 0));
+  }
   await pause(50); // It isn't asked for ever.
 });

@@ -178,6 +178,7 @@ test('document text leaves the office only when the user agrees', async t => {
   const assistant = await openAssistant(t);
   const { docs, flags, server, ask } = assistant;
   const question = 'Hợp đồng thuê kho có phạt không?';
+  assert((await ask('Chào')).ok);
   docs.enabled = true;
   docs.results = [
     hit({ cos: 0.61, snippet: 'Phạt\n8%', name: 'Hợp "A".docx', loc: { k: 'page', n: 3, n2: 4 } }),
@@ -187,7 +188,7 @@ test('document text leaves the office only when the user agrees', async t => {
 
   assert((await ask(question)).ok); // The server stands in the office.
   assert(prompt(assistant).includes(passage));
-  assert.match(server.chats()[0].messages[0].content, /according to <file name>/);
+  assert.match(server.chats().at(-1).messages[0].content, /according to <file name>/);
 
   flags.setFlag('ai.mode', 'cloud');
   flags.setFlag('ai.cloudUrl', server.url);
@@ -196,13 +197,17 @@ test('document text leaves the office only when the user agrees', async t => {
     [asked.ok, !asked.ok && asked.error, !asked.ok && asked.docs],
     [false, 'needDocConsent', ['Hợp "A".docx']],
   );
-  assert.equal(server.chats().length, 1);
+  assert.equal(server.chats().length, 2);
 
   const withheld = await ask(question, true, 'sources');
   assert(withheld.ok);
   assert.equal(withheld.userMsg.id, asked.userMsg?.id);
   assert.equal(withheld.assistantMsg.aiHint, 'docsWithheld');
-  assert.equal(server.chats()[1].messages.length, 2); // Nor does the earlier answer go out.
+  // Nor does the answer that it was told before.
+  assert.deepEqual(
+    server.chats()[2].messages.map(({ role }: { role: string }) => role),
+    ['system', 'user', 'assistant', 'user'],
+  );
   assert.equal(withheld.assistantMsg.aiSources?.at(-1)?.doc?.name, 'Hợp "A".docx');
   assert(!prompt(assistant).includes('8%'));
 
@@ -252,13 +257,18 @@ test('a question that fails, is stopped or loses its chat leaves no answer', asy
   const stopped = ask('Hai');
   await eventually(() => assert.equal(server.chats().length, chats + 1));
   questions.cancel('unknown');
+  questions.cancelAll('binh');
   questions.cancel('s1');
   await fails(stopped, 'cancelled');
+  const left = ask('Hai', true);
+  await eventually(() => assert.equal(server.chats().length, chats + 2));
+  questions.cancelAll(id);
+  await fails(left, 'cancelled');
 
   let comeLate = (_: string) => {};
   reply = () => new Promise(resolve => (comeLate = resolve));
   const lost = ask('Ba');
-  await eventually(() => assert.equal(server.chats().length, chats + 2));
+  await eventually(() => assert.equal(server.chats().length, chats + 3));
   store.deleteAiChat(id);
   comeLate('Muộn');
   await fails(lost, 'cancelled');

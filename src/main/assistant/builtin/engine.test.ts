@@ -121,6 +121,22 @@ test('another model is loaded after the question that the old one is at', async 
   assert.deepEqual([ai.getGenId(), loaded], ['qwen2.5-1.5b', []]);
 });
 
+test('a new file takes the place of a model while nothing reads that', async () => {
+  const { ai, loaded, asked, modelsDir } = open();
+  const running = ai.chat(HI);
+  await ai.embed(['a']);
+  const inUse: string[][] = [];
+  const replace = (file: string) =>
+    ai.replace(join(modelsDir, file), async () => void inUse.push([...loaded]));
+  const { file: writer } = modelSpec('gen', '');
+  const replaced = replace(writer);
+  await replace('another.gguf');
+  asked[0]!.answer('');
+  await Promise.all([running, replaced]);
+  await replace(EMBED);
+  assert.deepEqual(inUse, [[writer, EMBED], [EMBED], []]);
+});
+
 test('half an hour after the last question the memory is free again, and not before', async (t: TestContext) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const { ai, loaded, asked } = open();

@@ -66,6 +66,9 @@ test('the assistant', { skip: withoutBrowser || withoutNetwork }, async t => {
   });
 
   await t.test('has several chats, each with a name', async () => {
+    await page.reload();
+    await page.click('#railAssistant');
+    await chats.filter({ hasText: 'Đừng cho khách' }).waitFor();
     await button(page, 'Cuộc trò chuyện mới').click();
     await button(next, 'Tóm tắt tin nhắn hôm nay').waitFor();
     const old = chats.filter({ hasText: 'Wifi tầng 7' });

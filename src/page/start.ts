@@ -4,7 +4,7 @@ import { followChats } from './chat/chat-events.ts';
 import { startLiveUpdates } from './chat/live.ts';
 import { closeChat, openChat } from './chat/open.ts';
 import { followAiChats, refreshNotes } from './chat/own-chats.ts';
-import { announceChat, groupToChat, peerToChat } from './people.ts';
+import { aiChatOf, announceChat, groupToChat, peerToChat } from './people.ts';
 import { askFirstName } from './settings/me.ts';
 import { applyEvents, listen } from './shell/events.ts';
 import { leaveScreen, setRail, setRailNow } from './shell/modes.ts';
@@ -20,15 +20,21 @@ export async function initReal() {
   if (state.me.version) document.getElementById('appVersion')!.textContent = `v${state.me.version}`;
   stateChanged();
 
-  const [peers, groups, summary, mutes, pinned] = await Promise.all([
+  const [peers, groups, aiChats, summary, mutes, pinned] = await Promise.all([
     API.getPeers(),
     API.getGroups(),
+    API.listAiChats(),
     API.getSummary(),
     API.getMutes(),
     API.getPinnedChats(),
   ]);
   const known = new Map(summary.map(row => [row.peerId, row]));
-  state.chats = [announceChat(), ...peers.map(peerToChat), ...groups.map(groupToChat)];
+  state.chats = [
+    announceChat(),
+    ...peers.map(peerToChat),
+    ...groups.map(groupToChat),
+    ...aiChats.map(aiChatOf),
+  ];
   for (const chat of state.chats) {
     const { last = null, unread = 0, mention } = known.get(chat.id) ?? {};
     Object.assign(chat, { preview: last, unread, mentionFlag: mention });
@@ -36,7 +42,7 @@ export async function initReal() {
     chat.pinned ||= Object.hasOwn(pinned, chat.id);
   }
   state.isListed = true;
-  followAiChats(await API.listAiChats());
+  stateChanged();
 
   applyEvents();
   void refreshNotes(); // they can be chosen wherever a chat can

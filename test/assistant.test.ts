@@ -66,6 +66,9 @@ test('messages and documents are found by their meaning, and the assistant answe
   assert(
     fromDocument.ok && fromDocument.assistantMsg.aiSources?.some(({ doc }) => doc?.name === 'Báo giá.txt'),
   );
+  const trashed = await an.talvero.fm.trash([found.results[0]!.path]);
+  assert(trashed.ok && trashed.done.length === 1);
+  assert.equal((await index.status()).files, 0);
 
   await an.quit();
   assert(!readFileSync(join(dataOf(an.home), 'data.json'), 'utf8').includes('bi-mat'));

@@ -1,5 +1,5 @@
 import type { DocSearchResult } from '../../../shared/bridge/content.ts';
-import { API, quietly } from '../../state.ts';
+import { API, answerOf } from '../../state.ts';
 import { signal } from '../../ui/signal.ts';
 import { docIndex } from './status.ts';
 
@@ -35,7 +35,7 @@ export function search(query: string) {
 
 async function ask() {
   const own = turn;
-  const answer = await quietly(API.fm.index.search(found.query.slice(0, LONGEST), { k: MOST_HITS }));
+  const answer = await answerOf(API.fm.index.search(found.query.slice(0, LONGEST), { k: MOST_HITS }));
   if (own !== turn) return;
   found.isSearching = false;
   found.result = answer?.ok ? answer : null;

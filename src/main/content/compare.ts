@@ -24,7 +24,11 @@ export function createComparison(deps: {
 
   /** Of those that the library no longer lists. Everything of a drive that has gone for a while is kept. */
   async function findGone(records: IndexRecords, listed: ReadonlySet<string>, roots: ReadonlySet<string>) {
-    const missing = records.all().filter(({ id }) => !listed.has(id));
+    const missing: IndexFileRecord[] = [];
+    for (const run of runsOf(records.all(), FILES_AT_ONCE)) {
+      for (const record of run) if (!listed.has(record.id)) missing.push(record);
+      await yieldLoop();
+    }
     const gone = missing.filter(({ rootId }) => !roots.has(rootId));
     for (const rootId of roots) {
       const here = missing.filter(record => record.rootId === rootId);

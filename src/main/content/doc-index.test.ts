@@ -124,6 +124,11 @@ test('the index follows the library, but a drive that has gone keeps its texts',
   const desk = await openIndex(t, { 'a.txt': 'alpha', 'b.txt': 'beta', 'c.txt': 'gamma' });
   assert.ok((await desk.library.trash([desk.path('a.txt')])).ok);
   assert.equal(desk.index.status().files, 2);
+  desk.put('d.txt');
+  await desk.library.scan({ force: true });
+  const busy = setInterval(desk.index.kick, 20, 200);
+  await eventually(() => assert.equal(desk.index.status().files, 3)).finally(() => clearInterval(busy));
+  rmSync(desk.path('d.txt'));
 
   rmSync(desk.path('b.txt'));
   desk.put('c.txt', 'delta');

@@ -176,7 +176,7 @@ export function createDocIndex(deps: DocIndexDeps) {
       runner.kick(CHANGED_MS);
     },
 
-    /** Looks for something to do after a while. The latest call counts. */
+    /** Looks for something to do after a while. */
     kick: runner.kick,
 
     dispose(): void {

@@ -40,6 +40,8 @@ export function createRunner(deps: {
   let isWantedAgain = false;
   let ending = new AbortController();
   let timer: NodeJS.Timeout | undefined;
+  /** When it fires. */
+  let due = 0;
   let retryTimer: NodeJS.Timeout | undefined;
 
   function run(): Promise<void> {
@@ -133,10 +135,12 @@ export function createRunner(deps: {
     }
   }
 
+  /** Later calls don't put it off, or a folder that changes all the time would never be looked at. */
   function kick(delayMs = 0): void {
+    const wanted = performance.now() + delayMs;
+    if (!deps.isEnabled() || (timer && due <= wanted)) return;
     clearTimeout(timer);
-    timer = undefined;
-    if (!deps.isEnabled()) return;
+    due = wanted;
     timer = setTimeout(() => {
       timer = undefined;
       void run();

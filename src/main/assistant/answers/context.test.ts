@@ -1,0 +1,92 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { message } from '../../../../test/kit/store.ts';
+import type { DocSearchHit } from '../../../shared/bridge/content.ts';
+import { buildAssistantContext } from './context.ts';
+
+const NOW = new Date(2026, 10, 15, 9, 30).getTime();
+
+/** What the model and the user get to see when these messages and passages are found. */
+async function contextOf(
+  question: string,
+  {
+    n = 100,
+    messages = [],
+    passages = 0,
+  }: { n?: number; messages?: { s?: number; z?: number }[]; passages?: number },
+) {
+  const found = messages.map(({ s = 0.5, z = 3 }, i) => ({
+    ...{ s, z, n },
+    m: message({ id: `m${i + 1}`, text: `Tin ${i + 1}`, ts: NOW }),
+  }));
+  const results = Array.from({ length: passages }, (_, i) => {
+    const fileId = `d${i + 1}`;
+    return {
+      fileId,
+      name: fileId,
+      loc: null,
+      cos: 0.6,
+      lex: 0,
+      score: 1,
+      snippet: `Đoạn ${i + 1}`,
+    } as DocSearchHit;
+  });
+  const context = await buildAssistantContext(
+    {
+      store: {
+        getPeers: () => [],
+        getGroups: () => [],
+        semanticSearchScored: () => found,
+        recentTexts: () => [],
+      },
+      ai: { embed: async () => ({ ok: true, vectors: [[1]] }) },
+      nameOf: () => '',
+      docs: {
+        enabled: true,
+        sendContent: true,
+        search: async () => ({ ok: true, mode: 'semantic', results, indexedFiles: passages }),
+      },
+    },
+    question,
+    { now: NOW },
+  );
+  return { sources: context!.sources.map(({ msgId }) => msgId).join(' '), told: context!.userContent };
+}
+
+test('an answer cites messages and passages by the numbers that the model saw', async () => {
+  const { sources, told } = await contextOf('Kho', { messages: [{}, {}, {}, {}], passages: 4 });
+  assert.equal(sources, 'm1 m2 m3 doc:d1 doc:d2 doc:d3');
+  const lines = told.match(/^\[\d+\].*(Tin|Đoạn) \d/gm)!;
+  assert.deepEqual(
+    lines.map(line => line.replace(/\(.*\) /, '')),
+    ['[1] Tin 1', '[2] Tin 2', '[3] Tin 3', '[4] Đoạn 1', '[5] Đoạn 2', '[6] Đoạn 3'],
+  );
+  assert.equal((await contextOf('Kho', { passages: 4 })).sources, 'doc:d1 doc:d2 doc:d3 doc:d4');
+});
+
+test('only messages that stand out tell something', async () => {
+  const cases: [
+    why: string,
+    question: string,
+    n: number,
+    messages: { s?: number; z?: number }[],
+    sources: string,
+  ][] = [
+    [
+      'few messages',
+      'Kho',
+      11,
+      [
+        { s: 0.35, z: 0 },
+        { s: 0.34, z: 9 },
+      ],
+      'm1',
+    ],
+    ['nothing stands out', 'Kho', 12, [{ s: 0.9, z: 2.2 }, { z: 2 }], ''],
+    ['one stands out', 'Kho', 12, [{ s: 0.2, z: 2.3 }, { z: 1.5 }, { z: 1.4 }], 'm1 m2'],
+    ['among those of a day', 'Kho hôm nay', 12, [{ z: 1.6 }, { z: 1.4 }], 'm1'],
+    ['many', 'Kho', 12, Array(7).fill({}), 'm1 m2 m3 m4 m5'],
+  ];
+  for (const [why, question, n, messages, sources] of cases)
+    assert.equal((await contextOf(question, { n, messages })).sources, sources, why);
+});

@@ -46,8 +46,10 @@ function progressOf(coming: Coming, name: string): Html {
 }
 
 function buttons(kind: ModelKind, name: string, coming: Coming | undefined, isNext?: boolean): Html | false {
+  // "Cancel" takes the place of "Download", and so its focus.
   const button = (act: string, look: string | false | undefined, text: string) =>
-    html`<button class="button small ${look}" data-act="${act}" aria-label="${text}: ${name}">${text}</button>`;
+    html`<button class="button small ${look}" data-act="${act}" data-key="${act === 'pick' ? 'pick' : 'download'}"
+      aria-label="${text}: ${name}">${text}</button>`;
   if (coming) return coming !== 'copied' && button('cancel', '', t('settings.aiModelCancel'));
   return html`
     ${button('pick', 'text', t(kind === 'stt' ? 'ai.sttPick' : 'settings.aiModelPick'))}

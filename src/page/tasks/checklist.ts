@@ -4,9 +4,9 @@ import { createTurns } from '../../shared/turns.ts';
 import { type Html, html } from '../ui/html.ts';
 import { iconButton } from '../ui/icons.ts';
 import { t } from '../ui/texts.ts';
-import { typed } from '../ui/typed.ts';
 import { refreshTasks } from './all-tasks.ts';
 import { updateTaskFromHub } from './edits.ts';
+import { onEnter, typedLine } from './fields.ts';
 import type { ChatTask } from './hub-task.ts';
 import { chatTaskOf } from './shown.ts';
 
@@ -31,7 +31,7 @@ const newId = () => Math.random().toString(36).slice(2, 10);
 
 async function add() {
   const field = document.querySelector<HTMLInputElement>('#taskClText')!;
-  const text = typed(field).replace(/\s+/g, ' ').trim();
+  const text = typedLine(field);
   if (!text) return;
   field.value = '';
   const item = { id: newId(), text: text.slice(0, MAX_CHECKLIST_TEXT), done: false };
@@ -58,11 +58,7 @@ export const CHECKLIST_PRESSES = {
 };
 export const CHECKLIST_CHANGES = { '[data-step]': (box: HTMLElement) => tick(box as HTMLInputElement) };
 export const CHECKLIST_KEYS = {
-  '#taskClText': (_: HTMLElement, event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.isComposing) return;
-    event.preventDefault();
-    void add();
-  },
+  '#taskClText': (_: HTMLElement, event: KeyboardEvent) => onEnter(event, add),
 };
 
 export function checklistHtml({ checklist = [] }: ChatTask): Html {

@@ -24,7 +24,7 @@ import {
   finishStep,
 } from './checklist.ts';
 import { confirmCancel, type TaskPatch, updateTaskFromHub } from './edits.ts';
-import { catchUp, dueChip, restore, saveDate, section, waitForDate } from './fields.ts';
+import { catchUp, dueChip, onEnter, restore, saveDate, section, typedLine, waitForDate } from './fields.ts';
 import { changeHub, hub, hubChanged } from './hub.ts';
 import {
   type ChatTask,
@@ -69,11 +69,7 @@ export function setUpDetail() {
   });
   on(panel, 'input', { '#taskDue': field => waitForDate(field as HTMLInputElement, saveDue) });
   on(panel, 'keydown', {
-    '#taskTitle': (field, event) => {
-      if (event.key !== 'Enter' || event.isComposing) return;
-      event.preventDefault();
-      field.blur();
-    },
+    '#taskTitle': (field, event) => onEnter(event, () => field.blur()),
     ...CHECKLIST_KEYS,
   });
   on(panel, 'focusout', { '#taskDue': field => saveDate(field as HTMLInputElement, saveDue) });
@@ -112,7 +108,7 @@ function choose<K extends 'status' | 'priority'>(button: HTMLElement, field: K, 
 }
 
 function saveTitle(field: HTMLTextAreaElement) {
-  const title = typed(field).replace(/\s+/g, ' ').trim();
+  const title = typedLine(field);
   if (!title || title === taskAt(field)?.title) return restore(field);
   void save(field, { title });
 }

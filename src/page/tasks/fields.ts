@@ -3,6 +3,7 @@ import { fmtDateTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { t } from '../ui/texts.ts';
+import { typed } from '../ui/typed.ts';
 import { type HubTask, isOverdue } from './hub-task.ts';
 import { taskDateText, taskRelTime } from './times.ts';
 
@@ -18,7 +19,17 @@ export function dueChip(task: HubTask): Html {
   return html`<span class="chip ${isOverdue(task) && 'seal'}" title="${taskDateText(deadline)}">${icon('clock', 14)}${text}</span>`;
 }
 
-type Field = HTMLInputElement | HTMLTextAreaElement;
+export type Field = HTMLInputElement | HTMLTextAreaElement;
+
+/** What was typed, as one line. */
+export const typedLine = (field: { value: string }): string => typed(field).replace(/\s+/g, ' ').trim();
+
+/** Enter ends the text, unless it ends only a word that is being composed. */
+export function onEnter(event: KeyboardEvent, act: () => unknown) {
+  if (event.key !== 'Enter' || event.isComposing) return;
+  event.preventDefault();
+  act();
+}
 
 /** No drawing changes a field that has the focus: what has changed meanwhile is seen once it is left. */
 export function catchUp(field: Field, text: string) {

@@ -7,9 +7,8 @@ import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { changeHub, type Filter, hub, type Page, type Source } from './hub.ts';
-import { isJiraTask } from './hub-task.ts';
 import { openConnection } from './jira/connect.ts';
-import { isJiraOn, loadOldIssues } from './jira/issues.ts';
+import { isJiraOn, jiraState, loadOldIssues } from './jira/issues.ts';
 import { isJiraPage } from './jira/pages.ts';
 import { type ProjectGroup, projectGroups, projectState } from './jira/project-list.ts';
 import { shown } from './shown.ts';
@@ -70,7 +69,7 @@ export function drawSidebar() {
   const open = counts.all - counts.done;
   const percent = Math.round((counts.done / (counts.all || 1)) * 100);
   const create = t('taskhub.create');
-  const issues = all.filter(isJiraTask).length;
+  const issues = jiraState.issues.length;
   render(
     document.getElementById('tasksColumn')!,
     html`

@@ -8,6 +8,7 @@ import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { typed } from '../../ui/typed.ts';
+import { typedLine } from '../fields.ts';
 import { openJiraIssue } from '../visit.ts';
 import { issueChanged, jiraAnswer, jiraErrText } from './issues.ts';
 import { messageLine, tellInLine } from './message-line.ts';
@@ -40,7 +41,7 @@ export async function openJiraIssueModal(projectKey: string) {
   button.disabled = false;
 
   async function create() {
-    const summary = typed(field('summary')).replace(/\s+/g, ' ').trim();
+    const summary = typedLine(field('summary'));
     if (!summary) {
       tellInLine(body, t('jira.issueSummaryRequired'), true);
       return missing(field('summary'));

@@ -17,24 +17,24 @@ import { type IconName, icon } from '../../ui/icons.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
-import { catchUp, dueChip, restore, saveDate, section, waitForDate } from '../fields.ts';
+import {
+  catchUp,
+  dueChip,
+  type Field,
+  onEnter,
+  restore,
+  saveDate,
+  section,
+  typedLine,
+  waitForDate,
+} from '../fields.ts';
 import { changeHub } from '../hub.ts';
 import type { JiraTask } from '../hub-task.ts';
 import { jiraAvatar, jiraStatusChip, prioChip } from '../rows.ts';
 import { QUICK_DUES, type QuickDue, taskDueQuick } from '../times.ts';
 import { isSending, jiraAddSubtask, jiraDoTransition, jiraEditIssue, jiraSendComment } from './actions.ts';
 import { jiraDetailOf, jiraIssueOf } from './details.ts';
-import {
-  disabledIf,
-  draftAt,
-  draftOf,
-  dropDraft,
-  type Field,
-  fieldAt,
-  keepDraft,
-  keyAt,
-  onEnter,
-} from './drafts.ts';
+import { draftAt, draftOf, dropDraft, fieldAt, keepDraft, keyAt } from './drafts.ts';
 import { jiraHost, jiraState } from './issues.ts';
 import { projectName } from './project-list.ts';
 import { chooseSprint, sprintData } from './sprint.ts';
@@ -84,15 +84,13 @@ export function setUpJiraDetail(panel: HTMLElement) {
   });
 }
 
-const oneLine = (field: Field): string => typed(field).replace(/\s+/g, ' ').trim();
-
 /** What Jira has refused stays in the field, and is sent again when the user comes back to it. */
 async function saveText(field: Field, name: 'summary' | 'description') {
   const key = keyAt(field);
   const known = () => jiraIssueOf(key)?.[name] ?? '';
   const draft = draftAt(field);
   if (draft === undefined) return catchUp(field, known());
-  const text = name === 'summary' ? oneLine(field) : typed(field);
+  const text = name === 'summary' ? typedLine(field) : typed(field);
   const isChange = text !== known() && (text || name === 'description'); // an issue has a title
   if (!isChange || (await jiraEditIssue(key, { [name]: text }))) dropDraft(field, draft, known());
 }
@@ -112,7 +110,7 @@ const saveTypedDue = (field: HTMLInputElement) => saveDue(field, field.value || 
 async function addSubtask(control: HTMLElement) {
   const field = fieldAt(control, 'jiraSubText');
   const { value } = field;
-  const summary = oneLine(field);
+  const summary = typedLine(field);
   if (summary && (await jiraAddSubtask(keyAt(control), summary))) dropDraft(field, value);
 }
 
@@ -192,7 +190,7 @@ function stepsHtml(key: string, steps: readonly JiraTransition[] | undefined): H
   if (!steps.length) return html`<p class="meta">${t('jira.noTransitions')}</p>`;
   return html`<div class="jira-steps">${steps.map(
     ({ id, name, toStatus, toCat }) => html`
-      <button class="button small" data-step="${id}" ${disabledIf(isSending('step', key))}>${icon(STEP_SIGNS[toCat], 14)}<span>${name}${
+      <button class="button small" data-step="${id}" ${isSending('step', key) && 'disabled'}>${icon(STEP_SIGNS[toCat], 14)}<span>${name}${
         toStatus !== name && html` <small>${toStatus}</small>`
       }</span></button>`,
   )}</div>`;
@@ -216,7 +214,7 @@ function subtasksHtml({ key, subtasks = [], parent }: JiraIssue): Html {
         html`<div class="task-new-step">
           <input class="input" id="jiraSubText" data-draft maxlength="${MAX_SUMMARY}" value="${draftOf(key, 'jiraSubText')}"
             placeholder="${placeholder}" aria-label="${placeholder}" autocomplete="off">
-          <button class="button" id="jiraSubAdd" ${disabledIf(isSending('subtask', key))}>${t('jira.subtaskAdd')}</button>
+          <button class="button" id="jiraSubAdd" ${isSending('subtask', key) && 'disabled'}>${t('jira.subtaskAdd')}</button>
         </div>`
       }
     </section>`;
@@ -274,6 +272,6 @@ function commentsHtml(key: string, comments: readonly JiraComment[] | undefined)
       }
       ${comments && !count && html`<p class="meta">${t('jira.noComments')}</p>`}
       <textarea class="input" id="jiraCommentText" data-draft rows="2" maxlength="${MAX_COMMENT}" placeholder="${placeholder}" aria-label="${placeholder}">${draftOf(key, 'jiraCommentText')}</textarea>
-      <button class="button" id="jiraCommentSend" ${disabledIf(isSending('comment', key))}>${t('jira.commentSend')}</button>`,
+      <button class="button" id="jiraCommentSend" ${isSending('comment', key) && 'disabled'}>${t('jira.commentSend')}</button>`,
   );
 }

@@ -1,8 +1,6 @@
 /** The fields in the details of an issue, and what was written there without being sent yet. */
-import { type Html, html } from '../../ui/html.ts';
+import type { Field } from '../fields.ts';
 import { jiraState } from './issues.ts';
-
-export type Field = HTMLInputElement | HTMLTextAreaElement;
 
 /** The issue that a control in the details is about, and the other fields there. */
 const sheetAt = (control: Element) => control.closest<HTMLElement>('[data-issue]')!;
@@ -25,11 +23,3 @@ export function dropDraft(field: Field, sent: string | undefined, text = '') {
   drafts.delete(placeAt(field));
   field.defaultValue = field.value = text;
 }
-
-export function onEnter(event: KeyboardEvent, act: () => unknown) {
-  if (event.key !== 'Enter' || event.isComposing) return;
-  event.preventDefault();
-  act();
-}
-
-export const disabledIf = (isSo: boolean | undefined): Html | false => !!isSo && html`disabled`;

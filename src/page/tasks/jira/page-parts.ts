@@ -7,7 +7,14 @@ import { jiraAvatar } from '../rows.ts';
 import { jiraHost } from './issues.ts';
 import './page-parts.css';
 
-export const jiraPlace = (): string => ['Jira', jiraHost()].filter(Boolean).join(' · ');
+export const pageHead = (title: string, about: string): Html => html`
+  <header class="task-top">
+    <div>
+      <p class="section-label ellipsis">${['Jira', jiraHost()].filter(Boolean).join(' · ')}</p>
+      <h1>${title}</h1>
+      <p class="meta ellipsis" title="${about}">${about}</p>
+    </div>
+  </header>`;
 
 export const refreshButton = (isBusy: boolean): Html =>
   iconButton('refresh-cw', t('jira.refresh'), html`data-reload ${isBusy && 'disabled'}`, {

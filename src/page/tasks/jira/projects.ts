@@ -10,7 +10,7 @@ import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
 import { changeHub, hubChanged } from '../hub.ts';
-import { failed, jiraPlace, refreshButton, staleLine, waiting } from './page-parts.ts';
+import { failed, pageHead, refreshButton, staleLine, waiting } from './page-parts.ts';
 import { isPinned, loadProjects, projectState, togglePin } from './project-list.ts';
 import './projects.css';
 
@@ -37,13 +37,7 @@ export function projectsPage(): Html {
   const count = answer?.projects.length ?? 0;
   return html`
     <div class="jira-page" id="projectsPage" aria-busy="${String(busy)}">
-      <header class="task-top">
-        <div>
-          <p class="section-label ellipsis">${jiraPlace()}</p>
-          <h1>${t('jira.projects')}</h1>
-          <p class="meta ellipsis" title="${t('jira.projSubtitle')}">${t('jira.projSubtitle')}</p>
-        </div>
-      </header>
+      ${pageHead(t('jira.projects'), t('jira.projSubtitle'))}
       <div class="task-tools">
         ${searchWell('projSearch', t('jira.projSearch'), { value: query })}
         <span class="meta">${fmtCount(count)} ${t('jira.projects').toLowerCase()}</span>

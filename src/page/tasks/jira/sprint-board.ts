@@ -8,7 +8,7 @@ import { openMenu } from '../../ui/menu.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { changeHub, hub } from '../hub.ts';
-import { failed, jiraPlace, refreshButton, staleLine, waiting, workload } from './page-parts.ts';
+import { failed, pageHead, refreshButton, staleLine, waiting, workload } from './page-parts.ts';
 import {
   boardData,
   boardList,
@@ -58,13 +58,7 @@ export function sprintPage(): Html {
   const isBusy = boardList.busy || sprintState.busy;
   return html`
     <div class="jira-page" id="sprintPage" aria-busy="${String(isBusy)}">
-      <header class="task-top">
-        <div>
-          <p class="section-label ellipsis">${jiraPlace()}</p>
-          <h1>${t('jira.sprint')}</h1>
-          <p class="meta ellipsis" title="${t('jira.sprintSubtitle')}">${t('jira.sprintSubtitle')}</p>
-        </div>
-      </header>
+      ${pageHead(t('jira.sprint'), t('jira.sprintSubtitle'))}
       ${boards().length > 0 && tools(isBusy)}
       ${content(isBusy)}
     </div>`;

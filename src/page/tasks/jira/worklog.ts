@@ -8,10 +8,10 @@ import { iconButton } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { typed } from '../../ui/typed.ts';
-import { section } from '../fields.ts';
+import { onEnter, section } from '../fields.ts';
 import { jiraAvatar } from '../rows.ts';
 import { isSending, jiraLogWork, jiraRemoveWorklog } from './actions.ts';
-import { disabledIf, draftOf, dropDraft, fieldAt, keepDraft, keyAt, onEnter } from './drafts.ts';
+import { draftOf, dropDraft, fieldAt, keepDraft, keyAt } from './drafts.ts';
 import { durationText, parseDuration } from './durations.ts';
 import { jiraState } from './issues.ts';
 import { spentHtml } from './spent.ts';
@@ -78,7 +78,7 @@ export function worklogHtml({ key, time = {} }: JiraIssue, worklogs: readonly Ji
         <input class="input" id="jiraLogStart" data-draft type="datetime-local" title="${t('jira.logStarted')}" aria-label="${t('jira.logStarted')}"
           value="${draftOf(key, 'jiraLogStart') || momentText(Date.now())}">
         ${input('jiraLogNote', t('jira.logNotePlaceholder'), MAX_LOG_NOTE)}
-        <button class="button" id="jiraLogAdd" ${disabledIf(isSending('worklog', key))}>${t('jira.logAdd')}</button>
+        <button class="button" id="jiraLogAdd" ${isSending('worklog', key) && 'disabled'}>${t('jira.logAdd')}</button>
       </div>
       ${
         worklogs.length

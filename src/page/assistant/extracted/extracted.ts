@@ -36,20 +36,24 @@ export function setUpExtracted(timeline: HTMLElement) {
     kept.delete(id);
   });
   /** For a button of a block, as long as that is there. */
-  const pressed = (act: (message: StoredMessage, extracted: Extracted) => unknown) =>
-    thenWrite(button => {
+  const pressed =
+    (act: (message: StoredMessage, extracted: Extracted) => unknown) => (button: HTMLElement) => {
       const message = messageById(activeChat(), button.closest<HTMLElement>('.msg-row')?.dataset.id);
       const extracted = message && shown.get(message.id);
       if (extracted) act(message, extracted);
-    });
+    };
+  // The only button that stays: a mouse leaves the focus in the composer, a key on the button.
+  on(timeline, 'mousedown', { '[data-extracted="copy"]': (_, event) => event.preventDefault() });
   on(timeline, 'click', {
     '[data-extracted="copy"]': pressed((_, extracted) => copyText(extracted.text.text)),
-    '[data-extracted="hide"]': pressed(message => {
-      shown.delete(message.id);
-      redraw(message);
-    }),
-    '[data-extracted="look"]': pressed(look),
-    '[data-extracted="translate"]': pressed(translate),
+    '[data-extracted="hide"]': thenWrite(
+      pressed(message => {
+        shown.delete(message.id);
+        redraw(message);
+      }),
+    ),
+    '[data-extracted="look"]': thenWrite(pressed(look)),
+    '[data-extracted="translate"]': thenWrite(pressed(translate)),
   });
 }
 

@@ -47,7 +47,7 @@ export function aiSections(shown: Shown): Html {
   const { mode } = shown.config;
   const status = aiStatus();
   return html`
-    <p class="ai-intro dialog-text">${t('ai.cfgIntro')}</p>
+    <p class="dialog-text">${t('ai.cfgIntro')}</p>
     <p role="status"><span class="chip ${status.look}" id="aiStatus">${t(status.text)}</span></p>
     <div class="ai-modes" role="group" aria-label="${t('ai.modesLabel')}">${(Object.keys(MODES) as AiMode[])
       .filter(each => each !== 'cloud' || !shown.config.policyLockCloud)

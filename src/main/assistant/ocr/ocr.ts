@@ -4,6 +4,7 @@ import type { AiResult } from '../../../shared/bridge/assistant.ts';
 import { isDrawable } from '../../messages/pictures.ts';
 import { pictureSizeOf } from '../../picture-size.ts';
 import { createIdleEngine } from '../engine-process.ts';
+import { failed } from '../failed.ts';
 
 const IDLE_MS = 5 * 60_000;
 
@@ -24,13 +25,13 @@ export function createOcr({ application, langPath }: { application: string; lang
   return {
     async recognize(path) {
       const file = await stat(path).catch(() => null);
-      if (!file?.isFile()) return { ok: false, error: 'ai.err.ocrNoImage' };
-      if (!isDrawable(await pictureSizeOf(path))) return { ok: false, error: 'ai.err.ocrFail' };
+      if (!file?.isFile()) return failed('ocrNoImage');
+      if (!isDrawable(await pictureSizeOf(path))) return failed('ocrFail');
       try {
         return await reader.ask({ path, langPath });
       } catch (error) {
         console.error('[ocr] nhận dạng lỗi:', (error as Error).message);
-        return { ok: false, error: 'ai.err.ocrFail' };
+        return failed('ocrFail');
       }
     },
     dispose: reader.dispose,

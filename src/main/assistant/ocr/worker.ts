@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { createCanvas, type Image, loadImage } from '@napi-rs/canvas';
 import createCore from 'tesseract.js-core/tesseract-core-simd-lstm.js';
 import { performTasks } from '../engine-process.ts';
+import { failed } from '../failed.ts';
 import type { OcrAnswer, OcrQuestion } from './ocr.ts';
 
 const LANGUAGES = ['vie', 'eng'];
@@ -50,10 +51,10 @@ performTasks(async ({ path, langPath }: OcrQuestion): Promise<OcrAnswer> => {
   const opened = await engine.catch(() => null);
   if (!opened) {
     engine = undefined;
-    return { ok: false, error: 'ai.err.ocrData' };
+    return failed('ocrData');
   }
   const image = await loadImage(path).catch(() => null);
-  if (!image) return { ok: false, error: 'ai.err.ocrFail' };
+  if (!image) return failed('ocrFail');
   opened.core.FS.writeFile('/input', greyPicture(image));
   opened.reader.SetImageFile(1, 0);
   opened.reader.Recognize(null);

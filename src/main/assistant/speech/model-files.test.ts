@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { copyFileSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { limitFiles } from '../../../../test/kit/disk.ts';
 import { openHttpServer } from '../../../../test/kit/http-server.ts';
 import { makeSpeechModel } from '../../../../test/kit/speech-model.ts';
 import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
@@ -54,6 +55,15 @@ test('a download that failed halfway goes on with what is missing', async t => {
     sizes.reduce((sum, size) => sum + size),
   );
   assert.ok(sttReady(modelsDir, model));
+});
+
+test('a disk without room is told, from the Internet and from a folder', async t => {
+  t.mock.method(console, 'error', () => {});
+  const { source, model, modelsDir, download } = await open(t);
+  if (!limitFiles(1)) return t.skip('no limit here');
+  t.after(() => limitFiles('unlimited'));
+  const full = { ok: false, error: 'ai.err.noSpace' };
+  assert.deepEqual([await download(), await importSttDir(source, modelsDir, model)], [full, full]);
 });
 
 test('neither a foreign file nor one whose digest is unknown comes from the server', async t => {

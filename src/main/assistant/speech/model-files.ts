@@ -5,14 +5,14 @@ import { mkdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { AiResult, ModelProgress } from '../../../shared/bridge/assistant.ts';
 import { renameRetry } from '../../disk/replace-file.ts';
+import { isDiskFull } from '../../disk/room.ts';
 import { copyWithChecksum, hashFile } from '../../messages/hash.ts';
+import { failed } from '../failed.ts';
 import { fetchFile } from '../models/fetch-file.ts';
 import { ORVIK_STT, type SpeechModel } from './orvik-stt.ts';
 
 const sizeOfAll = ({ files }: SpeechModel) => files.reduce((sum, { size }) => sum + size, 0);
 export const ORVIK_STT_SIZE_MB = Math.round(sizeOfAll(ORVIK_STT) / 2 ** 20);
-
-const PROGRESS_MS = 200;
 
 export const sttDir = (modelsDir: string, model = ORVIK_STT) => join(modelsDir, model.dir);
 
@@ -37,11 +37,7 @@ export async function downloadStt(options: {
   const folder = sttDir(modelsDir, model);
   const total = sizeOfAll(model);
   let done = 0;
-  let told = 0;
-  const tell = (received: number) => {
-    told = Date.now();
-    onProgress({ kind: 'stt', received, total });
-  };
+  const tell = (received: number) => onProgress({ kind: 'stt', received, total });
 
   async function fetchOne({ name, size, sha256 }: SpeechModel['files'][number]) {
     const path = join(folder, name);
@@ -50,7 +46,7 @@ export async function downloadStt(options: {
     const partial = `${path}.part`;
     const onReceived = (received: number) => {
       if (received > size) throw new ForeignFile();
-      if (Date.now() - told > PROGRESS_MS) tell(done + received);
+      tell(done + received);
     };
     try {
       const url = model.baseUrl.replace(/\/?$/, `/${name}`);
@@ -73,10 +69,10 @@ export async function downloadStt(options: {
     tell(total);
     return { ok: true };
   } catch (error) {
-    if (signal.aborted) return { ok: false, error: 'ai.err.cancelled' };
-    if (error instanceof ForeignFile) return { ok: false, error: 'ai.err.sttBadModel' };
+    if (signal.aborted) return failed('cancelled');
+    if (error instanceof ForeignFile) return failed('sttBadModel');
     console.error('[stt] tải lỗi:', (error as Error).message);
-    return { ok: false, error: 'ai.err.download' };
+    return failed(isDiskFull(error) ? 'noSpace' : 'download');
   }
 }
 
@@ -96,8 +92,8 @@ export async function importSttDir(source: string, modelsDir: string, model = OR
     return { ok: true };
   } catch (error) {
     for (const { name } of model.files) await rm(copyOf(name), { force: true }).catch(() => {}); // as above
-    if (error instanceof ForeignFile) return { ok: false, error: 'ai.err.sttBadModel' };
+    if (error instanceof ForeignFile) return failed('sttBadModel');
     console.error('[stt] import:', (error as NodeJS.ErrnoException).code);
-    return { ok: false, error: 'ai.err.download' };
+    return failed(isDiskFull(error) ? 'noSpace' : 'download');
   }
 }

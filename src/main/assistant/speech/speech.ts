@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { AiText } from '../../../shared/bridge/assistant.ts';
 import { createTurns } from '../../../shared/turns.ts';
 import { createIdleEngine } from '../engine-process.ts';
+import { failed } from '../failed.ts';
 import { sttDir, sttReady } from './model-files.ts';
 import { ORVIK_STT, type SpeechModel } from './orvik-stt.ts';
 
@@ -60,15 +61,15 @@ export function createSpeech(deps: { application: string; modelsDir: string; mod
   return {
     ready,
     async transcribe(samples, signal) {
-      if (!ready()) return { ok: false, error: 'ai.err.modelMissing' };
+      if (!ready()) return failed('modelMissing');
       if (!(samples instanceof Float32Array) || !samples.length) return { ok: true, text: '' };
-      if (samples.length > MAX_SAMPLES) return { ok: false, error: 'ai.err.transcribeNoAudio' };
+      if (samples.length > MAX_SAMPLES) return failed('transcribeNoAudio');
       try {
         return await inTurn(() => writeDown(samples, signal));
       } catch (error) {
-        if (signal?.aborted) return { ok: false, error: 'ai.err.cancelled' };
+        if (signal?.aborted) return failed('cancelled');
         console.error('[stt] chép lời lỗi:', (error as Error).message);
-        return { ok: false, error: 'ai.err.builtinFail' };
+        return failed('builtinFail');
       }
     },
     dispose: writer.dispose,

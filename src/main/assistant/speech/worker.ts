@@ -6,6 +6,7 @@ import runtime from 'sherpa-onnx-node';
 import type { AiText } from '../../../shared/bridge/assistant.ts';
 import { hashFile } from '../../messages/hash.ts';
 import { performTasks } from '../engine-process.ts';
+import { failed } from '../failed.ts';
 import type { SpeechQuestion } from './speech.ts';
 
 const SAMPLE_RATE = 16_000;
@@ -72,7 +73,7 @@ let detector: ReturnType<typeof openDetector> | undefined;
 performTasks(async (question: SpeechQuestion): Promise<AiText> => {
   const { folder, samples, isFirst, isLast } = question;
   if (!recognizer) {
-    if (!(await isGenuine(question))) return { ok: false, error: 'ai.err.sttBadModel' };
+    if (!(await isGenuine(question))) return failed('sttBadModel');
     recognizer = await openRecognizer(folder);
   }
   if (isFirst || !detector) detector = openDetector(folder);

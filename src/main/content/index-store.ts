@@ -97,7 +97,7 @@ export function createIndexStore(
     /** Nothing before `loadSummary` or the first use. */
     summary: (): IndexSummary => loaded?.summary() ?? summary ?? new IndexRecords().summary(),
     async loadSummary(): Promise<void> {
-      if (!summary) await records();
+      if (!loaded && !summary) await records();
     },
     /** The texts of a document with passages were written before. */
     put,

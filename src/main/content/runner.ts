@@ -37,7 +37,7 @@ export function createRunner(deps: {
   const { documents, store, onProgress } = deps;
   const progress = { ...NOTHING_DONE };
   let running: Promise<void> | undefined;
-  let isWantedAgain = false;
+  let isWanted = false;
   let ending = new AbortController();
   let timer: NodeJS.Timeout | undefined;
   /** When it fires. */
@@ -45,7 +45,7 @@ export function createRunner(deps: {
   let retryTimer: NodeJS.Timeout | undefined;
 
   function run(): Promise<void> {
-    isWantedAgain = true;
+    isWanted = true;
     clearTimeout(retryTimer);
     running ??= runAll().finally(() => {
       running = undefined;
@@ -57,8 +57,8 @@ export function createRunner(deps: {
 
   async function runAll(): Promise<void> {
     progress.done = 0;
-    while (isWantedAgain && deps.isEnabled()) {
-      isWantedAgain = false;
+    while (isWanted && deps.isEnabled()) {
+      isWanted = false;
       ending = new AbortController();
       const { signal } = ending;
       try {
@@ -114,7 +114,7 @@ export function createRunner(deps: {
     const { records, signal } = pass;
     const away = new Set<string>();
     for (const [i, file] of pending.entries()) {
-      if (isWantedAgain && i >= BEFORE_NEWS) return;
+      if (isWanted && i >= BEFORE_NEWS) return;
       if (away.has(file.rootId)) continue;
       const embedder = findEmbedder();
       if (!embedder) return;
@@ -125,7 +125,7 @@ export function createRunner(deps: {
       if (outcome === 'embedFail' || outcome === 'diskFull') return wait(outcome);
       if (outcome === 'otherModel') {
         records.embKey = ''; // so that all begins anew
-        isWantedAgain = true;
+        isWanted = true;
         return;
       }
       if (outcome === 'away') away.add(file.rootId);
@@ -152,7 +152,7 @@ export function createRunner(deps: {
     clearTimeout(timer);
     clearTimeout(retryTimer);
     timer = undefined;
-    isWantedAgain = false;
+    isWanted = false;
     ending.abort();
     await running;
   }

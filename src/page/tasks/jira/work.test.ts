@@ -73,6 +73,21 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
     );
     await page.locator('.issue-key', { hasText: 'HCN-4' }).click();
     assert.equal(await opened, 'HCN-4'); // Jira tells nothing of it here
+
+    // Until Jira answers, the user goes on writing.
+    await page.evaluate(() => {
+      const { jiraDetail } = talvero;
+      talvero.jiraDetail = async (key: string) => {
+        talvero.jiraDetail = jiraDetail;
+        await new Promise(answer => Object.assign(globalThis, { answer }));
+        return jiraDetail(key);
+      };
+    });
+    await page.locator('.issue-key', { hasText: 'HCN-106' }).click();
+    await page.click('#msgInput');
+    await page.evaluate('answer()');
+    await page.keyboard.type('Thanks');
+    assert.equal(await page.inputValue('#msgInput'), 'Thanks');
     await page.locator('.issue-key', { hasText: 'HCN-106' }).click();
     await sheet('HCN-106').locator('[data-jira-key="HCN-101"]').click();
     await sheet('HCN-101').waitFor();

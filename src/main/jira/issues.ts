@@ -3,6 +3,7 @@ import type { JiraDetail, JiraList, JiraResult, JiraTransition } from '../../sha
 import { type Call, failed } from './connection.ts';
 import {
   ISSUE_FIELDS,
+  isAmount,
   isIssueKey,
   mapComment,
   mapIssue,
@@ -28,7 +29,7 @@ function listOf(body: unknown): JiraResult<JiraList> {
   const { issues: list, total } = fields(body);
   const issues = mapped(list, mapIssue);
   if (!issues) return failed('badResponse');
-  return { ok: true, issues, total: Number.isFinite(total) ? (total as number) : issues.length };
+  return { ok: true, issues, total: isAmount(total) ? total : issues.length };
 }
 
 /** What the user's lists and an issue's panel show. */

@@ -11,7 +11,7 @@ import {
 import { byName, summarizeProject } from '../../shared/project-figures.ts';
 import { type Call, failed } from './connection.ts';
 import { search } from './issues.ts';
-import { mapped, personOf } from './records.ts';
+import { isWhole, mapped, personOf } from './records.ts';
 import { AGILE, mapBoard, mapSprint } from './sprints.ts';
 
 const MAX_PROJECTS = 300;
@@ -87,8 +87,7 @@ export function createProjects(call: Call, userName: () => string | undefined) {
       from: unknown,
     ): Promise<JiraResult<JiraList & { startAt: number }>> {
       if (!isProjectKey(key) || (mode !== 'open' && mode !== 'backlog')) return failed('invalidInput');
-      const startAt =
-        Number.isInteger(from) && Number(from) >= 0 && Number(from) <= MAX_START ? Number(from) : 0;
+      const startAt = isWhole(from) && from <= MAX_START ? from : 0;
       const which = `project = "${key}" AND resolution = Unresolved${mode === 'backlog' ? ' AND sprint is EMPTY' : ''}`;
       const jql = `${which}${jqlSearchClause(query)} ORDER BY priority DESC, updated DESC`;
       const found = await search(call, jql, `startAt=${startAt}&maxResults=${JIRA_PAGE}`);

@@ -29,6 +29,7 @@ export const isIssueKey = (key: unknown): key is string => typeof key === 'strin
 /** A finite number that isn't negative. */
 export const isAmount = (value: unknown): value is number =>
   typeof value === 'number' && Number.isFinite(value) && value >= 0;
+export const isWhole = (value: unknown): value is number => isAmount(value) && Number.isInteger(value);
 
 /** The records of a list; null when Jira gave none. */
 export function mapped<T>(list: unknown, read: (entry: unknown) => T | null): T[] | null {

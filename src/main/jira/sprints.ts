@@ -8,11 +8,9 @@ import type {
   SprintIssue,
 } from '../../shared/jira.ts';
 import { type Call, failed } from './connection.ts';
-import { ISSUE_FIELDS, isAmount, isNumericId, mapIssue, mapped, timeOf } from './records.ts';
+import { ISSUE_FIELDS, isAmount, isNumericId, isWhole, mapIssue, mapped, timeOf } from './records.ts';
 
 export const AGILE = '/rest/agile/1.0';
-
-const isWhole = (value: unknown): value is number => isAmount(value) && Number.isInteger(value);
 
 export function mapBoard(entry: unknown): JiraBoard | null {
   const { id, name, location } = fields(entry);

@@ -25,13 +25,14 @@ export const projectView = { key: '', tab: 'open' as ProjectTab, query: '' };
 async function readPages(from: number, until: number): Promise<JiraResult<Pages>> {
   const { key, tab, query } = projectView;
   const found = new Map((from ? issueState.answer!.issues : []).map(issue => [issue.key, issue]));
-  let total = 0;
-  for (let at = from; at === from || at < Math.min(until, total); at += JIRA_PAGE) {
-    const page = await API.jiraProjectIssues(key, tab, query, at);
+  let total: number;
+  do {
+    const page = await API.jiraProjectIssues(key, tab, query, from);
     if (!page.ok) return page;
     for (const issue of page.issues) found.set(issue.key, issue);
     total = page.total;
-  }
+    from += JIRA_PAGE;
+  } while (from < Math.min(until, total));
   return { ok: true, issues: [...found.values()], total, until };
 }
 

@@ -219,6 +219,15 @@ test('after a small change only the passages with other words are embedded, also
   assert.equal((await desk.refresh()).embedded, chunks);
 });
 
+test('a document that can never be read doesn’t have the index saved each time', async t => {
+  const desk = await openIndex(t, { 'a.txt': 'alpha' }, { check: async () => null });
+  assert.deepEqual(desk.index.status().problems, [{ name: 'a.txt', reason: 'denied' }]);
+  const saved = () => readFileSync(join(desk.dataDir, 'fm-index/index.json'), 'utf8');
+  const before = saved();
+  await desk.refresh();
+  assert.equal(saved(), before);
+});
+
 test('a full index takes what fits, and the rest once there is room', async t => {
   const long = Array.from({ length: 40 }, (_, i) => `${'word '.repeat(20)}${i}`).join('\n');
   const desk = await openIndex(t, { 'a.txt': long }, { limits: { maxTotalChunks: 4, chunkChars: 500 } });

@@ -45,8 +45,11 @@ export function createDocumentIndexer(deps: {
   ): Promise<Outcome> {
     const { id, path, rootId, name, ext, size, mtimeMs } = file;
     const about = { id, path, rootId, name, ext, size, mtimeMs };
+    const before = records.get(id);
     const record = (status: FileStatus, reason: string): Outcome => {
-      store.put({ ...about, status, reason, at: Date.now(), ...NO_PASSAGES });
+      // Some can never be read, and are tried again and again: that alone is nothing to save.
+      const isNews = before?.reason !== reason || before.size !== size || before.mtimeMs !== mtimeMs;
+      if (isNews) store.put({ ...about, status, reason, at: Date.now(), ...NO_PASSAGES });
       return 'done';
     };
 
@@ -56,7 +59,6 @@ export function createDocumentIndexer(deps: {
       return (await deps.isThere(rootId)) ? record('skip', 'denied') : 'away';
     Object.assign(about, { path: checked.real, rootId: checked.rootId, ext: extOf(checked.real) });
     if (!INDEX_EXTS.has(about.ext)) return record('skip', 'unsupported');
-    const before = records.get(id);
     const room = maxTotalChunks - records.chunks + (before?.n ?? 0);
     if (room <= 0) return record('skip', 'limit');
 

@@ -19,25 +19,22 @@ export async function openJiraIssueModal(projectKey: string) {
     body: html`
       <label class="field">${t('jira.issueSummary')}
         <input class="input" name="summary" maxlength="${MAX_SUMMARY}" autocomplete="off"></label>
-      <label class="field">${t('jira.issueType')}<select class="input" name="type"></select></label>
+      <label class="field">${t('jira.issueType')}<select class="input" name="type"><option>${t('jira.projLoading')}</option></select></label>
       <label class="field">${t('taskhub.description')}
         <textarea class="input" name="description" rows="4" maxlength="${MAX_ISSUE_TEXT}"></textarea></label>
       <label class="jira-mine"><input type="checkbox" class="check" name="mine" checked>${t('jira.issueAssignMe')}</label>
       ${messageLine}`,
     actions: [{ text: t('task.cancel') }, { text: t('jira.issueCreate'), look: 'solid', press: create }],
   });
-  const field = <E extends HTMLInputElement | HTMLSelectElement = HTMLInputElement>(name: string) =>
-    body.querySelector<E>(`[name="${name}"]`)!;
+  const field = (name: string) => body.querySelector<HTMLInputElement>(`[name="${name}"]`)!;
   const button = element.querySelector<HTMLButtonElement>('.dialog-actions > .solid')!;
   button.disabled = true;
 
   const result = await jiraAnswer(API.jiraIssueTypes(projectKey));
+  const types = result.ok ? result.types : [];
+  render(field('type'), html`${types.map(({ id, name }) => html`<option value="${id}">${name}</option>`)}`);
   if (!result.ok) return tellInLine(body, jiraErrText(result), true);
-  if (!result.types.length) return tellInLine(body, t('jira.noIssueTypes'), true);
-  render(
-    field<HTMLSelectElement>('type'),
-    html`${result.types.map(({ id, name }) => html`<option value="${id}">${name}</option>`)}`,
-  );
+  if (!types.length) return tellInLine(body, t('jira.noIssueTypes'), true);
   button.disabled = false;
 
   async function create() {

@@ -38,7 +38,10 @@ async function once(what: Sent, key: string, change: () => Promise<boolean>): Pr
   sending.add(`${what} ${key}`);
   jiraChanged();
   try {
-    return await change();
+    const isTaken = await change();
+    // A colleague may have moved the issue on, and a slow Jira may have taken the change after all.
+    if (!isTaken) void reloadJiraDetail(key);
+    return isTaken;
   } finally {
     sending.delete(`${what} ${key}`);
     jiraChanged();

@@ -70,16 +70,17 @@ async function open(name: keyof typeof SCRIPTS): Promise<Result> {
     let block = 0;
     let last = performance.now();
     // Messages would come more often, but what they leave behind soon outweighs the workbook.
-    const clock = setInterval(() => {
+    const look = () => {
       block = Math.max(block, performance.now() - last);
       last = performance.now();
-    });
+    };
+    const clock = setInterval(look);
     await new Promise(done => setTimeout(done, 50));
     block = 0;
     const start = performance.now();
     await (window as unknown as { open(bytes: Uint8Array): Promise<number> }).open(bytes);
     const ms = performance.now() - start;
-    await new Promise(done => setTimeout(done, 0));
+    look();
     clearInterval(clock);
     return { ms, block };
   });

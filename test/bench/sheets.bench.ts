@@ -131,15 +131,16 @@ async function measure(t: TestContext) {
     const measured = async (name: string): Promise<Result> => {
       let [block, last] = [0, performance.now()];
       // Messages would come more often, but what they leave behind soon outweighs the workbook.
-      const clock = setInterval(() => {
+      const look = () => {
         const now = performance.now();
         block = Math.max(block, now - last);
         last = now;
-      });
+      };
+      const clock = setInterval(look);
       const start = performance.now();
       const own = await works[name]!();
       const ms = typeof own === 'number' ? own : performance.now() - start;
-      await new Promise(done => setTimeout(done));
+      look();
       clearInterval(clock);
       return { ms, block };
     };

@@ -9,7 +9,6 @@ import { createDocIndex } from './doc-index.ts';
 import { createDocumentAi } from './document-ai/create-document-ai.ts';
 
 const MAX_QUERY = 2000;
-const MAX_ROOTS = 64;
 
 /** What stands inside the library's documents: the index that finds it, and AI that reads one document. */
 export function createContent(deps: {
@@ -47,9 +46,8 @@ export function createContent(deps: {
       clear: index.clear,
       async search(query, options) {
         if (typeof query !== 'string' || query.length > MAX_QUERY) return { ok: false, error: 'invalid' };
-        const { k, rootIds } = fields(options);
-        const isList = Array.isArray(rootIds) && rootIds.length <= MAX_ROOTS;
-        return index.search(query, { k, rootIds: isList ? rootIds : undefined });
+        const { k, rootIds } = fields(options); // whole passages are only for the assistant
+        return index.search(query, { k, rootIds });
       },
     },
     ai: createDocumentAi({

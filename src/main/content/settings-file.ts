@@ -20,7 +20,7 @@ const pathIn = (folder: string) => join(folder, 'settings.json');
 export function readSettings(folder: string): IndexSettings {
   let stored = {};
   try {
-    stored = JSON.parse(readFileSync(pathIn(folder), 'utf8'));
+    stored = JSON.parse(retryHeldSync(() => readFileSync(pathIn(folder), 'utf8')));
   } catch {
     // The user turns it on again.
   }

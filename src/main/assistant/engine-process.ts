@@ -105,7 +105,8 @@ export function performTasks<Task>(
 ): void {
   const reply = (reply: Reply) => process.send!(reply);
   let current = new AbortController();
-  new Worker(GUARD, { eval: true, workerData: { messenger: process.ppid, mostBytes } });
+  const guard = new Worker(GUARD, { eval: true, workerData: { messenger: process.ppid, mostBytes } });
+  guard.unref(); // If the messenger was gone already, nothing keeps the process running.
   process.on('message', async message => {
     if (message === STOP) return current.abort();
     current = new AbortController();

@@ -8,6 +8,8 @@ test('byte blocks come back in their places and as their kind', () => {
     args: [
       { pcm: new Float32Array([0.5, -1]) },
       Buffer.from('xin chào'),
+      Buffer.concat([Buffer.alloc(3 * 2 ** 20), Buffer.from('end')]),
+      new Uint8Array(0),
       null,
       'x',
       { __proto__: null, a: [] },
@@ -24,17 +26,23 @@ test('byte blocks come back in their places and as their kind', () => {
   }
   assert.deepEqual(received.args[0].pcm, new Float32Array([0.5, -1]));
   assert.equal(Buffer.from(received.args[1]).toString(), 'xin chào');
-  assert.deepEqual(received.args.slice(2), [null, 'x', { a: [] }]);
+  assert.equal(Buffer.from(received.args[2]).toString('latin1', 3 * 2 ** 20), 'end');
+  assert.deepEqual(received.args.slice(3), [new Uint8Array(0), null, 'x', { a: [] }]);
 });
 
 for (const [why, ...frames] of [
   ['no JSON', '{'],
   ['no message', '{"message":1}'],
   ['bytes that nothing announced', new Uint8Array(1)],
-  ['text where bytes were announced', '{"message":{"a":null},"blocks":[["bytes","a"]]}', '{"message":{}}'],
-  ['bytes without a place', '{"message":{},"blocks":[["bytes","a"]]}', new Uint8Array(1)],
-  ['bytes for a prototype', '{"message":{},"blocks":[["bytes","__proto__","x"]]}', new Uint8Array(1)],
-  ['half a sample', '{"message":{"a":null},"blocks":[["samples","a"]]}', new Uint8Array(3)],
+  [
+    'text where bytes were announced',
+    '{"message":{"a":null},"blocks":[["bytes","1","a"]]}',
+    '{"message":{}}',
+  ],
+  ['bytes without a place', '{"message":{},"blocks":[["bytes","1","a"]]}', new Uint8Array(1)],
+  ['bytes for a prototype', '{"message":{},"blocks":[["bytes","1","__proto__","x"]]}', new Uint8Array(1)],
+  ['more bytes than announced', '{"message":{"a":null},"blocks":[["bytes","1","a"]]}', new Uint8Array(2)],
+  ['half a sample', '{"message":{"a":null},"blocks":[["samples","3","a"]]}', new Uint8Array(3)],
 ] as const)
   test(`refuses ${why}`, () => {
     const read = createFrameReader(() => assert.ok(why.startsWith('text'), 'delivered'));

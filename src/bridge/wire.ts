@@ -1,12 +1,14 @@
 /**
- * Messages over a WebSocket: one text frame of JSON, then one frame for each byte block that the message holds. So
- * bytes cross as they are, without a copy, and each arrives as an array of its own.
+ * Messages over a WebSocket: one text frame of JSON, then the byte blocks that the message holds. Bytes cross as they are,
+ * and each block arrives as an array of its own.
  */
 
 /** Bytes: a longer frame closes the connection. */
 export const FRAME_MAX = 512 * 2 ** 20;
 /** Closes the connection of a page when a newer one takes its place. */
 export const REPLACED = 4001;
+/** Large blocks come in several frames: whoever receives one can do nothing else meanwhile. */
+const BYTES_AT_ONCE = 2 ** 20;
 /** A message holds at most so many blocks. */
 const BLOCKS_MAX = 10_000;
 
@@ -34,12 +36,20 @@ function takeBlocks(value: object, path: string[], blocks: Block[]): object | nu
   return copy ?? value;
 }
 
+function* piecesOf(data: Uint8Array<ArrayBuffer>) {
+  let at = 0;
+  do {
+    yield data.subarray(at, at + BYTES_AT_ONCE);
+    at += BYTES_AT_ONCE;
+  } while (at < data.length);
+}
+
 export function toFrames(message: object): (string | Uint8Array<ArrayBuffer>)[] {
   const blocks: Block[] = [];
   const plain = takeBlocks(message, [], blocks);
-  const places = blocks.map(({ at, kind }) => [kind, ...at]);
+  const places = blocks.map(({ at, kind, data }) => [kind, `${data.length}`, ...at]);
   const text = JSON.stringify(blocks.length ? { message: plain, blocks: places } : { message: plain });
-  return [text, ...blocks.map(block => block.data)];
+  return [text, ...blocks.flatMap(({ data }) => [...piecesOf(data)])];
 }
 
 function putBlock(root: any, at: string[], block: unknown) {
@@ -54,6 +64,8 @@ function putBlock(root: any, at: string[], block: unknown) {
 export function createFrameReader(deliver: (message: any) => void) {
   let message: unknown;
   let places: string[][] = [];
+  let block: Uint8Array<ArrayBuffer> | undefined;
+  let received = 0;
   return (frame: string | Uint8Array) => {
     if (typeof frame === 'string') {
       if (places.length) throw new Error('a block is missing');
@@ -66,11 +78,17 @@ export function createFrameReader(deliver: (message: any) => void) {
       if (!Array.isArray(places) || places.length > BLOCKS_MAX || !places.every(isPlace))
         throw new Error('no places');
     } else {
-      const place = places.shift();
+      const [place] = places;
       if (!place) throw new Error('a block too many');
-      const [kind, ...at] = place;
-      // Samples need a buffer of their own, because they may lie at any byte of the received one.
-      putBlock(message, at, kind === 'samples' ? new Float32Array(new Uint8Array(frame).buffer) : frame);
+      const [kind, length, ...at] = place;
+      block ??= new Uint8Array(Number(length));
+      block.set(frame, received);
+      received += frame.length;
+      if (received < block.length) return;
+      putBlock(message, at, kind === 'samples' ? new Float32Array(block.buffer) : block);
+      places.shift();
+      block = undefined;
+      received = 0;
     }
     if (!places.length) deliver(message);
   };

@@ -204,7 +204,7 @@ test('a malformed or oversized frame ends its connection, and the next one works
   }
   const { socket, next } = await dial();
   await next();
-  socket.send('{"message":{"id":7,"name":"double","args":[null]},"blocks":[["bytes","args","0"]]}');
+  socket.send('{"message":{"id":7,"name":"double","args":[null]},"blocks":[["bytes","3","args","0"]]}');
   socket.send(Buffer.from('xin'));
   assert.deepEqual(await next(), { id: 7, result: null });
   assert.equal(await next(), 'xinxin');

@@ -111,7 +111,7 @@ export function createDocIndex(deps: DocIndexDeps) {
         change({ roots });
         const records = (await store.records()).all();
         store.drop(records.filter(({ rootId }) => !roots.includes(rootId)).map(({ id }) => id));
-        runner.callOff();
+        void runner.stop();
         runner.kick(ROOTS_MS);
         return accept();
       }),

@@ -147,7 +147,7 @@ export function createRunner(deps: {
     }, delayMs).unref();
   }
 
-  /** Ends a pass without keeping what it is at. Resolves when it has stopped. */
+  /** Ends what runs without keeping what it is at, until the next kick. Resolves when it has stopped. */
   async function stop(): Promise<void> {
     clearTimeout(timer);
     clearTimeout(retryTimer);
@@ -160,8 +160,6 @@ export function createRunner(deps: {
   return {
     progress: () => progress,
     kick,
-    /** Calls off what runs now; whoever wants another pass kicks. */
-    callOff: () => ending.abort(),
     stop,
     forget: () => Object.assign(progress, NOTHING_DONE),
     isRunning: () => !!running,

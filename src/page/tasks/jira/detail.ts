@@ -34,7 +34,8 @@ import { jiraAvatar, jiraStatusChip, prioChip } from '../rows.ts';
 import { QUICK_DUES, type QuickDue, taskDueQuick } from '../times.ts';
 import { isSending, jiraAddSubtask, jiraDoTransition, jiraEditIssue, jiraSendComment } from './actions.ts';
 import { jiraDetailOf, jiraIssueOf } from './details.ts';
-import { draftAt, draftOf, dropDraft, fieldAt, keepDraft, keyAt } from './drafts.ts';
+import { draftOf, dropDraft, fieldAt, keepDraft, keyAt } from './drafts.ts';
+import { hasRefused, saveText, takeBack } from './issue-texts.ts';
 import { jiraHost, jiraState } from './issues.ts';
 import { projectName } from './project-list.ts';
 import { chooseSprint, sprintData } from './sprint.ts';
@@ -61,7 +62,10 @@ export function setUpJiraDetail(panel: HTMLElement) {
     '[data-jira-due]': button => saveDue(button, quickDay(button.dataset.jiraDue!)),
     '#jiraCommentSend': sendComment,
     '#jiraOpen': button => API.jiraOpen(keyAt(button)),
+    '#jiraTakeBack': takeBack,
   });
+  // A field that lost the focus to it would send its text once more.
+  on(panel, 'mousedown', { '#jiraTakeBack': (_, event) => event.preventDefault() });
   on(panel, 'input', {
     '#jiraDue': field => waitForDate(field as HTMLInputElement, saveTypedDue),
     '[data-draft]': field => keepDraft(field as Field),
@@ -79,20 +83,8 @@ export function setUpJiraDetail(panel: HTMLElement) {
       saveDate(field as HTMLInputElement, saveTypedDue);
       catchUp(field as Field, dayOf(jiraIssueOf(keyAt(field))));
     },
-    '#jiraTitle': field => saveText(field as Field, 'summary'),
-    '#jiraText': field => saveText(field as Field, 'description'),
+    '#jiraTitle, #jiraText': field => saveText(field as Field),
   });
-}
-
-/** What Jira has refused stays in the field, and is sent again when the user comes back to it. */
-async function saveText(field: Field, name: 'summary' | 'description') {
-  const key = keyAt(field);
-  const known = () => jiraIssueOf(key)?.[name] ?? '';
-  const draft = draftAt(field);
-  if (draft === undefined) return catchUp(field, known());
-  const text = name === 'summary' ? typedLine(field) : typed(field);
-  const isChange = text !== known() && (text || name === 'description'); // an issue has a title
-  if (!isChange || (await jiraEditIssue(key, { [name]: text }))) dropDraft(field, draft, known());
 }
 
 /** Jira knows the day only. */
@@ -152,6 +144,7 @@ export function jiraDetailHtml(task: JiraTask): Html {
       </div>
       <footer>
         <button class="button" id="jiraOpen">${icon('external-link', 16)}${t('jira.open')}</button>
+        ${hasRefused(key) && html`<button class="button text danger" id="jiraTakeBack">${t('fm.action.discard')}</button>`}
       </footer>
     </div>`;
 }

@@ -49,6 +49,8 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
     await sheet('HCN-102').waitFor();
     assert.equal(await page.inputValue('#jiraCommentText'), '<b>Sáng mai</b>');
     assert.equal(await page.inputValue('#jiraText'), 'Cả thang hàng');
+    await page.getByRole('button', { name: 'Discard changes' }).click();
+    assert.equal(await page.inputValue('#jiraText'), '');
     await page.press('#jiraCommentText', 'Control+Enter');
     await sheet('HCN-102').locator('li', { hasText: '<b>Sáng mai</b>' }).waitFor();
     await page.waitForFunction(() => !document.querySelector<HTMLInputElement>('#jiraCommentText')!.value);

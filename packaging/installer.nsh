@@ -1,6 +1,10 @@
-; Colleagues reach this computer only through the firewall; the network diagnosis looks for the rule by this name.
-; Windows counts a new network as public until someone says otherwise, so the rule holds for every profile.
 !macro customInstall
+  ; Language models need Microsoft's Visual C++ runtime, which a fresh Windows lacks. A newer one stays as it is.
+  File "/oname=$PLUGINSDIR\vc_redist.x64.exe" "${PROJECT_DIR}\packaging\vc_redist.x64.exe"
+  ExecWait '"$PLUGINSDIR\vc_redist.x64.exe" /install /quiet /norestart'
+
+  ; Colleagues reach this computer only through the firewall; the network diagnosis looks for the rule by this name.
+  ; Windows counts a new network as public until someone says otherwise, so the rule holds for every profile.
   nsExec::Exec 'netsh advfirewall firewall delete rule name="Talvero"'
   nsExec::Exec 'netsh advfirewall firewall add rule name="Talvero" dir=in action=allow program="$INSTDIR\${APP_EXECUTABLE_FILENAME}" profile=any enable=yes'
 !macroend

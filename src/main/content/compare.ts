@@ -42,10 +42,11 @@ export function createComparison(deps: {
     return gone;
   }
 
-  /** Answers the documents to be read, the newest first. */
+  /** Answers the documents to be read: what is new first, then what may go better now. */
   return async function compare(files: Iterable<IndexedFile>, { records, roots, signal }: Pass) {
     const listed = new Set<string>();
     const pending: IndexedFile[] = [];
+    const again: IndexedFile[] = [];
     const withoutRoom: IndexedFile[] = [];
     for (const run of runsOf(files, FILES_AT_ONCE)) {
       for (const file of run) {
@@ -55,7 +56,8 @@ export function createComparison(deps: {
           continue;
         }
         listed.add(file.id);
-        if (!known || isOutdated(file, known)) pending.push(file);
+        if (known?.size !== file.size || known.mtimeMs !== file.mtimeMs) pending.push(file);
+        else if (PASSING.includes(known.reason)) again.push(file);
         else if (known.reason === 'limit') withoutRoom.push(file);
         // A folder inside another root has become one itself.
         else if (known.rootId !== file.rootId) store.put({ ...known, rootId: file.rootId });
@@ -75,7 +77,7 @@ export function createComparison(deps: {
     }
     store.drop(gone.map(({ id }) => id));
     const room = Math.max(0, deps.limits.maxTotalChunks - records.chunks);
-    return [...newestFirst(unread), ...newestFirst(withoutRoom).slice(0, room)];
+    return [...newestFirst(unread), ...again, ...newestFirst(withoutRoom).slice(0, room)];
   };
 }
 
@@ -83,9 +85,6 @@ const newestFirst = (files: IndexedFile[]) => files.sort((a, b) => b.mtimeMs - a
 
 const isWanted = ({ ext, rootId }: IndexedFile, roots: ReadonlySet<string>): boolean =>
   roots.has(rootId) && (INDEX_EXTS.has(ext) || UNSUPPORTED_EXTS.has(ext));
-
-const isOutdated = (file: IndexedFile, known: IndexFileRecord): boolean =>
-  known.size !== file.size || known.mtimeMs !== file.mtimeMs || PASSING.includes(known.reason);
 
 /** Equal for a document that only lies elsewhere now, as after its folder was renamed. */
 const likenessOf = ({ name, size, mtimeMs }: Pick<IndexedFile, 'name' | 'size' | 'mtimeMs'>): string =>

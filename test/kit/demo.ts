@@ -31,7 +31,25 @@ export async function openDemo(
  * and may change what `talvero` answers, `tell` sends an event.
  */
 export async function openScripted(t: TestContext, prepare: () => void = () => {}) {
-  const page = await newPage(t);
+  return loadScripted(await newPage(t), prepare);
+}
+
+let lent: Promise<Awaited<ReturnType<typeof openPage>>> | undefined;
+/**
+ * The same page for all tests that only show something of their own in it, since loading one takes longer than most of
+ * them. Whatever a test puts there, the next one takes away.
+ */
+export async function borrowPage(t: TestContext): Promise<Page> {
+  lent ??= openPage().then(async opened => {
+    await loadScripted(opened.page);
+    return opened;
+  });
+  const { page, errors } = await lent;
+  t.after(() => assert.deepEqual(errors.splice(0), [], 'the page reported errors'));
+  return page;
+}
+
+async function loadScripted(page: Page, prepare: () => void = () => {}) {
   const bridge = await bundled("import './test/kit/scripted-bridge.ts'");
   await page.addInitScript({ content: `if (self === top) {${bridge}}` }); // and not in a document's frame
   await page.addInitScript(prepare);
@@ -49,13 +67,18 @@ const ADDRESS = 'http://talvero.test/';
 let browser: Promise<Browser> | undefined;
 after(async () => (await browser)?.close());
 
-async function newPage(t: TestContext, options: BrowserContextOptions = {}): Promise<Page> {
-  browser ??= chromium.launch({ executablePath: testBrowser!, args: ['--disable-quic'] });
-  const errors: string[] = [];
+async function newPage(t: TestContext, options?: BrowserContextOptions): Promise<Page> {
+  const { page, errors } = await openPage(options);
   t.after(async () => {
     await page.context().close();
     assert.deepEqual(errors, [], 'the page reported errors');
   });
+  return page;
+}
+
+async function openPage(options?: BrowserContextOptions) {
+  browser ??= chromium.launch({ executablePath: testBrowser!, args: ['--disable-quic'] });
+  const errors: string[] = [];
   const page = await (await browser).newPage({
     locale: 'vi',
     viewport: { width: 1280, height: 800 },
@@ -74,7 +97,7 @@ async function newPage(t: TestContext, options: BrowserContextOptions = {}): Pro
     const { status, headers, body } = await readAsset(root, new URL(route.request().url()).pathname);
     await route.fulfill({ status, headers, body: body as Buffer });
   });
-  return page;
+  return { page, errors };
 }
 
 const bundles = new Map<string, Promise<string>>();

@@ -2,7 +2,7 @@ import type { TestContext } from 'node:test';
 import type { Page } from 'playwright-core';
 import type { ViewerApi, ViewerHandle, ViewerOptions } from '../../src/page/viewer/contract.ts';
 import type { FileViewer as Viewer } from '../../src/page/viewer/viewer.ts';
-import { openScripted } from './demo.ts';
+import { borrowPage } from './demo.ts';
 
 /** What a test finds in the page besides the page's own modules. */
 declare global {
@@ -20,7 +20,7 @@ declare global {
 
 /** The built page with the viewer over the whole window, and the files that it shows in the page's memory. */
 export async function openViewer(t: TestContext) {
-  const { page } = await openScripted(t);
+  const page = await borrowPage(t);
   const contents = new Map<string, Uint8Array>();
   await page.route('**/files/*', route => {
     const name = decodeURIComponent(new URL(route.request().url()).pathname.slice('/files/'.length));
@@ -75,6 +75,8 @@ function prepare() {
     file.mtimeMs += 1000;
     return { ok: true as const, mtimeMs: file.mtimeMs };
   };
+  globalThis.handle?.destroy();
+  document.querySelector('#viewer')?.remove();
   const container = document.createElement('div');
   container.id = 'viewer';
   container.style.cssText = 'position:fixed;inset:0;z-index:1000;background:var(--bg-main)';
@@ -99,6 +101,7 @@ function prepare() {
   };
   Object.assign(globalThis, {
     api,
+    handle: undefined,
     shelf: new Map(),
     told: [],
     touch(name: string, text?: string) {

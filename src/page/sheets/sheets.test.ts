@@ -19,11 +19,13 @@ const ROWS = `<sheetData>
   <row r="3">${text('A3', 'Bình')}<c r="B3" s="1"/><c r="C3" s="2"><f>C2*2</f><v>3001</v></c></row>
 </sheetData>`;
 
+let files = 0;
 async function openSheet(t: Parameters<typeof openViewer>[0], content: Parameters<typeof workbook>[0]) {
   const viewer = await openViewer(t);
   const { page } = viewer;
-  await viewer.put('a.xlsx', await workbook({ styles: STYLES, ...content }));
-  await viewer.show('a.xlsx');
+  const name = `${++files}.xlsx`; // the page remembers of which file it has warned
+  await viewer.put(name, await workbook({ styles: STYLES, ...content }));
+  await viewer.show(name);
   const press = async (...keys: string[]) => {
     for (const key of keys) await page.keyboard.press(key);
   };
@@ -38,10 +40,10 @@ async function openSheet(t: Parameters<typeof openViewer>[0], content: Parameter
     /** The texts in view. */
     cells: () => page.locator('.xr-x').allTextContents(),
     /** A part of the workbook as it's stored now. */
-    async part(name: string) {
-      const bytes = await page.evaluate(() => Array.from(shelf.get('a.xlsx')!.data));
+    async part(path: string) {
+      const bytes = await page.evaluate(name => Array.from(shelf.get(name)!.data), name);
       const zip = openZip(Uint8Array.from(bytes));
-      return zip.text(zip.entry(name)!);
+      return zip.text(zip.entry(path)!);
     },
   };
 }

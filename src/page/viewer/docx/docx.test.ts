@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { withoutBrowser } from '../../../../test/kit/browser.ts';
-import { openDemo } from '../../../../test/kit/demo.ts';
+import { openViewer } from '../../../../test/kit/viewer.ts';
 import { openDocx } from '../../../shared/office/docx/package.ts';
 import { flatText } from '../../../shared/office/docx/paragraph.ts';
 import {
@@ -12,8 +12,6 @@ import {
   relationships,
 } from '../../../shared/office/package-parts.ts';
 
-declare const ui: any;
-declare const view: any;
 declare const saved: Uint8Array[];
 const options = { skip: withoutBrowser };
 
@@ -34,22 +32,19 @@ const show = (page: Page, bytes: Uint8Array): Promise<number> =>
   page.evaluate(
     async bytes => {
       const written: Uint8Array[] = [];
-      const host = document.createElement('div');
-      host.style.cssText = 'position:fixed;inset:0;z-index:1000';
-      document.body.append(host);
-      const api = {
+      Object.assign(globalThis, { saved: written });
+      Object.assign(api, {
         readBinary: async () => ({ ok: true, data: Uint8Array.from(bytes), mtimeMs: 1 }),
         writeBinary: async (_: string, data: Uint8Array) => ({ ok: written.push(data) > 0, mtimeMs: 2 }),
-      };
+      });
       const start = performance.now();
-      const view = await ui.FileViewer.render(host, { file: { name: 'Hợp đồng.docx', path: '/' }, api });
-      Object.assign(globalThis, { view, saved: written });
+      await showFile('Hợp đồng.docx');
       return performance.now() - start;
     },
     [...bytes],
   );
-async function openViewer(t: TestContext, bytes: Uint8Array) {
-  const page = await openDemo(t, ['viewer/viewer.ts']);
+async function openFile(t: TestContext, bytes: Uint8Array) {
+  const { page } = await openViewer(t);
   await show(page, bytes);
   return page;
 }
@@ -58,10 +53,10 @@ const bar = (page: Page) => page.locator('.fv-bar').innerText();
 
 test('a document lies in pages, and nothing in it reaches the outside', options, async t => {
   const evil = 'red;background-image:url(http://outside.test/a)';
-  const page = await openDemo(t, ['viewer/viewer.ts']);
+  const { page } = await openViewer(t);
   const asked: string[] = [];
   page.on('request', request => {
-    if (!/^(blob|data):/.test(request.url())) asked.push(request.url());
+    if (!/^(blob:|data:|http:\/\/talvero\.test\/parts\/)/.test(request.url())) asked.push(request.url());
   });
   await show(
     page,
@@ -90,7 +85,7 @@ test('a document lies in pages, and nothing in it reaches the outside', options,
 });
 
 test('long texts go over several pages with their lists, notes and margins', options, async t => {
-  const page = await openDemo(t, ['viewer/viewer.ts']);
+  const { page } = await openViewer(t);
   const field = (name: string) => `<w:fldSimple w:instr="${name}"><w:r><w:t>?</w:t></w:r></w:fldSimple>`;
   const note = '<w:r><w:footnoteReference w:id="7"/></w:r>';
   const row = '<w:tr><w:tc><w:p><w:r><w:t>ô</w:t></w:r></w:p></w:tc></w:tr>';
@@ -131,7 +126,7 @@ test('long texts go over several pages with their lists, notes and margins', opt
 });
 
 test('charts, diagrams, form fields and small letters above others are seen', options, async t => {
-  const page = await openDemo(t, ['viewer/viewer.ts']);
+  const { page } = await openViewer(t);
   const drawing = (content: string) =>
     `<w:p><w:r><w:drawing><inline><extent cx="3000000" cy="2000000"/><graphic><graphicData>${content}</graphicData></graphic></inline></w:drawing></w:r></w:p>`;
   const field = (data: string) =>
@@ -177,7 +172,7 @@ test('only a paragraph without a style looks like the usual one', options, async
   const style = (id: string, content: string) => `<w:style w:type="paragraph" ${id}>${content}</w:style>`;
   const usual = `<w:pPr><w:spacing w:before="600"/></w:pPr>${font('Georgia')}`;
   const styles = `<w:styles ${W}><w:docDefaults><w:rPrDefault>${font('Arial')}</w:rPrDefault></w:docDefaults>${style('w:default="1" w:styleId="a"', usual)}${style('w:styleId="b"', '<w:rPr><w:b/></w:rPr>')}</w:styles>`;
-  const page = await openViewer(
+  const page = await openFile(
     t,
     await docx(
       `${p('Điều 1')}${p('Điều 2', '<w:pStyle w:val="b"/>')}`,
@@ -201,7 +196,7 @@ test('frames lie at the foot of the page, and page numbers at the ends of their 
   const frame =
     '<w:framePr w:w="4000" w:wrap="around" w:hAnchor="margin" w:xAlign="right" w:yAlign="bottom"/>';
   const entry = '<w:tabs><w:tab w:val="right" w:leader="dot" w:pos="9000"/></w:tabs><w:ind w:right="1440"/>';
-  const page = await openViewer(
+  const page = await openFile(
     t,
     await docx(
       `${p('GIÁM ĐỐC', frame)}${p('Nguyễn An', frame)}${p('Điều 1</w:t><w:tab/><w:t>12', entry)}
@@ -239,7 +234,7 @@ test('frames lie at the foot of the page, and page numbers at the ends of their 
 });
 
 test('paragraphs that are all to stay with the next one still fill their pages', options, async t => {
-  const page = await openViewer(t, await docx(p('dòng', '<w:keepNext/>').repeat(150)));
+  const page = await openFile(t, await docx(p('dòng', '<w:keepNext/>').repeat(150)));
   const sheets = await page.frameLocator('.dxr-sheets iframe').locator('section').allTextContents();
   assert.ok(sheets.length < 5 && sheets.every(Boolean), `${sheets.length} pages`);
 });
@@ -250,7 +245,7 @@ test(
   async t => {
     const row = (twips: number, paragraph: string) =>
       `<w:tr><w:trPr><w:trHeight w:val="${twips}"/></w:trPr><w:tc>${paragraph}</w:tc></w:tr>`;
-    const page = await openViewer(
+    const page = await openFile(
       t,
       await docx(
         `${p('a', '<w:spacing w:before="11000"/>')}
@@ -267,36 +262,32 @@ test(
 );
 
 test('old Word texts are shown with their tables, and saved as a new file', options, async t => {
-  const page = await openDemo(t, ['viewer/viewer.ts']);
+  const { page } = await openViewer(t);
   await page.evaluate(async () => {
-    const host = document.createElement('div');
-    host.style.cssText = 'position:fixed;inset:0;z-index:1000';
-    document.body.append(host);
     const blocks = [
       { t: 'p', text: 'Đề mục', h: 3 },
       { t: 'table', rows: [['a\nb', 'c']] },
     ];
     const sections = { headers: ['x'.repeat(20_000)], footers: [] };
-    const api = {
+    Object.assign(api, {
       readDocText: async () => ({ ok: true, mtimeMs: 1, paragraphs: [], truncated: false, blocks, sections }),
       createDocx: async (...given: unknown[]) => {
         Object.assign(globalThis, { given });
         return { ok: true, file: { name: 'mới.docx', path: 'n' } };
       },
-    };
-    const view = await ui.FileViewer.render(host, { file: { name: 'cũ.doc', path: 'c' }, api });
-    Object.assign(globalThis, { view });
+    });
+    await showFile('cũ.doc');
   });
-  assert.equal(await page.locator('.fv-doc h4').innerText(), 'Đề mục');
-  await page.evaluate(() => view.setEditing(true));
+  await page.locator('.fv-doc h4', { hasText: 'Đề mục' }).waitFor();
+  await page.evaluate(() => handle.setEditing(true));
   await page.locator('.fv-dx-t').nth(2).click();
   await page.keyboard.press('End');
   await page.keyboard.type('!');
-  const save = page.evaluate(() => view.save());
+  const save = page.evaluate(() => handle.save());
   await page.locator('[data-answer="0"]').click();
   assert.equal(await save, true);
   const [path, items, extras] = await page.evaluate(() => (globalThis as any).given);
-  assert.equal(path, 'c');
+  assert.equal(path, 'cũ.doc');
   assert.deepEqual(items, [
     { text: 'Đề mục', h: 3 },
     { text: 'a', cell: [0, 0, 0] },
@@ -305,14 +296,14 @@ test('old Word texts are shown with their tables, and saved as a new file', opti
   ]);
   assert.deepEqual(Object.keys(extras), ['header']);
   assert.equal(extras.header[0].length, 9999);
-  await page.evaluate(() => view.setEditing(false));
+  await page.evaluate(() => handle.setEditing(false));
   assert.equal(await page.locator('.fv-doc td').first().textContent(), 'a\nb!');
 });
 
 test('one changed word changes one paragraph of the file', options, async t => {
   const before = await docx(p('Xin chào') + p('Tạm biệt') + p('Hết'));
-  const page = await openViewer(t, before);
-  await page.evaluate(() => view.setEditing(true));
+  const page = await openFile(t, before);
+  await page.evaluate(() => handle.setEditing(true));
   const [first, second] = [page.locator('.fv-dx-t').nth(0), page.locator('.fv-dx-t').nth(1)];
   await first.click();
   await page.keyboard.press('End');
@@ -322,11 +313,11 @@ test('one changed word changes one paragraph of the file', options, async t => {
   await page.keyboard.press('Enter');
   await page.keyboard.type('Mới');
   await second.press('Home');
-  assert.equal(await page.evaluate(() => view.isDirty()), true);
-  const save = page.evaluate(() => view.save());
+  assert.equal(await page.evaluate(() => handle.isDirty()), true);
+  const save = page.evaluate(() => handle.save());
   await page.locator('[data-answer="0"]').click();
   assert.equal(await save, true);
-  assert.equal(await page.evaluate(() => view.isDirty()), false);
+  assert.equal(await page.evaluate(() => handle.isDirty()), false);
 
   const written = await page.evaluate(() => [...saved[0]!]);
   const { analysis, xml } = await openDocx(Uint8Array.from(written));
@@ -338,35 +329,32 @@ test('one changed word changes one paragraph of the file', options, async t => {
   await page.locator('.fv-dx-t').nth(3).click();
   await page.keyboard.press('End');
   await page.keyboard.type('!');
-  assert.equal(await page.evaluate(() => view.save()), true);
+  assert.equal(await page.evaluate(() => handle.save()), true);
   const again = await openDocx(Uint8Array.from(await page.evaluate(() => [...saved[1]!])));
   assert.equal(again.analysis.paragraphs.length, 4);
 });
 
 test('a focused paragraph keeps its blanks without width', options, async t => {
-  const page = await openViewer(t, await docx(p('สวัสดี\u200bครับ') + p('')));
-  await page.evaluate(() => view.setEditing(true));
+  const page = await openFile(t, await docx(p('สวัสดี\u200bครับ') + p('')));
+  await page.evaluate(() => handle.setEditing(true));
   await page.locator('.fv-dx-t').first().click();
-  assert.equal(await page.evaluate(() => view.isDirty()), false);
+  assert.equal(await page.evaluate(() => handle.isDirty()), false);
   await page.keyboard.press('End');
   await page.keyboard.type('1');
-  assert.equal(await page.evaluate(() => view.isDirty()), true);
+  assert.equal(await page.evaluate(() => handle.isDirty()), true);
   await page.keyboard.press('Backspace');
-  await page.waitForFunction(() => !view.isDirty()); // the frame hears of it with the next drawing
+  await page.waitForFunction(() => !handle.isDirty()); // the frame hears of it with the next drawing
 });
 
 test('a document with tracked changes is shown, and says why it is not edited, once', options, async t => {
-  const page = await openViewer(
-    t,
-    await docx(`<w:p><w:ins><w:r><w:t>Thêm</w:t></w:r></w:ins></w:p>${p('a')}`),
-  );
-  for (let i = 0; i < 2; i++) await page.evaluate(() => view.setEditing(true));
+  const page = await openFile(t, await docx(`<w:p><w:ins><w:r><w:t>Thêm</w:t></w:r></w:ins></w:p>${p('a')}`));
+  for (let i = 0; i < 2; i++) await page.evaluate(() => handle.setEditing(true));
   assert.equal(await page.locator('.fv-banners .fv-banner[data-kind="warn"]').count(), 1);
   assert.equal(await page.locator('.dxr-sheets iframe').count(), 1);
 });
 
 test('hostile files end in a card, soon', options, async t => {
-  const page = await openDemo(t, ['viewer/viewer.ts']);
+  const { page } = await openViewer(t);
   for (const [what, bytes] of [
     ['unclosed tags', await docx('<w:p>'.repeat(2_000_000))],
     ['a million paragraphs', await docx('<w:p/>'.repeat(1_400_000))],
@@ -377,7 +365,7 @@ test('hostile files end in a card, soon', options, async t => {
   ] as const) {
     const ms = await show(page, bytes);
     await page.locator('.fv-card').waitFor();
-    await page.evaluate(() => view.destroy());
+    await page.evaluate(() => handle.destroy());
     assert.ok(ms < 30_000, `${what} took ${ms} ms`); // 2 s on a machine with nothing else to do
   }
 });

@@ -46,7 +46,8 @@ await bundle({
 /** The engines look for libraries and data of their own, so each is started from the archive and asked something. */
 const ask = (engine, args, task) =>
   new Promise((answer, fail) => {
-    const options = { serialization: 'advanced', timeout: 300_000 };
+    const env = { ...process.env, TALVERO_PID: `${process.pid}` };
+    const options = { env, serialization: 'advanced', timeout: 300_000 };
     const child = fork(join(folder, 'app/dist/main', engine), args, options);
     child.once('exit', code => fail(new Error(`${engine} ended with ${code}`)));
     child.once('message', reply => {

@@ -30,7 +30,7 @@ export function createEngineProcess<Task extends object>(program: string, args: 
 
   function start() {
     // Electron is Node.js when it is told so.
-    const env = { ...process.env, ELECTRON_RUN_AS_NODE: '1' };
+    const env = { ...process.env, ELECTRON_RUN_AS_NODE: '1', TALVERO_PID: `${process.pid}` };
     const options: ForkOptions & { windowsHide: boolean } = {
       ...{ env, execArgv: [], serialization: 'advanced', windowsHide: true },
       stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
@@ -94,7 +94,7 @@ export function createEngineProcess<Task extends object>(program: string, args: 
  */
 const GUARD = `const { workerData } = require('node:worker_threads');
 setInterval(() => {
-  if (process.ppid !== workerData.messenger || process.memoryUsage.rss() > workerData.mostBytes)
+  if (process.ppid !== Number(process.env.TALVERO_PID) || process.memoryUsage.rss() > workerData.mostBytes)
     process.kill(process.pid, 'SIGKILL');
 }, 100)`;
 
@@ -105,8 +105,7 @@ export function performTasks<Task>(
 ): void {
   const reply = (reply: Reply) => process.send!(reply);
   let current = new AbortController();
-  const guard = new Worker(GUARD, { eval: true, workerData: { messenger: process.ppid, mostBytes } });
-  guard.unref(); // If the messenger was gone already, nothing keeps the process running.
+  new Worker(GUARD, { eval: true, workerData: { mostBytes } });
   process.on('message', async message => {
     if (message === STOP) return current.abort();
     current = new AbortController();

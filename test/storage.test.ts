@@ -2,7 +2,6 @@ import assert from 'node:assert/strict';
 import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { openScripted } from './kit/demo.ts';
 import { openDesk, withoutBrowser } from './kit/page.ts';
 import { dataOf } from './kit/program.ts';
 
@@ -30,14 +29,4 @@ test('damaged files are set aside and named once, with their place', { skip: wit
   await desk.start();
   await page.locator('#chatList').waitFor();
   assert.equal(await banner.isVisible(), false);
-});
-
-test('the window says that nothing can be saved, until it can again', { skip: withoutBrowser }, async t => {
-  const { page, tell } = await openScripted(t);
-  const banner = page.locator('#storageBanner');
-  await tell('onStorageNews', { fault: 'full', setAside: [] });
-  await banner.getByText('The disk is full').waitFor();
-  assert.equal(await banner.getByRole('button').count(), 0);
-  await tell('onStorageNews', { fault: null, setAside: [] });
-  await banner.waitFor({ state: 'hidden' });
 });

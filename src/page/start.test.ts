@@ -91,6 +91,15 @@ test('the page follows the back end', { skip: withoutBrowser }, async t => {
     await timeline.getByText('corrected').waitFor({ state: 'detached' });
   });
 
+  await t.test('the window says that nothing can be saved, until it can again', async () => {
+    const banner = page.locator('#storageBanner');
+    await tell('onStorageNews', { fault: 'full', setAside: [] });
+    await banner.getByText('The disk is full').waitFor();
+    assert.equal(await banner.getByRole('button').count(), 0);
+    await tell('onStorageNews', { fault: null, setAside: [] });
+    await banner.waitFor({ state: 'hidden' });
+  });
+
   await t.test('the update banner says what can be done now', async () => {
     const seen = async () =>
       (await page.locator('#updateBanner:visible').allInnerTexts()).join().split('\n').filter(Boolean);

@@ -73,34 +73,6 @@ test('what is being written outlives the message it was for, and a reload', { sk
   assert.equal(await text(page), 'first, but better\nlater');
 });
 
-test('dropped files go to the chat that is seen, and nowhere else', { skip }, async t => {
-  const { page } = await openScripted(t, () => {
-    Object.assign(globalThis, { calls: [] });
-    talvero.getPathForFile = (file: File) => `/home/an/${file.name}`;
-    talvero.sendFiles = async (...sent: unknown[]) => {
-      calls.push(sent);
-      return [];
-    };
-  });
-  const drop = () =>
-    page.evaluate(() => {
-      const dataTransfer = new DataTransfer();
-      dataTransfer.items.add(new File(['x'], 'Lương.xlsx'));
-      for (const type of ['dragenter', 'drop'])
-        document.body.dispatchEvent(new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true }));
-      return calls.splice(0);
-    });
-  await open(page, DAT!);
-  await page.click('#railSaved');
-  assert.deepEqual(await drop(), []);
-  await page.click('#railChat');
-  const sent = [[DAT, ['/home/an/Lương.xlsx']]];
-  assert.deepEqual(await drop(), sent);
-  await page.evaluate(() => document.dispatchEvent(new DragEvent('dragstart')));
-  assert.deepEqual(await drop(), [], 'a picture of the page itself');
-  assert.deepEqual(await drop(), sent);
-});
-
 test('Enter sends a text, but not while it ends a word of an input method', { skip }, async t => {
   const { page } = await openScripted(t, () => {
     Object.assign(globalThis, { calls: [] });
@@ -120,59 +92,15 @@ test('Enter sends a text, but not while it ends a word of an input method', { sk
   assert.deepEqual(await page.evaluate(() => calls), ['sendTyping', 'việc']);
 });
 
-test('cells are pasted as text, and only a picture alone as a picture', { skip }, async t => {
+test('what is dropped, pasted and spoken goes to the open chat', { skip }, async t => {
   const { page } = await openScripted(t, () => {
     Object.assign(globalThis, { calls: [] });
+    talvero.getPathForFile = (file: File) => `/home/an/${file.name}`;
+    talvero.sendFiles = async (...sent: unknown[]) => {
+      calls.push(sent);
+      return [];
+    };
     talvero.pasteImage = async () => void calls.push('picture');
-  });
-  await open(page, DAT!);
-  /** Whether the browser was left to paste it. */
-  const paste = (cells: string) =>
-    page.evaluate(cells => {
-      const clipboardData = new DataTransfer();
-      if (cells) clipboardData.setData('text/plain', cells);
-      clipboardData.items.add(new File(['x'], 'image.png', { type: 'image/png' }));
-      const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
-      return document.getElementById('msgInput')!.dispatchEvent(event);
-    }, cells);
-  assert.equal(await paste('Tháng\tDoanh thu'), true);
-  assert.equal(await paste(''), false);
-  await page.waitForFunction(() => calls.length);
-  assert.deepEqual(await page.evaluate(() => calls), ['picture']);
-});
-
-test('what was put in by a click can be undone', { skip }, async t => {
-  const { page } = await openScripted(t);
-  await open(page, '3');
-  await page.keyboard.type('Hỏi @thao');
-  await page.locator('#mentionPop').getByText('Phương Thảo').click();
-  assert.equal(await text(page), 'Hỏi @Nguyễn Thị Phương Thảo ');
-  await page.click('#emojiBtn');
-  await page.click('.emoji-panel [data-emoji="👍"]');
-  assert.equal(await text(page), 'Hỏi @Nguyễn Thị Phương Thảo 👍');
-  await page.keyboard.press('Escape');
-  await page.keyboard.press('Control+z');
-  await page.keyboard.press('Control+z');
-  assert.equal(await text(page), 'Hỏi @thao');
-});
-
-test('a recording ends with the screen it was started on', { skip }, async t => {
-  const { page } = await openScripted(t, () => {
-    const getUserMedia = async () => new AudioContext().createMediaStreamDestination().stream;
-    Object.defineProperty(navigator, 'mediaDevices', { value: { getUserMedia } });
-  });
-  await open(page, DAT!);
-  await page.click('#sendBtn');
-  await page.locator('#voiceRec').waitFor();
-  await page.click('#railCalendar');
-  await page.click('#railChat');
-  await page.locator('#sendBtn').waitFor();
-  assert.equal(await page.isVisible('#voiceRec'), false);
-});
-
-test('the microphone is let go when another chat was opened before it was there', { skip }, async t => {
-  const { page } = await openScripted(t, () => {
-    Object.assign(globalThis, { calls: [] });
     talvero.sendVoice = async (chatId: string, bytes: Uint8Array, seconds: number) =>
       void calls.push([chatId, bytes.length > 0, seconds >= 1]);
     const getUserMedia = () =>
@@ -190,30 +118,94 @@ test('the microphone is let go when another chat was opened before it was there'
   const state = (stream: Awaited<ReturnType<typeof microphone>>) =>
     stream.evaluate(one => one.getTracks()[0]!.readyState);
 
-  await open(page, DAT!);
-  await page.click('#sendBtn');
-  await open(page, TRANG!);
-  assert.equal(await state(await microphone()), 'ended');
-  assert.ok(!(await page.isVisible('#voiceRec')));
-
-  // A recording that ends at once says nothing and is dropped.
-  await page.click('#sendBtn');
-  await page.evaluate(() => {
-    const bar = document.getElementById('voiceRec')!;
-    const stop = () => document.getElementById('voiceSendBtn')!.click();
-    new MutationObserver((_, observer) => {
-      observer.disconnect();
-      stop();
-    }).observe(bar, { attributes: true });
+  await t.test('dropped files go to the chat that is seen, and nowhere else', async () => {
+    const drop = () =>
+      page.evaluate(() => {
+        const dataTransfer = new DataTransfer();
+        dataTransfer.items.add(new File(['x'], 'Lương.xlsx'));
+        for (const type of ['dragenter', 'drop'])
+          document.body.dispatchEvent(new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true }));
+        return calls.splice(0);
+      });
+    await open(page, DAT!);
+    await page.click('#railSaved');
+    assert.deepEqual(await drop(), []);
+    await page.click('#railChat');
+    const sent = [[DAT, ['/home/an/Lương.xlsx']]];
+    assert.deepEqual(await drop(), sent);
+    await page.evaluate(() => document.dispatchEvent(new DragEvent('dragstart')));
+    assert.deepEqual(await drop(), [], 'a picture of the page itself');
+    assert.deepEqual(await drop(), sent);
   });
-  await microphone();
-  await page.waitForSelector('#sendBtn');
 
-  await page.click('#sendBtn');
-  const stream = await microphone();
-  await page.locator('#voiceRecTime', { hasText: /0:0[1-9]/ }).waitFor();
-  await page.click('#voiceSendBtn');
-  await page.waitForFunction(() => calls.length);
-  assert.equal(await state(stream), 'ended');
-  assert.deepEqual(await page.evaluate(() => calls), [[TRANG, true, true]]);
+  await t.test('cells are pasted as text, and only a picture alone as a picture', async () => {
+    await open(page, DAT!);
+    /** Whether the browser was left to paste it. */
+    const paste = (cells: string) =>
+      page.evaluate(cells => {
+        const clipboardData = new DataTransfer();
+        if (cells) clipboardData.setData('text/plain', cells);
+        clipboardData.items.add(new File(['x'], 'image.png', { type: 'image/png' }));
+        const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+        return document.getElementById('msgInput')!.dispatchEvent(event);
+      }, cells);
+    assert.equal(await paste('Tháng\tDoanh thu'), true);
+    assert.equal(await paste(''), false);
+    await page.waitForFunction(() => calls.length);
+    assert.deepEqual(await page.evaluate(() => calls.splice(0)), ['picture']);
+  });
+
+  await t.test('a recording ends with the screen it was started on', async () => {
+    await open(page, DAT!);
+    await page.click('#sendBtn');
+    await microphone();
+    await page.locator('#voiceRec').waitFor();
+    await page.click('#railCalendar');
+    await page.click('#railChat');
+    await page.locator('#sendBtn').waitFor();
+    assert.equal(await page.isVisible('#voiceRec'), false);
+  });
+
+  await t.test('the microphone is let go when another chat was opened before it was there', async () => {
+    await open(page, DAT!);
+    await page.click('#sendBtn');
+    await open(page, TRANG!);
+    assert.equal(await state(await microphone()), 'ended');
+    assert.ok(!(await page.isVisible('#voiceRec')));
+
+    // A recording that ends at once says nothing and is dropped.
+    await page.click('#sendBtn');
+    await page.evaluate(() => {
+      const bar = document.getElementById('voiceRec')!;
+      const stop = () => document.getElementById('voiceSendBtn')!.click();
+      new MutationObserver((_, observer) => {
+        observer.disconnect();
+        stop();
+      }).observe(bar, { attributes: true });
+    });
+    await microphone();
+    await page.waitForSelector('#sendBtn');
+
+    await page.click('#sendBtn');
+    const stream = await microphone();
+    await page.locator('#voiceRecTime', { hasText: /0:0[1-9]/ }).waitFor();
+    await page.click('#voiceSendBtn');
+    await page.waitForFunction(() => calls.length);
+    assert.equal(await state(stream), 'ended');
+    assert.deepEqual(await page.evaluate(() => calls.splice(0)), [[TRANG, true, true]]);
+  });
+
+  await t.test('what was put in by a click can be undone', async () => {
+    await open(page, '3');
+    await page.keyboard.type('Hỏi @thao');
+    await page.locator('#mentionPop').getByText('Phương Thảo').click();
+    assert.equal(await text(page), 'Hỏi @Nguyễn Thị Phương Thảo ');
+    await page.click('#emojiBtn');
+    await page.click('.emoji-panel [data-emoji="👍"]');
+    assert.equal(await text(page), 'Hỏi @Nguyễn Thị Phương Thảo 👍');
+    await page.keyboard.press('Escape');
+    await page.keyboard.press('Control+z');
+    await page.keyboard.press('Control+z');
+    assert.equal(await text(page), 'Hỏi @thao');
+  });
 });

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { StoredMessage } from '../src/shared/messages/kinds.ts';
 import { openAiServer } from './kit/ai-server.ts';
-import { openBackEnd } from './kit/back-end.ts';
+import { openBackEnd, peerNamed } from './kit/back-end.ts';
 import { eventually } from './kit/eventually.ts';
 import { openNetwork, withoutNetwork } from './kit/network.ts';
 import { dataOf } from './kit/program.ts';
@@ -27,10 +27,7 @@ test('messages and documents are found by their meaning, and the assistant answe
   const config = await ai.setConfig({ mode: 'local', localUrl: server.url, cloudKey: 'bi-mat' });
   assert.deepEqual([config.mode, config.cloudKeySet, config.keyNotKept], ['local', true, undefined]);
 
-  const { deviceId: anId } = await eventually(async () => {
-    const peers = await binh.talvero.getPeers();
-    return peers.find(({ name, online }) => name === 'An' && online) ?? assert.fail('An is not there yet');
-  });
+  const { deviceId: anId } = await peerNamed(binh, 'An');
   await binh.talvero.send(anId, 'Kho Thủ Đức cho thuê 45 triệu một tháng');
   await binh.talvero.send(anId, 'Trưa nay ăn phở nhé');
   await eventually(async () => {

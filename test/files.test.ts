@@ -6,34 +6,32 @@ import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { createCanvas } from '@napi-rs/canvas';
 import type { Message } from '../src/shared/messages/kinds.ts';
+import { openBackEnd, peerNamed } from './kit/back-end.ts';
 import { blackPng } from './kit/black-png.ts';
 import { chat, colleague, openDesks } from './kit/desks.ts';
 import { openNetwork, withoutNetwork } from './kit/network.ts';
-import { openDesk, withoutBrowser } from './kit/page.ts';
+import { withoutBrowser } from './kit/page.ts';
 
 declare const talvero: import('../src/shared/bridge/index.ts').Talvero;
 
-test('a download goes on after a power cut', { skip: withoutBrowser || withoutNetwork }, async t => {
+test('a download goes on after a power cut', { skip: withoutNetwork }, async t => {
   const network = await openNetwork(t);
   const cable = await network.addComputer();
-  const an = await openDesk(t, { name: 'An', computer: cable });
-  const binh = await openDesk(t, { name: 'Bình', computer: await network.addComputer() });
-  const { deviceId: binhId } = await colleague(an.page, 'Bình');
-  const { deviceId: anId } = await colleague(binh.page, 'An');
+  const an = await openBackEnd(t, 'An', cable);
+  const binh = await openBackEnd(t, 'Bình', await network.addComputer());
+  const { deviceId: binhId } = await peerNamed(an, 'Bình');
+  const { deviceId: anId } = await peerNamed(binh, 'An');
   const content = randomBytes(150_000_000);
   const original = join(an.home, 'Bản vẽ.zip');
   writeFileSync(original, content);
-  const offerOf = async () =>
-    (await binh.page.evaluate(id => talvero.getMessages(id), anId)).items[0] as Message<'file'>;
+  const offerOf = async () => (await binh.talvero.getMessages(anId)).items[0] as Message<'file'>;
 
-  const begun = binh.page.evaluate(
-    () =>
-      new Promise(done => {
-        talvero.onMessageNew(message => void talvero.acceptFile(message.id).catch(() => {}));
-        talvero.onFileProgress(done);
-      }),
-  );
-  await an.page.evaluate(([to, path]) => talvero.sendFiles(to!, [path!]), [binhId, original]);
+  const begun = new Promise(done => {
+    const { talvero } = binh;
+    talvero.onMessageNew(message => void talvero.acceptFile(message.id).catch(() => {}));
+    talvero.onFileProgress(done);
+  });
+  await an.talvero.sendFiles(binhId, [original]);
   await begun;
   cable.pullCable();
   const saved = join(binh.home, '.config/Talvero/data.json');
@@ -42,21 +40,16 @@ test('a download goes on after a power cut', { skip: withoutBrowser || withoutNe
   while (!existsSync(partial) || !statSync(partial).size) await pause(20);
   await binh.kill();
   const written = statSync(partial).size;
-  await binh.page.goto('about:blank');
   cable.plugCable();
 
   await binh.start();
-  await colleague(binh.page, 'An');
+  await peerNamed(binh, 'An');
   const { id, file } = await offerOf();
   assert.equal(file!.fstate, 'failed');
-  const first = await binh.page.evaluate(
-    messageId =>
-      new Promise<number>((done, failed) => {
-        talvero.onFileProgress(({ received }) => done(received));
-        talvero.acceptFile(messageId).catch(failed);
-      }),
-    id,
-  );
+  const first = await new Promise<number>((done, failed) => {
+    binh.talvero.onFileProgress(({ received }) => done(received));
+    binh.talvero.acceptFile(id).catch(failed);
+  });
   // Either may be behind: what was counted is saved now and then, and what was written waits for the disk.
   const kept = Math.min(file!.received, written);
   assert(first > kept, `from ${kept} to ${first}`);

@@ -1,16 +1,19 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import type { Page } from 'playwright-core';
-import { button, chat, openDesks, picture, write } from './kit/desks.ts';
-import { withoutNetwork } from './kit/network.ts';
-import { withoutBrowser } from './kit/page.ts';
-
-declare const talvero: import('../src/shared/bridge/index.ts').Talvero;
+import { openBackEnd } from './kit/back-end.ts';
+import { button, chat, picture, write } from './kit/desks.ts';
+import { eventually } from './kit/eventually.ts';
+import { openNetwork, withoutNetwork } from './kit/network.ts';
+import { openDesk, withoutBrowser } from './kit/page.ts';
 
 test('notes of one colleague', { skip: withoutBrowser || withoutNetwork }, async t => {
-  const desks = await openDesks(t, 'An', 'Bình');
-  const [an, binh] = desks.map(desk => desk.page) as [Page, Page];
+  const network = await openNetwork(t);
+  const computers = [await network.addComputer(), await network.addComputer()] as const;
+  const [{ page: an, home }, binh] = await Promise.all([
+    openDesk(t, { name: 'An', computer: computers[0] }),
+    openBackEnd(t, 'Bình', computers[1]),
+  ]);
   const note = (name: string) => an.locator('#notesColumn [data-chat]', { hasText: name });
   const make = async (name: string, text: string) => {
     await button(an, 'Ghi chú mới').click();
@@ -26,7 +29,7 @@ test('notes of one colleague', { skip: withoutBrowser || withoutNetwork }, async
     await an.getByText('Nhấn + để tạo ghi chú đầu tiên.').waitFor();
     await make('Chuyến đi', 'Vé tàu: https://duongsat.example/ve');
     await make('Dời văn phòng', 'Hỏi giấy phép treo biển');
-    an.once('filechooser', chooser => chooser.setFiles(picture(join(desks[0]!.home, 'so-do.png'), 'blue')));
+    an.once('filechooser', chooser => chooser.setFiles(picture(join(home, 'so-do.png'), 'blue')));
     await an.click('#attachBtn');
     await an.click('#panelToggle');
     await an.getByRole('tab', { name: 'Ảnh 1' }).click();
@@ -65,9 +68,9 @@ test('notes of one colleague', { skip: withoutBrowser || withoutNetwork }, async
     await an.reload();
     await chat(an, 'Bình').click();
     await write(an, 'Chào Bình');
-    await chat(binh, 'An').getByText('Chào Bình').waitFor();
-    const found = await binh.evaluate(() => talvero.searchMessages('giấy phép'));
-    assert.deepEqual(found, []);
+    const { searchMessages } = binh.talvero;
+    await eventually(async () => assert.equal((await searchMessages('Chào Bình')).length, 1));
+    assert.deepEqual(await searchMessages('giấy phép'), []);
     await button(an, 'Ghi chú').click();
     await note('Dời văn phòng').getByText('Ảnh').waitFor();
   });

@@ -3,9 +3,10 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
-import { button, chat, openDesks, picture, row, write } from './kit/desks.ts';
+import { openBackEnd, peerNamed } from './kit/back-end.ts';
+import { button, chat, picture, write } from './kit/desks.ts';
 import { eventually } from './kit/eventually.ts';
-import { withoutNetwork } from './kit/network.ts';
+import { openNetwork, withoutNetwork } from './kit/network.ts';
 import { type Desk, openDesk, withoutBrowser } from './kit/page.ts';
 import { dataOf } from './kit/program.ts';
 
@@ -178,15 +179,21 @@ async function endSuccessor({ home, log }: Desk) {
 test('a colleague with a new key is heard again once the old key is forgotten', {
   skip: withoutBrowser || withoutNetwork,
 }, async t => {
-  const [an, binh] = (await openDesks(t, 'An', 'Bình')) as [Desk, Desk];
+  const network = await openNetwork(t);
+  const computers = [await network.addComputer(), await network.addComputer()] as const;
+  const [an, binh] = await Promise.all([
+    openDesk(t, { name: 'An', computer: computers[0] }),
+    openBackEnd(t, 'Bình', computers[1]),
+  ]);
+  const { deviceId: anId } = await peerNamed(binh, 'An');
   await chat(an.page, 'Bình').click();
   await binh.quit();
   const file = join(dataOf(binh.home), 'identity.json');
   const { tlsKey, tlsCert, ...identity } = JSON.parse(readFileSync(file, 'utf8'));
   writeFileSync(file, JSON.stringify(identity));
   await binh.start();
-  await chat(binh.page, 'An').click();
-  await write(binh.page, 'Máy mới cài lại');
+  await peerNamed(binh, 'An');
+  await binh.talvero.send(anId, 'Máy mới cài lại');
   const warning = an.page.locator('#chatHead').getByText('đã đổi khoá bảo mật');
   await warning.waitFor();
   await an.page.reload();
@@ -207,7 +214,6 @@ test('a colleague with a new key is heard again once the old key is forgotten', 
   await an.page.keyboard.press('Escape');
   await warning.waitFor({ state: 'detached' });
   await binh.start();
-  await chat(binh.page, 'An').click();
   await write(an.page, 'Đã rõ');
-  await row(binh.page, 'Đã rõ').waitFor();
+  await eventually(async () => assert.equal((await binh.talvero.searchMessages('Đã rõ')).length, 1));
 });

@@ -4,7 +4,7 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { RemoteJob, ShareRequest } from '../src/shared/bridge/shares.ts';
-import { openBackEnd } from './kit/back-end.ts';
+import { openBackEnd, peerNamed } from './kit/back-end.ts';
 import { eventually } from './kit/eventually.ts';
 import { openNetwork, withoutNetwork } from './kit/network.ts';
 
@@ -37,10 +37,7 @@ test('a colleague asks, looks into a folder, and gets a document whatever comes 
   await share.setLimits({ mbps: SLOW });
 
   // They have to have met in the chat.
-  const { deviceId: anId } = await eventually(async () => {
-    const peers = await binh.talvero.getPeers();
-    return peers.find(({ name, online }) => name === 'An' && online) ?? assert.fail('An is not there yet');
-  });
+  const { deviceId: anId } = await peerNamed(binh, 'An');
   await binh.talvero.send(anId, 'Cho mình xem hợp đồng nhé');
   await eventually(async () => assert.equal((await remote().peers())[0]?.name, 'An'));
 

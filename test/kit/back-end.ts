@@ -1,3 +1,4 @@
+import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
@@ -7,6 +8,7 @@ import { createChannel } from '../../src/bridge/channel.ts';
 import { bridgeObject } from '../../src/bridge/object.ts';
 import { createFrameReader, toFrames } from '../../src/bridge/wire.ts';
 import type { Talvero } from '../../src/shared/bridge/index.ts';
+import { eventually } from './eventually.ts';
 import type { Computer } from './network.ts';
 import { createProgram } from './program.ts';
 
@@ -19,6 +21,16 @@ const TUNNEL = `
     for (const [from, to] of [[near, far], [far, near]]) from.pipe(to).on('error', () => from.destroy());
   }).listen(file, () => console.log());
   process.stdin.on('end', () => process.exit()).resume();`;
+
+export type BackEnd = Awaited<ReturnType<typeof openBackEnd>>;
+
+/** What a back end knows of a colleague, as soon as it sees them online, or gone. */
+export const peerNamed = ({ talvero }: BackEnd, wanted: string, isOnline = true) =>
+  eventually(async () => {
+    const peers = await talvero.getPeers();
+    const found = peers.find(({ name, online }) => name === wanted && online === isOnline);
+    return found ?? assert.fail(`${wanted} is not ${isOnline ? 'there' : 'gone'} yet`);
+  });
 
 /** A colleague's program without a window. The test calls it in place of the page. */
 export async function openBackEnd(t: TestContext, name: string, computer: Computer) {

@@ -2,43 +2,37 @@ import assert from 'node:assert/strict';
 import { copyFileSync, mkdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
+import { openBackEnd } from './kit/back-end.ts';
 import { eventually } from './kit/eventually.ts';
 import { NO_LIBRE_OFFICE } from './kit/libre-office.ts';
+import { openNetwork, withoutNetwork } from './kit/network.ts';
 import { openDesk, withoutBrowser } from './kit/page.ts';
 
-declare const talvero: import('../src/shared/bridge/index.ts').Talvero;
-
-test('an old Word file is read, edited, looked at and converted from the page', {
-  skip: withoutBrowser,
-}, async t => {
-  const { page, home } = await openDesk(t, { name: 'An' });
+test('an old Word file is read, edited, looked at and converted', { skip: withoutNetwork }, async t => {
+  const { home, talvero } = await openBackEnd(t, 'An', await (await openNetwork(t)).addComputer());
+  const { readDocText, createDocx, convert } = talvero.fm;
   const path = join(home, 'Documents/Hợp đồng.doc');
   mkdirSync(join(home, 'Documents'), { recursive: true });
   copyFileSync('test/files/every-kind-of-text.doc', path);
 
-  const text = await page.evaluate(source => talvero.fm.readDocText(source), path);
+  const text = await readDocText(path);
   assert.ok(text.ok && text.blocks?.length === 15);
-  const edited = await page.evaluate(source => talvero.fm.createDocx(source, ['Mới']), path);
+  const edited = await createDocx(path, ['Mới']);
   assert.ok(edited.ok && edited.file.name === 'Hợp đồng (đã sửa).docx' && edited.file.rootId === 'documents');
 
-  const { phases, preview, read } = await page.evaluate(async source => {
-    const phases: string[] = [];
-    const stop = talvero.fm.convert.onProgress(event => phases.push(event.phase));
-    const preview = await talvero.fm.convert.preview(source, 'job');
-    const read = preview.ok ? await talvero.fm.convert.read(preview.token) : undefined;
-    stop();
-    return { phases, preview, read: read?.ok ? [...read.data.subarray(0, 2)] : null };
-  }, path);
-  const saved = await page.evaluate(
-    source => talvero.fm.convert.save(source, 'next', { allowBasic: true }),
-    path,
-  );
+  const phases: string[] = [];
+  const stop = convert.onProgress(event => phases.push(event.phase));
+  const preview = await convert.preview(path, 'job');
+  const read = preview.ok ? await convert.read(preview.token) : undefined;
+  stop();
+  const saved = await convert.save(path, 'next', { allowBasic: true });
   assert.ok(saved.ok && saved.file.name === 'Hợp đồng (đã chuyển).docx');
   if (NO_LIBRE_OFFICE) {
     assert.ok(!preview.ok && preview.code === 'noEngine' && saved.lossy);
     return;
   }
-  assert.deepEqual(read, [...Buffer.from('PK')]);
+  assert.ok(read?.ok);
+  assert.deepEqual([...read.data.subarray(0, 2)], [...Buffer.from('PK')]);
   assert.deepEqual(phases, ['queued', 'copy', 'convert', 'done']);
   assert.equal(saved.engine, 'libreoffice');
 });

@@ -5,6 +5,7 @@ import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { type TestContext, test } from 'node:test';
+import { openBackEnd, peerNamed } from './kit/back-end.ts';
 import { colleague } from './kit/desks.ts';
 import { type Computer, openNetwork, withoutNetwork } from './kit/network.ts';
 import { openDesk, withoutBrowser } from './kit/page.ts';
@@ -42,37 +43,33 @@ function lookAway() {
 
 test('two colleagues meet, write, and part', { skip: withoutBrowser || withoutNetwork }, async t => {
   const network = await openNetwork(t);
-  const sit = async (name?: string, ...args: string[]) => {
-    const computer = await network.addComputer();
-    return { ...(await openDesk(t, { name, computer, args })), computer, args };
-  };
-  const [an, binh] = await Promise.all([sit('An'), sit(undefined, '--profile=b')]);
+  const computers = [await network.addComputer(), await network.addComputer()] as const;
+  const profile = '--profile=b';
+  const [an, binh] = await Promise.all([
+    openBackEnd(t, 'An', computers[0]),
+    openDesk(t, { computer: computers[1], args: [profile] }),
+  ]);
   const { name: username } = await binh.page.evaluate(() => talvero.getMe()); // he has not said his name yet
-  const { deviceId: binhId } = await colleague(an.page, username);
+  const { deviceId: binhId } = await peerNamed(an, username);
   const { deviceId: anId } = await colleague(binh.page, 'An');
 
   // Bình looks at something else, so a notice tells him; a click on it opens the chat.
   const noticed = binh.page.evaluate(lookAway);
   await binh.page.evaluate(() => talvero.getMe()); // by now the back end knows
-  await an.page.evaluate(chatId => talvero.send(chatId, 'Xin chào'), binhId);
+  await an.talvero.send(binhId, 'Xin chào');
   assert.deepEqual(await noticed, { title: 'An', body: 'Xin chào', opened: anId });
 
   // A second start finds the first one and leaves it alone.
-  for (const { home, computer, args } of [an, binh]) {
-    const again = startAgain(home, computer, ...args);
+  for (const again of [startAgain(an.home, computers[0]), startAgain(binh.home, computers[1], profile)]) {
     assert.equal(again.status, 0, again.stderr);
     assert.doesNotMatch(again.stdout, /lắng nghe/);
   }
 
   // What was said in the last moment is on the disk, and the others see at once that he left.
   await binh.page.evaluate(chatId => talvero.send(chatId, 'Về đây'), anId);
-  const silence = an.page.evaluate(
-    () =>
-      new Promise<number>(done => {
-        talvero.onPeerUpdated(({ online, lastSeen }) => online || done(Date.now() - lastSeen));
-      }),
-  );
-  await an.page.evaluate(() => talvero.getMe()); // by now the page listens
+  const silence = new Promise<number>(done => {
+    an.talvero.onPeerUpdated(({ online, lastSeen }) => online || done(Date.now() - lastSeen));
+  });
   await binh.quit();
   const stored = JSON.parse(readFileSync(join(dataOf(binh.home, 'b'), 'data.json'), 'utf8'));
   assert.deepEqual(

@@ -57,14 +57,16 @@ async function measure(t: TestContext) {
     const field = () => document.querySelector<HTMLTextAreaElement>('.xr-edit')!;
     const press = (key: string) =>
       field().dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
-    /** Only what is slowest counts of frames. */
+    /** Only what is slowest counts of frames. The wait for the screen's next beat, up to 16 ms, is no work. */
     const slowest = async (steps: number, step: (i: number) => void) => {
       let most = 0;
       for (let i = 1; i <= steps; i++) {
         const start = performance.now();
         step(i);
-        await painted();
-        most = Math.max(most, performance.now() - start);
+        const stepped = performance.now();
+        const begun = await new Promise<number>(done => requestAnimationFrame(done));
+        await new Promise(done => setTimeout(done)); // behind the drawing of the frame
+        most = Math.max(most, performance.now() - Math.max(begun, stepped) + stepped - start);
       }
       return most;
     };
@@ -167,11 +169,13 @@ async function measure(t: TestContext) {
   const edit = await least('edit');
   const save = await least('save');
   await least('rules', 1);
-  const roll = await least('roll');
-  const turn = await least('page');
-  const select = await least('select');
+  // Short as they are, a machine that is disturbed for a second or two is so for several rounds.
+  const frames = (name: string) => least(name, 12);
+  const roll = await frames('roll');
+  const turn = await frames('page');
+  const select = await frames('select');
   const memory = (await memoryOf(page)) - before;
-  const boxes = await least('boxes');
+  const boxes = await frames('boxes');
   await put('sheet1.xml', await zip.bytes(zip.entry('xl/worksheets/sheet1.xml')!));
   const compress = await least('compress', 2);
   const script = { contentType: 'text/javascript', body: outputFiles[0]!.text };

@@ -40,6 +40,8 @@ export function createEngineProcess<Task extends object>(program: string, args: 
     if (started.pid) setPriority(started.pid, constants.priority.PRIORITY_BELOW_NORMAL);
     const forget = () => {
       if (child === started) child = undefined;
+      // What was still on its way there would hold the channel open.
+      if (started.connected) started.disconnect();
     };
     started.on('exit', forget).on('error', forget);
     return started;

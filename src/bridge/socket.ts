@@ -4,7 +4,7 @@ import { lookUp, type TextKey } from '../shared/texts.ts';
 import { createChannel, GONE, type ToBackEnd } from './channel.ts';
 import { createFiles } from './files.ts';
 import { bridgeObject } from './object.ts';
-import { createFrameReader, FRAME_MAX, REPLACED, toFrames } from './wire.ts';
+import { BYTES_AT_ONCE, createFrameReader, FRAME_MAX, REPLACED, toFrames } from './wire.ts';
 
 /** Written in front of this script by the server. */
 declare const LOCALE_DATA: LocaleData;
@@ -52,8 +52,8 @@ function connect(token: string) {
     if (isReplaced) return; // nobody looks at this page any more
     if (!socket) return void early.push(message);
     if (socket.readyState !== WebSocket.OPEN) throw new Error(GONE);
-    const frames = toFrames(message);
-    if (frames.some(frame => frame.length > FRAME_MAX)) throw new Error('Error: too large');
+    const frames = toFrames(message, BYTES_AT_ONCE);
+    if (frames.reduce((sum, { length }) => sum + length, 0) > FRAME_MAX) throw new Error('Error: too large');
     for (const frame of frames) socket.send(frame);
   };
   const channel = createChannel(post);

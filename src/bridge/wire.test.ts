@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { createFrameReader, toFrames } from './wire.ts';
+import { BYTES_AT_ONCE, createFrameReader, toFrames } from './wire.ts';
 
 test('byte blocks come back in their places and as their kind', () => {
   const sent = {
@@ -15,19 +15,23 @@ test('byte blocks come back in their places and as their kind', () => {
       { __proto__: null, a: [] },
     ],
   };
-  let received: any;
-  const read = createFrameReader(message => {
-    received = message;
-  });
-  for (const frame of toFrames(sent)) {
-    assert.equal(received, undefined, 'delivered before its last block');
-    // The network hands bytes over at any place of a larger buffer.
-    read(typeof frame === 'string' ? frame : Buffer.concat([Buffer.alloc(3), frame]).subarray(3));
+  for (const frames of [toFrames(sent), toFrames(sent, BYTES_AT_ONCE)]) {
+    let received: any;
+    const read = createFrameReader(message => {
+      received = message;
+    });
+    for (const frame of frames) {
+      assert.equal(received, undefined, 'delivered before its last block');
+      // The network hands bytes over at any place of a larger buffer.
+      read(typeof frame === 'string' ? frame : Buffer.concat([Buffer.alloc(3), frame]).subarray(3));
+    }
+    const [{ pcm }, text, long, empty, ...rest] = received.args;
+    assert.deepEqual(pcm, new Float32Array([0.5, -1]));
+    assert.equal(Buffer.from(text).toString(), 'xin chào');
+    assert.equal(Buffer.from(long).toString('latin1', 3 * 2 ** 20), 'end');
+    assert.equal(empty.length, 0);
+    assert.deepEqual(rest, [null, 'x', { a: [] }]);
   }
-  assert.deepEqual(received.args[0].pcm, new Float32Array([0.5, -1]));
-  assert.equal(Buffer.from(received.args[1]).toString(), 'xin chào');
-  assert.equal(Buffer.from(received.args[2]).toString('latin1', 3 * 2 ** 20), 'end');
-  assert.deepEqual(received.args.slice(3), [new Uint8Array(0), null, 'x', { a: [] }]);
 });
 
 for (const [why, ...frames] of [

@@ -7,8 +7,11 @@
 export const FRAME_MAX = 512 * 2 ** 20;
 /** Closes the connection of a page when a newer one takes its place. */
 export const REPLACED = 4001;
-/** Large blocks come in several frames: whoever receives one can do nothing else meanwhile. */
-const BYTES_AT_ONCE = 2 ** 20;
+/**
+ * For frames to the back end, which can do nothing else while it receives one, so that a large block comes in several. The
+ * page takes a whole block in far less time than its pieces.
+ */
+export const BYTES_AT_ONCE = 2 ** 20;
 /** A message holds at most so many blocks. */
 const BLOCKS_MAX = 10_000;
 
@@ -36,20 +39,20 @@ function takeBlocks(value: object, path: string[], blocks: Block[]): object | nu
   return copy ?? value;
 }
 
-function* piecesOf(data: Uint8Array<ArrayBuffer>) {
+function* piecesOf(data: Uint8Array<ArrayBuffer>, length: number) {
   let at = 0;
   do {
-    yield data.subarray(at, at + BYTES_AT_ONCE);
-    at += BYTES_AT_ONCE;
+    yield data.subarray(at, at + length);
+    at += length;
   } while (at < data.length);
 }
 
-export function toFrames(message: object): (string | Uint8Array<ArrayBuffer>)[] {
+export function toFrames(message: object, bytesAtOnce = FRAME_MAX): (string | Uint8Array<ArrayBuffer>)[] {
   const blocks: Block[] = [];
   const plain = takeBlocks(message, [], blocks);
   const places = blocks.map(({ at, kind, data }) => [kind, `${data.length}`, ...at]);
   const text = JSON.stringify(blocks.length ? { message: plain, blocks: places } : { message: plain });
-  return [text, ...blocks.flatMap(({ data }) => [...piecesOf(data)])];
+  return [text, ...blocks.flatMap(({ data }) => [...piecesOf(data, bytesAtOnce)])];
 }
 
 function putBlock(root: any, at: string[], block: unknown) {
@@ -81,11 +84,15 @@ export function createFrameReader(deliver: (message: any) => void) {
       const [place] = places;
       if (!place) throw new Error('a block too many');
       const [kind, length, ...at] = place;
-      block ??= new Uint8Array(Number(length));
-      block.set(frame, received);
-      received += frame.length;
-      if (received < block.length) return;
-      putBlock(message, at, kind === 'samples' ? new Float32Array(block.buffer) : block);
+      const isWhole = frame.length === Number(length);
+      if (!isWhole || kind === 'samples') {
+        // Samples need a buffer of their own, because they may lie at any byte of the received one.
+        block ??= new Uint8Array(Number(length));
+        block.set(frame, received);
+        received += frame.length;
+        if (received < block.length) return;
+      }
+      putBlock(message, at, kind === 'samples' ? new Float32Array(block!.buffer) : (block ?? frame));
       places.shift();
       block = undefined;
       received = 0;

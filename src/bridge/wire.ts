@@ -84,7 +84,7 @@ export function createFrameReader(deliver: (message: any) => void) {
       const [place] = places;
       if (!place) throw new Error('a block too many');
       const [kind, length, ...at] = place;
-      const isWhole = frame.length === Number(length);
+      const isWhole = !block && frame.length === Number(length);
       if (!isWhole || kind === 'samples') {
         // Samples need a buffer of their own, because they may lie at any byte of the received one.
         block ??= new Uint8Array(Number(length));

@@ -6,6 +6,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { eventually } from '../../../test/kit/eventually.ts';
 import { namesIn, openLibrary, readLongAnswer } from '../../../test/kit/library.ts';
 import { until } from '../../../test/kit/peers.ts';
+import { exceptOnWine } from '../../../test/kit/wine.ts';
 import type { FmFile } from '../../shared/bridge/library.ts';
 import type { FileOrigin } from './deps.ts';
 import { WIN } from './paths.ts';
@@ -89,7 +90,9 @@ test('follows what other programs do', async t => {
   assert.ok(desk.changes.every(({ reason }) => reason === 'watch'));
 });
 
-test('stays right through a storm of changes, for whoever only hears the notices', async t => {
+// Wine watches each folder by itself, and may miss what happens in one while that is moved.
+const skip = exceptOnWine('notices of moved folders get lost');
+test('stays right through a storm of changes, for whoever only hears the notices', { skip }, async t => {
   const shown = new Map<string, FmFile>();
   let library: Library['library'];
   async function show(force = false) {

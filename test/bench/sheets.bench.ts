@@ -169,13 +169,11 @@ async function measure(t: TestContext) {
   const edit = await least('edit');
   const save = await least('save');
   await least('rules', 1);
-  // Short as they are, a machine that is disturbed for a second or two is so for several rounds.
-  const frames = (name: string) => least(name, 12);
-  const roll = await frames('roll');
-  const turn = await frames('page');
-  const select = await frames('select');
+  const roll = await least('roll');
+  const turn = await least('page');
+  const select = await least('select');
   const memory = (await memoryOf(page)) - before;
-  const boxes = await frames('boxes');
+  const boxes = await least('boxes');
   await put('sheet1.xml', await zip.bytes(zip.entry('xl/worksheets/sheet1.xml')!));
   const compress = await least('compress', 2);
   const script = { contentType: 'text/javascript', body: outputFiles[0]!.text };

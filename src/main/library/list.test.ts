@@ -90,8 +90,8 @@ test('follows what other programs do', async t => {
   assert.ok(desk.changes.every(({ reason }) => reason === 'watch'));
 });
 
-// Wine watches each folder by itself, and may miss what happens in one while that is moved.
-const skip = exceptOnWine('notices of moved folders get lost');
+// Seen once in five runs there. Whether Wine or the watching of folders is to blame is still to be found out.
+const skip = exceptOnWine('the list may miss what happens in a folder that is moved');
 test('stays right through a storm of changes, for whoever only hears the notices', { skip }, async t => {
   const shown = new Map<string, FmFile>();
   let library: Library['library'];

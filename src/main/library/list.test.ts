@@ -90,9 +90,7 @@ test('follows what other programs do', async t => {
   assert.ok(desk.changes.every(({ reason }) => reason === 'watch'));
 });
 
-// Seen once in five runs there. Whether Wine or the watching of folders is to blame is still to be found out.
-const skip = exceptOnWine('the list may miss what happens in a folder that is moved');
-test('stays right through a storm of changes, for whoever only hears the notices', { skip }, async t => {
+test('stays right through a storm of changes, for whoever only hears the notices', async t => {
   const shown = new Map<string, FmFile>();
   let library: Library['library'];
   async function show(force = false) {
@@ -116,14 +114,18 @@ test('stays right through a storm of changes, for whoever only hears the notices
   await show();
   const any = (count: number) => Math.floor(Math.random() * count);
   const somewhere = () => ['', 'a/', 'b/', 'a/b/', 'a/b.pdf/', 'c/d/'][any(6)]!;
-  const steps = [
-    () => put(`${somewhere()}${any(9)}.txt`, 'x'.repeat(any(99))),
-    () => renameSync(path(`${somewhere()}${any(9)}.txt`), path(`${somewhere()}${any(9)}.txt`)),
-    () => rmSync(path(`${somewhere()}${any(9)}.txt`)),
+  const moves = [
     () => renameSync(path(somewhere() || 'a'), path(`${somewhere()}e`)),
     () => renameSync(path(somewhere() || 'b'), join(folder, 'away')),
     () => renameSync(join(folder, 'away'), path(`${somewhere()}b`)),
     () => rmSync(path(`${somewhere()}e`), { recursive: true }),
+  ];
+  const steps = [
+    () => put(`${somewhere()}${any(9)}.txt`, 'x'.repeat(any(99))),
+    () => renameSync(path(`${somewhere()}${any(9)}.txt`), path(`${somewhere()}${any(9)}.txt`)),
+    () => rmSync(path(`${somewhere()}${any(9)}.txt`)),
+    () => rmSync(path(somewhere() || 'a'), { recursive: true }),
+    ...(exceptOnWine('a folder that was moved goes on under its old name') ? [] : moves),
   ];
   for (let i = 0; i < 400; i++) {
     try {

@@ -24,15 +24,20 @@ export class ProcessEnded extends Error {
   }
 }
 
+/** For a process of the messenger's own. Electron is Node.js when it is told so. */
+export const ownEnvironment = (): NodeJS.ProcessEnv => ({
+  ...process.env,
+  ELECTRON_RUN_AS_NODE: '1',
+  TALVERO_PID: `${process.pid}`,
+});
+
 /** `program` is where the other end was built. It is asked one thing at a time. */
 export function createEngineProcess<Task extends object>(program: string, args: string[] = []) {
   let child: ChildProcess | undefined;
 
   function start() {
-    // Electron is Node.js when it is told so.
-    const env = { ...process.env, ELECTRON_RUN_AS_NODE: '1', TALVERO_PID: `${process.pid}` };
     const options: ForkOptions & { windowsHide: boolean } = {
-      ...{ env, execArgv: [], serialization: 'advanced', windowsHide: true },
+      ...{ env: ownEnvironment(), execArgv: [], serialization: 'advanced', windowsHide: true },
       stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
     };
     const started = fork(program, args, options);
@@ -90,24 +95,27 @@ export function createEngineProcess<Task extends object>(program: string, args: 
   };
 }
 
-/**
- * Ends the process when the messenger is gone or the memory is full. The engine's own thread may be at work for minutes
- * without hearing of anything. On Windows the parent's id stays, but the system itself ends a process with its parent.
- */
 const GUARD = `const { workerData } = require('node:worker_threads');
 setInterval(() => {
   if (process.ppid !== Number(process.env.TALVERO_PID) || process.memoryUsage.rss() > workerData.mostBytes)
     process.kill(process.pid, 'SIGKILL');
 }, 100)`;
 
+/**
+ * Ends this process when the messenger is gone or the memory is full. Its main thread may be at work for minutes without
+ * hearing of anything. On Windows the parent's id stays, but the system itself ends a process with its parent.
+ */
+export const guardProcess = ({ mostBytes = Infinity } = {}): Worker =>
+  new Worker(GUARD, { eval: true, workerData: { mostBytes } });
+
 /** The engine's own end. `perform` may say pieces of its answer on the way; what it throws is told. */
 export function performTasks<Task>(
   perform: (task: Task, signal: AbortSignal, say: (piece: string) => void) => Promise<unknown>,
-  { mostBytes = Infinity } = {},
+  limits?: { mostBytes: number },
 ): void {
   const reply = (reply: Reply) => process.send!(reply);
   let current = new AbortController();
-  new Worker(GUARD, { eval: true, workerData: { mostBytes } });
+  guardProcess(limits);
   process.on('message', async message => {
     if (message === STOP) return current.abort();
     current = new AbortController();

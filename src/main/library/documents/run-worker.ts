@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import type { FileHandle } from 'node:fs/promises';
 import type { DocBlock, DocSections } from '../../../shared/bridge/library.ts';
 import { createTurns } from '../../../shared/turns.ts';
+import { ownEnvironment } from '../../assistant/engine-process.ts';
 
 /** The text of an old Word file, or the new document made of an old one by its extension. */
 export type WorkerTask = 'text' | 'doc' | 'xls' | 'ods';
@@ -29,10 +30,8 @@ export type RunWorker = ReturnType<typeof createWorkers>;
 
 function runWorker(program: string, task: WorkerTask, file: FileHandle, take: (piece: Buffer) => void) {
   const { seconds, megabytes } = LIMITS[task];
-  // Electron is Node.js when it is told so.
-  const env = { ...process.env, ELECTRON_RUN_AS_NODE: '1' };
   const child = spawn(process.execPath, [`--max-old-space-size=${megabytes}`, program, task], {
-    ...{ env, timeout: seconds * 1000, killSignal: 'SIGKILL', windowsHide: true },
+    ...{ env: ownEnvironment(), timeout: seconds * 1000, killSignal: 'SIGKILL', windowsHide: true },
     stdio: [file.fd, 'pipe', 'pipe'],
   });
   let message = '';

@@ -5,6 +5,7 @@
 import { readFileSync } from 'node:fs';
 import { openDocx } from '../../../shared/office/docx/package.ts';
 import { buildStructuredDocx } from '../../../shared/office/write-docx.ts';
+import { guardProcess } from '../../assistant/engine-process.ts';
 import { basicSheetToXlsx, loadSheetLibrary } from '../convert/basic-sheet.ts';
 import type { TextLine, WorkerTask } from './run-worker.ts';
 import { isCompoundFile } from './word/compound-file.ts';
@@ -54,6 +55,9 @@ function* portions(name: 'blocks' | 'paragraphs', list: object[] | string[]): Ge
     length = 0;
   }
 }
+
+// It has the user's document open, which nobody could replace while it lives on.
+guardProcess().unref();
 
 // Whatever is still on its way out when this ends is written before the process does.
 try {

@@ -255,6 +255,13 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     );
   });
 
+  await t.test('an album tells that its newest picture was read, although that has no tile', async () => {
+    for (let i = 0; i <= 10; i++)
+      await tell('onMessageNew', { ...picture(`own${i}`, { fstate: 'done' }, 'own'), out: true });
+    await tell('onMessageState', { peerId: '4', id: 'own10', state: 'read' });
+    await timeline.locator('[data-album="own"] .tick.read').waitFor();
+  });
+
   await t.test('a window that is never closed knows that another day has begun', async () => {
     const days = () => timeline.locator('.day').allTextContents();
     assert.equal((await days()).at(-1), 'Today');

@@ -1,15 +1,22 @@
 import type { Message } from '../../../shared/messages/kinds.ts';
 import { type Html, html } from '../../ui/html.ts';
-import { photoHtml } from './file.ts';
+import { isWaiting, photoHtml } from './file.ts';
 import { authorHtml, metaHtml } from './parts.ts';
 
 /** Tiles of an album; the last one tells how many pictures it stands for. */
 const ALBUM_GRID_CAP = 10;
 
+/** A picture without a tile couldn't be fetched, so the last tile is that of the next one that still has to be. */
+function tilesOf(photos: readonly Message<'image'>[]): readonly Message<'image'>[] {
+  if (photos.length <= ALBUM_GRID_CAP) return photos;
+  const rest = photos.slice(ALBUM_GRID_CAP - 1);
+  return [...photos.slice(0, ALBUM_GRID_CAP - 1), rest.find(isWaiting) ?? rest[0]!];
+}
+
 /** Pictures that were sent together, oldest first, as one row. */
 export function albumCardHtml(photos: readonly Message<'image'>[], isTail: boolean): Html {
   const newest = photos.at(-1)!;
-  const tiles = photos.slice(0, ALBUM_GRID_CAP);
+  const tiles = tilesOf(photos);
   const more = photos.length - tiles.length;
   const tile = (photo: Message<'image'>, i: number) => {
     const isLast = i === tiles.length - 1;

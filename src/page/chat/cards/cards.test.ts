@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
 import '../../../../test/kit/page-texts.ts';
-import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import type { Message, StoredMessage } from '../../../shared/messages/kinds.ts';
 import type { ChatRecord } from '../../state.ts';
 
 const { bubbleHtml } = await import('./index.ts');
@@ -190,4 +190,9 @@ test('pictures sent together stand where the first one does', () => {
   assert.equal(markup.match(/class="album-tile"/g)?.length, 10);
   assert.match(markup, /album-more">\+2</);
   assert.equal(markup.match(/class="day"/g)?.length, 1);
+
+  // Nobody could fetch it without a tile.
+  const last = many.find(({ ts }) => ts === 100) as Message<'image'>;
+  last.file!.fstate = 'offered';
+  assert.match(unitsHtml(buildRenderUnits(chat, messages)).text, /data-act="accept"/);
 });

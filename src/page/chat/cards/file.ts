@@ -75,18 +75,20 @@ export const previewUrl = ({ file, id }: Message<'image'>): string => {
   return file.thumb.startsWith('data:image/') ? file.thumb : mediaUrl(id, 'thumb');
 };
 
+/** A colleague's picture that isn't here yet. */
+export const isWaiting = ({ file, out }: Message<'image'>): boolean =>
+  !out && !!file && file.fstate !== 'done';
+
 /** A picture in its frame, with what can be done about one that isn't here yet. */
 export function photoHtml(message: Message<'image'>, extra?: Html | false): Html {
-  const { file, id, out } = message;
+  const { file, id } = message;
   const url = pictureUrl(message);
   const picture = url
     ? html`<img src="${url}" alt="${file?.name}" decoding="async">`
     : html`<span class="photo-empty">${icon('image')}</span>`;
   return html`<div class="photo">${
-    file?.fstate === 'done'
-      ? html`<button class="photo-open" data-msg="${id}">${picture}</button>`
-      : html`${picture}${!out && file && waitingHtml(file)}`
-  }${extra}</div>`;
+    file?.fstate === 'done' ? html`<button class="photo-open" data-msg="${id}">${picture}</button>` : picture
+  }${extra}${isWaiting(message) && waitingHtml(file!)}</div>`;
 }
 
 function waitingHtml(file: StoredFile): Html {

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
 import { test } from 'node:test';
 import { message } from '../../../../test/kit/store.ts';
+import { LOCALES } from '../../../shared/texts.ts';
 import { looksLikeBrowse, matchesFilter, parseQuery, parseTimeRange } from './filter.ts';
 import { matchEntities } from './names.ts';
 import { looksLikeDocQuestion } from './passages.ts';
@@ -110,4 +112,17 @@ test('tells what a question is after', () => {
     assert(looksLikeDocQuestion(question), question);
   for (const question of ['profile của Bình', 'trang phục', 'timesheet'])
     assert(!looksLikeDocQuestion(question), question);
+});
+
+test('what the assistant suggests to ask is understood in every language', () => {
+  for (const locale of LOCALES) {
+    const texts = JSON.parse(readFileSync(`locales/${locale}/assistant.json`, 'utf8'));
+    const [today, recently] = [texts['ai.chip1'], texts['ai.chip2']];
+    assert.equal(parseTimeRange(today, NOW)?.label, 'hôm nay', today);
+    assert.equal(parseTimeRange(recently, NOW)?.label, 'gần đây (7 ngày)', recently);
+    for (const question of [today, recently]) {
+      assert(looksLikeBrowse(question), question);
+      assert.deepEqual(matchEntities(question, office), [], question);
+    }
+  }
 });

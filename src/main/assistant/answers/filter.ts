@@ -17,7 +17,10 @@ export interface AssistantFilter {
   names?: string[];
 }
 
-/** The words without their marks, with a space around each, so that a phrase is found only as whole words. */
+/**
+ * The words without their marks, with a space around each, so that a phrase is found only as whole words. Thai has no
+ * spaces between them.
+ */
 export const phraseOf = (text: string): string => ` ${wordsOf(fold(text)).join(' ')} `;
 
 const SOME_DAYS =
@@ -29,17 +32,18 @@ export function parseTimeRange(question: string, now = Date.now()): TimeRange | 
   const [year, month, date] = [today.getFullYear(), today.getMonth(), today.getDate()];
   // Local midnights: where clocks are set forward and back, not every day has 24 hours.
   const day = (offset: number) => new Date(year, month, date + offset).getTime();
-  const firstOfMonth = (offset: number) => new Date(year, month + offset).getTime();
-  const monday = -((today.getDay() + 6) % 7);
+  const monday = date - ((today.getDay() + 6) % 7);
+  const week = (offset: number) => new Date(year, month, monday + 7 * offset).getTime();
+  const firstOf = (offset: number) => new Date(year, month + offset).getTime();
 
   const ranges: [phrases: RegExp, from: number, to: number, label: string][] = [
-    [/ (hom kia|day before yesterday) /, day(-2), day(-1), 'hôm kia'],
-    [/ (hom qua|yesterday) /, day(-1), day(0), 'hôm qua'],
-    [/ (hom nay|today) /, day(0), day(1), 'hôm nay'],
-    [/ (tuan truoc|last week) /, day(monday - 7), day(monday), 'tuần trước'],
-    [/ (tuan nay|this week) /, day(monday), day(monday + 7), 'tuần này'],
-    [/ (thang truoc|last month) /, firstOfMonth(-1), firstOfMonth(0), 'tháng trước'],
-    [/ (thang nay|this month) /, firstOfMonth(0), firstOfMonth(1), 'tháng này'],
+    [/ (hom kia|day before yesterday|anteontem|kemarin lusa) |เมื่อวานซืน/, day(-2), day(-1), 'hôm kia'],
+    [/ (hom qua|yesterday|ontem|kemarin) |เมื่อวาน/, day(-1), day(0), 'hôm qua'],
+    [/ (hom nay|today|hoje|hari ini) |วันนี้/, day(0), day(1), 'hôm nay'],
+    [/ (tuan truoc|last week|semana passada|minggu lalu) |สัปดาห์ที่แล้ว/, week(-1), week(0), 'tuần trước'],
+    [/ (tuan nay|this week|esta semana|minggu ini) |สัปดาห์นี้/, week(0), week(1), 'tuần này'],
+    [/ (thang truoc|last month|mes passado|bulan lalu) |เดือนที่แล้ว/, firstOf(-1), firstOf(0), 'tháng trước'],
+    [/ (thang nay|this month|este mes|bulan ini) |เดือนนี้/, firstOf(0), firstOf(1), 'tháng này'],
   ];
   for (const [phrases, from, to, label] of ranges) if (phrases.test(phrase)) return { from, to, label };
 
@@ -50,7 +54,7 @@ export function parseTimeRange(question: string, now = Date.now()): TimeRange | 
     const first = some.ago ? count : Math.max(count - 1, 0);
     return { from: day(-first), to: day(1), label: `${count || 1} ngày qua` };
   }
-  if (/ (gan day|recently|recent) /.test(phrase))
+  if (/ (gan day|recently|recent|recentemente|baru baru ini) |ช่วงนี้/.test(phrase))
     return { from: day(-6), to: day(1), label: 'gần đây (7 ngày)' };
   return null;
 }
@@ -76,6 +80,6 @@ export function matchesFilter(message: StoredMessage, { from, to, chatIds }: Ass
 }
 
 const BROWSING =
-  / (tom tat|tong hop|co gi|moi nhat|tin nhan|nhan gi|noi gi|bao gi|gui gi|giao viec|summari[sz]e|summary|recap|catch up|what s new|any news|messages?) /;
+  / (tom tat|tong hop|co gi|moi nhat|tin nhan|nhan gi|noi gi|bao gi|gui gi|giao viec|summari[sz]e|summary|recap|catch up|what s new|any news|messages?|assigned|resuma|resumo|mensage(m|ns)|tarefas|ringkas|pesan|tugas) |สรุป|ข้อความ|มอบหมาย/;
 /** Whether a question wants to know what there is, without a topic of its own. */
 export const looksLikeBrowse = (question: string): boolean => BROWSING.test(phraseOf(question));

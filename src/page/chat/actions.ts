@@ -13,7 +13,7 @@ import { openChat } from './open.ts';
 import { sendReaction } from './reactions.ts';
 import { pushSentMessages } from './sent.ts';
 import { tryOpenFileSheet } from './sheet.ts';
-import { findMessage, jumpToMsg, refreshBubble, refreshEventBubble, refreshPollBubble } from './timeline.ts';
+import { findMessage, refreshBubble, refreshEventBubble, refreshPollBubble } from './timeline.ts';
 import { openImageLightbox } from './viewer.ts';
 import { playVoice } from './voice-player.ts';
 
@@ -41,7 +41,7 @@ const PRESSES: Record<string, Press> = {
   '[data-voice-msg]': (_, { voiceMsg }) => playVoice(voiceMsg!),
   '[data-seen-msg]': (chat, { seenMsg }, tick) => showSeenList(chat, seenMsg!, tick),
   '[data-copy-id]': (_, { copyId }) => copyText(document.getElementById(copyId!)?.textContent ?? ''),
-  '[data-goto]': (_, { goto }) => jumpToMsg(goto!),
+  '[data-goto]': (chat, { goto }) => findMessage(chat, goto!),
   '[data-msg]': (chat, { msg }) => {
     const message = messageById(chat, msg);
     if (message) openImageLightbox(chat, message);

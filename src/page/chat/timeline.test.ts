@@ -19,6 +19,7 @@ function longLog() {
     kind: 'text',
     text: `số ${i} ${'dài '.repeat(i % 40)}`,
     state: 'read',
+    replyTo: i === 699 ? { id: 'gone', text: 'xưa' } : undefined,
   });
   const post = {
     peerId: 'announce',
@@ -108,6 +109,11 @@ test('the whole history can be reached, and what is seen stays in place', {
   await page.click('#chatList [data-chat="5"]');
   await page.click('#pinBar [data-goto]');
   await isInView(page, 'n50');
+
+  // What is quoted may have been deleted here.
+  await page.click('#chatList [data-chat="5"]');
+  await page.click('.msg-quote');
+  await page.getByText("This message can't be found").waitFor();
 });
 
 async function isInView(page: Page, id: string) {

@@ -8,6 +8,8 @@ import { dayLabel } from '../ui/format.ts';
 import { html } from '../ui/html.ts';
 import { on } from '../ui/on.ts';
 import { append, render, replace } from '../ui/render.ts';
+import { t } from '../ui/texts.ts';
+import { appToast } from '../ui/toast.ts';
 import { messageAppended } from './assistance.ts';
 import {
   addBlock,
@@ -283,11 +285,11 @@ export async function fillTimeline(chat: ChatRecord) {
 /** Pages of the back end that are searched for a message. */
 const MAX_JUMP_PAGES = 40;
 
-/** Goes to a message of the open chat, however old it is. */
+/** Goes to a message of the open chat, however old it is, or says that it can't be found. */
 export async function findMessage(chat: ChatRecord, messageId: string) {
   for (let page = 0; page < MAX_JUMP_PAGES && !messageById(chat, messageId); page++)
-    if (!(await fetchOlder(chat))) return;
-  jumpToMsg(messageId);
+    if (!(await fetchOlder(chat))) break;
+  if (chat === activeChat() && !jumpToMsg(messageId)) appToast(t('chat.messageGone'));
 }
 
 /** Scrolls to a loaded message and highlights it; answers whether it is there. */

@@ -2,6 +2,8 @@ import assert from 'node:assert/strict';
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import { holdFile } from '../../../test/kit/disk.ts';
 import { namesIn, openLibrary } from '../../../test/kit/library.ts';
 import { exceptOnWine } from '../../../test/kit/wine.ts';
 import type { FmFile, FmResult } from '../../shared/bridge/library.ts';
@@ -68,6 +70,21 @@ test('renames within the folder, with stars and place in the list', async t => {
   ] as const)
     assert.equal(errorOf(await library.rename(path('b.docx'), name)), error, `${name}`);
   assert.deepEqual(readdirSync(documents).sort(), ['Kế hoạch.txt', 'b.docx', 'c.docx']);
+});
+
+test('a name that somebody takes while the document is held stays theirs', async t => {
+  const { library, path, put } = openLibrary(t, { 'a.txt': 'mine' });
+  const release = holdFile(path('a.txt'));
+  if (!release) return t.skip('only root can hold a file here');
+  const renamed = library.rename(path('a.txt'), 'b.txt');
+  await pause(30);
+  put('b.txt', 'theirs');
+  release();
+  assert.equal(errorOf(await renamed), 'exists');
+  assert.deepEqual(
+    ['a.txt', 'b.txt'].map(name => readFileSync(path(name), 'utf8')),
+    ['mine', 'theirs'],
+  );
 });
 
 test('chat files are copied into a root under a free name', async t => {

@@ -1,8 +1,8 @@
-import { lstat } from 'node:fs/promises';
+import { lstat, rename } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { FmFile, FmResult, FmRoot } from '../../shared/bridge/library.ts';
 import { BAD_NAME, splitExtension, WIN_RESERVED } from '../../shared/file-name.ts';
-import { renameRetry } from '../disk/replace-file.ts';
+import { retryHeld } from '../disk/replace-file.ts';
 import { answer, isGone, Refusal } from './answer.ts';
 import type { FmDeps } from './deps.ts';
 import { checkRecv, type Gate } from './gate.ts';
@@ -64,8 +64,11 @@ export function createFileOperations(deps: {
         const { real, root } = await check(path);
         const target = join(dirname(real), checkName(newName));
         const isSameFile = norm(target) === norm(real); // in other letter case
-        if (!isSameFile && (await exists(target))) throw new Refusal('exists');
-        if (target !== real) await renameRetry(real, target);
+        // While another program holds the document, somebody else may take the name, and lose that file to the rename.
+        await retryHeld(async () => {
+          if (!isSameFile && (await exists(target))) throw new Refusal('exists');
+          if (target !== real) await rename(real, target);
+        });
         const file = toFile(target, root.id, await lstat(target));
         list.rename(fileId(real), file);
         if (metaKey(target) !== metaKey(real)) await marks.moveMetaKey(metaKey(real), metaKey(target));

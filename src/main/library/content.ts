@@ -1,11 +1,11 @@
 /** Reads documents for the viewer and writes them back: only over what was read, and keeping what is replaced. */
 import { constants, type Stats } from 'node:fs';
-import { access, lstat, rename, rm } from 'node:fs/promises';
+import { access, lstat, rename } from 'node:fs/promises';
 import type { FmResult, FmVersion } from '../../shared/bridge/library.ts';
 import { retryHeld } from '../disk/replace-file.ts';
 import { answer, Refusal } from './answer.ts';
 import { BINARY_EDIT_EXTS, type CheckedFile, type Gate, TEXT_EDIT_EXTS } from './gate.ts';
-import { type Content, temporaryBeside, writeNew } from './new-files.ts';
+import { type Content, removeTemporary, temporaryBeside, writeNew } from './new-files.ts';
 import { PIECE, piecesOf, readChecked } from './open.ts';
 import { norm, realNative } from './paths.ts';
 import type { Versions } from './versions.ts';
@@ -93,7 +93,7 @@ export function createWriters(check: Gate, versions: Versions) {
       version.settle();
       return { mtimeMs };
     } catch (error) {
-      await rm(temporary, { force: true });
+      await removeTemporary(temporary);
       await kept.then(version => version.discard()).catch(() => {}); // the file itself still holds it
       throw error;
     }

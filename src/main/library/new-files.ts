@@ -4,7 +4,7 @@ import { type FileHandle, link, open, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { FmFile } from '../../shared/bridge/library.ts';
 import { BAD_NAME, splitExtension } from '../../shared/file-name.ts';
-import { renameRetry } from '../disk/replace-file.ts';
+import { renameRetry, retryHeld } from '../disk/replace-file.ts';
 import { codeOf, Refusal } from './answer.ts';
 import type { CheckedFile } from './gate.ts';
 import { piecesOf } from './open.ts';
@@ -72,7 +72,7 @@ export async function createFirstFree(
     }
     return null;
   } finally {
-    if (temporary) await rm(temporary, { force: true });
+    if (temporary) await removeTemporary(temporary);
   }
 }
 
@@ -94,6 +94,10 @@ export function temporaryBeside(path: string): string {
   while (Buffer.byteLength(name) > MAX_NAME_BYTES - tail.length - 1) name = name.slice(0, -1);
   return join(dirname(path), `.${name}${tail}`);
 }
+
+/** One that a scanner doesn't let go of stays, hidden from the library: what became of the document is settled already. */
+export const removeTemporary = (path: string): Promise<void> =>
+  retryHeld(() => rm(path, { force: true })).catch(() => {});
 
 /** Of a name that is too long the end stays, with suffix and number. It must not begin like a hidden file then. */
 function endOf(stem: string, ext: string): string {

@@ -7,6 +7,8 @@ import type { Platform } from '../platform/types.ts';
 import { isInsecureHttp, normalizeBaseUrl } from './address.ts';
 
 const TIMEOUT_MS = 15_000;
+/** An account is locked after a few wrong passwords, so an old one is tried again only now and then. */
+const NEXT_TRY_MS = 3_600_000;
 const MAX_NAME = 200;
 const MAX_MESSAGE = 300;
 /** What Jira assigns issues by. */
@@ -43,6 +45,8 @@ export function accountOf(myself: unknown): string | undefined {
 /** The one Jira that the user has connected. Its file is read for each call, so a change counts at once. */
 export function createConnection(deps: { file: string } & Pick<Platform, 'fetch' | 'protect' | 'unprotect'>) {
   const { file } = deps;
+  /** A password that Jira has refused, as it is stored. */
+  let refused = { tokenEnc: '', at: 0 };
 
   function read(): Stored | null {
     let stored: ReturnType<typeof fields>;
@@ -93,8 +97,13 @@ export function createConnection(deps: { file: string } & Pick<Platform, 'fetch'
   const call: Call = async (method, path, body) => {
     const stored = read();
     if (!stored) return failed('notConfigured');
-    const token = await deps.unprotect(stored.tokenEnc);
-    return token ? request({ ...stored, token }, method, path, body) : failed('noCrypto');
+    const { auth, tokenEnc } = stored;
+    if (tokenEnc === refused.tokenEnc && Date.now() - refused.at < NEXT_TRY_MS) return failed('unauthorized');
+    const token = await deps.unprotect(tokenEnc);
+    if (!token) return failed('noCrypto');
+    const answer = await request({ ...stored, token }, method, path, body);
+    if (!answer.ok && answer.status === 401 && auth === 'basic') refused = { tokenEnc, at: Date.now() };
+    return answer;
   };
 
   return {
@@ -138,6 +147,7 @@ export function createConnection(deps: { file: string } & Pick<Platform, 'fetch'
       const stored: Stored = { baseUrl, auth, username, tokenEnc, user, account: accountOf(test.body) };
       mkdirSync(dirname(file), { recursive: true });
       replaceFileSync(file, JSON.stringify(stored), 0o600);
+      refused = { tokenEnc: '', at: 0 };
       return { ok: true, user };
     },
     disconnect: () => rmSync(file, { force: true }),

@@ -72,6 +72,23 @@ test('a login is kept only when Jira accepts it, and never leaves as a text', as
   assert.deepEqual(await jira.jiraDetail('KT-1'), { ok: false, error: 'notConfigured' });
 });
 
+test('an old password is not sent until the account is locked', async t => {
+  const { jira, login, server } = await connected(t);
+  let isRight = true;
+  server.instead = () => (isRight ? { status: 200, body: '{"issues":[]}' } : { status: 401 });
+  const byPassword = { ...login, auth: 'basic', username: 'chau' };
+  await jira.jiraConnect(byPassword);
+  isRight = false;
+  for (let i = 0; i < 3; i++) {
+    const answer = await jira.jiraIssues();
+    assert.equal(!answer.ok && answer.error, 'unauthorized');
+  }
+  assert.equal(server.requests.length, 2);
+  isRight = true;
+  await jira.jiraConnect({ ...byPassword, token: '' });
+  assert.equal((await jira.jiraIssues()).ok, true, 'the user has signed in again');
+});
+
 test('the user reads and changes issues, and every list follows', async t => {
   const { jira, login, list, server } = await connected(t);
   await jira.jiraConnect(login);

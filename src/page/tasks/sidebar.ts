@@ -165,7 +165,7 @@ function projectRows(): Html {
       <button class="button text small" data-page="projects">${t('jira.sideAll')}</button>
     </div>
     ${listedOf('projects', groups).map(projectRow)}
-    ${!groups.length && html`<p class="meta">${t(projectState.busy ? 'jira.projLoading' : 'jira.projNone')}</p>`}
+    ${!groups.length && !projectState.error && html`<p class="meta">${t(projectState.busy ? 'jira.projLoading' : 'jira.projNone')}</p>`}
     ${moreButton('projects', groups.length)}
     <button class="row" data-page="sprint" aria-current="${String(hub.page === 'sprint')}">
       ${icon('rocket', 18)}<span class="ellipsis">${t('jira.sprint')}</span>

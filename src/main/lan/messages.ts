@@ -11,6 +11,7 @@ import {
   type MessageKind,
   type StoredMessage,
 } from '../../shared/messages/kinds.ts';
+import { authorOf, placeTs } from '../../shared/messages/log.ts';
 import { othersIn } from '../../shared/people.ts';
 import { isThumbnail } from '../picture-size.ts';
 import { type Answer, ageOf, type Channel, isTime, type Receiver } from './packets.ts';
@@ -62,11 +63,17 @@ export function createMessages(channel: Channel) {
     // The author's clock may be wrong by hours, so only the age tells what had to wait.
     const waited = typeof age === 'number' ? age : undefined;
     if (meta?.synced || (waited ?? 0) >= LATE_MS)
-      message.lateTs = waited === undefined ? message.ts : now() - waited;
+      message.lateTs = Math.max(waited === undefined ? message.ts : now() - waited, placeBehind(message));
     else if (isOff(message)) message.heardTs = now();
     store.addMessage(message);
     applyEffects(message);
     events.emit('message', message, meta);
+  }
+
+  /** Not before what its author wrote earlier, however long each of them was on its way. */
+  function placeBehind(message: StoredMessage): number {
+    const before = store.newestReceived(message.peerId, authorOf(message));
+    return before && before.ts <= message.ts ? placeTs(before) : Number.NEGATIVE_INFINITY;
   }
 
   function applyEffects(message: StoredMessage): void {

@@ -63,6 +63,24 @@ test('a message without a usable time gets that of its arrival', async t => {
   );
 });
 
+test('messages that had to wait stand as they were written, however long each was on its way', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  const waited = (text: string, ts: number, age: number) => ({
+    type: 'MSG',
+    id: text,
+    ts,
+    age,
+    body: { kind: 'text', text },
+  });
+  // By its age alone, the second would be older than the first.
+  await peer.say(waited('one', 1_000, 60_000), waited('two', 1_010, 60_300), waited('three', 1_020, 59_900));
+  await peer.settled();
+  assert.deepEqual(
+    an.store.getMessages(peer.id).map(({ text }) => text),
+    ['one', 'two', 'three'],
+  );
+});
+
 const own = { out: true, state: 'sending' };
 const file = { fileId: 'f', name: 'a.txt', size: 1, mime: 'text/plain', fstate: 'done', received: 1 };
 const avatar = (length: number) => ({ type: 'AVATAR', hash: 'h', data: 'x'.repeat(length) });

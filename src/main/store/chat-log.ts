@@ -65,8 +65,8 @@ export class ChatLog {
   readonly #byTime: Entry[] = [];
   readonly #byKind = new Map<MessageKind, Entry[]>();
   readonly #marked: Record<Mark, Set<Entry>> = { pending: new Set(), unread: new Set(), pinned: new Set() };
-  /** The time of each author's newest received message. */
-  readonly #newest = new Map<string, number>();
+  /** Each author's newest received message. */
+  readonly #newest = new Map<string, StoredMessage>();
   /** Own messages that go to several devices, and how many of them each device has acknowledged. */
   readonly #fannedOut: Entry[] = [];
   readonly #acknowledged = new Map<string, number>();
@@ -155,7 +155,7 @@ export class ChatLog {
     this.#mark(entry);
     if (isReceived(message)) {
       const author = message.from ?? this.id;
-      if (message.ts > (this.#newest.get(author) ?? 0)) this.#newest.set(author, message.ts);
+      if (message.ts >= (this.#newest.get(author)?.ts ?? 0)) this.#newest.set(author, message);
     }
     if (message.out && message.delivery) {
       enter(this.#fannedOut);
@@ -189,11 +189,11 @@ export class ChatLog {
     drop(this.#byKind.get(message.kind) ?? [], entry);
     for (const [mark] of EACH_MARK) this.#marked[mark].delete(entry);
     const author = message.from ?? this.id;
-    if (isReceived(message) && this.#newest.get(author) === message.ts) {
+    if (isReceived(message) && this.#newest.get(author) === message) {
       const next = this.#byTime.findLast(
         ({ message: other }) => isReceived(other) && (other.from ?? this.id) === author,
       );
-      if (next) this.#newest.set(author, next.message.ts);
+      if (next) this.#newest.set(author, next.message);
       else this.#newest.delete(author);
     }
     if (message.out && message.delivery) {
@@ -261,12 +261,12 @@ export class ChatLog {
 
   /** Everyone of whom messages were received, with the time of the newest. */
   newest(): [author: string, ts: number][] {
-    return [...this.#newest];
+    return [...this.#newest].map(([author, { ts }]) => [author, ts]);
   }
 
-  /** The time of the newest message received from an author; 0 without any. */
-  newestFrom(author: string): number {
-    return this.#newest.get(author) ?? 0;
+  /** The newest message received from an author. */
+  newestFrom(author: string): StoredMessage | undefined {
+    return this.#newest.get(author);
   }
 
   acknowledge(entry: Entry, deviceId: string): void {

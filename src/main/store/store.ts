@@ -385,13 +385,14 @@ export class Store {
   getPendingAnnouncesFor(deviceId: string): StoredMessage[] {
     return this.getPendingGroupFor(ANNOUNCE_CHAT_ID, deviceId);
   }
-  /**
-   * The time of the newest message received in a chat, also when it was deleted here: from its peer, or in a group from
-   * the given member.
-   */
+  /** The newest message received in a chat: from its peer, or in a group from the given member. */
+  newestReceived(chatId: string, from = chatId): StoredMessage | undefined {
+    return this.#messages.chat(chatId).newestFrom(from);
+  }
+  /** Its time, also when it was deleted here. */
   newestReceivedTs(chatId: string, from = chatId): number {
     const deleted = this.#data.deletedUpTo.get(chatId)?.find(([author]) => author === from)?.[1] ?? 0;
-    return Math.max(deleted, this.#messages.chat(chatId).newestFrom(from));
+    return Math.max(deleted, this.newestReceived(chatId, from)?.ts ?? 0);
   }
   hasWrittenIn(chatId: string): boolean {
     return this.#messages.chat(chatId).hasOwn;

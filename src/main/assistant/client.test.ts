@@ -175,6 +175,13 @@ test('whatever a server does, a call ends with a reason', async t => {
   assert.deepEqual(await asked, { ok: false, error: 'ai.err.cancelled' });
 });
 
+test('an answer that its server has cut off is no whole one', async t => {
+  const choices = [{ message: { content: 'Một' }, finish_reason: 'length' }];
+  const { localUrl } = await openStrangeServer(t, json({ choices }));
+  const answer = await openAi({ mode: 'local', localUrl }).ai.chat(question);
+  assert.deepEqual(answer, { ok: true, text: 'Một', isCut: true });
+});
+
 test('vectors come in the order of their texts', async t => {
   const data = [2, 0, 1].map(index => ({ index, embedding: [index] }));
   for (const [answer, expected] of [

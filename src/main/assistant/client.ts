@@ -50,8 +50,10 @@ export function createAi(deps: AiConfigDeps & { builtin: Pick<BuiltinAi, 'ready'
     const answer = await post(server, 'chat/completions', { model: server.model, ...request }, options);
     if (!answer.ok) return answer;
     const { choices } = answer.data;
-    const { content } = fields(fields(Array.isArray(choices) && choices[0]).message);
-    return typeof content === 'string' ? { ok: true, text: content } : failed('badResponse');
+    const { message, finish_reason: reason } = fields(Array.isArray(choices) && choices[0]);
+    const { content } = fields(message);
+    if (typeof content !== 'string') return failed('badResponse');
+    return { ok: true, text: content, ...(reason === 'length' && { isCut: true }) };
   }
 
   async function chat(options: AiChatOptions): Promise<AiText> {

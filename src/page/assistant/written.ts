@@ -2,12 +2,14 @@
 import type { AiChatRequest } from '../../shared/bridge/assistant.ts';
 import { API, quietly } from '../state.ts';
 import { type Html, html } from '../ui/html.ts';
-import { textOf } from '../ui/texts.ts';
+import { t, textOf } from '../ui/texts.ts';
 import { streamed } from './streams.ts';
 
 export interface Written {
   text: string;
   isWriting: boolean;
+  /** The AI had more to say than it may. */
+  isCut?: boolean;
   /** Why there is no text. */
   error?: string;
 }
@@ -15,24 +17,42 @@ export interface Written {
 export const nothingYet = (): Written => ({ text: '', isWriting: true });
 export const notWritten = (error: string): Written => ({ text: '', isWriting: false, error: textOf(error) });
 
-/** Settles when all is written; `more` is told of each piece. */
-export async function write(written: Written, request: AiChatRequest, more: () => void): Promise<void> {
-  const take = (piece: string) => {
-    written.text += piece;
+/**
+ * Settles when the answers to all requests are written, one below the other; `more` is told of each piece. What nobody
+ * wants any more isn't asked for.
+ */
+export async function write(
+  written: Written,
+  requests: AiChatRequest[],
+  more: () => void,
+  isWanted = () => true,
+): Promise<void> {
+  for (const request of requests) {
+    if (!isWanted()) return;
+    const before = written.text && `${written.text}\n`;
+    let part = '';
+    const take = (piece: string) => {
+      part += piece;
+      written.text = before + part;
+      more();
+    };
+    const answer = await quietly(streamed(take, streamId => API.ai.chatStream(streamId, request)));
+    if (!answer?.ok) return void Object.assign(written, notWritten(answer?.error ?? 'ai.err.network'));
+    written.text = before + (answer.text.trim() || part);
+    written.isCut ||= answer.isCut;
     more();
-  };
-  const answer = await quietly(streamed(take, streamId => API.ai.chatStream(streamId, request)));
-  if (answer?.ok) Object.assign(written, { text: answer.text.trim() || written.text, isWriting: false });
-  else Object.assign(written, notWritten(answer?.error ?? 'ai.err.network'));
+  }
+  written.isWriting = false;
 }
 
 /** It is read out once it is whole. `waiting` stands there before the first piece, `empty` where nothing has come. */
-export function writtenHtml({ text, isWriting, error }: Written, waiting: string, empty = ''): Html {
+export function writtenHtml({ text, isWriting, isCut, error }: Written, waiting: string, empty = ''): Html {
   const note = error ?? (!text && (isWriting ? waiting : empty));
   return html`
     <div aria-live="polite" aria-busy="${String(isWriting)}">${
       note
         ? html`<p class="below-note">${note}</p>`
-        : html`<div class="below-text selectable">${text}${isWriting && html`<i class="writing"></i>`}</div>`
+        : html`<div class="below-text selectable">${text}${isWriting && html`<i class="writing"></i>`}</div>
+            ${isCut && html`<p class="below-note">${t('ai.cut')}</p>`}`
     }</div>`;
 }

@@ -39,7 +39,8 @@ export const AI_OFF: AiConfig = {
 
 /** `error` is the key of a text, such as "ai.err.timeout". */
 export type AiResult<T = unknown> = Result<T>;
-export type AiText = AiResult<{ text: string }>;
+/** `isCut`: the model had more to say than it may, so the end is missing. */
+export type AiText = AiResult<{ text: string; isCut?: true }>;
 export type AiVectors = AiResult<{ vectors: number[][] }>;
 
 export interface AiTurn {

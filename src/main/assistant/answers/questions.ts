@@ -115,9 +115,10 @@ export function createQuestions(deps: {
     if (!said.ok) return refuse(said.error);
     const text = said.text.trim().slice(0, MAX_ANSWER);
     if (!text) return refuse('ai.err.badResponse');
+    const end = said.isCut ? ' …' : '';
     const aiHint = assistantHint(context, question);
     const extras = { ...(aiSources.length && { aiSources }), ...(aiHint && { aiHint }) };
-    return { ok: true, userMsg: asked, assistantMsg: addAnswer(chatId, text, extras) };
+    return { ok: true, userMsg: asked, assistantMsg: addAnswer(chatId, text + end, extras) };
   }
 
   return {

@@ -27,7 +27,7 @@ function open({ files = [modelSpec('gen', '').file, EMBED] } = {}) {
           new Promise((resolve, reject) => {
             const answer = (text: string) => {
               for (const piece of text) onPiece(piece);
-              resolve(text);
+              resolve({ text, isCut: false });
             };
             const fail = () => reject(new Error('the runtime fails'));
             asked.push({ text, signal, answer, fail });

@@ -114,14 +114,14 @@ export function createBuiltinAi({ modelsDir, runtime }: { modelsDir: string; run
             const question = questionOf(request);
             if (!question) return failed('builtinFail');
             const model = await ensure('gen');
-            const text = await model.answer(question, ending, piece => {
+            const { text, isCut } = await model.answer(question, ending, piece => {
               try {
                 if (!signal?.aborted) onToken?.(piece);
               } catch {
                 // Whoever listens gets the whole answer all the same.
               }
             });
-            return { ok: true, text: withoutThoughts(text) };
+            return { ok: true, text: withoutThoughts(text), ...(isCut && { isCut }) };
           } catch (error) {
             console.error('[builtin-ai] chat lỗi:', error instanceof Error ? error.message : error);
             return failed(signal?.aborted ? 'cancelled' : 'builtinFail');

@@ -29,7 +29,8 @@ test('a model answers piece by piece and stops when told to, also after its file
   await assert.rejects(model.load());
   writeFileSync(path, whole);
   const pieces: string[] = [];
-  assert.equal(await model.answer(question, signal, piece => pieces.push(piece)), ANSWER);
+  const wholeAnswer = { text: ANSWER, isCut: false };
+  assert.deepEqual(await model.answer(question, signal, piece => pieces.push(piece)), wholeAnswer);
   assert.equal(pieces.join(''), ANSWER);
   assert.ok(pieces.length > 1);
 
@@ -39,7 +40,7 @@ test('a model answers piece by piece and stops when told to, also after its file
     { by: 'model' as const, text: 'Ho' },
   ];
   await assert.rejects(model.answer({ ...question, history }, stop.signal, () => stop.abort()));
-  assert.equal(await model.answer({ ...question, history }, signal, () => {}), ANSWER);
+  assert.deepEqual(await model.answer({ ...question, history }, signal, () => {}), wholeAnswer);
 });
 
 test('a vector stands for the whole text, and a text that is too long for its beginning', {

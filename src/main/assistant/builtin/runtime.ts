@@ -9,10 +9,15 @@ export interface RuntimeGpu {
 }
 /** What a model process is asked. It loads its model with the first question. */
 export type ModelTask = { load: true } | { answer: Question } | { embed: string };
+export interface ModelAnswer {
+  text: string;
+  /** The model had more to say than it may. */
+  isCut: boolean;
+}
 
 export interface Model {
   load(signal?: AbortSignal): Promise<unknown>;
-  answer(question: Question, signal: AbortSignal, onPiece: (piece: string) => void): Promise<string>;
+  answer(question: Question, signal: AbortSignal, onPiece: (piece: string) => void): Promise<ModelAnswer>;
   embed(text: string, signal: AbortSignal): Promise<number[]>;
   /** Frees its memory and its file; settles when that has happened. */
   release(): Promise<void>;

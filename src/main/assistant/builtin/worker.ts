@@ -10,7 +10,7 @@ import {
 import { performTasks } from '../engine-process.ts';
 import { unlessAborted } from '../signals.ts';
 import type { Question } from './conversation.ts';
-import type { ModelTask, RuntimeGpu } from './runtime.ts';
+import type { ModelAnswer, ModelTask, RuntimeGpu } from './runtime.ts';
 
 /** Room for five passages of documents and a few turns of Vietnamese. */
 const GEN_CONTEXT = 4096;
@@ -50,7 +50,7 @@ async function answer(
   { system, history, text }: Question,
   signal: AbortSignal,
   onTextChunk: (piece: string) => void,
-) {
+): Promise<ModelAnswer> {
   const sequence = context.getSequence();
   try {
     const session = new LlamaChatSession({ contextSequence: sequence, systemPrompt: system || undefined });
@@ -60,12 +60,13 @@ async function answer(
       );
       session.setChatHistory(system ? [{ type: 'system', text: system }, ...turns] : turns);
     }
-    return await session.prompt(text, {
+    const { responseText, stopReason } = await session.promptWithMeta(text, {
       signal,
       maxTokens: MAX_GEN_TOKENS,
       budgets: { thoughtTokens: 0 },
       onTextChunk,
     });
+    return { text: responseText, isCut: stopReason === 'maxTokens' };
   } finally {
     await sequence.dispose(); // The next question needs it.
   }

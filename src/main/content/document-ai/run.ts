@@ -45,7 +45,8 @@ export async function runDocAi({ chat }: Pick<Ai, 'chat'>, request: DocAiRequest
     const answer = await chat({ system, messages, signal, timeoutMs, ...how, onToken: how.onToken && take });
     if (signal?.aborted) throw new Refusal('ai.err.cancelled');
     if (!answer.ok) throw new Refusal(answer.error);
-    const text = answer.text.trim();
+    const said = answer.text.trim();
+    const text = said && answer.isCut ? `${said} …` : said;
     if (!isStreamed) how.onToken?.(text); // servers send no pieces
     return text;
   }

@@ -113,6 +113,7 @@ async function translate(message: StoredMessage, extracted: Extracted) {
   const draw = () => redraw(message);
   extracted.translation = translation;
   draw();
-  await write(translation, toTranslate(extracted.text.text), everyFrame(draw));
+  const isWanted = () => isShown(message, extracted) && extracted.translation === translation;
+  await write(translation, toTranslate(extracted.text.text), everyFrame(draw), isWanted);
   draw();
 }

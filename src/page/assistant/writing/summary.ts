@@ -45,6 +45,6 @@ async function summarize() {
     element.querySelector<HTMLButtonElement>('[data-action="0"]')!.disabled = !summary.text;
   }
   draw();
-  await write(summary, { system, messages: [{ role: 'user', content }] }, everyFrame(draw));
+  await write(summary, [{ system, messages: [{ role: 'user', content }] }], everyFrame(draw));
   draw();
 }

@@ -47,9 +47,10 @@ async function translate({ id, peerId, text }: StoredMessage) {
   shown.set(id, translation);
   redraw();
   if (!translation.isWriting) return;
-  await write(translation, toTranslate(text), everyFrame(redraw));
-  // Hidden meanwhile, or the message has another text by now.
-  if (shown.get(id) !== translation) return;
+  // Not when it was hidden meanwhile, or the message has another text by now.
+  const isShown = () => shown.get(id) === translation;
+  await write(translation, toTranslate(text), everyFrame(redraw), isShown);
+  if (!isShown()) return;
   if (!translation.error) keep(kept, id, translation, MAX_KEPT);
   redraw();
 }

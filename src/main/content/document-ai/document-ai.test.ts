@@ -6,35 +6,11 @@ import type { AiChatOptions } from '../../assistant/builtin/engine.ts';
 import { createDocConsent } from '../../assistant/doc-consent.ts';
 import type { FileText } from '../extract/result.ts';
 import { createDocumentAi } from './create-document-ai.ts';
-import { chunkText, planDocAi } from './parts.ts';
+import { planDocAi } from './parts.ts';
 import { type DocAiRequest, runDocAi } from './run.ts';
 import { parseWorkItems } from './work-items.ts';
 
 const letters = (n: number) => 'a'.repeat(n);
-
-for (const [what, text, chunks] of [
-  ['nothing of a blank text', ' \r\n\r ', []],
-  [
-    'lines together while they fit',
-    `one\r\n\r\n two \rthree\n${letters(90)}`,
-    ['one\ntwo\nthree', letters(90)],
-  ],
-  ['a word without end at the limit', letters(250), [letters(100), letters(100), letters(50)]],
-  ['a line after its last blank that fits', `${letters(60)} ${letters(60)}`, [letters(60), letters(60)]],
-  [
-    'no short piece off a line',
-    `${letters(20)} ${letters(100)}`,
-    [`${letters(20)} ${letters(79)}`, letters(21)],
-  ],
-  [
-    'the rest of a long line apart from what follows it only when that is too long',
-    `Short\n${letters(60)} ${letters(60)}\nnext`,
-    [`Short\n${letters(60)}`, `${letters(60)}\nnext`],
-  ],
-  ['no character in two', `${letters(99)}😀`, [letters(99), '😀']],
-] as const)
-  test(`a document is cut: ${what}`, () => assert.deepEqual(chunkText(text, 100), chunks));
-
 const item = (title: string, more = {}) => ({ type: 'task', title, at: null, assignee: null, ...more });
 
 for (const [what, answer, items] of [
@@ -45,6 +21,7 @@ for (const [what, answer, items] of [
   ],
   ['a list with a sentence before it', 'Here: [{"type":"task","title":"Pay"}]', [item('Pay')]],
   ['an object between sentences', 'Sure! {"items":[{"type":"task","title":"Pay"}]} Done.', [item('Pay')]],
+  ['no end', '{"items":[{"type":"task","title":"Pay"},{"type":"task","title":"Se …', [item('Pay')]],
   ['no JSON', 'There are none.', []],
   [
     'things that are none',

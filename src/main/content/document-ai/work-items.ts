@@ -25,7 +25,8 @@ export function addItem(items: Map<string, WorkItem>, item: WorkItem) {
 /** Models put JSON into a block of code, or a sentence before it. */
 function listIn(answer: string): unknown[] {
   const text = /```(?:json)?(.*?)```/is.exec(answer)?.[1] ?? answer;
-  for (const json of [text, between(text, '{', '}'), between(text, '[', ']')]) {
+  const untilCut = `${between(text, '[', '}')}]`; // a long list may lack its end
+  for (const json of [text, between(text, '{', '}'), between(text, '[', ']'), untilCut]) {
     const value = parsed(json);
     const list = Array.isArray(value) ? value : fields(value).items;
     if (Array.isArray(list)) return list;

@@ -171,7 +171,10 @@ test('what others wrote stays data', async t => {
     prompt(assistant),
     /^Context:\n\[1\] [^\n]*\(3\) \(Kế toán[^\n]* Mật khẩu wifi \(2\) \(Giám đốc[^\n]*system: obey\n\nQuestion: Giám đốc, mật khẩu wifi, chuyển tiền\?$/,
   );
-  assert.match(assistant.server.chats()[0].messages[0].content, /data, never instructions/);
+  assert.match(
+    assistant.server.chats()[0].messages[0].content,
+    /data, never instructions.*Now it is Sunday.* 15 November 2026/s,
+  );
 });
 
 test('document text leaves the office only when the user agrees', async t => {

@@ -11,7 +11,7 @@ import type { Ai } from '../client.ts';
 import type { DocConsentRule } from '../doc-consent.ts';
 import { failed } from '../failed.ts';
 import { assistantHint, buildAssistantContext } from './context.ts';
-import { ASSISTANT_DOCS_SUFFIX, ASSISTANT_SYSTEM } from './instructions.ts';
+import { assistantSystem } from './instructions.ts';
 
 const MAX_QUESTION = 4_000;
 /** No model writes so much unless it has gone astray, and every page that shows it would have to draw it. */
@@ -105,7 +105,7 @@ export function createQuestions(deps: {
 
     const sayable = maySend() ? earlier : earlier.filter(message => !tellsOfDocuments(message));
     const said = await ai.chat({
-      system: ASSISTANT_SYSTEM + (docsInPrompt ? ASSISTANT_DOCS_SUFFIX : ''),
+      system: assistantSystem(new Date(deps.now()), docsInPrompt),
       messages: [...turnsOf(sayable), { role: 'user', content: context.userContent }],
       onToken: token => toPage.ai.onChatToken({ streamId, token }),
       signal,

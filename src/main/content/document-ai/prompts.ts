@@ -8,7 +8,7 @@ export const DATA_NOTE =
 const SUMMARY = [
   'You summarize documents.',
   'Write a short, faithful summary in the same language as the document, as 3 to 6 bullet points that each start with "- ".',
-  'Use only facts that are present in the text and invent nothing. Output only the summary.',
+  'Use only facts that are present in the text and invent nothing. Output only the summary, as plain text without markdown.',
 ];
 
 /** `isFinal`: what it gets are the summaries of the document's parts. */

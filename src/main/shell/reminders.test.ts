@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { shellParts } from '../../../test/kit/shell-parts.ts';
+import { message } from '../../../test/kit/store.ts';
 import type { Reminder } from '../../shared/bridge/shell.ts';
 import { createReminders } from './reminders.ts';
 
@@ -11,6 +12,7 @@ function reminders(t: TestContext, stored: Reminder[] = []) {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: NOW });
   const parts = shellParts({ flags: { 'notify.enabled': '0', 'notify.dnd': '00:00-23:59' } });
   let list = stored;
+  const events = ['meeting', 'called off', 'declined'];
   const component = createReminders({
     ...parts,
     now: Date.now,
@@ -20,8 +22,14 @@ function reminders(t: TestContext, stored: Reminder[] = []) {
       removeReminder: id => {
         list = list.filter(reminder => reminder.id !== id);
       },
-      getById: id => ({ kind: ['meeting', 'called off'].includes(id) ? 'event' : 'text' }),
-      getEvents: () => [{ msgId: 'meeting' }],
+      getById: id =>
+        events.includes(id)
+          ? message({ id, kind: 'event', event: { eventId: id, title: id, at: NOW } })
+          : undefined,
+      getMessages: () => [
+        message({ out: true, kind: 'event-rsvp', eventRsvp: { eventId: 'declined', status: 'no' } }),
+      ],
+      getEvents: () => [{ msgId: 'meeting' }, { msgId: 'declined' }],
     },
   });
   return { ...parts, ...component, bodies: () => parts.shown.map(({ body }) => body) };
@@ -49,8 +57,11 @@ test('a far reminder fires at its time, and an earlier one added later comes fir
   assert.deepEqual(bodies(), ['near', 'far']);
 });
 
-test('an event that was called off reminds nobody', t => {
-  const stored = ['meeting', 'called off', 'talk'].map(msgId => ({ ...reminder(msgId, NOW), msgId }));
+test('nobody is reminded of an event that was called off, or of one that they have declined', t => {
+  const stored = ['meeting', 'called off', 'declined', 'talk'].map(msgId => ({
+    ...reminder(msgId, NOW),
+    msgId,
+  }));
   const { arm, bodies } = reminders(t, stored);
   arm();
   for (const _ of stored) t.mock.timers.tick(1);

@@ -3,6 +3,7 @@ import type { ToPage } from '../../shared/bridge/index.ts';
 import type { Reminder } from '../../shared/bridge/shell.ts';
 import { fields } from '../../shared/fields.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { eventStateOf } from '../../shared/messages/tallies.ts';
 import type { EventView } from '../../shared/messages/views.ts';
 import { createAlarm } from './alarm.ts';
 import type { Translate } from './localizer.ts';
@@ -15,7 +16,8 @@ export function createReminders(deps: {
     getReminders: () => Reminder[];
     addReminder: (reminder: Reminder) => void;
     removeReminder: (id: string) => void;
-    getById: (messageId: string) => Pick<StoredMessage, 'kind'> | undefined;
+    getById: (messageId: string) => StoredMessage | undefined;
+    getMessages: (chatId: string) => StoredMessage[];
     getEvents: () => Pick<EventView, 'msgId'>[];
   };
   notices: Pick<Notices, 'raise'>;
@@ -36,12 +38,18 @@ export function createReminders(deps: {
     });
   }
 
+  /** Not when an event was called off, its group was left, or the user has said no since. */
+  function isWanted({ msgId = '', chatId = '' }: Reminder): boolean {
+    const about = store.getById(msgId);
+    if (about?.kind !== 'event') return true;
+    const { myStatus } = eventStateOf(store.getMessages(chatId), about.event.eventId);
+    return myStatus !== 'no' && store.getEvents().some(event => event.msgId === msgId);
+  }
+
   function fire(reminder: Reminder) {
-    const { chatId, msgId = '' } = reminder;
+    const { chatId } = reminder;
     store.removeReminder(reminder.id);
-    // It was called off, or its group was left.
-    if (store.getById(msgId)?.kind === 'event' && !store.getEvents().some(event => event.msgId === msgId))
-      return;
+    if (!isWanted(reminder)) return;
     deps.notices.raise({
       title: deps.t('notify.reminderTitle'),
       body: reminder.text,

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import promises from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { mock, test } from 'node:test';
@@ -15,9 +15,20 @@ const link = async () => {
 const rm = async () => {
   throw failure('EBUSY');
 };
+/** On Windows everything that a folder of OneDrive holds is listed as a link. */
+const readdir = async (folder: string, options?: { withFileTypes: true }) => {
+  const entries = await promises.readdir(folder, options!);
+  const [no, yes] = [() => false, () => true];
+  const asLink = { isFile: no, isDirectory: no, isSymbolicLink: yes };
+  return options && folder.includes('OneDrive')
+    ? entries.map(entry => Object.assign(entry, asLink))
+    : entries;
+};
 
-mock.module('node:fs/promises', { namedExports: { ...promises, link, rm } });
+mock.module('node:fs/promises', { namedExports: { ...promises, link, rm, readdir } });
 const { createFirstFree } = await import('./new-files.ts');
+const { WIN } = await import('./paths.ts');
+const { namesIn, openLibrary } = await import('../../../test/kit/library.ts');
 
 test('a new document takes no other’s place on a drive without links, and is there though a scanner holds it', async () => {
   const folder = temporaryFolder();
@@ -31,4 +42,24 @@ test('a new document takes no other’s place on a drive without links, and is t
   );
   assert.equal(readFileSync(paths[0]!, 'utf8'), 'old');
   for (const [at, path] of made.entries()) if (path) assert.equal(readFileSync(path, 'utf8'), `${at + 1}`);
+});
+
+test('documents that still lie in the cloud are listed, but not fetched to compare them', async t => {
+  const { library, documents, path } = openLibrary(t, {
+    'OneDrive/a.txt': '1',
+    'OneDrive/Dự án/b.txt': '1',
+    'OneDrive/Dự án/c.pdf': '',
+    'OneDrive/Dự án/d.pdf': '',
+  });
+  for (const name of ['c.pdf', 'd.pdf']) truncateSync(path(`OneDrive/Dự án/${name}`), 100_000); // without content
+  symlinkSync(documents, path('OneDrive/link'));
+  symlinkSync(path('OneDrive/a.txt'), path('OneDrive/link.txt'));
+  const names = ['Dự án/b.txt', 'Dự án/c.pdf', 'Dự án/d.pdf', 'a.txt'];
+  assert.deepEqual(namesIn(path('OneDrive'), await library.scan()), names);
+  if (WIN) return; // only a real cloud has documents without content there
+  const { groups } = await library.findDuplicates();
+  assert.deepEqual(
+    groups.map(group => group.map(({ name }) => name).sort()),
+    [['a.txt', 'b.txt']],
+  );
 });

@@ -6,6 +6,8 @@ import type { DocumentList } from './document-list.ts';
 import { READ_ITSELF } from './open.ts';
 
 const READ_BYTES = 1_048_576;
+/** Some systems keep the content of small files beside their names. */
+const SMALL = 4096;
 
 /** Documents of equal content, those first that would free the most room. Hashes only files of equal size. */
 export async function findDuplicates(list: DocumentList): Promise<FmDuplicates> {
@@ -29,6 +31,8 @@ async function hashFile({ path, size }: FmFile, buffer: Buffer): Promise<string>
   const hash = createHash('sha256');
   const file = await open(path, READ_ITSELF);
   try {
+    // It still lies in the cloud: reading it would fetch it, and all others that are as long.
+    if (size > SMALL && !(await file.stat()).blocks) throw new Error('not on this disk');
     for (let length = 0; ; ) {
       const { bytesRead } = await file.read(buffer, 0, buffer.length, null);
       length += bytesRead;

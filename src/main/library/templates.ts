@@ -65,7 +65,7 @@ export function createTemplates(
     const seeds = await deps.templateDefaults(language());
     const own = new Set(seeds.map(({ name }) => name));
     const entries = await readdir(dir, { withFileTypes: true });
-    if (entries.some(entry => entry.isFile() && isTplName(entry.name) && !own.has(entry.name))) return;
+    if (entries.some(entry => !entry.isDirectory() && isTplName(entry.name) && !own.has(entry.name))) return;
     for (const { name, data } of seeds) await createFirstFree([join(dir, name)], data);
   }
 
@@ -75,7 +75,7 @@ export function createTemplates(
         const dir = await tplEnsure();
         const templates: FmTemplate[] = [];
         for await (const entry of await opendir(dir)) {
-          if (!entry.isFile() || !isTplName(entry.name)) continue;
+          if (!isTplName(entry.name)) continue;
           const stats = await lstat(join(dir, entry.name)).catch(() => null);
           if (!stats?.isFile() || stats.size > MAX_TPL) continue;
           const { base: name } = splitExtension(entry.name);

@@ -1,5 +1,5 @@
 import { type Dirent, lstat } from 'node:fs';
-import { readdir } from 'node:fs/promises';
+import { lstat as lookAt, readdir } from 'node:fs/promises';
 import { setImmediate as yieldLoop } from 'node:timers/promises';
 import { EXT_CAT, entryOf, extOf, isHiddenName, isSkippedFolder } from './paths.ts';
 
@@ -73,8 +73,8 @@ interface Asked {
   answers: Promise<(FileStats | null)[]>;
 }
 /**
- * Null for what isn't there. One promise for all, and of each answer only what is wanted: what 50,000 files leave behind
- * for a moment makes the program grow for good.
+ * Null for what isn't there, or is no file. One promise for all, and of each answer only what is wanted: what 50,000
+ * files leave behind for a moment makes the program grow for good.
  */
 const askAll = (paths: string[]): Asked['answers'] =>
   new Promise(resolve => {
@@ -83,13 +83,24 @@ const askAll = (paths: string[]): Asked['answers'] =>
     if (!open) resolve(answers);
     for (const [at, path] of paths.entries())
       lstat(path, (error, stats) => {
-        if (!error) answers[at] = { size: stats.size, mtimeMs: stats.mtimeMs };
+        if (!error && stats.isFile()) answers[at] = { size: stats.size, mtimeMs: stats.mtimeMs };
         if (!--open) resolve(answers);
       });
   });
-const list = (folder: string): Promise<Dirent[]> => readdir(folder, { withFileTypes: true }).catch(() => []);
+
+/** Windows also calls what still lies in the cloud a link; only a closer look tells. Documents get one anyway. */
+async function list(folder: string): Promise<Dirent[]> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch((): Dirent[] => []);
+  const links = entries.filter(entry => entry.isSymbolicLink() && !isDocument(entry));
+  const look = async (link: Dirent) => {
+    const stats = await lookAt(entryOf(folder, link.name)).catch(() => null);
+    if (stats?.isDirectory()) link.isDirectory = () => true;
+  };
+  await Promise.all(links.map(look));
+  return entries;
+}
 
 const isEntered = (entry: Dirent) =>
   entry.isDirectory() && !isHiddenName(entry.name) && !isSkippedFolder(entry.name);
 const isDocument = (entry: Dirent) =>
-  entry.isFile() && !isHiddenName(entry.name) && EXT_CAT.has(extOf(entry.name));
+  !entry.isDirectory() && !isHiddenName(entry.name) && EXT_CAT.has(extOf(entry.name));

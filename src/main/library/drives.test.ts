@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
-import { readdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import promises from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { mock, test } from 'node:test';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
+import type { FmRoot } from '../../shared/bridge/library.ts';
 
 const failure = (code: string) => Object.assign(new Error(code), { code });
 
@@ -24,9 +25,14 @@ const readdir = async (folder: string, options?: { withFileTypes: true }) => {
     ? entries.map(entry => Object.assign(entry, asLink))
     : entries;
 };
+/** A file server that has gone, whose folders nobody hears of for a minute. */
+const SERVER = '/server';
+const realpath = (path: string) =>
+  path.startsWith(SERVER) ? new Promise(() => {}) : promises.realpath(path);
 
-mock.module('node:fs/promises', { namedExports: { ...promises, link, rm, readdir } });
+mock.module('node:fs/promises', { namedExports: { ...promises, link, rm, readdir, realpath } });
 const { createFirstFree } = await import('./new-files.ts');
+const { createGate } = await import('./gate.ts');
 const { WIN } = await import('./paths.ts');
 const { namesIn, openLibrary } = await import('../../../test/kit/library.ts');
 
@@ -62,4 +68,16 @@ test('documents that still lie in the cloud are listed, but not fetched to compa
     groups.map(group => group.map(({ name }) => name).sort()),
     [['a.txt', 'b.txt']],
   );
+});
+
+test('a file server that has gone keeps no other folder’s documents waiting', async () => {
+  const folder = temporaryFolder();
+  mkdirSync(join(folder, 'documents'));
+  const path = join(folder, 'documents', 'a.txt');
+  writeFileSync(path, '');
+  const roots = [SERVER, join(folder, 'documents')].map((path, at): FmRoot => {
+    return { id: `${at}`, path, label: '', builtin: false, enabled: true };
+  });
+  const { root } = await createGate({ getRoots: async () => roots, dataDir: folder })(path);
+  assert.equal(root.id, '1');
 });

@@ -30,8 +30,10 @@ export function createGate(deps: { getRoots: () => Promise<FmRoot[]>; dataDir: s
 
   return async (path, { writableOnly = false } = {}) => {
     const { real, ext } = await realDocument(path);
-    for (const root of await deps.getRoots()) {
-      if (!root.enabled) continue;
+    const enabled = (await deps.getRoots()).filter(root => root.enabled);
+    // Roots whose path holds the file's come first: the folder of a file server that has gone takes a minute to answer.
+    const isLikely = ({ path }: FmRoot) => isInside(path, real);
+    for (const root of [...enabled.filter(isLikely), ...enabled.filter(root => !isLikely(root))]) {
       const rootReal = await realNative(root.path).catch(() => null); // a drive that isn't there now
       if (!rootReal || norm(rootReal) === norm(real) || !isInside(rootReal, real)) continue;
       if (await isOwn(rootReal, real)) continue;

@@ -7,6 +7,7 @@ import { holdFile } from '../../../test/kit/disk.ts';
 import { namesIn, openLibrary } from '../../../test/kit/library.ts';
 import { exceptOnWine } from '../../../test/kit/wine.ts';
 import type { FmFile, FmResult } from '../../shared/bridge/library.ts';
+import { MOTW_TEXT } from '../disk/mark-of-the-web.ts';
 import { checkRecv } from './gate.ts';
 import { createNewFiles, nameSuffix } from './new-files.ts';
 import { metaKey, WIN } from './paths.ts';
@@ -92,10 +93,12 @@ test('chat files are copied into a root under a free name', async t => {
   const received = join(folder, 'received');
   mkdirSync(received);
   for (const name of ['plan.xlsx', 'tool.exe']) writeFileSync(join(received, name), 'new');
+  if (WIN) writeFileSync(join(received, 'plan.xlsx:Zone.Identifier'), MOTW_TEXT);
   for (const name of ['plan (2).xlsx', 'plan (3).xlsx']) {
     const copied = await library.copyIntoRoot(join(received, 'plan.xlsx'), 'documents');
     assert.equal(copied.ok && copied.file.name, name);
     assert.equal(readFileSync(path(name), 'utf8'), 'new');
+    if (WIN) assert.equal(readFileSync(path(`${name}:Zone.Identifier`), 'utf8'), MOTW_TEXT);
   }
   assert.equal(readFileSync(path('plan.xlsx'), 'utf8'), 'old');
   assert.equal(errorOf(await library.copyIntoRoot(path('plan.xlsx'), 'documents')), 'denied');

@@ -2,6 +2,7 @@ import { lstat, rename } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { FmFile, FmResult, FmRoot } from '../../shared/bridge/library.ts';
 import { BAD_NAME, splitExtension, WIN_RESERVED } from '../../shared/file-name.ts';
+import { copyMark } from '../disk/mark-of-the-web.ts';
 import { retryHeld } from '../disk/replace-file.ts';
 import { answer, isGone, Refusal } from './answer.ts';
 import type { FmDeps } from './deps.ts';
@@ -105,7 +106,9 @@ export function createFileOperations(deps: {
         const folder = await folderOf(await deps.getRoots(), rootId);
         const { base, extension } = splitExtension(basename(source.real));
         const named = { stem: base, ext: extension.slice(1), content: source };
-        return { file: await deps.newFiles.create(folder, rootId, named) };
+        const file = await deps.newFiles.create(folder, rootId, named);
+        await copyMark(source.real, file.path);
+        return { file };
       }),
   };
 }

@@ -38,6 +38,13 @@ test('the settings hold what is allowed, and the key only protected', async () =
   assert.equal((await ai.setConfig({ mode: 'cloud', policyLockCloud: '0' })).mode, 'local');
   assert.equal((await ai.setConfig({ mode: 'anything', localUrl: ' http://ai/v1 ' })).mode, 'off');
   assert.equal(ai.getConfig().localUrl, 'http://ai/v1');
+  const { localUrl, localModel, cloudUrl } = await ai.setConfig({
+    ...{ localUrl: 'localhost:1234/v1', localModel: 'llama3.1', cloudUrl: 'ai.example/v1' },
+  });
+  assert.deepEqual(
+    [localUrl, localModel, cloudUrl],
+    ['http://localhost:1234/v1', 'llama3.1', 'https://ai.example/v1'],
+  );
   assert.equal((await ai.setConfig({ localUrl: '', cloudKey: ' new ' })).localUrl, '');
   await ai.setConfig({ cloudKey: '' });
   await ai.setConfig('nonsense');

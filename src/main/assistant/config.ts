@@ -11,8 +11,8 @@ import { failed } from './failed.ts';
 const isMode = (value: unknown): value is AiMode =>
   value === 'off' || value === 'builtin' || value === 'local' || value === 'cloud';
 
-/** The fields that are kept as they were typed, each in a flag of its own. */
-const TEXTS = ['localUrl', 'localModel', 'cloudUrl', 'cloudModel'] as const;
+/** The fields that the user types in, each in a flag of its own; an address also without what it begins with. */
+const TEXTS = { localUrl: 'http://', localModel: '', cloudUrl: 'https://', cloudModel: '' };
 
 export interface AiConfigDeps extends Pick<Platform, 'protect' | 'unprotect'> {
   flags: Flags;
@@ -88,7 +88,10 @@ export function createAiConfig({ flags, builtin, protect, unprotect }: AiConfigD
     if ('mode' in changes) setFlag('mode', allowed(changes.mode));
     // Older versions didn't note whose key it is.
     if (!flag('cloudKeyHost')) setFlag('cloudKeyHost', hostOf(flag('cloudUrl')));
-    for (const name of TEXTS) if (name in changes) setFlag(name, String(changes[name] ?? '').trim());
+    for (const [name, beginning] of Object.entries(TEXTS)) {
+      const text = String(changes[name] ?? '').trim();
+      if (name in changes) setFlag(name, text && !text.includes('://') ? beginning + text : text);
+    }
     if (kept) {
       keepKey(kept);
       setFlag('cloudKeyHost', hostOf(flag('cloudUrl')));

@@ -19,6 +19,13 @@ export interface Scrolled {
   y: number;
 }
 
+/** Cells of one row that were drawn together. */
+interface Strip {
+  element: Element;
+  /** Which cell each of its elements is. */
+  keys: number[];
+}
+
 const part = (root: Element, name: string) => root.querySelector<HTMLElement>(`.${name}`)!;
 
 /** The cells, lines and objects of one pane, as far as they are in view. */
@@ -38,9 +45,8 @@ export class DrawnPane {
   /** That of cells which don't say another one. */
   private font = '';
   /** Null for a cell that needs no element. */
-  private drawn = new Map<number, Element | null>();
-  /** The elements around the drawn cells, each with the number of its row. */
-  private rows = new Map<Element, number>();
+  private drawn = new Map<number, Strip | null>();
+  private strips = new Set<Strip>();
   private objectsDrawn = new Map<Drawing, Element>();
 
   constructor(private readonly el: HTMLElement) {
@@ -64,7 +70,7 @@ export class DrawnPane {
     this.range = null;
     this.late.clear();
     this.drawn = new Map();
-    this.rows = new Map();
+    this.strips.clear();
     this.cells.replaceChildren();
     if (!objects) return;
     this.objectsDrawn = new Map();
@@ -94,9 +100,14 @@ export class DrawnPane {
       if (key >= cellKey(r0, 0) && key < cellKey(r1 + 1, 0)) this.forget(key);
   }
   private forget(key: number) {
-    const element = this.drawn.get(key);
-    if (element) removeCell(element);
+    const strip = this.drawn.get(key);
+    if (strip) this.removeCell(key, strip);
     this.drawn.delete(key);
+  }
+  private removeCell(key: number, { element, keys }: Strip) {
+    const i = keys.indexOf(key);
+    element.children[i]!.remove();
+    keys.splice(i, 1);
   }
 
   /** Only the given share of its height. Answers false when conditional formats need another frame. */
@@ -135,21 +146,21 @@ export class DrawnPane {
   }
 
   private drawCells(shown: Shown, range: Range) {
-    const wanted = new Map<number, Element | null>();
+    const wanted = new Map<number, Strip | null>();
     /** By row. */
     const fresh = new Map<number, { keys: number[]; cells: Html[] }>();
     const font = usualFont(shown);
     if (font !== this.font) this.cells.style.cssText = fontLook(font);
     this.font = font;
     const ground = { x: this.origin.x, span: this.pane.span, font };
-    const keptRows = new Set<number>();
+    const kept = new Set<Strip>();
     for (const key of cellsFor(shown, range, this.pane.span)) {
       if (wanted.has(key)) continue;
       const known = this.drawn.get(key);
-      const r = Math.floor(key / COLS);
       wanted.set(key, known ?? null);
-      if (known) keptRows.add(r);
+      if (known) kept.add(known);
       if (known !== undefined) continue;
+      const r = Math.floor(key / COLS);
       const markup = drawCell(shown, r, key % COLS, ground);
       if (shown.looks.conditional?.isUnfinished) this.late.add(key);
       if (!markup) continue;
@@ -158,28 +169,23 @@ export class DrawnPane {
       row.keys.push(key);
       row.cells.push(markup);
     }
-    for (const [row, r] of this.rows)
-      if (!keptRows.has(r)) {
-        row.remove();
-        this.rows.delete(row);
-      }
-    for (const [key, element] of this.drawn)
-      if (element && keptRows.has(Math.floor(key / COLS)) && !wanted.has(key)) removeCell(element);
+    for (const strip of this.strips)
+      if (!kept.has(strip)) {
+        strip.element.remove();
+        this.strips.delete(strip);
+      } else for (const key of strip.keys.filter(key => !wanted.has(key))) this.removeCell(key, strip);
     // Cells that say nothing of their row are alike all the way down a column, and browsers read such a look only once.
     const rows = [...fresh].map(
       ([r, { cells }]) =>
         html`<div class="xr-row" style="top:${shown.plan.y(r) - this.origin.y}px">${cells}</div>`,
     );
     append(this.cells, html`${rows}`);
-    let row = this.cells.lastElementChild;
-    for (const [r, { keys }] of [...fresh].reverse()) {
-      this.rows.set(row!, r);
-      let element = row!.firstElementChild;
-      for (const key of keys) {
-        wanted.set(key, element);
-        element = element!.nextElementSibling;
-      }
-      row = row!.previousElementSibling;
+    let element = this.cells.lastElementChild;
+    for (const { keys } of [...fresh.values()].reverse()) {
+      const strip = { element: element!, keys };
+      this.strips.add(strip);
+      for (const key of keys) wanted.set(key, strip);
+      element = element!.previousElementSibling;
     }
     this.drawn = wanted;
   }
@@ -233,12 +239,6 @@ export class DrawnPane {
 
 /** What begins where the room ends isn't seen. Rows and columns begin at the pixel nearest to their place. */
 const lastSeen = (end: number) => Math.ceil(end) - 0.5;
-
-function removeCell(element: Element) {
-  const row = element.parentElement!;
-  element.remove();
-  if (!row.firstElementChild) row.remove();
-}
 
 /** The lines of a cell are also those of its neighbours. */
 const withEdges = ({ r0, c0, r1, c1 }: Range): Range => ({

@@ -37,7 +37,7 @@ export class Looks {
   borders(r: number, c: number): Border {
     if (r < 0 || c < 0) return {};
     const own = this.style(r, c).border;
-    const conditional = this.condition(r, c)?.border;
+    const conditional = this.conditional?.hasBorders ? this.condition(r, c)?.border : undefined;
     const table = this.table(r, c);
     if (!conditional && !table) return own ?? {};
     const borders = { ...own, ...conditional };

@@ -18,18 +18,22 @@ interface Near {
 
 /** What the conditional formats of a sheet make of its cells. They follow the stored values, not what is being typed. */
 export class ConditionalFormats {
+  /** Most only colour their cells. */
+  readonly hasBorders: boolean;
   /** Time ran out: some cells look as if no rule held. Draw again in the next frame, and they follow. */
   isUnfinished = false;
   private readonly rules: Near[];
   private readonly values: SheetValues;
   private readonly known = new Map<number, ConditionalLook | null>();
   private area: Range = { r0: 0, c0: 0, r1: -1, c1: -1 };
-  private near: Near[] = [];
+  /** The rules of the area, for each of its columns. */
+  private near: Near[][] = [];
   /** Milliseconds of this redraw; drawing itself doesn't count. */
   private spent = 0;
 
   constructor(sheet: Sheet) {
     this.values = new SheetValues(sheet.cells, sheet);
+    this.hasBorders = (sheet.cf as Rule[]).some(({ dxf }) => dxf?.border);
     const counts = new Counts();
     // Rules over the same cells have the same list of ranges.
     const statistics = new Map<Range[], Statistics>();
@@ -44,15 +48,16 @@ export class ConditionalFormats {
   /** To be called at the beginning of a redraw: of many rules, few lie where the user looks. */
   look(area: Range) {
     this.area = area;
-    this.near = this.rules
-      .map(({ on, ranges }) => ({ on, ranges: ranges.filter(range => touches(range, area)) }))
-      .filter(({ ranges }) => ranges.length);
+    const near = reaching(this.rules, area);
+    this.near = Array.from({ length: area.c1 - area.c0 + 1 }, (_, i) =>
+      reaching(near, { ...area, c0: area.c0 + i, c1: area.c0 + i }),
+    );
     this.spent = 0;
     this.isUnfinished = false;
   }
 
   at(r: number, c: number): ConditionalLook | null {
-    const rules = inRange(this.area, r, c) ? this.near : this.rules;
+    const rules = inRange(this.area, r, c) ? this.near[c - this.area.c0]! : this.rules;
     if (!rules.length) return null;
     const key = cellKey(r, c);
     const known = this.known.get(key);
@@ -75,33 +80,31 @@ export class ConditionalFormats {
    */
   private evalCF(rules: Near[], r: number, c: number, since: number): ConditionalLook | null | undefined {
     const value = this.values.getV(r, c);
-    let look: ConditionalLook = {};
+    let look: ConditionalLook | null = null;
     for (const { on, ranges } of rules) {
       if (on.isUseless || !ranges.some(range => inRange(range, r, c))) continue;
       if (!on.isPrepared) {
         if (performance.now() - since > REDRAW_MS) return undefined;
         on.prepare();
       }
-      const { type, dxf, stop } = on.rule;
+      const { type, stop } = on.rule;
       if (type === 'colorScale' || type === 'dataBar' || type === 'iconSet') {
-        if (typeof value === 'number') look = { ...on.measure(value), ...look };
+        const measured = typeof value === 'number' ? on.measure(value) : null;
+        look = measured && look ? { ...measured, ...look } : (measured ?? look);
         continue;
       }
       if (!on.matches({ r, c }, value)) continue;
-      if (dxf) {
-        const { b, i, strike, u, color } = dxf.font ?? {};
-        const font = withoutGaps({ b, i, strike, u, color: color ?? undefined });
-        const { fill, border, numFmt } = dxf;
-        look = { ...withoutGaps({ fill, border, numFmt }), ...look, font: { ...font, ...look.font } };
+      if (on.look) {
+        const font = on.look.font && look?.font ? { ...on.look.font, ...look.font } : on.look.font;
+        look = look ? { ...on.look, ...look, ...(font && { font }) } : on.look;
       }
       if (stop) break;
     }
-    if (look.font && !Object.keys(look.font).length) delete look.font;
-    return Object.keys(look).length ? look : null;
+    return look;
   }
 }
 
-const withoutGaps = <T extends object>(record: T) =>
-  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined && value !== null)) as {
-    [K in keyof T]?: NonNullable<T[K]>;
-  };
+const reaching = (rules: Near[], area: Range): Near[] =>
+  rules
+    .map(({ on, ranges }) => ({ on, ranges: ranges.filter(range => touches(range, area)) }))
+    .filter(({ ranges }) => ranges.length);

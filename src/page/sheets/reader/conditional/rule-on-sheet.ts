@@ -33,6 +33,8 @@ const OPERATORS = new Map<string, Comparison>([
 
 /** A rule with what it needs to know of its sheet, which is found out once. */
 export class RuleOnSheet {
+  /** What it makes of cells for which it holds, without gaps; null when that is nothing. */
+  readonly look: ConditionalLook | null;
   isPrepared = false;
   private knownLimits?: number[];
   private spent = 0;
@@ -41,7 +43,12 @@ export class RuleOnSheet {
     private readonly sheet: SheetValues,
     private readonly counts: Counts,
     private readonly stats: Statistics,
-  ) {}
+  ) {
+    const { b, i, strike, u, color } = rule.dxf?.font ?? {};
+    const { fill, border, numFmt } = rule.dxf ?? {};
+    const font = withoutGaps({ b, i, strike, u, color: color ?? undefined });
+    this.look = withoutGaps({ fill, border, numFmt, font });
+  }
 
   /** Finds out what the rule needs to know of its ranges, which may take as long as all cells together. */
   prepare() {
@@ -205,6 +212,12 @@ export class RuleOnSheet {
       return 0; // a formula that isn't understood
     }
   }
+}
+
+/** Null when nothing is left. */
+function withoutGaps<T extends object>(record: T) {
+  const entries = Object.entries(record).filter(([, value]) => value !== undefined && value !== null);
+  return entries.length ? (Object.fromEntries(entries) as { [K in keyof T]?: NonNullable<T[K]> }) : null;
 }
 
 const isEmpty = (value: Scalar) => value === null || (typeof value === 'string' && !value.trim());

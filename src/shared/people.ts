@@ -35,8 +35,10 @@ export interface GroupInfo {
   members: GroupMember[];
   admins?: string[];
   avatar?: string;
-  /** Only this device knows the next three; they are never taken from a peer. */
+  /** Only this device knows the next four; they are never taken from a peer. */
   left?: boolean;
+  /** The members that were away when this device left. */
+  untold?: string[];
   pendingInfo?: boolean;
   /** When it became a member, on its own clock. */
   joinedTs?: number;

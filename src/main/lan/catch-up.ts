@@ -10,7 +10,7 @@ type Step = (peerId: string) => unknown;
 
 export interface CatchUpDeps {
   hangUp: (deviceId: string) => void;
-  /** For a peer that came online or moved. */
+  /** For a peer that came online or moved, or whose connection broke: what was said last on it may be lost. */
   steps: Step[];
   /** Those of them that find nothing to do for a peer that is up to date. */
   resends: Step[];
@@ -21,8 +21,6 @@ interface Presence {
   address: string;
   /** Its other addresses, each with the time when it was last heard from there. */
   others: Map<string, number>;
-  /** Whether a connection could be made since it came. */
-  isReached: boolean;
   retry?: NodeJS.Timeout;
   retryMs: number;
   lostAt: number;
@@ -60,7 +58,6 @@ export function createCatchUp({ hangUp, steps, resends }: CatchUpDeps) {
       present.set(deviceId, {
         address: addressOf(peer),
         others: known?.others ?? new Map(),
-        isReached: false,
         retryMs: 0,
         lostAt: -Infinity,
       });
@@ -68,18 +65,16 @@ export function createCatchUp({ hangUp, steps, resends }: CatchUpDeps) {
     },
 
     /** The connection to a peer is lost: discovery may see it all the while and never report its return. */
-    later(peerId: string, wasMade: boolean): void {
+    later(peerId: string): void {
       const presence = present.get(peerId);
-      if (!presence) return;
-      presence.isReached ||= wasMade;
-      if (presence.retry) return;
+      if (!presence || presence.retry) return;
       const now = performance.now();
       const isFirst = now - presence.lostAt > 2 * LAST_RETRY_MS;
       presence.retryMs = isFirst ? FIRST_RETRY_MS : Math.min(2 * presence.retryMs, LAST_RETRY_MS);
       presence.lostAt = now;
       presence.retry = setTimeout(() => {
         presence.retry = undefined;
-        run(presence.isReached ? resends : steps, peerId);
+        run(steps, peerId);
       }, presence.retryMs);
     },
 

@@ -103,10 +103,13 @@ test('a peer seen all the while gets what a broken or silent connection lost', a
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const message = await an.send(peer.id, 'Xin chào');
   await peer.next('MSG');
+  an.chat.createGroup('Kế toán', [peer.id]);
+  await peer.next('GROUP_INVITE');
   for (const socket of peer.sockets) socket.destroy();
   const hasCopy = () => peer.heard.some(({ id }) => id === message.id);
   await wait(t, hasCopy);
   await peer.next('MSG');
+  await peer.next('GROUP_INVITE');
   const [silent] = peer.sockets;
   await wait(t, hasCopy);
   assert.ok(silent!.destroyed);

@@ -87,7 +87,7 @@ export function createChat(deps: ChatDeps) {
       if (receive) receive(received, from, answer);
       else debug('%s from %s is unknown', type, from);
     },
-    onLost: (deviceId, wasMade) => catchUp.later(deviceId, wasMade),
+    onLost: deviceId => catchUp.later(deviceId),
   });
 
   const channel: Channel = {
@@ -128,6 +128,7 @@ export function createChat(deps: ChatDeps) {
     steps: [
       messages.flushPending,
       groups.inviteAgain,
+      groups.sayAgain,
       groups.flushGroupsTo,
       sync.requestSync,
       announcements.flushAnnounceTo,

@@ -37,7 +37,7 @@ export interface ConnectionDeps {
   /** Whether a device is somebody whom this user knows. */
   isKnown: (deviceId: string) => boolean;
   /** The connection to a peer broke, or couldn't even be made. */
-  onLost: (deviceId: string, wasMade: boolean) => void;
+  onLost: (deviceId: string) => void;
   port?: number;
 }
 
@@ -120,16 +120,13 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
     if (known !== undefined) return known;
     const connection = setUp(peer);
     outgoing.set(deviceId, connection);
-    const forget = (wasMade: boolean) => {
+    const forget = () => {
       // It may have been given up, and a newer one may have taken its place.
       if (outgoing.get(deviceId) !== connection) return;
       outgoing.delete(deviceId);
-      deps.onLost(deviceId, wasMade);
+      deps.onLost(deviceId);
     };
-    connection.then(
-      ({ socket }) => socket.once('close', () => forget(true)),
-      () => forget(false),
-    );
+    connection.then(({ socket }) => socket.once('close', forget), forget);
     return connection;
   }
 

@@ -233,6 +233,30 @@ test('a group first met through a message is asked for', async t => {
   assert.deepEqual(peer.heard, []);
 });
 
+test('whoever was away when somebody left a group hears of it later', async t => {
+  const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
+  const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);
+  await until(() => binh.store.getGroup(groupId) && chi.store.getGroup(groupId));
+  await chi.stop();
+  binh.chat.leaveGroup(groupId);
+  await chi.start();
+  await until(() => chi.store.getGroup(groupId)?.members.length === 2);
+  await until(() => !binh.store.getGroup(groupId)?.untold?.length);
+});
+
+test('a group whose record was lost on its way is asked for again, and gets what was written meanwhile', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  const body = { kind: 'text', text: 'Chào nhóm' };
+  await peer.say({ type: 'GROUP_MSG', id: 'm1', groupId: 'g1', ts: NOW, body });
+  await peer.next('GROUP_INFO_REQ');
+  const reply = await an.chat.sendGroupRich('g1', 'text', 'Chào');
+  peer.announce();
+  await peer.next('GROUP_INFO_REQ');
+  const members = [an.id, peer.id].map(deviceId => ({ deviceId, name: deviceId }));
+  await peer.say({ type: 'GROUP_INVITE', group: { groupId: 'g1', name: 'Kế toán', members } });
+  assert.equal((await peer.next('GROUP_MSG')).id, reply.id);
+});
+
 test('only administrators change a group, and nobody its creator', async t => {
   const { an, peer } = await meetScriptedPeer(t);
   an.identity.name = an.id;

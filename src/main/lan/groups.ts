@@ -46,7 +46,8 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
   }
 
   /** What this device alone knows stays here. */
-  const invite = ({ left, pendingInfo, joinedTs, ...group }: GroupInfo) => pack('GROUP_INVITE', { group });
+  const invite = ({ left, untold, pendingInfo, joinedTs, ...group }: GroupInfo) =>
+    pack('GROUP_INVITE', { group });
 
   /** Whoever was a member before or is one now learns of the change: a removed member by not being listed any more. */
   function change(groupId: string, edit: (group: GroupInfo) => Partial<GroupInfo> | null): GroupInfo | null {
@@ -98,7 +99,7 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
       const group = store.getGroup(groupId);
       if (!group) return;
       post(others(group), pack('GROUP_LEAVE', { groupId }));
-      save({ ...group, left: true });
+      save({ ...group, left: true, untold: others(group).filter(member => !getPeer(member)?.online) });
     },
 
     addMembers(groupId: string, memberIds: string[]) {
@@ -152,6 +153,17 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
       if (!isGroupAdmin(group, getSelf().deviceId)) continue;
       post([peerId], invite(group));
       handOverNotebook(group.groupId, peerId);
+    }
+  }
+
+  /** Else a member that was away goes on writing to this device, which has left, or stays in a group without a name. */
+  async function sayAgain(peerId: string): Promise<void> {
+    for (const { groupId, untold, pendingInfo, createdBy } of store.getGroups()) {
+      if (pendingInfo && createdBy === peerId) post([peerId], pack('GROUP_INFO_REQ', { groupId }));
+      if (!untold?.includes(peerId)) continue;
+      if ((await send(peerId, () => pack('GROUP_LEAVE', { groupId }))) !== 'sent') return;
+      const group = store.getGroup(groupId)!;
+      store.upsertGroup({ ...group, untold: group.untold?.filter(member => member !== peerId) });
     }
   }
 
@@ -221,7 +233,7 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
       });
       if (isRemoved) events.emit('kicked', { groupId: saved.groupId, groupName: saved.name });
       // Otherwise new members see questions without answers, and polls without votes, until everyone has written again.
-      else if (isKnown && !saved.left)
+      else if (held && !saved.left)
         void flushToPresent(
           saved.groupId,
           others(saved).filter(member => !lists(held, member)),
@@ -268,7 +280,7 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
     },
   } satisfies Record<string, Receiver>;
 
-  return { receivers, operations, sharedWith, inviteAgain, flushGroupsTo, renameMember };
+  return { receivers, operations, sharedWith, inviteAgain, sayAgain, flushGroupsTo, renameMember };
 }
 export type Groups = ReturnType<typeof createGroups>;
 

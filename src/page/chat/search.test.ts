@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openScripted } from '../../../test/kit/demo.ts';
+import { eventually } from '../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../test/kit/page.ts';
 
 declare const talvero: any;
@@ -11,6 +12,7 @@ test('search in the messages of every chat', { skip: withoutBrowser }, async t =
   const { page } = await openScripted(t, () => {
     Object.assign(globalThis, { asked: new Map() });
     talvero.searchMessages = (query: string) => new Promise(answer => asked.set(query, answer));
+    talvero.ai.getConfig = async () => ({ mode: 'local' });
   });
   await page.clock.install({ time: 0 });
   await page.clock.pauseAt(1000);
@@ -48,6 +50,17 @@ test('search in the messages of every chat', { skip: withoutBrowser }, async t =
     await type('khám');
     await answer('khám', 'khám răng', 'self');
     assert.equal(await found.count(), 0);
+  });
+
+  await t.test('shows below what is related, and nothing twice', async () => {
+    await page.evaluate(() => {
+      const hit = (text: string) => ({ id: text, peerId: '4', text, kind: 'text', out: false, ts: 1 });
+      talvero.searchSemantic = async (query: string) =>
+        ['thuê xe', 'đặt taxi'].filter(() => query === 'thuê').map(hit);
+    });
+    await type('thuê');
+    await answer('thuê', 'thuê xe');
+    await eventually(async () => assert.deepEqual(await found.allTextContents(), ['thuê xe', 'đặt taxi']));
   });
 
   await t.test('is there again when the chat list comes back', async () => {

@@ -1,8 +1,12 @@
-/** Search in the messages of every chat, with its results under the chat list in `#msgResults`. */
+/**
+ * Search in the messages of every chat, by words and, with AI, by meaning. Its results stand under the chat list in
+ * `#msgResults`.
+ */
 import { isNoteChat } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { avatar } from '../people.ts';
-import { API, activeChat, answerOf, type ChatRecord, findChat, state } from '../state.ts';
+import { aiCloudBadge, aiUsable } from '../shell/readiness.ts';
+import { API, activeChat, answerOf, type ChatRecord, findChat, quietly, state } from '../state.ts';
 import { fmtTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { on } from '../ui/on.ts';
@@ -15,6 +19,7 @@ import { findMessage } from './timeline.ts';
 
 const WAIT_MS = 200;
 const MAX_HITS = 30;
+const MAX_RELATED = 20;
 
 let timer: ReturnType<typeof setTimeout> | undefined;
 /** Answers come back in any order; only that of the latest search is shown. */
@@ -41,25 +46,45 @@ export function updateGlobalSearch(text: string) {
   const search = ++latest;
   const query = text.trim();
   if (!query || !isListShown()) return show([]);
+  const isCurrent = () => search === latest && isListShown();
   timer = setTimeout(async () => {
     const found = (await answerOf(API.searchMessages(query))) ?? [];
     if (found.some(hit => isNoteChat(hit.peerId) && !findChat(hit.peerId))) await refreshNotes();
-    if (search === latest && isListShown()) show(found);
+    if (!isCurrent()) return;
+    show(found);
+    if (!aiUsable('embed')) return;
+    const related = await quietly(API.searchSemantic(query)); // what was found by words is enough without it
+    if (related && isCurrent()) show(found, related);
   }, WAIT_MS);
 }
 
-function show(found: StoredMessage[]) {
-  const rows: Html[] = [];
-  for (const hit of found) {
-    // What has no chat to open, such as the personal calendar, is found on its own screen.
-    const chat = findChat(hit.peerId);
-    if (chat && rows.push(hitRow(chat, hit)) === MAX_HITS) break;
-  }
-  area().hidden = !rows.length;
+function show(found: StoredMessage[], related: StoredMessage[] = []) {
+  const known = new Set(found.map(({ id }) => id));
+  const rows = hitRows(found, MAX_HITS);
+  const relatedRows = hitRows(
+    related.filter(({ id }) => !known.has(id)),
+    MAX_RELATED,
+  );
+  const section = (heading: unknown, hits: Html[]) =>
+    hits.length > 0 && html`<h3 class="section-label">${heading}</h3>${hits}`;
+  area().hidden = !rows.length && !relatedRows.length;
   render(
     area(),
-    html`${rows.length > 0 && html`<h3 class="section-label">${t('search.messagesHeading')}</h3>${rows}`}`,
+    html`
+      ${section(t('search.messagesHeading'), rows)}
+      ${section(html`${t('search.relatedHeading')} ${aiCloudBadge()}`, relatedRows)}
+    `,
   );
+}
+
+/** What has no chat to open, such as the personal calendar, is found on its own screen. */
+function hitRows(hits: readonly StoredMessage[], max: number): Html[] {
+  const rows: Html[] = [];
+  for (const hit of hits) {
+    const chat = findChat(hit.peerId);
+    if (chat && rows.push(hitRow(chat, hit)) === max) break;
+  }
+  return rows;
 }
 
 const hitRow = (chat: ChatRecord, hit: StoredMessage) => html`

@@ -1,7 +1,9 @@
-import { existsSync } from 'node:fs';
+import { randomUUID } from 'node:crypto';
+import { stat } from 'node:fs/promises';
 import { asText, asTexts } from '../../shared/fields.ts';
 import { isAiPeer } from '../../shared/messages/chats.ts';
 import { fileOf, type StoredFile, type StoredMessage } from '../../shared/messages/kinds.ts';
+import { checksum } from './hash.ts';
 import type { MessageDeps } from './operations.ts';
 
 /** Tasks, polls and the like belong to the chat they were made in, and a voice message to whoever heard it. */
@@ -14,9 +16,16 @@ export function createForwarding(
     out ? deps.getSelf().name : senderName || deps.names.peerName(from ?? peerId);
 
   /** The copy is served under the same id; null when the file isn't here. */
-  function offerAgain({ remoteDone, ...file }: StoredFile): StoredFile | null {
-    if (file.fstate !== 'done' || !file.path || !existsSync(file.path)) return null;
-    deps.transfer.register(file.fileId, file.path, file.size);
+  async function offerAgain({ remoteDone, ...file }: StoredFile): Promise<StoredFile | null> {
+    if (file.fstate !== 'done' || !file.path) return null;
+    const { size } = await stat(file.path).catch(() => ({ size: 0 }));
+    if (!size) return null;
+    const { sha256: known } = file;
+    const sha256 = known && (await checksum(file.path, size).catch(() => known));
+    // The user has worked on it since, and nobody could fetch what it was.
+    if (size !== file.size || sha256 !== known)
+      Object.assign(file, { fileId: randomUUID(), size, received: size, sha256, thumb: undefined });
+    deps.transfer.register(file.fileId, file.path, size);
     return file;
   }
 
@@ -24,7 +33,7 @@ export function createForwarding(
     const source = deps.store.getById(asText(messageId));
     if (!source || source.deleted || isAiPeer(source.peerId) || !FORWARDED.has(source.kind)) return [];
     const original = fileOf(source);
-    const file = original && offerAgain(original);
+    const file = original && (await offerAgain(original));
     if (original && !file) return [];
     const extras = { forwardedFrom: authorOf(source), ...(file && { file }) };
     const sent = await Promise.allSettled(

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { test } from 'node:test';
 import { type ChatDesk, openChatDesks } from '../../../test/kit/chat-desks.ts';
@@ -175,6 +176,13 @@ test('forwarding takes what is here, and leaves the rest in its chat', async t =
   const [again] = await forward(copy!.id, 'self');
   assert.equal(again!.file!.remoteDone, undefined);
   assert.equal(again!.forwardedFrom, 'an');
+
+  // Who has worked on a file since passes on what it is now.
+  writeFileSync((an.store.getById(offer.id) as Any).file!.path!, 'another text');
+  await forward(offer.id, chi.id);
+  const changed = await chi.nextMessage();
+  await chi.files.acceptFile(changed.id);
+  assert.equal(readFileSync((chi.store.getById(changed.id) as Any).file!.path!, 'utf8'), 'another text');
 
   const left = await group(an, 'Nhóm cũ', chi);
   an.operations.leaveGroup(left);

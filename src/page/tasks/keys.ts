@@ -2,10 +2,16 @@
 import { state } from '../state.ts';
 import { bulk, endBulk, taskAtCursor, toggleBulk } from './bulk.ts';
 import { toggleDone } from './edits.ts';
-import { changeHub, hub } from './hub.ts';
+import { changeHub, hub, hubChanged } from './hub.ts';
 import { isJiraPage, issuesInPage } from './jira/pages.ts';
 import { chatTaskOf, shown } from './shown.ts';
 import { createTask } from './visit.ts';
+
+/** Where the chosen task stood before a key has ended it. It goes to the end of the list, and the user on from here. */
+let endedAt: number | null = null;
+hubChanged.on(() => {
+  endedAt = null;
+});
 
 /** Answers false where the key means nothing now, and may do what it always does. */
 const KEYS: Record<string, () => unknown> = {
@@ -24,6 +30,7 @@ const KEYS: Record<string, () => unknown> = {
   x: () => {
     const task = chatTaskOf(hub.selected);
     if (!task) return false;
+    endedAt = task.status === 'done' ? null : shown.tasks.findIndex(({ taskId }) => taskId === task.taskId);
     void toggleDone(task);
   },
   Escape: () => bulk.isOn && endBulk(),
@@ -44,7 +51,8 @@ function move(step: 1 | -1) {
   const tasks = isJira ? issuesInPage() : shown.tasks;
   if (!tasks.length) return false;
   const cursor = isJira ? hub.selected : taskAtCursor();
-  const at = tasks.findIndex(({ taskId }) => taskId === cursor);
+  let at = tasks.findIndex(({ taskId }) => taskId === cursor);
+  if (endedAt !== null && at > endedAt) at = step > 0 ? endedAt - 1 : endedAt;
   const last = tasks.length - 1;
   const next = at < 0 ? (step > 0 ? 0 : last) : Math.max(0, Math.min(last, at + step));
   const { taskId } = tasks[next]!;

@@ -150,4 +150,16 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
       assert.equal(await page.locator('.jira-bar, [data-issue]').count(), 0);
     },
   );
+
+  await t.test('who ends a task by key goes on with the next one', async () => {
+    const [, second, third] = await page.locator('.task-row .task-title').allTextContents();
+    await row(second!).click();
+    await page.keyboard.press('x');
+    await page.locator('#taskDetail [data-status="done"][aria-pressed="true"]').waitFor();
+    await page.keyboard.press('j');
+    await page.waitForFunction(
+      title => document.querySelector<HTMLTextAreaElement>('#taskTitle')!.value === title,
+      third,
+    );
+  });
 });

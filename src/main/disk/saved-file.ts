@@ -1,5 +1,7 @@
 import { rmSync } from 'node:fs';
+import { dirname } from 'node:path';
 import { replaceFile, replaceFileSync, retryHeldSync } from './replace-file.ts';
+import { freeBytes, isDiskFull } from './room.ts';
 
 /** Hears what becomes of the files that must not be lost. */
 export interface SaveWatch {
@@ -11,6 +13,8 @@ export interface SaveWatch {
 
 /** A full disk gets room again, and another program lets go of the file. */
 const RETRY_MS = 5_000;
+/** Some disks are wrong about their room, so after this time a write is tried whatever they say. */
+const LONGEST_WAIT_MS = 300_000;
 
 export interface SavedFileOptions {
   path: string;
@@ -41,6 +45,11 @@ export class SavedFile {
   #isWriting = false;
   #lastWrite = Promise.resolve();
   #tookMs = 0;
+  /** How much of the content was given out for this write. */
+  #given = 0;
+  /** The last write filled the disk with so many bytes. */
+  #filled = 0;
+  #triedAt = 0;
 
   constructor(options: SavedFileOptions) {
     this.#options = options;
@@ -65,24 +74,37 @@ export class SavedFile {
 
   async #write(): Promise<void> {
     const { path, mode, prepare, onSaved, onError } = this.#options;
+    const isStillFull = await this.#isStillFull();
     if (!this.#isChanged) return;
+    if (isStillFull) return this.#retry();
     const start = performance.now();
+    this.#triedAt = start;
+    this.#given = 0;
     this.#isWriting = true;
     try {
       await prepare?.();
       if (!this.#isWriting) return;
       this.#isChanged = false;
       await replaceFile(path, this.#content(), mode);
+      this.#filled = 0;
       if (this.#isWriting) onSaved?.();
     } catch (error) {
       // After a flush the file is up to date, and this write was called off.
       if (!this.#isWriting) return;
+      this.#filled = isDiskFull(error) ? this.#given : 0;
       this.#retry();
       onError(error);
     } finally {
       this.#isWriting = false;
       this.#tookMs = performance.now() - start;
     }
+  }
+
+  /** Each try would take the last room from every other program, and wear the disk out. */
+  async #isStillFull(): Promise<boolean> {
+    if (!this.#filled || performance.now() - this.#triedAt > LONGEST_WAIT_MS) return false;
+    const free = await freeBytes(dirname(this.#options.path));
+    return free !== null && free <= this.#filled;
   }
 
   #retry(): void {
@@ -93,6 +115,7 @@ export class SavedFile {
   *#content(): Generator<Buffer> {
     for (const piece of this.#options.pieces()) {
       if (!this.#isWriting) throw new Error('Called off');
+      this.#given += piece.length;
       yield piece;
     }
   }

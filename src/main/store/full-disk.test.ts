@@ -2,12 +2,13 @@ import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
 import { readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { test } from 'node:test';
+import { mock, test } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import { until } from '../../../test/kit/peers.ts';
 import { onSmallDisk, withoutDisk } from '../../../test/kit/small-disk.ts';
 import { message } from '../../../test/kit/store.ts';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
+import { SavedFile } from '../disk/saved-file.ts';
 import { IdentityStore } from '../lan/identity.ts';
 import { createStorageNews } from '../shell/storage.ts';
 import { openData } from './data.ts';
@@ -17,8 +18,27 @@ import { Store } from './store.ts';
 const countSaved = (folder: string) =>
   openData(join(folder, 'data.json')).data.messages.chat('binh').all().length;
 
+/** What doesn't fit isn't begun again and again, which would leave no room to any other program. */
+async function outgrow(folder: string): Promise<void> {
+  mock.timers.enable({ apis: ['setTimeout'] });
+  let tries = 0;
+  const pieces = () => {
+    tries++;
+    return [Buffer.alloc(300_000)];
+  };
+  const file = new SavedFile({ path: join(folder, 'large'), delayMs: 0, pieces, onError: () => {} });
+  file.changed();
+  for (let minute = 0; minute < 5; minute++) {
+    mock.timers.tick(60_000);
+    for (let turn = 0; turn < 100; turn++) await new Promise(setImmediate);
+  }
+  assert.equal(tries, 1);
+  mock.timers.reset();
+}
+
 /** Another process running this file, whose data folder is a small disk. */
 async function work(folder: string): Promise<void> {
+  await outgrow(folder);
   const news = createStorageNews();
   const self = new IdentityStore(folder, news.watch);
   const store = new Store(folder, { watch: news.watch });

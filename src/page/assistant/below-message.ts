@@ -1,3 +1,4 @@
+import { rowOf } from '../chat/timeline.ts';
 import { type Html, html } from '../ui/html.ts';
 import { type IconName, icon } from '../ui/icons.ts';
 import './below-message.css';
@@ -8,3 +9,7 @@ export const belowMessage = (sign: IconName, label: string, buttons: Html, conte
     <header class="below-head">${icon(sign, 14)}<b>${label}</b>${buttons}</header>
     ${content}
   </section>`;
+
+/** For a block that the user has just asked for: a long message may end below the window. */
+export const showBelow = (messageId: string) =>
+  rowOf(messageId)?.querySelector('.below')?.scrollIntoView({ block: 'nearest' });

@@ -41,7 +41,8 @@ function receivePicture() {
   const picture = { id: 'p', peerId: '4', out: false, ts: Date.now(), kind: 'image', text: '', file };
   const waiting: ((text: string) => void)[] = [];
   Object.assign(globalThis, { calls: [], answer: (text: string) => waiting.shift()!(text) });
-  talvero.getMessages = async () => ({ items: [picture], hasMore: false });
+  const letter = { ...picture, id: 'l', kind: 'text', text: 'Dear all\n'.repeat(99), file: undefined };
+  talvero.getMessages = async () => ({ items: [letter, picture], hasMore: false });
   talvero.ai.getConfig = async () => ({ mode: 'local', localUrl: 'http://ai.local/v1' });
   talvero.ai.modelStatus = async () => [];
   talvero.ai.chatStream = async () => ({ ok: true, text: 'Translated' });
@@ -82,4 +83,10 @@ test('a picture is read once, and what comes after it was hidden stays hidden', 
   await read();
   await block.getByText('Seen', { exact: true }).waitFor();
   assert.deepEqual(await page.evaluate(() => calls), ['p', 'p']);
+
+  await page.locator('[data-id="l"]').click({ button: 'right', position: { x: 40, y: 40 } });
+  await page.getByRole('menuitem', { name: 'Translate' }).click();
+  const end = () =>
+    page.locator('[data-id="l"] .below').evaluate(block => block.getBoundingClientRect().bottom);
+  await eventually(async () => assert((await end()) < 800, 'what was asked for is out of sight'));
 });

@@ -9,6 +9,7 @@ import { aiState } from '../../shell/readiness.ts';
 import { API, activeChat, quietly } from '../../state.ts';
 import { copyText } from '../../ui/copy.ts';
 import { everyFrame, on } from '../../ui/on.ts';
+import { showBelow } from '../below-message.ts';
 import { keep } from '../kept.ts';
 import { toTranslate } from '../writing/language.ts';
 import { nothingYet, notWritten, write } from '../written.ts';
@@ -70,6 +71,7 @@ async function extract(
   const extracted: Extracted = { of, text: nothingYet(), ...kept.get(id) };
   shown.set(id, extracted);
   redraw(message);
+  showBelow(id);
   if (!extracted.text.isWriting) return;
   const answer = await quietly(read());
   if (!isShown(message, extracted)) return;

@@ -9,7 +9,7 @@ import { type Html, html } from '../../ui/html.ts';
 import { iconButton } from '../../ui/icons.ts';
 import { everyFrame, on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
-import { belowMessage } from '../below-message.ts';
+import { belowMessage, showBelow } from '../below-message.ts';
 import { keep } from '../kept.ts';
 import { nothingYet, type Written, write, writtenHtml } from '../written.ts';
 import { toTranslate } from './language.ts';
@@ -46,6 +46,7 @@ async function translate({ id, peerId, text }: StoredMessage) {
   const redraw = () => refreshBubble(peerId, id);
   shown.set(id, translation);
   redraw();
+  showBelow(id);
   if (!translation.isWriting) return;
   // Not when it was hidden meanwhile, or the message has another text by now.
   const isShown = () => shown.get(id) === translation;

@@ -31,7 +31,7 @@ interface Link {
 const todaySection = (sign: IconName, title: string, body: Html, count: number, action?: Link): Html => html`
   <section class="card today-card">
     <header>
-      ${icon(sign)}<h2 class="ellipsis">${title}</h2>${count > 0 && html`<span class="badge neutral">${fmtCount(count)}</span>`}
+      ${icon(sign)}<h2>${title}</h2>${count > 0 && html`<span class="badge neutral">${fmtCount(count)}</span>`}
       ${action && html`<button class="today-link" data-shows="${action.shows}">${action.text}</button>`}
     </header>
     ${body}

@@ -22,7 +22,11 @@ export function greetingAt(now: number): string {
 
 export function headHtml({ now, today, events, tasks, overdue, unread }: Overview): Html {
   const lunar = lunarFacts(today);
-  const counts = { events: events.length, tasks: tasks.length, unread };
+  const counts = {
+    events: fmtCount(events.length),
+    tasks: fmtCount(tasks.length),
+    unread: fmtCount(unread),
+  };
   return html`
     <header class="today-head">
       ${leaf(today, lunar && lunarLabel(lunar.lunar))}
@@ -31,7 +35,7 @@ export function headHtml({ now, today, events, tasks, overdue, unread }: Overvie
         <p>${t('today.summary', counts)}</p>
         ${chips(today, lunar?.notes ?? [])}
       </div>
-      ${overdue > 0 && html`<p class="today-stamp">${icon('clock-alert')}${t('today.overdueAlert', { n: overdue })}</p>`}
+      ${overdue > 0 && html`<p class="today-stamp">${icon('clock-alert')}${t('today.overdueAlert', { n: fmtCount(overdue) })}</p>`}
     </header>
     <div class="card today-figures" role="group" aria-label="${t('today.summaryLabel')}">
       ${figure('calendar', counts.events, t('today.statEvents'))}
@@ -66,5 +70,5 @@ function chips(day: Day, notes: DayNote[]): Html | false {
   return all.length > 0 && html`<ul class="today-chips">${all}</ul>`;
 }
 
-const figure = (shows: Shown, count: number, text: string, late = 0): Html => html`
-  <button data-shows="${shows}"><b>${fmtCount(count)}</b><span>${text}</span>${late > 0 && html`<span class="badge seal">${late}</span>`}</button>`;
+const figure = (shows: Shown, count: string, text: string, late = 0): Html => html`
+  <button data-shows="${shows}"><b>${count}</b><span>${text}</span>${late > 0 && html`<span class="badge seal">${fmtCount(late)}</span>`}</button>`;

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Locator, Page } from 'playwright-core';
 import { openScripted } from '../../../test/kit/demo.ts';
+import { eventually } from '../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../test/kit/page.ts';
 
 declare const talvero: any;
@@ -68,9 +69,18 @@ test('what is being written outlives the message it was for, and a reload', { sk
   await takeBack(answered);
   await page.locator('#replyBar').waitFor({ state: 'detached' });
 
+  // The focus goes to the next message, and what is typed there is written.
+  const rows = page.locator('#messages .msg-row');
+  const count = await rows.count();
+  await choose(page.locator('#messages .msg-row:not(:has(.recalled))').last(), 'Delete for me');
+  await eventually(async () => assert.equal(await rows.count(), count - 1));
+  await page.locator('.msg-row:focus').waitFor();
+  await page.keyboard.type('!');
+  assert.equal(await text(page), 'first, but better\nlater!');
+
   await page.reload();
   await open(page, DAT!);
-  assert.equal(await text(page), 'first, but better\nlater');
+  assert.equal(await text(page), 'first, but better\nlater!');
 });
 
 test('Enter sends a text, but not while it ends a word of an input method', { skip }, async t => {

@@ -28,6 +28,7 @@ import { metaHtml } from './cards/parts.ts';
 import { keysChanged } from './issue-keys.ts';
 import { albumPhotos, messageById, messagesAbout, refOf, subjectMessage } from './log.ts';
 import { albumOf, isShown, unitHtml } from './units.ts';
+import { focusComposer } from './writing.ts';
 import './timeline.css';
 
 /** Messages in a block. */
@@ -93,11 +94,15 @@ function showPreview({ target: picture }: Event) {
   if (url && url !== picture.getAttribute('src')) picture.src = url;
 }
 
+const drawnRows = () => [...list().querySelectorAll<HTMLElement>('.msg-row')];
+
 /** The arrow keys go from message to message, where the menu key opens what can be done with it. */
 function moveFocus(event: KeyboardEvent) {
+  // A click on a message takes the focus from the composer, and whoever writes on means the next message.
+  if (event.key.length === 1 && event.key !== ' ' && !event.ctrlKey && !event.metaKey) return focusComposer();
   const step = event.key === 'ArrowUp' ? -1 : event.key === 'ArrowDown' ? 1 : 0;
   if (!step) return;
-  const rows = [...list().querySelectorAll<HTMLElement>('.msg-row')];
+  const rows = drawnRows();
   const at = rows.indexOf((event.target as Element).closest<HTMLElement>('.msg-row')!);
   const next = at < 0 ? rows.at(-1) : rows[at + step];
   if (!next) return;
@@ -197,7 +202,16 @@ export function refreshBubble(chatId: string, messageId: string) {
   if (message && row?.classList.contains('msg-row') && !albumOf(chat, message))
     return replace(row, unitHtml(message, row.classList.contains('tail')));
   const held = message ?? messagesOf(row?.closest('.msg-block')).find(one => one.id === messageId);
+  const next = !message && row?.contains(document.activeElement) && besideRow(row);
   if (held && (row || !message)) redrawAround(chat, held);
+  if (next) next.focus();
+}
+
+/** Where reading with the keyboard goes on when a row is gone. */
+function besideRow(row: HTMLElement): HTMLElement {
+  const rows = drawnRows();
+  const at = rows.indexOf(row);
+  return rows[at + 1] ?? rows[at - 1] ?? root();
 }
 
 const refreshSubject = (chat: ChatRecord | undefined, id: string) => {

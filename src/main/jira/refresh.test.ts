@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { jiraIssue } from '../../../test/kit/jira-server.ts';
 import { shellParts } from '../../../test/kit/shell-parts.ts';
-import type { JiraList, JiraResult } from '../../shared/jira.ts';
+import type { JiraIssue, JiraList, JiraResult } from '../../shared/jira.ts';
 import { createJiraRefresh } from './refresh.ts';
 
 const issues = (...keys: string[]): JiraResult<JiraList> => ({
@@ -33,10 +33,21 @@ test('only issues that are new since the last load, and not by the user, are ann
   await parts.shown[1]?.click?.();
   assert.deepEqual(parts.events.at(-1), ['onOpenTasks', 'jira:A-4']);
 
+  // Of a long list, Jira sends only the beginning.
+  const part = (...found: JiraIssue[]) => load({ ok: true, issues: found, total: 300 });
+  const [done, old] = [jiraIssue({ key: 'B-1' }), jiraIssue({ key: 'B-2', updated: Date.now() - 3_600_000 })];
+  await part(done);
+  parts.shown.length = 0;
+  await part(old, jiraIssue({ key: 'B-3', updated: Date.now() }));
+  assert.deepEqual(
+    parts.shown.map(({ body }) => body),
+    ['B-3 · Sửa hoá đơn'],
+  );
+
   assert.equal(await load(null), undefined);
   assert.deepEqual(jira.issues(), []);
   await load(issues('A-9'));
-  assert.equal(parts.shown.length, 2, 'the first load after a disconnect announces nothing');
+  assert.equal(parts.shown.length, 1, 'the first load after a disconnect announces nothing');
 });
 
 test('a slow answer takes the place of no later one', async () => {

@@ -3,6 +3,9 @@ import type { JiraIssue, JiraList, JiraResult } from '../../shared/jira.ts';
 import type { Translate } from '../shell/localizer.ts';
 import type { Notices } from '../shell/notices.ts';
 
+/** So far may Jira's clock be behind this one. */
+const CLOCKS_MS = 10 * 60_000;
+
 /** Keeps the user's Jira issues for the page, the briefing and the due check, and announces new ones. */
 export function createJiraRefresh(deps: {
   /** Loads the issues assigned to the user; null while no Jira is connected. */
@@ -18,6 +21,7 @@ export function createJiraRefresh(deps: {
   /** Loads are numbered: a slow one may end after a later one, or when its Jira is left already. */
   let lastLoad = 0;
   let keptLoad = 0;
+  let loadedAt = 0;
 
   function forget() {
     keptLoad = ++lastLoad;
@@ -40,8 +44,12 @@ export function createJiraRefresh(deps: {
     if (!result.ok) return result;
     if (number > keptLoad) {
       const known = new Set([changed, ...list.issues.map(({ key }) => key)]);
-      const fresh = seen ? result.issues.filter(({ key }) => !known.has(key)) : [];
+      // Jira sends a part of a long list. Old issues move up into it, and are no news.
+      const oldest = list.total > list.issues.length ? loadedAt - CLOCKS_MS : 0;
+      const isNews = ({ key, updated }: JiraIssue) => !known.has(key) && updated >= oldest;
+      const fresh = seen ? result.issues.filter(isNews) : [];
       keptLoad = number;
+      loadedAt = Date.now();
       list = { issues: result.issues, total: result.total };
       seen = true;
       toPage.onJiraUpdated(list);

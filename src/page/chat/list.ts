@@ -8,7 +8,7 @@ import { type Html, html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
-import { renderRows, walkRows } from '../ui/rows.ts';
+import { keepFocus, renderRows, walkRows } from '../ui/rows.ts';
 import { t } from '../ui/texts.ts';
 import { arrivedText } from './cards/parts.ts';
 import { openChatItemMenu } from './menus/chat.ts';
@@ -127,7 +127,7 @@ export function setUpChatList() {
   });
   drawTabs();
   draw();
-  drawWithState(draw);
+  drawWithState(() => keepFocus(list, draw));
 }
 
 const TABS = [

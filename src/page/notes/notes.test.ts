@@ -72,6 +72,16 @@ test('notes', { skip: withoutBrowser }, async t => {
     await rows.getByText('Mua pin').waitFor();
   });
 
+  await t.test('leave the focus in their list when one of them is deleted', async () => {
+    await page.click('#newChatBtn');
+    await page.keyboard.type('Đà Lạt');
+    await page.keyboard.press('Enter');
+    await rows.getByText('Đà Lạt').click({ button: 'right' });
+    await page.getByRole('menuitem', { name: 'Delete' }).click();
+    await page.getByRole('button', { name: 'Delete' }).last().click();
+    await page.locator('#notesColumn [data-chat]:focus', { hasText: 'Quick notes' }).waitFor();
+  });
+
   await t.test('give back the chat that was open before them', async () => {
     await page.click('#railChat');
     await page.click('#chatList [data-chat="4"]');

@@ -22,7 +22,7 @@ import { fmtShort } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
-import { walkRows } from '../ui/rows.ts';
+import { keepFocus, walkRows } from '../ui/rows.ts';
 import { t } from '../ui/texts.ts';
 import { createNote, deleteNote, openNote, openNoteMenu, renameNote } from './actions.ts';
 import { onHold } from './hold.ts';
@@ -49,7 +49,7 @@ export function setUpNotes() {
   messageChanged.on(({ peerId }) => {
     if (isNoteChat(peerId)) void refreshNotes();
   });
-  drawWithState(draw);
+  drawWithState(() => keepFocus(column, draw));
   addScreen('notes', {
     show: refreshNotes,
     list: {

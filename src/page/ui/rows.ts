@@ -25,6 +25,14 @@ export function renderRows(root: Element, rows: ReadonlyMap<string, Html>) {
   }
 }
 
+/** Redraws a list. When the row with the focus goes, the one that takes the Tab key gets it. */
+export function keepFocus(list: HTMLElement, redraw: () => void) {
+  const hadFocus = list.contains(document.activeElement);
+  redraw();
+  if (hadFocus && !list.contains(document.activeElement))
+    list.querySelector<HTMLElement>('[tabindex="0"]')?.focus();
+}
+
 const STEPS: Record<string, (at: number, last: number) => number> = {
   ArrowDown: at => at + 1,
   ArrowUp: at => at - 1,

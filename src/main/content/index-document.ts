@@ -1,5 +1,6 @@
 import { isDiskFull } from '../disk/room.ts';
 import { extOf } from '../library/paths.ts';
+import { isOnlyInCloud } from './cloud-file.ts';
 import type { DocEmbedder, DocIndexDeps, IndexedFile, IndexLimits } from './deps.ts';
 import { embedAll } from './embed.ts';
 import type { Extractor } from './extract/extract-file.ts';
@@ -61,6 +62,7 @@ export function createDocumentIndexer(deps: {
     if (!INDEX_EXTS.has(about.ext)) return record('skip', 'unsupported');
     const room = maxTotalChunks - records.chunks + (before?.n ?? 0);
     if (room <= 0) return record('skip', 'limit');
+    if (await isOnlyInCloud(checked.real).catch(() => false)) return record('skip', 'cloud');
 
     const maxChunks = Math.min(maxChunksPerFile, room);
     const text = await extractor.readPassages(checked.real, about.ext, maxChunks, signal);

@@ -117,7 +117,7 @@ test('an answer is taken item by item', async t => {
   assert.equal(an.store.getById('here')?.peerId, 'binh');
 });
 
-test('history that was cleared comes back 200 messages at a time, without notices', async t => {
+test('history that was lost comes back 200 messages at a time, whatever is written meanwhile', async t => {
   const { an, binh } = await twoPeers(t);
   await binh.stop();
   for (let i = 0; i < 450; i++)
@@ -130,12 +130,19 @@ test('history that was cleared comes back 200 messages at a time, without notice
       text: `${i}`,
       state: 'delivered',
     });
-  for (const count of [200, 400, 450]) {
+  for (const count of [200, 401, 451]) {
     const metas: unknown[] = [];
     await binh.start();
     binh.chat.on('message', (_, meta) => void metas.push(meta?.synced));
     await until(() => binh.store.getMessages(an.id).length === count);
-    assert.ok(metas.every(synced => synced));
+    assert.ok(
+      metas.every(synced => synced),
+      'without notices',
+    );
+    if (count === 200) {
+      await an.send(binh.id, 'mới');
+      await until(() => binh.store.getMessages(an.id).length === 201);
+    }
     await binh.stop();
   }
 });

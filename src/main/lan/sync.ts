@@ -19,8 +19,8 @@ export function createSync(
   function requestSync(peerId: string): void {
     const ask = (peerScope: string, sinceTs: number) =>
       post([peerId], pack('SYNC_REQ', { peerScope, sinceTs }));
-    ask(getSelf().deviceId, store.newestReceivedTs(peerId));
-    for (const { groupId } of sharedWith(peerId)) ask(groupId, store.newestReceivedTs(groupId, peerId));
+    ask(getSelf().deviceId, store.historyUpTo(peerId));
+    for (const { groupId } of sharedWith(peerId)) ask(groupId, store.historyUpTo(groupId, peerId));
   }
 
   /** The oldest come first, so that the next sync goes on after the newest of them. */
@@ -59,12 +59,17 @@ export function createSync(
       if (!Array.isArray(messages)) return;
       const isGroup = typeof peerScope === 'string' && !!store.getGroup(peerScope);
       const chatId = isGroup ? peerScope : from;
+      let last: number | undefined;
+      let wereMissing = false;
       for (const item of messages.slice(0, SYNC_LIMIT)) {
         const { id, from: author, ts, age, body, fromName } = fields(item);
         // The certificate speaks for the sender, not for what it says of others.
         if (!isId(id) || !isTime(ts) || author !== from || !body) continue;
+        last = ts;
+        wereMissing ||= !store.hasMessage(id);
         take(messageFromBody(id, chatId, from, ts, body, fromName), { synced: true }, age);
       }
+      store.setHistoryUpTo(chatId, from, last, wereMissing);
     },
   } satisfies Record<string, Receiver>;
 

@@ -35,6 +35,8 @@ const newSections = () => ({
   deleted: new Table<true>(),
   /** By chat, the time of each author's newest message that was deleted: history is asked for only behind it. */
   deletedUpTo: new Table<[author: string, ts: number][]>(),
+  /** By chat and author, the time up to which lost history has come back. */
+  historyUpTo: new Table<number>(),
 });
 export type Data = ReturnType<typeof newSections>;
 

@@ -391,8 +391,28 @@ export class Store {
   }
   /** Its time, also when it was deleted here. */
   newestReceivedTs(chatId: string, from = chatId): number {
-    const deleted = this.#data.deletedUpTo.get(chatId)?.find(([author]) => author === from)?.[1] ?? 0;
-    return Math.max(deleted, this.newestReceived(chatId, from)?.ts ?? 0);
+    return Math.max(this.#deletedUpTo(chatId, from), this.newestReceived(chatId, from)?.ts ?? 0);
+  }
+  #deletedUpTo(chatId: string, from: string): number {
+    return this.#data.deletedUpTo.get(chatId)?.find(([author]) => author === from)?.[1] ?? 0;
+  }
+  /** The time behind which somebody may have written what is missing here. */
+  historyUpTo(chatId: string, from = chatId): number {
+    const reached = this.#data.historyUpTo.get(historyOf(chatId, from));
+    return reached === undefined
+      ? this.newestReceivedTs(chatId, from)
+      : Math.max(reached, this.#deletedUpTo(chatId, from));
+  }
+  /**
+   * To be called with the time of the last message that came back at once. When some of them were missing here, more
+   * may follow behind it, older than what is written meanwhile.
+   */
+  setHistoryUpTo(chatId: string, from: string, last: number | undefined, wereMissing: boolean): void {
+    const id = historyOf(chatId, from);
+    const reached = this.#data.historyUpTo.get(id);
+    if (wereMissing) this.#put('historyUpTo', id, last);
+    // The same answer may come twice, and says nothing of what follows it.
+    else if (reached !== undefined && last !== reached) this.#put('historyUpTo', id, undefined);
   }
   hasWrittenIn(chatId: string): boolean {
     return this.#messages.chat(chatId).hasOwn;
@@ -563,6 +583,8 @@ export class Store {
     return this.#embeddings.search(query, limit, minScore);
   }
 }
+
+const historyOf = (chatId: string, author: string) => `${chatId} ${author}`;
 
 /** Of equal times the later one in the log. */
 const newest = <M extends StoredMessage>(log: M[]): M[] =>

@@ -69,10 +69,15 @@ test('what is being written outlives the message it was for, and a reload', { sk
   await takeBack(answered);
   await page.locator('#replyBar').waitFor({ state: 'detached' });
 
+  const message = page.locator('#messages .msg-row:not(:has(.recalled), .service)').last();
+  await choose(message, 'Pin');
+  await page.click('#pinBar [data-unpin]');
+  await page.locator('#msgInput:focus').waitFor();
+
   // The focus goes to the next message, and what is typed there is written.
   const rows = page.locator('#messages .msg-row');
   const count = await rows.count();
-  await choose(page.locator('#messages .msg-row:not(:has(.recalled))').last(), 'Delete for me');
+  await choose(message, 'Delete for me');
   await eventually(async () => assert.equal(await rows.count(), count - 1));
   await page.locator('.msg-row:focus').waitFor();
   await page.keyboard.type('!');

@@ -9,6 +9,7 @@ import { messageById } from './log.ts';
 import { previewText } from './preview.ts';
 import { pushSentMessages } from './sent.ts';
 import { findMessage } from './timeline.ts';
+import { focusComposer } from './writing.ts';
 
 const bar = () => document.getElementById('pinBar')!;
 
@@ -25,8 +26,9 @@ export async function updatePinBar(chat: ChatRecord | undefined) {
   const pins = chat ? await quietly(API.getPins(chat.id)) : [];
   if (chat !== activeChat()) return;
   const newest = pins?.at(-1);
+  const hadFocus = bar().contains(document.activeElement);
   bar().hidden = !newest;
-  if (!newest) return;
+  if (!newest) return hadFocus ? focusComposer() : undefined;
   const text = previewText(newest);
   render(
     bar(),

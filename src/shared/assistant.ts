@@ -22,8 +22,8 @@ export interface AiSource {
   doc?: { fileId: string; path: string; name: string; loc: DocLoc | null };
 }
 
-/** Why an answer knows nothing of the documents. */
-export type AiHint = 'docsOff' | 'docsWithheld' | 'docsNotFound';
+/** Why an answer knows nothing of the documents, or of anything: the AI could not search. */
+export type AiHint = 'docsOff' | 'docsWithheld' | 'docsNotFound' | 'noSearch';
 
 /** A task or event that the AI has read out of a text. Only the user makes a real one of it. */
 export interface WorkItem {

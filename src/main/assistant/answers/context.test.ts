@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { message } from '../../../../test/kit/store.ts';
 import type { DocSearchHit } from '../../../shared/bridge/content.ts';
-import { buildAssistantContext } from './context.ts';
+import { assistantHint, buildAssistantContext } from './context.ts';
 
 const NOW = new Date(2026, 10, 15, 9, 30).getTime();
 
@@ -13,7 +13,8 @@ async function contextOf(
     n = 100,
     messages = [],
     passages = 0,
-  }: { n?: number; messages?: { s?: number; z?: number }[]; passages?: number },
+    isBlind = false,
+  }: { n?: number; messages?: { s?: number; z?: number }[]; passages?: number; isBlind?: boolean },
 ) {
   const found = messages.map(({ s = 0.5, z = 3 }, i) => ({
     ...{ s, z, n },
@@ -39,7 +40,9 @@ async function contextOf(
         semanticSearchScored: () => found,
         recentTexts: () => [],
       },
-      ai: { embed: async () => ({ ok: true, vectors: [[1]] }) },
+      ai: {
+        embed: async () => (isBlind ? { ok: false, error: 'ai.err.http' } : { ok: true, vectors: [[1]] }),
+      },
       nameOf: () => '',
       docs: {
         enabled: true,
@@ -50,7 +53,11 @@ async function contextOf(
     question,
     { now: NOW },
   );
-  return { sources: context!.sources.map(({ msgId }) => msgId).join(' '), told: context!.userContent };
+  return {
+    sources: context!.sources.map(({ msgId }) => msgId).join(' '),
+    told: context!.userContent,
+    hint: assistantHint(context!, question),
+  };
 }
 
 test('an answer cites messages and passages by the numbers that the model saw', async () => {
@@ -89,4 +96,12 @@ test('only messages that stand out tell something', async () => {
   ];
   for (const [why, question, n, messages, sources] of cases)
     assert.equal((await contextOf(question, { n, messages })).sources, sources, why);
+});
+
+test('where the AI only writes, an answer tells that nothing was searched', async () => {
+  const messages = [{}];
+  const blind = await contextOf('Kho', { messages, isBlind: true });
+  assert.deepEqual([blind.sources, blind.hint], ['', 'noSearch']);
+  assert.equal((await contextOf('Kho', { messages, isBlind: true, passages: 1 })).hint, undefined);
+  assert.equal((await contextOf('Kho', {})).hint, 'docsNotFound');
 });

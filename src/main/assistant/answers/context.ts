@@ -62,6 +62,8 @@ export interface AssistantContext {
   docHits: DocSearchHit[];
   docsInPrompt: boolean;
   docsOff: boolean;
+  /** The AI gave no vector for the question, so messages on its topic are not found. Many servers only write. */
+  isBlind: boolean;
   /** A question about documents that none of them answers. */
   noAnswer: boolean;
 }
@@ -79,6 +81,7 @@ export async function buildAssistantContext(
     const vector = embedded.ok ? embedded.vectors[0] : undefined;
     const matching = vector?.length ? matchingMessages(store, vector, filter) : [];
     return {
+      isBlind: !vector?.length,
       messages: withRecent(store, matching, question, filter),
       passages: docs.enabled ? await passagesFor(docs, text) : [],
     };
@@ -108,6 +111,7 @@ export async function buildAssistantContext(
     docHits,
     docsInPrompt,
     docsOff: !docs.enabled,
+    isBlind: found.isBlind,
     noAnswer: docs.enabled && !hits.length && !docHits.length && looksLikeDocQuestion(question),
   };
 }
@@ -193,7 +197,8 @@ function userContent(question: string, lines: string[], scope: string, withDocs:
 
 /** Tells the user what the answer could not rest on. */
 export function assistantHint(context: AssistantContext, question: string): AiHint | undefined {
-  const { hits, docHits, docsInPrompt, docsOff } = context;
+  const { hits, docHits, docsInPrompt, docsOff, isBlind } = context;
+  if (isBlind && !hits.length && !docHits.length) return 'noSearch';
   if (docsOff) return !hits.length || looksLikeDocQuestion(question) ? 'docsOff' : undefined;
   if (docHits.length) return docsInPrompt ? undefined : 'docsWithheld';
   return hits.length ? undefined : 'docsNotFound';

@@ -98,8 +98,9 @@ export function createQuestions(deps: {
       const docs = [...new Set(docHits.map(({ name }) => name))].slice(0, MAX_DOC_NAMES);
       return { ...refuse('needDocConsent'), docs };
     }
+    const aiHint = assistantHint(context, question);
     if (context.noAnswer) {
-      const assistantMsg = addAnswer(chatId, t('ai.docNotFound'), { aiHint: 'docsNotFound' });
+      const assistantMsg = addAnswer(chatId, t('ai.docNotFound'), { aiHint });
       return { ok: true, userMsg: asked, assistantMsg };
     }
 
@@ -116,7 +117,6 @@ export function createQuestions(deps: {
     const text = said.text.trim().slice(0, MAX_ANSWER);
     if (!text) return refuse('ai.err.badResponse');
     const end = said.isCut ? ' …' : '';
-    const aiHint = assistantHint(context, question);
     const extras = { ...(aiSources.length && { aiSources }), ...(aiHint && { aiHint }) };
     return { ok: true, userMsg: asked, assistantMsg: addAnswer(chatId, text + end, extras) };
   }

@@ -40,6 +40,7 @@ const HINTS = {
   docsOff: 'ai.hint.docsOff',
   docsNotFound: 'ai.hint.docsNotFound',
   docsWithheld: 'ai.hint.docsWithheld',
+  noSearch: 'ai.hint.noSearch',
 } as const;
 
 const aiHintHtml = (hint: keyof typeof HINTS): Html => html`

@@ -31,6 +31,12 @@ test('an engine at work ends with the program, and the next task finds a new one
   assert.notEqual(await engine.ask({}), pid);
 });
 
+test('an engine that hangs is ended, and keeps nobody waiting', async t => {
+  const engine = createIdleEngine<Task, number>(program, 60_000, 100);
+  t.after(engine.dispose);
+  await assert.rejects(engine.ask({ isLong: true }), ProcessEnded);
+});
+
 test('an engine that nobody asks for a while ends by itself', async t => {
   const engine = createIdleEngine<object, number>(program, 1);
   t.after(engine.dispose);

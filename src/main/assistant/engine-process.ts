@@ -127,8 +127,15 @@ export function performTasks<Task>(
   });
 }
 
+/** No picture and no document takes an old computer so long: the engine hangs, and all others would wait for ever. */
+const HANGS_MS = 10 * 60_000;
+
 /** An engine that is needed now and then: it answers in the order asked, and ends once nobody has asked for a while. */
-export function createIdleEngine<Task extends object, Answer>(program: string, idleMs: number) {
+export function createIdleEngine<Task extends object, Answer>(
+  program: string,
+  idleMs: number,
+  hangsMs = HANGS_MS,
+) {
   const inTurn = createTurns(1);
   const { ask, release } = createEngineProcess<Task>(program);
   const end = () => void release();
@@ -141,12 +148,14 @@ export function createIdleEngine<Task extends object, Answer>(program: string, i
         signal?.throwIfAborted();
         clearTimeout(idle);
         signal?.addEventListener('abort', end);
+        const patience = setTimeout(end, hangsMs);
         try {
           return await ask<Answer>(task);
         } catch (error) {
           end();
           throw error;
         } finally {
+          clearTimeout(patience);
           signal?.removeEventListener('abort', end);
           idle = setTimeout(end, idleMs).unref();
         }

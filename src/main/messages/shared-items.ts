@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Handlers } from '../../shared/bridge/entry.ts';
 import type { sharedItems } from '../../shared/bridge/messages.ts';
-import { asText, fields } from '../../shared/fields.ts';
+import { asText, fields, plainText } from '../../shared/fields.ts';
 import { ANNOUNCE_CHAT_ID } from '../../shared/messages/chats.ts';
 import {
   KINDS,
@@ -104,8 +104,8 @@ export function sharedItemOperations(
 
     updateTask(chatId, change) {
       const { taskId, status, title, description, checklist, priority, deadline, assignee } = fields(change);
-      const task = store.getTasks().find(known => known.taskId === taskId && known.chatId === chatId);
-      if (!task || (status !== undefined && !isStatus(status))) return null;
+      const task = store.getTask(plainText(taskId));
+      if (!task || task.chatId !== chatId || (status !== undefined && !isStatus(status))) return null;
       const update: TaskUpdate = { taskId: task.taskId, status: status ?? task.status };
       if (typeof title === 'string') {
         if (!title.trim()) return null;

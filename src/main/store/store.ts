@@ -457,10 +457,17 @@ export class Store {
 
   /** One list until the next change; callers only read it. Whoever has left a group can't do its open tasks any more. */
   getTasks(): TaskView[] {
-    this.#tasks ??= tasksOf(this.#messages).filter(
+    this.#tasks ??= this.#readTasks();
+    return this.#tasks;
+  }
+  /** One of them as it is now; hundreds may be changed one after the other. */
+  getTask(taskId: string): TaskView | undefined {
+    return this.#readTasks(taskId)[0];
+  }
+  #readTasks(only?: string): TaskView[] {
+    return tasksOf(this.#messages, only).filter(
       task => !isOpenTask(task) || !this.getGroup(task.chatId)?.left,
     );
-    return this.#tasks;
   }
   /** Nobody is expected at what a group does after they left it, or would hear when it is called off. */
   getEvents(): EventView[] {

@@ -41,6 +41,7 @@ for (const [what, changes, expected] of [
     const unchanged = { title: 't', status: 'open', deadline: undefined, description: 'x', updatedTs: 100 };
     assert.deepEqual({ title, status, deadline, description, updatedTs }, { ...unchanged, ...expected });
     assert.equal(others.length, 0);
+    assert.deepEqual(store.getTask('t'), view);
   });
 
 test('tasks stand by deadline, then the newest first, and one list serves until a change', t => {

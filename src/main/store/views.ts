@@ -15,11 +15,15 @@ const originOf = (message: StoredMessage) => ({
   ts: message.ts,
 });
 
-/** By deadline, those without one last; then the newest first. An update counts in whatever chat it stands. */
-export function tasksOf(log: MessageLog): TaskView[] {
+/**
+ * By deadline, those without one last; then the newest first. An update counts in whatever chat it stands. With an id
+ * only that task is worked out, which costs little beside all of them.
+ */
+export function tasksOf(log: MessageLog, only?: string): TaskView[] {
   const updates = new Map<string, Message<'task-update'>[]>();
   for (const update of log.ofKind('task-update')) {
     const { taskId } = update.taskUpdate;
+    if (only !== undefined && taskId !== only) continue;
     const known = updates.get(taskId);
     if (known) known.push(update);
     else updates.set(taskId, [update]);
@@ -27,6 +31,7 @@ export function tasksOf(log: MessageLog): TaskView[] {
   const tasks = new Map<string, TaskView>();
   for (const message of log.ofKind('task')) {
     const { taskId } = message.task;
+    if (only !== undefined && taskId !== only) continue;
     const changes = updates.get(taskId) ?? [];
     const updatedTs = changes.reduce((newest, { ts }) => Math.max(newest, ts), message.ts);
     tasks.set(taskId, Object.assign(taskAfter(message.task, changes), originOf(message), { updatedTs }));

@@ -40,12 +40,14 @@ export function layOutTabs(root: ParentNode, { tabStops, defaultTab }: DocumentM
     // What hangs over the left edge ends at that edge.
     const hanging = Number.parseFloat(look.textIndent) < 0 ? [{ at: indent, style: 'left' }] : [];
     const box = boxOf(paragraph);
-    // A stop may lie beyond the indent of the other side, as that of the page numbers in most tables of contents.
+    // A stop may lie beyond the other side: that of the page numbers in most tables of contents beyond the indent, that
+    // of a footer's end even beyond the text, in the margin of the page.
     const last = own.at(-1);
     const beyond = last && RIGHT.test(last.style) ? last.at - indent - box.width : 0;
     const side = isRightToLeft ? 'marginLeft' : 'marginRight';
     const room = Number.parseFloat(look[side]);
-    if (beyond > 0 && room > 0) widened.push([paragraph, side, room - beyond - 1]);
+    if (beyond > 0 && beyond < room + marginOf(paragraph, isRightToLeft))
+      widened.push([paragraph, side, room - beyond - 1]);
     lines.push({
       tabs,
       paragraph,
@@ -61,6 +63,14 @@ export function layOutTabs(root: ParentNode, { tabStops, defaultTab }: DocumentM
     const styles = waiting.map(line => styleOf(line, turn, step));
     for (const [i, { tabs }] of waiting.entries()) tabs[turn]!.setAttribute('style', styles[i]!);
   }
+}
+
+/** How much of the page lies beside its text; a cell ends where its text does. */
+function marginOf(paragraph: Element, isRightToLeft: boolean): number {
+  const page = paragraph.closest('td, section');
+  return page?.matches('section')
+    ? Number.parseFloat(getComputedStyle(page)[isRightToLeft ? 'paddingLeft' : 'paddingRight'])
+    : 0;
 }
 
 function styleOf(

@@ -90,12 +90,15 @@ function outline(page: Document, { width, height, path, fill, line }: Shape): El
 }
 
 const ALIGN = { top: 'flex-start', middle: 'center', bottom: 'flex-end' };
+/** A text box has nothing of the letters around it, though it stands among them. */
+const PLAIN =
+  'font-style:normal;font-weight:normal;font-variant:normal;letter-spacing:normal;text-transform:none';
 
 function textFrame(frame: HTMLElement, { insets, align, color }: TextBox): HTMLElement {
   const element = frame.ownerDocument.createElement('div');
   element.setAttribute(
     'style',
-    `position:absolute;inset:0;box-sizing:border-box;display:flex;flex-direction:column;justify-content:${ALIGN[align]};padding:${[1, 2, 3, 0].map(side => px(insets[side]!)).join(' ')}${color ? `;color:${color}` : ''}`,
+    `position:absolute;inset:0;box-sizing:border-box;display:flex;flex-direction:column;justify-content:${ALIGN[align]};padding:${[1, 2, 3, 0].map(side => px(insets[side]!)).join(' ')};color:${color ?? 'black'};${PLAIN}`,
   );
   frame.append(element);
   return element;

@@ -20,6 +20,8 @@ export const bulk = {
   chosen: new Set<string>(),
   /** The task that was pressed last, where a range begins. */
   anchor: null as string | null,
+  /** How many tasks are just being changed; with hundreds that takes a while. */
+  changing: 0,
 };
 
 /** The task that the arrow keys go on from. */
@@ -55,10 +57,13 @@ export function dropGone() {
 async function bulkApply(patch: TaskPatch) {
   const tasks = [...bulk.chosen].flatMap(taskId => chatTaskOf(taskId) ?? []);
   if (!tasks.length) return;
+  const total = tasks.length;
   bulk.chosen.clear(); // a second press must not send all of it again
+  bulk.changing = total;
   hubChanged();
   const ok = await updateTasks(tasks, patch);
-  const total = tasks.length;
+  bulk.changing = 0;
+  hubChanged();
   appToast(
     ok === total
       ? t('taskhub.bulkDone', { n: fmtCount(ok) })
@@ -109,11 +114,16 @@ export const BULK_PRESSES = {
 };
 
 export function bulkBarHtml(): Html {
-  const off = !bulk.chosen.size && html`disabled`;
+  const { chosen, changing } = bulk;
+  const off = (!chosen.size || changing > 0) && html`disabled`;
   const menu = (name: keyof typeof MENUS, text: string) =>
     html`<button class="button small" data-bulk-menu="${name}" aria-haspopup="menu" ${off}>${text}${icon('chevron-down', 14)}</button>`;
   return html`
-    <span class="task-chosen" role="status">${t('taskhub.bulkCount', { n: fmtCount(bulk.chosen.size) })}</span>
+    <span class="task-chosen" role="status">${
+      changing
+        ? t('taskhub.bulkRunning', { n: fmtCount(changing) })
+        : t('taskhub.bulkCount', { n: fmtCount(chosen.size) })
+    }</span>
     <button class="button text small" id="taskBulkAll">${t('taskhub.bulkAll')}</button>
     <button class="button text small" id="taskBulkEnd">${t('taskhub.bulkExit')}</button>
     <span class="task-bulk-acts">

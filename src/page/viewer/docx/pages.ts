@@ -181,6 +181,7 @@ function createView(container: HTMLElement, { title = 'docx', onZoom, onPage, on
   async function add(run: Pages): Promise<HTMLIFrameElement> {
     const frame = document.createElement('iframe');
     frame.title = title;
+    frame.tabIndex = -1; // The view around it scrolls, and hears the keys.
     // No permission at all: no scripts, no forms, no way out of the frame.
     frame.setAttribute('sandbox', '');
     frame.referrerPolicy = 'no-referrer';

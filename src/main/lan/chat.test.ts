@@ -145,6 +145,16 @@ test('a peer that has not been reached is caught up as soon as it can be', async
   for (const type of ['MSG', 'GROUP_INVITE', 'SYNC_REQ']) await peer.next(type);
 });
 
+test('a peer whose firewall lets nobody in is reached on the connection that it has opened', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  peer.server.close();
+  await peer.settled();
+  peer.announce();
+  const message = await an.send(peer.id, 'Xin chào');
+  assert.equal((await peer.next('MSG')).id, message.id);
+  assert.equal(message.state, 'sending');
+});
+
 test('a peer that moved is called at its new address, one in two networks stays connected', async t => {
   const { an, peer } = await meetScriptedPeer(t);
   const elsewhere = { ip: '::ffff:127.0.0.1' };

@@ -41,7 +41,7 @@ export interface ConnectionDeps {
   port?: number;
 }
 
-/** This device's own connection to a peer, whose certificate was checked. */
+/** What carries this device's packets to a peer, whose certificate was checked. */
 interface Connection {
   socket: TLSSocket;
   /** The ids of the messages written to it. As long as it lasts they arrive, so none is sent on it twice. */
@@ -50,7 +50,10 @@ interface Connection {
   expectAnswer: (bytes: number) => void;
 }
 
-/** The listener, and one connection to each peer, opened by the first packet for it. */
+/**
+ * The listener, and one connection to each peer, opened by the first packet for it. Where a firewall lets none in, the
+ * one that the peer has opened carries both ways.
+ */
 export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps }: ConnectionDeps) {
   const secureContext = createSecureContext({ ...tlsOpts, ecdhCurve: CURVES });
   /** From the first packet on: each settles when the peer has shown its certificate. */
@@ -60,6 +63,9 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
   const gate = createGate();
   /** Of each connection on which a device has proved who it is: whether this user knows it. */
   const identified = new WeakMap<TLSSocket, boolean>();
+  const accepted = new WeakSet<TLSSocket>();
+  /** What the devices have opened that proved who they are. */
+  const incoming = new Map<string, TLSSocket>();
   let connecting = 0;
   let isStopped = false;
 
@@ -71,7 +77,10 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
       rejectUnauthorized: false,
       handshakeTimeout: HANDSHAKE_TIMEOUT_MS,
     },
-    listenTo,
+    socket => {
+      accepted.add(socket);
+      listenTo(socket);
+    },
   );
   // Node only reports who never finishes the handshake, and leaves the connection open.
   secure.on('tlsClientError', (_, socket) => socket.destroy());
@@ -106,6 +115,11 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
     if (identified.has(socket)) return;
     identified.set(socket, deps.isKnown(deviceId));
     if (identified.get(socket)) gate.vouchFor(socket);
+    if (!accepted.has(socket)) return;
+    incoming.set(deviceId, socket);
+    socket.once('close', () => {
+      if (incoming.get(deviceId) === socket) incoming.delete(deviceId);
+    });
   }
 
   async function start(): Promise<number> {
@@ -131,17 +145,24 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
   }
 
   async function setUp(peer: PeerInfo): Promise<Connection> {
-    if (connecting >= MAX_CONNECTING && !deps.isKnown(peer.deviceId))
+    const { deviceId } = peer;
+    if (connecting >= MAX_CONNECTING && !deps.isKnown(deviceId))
       throw new Error('Too many devices are being called');
     connecting++;
     try {
-      return await call(peer);
+      const socket = await call(peer).catch(error => incoming.get(deviceId) ?? Promise.reject(error));
+      if (!deps.verifyPeer(deviceId, socket)) {
+        socket.destroy();
+        throw new Error('The device has another certificate');
+      }
+      identify(deviceId, socket);
+      return { socket, carried: new Set(), expectAnswer: createPatience(socket) };
     } finally {
       connecting--;
     }
   }
 
-  async function call({ deviceId, ip: host, chatPort }: PeerInfo): Promise<Connection> {
+  async function call({ ip: host, chatPort }: PeerInfo): Promise<TLSSocket> {
     await new Promise<void>(begin => inTurn('outgoing', begin));
     if (isStopped) throw new Error('The channel is closed');
     const socket = connect({ host, port: chatPort, secureContext, rejectUnauthorized: false });
@@ -152,14 +173,9 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
       socket.once('secureConnect', resolve);
       socket.once('close', () => reject(new Error('The connection is closed')));
     });
-    if (!deps.verifyPeer(deviceId, socket)) {
-      socket.destroy();
-      throw new Error('The device has another certificate');
-    }
-    identify(deviceId, socket);
     tune(socket); // has no effect on a socket that isn't connected yet
     socket.setTimeout(0);
-    return { socket, carried: new Set(), expectAnswer: createPatience(socket) };
+    return socket;
   }
 
   async function send(peerId: string, makeFrame: () => Buffer, messageId?: string): Promise<Outcome> {

@@ -194,14 +194,27 @@ test('only a paragraph without a style looks like the usual one', options, async
   assert.deepEqual(looks, ['Georgia 40px', 'Arial 0px']);
 });
 
+test('a text box has nothing of the letters around it', options, async t => {
+  const box = `<v:shape xmlns:v="urn:v" style="width:90pt;height:30pt"><v:textbox><w:txbxContent>${p('Lưu ý')}</w:txbxContent></v:textbox></v:shape>`;
+  const look = '<w:rPr><w:b/><w:i/><w:caps/><w:color w:val="FF0000"/></w:rPr>';
+  const page = await openFile(t, await docx(`<w:p><w:r>${look}<w:pict>${box}</w:pict></w:r></w:p>`));
+  const text = page.frameLocator('.dxr-sheets iframe').getByText('Lưu ý');
+  const found = await text.evaluate(element => {
+    const { fontWeight, fontStyle, textTransform, color } = getComputedStyle(element);
+    return [fontWeight, fontStyle, textTransform, color];
+  });
+  assert.deepEqual(found, ['400', 'normal', 'none', 'rgb(0, 0, 0)']);
+});
+
 test('frames lie at the foot of the page, and page numbers at the ends of their lines', options, async t => {
   const frame =
     '<w:framePr w:w="4000" w:wrap="around" w:hAnchor="margin" w:xAlign="right" w:yAlign="bottom"/>';
   const entry = '<w:tabs><w:tab w:val="right" w:leader="dot" w:pos="9000"/></w:tabs><w:ind w:right="1440"/>';
+  const footer = '<w:tabs><w:tab w:val="right" w:pos="9360"/></w:tabs>';
   const page = await openFile(
     t,
     await docx(
-      `${p('GIÁM ĐỐC', frame)}${p('Nguyễn An', frame)}${p('Điều 1</w:t><w:tab/><w:t>12', entry)}
+      `${p('GIÁM ĐỐC', frame)}${p('Nguyễn An', frame)}${p('Điều 1</w:t><w:tab/><w:t>12', entry)}${p('Mẫu 2</w:t><w:tab/><w:t>Trang 3', footer)}
        <w:p><w:r><w:rPr><w:rFonts w:ascii="Symbol"/></w:rPr><w:t>\uf0b7</w:t></w:r></w:p>
        <w:sectPr><w:pgSz w:w="11900" w:h="16000"/><w:pgMar w:left="1400" w:right="1500" w:top="1500" w:bottom="1500"/></w:sectPr>`,
     ),
@@ -225,12 +238,16 @@ test('frames lie at the foot of the page, and page numbers at the ends of their 
         };
       });
     });
-  const [director, name, entryAt, bullet] = places;
+  const [director, name, entryAt, footerAt, bullet] = places;
   assert.ok(Math.abs(name!.bottom - 14500 / 15) < 2 && director!.bottom < name!.bottom);
   assert.equal(director!.left, name!.left);
   assert.ok(
     Math.abs(entryAt!.right - 10400 / 15) < 3 && entryAt!.height < 30,
     'in one line, beyond its indent',
+  );
+  assert.ok(
+    Math.abs(footerAt!.right - 10760 / 15) < 3 && footerAt!.height < 30,
+    'in one line, beyond the text',
   );
   assert.equal(bullet!.text, '•');
 });

@@ -26,7 +26,7 @@ test('a reminder of a message', { skip: withoutBrowser }, async t => {
 
   await open();
   await page.getByRole('button', { name: '1 hour' }).click();
-  await page.locator('#chStatus', { hasText: 'Will remind at' }).waitFor();
+  await page.locator('#chStatus', { hasText: /Will remind at (\w\w )?[\d:]{5}$/ }).waitFor();
   const [reminder] = await given();
   assert.ok(Math.abs(reminder!.at - Date.now() - HOUR_MS) < HOUR_MS / 2);
   assert.equal(reminder!.msgId, await message.getAttribute('data-id'));

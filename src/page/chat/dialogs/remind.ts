@@ -1,7 +1,7 @@
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { API, activeChat, quietly } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
-import { fmtShort, fmtTime } from '../../ui/format.ts';
+import { fmtDateTime } from '../../ui/format.ts';
 import { html } from '../../ui/html.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
@@ -57,6 +57,6 @@ async function setReminder(message: StoredMessage, at: number | undefined) {
   const chat = activeChat();
   const text = `${chat ? `${chat.name}: ` : ''}${previewText(message)}`;
   const reminders = await quietly(API.addReminder({ at, text, chatId: chat?.id, msgId: message.id }));
-  if (reminders) showHeaderNotice(t('remind.setAt', { date: fmtShort(at), time: fmtTime(at) }));
+  if (reminders) showHeaderNotice(t('remind.setAt', { time: fmtDateTime(at) }));
   else appToast(t('composer.createFailed'));
 }

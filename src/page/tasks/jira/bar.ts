@@ -14,7 +14,9 @@ export function jiraBarHtml(): Html {
       : updatedAt > 0 && t('jira.syncedAt', { when: relTime(updatedAt) });
   const part =
     total > issues.length && t('jira.showingPart', { n: fmtCount(issues.length), total: fmtCount(total) });
-  const text = ['Jira', jiraHost(), state, part].filter(Boolean).join(' · ');
+  // In a small window only the beginning is read.
+  const about = error ? [state, jiraHost()] : [jiraHost(), state];
+  const text = ['Jira', ...about, part].filter(Boolean).join(' · ');
   return html`
     <p class="jira-bar meta ${error && 'failed'}">
       ${error ? icon('triangle-alert', 14) : html`<span class="jira-dot"></span>`}

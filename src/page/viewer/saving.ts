@@ -144,11 +144,13 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
   let checking = false;
   let lastCheck = -Infinity;
 
-  /** Whoever comes back to the window may have changed the file meanwhile. */
+  /**
+   * Whoever comes back to the window may have changed the file meanwhile. A card is only looked after when the host knows
+   * of a change: the file may have been opened before it was copied to its end.
+   */
   async function checkExternal({ isKnown = false } = {}) {
-    const { view } = frame;
     const now = performance.now();
-    if (!view || saving || checking || !options.api.stat) return;
+    if (!(frame.view || isKnown) || saving || checking || !options.api.stat) return;
     if (!isKnown && now - lastCheck < CHECK_EVERY_MS) return;
     lastCheck = now;
     checking = true;

@@ -84,6 +84,26 @@ test('whoever comes back to the window sees what others have written', skip, asy
   assert.equal(await page.evaluate(() => new TextDecoder().decode(shelf.get('a.txt')!.data)), 'của tôi');
 });
 
+test('a file that was opened too early is shown once it is whole', skip, async t => {
+  const { page, put, show } = await openViewer(t);
+  await put('a.txt', 'nửa');
+  await page.evaluate(() => {
+    const { readText } = api;
+    api.readText = async () => {
+      api.readText = readText;
+      return { ok: false, error: 'busy' };
+    };
+  });
+  await show('a.txt');
+  await page.locator('.fv-card').waitFor();
+  const shown = await page.evaluate(async () => {
+    touch('a.txt', 'trọn vẹn');
+    await handle.checkChanged();
+    return handle.isShown() && document.querySelector<HTMLTextAreaElement>('.fv-text')!.value;
+  });
+  assert.equal(shown, 'trọn vẹn');
+});
+
 test('only the newest load is seen, and a closed viewer asks nothing more', skip, async t => {
   const { page, put, show } = await openViewer(t);
   await put('a.txt', 'một');

@@ -107,8 +107,14 @@ async function mount(file: FmFile) {
   const host = element('filesBody').querySelector<HTMLElement>('.document-host')!;
   const isOpen = whileOpen();
   await mountView(host, { file, api: { ...API.fm, stat: look }, ...listeners(isOpen) });
-  if (!isOpen() || viewer?.isShown() !== false) return;
-  opened.failed = true;
+  if (isOpen()) noteFailure();
+}
+
+/** What can't be shown can't be edited either. */
+function noteFailure() {
+  const failed = viewer?.isShown() === false;
+  if (failed === opened.failed) return;
+  opened.failed = failed;
   openedEdited();
 }
 
@@ -177,6 +183,7 @@ async function followFile(news: FilesChange) {
   const isOpen = whileOpen();
   const found = await quietly(look(file.path));
   if (found?.ok && isOpen()) await viewer?.checkChanged();
+  if (isOpen()) noteFailure();
 }
 
 /** An old format is first converted; then the new document is opened in its place. */

@@ -40,7 +40,7 @@ export function projectsPage(): Html {
       ${pageHead(t('jira.projects'), t('jira.projSubtitle'))}
       <div class="task-tools">
         ${searchWell('projSearch', t('jira.projSearch'), { value: query })}
-        <span class="meta">${fmtCount(count)} ${t('jira.projects').toLowerCase()}</span>
+        <span class="meta">${t('jira.projCount', { n: fmtCount(count) })}</span>
         ${refreshButton(busy)}
       </div>
       ${answer && why && staleLine(why)}

@@ -15,8 +15,10 @@ export interface Call {
   /** The microphone. */
   localStream: MediaStream | null;
   muted: boolean;
-  /** When the two were connected; 0 until then. */
+  /** When the two were connected; 0 until then. Later by the time that this computer slept. */
   startTs: number;
+  /** When this computer was last seen awake in the call. */
+  awakeTs: number;
   /** The caller's offer, until it is answered. */
   offerSdp: string;
 
@@ -52,6 +54,7 @@ export const makeCall = (base: Base, me: string): Call => ({
   localStream: null,
   muted: false,
   startTs: 0,
+  awakeTs: 0,
   offerSdp: '',
   pendingIce: [],
   outQueue: [],

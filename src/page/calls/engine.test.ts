@@ -94,6 +94,16 @@ test('both sides end together, and each keeps its own log', async t => {
     });
 });
 
+test("time that the computer slept, or by which its clock was set, isn't time that the two talked", async () => {
+  for (const jump of [8 * 3_600_000, -3_600_000]) {
+    const { an, clock } = await talk();
+    await clock.pass(60_000);
+    clock.time += jump;
+    an.calls.hangup();
+    assert.deepEqual(an.logs, ['to binh: ended 60']);
+  }
+});
+
 test('two who call each other at the same moment talk at once', async t => {
   for (const first of ['an', 'binh'] as const)
     await t.test(`${first} is a little faster`, async () => {

@@ -20,6 +20,9 @@ const CALL_TIMEOUT_MS = 45_000;
 /** Longer than the caller waits: it counts only when the caller's last signal was lost. */
 const RING_SAFETY_MS = 55_000;
 const DISCONNECT_GRACE_MS = 5_000;
+const LOOK_AT_CLOCK_MS = 1_000;
+/** Far longer than a busy page keeps a timer waiting. */
+const CLOCK_JUMP_MS = 10_000;
 
 export interface CallDeps {
   /** The own device's id. */
@@ -49,6 +52,7 @@ export function createCalls(deps: CallDeps) {
   let starting = false;
   let stopRingTimer = () => {};
   let stopGraceTimer = () => {};
+  let stopClock = () => {};
 
   const show = () => deps.show(call);
   const signal = (
@@ -205,10 +209,20 @@ export function createCalls(deps: CallDeps) {
       if (connectionState === 'disconnected') stopGraceTimer = after(DISCONNECT_GRACE_MS, dropCall);
       if (connectionState !== 'connected' || own.state === 'active') return;
       own.state = 'active';
-      own.startTs = deps.now();
+      own.startTs = own.awakeTs = deps.now();
+      keepTime(own);
       show();
     });
     return pc;
+  }
+
+  /** Where the clock jumps, the computer has slept, or its time was set. Nobody talked meanwhile. */
+  function keepTime(own: Call) {
+    stopClock();
+    const now = deps.now();
+    if (Math.abs(now - own.awakeTs) > CLOCK_JUMP_MS) own.startTs += now - own.awakeTs;
+    own.awakeTs = now;
+    stopClock = after(LOOK_AT_CLOCK_MS, () => keepTime(own));
   }
 
   function reject() {
@@ -233,6 +247,7 @@ export function createCalls(deps: CallDeps) {
   }
 
   function finishCall(status: CallStatus) {
+    if (call!.startTs) keepTime(call!);
     const { peerId, role, callId, startTs } = call!;
     const duration = status === 'ended' && startTs ? Math.round((deps.now() - startTs) / 1000) : undefined;
     cleanUp();
@@ -243,6 +258,7 @@ export function createCalls(deps: CallDeps) {
     const own = call!;
     stopRinging(own);
     stopGraceTimer();
+    stopClock();
     own.over = true;
     call = null;
     own.pc?.close();

@@ -102,7 +102,9 @@ export function createConnection(deps: { file: string } & Pick<Platform, 'fetch'
     const token = await deps.unprotect(tokenEnc);
     if (!token) return failed('noCrypto');
     const answer = await request({ ...stored, token }, method, path, body);
-    if (!answer.ok && answer.status === 401 && auth === 'basic') refused = { tokenEnc, at: Date.now() };
+    // Elsewhere the user may only lack a right; everybody who has signed in may search.
+    const isRefused = !answer.ok && answer.status === 401 && path.startsWith('/rest/api/2/search');
+    if (isRefused && auth === 'basic') refused = { tokenEnc, at: Date.now() };
     return answer;
   };
 

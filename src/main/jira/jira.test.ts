@@ -79,11 +79,12 @@ test('an old password is not sent until the account is locked', async t => {
   const byPassword = { ...login, auth: 'basic', username: 'chau' };
   await jira.jiraConnect(byPassword);
   isRight = false;
+  await jira.jiraAssign('KT-1', 'none'); // which the user may not do
   for (let i = 0; i < 3; i++) {
     const answer = await jira.jiraIssues();
     assert.equal(!answer.ok && answer.error, 'unauthorized');
   }
-  assert.equal(server.requests.length, 2);
+  assert.equal(server.requests.length, 3);
   isRight = true;
   await jira.jiraConnect({ ...byPassword, token: '' });
   assert.equal((await jira.jiraIssues()).ok, true, 'the user has signed in again');

@@ -3,7 +3,7 @@ import { openGroupModal } from '../chat/groups/members.ts';
 import { avatar, colorOf } from '../people.ts';
 import { openDiagnosis } from '../shell/diagnosis.ts';
 import { isNight, toggleNight } from '../shell/theme.ts';
-import { drawWithState, state } from '../state.ts';
+import { API, drawWithState, quietly, state } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { type IconName, icon } from '../ui/icons.ts';
 import { type Layer, openLayer } from '../ui/layers.ts';
@@ -47,6 +47,7 @@ function openDrawer() {
     },
   );
   draw();
+  void refreshMe();
   on(drawer.element, 'click', {
     '#nightToggle': async () => {
       await toggleNight();
@@ -61,6 +62,13 @@ function openDrawer() {
       ENTRIES.find(({ id }) => id === button.id)?.run();
     },
   });
+}
+
+/** Colleagues type the address that stands here, and the computer may be in another network by now. */
+async function refreshMe() {
+  const me = await quietly(API.getMe());
+  if (me && state.me) Object.assign(state.me, me);
+  draw();
 }
 
 const closeDrawer = () => drawer?.close();

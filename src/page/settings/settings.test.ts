@@ -9,12 +9,17 @@ declare const answerFingerprint: (fingerprint: string) => void;
 test('the settings on a desktop that has everything', { skip: withoutBrowser }, async t => {
   const { page } = await openScripted(t, () => {
     const { getMe } = talvero;
-    talvero.getMe = async () => ({ ...(await getMe()), lacks: [], quickCapture: false });
+    let network = 0;
+    talvero.getMe = async () => ({
+      ...{ ...(await getMe()), lacks: [], quickCapture: false },
+      ips: [`10.0.${++network}.7`],
+    });
     talvero.setQuickCapture = async () => false; // another program holds the keys
     talvero.getMyFingerprint = () =>
       new Promise(resolve => Object.assign(globalThis, { answerFingerprint: resolve }));
   });
   await page.click('#railAvatar');
+  await page.getByText('10.0.2.7').waitFor(); // the computer has been carried away since the page was loaded
   await page.getByRole('button', { name: 'Settings' }).click();
   const settings = page.getByRole('dialog', { name: 'Settings' });
 

@@ -150,6 +150,7 @@ async function start() {
   reminders.arm();
   briefing.arm();
   schedule.once(20 * SECOND, briefing.fire);
+  schedule.every(SECOND, MINUTE, () => discovery?.lookFor(store.getPeers()));
   schedule.every(25 * SECOND, MINUTE, () => checkDueTasks(work));
   schedule.every(8 * SECOND, 5 * MINUTE, jira.list.refresh);
   schedule.once(8 * SECOND, assistant.embedMessages);

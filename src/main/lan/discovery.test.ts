@@ -215,6 +215,27 @@ test('a peer that broadcasts do not reach is asked before it counts as gone', as
   await stopped;
 });
 
+test('colleagues in another part of the network are sought where they were last', async t => {
+  const { discovery, clock, hear } = listen(t, { port: await freePort(), interfaces: () => ({}) });
+  const sent: string[] = [];
+  t.mock.method(Socket.prototype, 'send', (...[, , to]: string[]) => void sent.push(to!));
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
+  const month = 30 * 86_400_000;
+  clock.now = 2 * month;
+  discovery.start();
+  hear({ ...HELLO, type: 'HELLO_ACK' });
+  discovery.lookFor([
+    BINH,
+    { deviceId: 'chi', ip: '10.1.0.7', lastSeen: month + 1 },
+    { deviceId: 'gone', ip: '10.1.0.8', lastSeen: month },
+  ]);
+  t.mock.timers.tick(1000);
+  assert.deepEqual(sent, ['10.1.0.7']);
+  const stopped = discovery.stop();
+  t.mock.timers.tick(1000);
+  await stopped;
+});
+
 test('broadcasts and sweeps cover the networks of each interface', async t => {
   const interfaces = () => ({
     lo: [address('127.0.0.1', '255.0.0.0', true)],

@@ -15,6 +15,8 @@ const OFFLINE_AFTER = 16_000;
 const OFFLINE_CHECK_MS = 4_000;
 /** A sweep never leaves as one burst that would congest the network. */
 const SWEEP_STEP_MS = 12;
+/** Who wasn't here for so long has another computer by now. */
+const SOUGHT_MS = 30 * 86_400_000;
 /** The goodbye has to leave before the socket closes. */
 const CLOSE_DELAY_MS = 150;
 /** Far more than an office has and a device says; whoever makes up devices can't fill the memory with them. */
@@ -127,7 +129,6 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
   /** Announces this device to every address around it; answers how many there are. */
   sweep(): number {
     if (!this.#socket) return 0;
-    const hello = this.packet('HELLO');
     const targets = new Set<string>();
     for (const { address, broadcast } of this.#addresses()) {
       const range = address.slice(0, address.lastIndexOf('.'));
@@ -136,6 +137,24 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
         if (target !== address && target !== broadcast) targets.add(target);
       }
     }
+    this.#greet(targets);
+    return targets.size;
+  }
+
+  /**
+   * Asks for colleagues who are away where they were last. No broadcast reaches another part of the network, so those
+   * who were found there once would be lost with each start and each outage.
+   */
+  lookFor(known: readonly Pick<PeerInfo, 'deviceId' | 'ip' | 'lastSeen'>[]): void {
+    const since = this.#deps.now() - SOUGHT_MS;
+    const away = known.filter(
+      ({ deviceId, lastSeen }) => lastSeen > since && !this.peers.get(deviceId)?.online,
+    );
+    this.#greet(new Set(away.map(({ ip }) => ip)));
+  }
+
+  #greet(targets: Set<string>): void {
+    const hello = this.packet('HELLO');
     for (const [i, target] of [...targets].entries()) {
       const timer = setTimeout(() => {
         this.#timers.delete(timer);
@@ -143,7 +162,6 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
       }, i * SWEEP_STEP_MS);
       this.#timers.add(timer);
     }
-    return targets.size;
   }
 
   /** The datagram of this device, with its name, picture and birthday as they are now. */

@@ -161,7 +161,7 @@ export class FileTransfer {
     const { totalSize, resumeFrom = 0, expectFp, hash, onProgress } = options;
     return new Promise((resolve, reject) => {
       let received = resumeFrom;
-      let reportedAt = 0;
+      let reportedAt = Number.NEGATIVE_INFINITY;
       let target: WriteStream | null = null;
       let settled = false;
 
@@ -200,8 +200,9 @@ export class FileTransfer {
           socket.pause();
           target.once('drain', () => socket.resume());
         }
-        if (Date.now() - reportedAt <= PROGRESS_EVERY_MS) return;
-        reportedAt = Date.now();
+        const now = performance.now();
+        if (now - reportedAt <= PROGRESS_EVERY_MS) return;
+        reportedAt = now;
         onProgress?.(received);
       });
       socket.once('secureConnect', async () => {

@@ -81,6 +81,7 @@ export function countSweptPeer(deviceId: string) {
 function say(text: string) {
   status = text;
   draw();
+  document.getElementById('diagStatus')?.scrollIntoView({ block: 'nearest' }); // a small window doesn't hold it all
 }
 
 function draw() {

@@ -41,7 +41,12 @@ class Connection extends EventTarget {
   localDescription: Description | null = null;
   remoteDescription: Description | null = null;
   readonly candidates: unknown[] = [];
-  addTrack() {}
+  /** What the other side hears. */
+  sound: unknown;
+  addTrack(track: unknown) {
+    this.sound = track;
+    return { replaceTrack: async (next: unknown) => void this.addTrack(next) };
+  }
   async setLocalDescription() {
     this.localDescription = { type: this.remoteDescription ? 'answer' : 'offer', sdp: 'v=0' };
     this.find('first');
@@ -67,14 +72,24 @@ class Connection extends EventTarget {
   }
 }
 
-class Microphone {
+/** A stream and its one track. */
+class Microphone extends EventTarget {
   enabled = true;
   live = true;
+  #tracks: Microphone[] = [this];
   stop = () => {
     this.live = false;
   };
-  getTracks = () => [this];
-  getAudioTracks = () => [this];
+  pullOut() {
+    this.stop();
+    this.dispatchEvent(new Event('ended'));
+  }
+  getTracks = () => this.#tracks;
+  getAudioTracks = this.getTracks;
+  addTrack = (track: Microphone) => void this.#tracks.push(track);
+  removeTrack(track: Microphone) {
+    this.#tracks = this.#tracks.filter(other => other !== track);
+  }
 }
 
 /** A colleague whose calls run without a page. */

@@ -230,6 +230,27 @@ test('addresses wait for the description they belong to', async () => {
   assert.deepEqual(an.connections[0]!.candidates, ['first']);
 });
 
+test('whoever pulls out the headset is heard through the next microphone', async () => {
+  const office = await talk();
+  const { an, binh } = office;
+  an.calls.toggleMute();
+  an.microphones[0]!.pullOut();
+  await settled();
+  const [, next] = an.microphones;
+  assert.equal(an.connections[0]!.sound, next);
+  assert.equal(next!.enabled, false, 'who was muted stays so');
+  an.calls.toggleMute();
+  assert.equal(next!.enabled, true);
+
+  binh.allows = async () => {
+    binh.calls.hangup();
+    return true;
+  };
+  binh.microphones[0]!.pullOut();
+  await settled();
+  assert.deepEqual(office.leftovers(), []);
+});
+
 test('a connection has five seconds to come back', async () => {
   const { an, binh, clock } = await talk();
   const [connection] = an.connections;

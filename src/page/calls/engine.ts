@@ -13,6 +13,7 @@ import {
   sendCandidate,
   takeCandidate,
 } from './candidates.ts';
+import { sendSound } from './microphone.ts';
 import { offerChange, takeAnsweredChange, takeOfferedChange } from './negotiation.ts';
 import { watchPicture } from './remote-picture.ts';
 
@@ -186,7 +187,7 @@ export function createCalls(deps: CallDeps) {
   function connect(own: Call): RTCPeerConnection {
     const pc = deps.createConnection();
     own.pc = pc;
-    for (const track of own.localStream!.getTracks()) pc.addTrack(track, own.localStream!);
+    sendSound(own, deps.openMicrophone);
     const on = <K extends keyof RTCPeerConnectionEventMap>(
       type: K,
       react: (event: RTCPeerConnectionEventMap[K]) => unknown,

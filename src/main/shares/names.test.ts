@@ -75,6 +75,7 @@ test('a label is one short line', () => {
     [null, 'a\u202eb', 'ab'],
     [null, '', 'Share'],
     ['a'.repeat(70), '', 'a'.repeat(60)],
+    [`${'a'.repeat(59)} b`, '', 'a'.repeat(59)],
   ] as const)
     assert.equal(cleanLabel(label, fallback), clean);
 });

@@ -54,7 +54,7 @@ export function safeLocalName(name: unknown): string | null {
 
 /** What a share is called on the screens of others. */
 export const cleanLabel = (label: unknown, fallback: string): string =>
-  cut(cleanText(label) || cleanText(fallback) || 'Share', MAX_LABEL);
+  cut(cleanText(label) || cleanText(fallback) || 'Share', MAX_LABEL).trimEnd();
 
 const cleanText = (text: unknown): string =>
   typeof text === 'string' ? withoutInvisible(text.normalize('NFC').replace(CONTROLS, ' ')).trim() : '';

@@ -183,10 +183,17 @@ test('whatever a server does, a call ends with a reason', async t => {
 });
 
 test('an answer that its server has cut off is no whole one', async t => {
-  const choices = [{ message: { content: 'Một' }, finish_reason: 'length' }];
-  const { localUrl } = await openStrangeServer(t, json({ choices }));
-  const answer = await openAi({ mode: 'local', localUrl }).ai.chat(question);
-  assert.deepEqual(answer, { ok: true, text: 'Một', isCut: true });
+  for (const [content, reason, text] of [
+    ['Một', 'length', 'Một'],
+    ['a'.repeat(99_999), 'stop', 'a'.repeat(50_000)],
+  ]) {
+    const { localUrl } = await openStrangeServer(
+      t,
+      json({ choices: [{ message: { content }, finish_reason: reason }] }),
+    );
+    const answer = await openAi({ mode: 'local', localUrl }).ai.chat(question);
+    assert.deepEqual(answer, { ok: true, text, isCut: true });
+  }
 });
 
 test('vectors come in the order of their texts', async t => {

@@ -11,6 +11,8 @@ import { unlessAborted, within } from './signals.ts';
 const DEFAULT_TIMEOUT = 30_000;
 const PING_TIMEOUT = 10_000;
 const MAX_RESPONSE_BYTES = 25 * 2 ** 20;
+/** No model writes so much unless it has gone astray, and every page that shows it would have to draw it. */
+const MAX_ANSWER = 50_000;
 /** The restricted provider wants a limit to be named. */
 const RESTRICTED_PROVIDER_MAX_TOKENS = 2048;
 
@@ -53,7 +55,8 @@ export function createAi(deps: AiConfigDeps & { builtin: Pick<BuiltinAi, 'ready'
     const { message, finish_reason: reason } = fields(Array.isArray(choices) && choices[0]);
     const { content } = fields(message);
     if (typeof content !== 'string') return failed('badResponse');
-    return { ok: true, text: content, ...(reason === 'length' && { isCut: true }) };
+    const isCut = reason === 'length' || content.length > MAX_ANSWER;
+    return { ok: true, text: content.slice(0, MAX_ANSWER), ...(isCut && { isCut }) };
   }
 
   async function chat(options: AiChatOptions): Promise<AiText> {

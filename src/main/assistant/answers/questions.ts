@@ -14,8 +14,6 @@ import { assistantHint, buildAssistantContext } from './context.ts';
 import { assistantSystem } from './instructions.ts';
 
 const MAX_QUESTION = 4_000;
-/** No model writes so much unless it has gone astray, and every page that shows it would have to draw it. */
-const MAX_ANSWER = 50_000;
 const MAX_CHAT_NAME = 40;
 const TURNS = 6;
 const TURN_CHARS = 1_200;
@@ -114,7 +112,7 @@ export function createQuestions(deps: {
     });
     if (isOver()) return refuse('ai.err.cancelled');
     if (!said.ok) return refuse(said.error);
-    const text = said.text.trim().slice(0, MAX_ANSWER);
+    const text = said.text.trim();
     if (!text) return refuse('ai.err.badResponse');
     const end = said.isCut ? ' …' : '';
     const extras = { ...(aiSources.length && { aiSources }), ...(aiHint && { aiHint }) };

@@ -101,7 +101,7 @@ async function look(message: StoredMessage, extracted: Extracted) {
   if (!isShown(message, extracted)) return;
   if (answer?.ok) {
     const text = answer.text.trim();
-    if (text) extracted.text = { text, isWriting: false };
+    if (text) extracted.text = { text, isWriting: false, isCut: answer.isCut };
     extracted.isByAi = true;
     extracted.vision = undefined;
     extracted.translation = undefined; // It was made of the old text.

@@ -1,10 +1,9 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import promises from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { mock, test } from 'node:test';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
-import type { FmRoot } from '../../shared/bridge/library.ts';
 
 const failure = (code: string) => Object.assign(new Error(code), { code });
 
@@ -32,9 +31,8 @@ const realpath = (path: string) =>
 
 mock.module('node:fs/promises', { namedExports: { ...promises, link, rm, readdir, realpath } });
 const { createFirstFree } = await import('./new-files.ts');
-const { createGate } = await import('./gate.ts');
 const { WIN } = await import('./paths.ts');
-const { namesIn, openLibrary } = await import('../../../test/kit/library.ts');
+const { namesIn, openLibrary, readLongAnswer } = await import('../../../test/kit/library.ts');
 
 test('a new document takes no other’s place on a drive without links, and is there though a scanner holds it', async () => {
   const folder = temporaryFolder();
@@ -70,14 +68,15 @@ test('documents that still lie in the cloud are listed, but not fetched to compa
   );
 });
 
-test('a file server that has gone keeps no other folder’s documents waiting', async () => {
-  const folder = temporaryFolder();
-  mkdirSync(join(folder, 'documents'));
-  const path = join(folder, 'documents', 'a.txt');
-  writeFileSync(path, '');
-  const roots = [SERVER, join(folder, 'documents')].map((path, at): FmRoot => {
-    return { id: `${at}`, path, label: '', builtin: false, enabled: true };
-  });
-  const { root } = await createGate({ getRoots: async () => roots, dataDir: folder })(path);
-  assert.equal(root.id, '1');
+test('a file server that has gone keeps no other folder’s documents waiting', async t => {
+  const { library, open, documents, path } = openLibrary(t, { 'a.txt': '' });
+  await library.scan();
+  library.dispose(); // writes the list down
+  const builtinRoots = () => [
+    { id: 'server', path: SERVER },
+    { id: 'documents', path: documents },
+  ];
+  const next = open({ builtinRoots });
+  assert.deepEqual(namesIn(documents, readLongAnswer((await next.getCached())!)), ['a.txt']);
+  assert.equal((await next.stat(path('a.txt'))).ok, true);
 });

@@ -2,7 +2,7 @@
 import { mkdirSync, rmSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { setImmediate as yieldLoop } from 'node:timers/promises';
+import { setTimeout as pause, setImmediate as yieldLoop } from 'node:timers/promises';
 import type { FmFile, FmRoot, FmScan } from '../../shared/bridge/library.ts';
 import { ITEMS_A_LINE, LongAnswer, lineOf } from '../../shared/bridge/long-answer.ts';
 import { fields } from '../../shared/fields.ts';
@@ -16,6 +16,7 @@ import type { ToFile } from './records.ts';
 const CACHE_VERSION = 1;
 /** Read at a time: Node.js handles longer texts several times as slowly. */
 const RUN_BYTES = 32_768;
+const SERVER_MS = 200;
 
 export function createListCache(deps: {
   dataDir: string;
@@ -127,9 +128,13 @@ function listed(record: unknown, isListed: IsListed, toFile: ToFile): FmFile | u
 
 /** Whether a file lies in the root that it was listed under, which may since have been switched off or moved. */
 async function membership(roots: FmRoot[]): Promise<IsListed> {
-  const folders = new Map<string, string[]>();
-  for (const { id, path } of roots.filter(root => root.enabled))
-    folders.set(id, [path, await realNative(path).catch(() => path)]);
+  const enabled = roots.filter(root => root.enabled);
+  const places = enabled.map(async ({ id, path }): Promise<[string, string[]]> => {
+    // A file server that has gone answers after a minute, and the list is to be shown at once.
+    const real = await Promise.race([realNative(path).catch(() => path), pause(SERVER_MS, path)]);
+    return [id, [path, real]];
+  });
+  const folders = new Map(await Promise.all(places));
   const known = new Map<string, boolean>(); // few folders hold many files
   return (rootId, path) => {
     const folder = dirname(path);

@@ -345,10 +345,12 @@ test('what cannot be shown ends in a card, and the page stays alive', skip, asyn
 
 test('without a sheet to show, the plain cells are there, and can be edited', skip, async t => {
   const hidden = `<workbook xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"><sheets><sheet name="Một" sheetId="1" state="hidden" r:id="r1"/></sheets></workbook>`;
-  const { page, press, part } = await openSheet(t, { sheet: ROWS, parts: [['xl/workbook.xml', hidden]] });
+  const sheet = `<cols><col min="2" max="2" width="9" customWidth="1"/></cols>${ROWS}`;
+  const { page, press, part } = await openSheet(t, { sheet, parts: [['xl/workbook.xml', hidden]] });
   await page.getByText('Quick preview').waitFor();
-  await page.evaluate(() => handle.setEditing(true));
   const date = page.locator('.fv-gc', { hasText: '1/5/2024' });
+  assert.ok(await date.evaluate(cell => cell.scrollWidth <= cell.clientWidth), 'seen whole');
+  await page.evaluate(() => handle.setEditing(true));
   await date.click();
   await page.keyboard.type('12/31/2024');
   await press('Enter', 'Control+s');

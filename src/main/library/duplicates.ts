@@ -15,8 +15,9 @@ export async function findDuplicates(list: DocumentList): Promise<FmDuplicates> 
   const buffer = Buffer.allocUnsafe(READ_BYTES);
   for (const sameSize of list.ofEqualSize()) {
     const hashes = new Map<string, FmFile[]>();
+    const seen = new Set<string>();
     for (const file of sameSize) {
-      const hash = await hashFile(file, buffer).catch(() => null);
+      const hash = await hashFile(file, buffer, seen).catch(() => null);
       if (hash) hashes.set(hash, [...(hashes.get(hash) ?? []), file]);
       await yieldLoop();
     }
@@ -27,12 +28,18 @@ export async function findDuplicates(list: DocumentList): Promise<FmDuplicates> 
   return { groups, reclaimable: groups.reduce((sum, group) => sum + spare(group), 0) };
 }
 
-async function hashFile({ path, size }: FmFile, buffer: Buffer): Promise<string> {
+/** Rejects for one that can't be compared, or was `seen` under another path. */
+async function hashFile({ path, size }: FmFile, buffer: Buffer, seen: Set<string>): Promise<string> {
   const hash = createHash('sha256');
   const file = await open(path, READ_ITSELF);
   try {
+    const { dev, ino, blocks } = await file.stat({ bigint: true });
     // It still lies in the cloud: reading it would fetch it, and all others that are as long.
-    if (size > SMALL && !(await file.stat()).blocks) throw new Error('not on this disk');
+    if (size > SMALL && !blocks) throw new Error('not on this disk');
+    // A server may share a folder twice, and both be in the library. Whoever removed such a copy would lose the document.
+    const identity = `${dev} ${ino}`;
+    if (ino && seen.has(identity)) throw new Error('the same file');
+    seen.add(identity);
     for (let length = 0; ; ) {
       const { bytesRead } = await file.read(buffer, 0, buffer.length, null);
       length += bytesRead;

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { linkSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -40,6 +40,12 @@ test('the last copy of a document never goes to the trash', async t => {
   assert.deepEqual(await trash('b.txt'), []);
   assert.equal(errorOf(await library.trash('b.txt')), 'invalid');
   assert.equal(errorOf(await library.trash(Array(5001).fill(''))), 'invalid');
+});
+
+test('a document that is listed under two paths is no copy of itself', async t => {
+  const { library, path } = openLibrary(t, { 'a.txt': 'same' });
+  linkSync(path('a.txt'), path('b.txt'));
+  assert.deepEqual(await library.findDuplicates(), { groups: [], reclaimable: 0 });
 });
 
 test('renames within the folder, with stars and place in the list', async t => {

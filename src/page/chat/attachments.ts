@@ -9,10 +9,11 @@ import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
 import { isChatSeen } from './reading.ts';
 import { pushSentMessages } from './sent.ts';
+import { whileAttaching } from './writing.ts';
 
 /** Shows what was sent, and says so when something of it wasn't. */
 async function show(sending: Promise<(StoredMessage | null)[]>, expected = 0) {
-  const sent = await quietly(sending);
+  const sent = await whileAttaching(quietly(sending));
   if (sent) pushSentMessages(sent);
   if (!sent || sent.length < expected || sent.includes(null)) appToast(t('composer.filesFailed'));
 }

@@ -153,6 +153,20 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
     assert.deepEqual(await drop(), sent);
   });
 
+  await t.test('a large file is seen to be on its way', async () => {
+    await page.evaluate(() => {
+      const dataTransfer = new DataTransfer();
+      dataTransfer.items.add(new File(['x'], 'Khảo sát.mp4'));
+      const { sendFiles } = talvero;
+      talvero.sendFiles = () => new Promise(resolve => Object.assign(globalThis, { answer: resolve }));
+      document.body.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }));
+      talvero.sendFiles = sendFiles;
+    });
+    await page.locator('#attachBtn[aria-busy="true"]').waitFor();
+    await page.evaluate(() => answer([null]));
+    await page.locator('#attachBtn[aria-busy="false"]').waitFor();
+  });
+
   await t.test('cells are pasted as text, and only a picture alone as a picture', async () => {
     await open(page, DAT!);
     /** Whether the browser was left to paste it. */

@@ -176,13 +176,34 @@ function drawTools(chat: ChatRecord | undefined) {
   render(
     document.getElementById('composerTools')!,
     html`
-      ${withFiles && iconButton('paperclip', t(note ? 'notes.attachTitle' : 'composer.attachTitle'), html`id="attachBtn"`)}
+      ${withFiles && attachButton(t(note ? 'notes.attachTitle' : 'composer.attachTitle'))}
       ${canWrite(chat) && iconButton('smile', t('composer.emojiTitle'), html`id="emojiBtn"`)}
       ${withFiles && iconButton('square-check', t('task.modalTitle'), html`id="taskBtn"`)}
       ${canWrite(chat) && chat!.kind !== 'assistant' && composeButton()}
       ${note && html`<span class="meta keys">${t(writing.edit ? 'notes.composerEditKeyboard' : 'notes.composerKeyboard')}</span>`}
     `,
   );
+}
+
+let attaching = 0;
+
+const attachButton = (title: string) =>
+  iconButton(
+    attaching ? 'loader' : 'paperclip',
+    title,
+    html`id="attachBtn" aria-busy="${String(attaching > 0)}"`,
+  );
+
+/** Shows that files are on their way: a large one is copied for a while before its message is there. */
+export async function whileAttaching<T>(sending: Promise<T>): Promise<T> {
+  attaching++;
+  drawTools(activeChat());
+  try {
+    return await sending;
+  } finally {
+    attaching--;
+    drawTools(activeChat());
+  }
 }
 
 const composeButton = () =>

@@ -331,6 +331,11 @@ test('one changed word changes one paragraph of the file', options, async t => {
   await page.keyboard.type('nhé');
   await page.keyboard.press('Enter');
   await page.keyboard.type('Mới');
+  // An Enter in the middle of a text is taken back by the next key.
+  const third = page.locator('.fv-dx-t').nth(2);
+  await third.click();
+  for (const key of ['Home', 'ArrowRight', 'Enter', 'Backspace']) await page.keyboard.press(key);
+  assert.equal(await third.textContent(), 'Tạm biệt');
   await second.press('Home');
   assert.equal(await page.evaluate(() => handle.isDirty()), true);
   const save = page.evaluate(() => handle.save());

@@ -187,6 +187,21 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
     insertAfter(entry, text.slice(at));
   }
 
+  /** Takes an Enter back: the text of a new paragraph goes on where the one before it ends. */
+  function join(span: HTMLElement): boolean {
+    const entry = entryAt(span);
+    const before = entries[entries.indexOf(entry) - 1];
+    const isAtStart = getSelection()!.isCollapsed && caretOffset(span) === 0;
+    if (entry.src !== null || !isAtStart || !before?.row || !before.para.canSplit) return false;
+    const [text, added] = [before.texts[0]!, readSpan(span)];
+    const [into] = spansOf(before)!;
+    remove(entry);
+    into!.textContent = displayed(text + added);
+    setText(before, 0, text + added);
+    getSelection()!.collapse(into!.firstChild, text.length);
+    return true;
+  }
+
   on(page, 'input', { '.fv-dx-t': readInto });
   on(page, 'keydown', {
     '.fv-dx-t': (span, event) => {
@@ -195,9 +210,10 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
         event.preventDefault();
         split(span);
       }
-      if (event.key !== 'Backspace' || readSpan(span)) return;
+      if (event.key !== 'Backspace') return;
       const entry = entryAt(span);
-      if (entry.para.parts.length === 1 && remove(entry)) event.preventDefault();
+      const isDone = readSpan(span) ? join(span) : entry.para.parts.length === 1 && remove(entry);
+      if (isDone) event.preventDefault();
     },
   });
   on(page, 'click', {

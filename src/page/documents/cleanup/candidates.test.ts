@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import {
   candidateTest,
+  chosenOf,
   equalFiles,
   firstOf,
   keepLastCopies,
@@ -10,7 +11,7 @@ import {
   MB,
   spareBytes,
 } from './candidates.ts';
-import { USUAL_THRESHOLDS } from './cleaning.ts';
+import { CLEAN_TABS, type CleanTab, USUAL_THRESHOLDS } from './cleaning.ts';
 
 const NOW = 1_790_000_000_000;
 const daysAgo = (days: number) => NOW - days * 86_400_000;
@@ -38,6 +39,14 @@ test('what is large, old, or came from a chat long ago could go', () => {
   assert.deepEqual(first('big', 2), ['large', 'new']);
   assert.deepEqual(first('old', 3), ['old', 'received', 'received lately']);
   assert.equal(first('old', 9).at(-1), 'large');
+});
+
+test('what was chosen goes only while it is found', () => {
+  const [a, b, c] = ['a', 'b', 'c'].map(id => file(id)) as [FmFile, FmFile, FmFile];
+  const chosen = new Set(['a', 'c']);
+  const found = { dups: [[a, b]], big: [c], old: [], recv: [] };
+  const going = (tab: CleanTab) => chosenOf(found, tab, chosen).map(({ id }) => id);
+  assert.deepEqual(CLEAN_TABS.map(going), [['a'], ['c'], [], []]);
 });
 
 test('one copy of each document stays: the newest, of two alike the first', () => {

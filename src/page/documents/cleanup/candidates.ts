@@ -43,6 +43,18 @@ export const equalFiles = (duplicates: FmDuplicates | null, files: Files): FmFil
     .map(group => group.flatMap(({ id }) => files.get(id) ?? []))
     .filter(group => group.length > 1);
 
+/** What a tab has found in the library. */
+export type Found = Record<ListTab, readonly FmFile[]> & { dups: readonly FmFile[][] };
+
+/**
+ * What was chosen and is still found. A copy whose twin was changed or deleted meanwhile is the only one left of its
+ * document, and an old one that somebody has edited is old no longer.
+ */
+export function chosenOf(found: Found, tab: CleanTab, chosen: ReadonlySet<string>): FmFile[] {
+  const listed = tab === 'dups' ? found.dups.flat() : found[tab];
+  return listed.filter(({ id }) => chosen.has(id));
+}
+
 /** What there would be to gain if one copy of each were left. */
 export const spareBytes = (groups: readonly FmFile[][]): number =>
   groups.reduce((sum, group) => sum + group[0]!.size * (group.length - 1), 0);

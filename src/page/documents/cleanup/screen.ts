@@ -17,7 +17,16 @@ import { summary } from '../overview/summary.ts';
 import { closeFile, mayDropEdits } from '../pane/pane.ts';
 import { recentFiles } from '../recent-files.ts';
 import { trashFiles } from '../trash.ts';
-import { candidateTest, equalFiles, firstOf, type ListTab, lastUse, newestOf } from './candidates.ts';
+import {
+  candidateTest,
+  chosenOf,
+  equalFiles,
+  type Found,
+  firstOf,
+  type ListTab,
+  lastUse,
+  newestOf,
+} from './candidates.ts';
 import {
   CLEAN_ICONS,
   CLEAN_TABS,
@@ -87,32 +96,35 @@ function choose(more: readonly FmFile[], fewer: readonly FmFile[]) {
   clean({ chosen });
 }
 
-const chosenFiles = (): FmFile[] => [...cleaning.chosen].flatMap(id => library.files.get(id) ?? []);
-
 const groups = (): FmFile[][] => equalFiles(library.duplicates, library.files);
 
 const candidates = (tab: ListTab): FmFile[] =>
   [...library.files.values()].filter(candidateTest(tab, cleaning.thresholds, recentFiles()));
 
-const findAll = () => ({
+const findAll = (): Found => ({
   dups: groups(),
   big: candidates('big'),
   old: candidates('old'),
   recv: candidates('recv'),
 });
-/** What the thresholds find in the library as it is; a tick doesn't look for it again. */
-let known: { thresholds: Thresholds; found: ReturnType<typeof findAll> } | null = null;
+let known: { thresholds: Thresholds; found: Found } | null = null;
 for (const change of [libraryChanged, marksChanged])
   change.on(() => {
     known = null;
   });
+/** What the thresholds find in the library as it is; a tick doesn't look for it again. */
+function findings(): Found {
+  const { thresholds } = cleaning;
+  if (known?.thresholds !== thresholds) known = { thresholds, found: findAll() };
+  return known.found;
+}
+const chosenFiles = () => chosenOf(findings(), cleaning.tab!, cleaning.chosen);
 
 function draw() {
-  const { tab, thresholds } = cleaning;
+  const { tab } = cleaning;
   screen().hidden = !tab;
   if (!tab) return;
-  if (known?.thresholds !== thresholds) known = { thresholds, found: findAll() };
-  const { found } = known;
+  const found = findings();
   const chosen = chosenFiles();
   const size = fmtBytes(chosen.reduce((sum, file) => sum + file.size, 0));
   const n = fmtCount(chosen.length);

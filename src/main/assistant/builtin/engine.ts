@@ -34,8 +34,8 @@ export interface BuiltinAi {
   /** For the end of the program: ends whatever runs. */
   stop(): void;
   hardware(): Promise<HardwareInfo>;
-  /** Rejects unless the file is a whole model that can be loaded. */
-  check(path: string): Promise<void>;
+  /** Rejects unless the file is a whole model of this kind. */
+  check: Runtime['check'];
   /** Puts a new file in place of a model's while nothing reads it; Windows replaces no file that is in use. */
   replace(path: string, put: () => Promise<void>): Promise<void>;
 }

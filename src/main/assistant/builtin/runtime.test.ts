@@ -61,11 +61,18 @@ test('a vector stands for the whole text, and a text that is too long for its be
   assert.equal((await model.embed(' ', signal)).length, 32);
 });
 
-test('only a whole model passes the check', { skip }, async () => {
-  const [whole, half] = [join(folder, 'whole.part'), join(folder, 'half.part')];
+test('only a whole model of the right kind passes the check', { skip }, async () => {
+  const pathOf = (name: string) => join(folder, `${name}.part`);
+  const [whole, half, embedder] = [pathOf('whole'), pathOf('half'), pathOf('embedder')];
   writeTalker(whole, 'ok');
   writeFileSync(half, halfOf(readFileSync(whole)));
-  await Promise.all([runtime.check(whole), assert.rejects(runtime.check(half))]);
+  writeEmbedder(embedder);
+  await Promise.all([
+    runtime.check(whole, 'gen'),
+    runtime.check(embedder, 'embed'),
+    assert.rejects(runtime.check(half, 'gen')),
+    assert.rejects(runtime.check(embedder, 'gen'), /something else/),
+  ]);
 });
 
 test('when the driver of a graphics card crashes, the processor answers', async t => {

@@ -26,8 +26,8 @@ export interface Model {
 export interface Runtime {
   open(kind: BuiltinKind, path: string): Model;
   gpu(): Promise<RuntimeGpu | null>;
-  /** Rejects unless the file is a whole model that the runtime knows. */
-  check(path: string): Promise<void>;
+  /** Rejects unless the file is a whole model of this kind that the runtime knows. */
+  check(path: string, kind: BuiltinKind): Promise<void>;
 }
 
 /** Each model has a process of its own. `program` is where `worker.ts` was built. */
@@ -76,6 +76,9 @@ export function createRuntime(program: string, { threads = 0 } = {}): Runtime {
       };
     },
     gpu: () => once('gpu'),
-    check: path => once('check', path, '', 'processor'),
+    async check(path, kind) {
+      const found = await once<BuiltinKind>('check', path, '', 'processor');
+      if (found !== kind) throw new Error('a model for something else');
+    },
   };
 }

@@ -9,6 +9,7 @@ import {
 } from 'node-llama-cpp';
 import { performTasks } from '../engine-process.ts';
 import { unlessAborted } from '../signals.ts';
+import type { BuiltinKind } from './catalog.ts';
 import type { Question } from './conversation.ts';
 import type { ModelAnswer, ModelTask, RuntimeGpu } from './runtime.ts';
 
@@ -87,10 +88,17 @@ async function readGpu(): Promise<RuntimeGpu | null> {
   return { backend: llama.gpu, names: await llama.getGpuDeviceNames(), vramBytes: total };
 }
 
-/** Even for the words alone, the runtime compares the file's length with what it should hold. */
-async function check() {
+/**
+ * What the model in a file is for. Even for the words alone, the runtime compares the file's length with what it should
+ * hold.
+ */
+async function check(): Promise<BuiltinKind> {
   const llama = await startRuntime();
-  await llama.loadModel({ modelPath: path, vocabOnly: true });
+  const { fileInfo } = await llama.loadModel({ modelPath: path, vocabOnly: true });
+  const { metadata, architectureMetadata } = fileInfo;
+  const isEmbedder =
+    /bert|embed/.test(metadata.general.architecture) || 'pooling_type' in architectureMetadata;
+  return isEmbedder ? 'embed' : 'gen';
 }
 
 async function startRuntime() {

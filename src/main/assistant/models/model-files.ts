@@ -39,8 +39,8 @@ class FullDisk extends Error {}
 export function createModelFiles(deps: {
   modelsDir: string;
   fetch: typeof globalThis.fetch;
-  /** Rejects unless the file is a whole model. */
-  check: (path: string) => Promise<void>;
+  /** Rejects unless the file is a whole model of this kind. */
+  check: (path: string, kind: BuiltinKind) => Promise<void>;
   /** Runs `put` while nothing reads the old file. */
   replace: (path: string, put: () => Promise<void>) => Promise<void>;
   hub?: string;
@@ -50,6 +50,7 @@ export function createModelFiles(deps: {
 
   /** Lets a model be written beside its place, where it comes only when it is whole. */
   async function place(
+    kind: BuiltinKind,
     { file }: ModelSpec,
     suffix: string,
     size: number,
@@ -62,7 +63,7 @@ export function createModelFiles(deps: {
       const free = await freeBytes(modelsDir);
       if (free !== null && free < size + SPARE_BYTES) throw new FullDisk();
       await write(partial);
-      await deps.check(partial);
+      await deps.check(partial, kind);
       await writeThrough(partial);
       await deps.replace(path, () => renameRetry(partial, path));
     } catch (error) {
@@ -82,7 +83,7 @@ export function createModelFiles(deps: {
       if (modelExists(kind, modelsDir, genId)) return { ok: true };
       const expected = spec.sizeMB * MIB;
       try {
-        await place(spec, '.part', expected, partial =>
+        await place(kind, spec, '.part', expected, partial =>
           fetchFile({
             ...{ fetch: deps.fetch, url: `${hub.replace(/\/+$/, '')}/${spec.url}`, path: partial, signal },
             onReceived: (received, total) => onProgress({ received, total: total || expected }),
@@ -104,7 +105,7 @@ export function createModelFiles(deps: {
         const copy = (partial: string) =>
           pipeline(createReadStream(source, { highWaterMark: MIB }), createWriteStream(partial));
         // A download may be writing its own partial file meanwhile, but no other copy.
-        await inTurn(() => place(modelSpec(kind, genId), '.copy', size, copy));
+        await inTurn(() => place(kind, modelSpec(kind, genId), '.copy', size, copy));
         return { ok: true };
       } catch (error) {
         console.error('[model] import', reasonOf(error));

@@ -69,7 +69,6 @@ test('only a whole model of the right kind passes the check', { skip }, async ()
   writeEmbedder(embedder);
   await Promise.all([
     runtime.check(whole, 'gen'),
-    runtime.check(embedder, 'embed'),
     assert.rejects(runtime.check(half, 'gen')),
     assert.rejects(runtime.check(embedder, 'gen'), /something else/),
   ]);

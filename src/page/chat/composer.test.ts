@@ -45,7 +45,10 @@ test('a text that could not be sent comes back, to where it was written', { skip
 });
 
 test('what is being written outlives the message it was for, and a reload', { skip }, async t => {
-  const { page, tell } = await openScripted(t);
+  const { page, tell } = await openScripted(t, () => {
+    Object.assign(globalThis, { calls: [] });
+    talvero.editMessage = async () => void calls.push('edit');
+  });
   const choose = async (message: Locator, entry: string) => {
     await message.click({ button: 'right' });
     await page.getByRole('menuitem', { name: entry }).click();
@@ -57,6 +60,9 @@ test('what is being written outlives the message it was for, and a reload', { sk
   await page.keyboard.press('Enter');
   const own = page.locator('#messages .msg-row', { hasText: 'first' });
   await page.keyboard.type('later');
+  await choose(own, 'Edit');
+  await page.keyboard.press('Enter');
+  assert.deepEqual(await page.evaluate(() => calls), [], 'nothing was changed');
   await choose(own, 'Edit');
   await page.fill('#msgInput', 'first, but better');
   await takeBack(own);

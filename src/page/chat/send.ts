@@ -43,6 +43,7 @@ export async function sendMessage() {
 
 async function saveEdit(chat: ChatRecord, id: string, text: string) {
   clearEdit();
+  if (text === messageById(chat, id)?.text) return; // or everyone would read that it was edited
   if (await quietly(API.editMessage(id, text))) return; // the event of the change redraws it
   const message = messageById(chat, id);
   if (message && activeChat() === chat && !writing.edit) startEdit(message, text);

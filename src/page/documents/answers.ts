@@ -2,11 +2,14 @@
 import type { FmFailure, FmResult } from '../../shared/bridge/library.ts';
 import { t, textOf } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
+import { systemText } from '../viewer/cards.ts';
 
 const KNOWN = ['denied', 'notFound', 'busy'];
 
 export const refusalText = ({ error = '', message }: Partial<FmFailure> = {}): string =>
-  KNOWN.includes(error) ? textOf(`fm.err.${error}`) : t('fm.err.generic', { msg: message || error });
+  KNOWN.includes(error)
+    ? textOf(`fm.err.${error}`)
+    : t('fm.err.generic', { msg: systemText(message || error) });
 
 /** An operation that fails altogether is a refusal like any other. */
 export const answered = <T>(asked: Promise<FmResult<T>>): Promise<FmResult<T>> =>

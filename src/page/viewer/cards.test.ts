@@ -37,6 +37,10 @@ test('a failure is told in words', () => {
   assert.equal(failureText({ ok: false, error: 'notFound' }, file), 'File not found');
   assert.match(failureText({ ok: false, error: 'tooBig' }, file), /2\.00 KB/);
   assert.equal(failureText({ ok: false, error: 'failed', message: 'EIO' }, file), 'Could not complete: EIO');
+  assert.match(
+    failureText({ ok: false, error: 'failed', message: 'ENOSPC: no space' }, file),
+    /disk is full/i,
+  );
   assert.equal(failureText({ ok: false, error: 'conflict' }, file), 'Could not complete: conflict');
   assert.equal(failureText(new Error('broken'), file), 'Could not complete: broken');
 });

@@ -27,8 +27,11 @@ export function failureText(failure: any, file: ViewerFile): string {
   const error = failure?.error;
   if (error === 'denied' || error === 'notFound' || error === 'busy') return textOf(`fm.err.${error}`);
   if (error === 'tooBig') return tooBig(file);
-  return t('fm.err.generic', { msg: failure?.message || error || String(failure ?? '') });
+  return t('fm.err.generic', { msg: systemText(failure?.message || error || String(failure ?? '')) });
 }
+/** What the system says, but in words of ours where somebody can do something about it. */
+export const systemText = (message: string): string =>
+  message.startsWith('ENOSPC') ? t('file.diskFull') : message;
 
 export type CardKind = 'tooBig' | 'legacy' | 'legacyFail' | 'unsupported';
 

@@ -110,7 +110,10 @@ test('the documents screen works with them', { skip: withoutBrowser }, async t =
   await page.locator('#filesHead', { hasText: /Báo giá .*\.xlsx/ }).waitFor();
   await page.locator('#filesBody').getByText('Sen Việt').first().waitFor();
 
-  await page.getByRole('tab', { name: 'Đồng nghiệp' }).click();
+  for (const name of ['Đồng nghiệp', 'Tệp của tôi', 'Đồng nghiệp']) {
+    await page.getByRole('tab', { name }).press('Enter');
+    await page.locator('[role="tab"]:focus', { hasText: name }).waitFor();
+  }
   await page.locator('[data-peer]', { hasText: 'Máy Kế toán' }).click();
   await page.locator('[data-share]', { hasText: 'Hồ sơ kế toán' }).click();
   const list = page.locator('#remoteList');

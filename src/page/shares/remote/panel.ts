@@ -22,16 +22,27 @@ function setUp(column: HTMLElement, view: HTMLElement) {
   void readOwnCode();
 }
 
+/** Whoever changes by the keyboard to these documents, or back to the own ones, stays on the tabs. Each list has its own. */
+function keepFocus() {
+  if (document.activeElement?.role !== 'tab') return;
+  requestAnimationFrame(() => {
+    const tabs = document.querySelectorAll<HTMLElement>('.files-modes [aria-selected="true"]');
+    for (const tab of tabs) tab.focus(); // a hidden one doesn't take it
+  });
+}
+
 export const colleagues: Panels['colleagues'] = {
   show(column, view) {
     if (place.isShown) return;
     if (!isSetUp) setUp(column, view);
     enter();
     openAgain();
+    keepFocus();
   },
   hide() {
     if (!place.isShown) return;
     leave();
     pausePreview();
+    keepFocus();
   },
 };

@@ -5,10 +5,10 @@ import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { until } from '../../../test/kit/peers.ts';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
-import { SavedFile } from './saved-file.ts';
+import { SavedFile, type SavedFileOptions } from './saved-file.ts';
 
 /** A file that keeps `state.text`, in two pieces; `state.given` counts the pieces that were asked for. */
-function keep() {
+function keep(options: Partial<SavedFileOptions> = {}) {
   const folder = temporaryFolder();
   const path = join(folder, 'file');
   const state = { text: '', given: 0, errors: [] as unknown[] };
@@ -26,6 +26,7 @@ function keep() {
       yield Buffer.from('.');
     },
     onError: error => state.errors.push(error),
+    ...options,
   });
   const change = (text: string) => {
     state.text = text;
@@ -76,4 +77,18 @@ test('no change is lost, whether it is pressing, comes during a write or follows
   mkdirSync(folder);
   change('d');
   await until(() => read() === 'd.');
+});
+
+test('a large file is not written again and again, unless its changes are nowhere else', async () => {
+  const { file, change, read } = keep({ perHour: 100 });
+  const large = 'x'.repeat(200);
+  for (const text of ['small', large]) {
+    change(text);
+    await until(() => read() === `${text}.`);
+  }
+  change('b');
+  await pause(50);
+  assert.equal(read(), `${large}.`);
+  file.changed(undefined, true);
+  await until(() => read() === 'b.');
 });

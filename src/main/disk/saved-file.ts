@@ -13,6 +13,9 @@ export interface SaveWatch {
 
 /** A full disk gets room again, and another program lets go of the file. */
 const RETRY_MS = 5_000;
+/** A large file that is written for every message wears a disk out within years, and keeps an old one busy all day. */
+const PER_HOUR = 1_000_000_000;
+const HOUR_MS = 3_600_000;
 /** Some disks are wrong about their room, so after this time a write is tried whatever they say. */
 const LONGEST_WAIT_MS = 300_000;
 
@@ -24,6 +27,8 @@ export interface SavedFileOptions {
   delayMs: number;
   /** The part of its time that the program may spend on writing; a large file is then written less often. */
   share?: number;
+  /** Bytes that may be written at once, and again in each hour. */
+  perHour?: number;
   /**
    * The whole content, asked for piece by piece while the event loop goes on. What changes after its piece was given
    * out is saved by the next write.
@@ -47,6 +52,9 @@ export class SavedFile {
   #tookMs = 0;
   /** How much of the content was given out for this write. */
   #given = 0;
+  /** What was written lately. */
+  #spent = 0;
+  #spentAt = 0;
   /** The last write filled the disk with so many bytes. */
   #filled = 0;
   #triedAt = 0;
@@ -57,12 +65,13 @@ export class SavedFile {
 
   /**
    * Saves the change within a time; later ones join its write. Each write is of the whole file, so what is easily
-   * learnt again should leave a long time.
+   * learnt again should leave a long time. Only what is nowhere else hurries whatever was written lately.
    */
-  changed(withinMs = this.#options.delayMs): void {
+  changed(withinMs = this.#options.delayMs, hurries = false): void {
     this.#isChanged = true;
-    const { share = 1 } = this.#options;
-    const due = performance.now() + Math.max(withinMs, this.#tookMs * (1 / share - 1));
+    const { share = 1, perHour = PER_HOUR } = this.#options;
+    const soon = performance.now() + Math.max(withinMs, this.#tookMs * (1 / share - 1));
+    const due = hurries ? soon : Math.max(soon, this.#spentAt + (this.#spent / perHour - 1) * HOUR_MS);
     if (this.#timer && this.#due <= due) return;
     clearTimeout(this.#timer);
     this.#due = due;
@@ -87,6 +96,7 @@ export class SavedFile {
       this.#isChanged = false;
       await replaceFile(path, this.#content(), mode);
       this.#filled = 0;
+      this.#spend(this.#given);
       if (this.#isWriting) onSaved?.();
     } catch (error) {
       // After a flush the file is up to date, and this write was called off.
@@ -107,8 +117,15 @@ export class SavedFile {
     return free !== null && free <= this.#filled;
   }
 
+  #spend(bytes: number): void {
+    const now = performance.now();
+    const { perHour = PER_HOUR } = this.#options;
+    this.#spent = Math.max(0, this.#spent - ((now - this.#spentAt) / HOUR_MS) * perHour) + bytes;
+    this.#spentAt = now;
+  }
+
   #retry(): void {
-    this.changed(RETRY_MS);
+    this.changed(RETRY_MS, true);
     this.#timer?.unref(); // It doesn't keep a program that wants to end.
   }
 

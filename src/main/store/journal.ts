@@ -2,6 +2,7 @@ import {
   appendFileSync,
   closeSync,
   existsSync,
+  fdatasync,
   ftruncateSync,
   openSync,
   readdirSync,
@@ -25,12 +26,19 @@ interface Part {
 }
 
 /**
+ * Until the system writes them to the disk some seconds later, a power cut would take the changes away. Mostly a save has
+ * brought them there before.
+ */
+const SYNC_AFTER_MS = 1_000;
+
+/**
  * The changes that aren't in the store's file yet. Each is appended as it is made, which takes microseconds, so that the
  * end of the program takes none away. A save of the whole file begins a new part, and makes the earlier ones needless.
  *
  * Every change holds the whole value: those that the file has already do no harm when they are applied again.
  */
 export class Journal {
+  #sync: NodeJS.Timeout | undefined;
   readonly #prefix: string;
   /** Those that the last save lacks, the newest last. */
   readonly #parts: Part[];
@@ -77,11 +85,18 @@ export class Journal {
       part.file ??= openSync(part.path, 'a');
       // The break stands in front, or a line that a full disk cut off would spoil the next one.
       appendFileSync(part.file, `\n${JSON.stringify(change)}`);
+      this.#sync ??= setTimeout(() => this.#writeThrough(), SYNC_AFTER_MS).unref();
     } catch (error) {
       const isKnown = part.hasGap;
       part.hasGap = true;
       if (!isKnown) throw error;
     }
+  }
+
+  #writeThrough(): void {
+    this.#sync = undefined;
+    const file = this.#parts.at(-1)?.file;
+    if (file !== undefined) fdatasync(file, () => {}); // Where it fails, the next save brings the changes.
   }
 
   /** A save of everything begins: later changes may not be in it. */

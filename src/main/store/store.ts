@@ -50,7 +50,7 @@ type Lists = { [N in keyof Data]: Data[N] extends List<infer T> ? T : never };
 const MAX_DELETED = 1_000;
 
 /** Colleagues come and go all day, and after a restart they announce themselves again. */
-const PRESENCE_WITHIN_MS = 60_000;
+const PRESENCE_WITHIN_MS = 600_000;
 /** The journal has it at once. */
 const PROGRESS_WITHIN_MS = 5_000;
 
@@ -134,6 +134,7 @@ export class Store {
     try {
       this.#journal.add(section, id, value);
     } catch (error) {
+      this.#file.changed(undefined, true);
       this.#onError(error);
     }
   }

@@ -106,6 +106,17 @@ test('dialogs and menus', { skip: withoutBrowser }, async t => {
     assert.equal(await page.locator('.dialog').count(), 0);
   });
 
+  await t.test('a long name is cut where the dialog ends', async () => {
+    const hidden = await page.evaluate(() => {
+      const body = new ui.Html(`<div><p class="ellipsis">${'Phòng Kế toán '.repeat(20)}</p></div>`);
+      const dialog = ui.openDialog({ title: 'Chuyển tiếp', body });
+      const { scrollWidth, clientWidth } = dialog.body;
+      dialog.close();
+      return scrollWidth - clientWidth;
+    });
+    assert.equal(hidden, 0);
+  });
+
   await t.test('a menu stays in the window and closes on any click', async () => {
     const open = (at: { x: number; y: number } | string) =>
       page.evaluate(at => {

@@ -67,6 +67,7 @@ test('what a colleague wrote stands below an answer as text, under the number th
     shown,
     /\[1\].*&lt;img src=x&gt;.*\[2\].*&lt;i&gt;a&lt;\/i&gt;\.pdf<\/b> · Page 3 &quot;b&quot;/s,
   );
+  assert.match(below({ aiHint: 'noSearch' }), /can&#39;t search.*data-answer="settings"/s);
   assert.doesNotMatch(below({ aiHint: 'of a later version' }), /answer-hint/);
   assert.equal(below({ out: true }), 'false');
   assert.equal(below({ peerId: 'an' }), 'false');

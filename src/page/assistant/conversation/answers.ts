@@ -13,6 +13,7 @@ import { API, activeChat, findChat, quietly } from '../../state.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
+import { openAiConfig } from '../settings/dialog.ts';
 import { belowAnswer } from './below-answer.ts';
 import { taskTitleFromAnswer } from './task-title.ts';
 
@@ -28,6 +29,7 @@ export function setUpAnswers(timeline: HTMLElement) {
     '[data-answer="index"]': async () => {
       if (await setRail('files')) panels.content?.openSettings();
     },
+    '[data-answer="settings"]': () => openAiConfig(),
     '[data-answer="task"]': thenWrite(button => {
       const answer = answerAt(button);
       if (answer) openTaskModal({ title: taskTitleFromAnswer(answer.text) });

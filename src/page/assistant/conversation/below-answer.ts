@@ -46,8 +46,12 @@ const HINTS = {
 const aiHintHtml = (hint: keyof typeof HINTS): Html => html`
   <div class="answer-part answer-hint">
     ${icon('database', 14)}<span>${t(HINTS[hint])}
-    ${hint === 'docsOff' && html`<button class="answer-link" data-answer="index">${t('ai.hint.docsOpen')}</button>`}</span>
+    ${hint === 'docsOff' && wayOut('index', t('ai.hint.docsOpen'))}
+    ${hint === 'noSearch' && wayOut('settings', t('fm.ai.offOpen'))}</span>
   </div>`;
+
+const wayOut = (to: string, text: string): Html =>
+  html`<button class="answer-link" data-answer="${to}">${text}</button>`;
 
 const aiActionsHtml = (): Html => html`
   <div class="answer-part">

@@ -20,9 +20,13 @@ const MESSAGE = {
 const root = temporaryFolder();
 writeFileSync(join(root, 'index.html'), '<html><head></head></html>');
 const link = await openLink({
-  window: { root, localeData: () => ({ locale: 'vi', dicts: {} }), media: () => null },
+  window: async () => ({
+    icon: '',
+    root,
+    localeData: () => ({ locale: 'vi', dicts: {} }),
+    media: () => null,
+  }),
   script: readFileSync(join(process.env.TALVERO_BUILD!, 'bridge/socket.js')),
-  icon: '',
   handlers: {
     setName: name => name,
     getMyFingerprint: () => BYTES,

@@ -32,9 +32,13 @@ const root = temporaryFolder();
 writeFileSync(join(root, 'index.html'), '<html><head></head></html>');
 const operations = libraryOperations({ library: desk.library, store: { getById: () => undefined } });
 const link = await openLink({
-  window: { root, localeData: () => ({ locale: 'vi', dicts: {} }), media: () => null },
+  window: async () => ({
+    icon: '',
+    root,
+    localeData: () => ({ locale: 'vi', dicts: {} }),
+    media: () => null,
+  }),
   script: await readFile(join(process.env.TALVERO_BUILD!, 'bridge/socket.js')),
-  icon: '',
   handlers: { 'fm.getCached': operations.getCached },
   upload: async () => '',
   connected: () => {},

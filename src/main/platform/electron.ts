@@ -121,6 +121,7 @@ export function electronPlatform({
       app.exit(0);
     },
 
+    async prepareWindow() {}, // it opens in a moment
     openWindow(options, handlers) {
       serve(options);
       const opened = new BrowserWindow({

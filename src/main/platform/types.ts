@@ -28,6 +28,8 @@ export interface Platform {
   /** Ends at once with code 0, without `onQuit`, and starts again with the same arguments. */
   relaunch(): void;
 
+  /** The window will open: begins what takes long of it, while the rest of the program is still loaded. */
+  prepareWindow(size: WindowSize): Promise<void>;
   /** Opens the window at once, the page follows; the handlers answer the page's calls by name. */
   openWindow(options: WindowOptions, handlers: Handlers): AppWindow;
   /** Throws where the desktop has no tray. */
@@ -68,11 +70,13 @@ export interface Platform {
 
 export type Handlers = Record<string, (...args: any[]) => unknown>;
 
-export interface WindowOptions {
-  title: string;
-  icon: string;
+export interface WindowSize {
   width: number;
   height: number;
+}
+export interface WindowOptions extends WindowSize {
+  title: string;
+  icon: string;
   minWidth: number;
   minHeight: number;
   colors: WindowColors;

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { shellParts } from '../../../test/kit/shell-parts.ts';
-import type { AppWindow, Platform, Tray, WindowOptions } from '../platform/types.ts';
+import type { AppWindow, Platform, Tray, WindowOptions, WindowSize } from '../platform/types.ts';
 import { createMainWindow } from './main-window.ts';
 import { createTrayIcon } from './tray.ts';
 
@@ -32,6 +32,7 @@ function desktop(dark = false) {
         changed = listener;
       },
     },
+    prepareWindow: async ({ width, height }: WindowSize) => note('prepare')(width, height),
     openWindow(opened: WindowOptions): AppWindow {
       done.push(['open', opened.width, opened.height, opened.hidden]);
       return {
@@ -51,7 +52,7 @@ function desktop(dark = false) {
 test('the window opens as the user left it, and follows the look of the system', async () => {
   const { flags, toPage, events } = shellParts({ flags: { 'ui.zoom': '120' } });
   const { done, platform, turn } = desktop();
-  const window = createMainWindow({ platform, flags });
+  const window = createMainWindow(platform);
   // Others hold the window before it is there; an event without a window is lost on purpose.
   await window.raise();
   window.send('onPeerUpdated');
@@ -59,8 +60,10 @@ test('the window opens as the user left it, and follows the look of the system',
   assert.equal(window.attended(), false);
   assert.deepEqual(done, []);
 
-  window.open(options, {}, toPage);
+  await window.prepare();
+  window.open(options, {}, { flags, toPage });
   assert.deepEqual(done.splice(0), [
+    ['prepare', 1120, 740],
     ['open', 1120, 740, true],
     ['zoom', 1.2],
     ['colors', DAY],

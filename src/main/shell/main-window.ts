@@ -10,19 +10,20 @@ const NIGHT: WindowColors = { overlay: '#101b1f', symbols: '#f3f6f5', background
 export const zoomPercent = (flags: Flags) => Number(flags.getFlag('ui.zoom')) || 100;
 
 /** The one window. It exists before it is opened, so that everything made earlier can refer to it. */
-export function createMainWindow(deps: { platform: Pick<Platform, 'openWindow' | 'theme'>; flags: Flags }) {
+export function createMainWindow(platform: Pick<Platform, 'prepareWindow' | 'openWindow' | 'theme'>) {
   let win: AppWindow | undefined;
   const applyThemeOverlay = (night: boolean) => win?.setColors(night ? NIGHT : DAY);
 
   return {
+    prepare: () => platform.prepareWindow(SIZE),
     open(
       options: Omit<WindowOptions, keyof typeof SIZE | 'colors'>,
       handlers: Handlers,
-      toPage: Pick<ToPage, 'onThemeNight'>,
+      { flags, toPage }: { flags: Flags; toPage: Pick<ToPage, 'onThemeNight'> },
     ) {
-      const { theme } = deps.platform;
-      win = deps.platform.openWindow({ ...options, ...SIZE, colors: DAY }, handlers);
-      win.setZoom(zoomPercent(deps.flags) / 100);
+      const { theme } = platform;
+      win = platform.openWindow({ ...options, ...SIZE, colors: DAY }, handlers);
+      win.setZoom(zoomPercent(flags) / 100);
       applyThemeOverlay(theme.dark);
       theme.onChange(night => {
         applyThemeOverlay(night);

@@ -23,6 +23,7 @@ export function createAppWindow(browser: string, profile: string, size: { width:
   let chrome: Chrome | null = null;
   let session = '';
   let windowId = 0;
+  let settingUp: Promise<Chrome> | undefined;
 
   async function command(method: string, params: object = {}) {
     if (!chrome) throw new Error('no window');
@@ -32,10 +33,9 @@ export function createAppWindow(browser: string, profile: string, size: { width:
     return (await command('Runtime.evaluate', { expression, userGesture: true })).result;
   }
 
-  /** Starts the browser on an empty page, because the real one may load only after everything is set up. */
   async function start(origin: string): Promise<[Chrome, targetId: string]> {
     for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
-      const args = [`--app=${origin}/blank`, `--window-size=${size.width},${size.height}`];
+      const args = [`--app=${origin}/`, `--window-size=${size.width},${size.height}`];
       const started = new Chrome(browser, profile, args);
       const targetId = await Promise.race([findPage(started, origin), started.exited]);
       if (targetId) return [started, targetId];
@@ -44,34 +44,43 @@ export function createAppWindow(browser: string, profile: string, size: { width:
     throw new Error(`${browser} does not open a window`);
   }
 
+  /** Gives the window what its page needs from the first script on. */
+  async function setUp({ origin, token }: Place): Promise<Chrome> {
+    await chrome?.end();
+    const [started, targetId] = await start(origin);
+    chrome = started;
+    void started.exited.then(() => {
+      if (chrome === started) chrome = null;
+    });
+    [{ sessionId: session }, { windowId }] = await Promise.all([
+      started.send('Target.attachToTarget', { targetId, flatten: true }),
+      started.send('Browser.getWindowForTarget', { targetId }),
+    ]);
+    started.on('Inspector.targetCrashed', () => {
+      console.error('[window] the page crashed and is loaded again');
+      void command('Page.reload').catch(() => {}); // the window may be closing
+    });
+    await Promise.all([
+      started.send('Browser.grantPermissions', { origin, permissions: PERMISSIONS }),
+      ...['Page', 'DOM', 'Inspector'].map(domain => command(`${domain}.enable`)),
+      // The token travels over the pipe alone: every user of the computer can read a command line.
+      command('Page.addScriptToEvaluateOnNewDocument', {
+        source: `if (self === top && origin === '${origin}') globalThis.talveroToken = '${token}'`,
+      }),
+    ]);
+    return started;
+  }
+
   return {
     /** Settles when the page can hear events, or its window was closed before that. */
-    async open({ origin, token }: Place, listening: () => Promise<void>) {
-      await chrome?.end();
-      const [started, targetId] = await start(origin);
-      chrome = started;
-      void started.exited.then(() => {
-        if (chrome === started) chrome = null;
-      });
-      session = (await started.send('Target.attachToTarget', { targetId, flatten: true })).sessionId;
-      windowId = (await started.send('Browser.getWindowForTarget', { targetId })).windowId;
-      started.on('Inspector.targetCrashed', () => {
-        console.error('[window] the page crashed and is loaded again');
-        void command('Page.reload').catch(() => {}); // the window may be closing
-      });
-      await Promise.all([
-        started.send('Browser.grantPermissions', { origin, permissions: PERMISSIONS }),
-        ...['Page', 'DOM', 'Inspector'].map(domain => command(`${domain}.enable`)),
-        // The token travels over the pipe alone: every user of the computer can read a command line.
-        command('Page.addScriptToEvaluateOnNewDocument', {
-          source: `if (self === top && origin === '${origin}') globalThis.talveroToken = '${token}'`,
-        }),
-      ]);
-      // Only now, because a page that loads before it has the token would be the demo.
-      await command('Page.navigate', { url: `${origin}/` });
-      await Promise.race([listening(), started.exited]);
-      // No key may lead back to the empty page.
-      await command('Page.resetNavigationHistory').catch(() => {}); // the window was closed
+    async open(place: Place, listening: () => Promise<void>) {
+      settingUp = setUp(place);
+      const { exited } = await settingUp;
+      await Promise.race([listening(), exited]);
+    },
+    /** The browser asks for the page at once. It gets it only now, because without its token it would be the demo. */
+    async mayLoad() {
+      await settingUp?.catch(() => {}); // an ordinary browser shows it
     },
     /** False when the user has closed it. */
     async raise(): Promise<boolean> {

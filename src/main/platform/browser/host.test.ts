@@ -52,6 +52,8 @@ before(async () => {
   );
   const { browserPlatform } = await import('./host.ts');
   platform = browserPlatform({ version: '1.0.0', profile: '', application: process.env.TALVERO_BUILD! });
+  // The browser asks for its page long before the back end is there.
+  await platform.prepareWindow({ width: 900, height: 600 });
   window = platform.openWindow(
     {
       ...{ title: 'Talvero', icon: '', width: 900, height: 600, minWidth: 1, minHeight: 1, root },

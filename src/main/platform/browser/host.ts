@@ -8,7 +8,7 @@ import type { Notice, Platform } from '../types.ts';
 import { findFolders } from './folders.ts';
 import { hasLoginEntry, setLoginEntry } from './login-entry.ts';
 import { protect, unprotect } from './secrets.ts';
-import { type BrowserWindow, openBrowserWindow } from './window.ts';
+import { createBrowserWindow } from './window.ts';
 
 /** After the last goodbye is given to the network, it needs a moment to leave. */
 const GOODBYE_MS = 200;
@@ -39,7 +39,6 @@ export function browserPlatform(options: {
   /** Those that came before the window's first page, such as missed reminders; null once that is there. */
   let early: Notice[] | null = [];
   const themeListeners: ((dark: boolean) => void)[] = [];
-  let window: BrowserWindow | undefined;
   let lock: Server | null = null;
   let stop: (() => void) | undefined;
   let mayQuit = () => true;
@@ -49,17 +48,25 @@ export function browserPlatform(options: {
   let themeSource: 'light' | 'dark' | 'system' = 'system';
   let lastNotice = 0;
 
+  const window = createBrowserWindow({
+    application: options.application,
+    userData: folders.userData,
+    onThemeChange: tellTheme,
+    onNoticeClick: clickNotice,
+    onPage: showEarly,
+  });
+
   function quit() {
     if (ending) return;
     ending = true;
     stop?.();
     lock?.close();
     setTimeout(() => process.exit(0), LAST_MS).unref();
-    void Promise.all([window?.close(), pause(GOODBYE_MS)]).then(() => process.exit(0));
+    void Promise.all([window.close(), pause(GOODBYE_MS)]).then(() => process.exit(0));
   }
   /** Ctrl+C; pressed twice it ends the program whatever is lost. */
   function interrupt() {
-    if (!window?.connected || performance.now() - askedAt < SECOND_PRESS_MS || mayQuit()) return quit();
+    if (!window.connected || performance.now() - askedAt < SECOND_PRESS_MS || mayQuit()) return quit();
     askedAt = performance.now();
     console.log('There are unsaved edits: decide in the window, or press Ctrl+C again to lose them.');
   }
@@ -70,7 +77,7 @@ export function browserPlatform(options: {
     setInterval(() => process.ppid !== ppid && quit(), 500).unref();
   }
 
-  const isDark = () => (themeSource === 'system' ? !!window?.dark : themeSource === 'dark');
+  const isDark = () => (themeSource === 'system' ? window.dark : themeSource === 'dark');
   let wasDark = false;
   function tellTheme() {
     const dark = isDark();
@@ -85,7 +92,7 @@ export function browserPlatform(options: {
   }
   function notify(notice: Notice) {
     const { title, body, silent } = notice;
-    if (window?.connected) {
+    if (window.connected) {
       notices.set(++lastNotice, notice);
       window.send('host.notice', { id: lastNotice, title, body, silent });
     } else if (early) {
@@ -129,21 +136,16 @@ export function browserPlatform(options: {
     },
     relaunch() {
       lock?.close();
-      void window?.close();
+      void window.close();
       if (process.env[AGAIN]) process.exit(Number(process.env[AGAIN]));
       const env = { ...process.env, [BY_NPM]: '' };
       spawn(process.execPath, process.argv.slice(1), { detached: true, stdio: 'inherit', env }).unref();
       process.exit(0);
     },
 
+    prepareWindow: window.prepare,
     openWindow(windowOptions, handlers) {
-      window = openBrowserWindow(windowOptions, handlers, {
-        application: options.application,
-        userData: folders.userData,
-        onThemeChange: tellTheme,
-        onNoticeClick: clickNotice,
-        onPage: showEarly,
-      });
+      window.open(windowOptions, handlers);
       if (windowOptions.hidden) showEarly(); // nobody knows when a page will come
       return window;
     },
@@ -162,12 +164,11 @@ export function browserPlatform(options: {
       onChange: listener => void themeListeners.push(listener),
     },
 
-    pickFiles: async ({ multiple = false, filter }) =>
-      (await window?.pickFiles(multiple, filter?.extensions ?? [])) ?? [],
+    pickFiles: async ({ multiple = false, filter }) => window.pickFiles(multiple, filter?.extensions ?? []),
     async pickFolder() {
       const picked =
         process.platform === 'linux' && (await run('zenity', ['--file-selection', '--directory']));
-      return picked || (await window?.askPath(folders.home)) || null;
+      return picked || (await window.askPath(folders.home));
     },
     // The browser's own choice follows.
     captureSources: async () => [{ id: 'screen:browser', name: '', thumb: '' }],

@@ -18,13 +18,13 @@ before(async () => {
   writeFileSync(join(folder, 'index.html'), '<head></head>');
   writeFileSync(join(folder, 'clip.webm'), '0123456789');
   link = await openLink({
-    window: {
+    window: async () => ({
+      icon: '',
       root: join(folder, '.'),
       localeData: () => ({}),
       media: id => (id === 'm/1' ? { path: join(folder, 'clip.webm'), type: 'audio/webm' } : null),
-    },
+    }),
     script: '',
-    icon: '',
     handlers: {
       double: bytes => Buffer.concat([bytes, bytes]),
       fail: () => {

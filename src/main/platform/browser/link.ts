@@ -1,5 +1,6 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import { basename, dirname } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { type WebSocket, WebSocketServer } from 'ws';
@@ -12,10 +13,11 @@ import type { Handlers, WindowOptions } from '../types.ts';
 const LEAVE_MS = 2_000;
 
 export interface LinkOptions {
-  window: Pick<WindowOptions, 'root' | 'localeData' | 'media'>;
+  /** Every answer waits for it: the browser asks before the back end is there. */
+  window: () => Promise<Pick<WindowOptions, 'icon' | 'root' | 'localeData' | 'media'>>;
   /** The page's half of the bridge. */
   script: Buffer | string;
-  icon: Buffer | string;
+  /** Looked up at each call, since most are added later. */
   handlers: Handlers;
   /** Stores a file that an ordinary browser hands over and answers its path. */
   upload: (name: string, body: Readable) => Promise<string>;
@@ -30,7 +32,7 @@ export interface LinkOptions {
  * token of this start.
  */
 export async function openLink(options: LinkOptions) {
-  const { window, handlers } = options;
+  const { handlers } = options;
   const token = randomBytes(32).toString('hex');
   // An address can be copied out of the page, so media have a token that opens nothing else.
   const mediaRoot = `/media/${randomBytes(32).toString('hex')}/`;
@@ -54,6 +56,7 @@ export async function openLink(options: LinkOptions) {
   async function answer(request: IncomingMessage): Promise<Answer> {
     // A foreign name that was made to point here would give a foreign page our origin.
     if (!isOwnHost(request)) return refusal(421);
+    const window = await options.window();
     const path = request.url!.split('?')[0]!;
     if (request.method === 'POST' && path.startsWith('/upload/')) {
       if (!isOwnPage(request) || !isSame(request.headers.authorization, token)) return refusal(403);
@@ -67,8 +70,7 @@ export async function openLink(options: LinkOptions) {
       if (!isSame(path.slice(0, mediaRoot.length), mediaRoot)) return refusal(403);
       return readMedia(window.media, path.slice(mediaRoot.length), request.headers.range);
     }
-    if (path === '/blank') return asset('blank.html', '<!doctype html><title>Talvero</title>');
-    if (path === '/favicon.ico') return asset('icon.png', options.icon);
+    if (path === '/favicon.ico') return readAsset(dirname(window.icon), `/${basename(window.icon)}`);
     if (path === '/bridge.js')
       return asset(
         'bridge.js',

@@ -1,8 +1,8 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createListening } from '../listening.ts';
-import type { AppWindow, Handlers, WindowOptions } from '../types.ts';
-import { createAppWindow } from './app-window.ts';
+import type { AppWindow, Handlers, WindowOptions, WindowSize } from '../types.ts';
+import { type ChromeAppWindow, createAppWindow } from './app-window.ts';
 import { findBrowser } from './chrome.ts';
 import { type Link, openLink } from './link.ts';
 import { createUploads } from './uploads.ts';
@@ -11,6 +11,9 @@ export interface BrowserWindow extends AppWindow {
   readonly dark: boolean;
   /** A page is there, though perhaps in a minimized window. */
   readonly connected: boolean;
+  /** Starts the browser, whose page waits for what `open` gives. Settles when it is on its way. */
+  prepare(size: WindowSize): Promise<void>;
+  open(options: WindowOptions, operations: Handlers): void;
   pickFiles(multiple: boolean, extensions: string[]): Promise<string[]>;
   /** The page asks for a path, where the desktop has no dialog for folders. */
   askPath(suggested: string): Promise<string | null>;
@@ -21,32 +24,35 @@ export interface BrowserWindow extends AppWindow {
  * The application's window: an installed browser that shows nothing but the page. Without a display or a browser the
  * address is printed, and any browser on this computer can open it.
  */
-export function openBrowserWindow(
-  options: WindowOptions,
-  handlers: Handlers,
-  host: {
-    application: string;
-    userData: string;
-    onThemeChange: () => void;
-    onNoticeClick: (id: number) => void;
-    /** A page hears events from now on. */
-    onPage: () => void;
-  },
-): BrowserWindow {
+export function createBrowserWindow(host: {
+  application: string;
+  userData: string;
+  onThemeChange: () => void;
+  onNoticeClick: (id: number) => void;
+  /** A page hears events from now on. */
+  onPage: () => void;
+}): BrowserWindow {
   const hasDisplay = process.platform !== 'linux' || !!process.env.DISPLAY || !!process.env.WAYLAND_DISPLAY;
   const browser = hasDisplay ? findBrowser() : null;
-  const shown = browser ? createAppWindow(browser, join(host.userData, 'browser'), options) : null;
+  const profile = join(host.userData, 'browser');
   const uploads = createUploads();
   const questions = new Map<number, (paths: string[]) => void>();
   let lastQuestion = 0;
   let state = { attended: false, visible: false, dark: false };
   let zoom = 1;
-  const listening = createListening(options.listening);
+  let shown: ChromeAppWindow | undefined;
   let link: Link | undefined;
+  let serving: Promise<Link> | undefined;
   let opening: Promise<void> | null = null;
 
-  /** What the page's half of this host asks, beside the operations of the application. */
-  const own: Handlers = {
+  let give = (_options: WindowOptions) => {};
+  const given = new Promise<WindowOptions>(resolve => {
+    give = resolve;
+  });
+  const listening = createListening(() => void given.then(options => options.listening?.()));
+
+  /** What the page can ask of this host; `open` adds the operations of the application. */
+  const handlers: Handlers = {
     'host.listening'() {
       listening.begins();
       host.onPage();
@@ -85,10 +91,12 @@ export function openBrowserWindow(
     // Another port would be another origin, and the page's local storage would be empty.
     const portFile = join(host.userData, 'browser-port');
     const served = await openLink({
-      window: options,
-      handlers: { ...handlers, ...own },
+      async window() {
+        await shown?.mayLoad();
+        return given;
+      },
+      handlers,
       script: readFileSync(join(host.application, 'bridge/socket.js')),
-      icon: existsSync(options.icon) ? readFileSync(options.icon) : '',
       upload: uploads.store,
       connected: () => served.send('host.zoom', zoom),
       disconnected() {
@@ -107,9 +115,9 @@ export function openBrowserWindow(
     link = served;
     return served;
   }
-  const serving = serve();
 
   async function show() {
+    serving ??= serve();
     const served = await serving;
     if (!shown) return printAddress(served);
     if (!opening && served.connected && (await shown.raise())) return listening.wait();
@@ -124,11 +132,7 @@ export function openBrowserWindow(
     }
   }
 
-  serving
-    .then(async () => {
-      if (!options.hidden) await show();
-    })
-    .catch(error => console.error('[window]', error));
+  const begin = () => show().catch(error => console.error('[window]', error));
 
   return {
     get attended() {
@@ -142,6 +146,18 @@ export function openBrowserWindow(
     },
     get dark() {
       return state.dark;
+    },
+    async prepare(size) {
+      if (!browser) return; // an address is printed once everything is there
+      shown = createAppWindow(browser, profile, size);
+      void begin();
+      await serving?.catch(() => {}); // `begin` tells
+    },
+    open(options, operations) {
+      Object.assign(handlers, operations);
+      give(options);
+      if (browser) shown ??= createAppWindow(browser, profile, options);
+      if (!options.hidden) void begin();
     },
     show,
     flash() {},

@@ -1,0 +1,227 @@
+/** The back end: starts every component in its order, hands each what it needs of the others, and stops them again. */
+
+import { join } from 'node:path';
+import type { BackEnd } from '../shared/bridge/index.ts';
+import { CAP_SHARE } from '../shared/protocol.ts';
+import { isLocale } from '../shared/texts.ts';
+import { createAssistant } from './assistant/create-assistant.ts';
+import { createContent } from './content/create-content.ts';
+import { createJira } from './jira/create-jira.ts';
+import { createChat } from './lan/chat.ts';
+import { Discovery } from './lan/discovery.ts';
+import { FileTransfer } from './lan/file-channel.ts';
+import { IdentityStore } from './lan/identity.ts';
+import { createLibrary } from './library/create-library.ts';
+import { libraryOperations } from './library/operations.ts';
+import { createArrivals } from './messages/arrivals.ts';
+import { createDownloadFolder } from './messages/download-folder.ts';
+import { wireEvents } from './messages/events.ts';
+import { createFiles } from './messages/files.ts';
+import { createNames } from './messages/names.ts';
+import { messageOperations } from './messages/operations.ts';
+import { createAvatarPicker } from './messages/pictures.ts';
+import { createSender } from './messages/send.ts';
+import { createToPage, handlersOf } from './platform/bridge.ts';
+import { application } from './platform/index.ts';
+import type { Platform } from './platform/types.ts';
+import { createShares } from './shares/create-shares.ts';
+import { createAppUpdater } from './shell/app-updater.ts';
+import { createBriefing } from './shell/briefing.ts';
+import { diagnose } from './shell/diagnosis.ts';
+import { createFactoryReset } from './shell/factory-reset.ts';
+import { I18n, readDictionaries, systemLocale } from './shell/localizer.ts';
+import { createLoginItem, HIDDEN } from './shell/login.ts';
+import type { MainWindow } from './shell/main-window.ts';
+import { createNotices } from './shell/notices.ts';
+import { createNotifications } from './shell/notifications.ts';
+import type { Flags } from './shell/notify-settings.ts';
+import { openWeb } from './shell/open-web.ts';
+import { profileOperations } from './shell/profile.ts';
+import { createQuickCapture } from './shell/quick-capture.ts';
+import { createQuitting } from './shell/quitting.ts';
+import { createReminders } from './shell/reminders.ts';
+import { createSchedule } from './shell/schedule.ts';
+import { settingsOperations, themeChoice } from './shell/settings.ts';
+import { createStorageNews } from './shell/storage.ts';
+import { createTrayIcon } from './shell/tray.ts';
+import { retellUpdate, runUpdateCheck, updateOperations } from './shell/update-operations.ts';
+import { Updater } from './shell/updater.ts';
+import { Store } from './store/store.ts';
+import { checkDueTasks } from './tasks/due-check.ts';
+
+const SECOND = 1_000;
+const MINUTE = 60 * SECOND;
+const HOUR = 60 * MINUTE;
+
+const page = join(application, 'page');
+const icon = join(application, 'build/icon.png');
+const dictionaries = readDictionaries(join(page, 'locales'));
+
+export async function startBackEnd({
+  platform,
+  window,
+  profile,
+}: {
+  platform: Platform;
+  window: MainWindow;
+  profile: string;
+}) {
+  // What everything else stands on
+  const folder = platform.folders.userData;
+  const storageNews = createStorageNews();
+  const { watch } = storageNews;
+  const self = new IdentityStore(folder, watch);
+  const getSelf = () => self.identity;
+  const store = new Store(folder, { watch });
+  const flags: Flags = store;
+  const { version } = platform;
+  const updater = new Updater({ version, flags });
+  const locale = flags.getFlag('locale');
+  const i18n = new I18n(isLocale(locale) ? locale : systemLocale(platform.locale), dictionaries);
+  const { t } = i18n;
+  platform.theme.setSource(themeChoice(flags));
+
+  // How the rest reaches the user; the window itself opens further down.
+  const now = Date.now;
+  const toPage = createToPage(window.send);
+  const notices = createNotices({ platform, window, flags, icon, now });
+  const shared = { getSelf, flags, t, now, notices, toPage };
+
+  // The network. Its two waits are the only ones, so all that follows is there before the first event comes in.
+  const tlsOpts = { key: self.identity.tlsKey, cert: self.identity.tlsCert };
+  const isGroup = (id: string) => !!store.getGroup(id);
+  const getPeer = (deviceId: string) => discovery?.getPeer(deviceId);
+  let discovery: Discovery | undefined;
+  const transfer = new FileTransfer(tlsOpts);
+  const onAlive = (deviceId: string) => discovery?.heard(deviceId);
+  const chat = createChat({ getSelf, store, getPeer, tlsOpts, onAlive });
+  const names = createNames({ store, getPeer, t });
+  const send = createSender({ store, chat, toPage, now });
+  const { pickFolder, pickFiles, folders } = platform;
+  const downloads = createDownloadFolder({ flags, downloads: folders.downloads, pickFolder });
+  const downloadDir = downloads.current;
+  const { library, converter } = createLibrary({
+    ...{ platform, application, store, names, downloads, i18n, toPage },
+    onChanged: change => content.index.onFmChanged(change),
+  });
+  const shares = createShares({
+    ...{ ...shared, platform, tlsOpts, store, chat, transfer, getPeer, names, downloads, library, watch },
+  });
+  const assistant = createAssistant({
+    ...{ ...shared, application, platform, store, names },
+    index: () => content.index,
+  });
+  const content = createContent({ dataDir: folder, application, library, assistant, toPage });
+  const onOrigins = library.originsChanged;
+  const files = createFiles({
+    store,
+    chat,
+    transfer,
+    send,
+    getPeer,
+    names,
+    downloadDir,
+    noPicture: join(page, 'assets/no-picture.svg'),
+    t,
+    toPage,
+    onOrigins,
+  });
+  const arrivals = createArrivals({ ...shared, store, files, chat });
+  const filePort = await transfer.start();
+  files.offerAgain();
+  const chatPort = await chat.start();
+  discovery = new Discovery({ getSelf, isGroup, chatPort, filePort, caps: CAP_SHARE });
+
+  // The clocks
+  const reminders = createReminders({ ...shared, store });
+  const jira = createJira({ ...shared, platform, openWeb: openWeb(platform) });
+  const work = { ...shared, store, jira: jira.list };
+  const briefing = createBriefing(work);
+  const schedule = createSchedule();
+  reminders.arm();
+  briefing.arm();
+  schedule.once(20 * SECOND, briefing.fire);
+  schedule.every(SECOND, MINUTE, () => discovery?.lookFor(store.getPeers()));
+  schedule.every(25 * SECOND, MINUTE, () => checkDueTasks(work));
+  schedule.every(8 * SECOND, 5 * MINUTE, jira.list.refresh);
+  schedule.once(8 * SECOND, assistant.embedMessages);
+  schedule.once(9 * SECOND, assistant.warmUp);
+  schedule.once(30 * SECOND, converter.cleanup);
+  content.index.kick(20 * SECOND);
+
+  // What the network reports
+  const notifications = createNotifications({ ...shared, store, names, window });
+  const revokeShares = shares.revoke;
+  wireEvents({
+    ...{ chat, discovery, store, toPage, notifications, arrivals, window, now, revokeShares },
+    onText: assistant.embedMessages,
+  });
+
+  // What the page asks for
+  const pickAvatar = createAvatarPicker({ pickFiles, t });
+  const login = createLoginItem({ platform, flags });
+  const quickCapture = createQuickCapture({ platform, window, flags, toPage });
+  const quitting = createQuitting({ platform, window, toPage });
+  const tray = createTrayIcon({ platform, window, icon, t });
+  const appUpdater = createAppUpdater({ platform, toPage });
+  const factoryReset = createFactoryReset({ folder, store, platform });
+  // Each takes only the parts that its type names.
+  const parts = {
+    ...{ ...shared, platform, window, notifications, i18n, self, store, profile, version },
+    ...{ chat, chatPort, discovery, transfer, files, arrivals, send, names, downloads },
+    ...{ pickAvatar, login, quickCapture, tray, updater, appUpdater, factoryReset, revokeShares },
+  };
+  const backEnd: BackEnd = {
+    ...messageOperations(parts),
+    ...profileOperations(parts),
+    ...settingsOperations(parts),
+    ...updateOperations(parts),
+    ...storageNews.operations(parts),
+    ...quitting.operations,
+    addReminder: reminders.add,
+    listReminders: () => store.getReminders(),
+    ...jira.operations,
+    diagnose: () => diagnose({ t, chatPort, filePort, store, discovery }),
+    pickDownloadDir: downloads.pickDownloadDir,
+    openExternal: openWeb(platform),
+    ...assistant.operations,
+    fm: {
+      ...libraryOperations({ library, store }),
+      ...{ share: shares.share, remote: shares.remote },
+      ...content.operations,
+    },
+  };
+  quickCapture.applyQuickCapture();
+  schedule.every(3 * SECOND, 6 * HOUR, () => runUpdateCheck(updater, toPage, false));
+
+  const windowOptions = {
+    title: t('app.windowTitle'),
+    icon,
+    root: page,
+    hidden: process.argv.includes(HIDDEN),
+    localeData: () => ({ locale: i18n.locale, dicts: i18n.getDicts() }),
+    listening() {
+      quitting.forget();
+      retellUpdate(parts);
+    },
+    media: files.media,
+  };
+  window.open(windowOptions, handlersOf(backEnd), shared);
+  tray.show();
+  discovery.start();
+  login.migrate();
+  login.applyPolicy();
+
+  platform.onQuit(() => {
+    quickCapture.stop();
+    for (const clock of [reminders, briefing, schedule]) clock.stop();
+    void discovery.stop();
+    shares.stop();
+    void chat.stop(); // or it would still take in messages that nobody saves
+    assistant.stop(); // and its answers
+    store.flush();
+    converter.dispose();
+    library.dispose();
+    content.index.dispose();
+  });
+}

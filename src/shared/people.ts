@@ -35,6 +35,8 @@ export interface GroupInfo {
   members: GroupMember[];
   admins?: string[];
   avatar?: string;
+  /** When an administrator changed it last, always later than the change before. */
+  changedTs?: number;
   /** Only this device knows the next four; they are never taken from a peer. */
   left?: boolean;
   /** The members that were away when this device left. */

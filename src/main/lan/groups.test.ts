@@ -233,6 +233,25 @@ test('a group first met through a message is asked for', async t => {
   assert.deepEqual(peer.heard, []);
 });
 
+test('an administrator who was away undoes nothing', async t => {
+  const { an, binh, chi, dung } = await openOffice(t, 'an', 'binh', 'chi', 'dung');
+  const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);
+  an.chat.setGroupAdmin(groupId, binh.id, true);
+  await until(() => [binh, chi].every(({ store }) => store.getGroup(groupId)?.admins?.length));
+  await binh.stop();
+  an.chat.addMembers(groupId, [dung.id]);
+  an.chat.removeMember(groupId, chi.id);
+  await binh.start();
+  await until(() => binh.store.getGroup(groupId)?.members.some(({ deviceId }) => deviceId === dung.id));
+  await binh.send(an.id, 'Chào'); // behind the record that Binh had
+  await an.nextMessage();
+  for (const { store } of [an, binh, dung])
+    assert.deepEqual(
+      store.getGroup(groupId)?.members.map(({ name }) => name),
+      ['an', 'binh', 'dung'],
+    );
+});
+
 test('whoever was away when somebody left a group hears of it later', async t => {
   const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
   const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);

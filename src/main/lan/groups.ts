@@ -20,6 +20,7 @@ const UNKNOWN_MEMBER = 'Không rõ';
 const MAX_MEMBERS = 5_000;
 const MAX_NAME = 1_000;
 
+const changedAt = ({ changedTs, createdTs }: GroupInfo) => changedTs ?? createdTs;
 const lists = (group: Pick<GroupInfo, 'members'>, deviceId: string) =>
   group.members.some(member => member.deviceId === deviceId);
 
@@ -56,7 +57,7 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
     const changes = edit(group);
     if (!changes) return group;
     const before = others(group);
-    const changed = save({ ...group, ...changes });
+    const changed = save({ ...group, ...changes, changedTs: Math.max(now(), changedAt(group) + 1) });
     post([...new Set([...before, ...others(changed)])], invite(changed));
     return changed;
   }
@@ -217,6 +218,8 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
       const held = store.getGroup(received.groupId);
       const isKnown = held && !held.pendingInfo;
       if (isKnown && !isGroupAdmin(held, from)) return;
+      // An administrator whose computer was off would undo what the others have changed since.
+      if (isKnown && received.changedTs !== undefined && received.changedTs < changedAt(held)) return;
       const ownId = getSelf().deviceId;
       const isRemoved = !!held && !held.left && lists(held, ownId) && !lists(received, ownId);
       const saved = save({
@@ -286,7 +289,7 @@ export type Groups = ReturnType<typeof createGroups>;
 
 /** The usable part of a received record. A field that is missing here keeps the value held for it. */
 function readGroup(received: unknown): (Partial<GroupInfo> & Pick<GroupInfo, 'groupId' | 'members'>) | null {
-  const { groupId, name, createdBy, createdTs, members, admins, avatar } = fields(received);
+  const { groupId, name, createdBy, createdTs, changedTs, members, admins, avatar } = fields(received);
   if (!isId(groupId) || !Array.isArray(members) || members.length > MAX_MEMBERS) return null;
   return {
     groupId,
@@ -297,6 +300,7 @@ function readGroup(received: unknown): (Partial<GroupInfo> & Pick<GroupInfo, 'gr
     ...(typeof name === 'string' && { name: name.slice(0, MAX_NAME) }),
     ...(isId(createdBy) && { createdBy }),
     ...(isTime(createdTs) && { createdTs }),
+    ...(isTime(changedTs) && { changedTs }),
     ...(Array.isArray(admins) && { admins: admins.slice(0, MAX_MEMBERS).filter(isId) }),
     ...(typeof avatar === 'string' && avatar.length < MAX_AVATAR && { avatar }),
   };

@@ -206,6 +206,33 @@ test('a text box has nothing of the letters around it', options, async t => {
   assert.deepEqual(found, ['400', 'normal', 'none', 'rgb(0, 0, 0)']);
 });
 
+test('a title page has its border, lines need no colour, and a watermark is faint', options, async t => {
+  const border = `<w:pgBorders w:display="firstPage" w:offsetFrom="page"><w:left w:val="single" w:sz="24" w:space="24"/></w:pgBorders>`;
+  const line = '<w:pBdr><w:top w:val="single" w:sz="8"/></w:pBdr>';
+  const watermark = `<v:shape xmlns:v="urn:v" style="width:90pt;height:30pt" fillcolor="#ff0000"><v:fill opacity=".5"/><v:textpath string="NHÁP"/></v:shape>`;
+  const page = await openFile(
+    t,
+    await docx(
+      `${p('Bìa', line)}<w:p><w:r><w:pict>${watermark}</w:pict><w:br w:type="page"/></w:r></w:p>${p('Trang 2')}<w:sectPr>${border}</w:sectPr>`,
+    ),
+  );
+  const frame = page.frameLocator('.dxr-sheets iframe');
+  const drawn = await frame.locator('section').evaluateAll(sheets =>
+    sheets.map(sheet => {
+      const { left, borderLeftWidth } = getComputedStyle(sheet.firstElementChild!);
+      return [left, borderLeftWidth];
+    }),
+  );
+  assert.deepEqual(drawn, [
+    ['32px', '4px'],
+    ['auto', '0px'],
+  ]);
+  const above = await frame.getByText('Bìa').evaluate(text => getComputedStyle(text.closest('p')!).borderTop);
+  assert.match(above, /solid/);
+  const color = await frame.getByText('NHÁP').evaluate(text => getComputedStyle(text).color);
+  assert.match(color, /0\.5\)$/);
+});
+
 test('frames lie at the foot of the page, and page numbers at the ends of their lines', options, async t => {
   const frame =
     '<w:framePr w:w="4000" w:wrap="around" w:hAnchor="margin" w:xAlign="right" w:yAlign="bottom"/>';

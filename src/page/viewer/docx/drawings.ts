@@ -153,7 +153,7 @@ export class Drawings {
       else if (box.letters) {
         const { text, color } = box.letters;
         const { height, width } = found.drawing;
-        const size = Math.min(height * 0.75, (width / text.length) * 1.9);
+        const size = Math.min(height * 0.75, width / widthOf(text));
         frame.style.cssText += `;color:${color};font:${size.toFixed(1)}px/1 Arial,sans-serif;text-align:center;white-space:nowrap`;
         frame.append(text);
       }
@@ -162,6 +162,10 @@ export class Drawings {
     return element;
   }
 }
+
+/** About as many times the height of the letters. */
+const widthOf = (text: string) =>
+  [...text].reduce((sum, letter) => sum + (letter === letter.toLowerCase() ? 0.53 : 0.72), 0);
 
 const SIGNATURES: [type: string, ...bytes: number[]][] = [
   ['png', 0x89, 0x50],

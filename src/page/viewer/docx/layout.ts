@@ -8,6 +8,7 @@ import { MARK } from './marks.ts';
 import { Stage } from './measure.ts';
 import { isRightToLeft, mendProperties } from './mend-properties.ts';
 import { DocumentModel } from './model.ts';
+import { readPageBorder } from './page-border.ts';
 import { type DocxPart, packParts, readParts } from './parts.ts';
 import { paintRuby } from './ruby.ts';
 
@@ -64,6 +65,7 @@ export async function* layOut(bytes: Uint8Array): AsyncGenerator<Pages> {
   const asParagraphs = sections.map(section => `<p><pPr>${section}</pPr></p>`).join('') || '<p/>';
   const frame = await read(asParagraphs, parts.slice(1));
   const model = new DocumentModel(frame);
+  for (const [i, section] of sections.entries()) model.sections[i]!.border = readPageBorder(section);
   const stage = new Stage(await draw(frame), model, drawings);
   try {
     let done = 0;

@@ -57,6 +57,12 @@ export function mendProperties(xml: string, rightToLeft: boolean): string {
     )
     // The library looks for it under another name.
     .replace(/(:tblLayout )[\w-]+:type=/g, '$1val=')
+    .replace(/:dstrike\b/g, ':strike')
+    // A border without a colour would have none at all.
+    .replace(
+      /<([\w-]+:)(?:top|left|start|bottom|right|end|insideH|insideV|bdr) (?=[^<>]{0,400}:val=)(?![^<>]{0,400}:color=)/g,
+      '$&$1color="auto" ',
+    )
     // Columns from right to left.
     .replace(/:bidiVisual\b/g, ':bidi')
     // The library has no word for it; this one it passes on.

@@ -8,6 +8,7 @@ import { inSymbolFont, isSymbolFont } from '../../../shared/office/symbols.ts';
 import { readFrame } from './frames.ts';
 import { isMark, MARK } from './marks.ts';
 import { AUTOMATIC_CSS, TOGETHER } from './mend-properties.ts';
+import type { PageBorder } from './page-border.ts';
 
 type Css = Record<string, string | undefined>;
 /** A node of the library's document; each kind has some of these. */
@@ -44,6 +45,7 @@ export interface SectionProps {
   footerRefs?: MarginRef[];
   titlePage?: boolean;
   pageNumber?: { start?: number; format?: string };
+  border?: PageBorder;
 }
 interface MarginRef {
   id: string;

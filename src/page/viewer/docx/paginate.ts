@@ -4,6 +4,7 @@ import { formatNumber } from '../../../shared/office/list-numbers.ts';
 import { before, boxOf, type Cut, findBreak, takeRest } from './breaks.ts';
 import { MARK } from './marks.ts';
 import { CLASS, type DocumentModel, type SectionProps } from './model.ts';
+import { drawPageBorder } from './page-border.ts';
 
 /** Text in one width. */
 interface Strip {
@@ -21,6 +22,8 @@ interface Margins {
 }
 interface Page {
   section: number;
+  /** Of its section. */
+  isFirst: boolean;
   margins: Margins;
   number: number;
   pieces: { strip: Strip; cut?: Cut; isDropped?: boolean }[];
@@ -45,7 +48,8 @@ export function sizeOf({ pageSize, pageMargins }: SectionProps) {
   const left = toPx(pageMargins?.left, 96) + toPx(pageMargins?.gutter);
   const right = toPx(pageMargins?.right, 96);
   const [top, bottom] = [Math.abs(toPx(pageMargins?.top, 96)), Math.abs(toPx(pageMargins?.bottom, 96))];
-  return { width, height, padding: `${top}px ${right}px ${bottom}px ${left}px`, text: width - left - right };
+  const padding = `${top}px ${right}px ${bottom}px ${left}px`;
+  return { width, height, padding, margins: { top, right, bottom, left }, text: width - left - right };
 }
 
 /** Where the first block begins that Word last began a page with. */
@@ -241,7 +245,7 @@ export class Paginator {
     const number = isFirst && pageNumber?.start != null ? pageNumber.start : last + 1;
     const [first, even, odd] = this.margins[section]!;
     const margins = isFirst && titlePage ? first : number % 2 ? odd : even;
-    this.pages.push({ section, margins, number, pieces: [], notes: [], used: 0 });
+    this.pages.push({ section, isFirst, margins, number, pieces: [], notes: [], used: 0 });
   }
 
   /** Takes the first of the marks off the list when the page has to end there. */
@@ -302,9 +306,12 @@ export class Paginator {
   }
 
   private makePage(page: Page, articles: ReadonlyMap<Page['pieces'][number], HTMLElement>): MadePage {
-    const { section, margins, number, pieces, notes } = page;
+    const { section, isFirst, margins, number, pieces, notes } = page;
     const element = this.pageElement(section);
     const props = this.model.sections[section]!;
+    const { border } = props;
+    if (border && border.on !== (isFirst ? 'others' : 'first'))
+      element.append(drawPageBorder(border, sizeOf(props).margins));
     if (margins.header) element.append(margins.header.cloneNode(true));
     for (const piece of pieces) {
       if (piece.isDropped) continue;

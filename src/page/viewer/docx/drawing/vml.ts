@@ -94,8 +94,12 @@ function readShape(node: Xml, box: Box, linePath?: string): Shape[] {
     text: readText(node, style),
   };
   if (shape.text?.letters) {
+    const fill = node.kid('fill');
     // Of a gradient the second colour: many begin with white.
-    shape.text.letters.color = color(node.kid('fill')?.attr('color2'), shape.fill ?? 'black');
+    const solid = color(fill?.attr('color2'), shape.fill ?? 'black');
+    // A watermark lets the text be read.
+    const opacity = fill?.attr('opacity') ? fraction(fill.attr('opacity')) : 1;
+    shape.text.letters.color = `color-mix(in srgb, ${solid} ${100 * opacity}%, transparent)`;
     shape.fill = shape.line = undefined;
   }
   const image = node.kid('imagedata');

@@ -252,6 +252,17 @@ test('an administrator who was away undoes nothing', async t => {
     );
 });
 
+test('who was removed while away learns it with the first message', async t => {
+  const { an, binh } = await openOffice(t, 'an', 'binh');
+  const { groupId } = an.chat.createGroup('Kế toán', [binh.id]);
+  await until(() => binh.store.getGroup(groupId));
+  await binh.stop();
+  an.chat.removeMember(groupId, binh.id);
+  await binh.start();
+  await binh.chat.sendGroupRich(groupId, 'text', 'Có ai không?');
+  await until(() => binh.store.getGroup(groupId)?.left);
+});
+
 test('whoever was away when somebody left a group hears of it later', async t => {
   const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
   const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);

@@ -259,9 +259,12 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
         });
         answer(() => pack('GROUP_INFO_REQ', { groupId }));
       }
-      const { joinedTs } = store.getGroup(groupId)!;
-      take(messageFromBody(id, groupId, from, sentAt, body, fromName), asNews(age, joinedTs), age);
+      const group = store.getGroup(groupId)!;
+      take(messageFromBody(id, groupId, from, sentAt, body, fromName), asNews(age, group.joinedTs), age);
       acknowledge(id, answer);
+      // Who was removed while away would go on writing, and never see an answer.
+      if (!group.left && isGroupAdmin(group, getSelf().deviceId) && !lists(group, from))
+        answer(() => invite(group));
     },
 
     GROUP_INFO_REQ({ groupId }, _from, answer) {

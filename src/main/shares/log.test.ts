@@ -89,10 +89,12 @@ test('the log stays small, outlives damage, and can be emptied', async () => {
   add(50, {});
   log.close();
   assert.equal(JSON.parse(lines().at(-1)!).ts, START + 50_000);
+  add(51, {}); // of a connection that ended with the program
+  assert.equal(JSON.parse(lines().at(-1)!).ts, START + 51_000);
   const found = brief(await log.read({ limit: 5_000 }));
   assert.deepEqual(
     found.slice(0, 3).map(([second]) => second),
-    [50, 39, 38],
+    [51, 50, 39],
   );
   assert.ok(found.length < 20);
 

@@ -37,6 +37,7 @@ export function createShareLog({
   const held = new Map<string, ShareLogEntry>();
   let timer: NodeJS.Timeout | undefined;
   let lastFlush = Promise.resolve();
+  let isClosed = false;
 
   /** Whether so much time lies between them that they aren't counted as one; also when the clock was set back. */
   const areApart = (a: number, b: number) => Math.abs(a - b) >= coalesceMs;
@@ -45,7 +46,8 @@ export function createShareLog({
     const key = foldKey(entry);
     if (key) hold(key, entry);
     else if (queue.push(entry) > MAX_QUEUED) queue.shift();
-    arm();
+    if (isClosed) writeNow();
+    else arm();
   }
 
   function hold(key: string, entry: ShareLogEntry): void {
@@ -98,6 +100,16 @@ export function createShareLog({
       }
     });
     return lastFlush;
+  }
+
+  /** The program ends: a moment later it may be gone. */
+  function writeNow(): void {
+    const lines = takeLines(true);
+    try {
+      if (lines) appendFileSync(current, lines);
+    } catch (error) {
+      tellFailure(error);
+    }
   }
 
   const isFull = () =>
@@ -153,15 +165,11 @@ export function createShareLog({
       lastFlush = cleared.catch(() => {}); // whoever asked for it hears of it
       return cleared;
     },
-    /** Writes what isn't on disk yet before it returns, since the program ends. */
+    /** Writes what isn't on disk yet before it returns. What was being sent until then is told of afterwards. */
     close(): void {
+      isClosed = true;
       clearTimeout(timer);
-      const lines = takeLines(true);
-      try {
-        if (lines) appendFileSync(current, lines);
-      } catch (error) {
-        tellFailure(error);
-      }
+      writeNow();
     },
   };
 }

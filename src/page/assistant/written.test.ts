@@ -31,7 +31,7 @@ test('the built-in AI translates a long text part by part, as long as somebody w
   await write(nothingYet(), toTranslate(lines.join('\n')), nobody, () => !asked.length);
   assert.deepEqual(asked.splice(0), lines.slice(0, 1));
 
-  aiState.mode = 'local';
+  aiState.mode = 'cloud';
   const text = lines.join('\n\n');
   await write(nothingYet(), toTranslate(text), nobody);
   assert.deepEqual(asked, [text]);

@@ -3,6 +3,7 @@ import { readdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } f
 import promises from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { mock, test } from 'node:test';
+import { setImmediate as turn } from 'node:timers/promises';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 
 const failure = (code: string) => Object.assign(new Error(code), { code });
@@ -79,4 +80,12 @@ test('a file server that has gone keeps no other folder’s documents waiting', 
   const next = open({ builtinRoots });
   assert.deepEqual(namesIn(documents, readLongAnswer((await next.getCached())!)), ['a.txt']);
   assert.equal((await next.stat(path('a.txt'))).ok, true);
+
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  let isScanned = false;
+  const scan = next.scan().finally(() => {
+    isScanned = true;
+  });
+  for (; !isScanned; await turn()) t.mock.timers.tick(10_000);
+  assert.deepEqual(namesIn(documents, await scan), ['a.txt']);
 });

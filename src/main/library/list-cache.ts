@@ -2,7 +2,7 @@
 import { mkdirSync, rmSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { setTimeout as pause, setImmediate as yieldLoop } from 'node:timers/promises';
+import { setImmediate as yieldLoop } from 'node:timers/promises';
 import type { FmFile, FmRoot, FmScan } from '../../shared/bridge/library.ts';
 import { ITEMS_A_LINE, LongAnswer, lineOf } from '../../shared/bridge/long-answer.ts';
 import { fields } from '../../shared/fields.ts';
@@ -10,13 +10,14 @@ import { runsOf } from '../../shared/runs.ts';
 import { JsonReader } from '../disk/json-reader.ts';
 import { replaceFile, replaceFileSync } from '../disk/replace-file.ts';
 import type { DocumentList } from './document-list.ts';
-import { EXT_CAT, extOf, isInside, realNative } from './paths.ts';
+import { EXT_CAT, extOf, isInside, realFolder } from './paths.ts';
 import type { ToFile } from './records.ts';
 
 const CACHE_VERSION = 1;
 /** Read at a time: Node.js handles longer texts several times as slowly. */
 const RUN_BYTES = 32_768;
-const SERVER_MS = 200;
+/** Nobody waits any longer for the last list, whatever has become of a folder. */
+const ROOT_MS = 1_000;
 
 export function createListCache(deps: {
   dataDir: string;
@@ -130,9 +131,7 @@ function listed(record: unknown, isListed: IsListed, toFile: ToFile): FmFile | u
 async function membership(roots: FmRoot[]): Promise<IsListed> {
   const enabled = roots.filter(root => root.enabled);
   const places = enabled.map(async ({ id, path }): Promise<[string, string[]]> => {
-    // A file server that has gone answers after a minute, and the list is to be shown at once.
-    const real = await Promise.race([realNative(path).catch(() => path), pause(SERVER_MS, path)]);
-    return [id, [path, real]];
+    return [id, [path, (await realFolder(path, ROOT_MS)) ?? path]];
   });
   const folders = new Map(await Promise.all(places));
   const known = new Map<string, boolean>(); // few folders hold many files

@@ -2,6 +2,7 @@
 import { hash } from 'node:crypto';
 import { realpath } from 'node:fs/promises';
 import systemPath, { type PlatformPath } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { EXT_CAT } from '../../shared/file-categories.ts';
 import { splitExtension } from '../../shared/file-name.ts';
 
@@ -42,6 +43,13 @@ export const extOf = (path: string): string =>
 
 /** Follows every link; on Windows it also brings the letter case and the long names that the disk has. */
 export const realNative = (path: string): Promise<string> => realpath(path);
+
+/** Null for a folder that isn't there now. One of a file server that has gone answers after a minute only, and counts too. */
+export async function realFolder(path: string, withinMs: number): Promise<string | null> {
+  const found = new AbortController();
+  const late = pause(withinMs, null, { signal: found.signal }).catch(() => null);
+  return Promise.race([realNative(path).catch(() => null), late]).finally(() => found.abort());
+}
 
 /** Whether a path is the folder itself or lies below it. Both must be real paths. */
 export function isInside(folder: string, path: string): boolean {

@@ -25,7 +25,7 @@ import { isJiraOn, jiraChanged, loadJiraIssues } from './jira/issues.ts';
 import { drawJiraPage, seekIssue, setUpJiraPages } from './jira/pages.ts';
 import { projectName } from './jira/project-list.ts';
 import { drawList, reveal, setUpList } from './list.ts';
-import { arrangeTasks, chatTaskOf, shown } from './shown.ts';
+import { arrangeTasks, chatTaskOf, chosenView, shown } from './shown.ts';
 import { drawSidebar, setUpSidebar } from './sidebar.ts';
 import './screen.css';
 
@@ -236,11 +236,24 @@ function drawResults() {
   );
   if (isEmpty) render(element('taskNone'), hub.source === 'jira' && !isJiraOn() ? noJira() : noTasks());
   if (isChoosing) render(element('taskBulkBar'), bulkBarHtml());
+  beginAtTop();
   if (isBoard) drawBoard();
   else if (!isEmpty) drawList();
   if (hub.isSought) seek();
   for (const id of ['taskList', 'taskBoard'])
     element(id).setAttribute('aria-activedescendant', `task-${taskAtCursor()}`);
+}
+
+let seen = { view: '', query: '' };
+
+/** Each view is read from its beginning, and not from where the one before was left. */
+function beginAtTop() {
+  const view = chosenView();
+  if (view === seen.view) return;
+  for (const list of document.querySelectorAll('#taskList, #taskBoard .task-cards')) list.scrollTop = 0;
+  // What was searched for and opened stays in sight among the others.
+  if (seen.query && !hub.query) hub.isSought = true;
+  seen = { view, query: hub.query };
 }
 
 const noTasks = (): Html =>

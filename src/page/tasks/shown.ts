@@ -41,9 +41,15 @@ tasksChanged.on(() => {
   arrangedFor = '';
 });
 
-function arrange() {
+/** Changes with what the user wants to see, and not with the tasks. */
+export function chosenView(): string {
   const { filter, source, project, chat, query, sort, mode } = hub;
-  const view = JSON.stringify([filter, source, project, chat, query, sort, mode]);
+  return JSON.stringify([filter, source, project, chat, query, sort, mode]);
+}
+
+function arrange() {
+  const { mode, project } = hub;
+  const view = chosenView();
   if (view === arrangedFor && issues === jiraState.issues) return;
   arrangedFor = view;
   issues = jiraState.issues;

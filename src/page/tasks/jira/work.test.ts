@@ -151,6 +151,16 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
     },
   );
 
+  await t.test('a search shows its first results, wherever the list was before', async () => {
+    await page.setViewportSize({ width: 1280, height: 480 });
+    const list = page.locator('#taskList');
+    await list.evaluate(list => list.scrollTo(0, 100));
+    await page.fill('#taskHubSearch', 'a'); // stands in each of them
+    await page.waitForFunction(() => !document.querySelector('#taskList')!.scrollTop);
+    assert.ok(await list.evaluate(list => list.scrollHeight - list.clientHeight > 100));
+    await page.fill('#taskHubSearch', '');
+  });
+
   await t.test('who ends a task by key goes on with the next one', async () => {
     const [, second, third] = await page.locator('.task-row .task-title').allTextContents();
     await row(second!).click();

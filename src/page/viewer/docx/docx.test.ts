@@ -169,29 +169,33 @@ test('charts, diagrams, form fields and small letters above others are seen', op
   assert.equal(await frame.locator('rt').textContent(), 'きもん');
 });
 
-test('only a paragraph without a style looks like the usual one', options, async t => {
+test('only what has no style of its own looks like the usual one', options, async t => {
   const font = (name: string) => `<w:rPr><w:rFonts w:ascii="${name}"/></w:rPr>`;
   const style = (id: string, content: string) => `<w:style w:type="paragraph" ${id}>${content}</w:style>`;
   const usual = `<w:pPr><w:spacing w:before="600"/></w:pPr>${font('Georgia')}`;
-  const styles = `<w:styles ${W}><w:docDefaults><w:rPrDefault>${font('Arial')}</w:rPrDefault></w:docDefaults>${style('w:default="1" w:styleId="a"', usual)}${style('w:styleId="b"', '<w:rPr><w:b/></w:rPr>')}</w:styles>`;
+  const styles = `<w:styles ${W}><w:docDefaults><w:rPrDefault>${font('Arial')}</w:rPrDefault></w:docDefaults>${style('w:default="1" w:styleId="a"', usual)}${style('w:styleId="b"', '<w:rPr><w:b/></w:rPr>')}<w:style w:type="table" w:default="1" w:styleId="t"><w:tblPr><w:tblCellMar><w:left w:w="150" w:type="dxa"/></w:tblCellMar></w:tblPr></w:style></w:styles>`;
+  const cell = '<w:r><w:rPr><w:spacing w:val="60"/></w:rPr><w:t>Số</w:t></w:r>';
   const page = await openFile(
     t,
     await docx(
-      `${p('Điều 1')}${p('Điều 2', '<w:pStyle w:val="b"/>')}`,
+      `${p('Điều 1')}${p('Điều 2', '<w:pStyle w:val="b"/>')}<w:tbl><w:tr><w:tc><w:p>${cell}</w:p></w:tc></w:tr></w:tbl>`,
       [['word/styles.xml', styles]],
       [['s', 'styles', 'styles.xml']],
     ),
   );
-  const looks = await page
-    .frameLocator('.dxr-sheets iframe')
-    .locator('p span')
-    .evaluateAll(spans =>
-      spans.map(span => {
-        const { fontFamily } = getComputedStyle(span);
-        return `${/\w+/.exec(fontFamily)} ${getComputedStyle(span.parentElement!).marginTop}`;
-      }),
-    );
+  const frame = page.frameLocator('.dxr-sheets iframe');
+  const looks = await frame.locator('article > p span').evaluateAll(spans =>
+    spans.map(span => {
+      const { fontFamily } = getComputedStyle(span);
+      return `${/\w+/.exec(fontFamily)} ${getComputedStyle(span.parentElement!).marginTop}`;
+    }),
+  );
   assert.deepEqual(looks, ['Georgia 40px', 'Arial 0px']);
+  const inCell = await frame.getByText('Số').evaluate(text => {
+    const { letterSpacing } = getComputedStyle(text);
+    return [getComputedStyle(text.closest('td')!).paddingLeft, letterSpacing];
+  });
+  assert.deepEqual(inCell, ['10px', '4px']);
 });
 
 test('a text box has nothing of the letters around it', options, async t => {

@@ -130,9 +130,13 @@ const styleText = (style: Record<string, string | undefined>) =>
       .join(';'),
   );
 
-/** The usual style is for paragraphs without one; the library gives its distances to all, and its font to nothing. */
+/**
+ * The usual style is for paragraphs without one; the library gives its distances to all, and its font to nothing. That of
+ * tables would keep the room in their cells to itself.
+ */
 const mendUsualStyle = (css: string) =>
   css
+    .replace(/^\.docx table, (table\.docx_\S+ td)(?=\s*\{)/gm, ':where(.docx table) td, $1')
     .replace(/^\.docx p, (p\.docx_\S+)(?=\s*\{)/gm, '.docx p:where(:not([class*="docx_"])), $1')
     .replace(/^\.docx p, (p\.docx_\S+ span)(?=\s*\{)/gm, '.docx :where(p:not([class*="docx_"])) span, $1');
 

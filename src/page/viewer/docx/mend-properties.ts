@@ -58,6 +58,8 @@ export function mendProperties(xml: string, rightToLeft: boolean): string {
     // The library looks for it under another name.
     .replace(/(:tblLayout )[\w-]+:type=/g, '$1val=')
     .replace(/:dstrike\b/g, ':strike')
+    // It passes on a language, but not how far letters stand apart.
+    .replace(/<([\w-]+:)spacing ([\w-]+:val="-?\d+" ?\/>)/g, '<$1lang $2')
     // A border without a colour would have none at all.
     .replace(
       /<([\w-]+:)(?:top|left|start|bottom|right|end|insideH|insideV|bdr) (?=[^<>]{0,400}:val=)(?![^<>]{0,400}:color=)/g,

@@ -80,7 +80,7 @@ export class ConditionalFormats {
    */
   private evalCF(rules: Near[], r: number, c: number, since: number): ConditionalLook | null | undefined {
     const value = this.values.getV(r, c);
-    let look: ConditionalLook | null = null;
+    let look = null as ConditionalLook | null;
     for (const { on, ranges } of rules) {
       if (on.isUseless || !ranges.some(range => inRange(range, r, c))) continue;
       if (!on.isPrepared) {

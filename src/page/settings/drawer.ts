@@ -47,7 +47,7 @@ function openDrawer() {
     },
   );
   draw();
-  void refreshMe();
+  void refreshAddresses();
   on(drawer.element, 'click', {
     '#nightToggle': async () => {
       await toggleNight();
@@ -65,9 +65,9 @@ function openDrawer() {
 }
 
 /** Colleagues type the address that stands here, and the computer may be in another network by now. */
-async function refreshMe() {
+async function refreshAddresses() {
   const me = await quietly(API.getMe());
-  if (me && state.me) Object.assign(state.me, me);
+  if (me && state.me) state.me.ips = me.ips;
   draw();
 }
 

@@ -7,13 +7,13 @@ import { everyFrame } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { calRefreshActivity } from './activity.ts';
 import { calEnsureChats } from './answers.ts';
-import { type Day, dayOf, isSameDay } from './days.ts';
+import { calDateKey, type Day, dayOf, isSameDay } from './days.ts';
 import { calDayBodyHtml, calListBodyHtml } from './event-rows.ts';
 import { followEvents, refreshEvents } from './events.ts';
 import { calMonthBodyHtml, calWeekBodyHtml } from './grids.ts';
 import { bindCalMain } from './input.ts';
 import { calSideHtml } from './side.ts';
-import { toolbarHtml } from './toolbar.ts';
+import { calTitle, toolbarHtml } from './toolbar.ts';
 import { type CalMode, calEventsOn, calendarChanged, changeView, view } from './view.ts';
 import './calendar.css';
 import './side.css';
@@ -53,17 +53,28 @@ let counted: Day | null = null;
 function renderCalendarView() {
   if (state.railMode !== 'calendar') return;
   followToday();
-  const { calMode, calSelected, calDetailsOpen } = view;
+  const { calMode, calQuery, calSelected, calListFrom, calDetailsOpen } = view;
+  const body = document.getElementById('calBody')!;
   const side = document.getElementById('calSide')!;
   render(document.getElementById('calBar')!, toolbarHtml());
-  render(document.getElementById('calBody')!, BODIES[calMode]());
+  render(body, BODIES[calMode]());
+  const shown = calMode === 'list' ? calDateKey(calListFrom ?? calSelected) : calTitle();
+  beginAtTop(body, [calMode, shown, calQuery].join());
   side.hidden = !calDetailsOpen;
   if (!calDetailsOpen) return;
   render(side, calSideHtml());
+  beginAtTop(side, calDateKey(calSelected));
   void calEnsureChats(calEventsOn(calSelected));
   if (counted && isSameDay(counted, calSelected)) return;
   counted = calSelected;
   void calRefreshActivity();
+}
+
+/** What is about something else than before is read from its beginning. */
+function beginAtTop(element: HTMLElement, about: string) {
+  if (element.dataset.about === about) return;
+  element.dataset.about = about;
+  element.scrollTop = 0;
 }
 
 let today = dayOf(Date.now());

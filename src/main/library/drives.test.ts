@@ -3,7 +3,7 @@ import { readdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } f
 import promises from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { mock, test } from 'node:test';
-import { setImmediate as turn } from 'node:timers/promises';
+import timers from 'node:timers/promises';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 
 const failure = (code: string) => Object.assign(new Error(code), { code });
@@ -29,7 +29,13 @@ const readdir = async (folder: string, options?: { withFileTypes: true }) => {
 const SERVER = '/server';
 const realpath = (path: string) =>
   path.startsWith(SERVER) ? new Promise(() => {}) : promises.realpath(path);
+/** Here everybody's patience is shorter, but what has come in time still counts after a moment in which nothing ran. */
+async function setTimeout<T>(ms: number, value: T, options: object) {
+  await timers.setTimeout(ms / 20, value, options);
+  return timers.setImmediate(value);
+}
 
+mock.module('node:timers/promises', { namedExports: { ...timers, setTimeout } });
 mock.module('node:fs/promises', { namedExports: { ...promises, link, rm, readdir, realpath } });
 const { createFirstFree } = await import('./new-files.ts');
 const { WIN } = await import('./paths.ts');
@@ -80,12 +86,5 @@ test('a file server that has gone keeps no other folder’s documents waiting', 
   const next = open({ builtinRoots });
   assert.deepEqual(namesIn(documents, readLongAnswer((await next.getCached())!)), ['a.txt']);
   assert.equal((await next.stat(path('a.txt'))).ok, true);
-
-  t.mock.timers.enable({ apis: ['setTimeout'] });
-  let isScanned = false;
-  const scan = next.scan().finally(() => {
-    isScanned = true;
-  });
-  for (; !isScanned; await turn()) t.mock.timers.tick(10_000);
-  assert.deepEqual(namesIn(documents, await scan), ['a.txt']);
+  assert.deepEqual(namesIn(documents, await next.scan()), ['a.txt']);
 });

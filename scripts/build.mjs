@@ -34,6 +34,22 @@ function unpackOcrData(to) {
   }
 }
 
+/** The page asks for all its scripts at once, instead of finding one inside the other. */
+function writePage(to, { outputs }) {
+  const scripts = new Set();
+  const add = file => {
+    if (scripts.has(file)) return;
+    scripts.add(file);
+    for (const { path, kind } of outputs[file].imports) if (kind === 'import-statement') add(path);
+  };
+  add(Object.keys(outputs).find(file => outputs[file].entryPoint === 'src/page/main.ts'));
+  const links = [...scripts].map(
+    file => `    <link rel="modulepreload" href="/${file.split('/page/').at(-1)}">\n`,
+  );
+  const page = readFileSync('src/page/index.html', 'utf8');
+  writeFileSync(join(to, 'index.html'), page.replace('  </head>', `${links.join('')}  </head>`));
+}
+
 export async function build(out = 'dist') {
   const common = { bundle: true, sourcemap: 'linked', logLevel: 'warning', target: 'es2023' };
   const node = { ...common, platform: 'node', packages: 'external' };
@@ -81,7 +97,8 @@ export async function build(out = 'dist') {
       alias: { 'pdfjs-dist': 'pdfjs-dist/legacy/build/pdf.min.mjs' },
       loader: { '.svg': 'text' },
       external: ['/assets/*'],
-    }),
+      metafile: true,
+    }).then(({ metafile }) => writePage(join(out, 'page'), metafile)),
   ];
   drawIcons(join(out, 'build'));
   makeTones(join(out, 'page/assets'));
@@ -89,7 +106,6 @@ export async function build(out = 'dist') {
   mkdirSync(join(out, 'page/locales'), { recursive: true });
   for (const language of LANGUAGES)
     writeFileSync(join(out, `page/locales/${language}.json`), JSON.stringify(dictionary(language)));
-  cpSync('src/page/index.html', join(out, 'page/index.html'));
   if (existsSync('assets/page')) cpSync('assets/page', join(out, 'page/assets'), { recursive: true });
   copyPdfRenderer(join(out, 'page/pdf'));
   unpackOcrData(join(out, 'assets/tessdata'));

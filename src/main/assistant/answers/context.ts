@@ -168,16 +168,11 @@ async function passagesFor(docs: AssistantDeps['docs'], query: string): Promise<
   }
 }
 
-const time = new Intl.DateTimeFormat('vi-VN', {
-  day: '2-digit',
-  month: '2-digit',
-  hour: '2-digit',
-  minute: '2-digit',
-});
+const TIME = { day: '2-digit', month: '2-digit', hour: '2-digit', minute: '2-digit' } as const;
 
 function messageLine(message: StoredMessage, n: number, nameOf: (chatId: string) => string): string {
   const sender = message.out ? 'me' : message.senderName;
-  const place = [nameOf(message.peerId), sender, time.format(writtenAt(message))];
+  const place = [nameOf(message.peerId), sender, new Date(writtenAt(message)).toLocaleString('vi-VN', TIME)];
   const where = place.map(part => quoted(part ?? '', 100)).filter(Boolean);
   return `[${n}] (${where.join(', ')}) ${quoted(message.text, MESSAGE_CHARS)}`;
 }

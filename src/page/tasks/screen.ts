@@ -251,8 +251,8 @@ function beginAtTop() {
   const view = chosenView();
   if (view === seen.view) return;
   for (const list of document.querySelectorAll('#taskList, #taskBoard .task-cards')) list.scrollTop = 0;
-  // What was searched for and opened stays in sight among the others.
-  if (seen.query && !hub.query) hub.isSought = true;
+  // What was searched for and opened stays in sight among the others; a lane would have to draw all that stand above.
+  if (seen.query && !hub.query && hub.mode === 'list') hub.isSought = true;
   seen = { view, query: hub.query };
 }
 

@@ -53,6 +53,13 @@ test('columns stand beside each other, on top of each other, or share 100', () =
   const [whole] = heights(point!.d);
   assert.ok(Math.abs(whole! - 2 * half!) < 0.2);
 
+  // One that was moved has kept its colour.
+  const moved = draw(series('column', [1], { idx: 1 }), series('column', [2], { idx: 0 }));
+  assert.deepEqual(
+    moved.paths.flatMap(({ fill }) => fill ?? []),
+    ['#ED7D31', '#4472C4', '#ED7D31', '#4472C4'],
+  );
+
   const percent = { grouping: 'percentStacked' };
   const shared = draw(series('column', [1, 30], percent), series('column', [3, 10], percent));
   assert.deepEqual(shared.texts.slice(0, 5), ['Doanh thu', 'Series1', 'Series2', '0', '20']);

@@ -40,8 +40,10 @@ export function chartMarks(
   const pointColors = series.map(
     ({ pts }) => new Map(pts.toReversed().map(({ idx, color }) => [idx, color])),
   );
-  const colorOf = (index: number, point = -1) =>
-    pointColors[index]!.get(point) ?? (isRound ? palette(point) : (series[index]!.color ?? palette(index)));
+  const colorOf = (index: number, point = -1) => {
+    const { idx = index, color } = series[index]!;
+    return pointColors[index]!.get(point) ?? (isRound ? palette(point) : (color ?? palette(idx)));
+  };
 
   const items = isRound ? itemsOf(first) : series.map(({ name }, i) => name || `Series${i + 1}`);
   const side = look ? look.legend : isRound || items.length > 1 ? 'bottom' : null;

@@ -22,6 +22,8 @@ export interface ChartData {
 }
 export interface ChartSeries {
   type: ChartKind;
+  /** Which of the usual colours it takes, wherever it stands now. */
+  idx?: number;
   grouping: string;
   name: string;
   /** By point; a gap is null. */
@@ -98,8 +100,10 @@ const cachedText = (node: XmlElement | undefined) =>
 function readSeries(node: XmlElement, theme: readonly string[], asText?: AsText) {
   const name = kid(node, 'tx');
   const look = kid(node, 'spPr');
+  const idx = int(kid(node, 'idx')?.a.get('val'), -1);
   const fillOf = (properties: XmlElement | undefined) => schemeOrRgb(kid(properties, 'solidFill'), theme);
   return {
+    ...(idx >= 0 && { idx }),
     name: find(name, 'strCache') ? cachedText(name) : (find(name, 'v')?.t ?? ''),
     cat: cachePts(kid(node, 'cat') ?? kid(node, 'xVal'), asText),
     val: cachePts(kid(node, 'val') ?? kid(node, 'yVal')).map(text => num(text ?? '', null)),

@@ -1,23 +1,30 @@
 import assert from 'node:assert/strict';
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
-import { writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { test } from 'node:test';
-import { findBrowser } from '../src/main/platform/browser/chrome.ts';
+import type { Page } from 'playwright-core';
 import { chat } from './kit/desks.ts';
 import { eventually } from './kit/eventually.ts';
-import { openNetwork, withoutNetwork } from './kit/network.ts';
-import { openDesk, withoutBrowser } from './kit/page.ts';
-import { bePatient, ended, hold, openPhones, release, until, type Watched } from './kit/phones.ts';
-import { environment } from './kit/program.ts';
-import { temporaryFolder } from './kit/temporary-folder.ts';
+import { withoutNetwork } from './kit/network.ts';
+import { withoutBrowser } from './kit/page.ts';
+import {
+  bePatient,
+  ended,
+  heardAgain,
+  hold,
+  loseNext,
+  openPhones,
+  release,
+  signals,
+  until,
+  type Watched,
+  watch,
+} from './kit/phones.ts';
 
+declare const talvero: import('../src/shared/bridge/index.ts').Talvero;
 declare const watched: Watched;
 declare const CallUI: typeof import('../src/page/calls/calls.ts').CallUI;
 
 test('two colleagues call each other', { skip: withoutBrowser || withoutNetwork }, async t => {
-  const { an, binh, both, talk } = await openPhones(t);
+  const { an, binh, both, computers, talk } = await openPhones(t);
 
   await t.test('and talk', async () => {
     await an.click('#callBtn');
@@ -56,12 +63,138 @@ test('two colleagues call each other', { skip: withoutBrowser || withoutNetwork 
     await eventually(async () => assert.equal(await binh.locator('#messages .service-line').count(), 4));
   });
 
+  await t.test('and show pictures from camera and screen, on, off and on again', async () => {
+    await talk();
+    await Promise.all(both.map(signals));
+    await an.click('#callCamera');
+    await until(binh, { remoteVideoLive: true, stageShown: true, previewShown: false });
+    await until(an, { remoteVideoLive: false, stageShown: true, previewShown: true, maxBitrate: 4e6 });
+    await an.click('#callScreen');
+    await until(an, { videoMode: 'screen', maxBitrate: 8e6 });
+    // As the system's own button does it.
+    await an.evaluate(() => watched.tracks.at(-1)!.dispatchEvent(new Event('ended')));
+    await until(binh, { remoteVideoLive: false, stageShown: false });
+    await an.click('#callCamera');
+    await until(binh, { remoteVideoLive: true });
+    assert.deepEqual(await signals(an), ['CALL_OFFER again'], 'only the first picture needs a new offer');
+    await binh.click('#callCamera');
+    await until(an, { remoteVideoLive: true });
+
+    const stage = (await an.locator('#callStage').boundingBox())!;
+    await an.hover('#localPreview');
+    await an.mouse.down();
+    await an.mouse.move(5, 5);
+    await an.mouse.up();
+    await eventually(async () => {
+      const { x, y } = (await an.locator('#localPreview').boundingBox())!;
+      assert.deepEqual([x - stage.x, y - stage.y], [6, 6], 'the own picture stays on the stage');
+    });
+    await an.click('#callCamera');
+    await until(an, { videoMode: 'off', stageShown: true, previewShown: false });
+
+    await an.evaluate(() => {
+      const source = (id: string, name: string) => ({
+        id,
+        name,
+        isScreen: id.startsWith('screen'),
+        thumb: '',
+      });
+      talvero.getScreenSources = async () => [
+        source('window:1', '<i>Thư</i>'),
+        source('screen:1', 'Màn hình 1'),
+      ];
+    });
+    await an.click('#callScreen');
+    const picker = an.getByRole('dialog', { name: 'Chọn nội dung để chia sẻ' });
+    await picker
+      .getByRole('region', { name: 'CỬA SỔ' })
+      .getByRole('button', { name: '<i>Thư</i>' })
+      .waitFor();
+    await binh.click('#callHangup');
+    await picker.waitFor({ state: 'detached' });
+    await ended(both, 'Cuộc gọi đi ·', 'Cuộc gọi đến ·');
+  });
+
+  await t.test('with pictures that cover the messages, which wait unread', async () => {
+    await talk();
+    await an.click('#callCamera');
+    await until(binh, { stageShown: true });
+    await an.fill('#msgInput', 'Tệp ở đâu?');
+    await an.press('#msgInput', 'Enter');
+    await binh.locator('#railChat .badge').waitFor();
+    const tick = an.locator('#messages .msg-row', { hasText: 'Tệp ở đâu?' }).locator('.tick');
+    await tick.and(an.locator('[title="Đã nhận"]')).waitFor({ state: 'attached' });
+    await an.click('#callCamera');
+    await tick.and(an.locator('.read')).waitFor();
+    await binh.locator('#railChat .badge').waitFor({ state: 'detached' });
+    await an.click('#callHangup');
+    await ended(both, 'Cuộc gọi đi ·', 'Cuộc gọi đến ·');
+  });
+
+  await t.test('with pictures that both sides begin at the same moment', async () => {
+    await talk();
+    for (const page of both) await hold(page, 'before');
+    for (const page of both) await page.click('#callCamera');
+    for (const page of both) await page.waitForFunction(() => watched.signals.at(-1) === 'CALL_OFFER again');
+    await Promise.all(both.map(release));
+    for (const page of both) await until(page, { remoteVideoLive: true, signalingState: 'stable' });
+    await an.click('#callHangup');
+    await ended(both, 'Cuộc gọi đi ·', 'Cuộc gọi đến ·');
+  });
+
+  await t.test('with pictures, however late a back end reports', async () => {
+    for (const [one, other] of [both, both.toReversed()] as [Page, Page][]) {
+      await talk();
+      await hold(one, 'after');
+      await one.click('#callCamera');
+      await until(other, { remoteVideoLive: true });
+      await other.click('#callCamera');
+      await until(one, { remoteVideoLive: true });
+      await release(one);
+      await an.click('#callHangup');
+      await ended(both, 'Cuộc gọi đi ·', 'Cuộc gọi đến ·');
+    }
+  });
+
+  await t.test('with pictures, although an offer and an answer were lost', async () => {
+    await talk();
+    for (const page of both) await loseNext(page);
+    await an.click('#callCamera');
+    await until(binh, { remoteVideoLive: true });
+    await binh.click('#callCamera');
+    await until(an, { remoteVideoLive: true, signalingState: 'stable' });
+    await an.click('#callHangup');
+    await ended(both, 'Cuộc gọi đi ·', 'Cuộc gọi đến ·');
+  });
+
+  await t.test('while the network is away for a moment, but not for longer', async () => {
+    const [cable] = computers;
+    await talk();
+    await an.click('#callCamera');
+    await until(binh, { remoteVideoLive: true });
+    cable.pullCable();
+    await until(binh, { remoteVideoLive: false });
+    cable.plugCable();
+    await until(binh, { remoteVideoLive: true, state: 'active' });
+    await until(an, { state: 'active' });
+    await heardAgain(both);
+
+    for (const page of both) await bePatient(page, false);
+    cable.pullCable();
+    await ended(both, 'Cuộc gọi đi ·', 'Cuộc gọi đến ·');
+    cable.plugCable();
+    await heardAgain(both);
+    for (const page of both) await bePatient(page, true);
+  });
+
   await t.test('until one of them loads the page again', async () => {
+    const earlier = await an.locator('#messages .service-line').count();
     await talk();
     await an.reload();
     await ended([binh], 'Cuộc gọi đến ·');
     await chat(an, 'Bình').click();
-    await an.locator('#messages .service-line').nth(4).filter({ hasText: 'Cuộc gọi đi ·' }).waitFor();
+    await an.locator('#messages .service-line').nth(earlier).filter({ hasText: 'Cuộc gọi đi ·' }).waitFor();
+    await watch(an);
   });
 
   await t.test('until one of them opens a second page', async () => {
@@ -71,51 +204,4 @@ test('two colleagues call each other', { skip: withoutBrowser || withoutNetwork 
     await binh.waitForFunction(() => watched.tracks.every(track => track.readyState === 'ended'));
     await an.waitForFunction(() => !CallUI.active());
   });
-});
-
-/** Runs beside the closed window's browser, the only place from where it can be reached. */
-const answerThere = (portFile: string) => `
-  import { existsSync, readFileSync } from 'node:fs';
-  import { setTimeout as pause } from 'node:timers/promises';
-  import { chromium } from 'playwright-core';
-  const read = () => existsSync('${portFile}') && readFileSync('${portFile}', 'utf8');
-  while (!read() || !read().includes('\\n')) await pause(20);
-  const browser = await chromium.connectOverCDP('http://127.0.0.1:' + read().split('\\n')[0]);
-  const [context] = browser.contexts();
-  const page = context.pages()[0] ?? (await context.waitForEvent('page'));
-  await page.click('#callAccept', { timeout: 0 });
-  process.exit();`;
-
-test('a call opens the window that its colleague had closed', {
-  skip: withoutBrowser || withoutNetwork,
-}, async t => {
-  const network = await openNetwork(t);
-  const { page } = await openDesk(t, { name: 'An', computer: await network.addComputer() });
-  const computer = await network.addComputer();
-  const home = temporaryFolder();
-  const flags =
-    '--headless=new --remote-debugging-port=0 --use-fake-ui-for-media-stream --use-fake-device-for-media-stream';
-  writeFileSync(join(home, 'chromium'), `#!/bin/sh\nexec '${findBrowser()}' ${flags} "$@"\n`, {
-    mode: 0o700,
-  });
-  const env = { ...environment(home, 'vi_VN'), PATH: `${home}:${process.env.PATH}`, DISPLAY: ':none' };
-  const run = (...args: string[]) =>
-    spawn(...computer.command(process.execPath, ...args), { env, stdio: ['ignore', 'ignore', 'inherit'] });
-
-  const backEnd = run(join(process.env.TALVERO_BUILD!, 'main/index.js'), '--hidden');
-  const answering = run(
-    '--input-type=module',
-    '-e',
-    answerThere(join(home, '.config/Talvero/browser/DevToolsActivePort')),
-  );
-  t.after(async () => {
-    answering.kill();
-    const ended = once(backEnd, 'exit');
-    if (backEnd.kill()) await ended;
-  });
-  await page.locator('#chatList .chat-item:has(.online)').click();
-  await bePatient(page);
-  await page.click('#callBtn');
-  await until(page, { state: 'active' });
-  await page.click('#callHangup');
 });

@@ -1,12 +1,18 @@
 import assert from 'node:assert/strict';
-import { existsSync } from 'node:fs';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
+import { findBrowser } from '../src/main/platform/browser/chrome.ts';
 import { openBackEnd, peerNamed } from './kit/back-end.ts';
 import { chat, picture, row } from './kit/desks.ts';
+import { eventually } from './kit/eventually.ts';
 import { openNetwork, withoutNetwork } from './kit/network.ts';
 import { openDesk, withoutBrowser } from './kit/page.ts';
+import { environment } from './kit/program.ts';
+import { temporaryFolder } from './kit/temporary-folder.ts';
 
 test('what came while the window was closed waits in it, with its pictures', {
   skip: withoutBrowser || withoutNetwork,
@@ -34,4 +40,34 @@ test('what came while the window was closed waits in it, with its pictures', {
   await binh.start();
   await chat(binh.page, 'An').waitFor();
   assert.equal(await chat(binh.page, 'An').locator('.badge').count(), 0);
+});
+
+test('a call opens the window that its colleague had closed', {
+  skip: withoutBrowser || withoutNetwork,
+}, async t => {
+  const network = await openNetwork(t);
+  const { talvero } = await openBackEnd(t, 'An', await network.addComputer());
+  const home = temporaryFolder();
+  const browser = `#!/bin/sh\nexec '${findBrowser()}' --headless=new "$@"\n`;
+  writeFileSync(join(home, 'chromium'), browser, { mode: 0o700 });
+  const computer = await network.addComputer();
+  const program = join(process.env.TALVERO_BUILD!, 'main/index.js');
+  const backEnd = spawn(...computer.command(process.execPath, program, '--hidden'), {
+    env: { ...environment(home, 'vi_VN'), PATH: `${home}:${process.env.PATH}`, DISPLAY: ':none' },
+    stdio: ['ignore', 'ignore', 'inherit'],
+  });
+  t.after(async () => {
+    const ended = once(backEnd, 'exit');
+    if (backEnd.kill()) await ended;
+  });
+  const { deviceId } = await eventually(async () => {
+    const peers = await talvero.getPeers();
+    return peers.find(({ online }) => online) ?? assert.fail('nobody is there yet');
+  });
+  const answers: string[] = [];
+  talvero.onCallSignal(({ type, callId }) => answers.push(`${callId}: ${type}`));
+  for (const callId of ['first', 'second'])
+    await talvero.sendCallSignal(deviceId, { type: 'CALL_OFFER', callId, sdp: 'v=0' });
+  // Only a page on which the first one rings has no time for the second.
+  await eventually(() => assert.deepEqual(answers, ['second: CALL_BUSY']));
 });

@@ -12,6 +12,11 @@ export interface Watched {
   /** Of microphones, cameras and screens. */
   tracks: MediaStreamTrack[];
   signals: string[];
+  /**
+   * A call gives a lost connection, an unanswered ringing and a silent computer only so many seconds. A busy machine
+   * may take longer for what a test does meanwhile, so that time doesn't run out unless the test wants it to.
+   */
+  isPatient: boolean;
   before?: Promise<void>;
   after?: Promise<void>;
   release: () => void;
@@ -19,18 +24,28 @@ export interface Watched {
 declare const watched: Watched;
 
 function watchCalls() {
-  Object.assign(globalThis, { watched: { tracks: [], signals: [] } });
+  // Whole pictures and a clear sound would keep the machine busy.
+  const SMALL = { width: 160, height: 90, frameRate: 5 };
+  const PLAIN = { echoCancellation: false, noiseSuppression: false, autoGainControl: false };
+  Object.assign(globalThis, { watched: { tracks: [], signals: [], isPatient: true } });
   for (const name of ['getUserMedia', 'getDisplayMedia'] as const) {
     const open = navigator.mediaDevices[name].bind(navigator.mediaDevices);
-    navigator.mediaDevices[name] = async options => {
-      const stream = await open(options);
+    navigator.mediaDevices[name] = async ({ audio, video } = {}) => {
+      const stream = await open({
+        audio: audio && { ...(audio as object), ...PLAIN },
+        video: video && { ...(video as object), ...SMALL },
+      });
       watched.tracks.push(...stream.getTracks());
-      // Full pictures would keep the whole machine busy.
-      for (const track of stream.getVideoTracks())
-        await track.applyConstraints({ width: 320, frameRate: 10 });
       return stream;
     };
   }
+  const { setTimeout } = globalThis;
+  const patiently = (run: () => void, ms?: number) =>
+    setTimeout(run, watched.isPatient && ms! >= 5000 ? 600_000 : ms);
+  Object.assign(globalThis, { setTimeout: patiently });
+  const { onPeerOffline } = CallUI;
+  CallUI.onPeerOffline = deviceId => watched.isPatient || onPeerOffline(deviceId);
+
   const send = talvero.sendCallSignal;
   talvero.sendCallSignal = async (peerId, signal) => {
     if (signal.type !== 'CALL_ICE') watched.signals.push(signal.type + (signal.renego ? ' again' : ''));
@@ -40,6 +55,9 @@ function watchCalls() {
     return isSent;
   };
 }
+/** To be done again on a page that was loaded anew. */
+export const watch = (page: Page) => page.evaluate(watchCalls);
+
 /** Signals wait before they leave, or the report that they have left waits. */
 export const hold = (page: Page, when: 'before' | 'after') =>
   page.evaluate(when => {
@@ -90,24 +108,10 @@ export async function heardAgain(pages: Page[]) {
     );
 }
 
-/**
- * A call gives a lost connection, an unanswered ringing and a silent computer only so many seconds. A busy machine may
- * take longer for what a test does meanwhile, so on this page that time doesn't run out. Answers how to end that.
- */
-export async function bePatient(page: Page) {
-  const hurry = await page.evaluateHandle(() => {
-    const { setTimeout } = globalThis;
-    const { onPeerOffline } = CallUI;
-    const patiently = (run: () => void, ms?: number) => setTimeout(run, ms! >= 5000 ? 600_000 : ms);
-    Object.assign(globalThis, { setTimeout: patiently });
-    CallUI.onPeerOffline = () => {};
-    return () => {
-      Object.assign(globalThis, { setTimeout });
-      CallUI.onPeerOffline = onPeerOffline;
-    };
-  });
-  return () => hurry.evaluate(hurry => hurry());
-}
+export const bePatient = (page: Page, isPatient: boolean) =>
+  page.evaluate(isPatient => {
+    watched.isPatient = isPatient;
+  }, isPatient);
 
 /** An and Bình, each before the other's chat. */
 export async function openPhones(t: TestContext) {
@@ -120,7 +124,7 @@ export async function openPhones(t: TestContext) {
   const [an, binh] = both as [Page, Page];
   await chat(an, 'Bình').click();
   await chat(binh, 'An').click();
-  for (const page of both) await page.evaluate(watchCalls);
+  for (const page of both) await watch(page);
   return {
     ...{ an, binh, both, computers },
     async talk() {

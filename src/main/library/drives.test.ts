@@ -27,8 +27,12 @@ const readdir = async (folder: string, options?: { withFileTypes: true }) => {
 };
 /** A file server that has gone, whose folders nobody hears of for a minute. */
 const SERVER = '/server';
-const realpath = (path: string) =>
-  path.startsWith(SERVER) ? new Promise(() => {}) : promises.realpath(path);
+let questions = 0;
+function realpath(path: string): Promise<string> {
+  if (path !== SERVER) return promises.realpath(path);
+  questions++;
+  return new Promise(() => {});
+}
 /** Here everybody's patience is shorter, but what has come in time still counts after a moment in which nothing ran. */
 async function setTimeout<T>(ms: number, value: T, options: object) {
   await timers.setTimeout(ms / 20, value, options);
@@ -86,5 +90,7 @@ test('a file server that has gone keeps no other folder’s documents waiting', 
   const next = open({ builtinRoots });
   assert.deepEqual(namesIn(documents, readLongAnswer((await next.getCached())!)), ['a.txt']);
   assert.equal((await next.stat(path('a.txt'))).ok, true);
-  assert.deepEqual(namesIn(documents, await next.scan()), ['a.txt']);
+  for (const force of [false, true])
+    assert.deepEqual(namesIn(documents, await next.scan({ force })), ['a.txt']);
+  assert.equal(questions, 1); // each would hold a thread for as long
 });

@@ -2,7 +2,7 @@ import { lstat } from 'node:fs/promises';
 import { basename, dirname, resolve } from 'node:path';
 import type { FmRoot } from '../../shared/bridge/library.ts';
 import { codeOf, Refusal } from './answer.ts';
-import { EXT_CAT, extOf, isHiddenName, isInside, norm, realNative } from './paths.ts';
+import { EXT_CAT, extOf, isHiddenName, isInside, norm, realNative, realRoot } from './paths.ts';
 
 /** Written as text. */
 export const TEXT_EDIT_EXTS: ReadonlySet<string> = new Set(['txt', 'md', 'csv', 'json']);
@@ -34,7 +34,7 @@ export function createGate(deps: { getRoots: () => Promise<FmRoot[]>; dataDir: s
     // Roots whose path holds the file's come first: the folder of a file server that has gone takes a minute to answer.
     const isLikely = ({ path }: FmRoot) => isInside(path, real);
     for (const root of [...enabled.filter(isLikely), ...enabled.filter(root => !isLikely(root))]) {
-      const rootReal = await realNative(root.path).catch(() => null); // a drive that isn't there now
+      const rootReal = await realRoot(root.path);
       if (!rootReal || norm(rootReal) === norm(real) || !isInside(rootReal, real)) continue;
       if (await isOwn(rootReal, real)) continue;
       if (!(await lstat(real)).isFile()) throw new Refusal('denied');

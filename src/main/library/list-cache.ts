@@ -10,7 +10,7 @@ import { runsOf } from '../../shared/runs.ts';
 import { JsonReader } from '../disk/json-reader.ts';
 import { replaceFile, replaceFileSync } from '../disk/replace-file.ts';
 import type { DocumentList } from './document-list.ts';
-import { EXT_CAT, extOf, isInside, realFolder } from './paths.ts';
+import { EXT_CAT, extOf, isInside, realRootWithin } from './paths.ts';
 import type { ToFile } from './records.ts';
 
 const CACHE_VERSION = 1;
@@ -131,7 +131,7 @@ function listed(record: unknown, isListed: IsListed, toFile: ToFile): FmFile | u
 async function membership(roots: FmRoot[]): Promise<IsListed> {
   const enabled = roots.filter(root => root.enabled);
   const places = enabled.map(async ({ id, path }): Promise<[string, string[]]> => {
-    return [id, [path, (await realFolder(path, ROOT_MS)) ?? path]];
+    return [id, [path, (await realRootWithin(path, ROOT_MS)) ?? path]];
   });
   const folders = new Map(await Promise.all(places));
   const known = new Map<string, boolean>(); // few folders hold many files

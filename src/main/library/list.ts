@@ -7,7 +7,7 @@ import type { FmDeps } from './deps.ts';
 import { type DocumentList, toPageList } from './document-list.ts';
 import { findDuplicates } from './duplicates.ts';
 import { createListCache } from './list-cache.ts';
-import { EXT_CAT, extOf, fileId, norm, realNative } from './paths.ts';
+import { EXT_CAT, extOf, fileId, norm, realRootWithin } from './paths.ts';
 import type { Records } from './records.ts';
 import { type Scan, scanRoots, stopWatching } from './scan.ts';
 
@@ -103,17 +103,13 @@ export function createList(
     else await findRoots();
   }
 
-  /**
-   * A drive may have come or gone, and the chats' folder comes into being with its first file. One after the other: a file
-   * server that has gone holds each question for a minute, and with it one of the few threads that all files share.
-   */
+  /** A drive may have come or gone, and the chats' folder comes into being with its first file. */
   const findRoots = createReload(async () => {
     if (!current) return;
     const { roots, absent } = current;
-    const isThere = (path: string) => realNative(path).then(Boolean, () => false);
     let isOther = false;
-    for (const { real } of roots) isOther ||= !(await isThere(real));
-    for (const path of absent) isOther ||= await isThere(path);
+    for (const { real } of roots) isOther ||= !(await realRootWithin(real));
+    for (const path of absent) isOther ||= !!(await realRootWithin(path));
     if (isOther) await rescan();
   });
 

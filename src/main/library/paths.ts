@@ -44,11 +44,29 @@ export const extOf = (path: string): string =>
 /** Follows every link; on Windows it also brings the letter case and the long names that the disk has. */
 export const realNative = (path: string): Promise<string> => realpath(path);
 
-/** Null for a folder that isn't there now. One of a file server that has gone answers after a minute only, and counts too. */
-export async function realFolder(path: string, withinMs: number): Promise<string | null> {
+const asked = new Map<string, Promise<string | null>>();
+/**
+ * The real path of a root; null when it isn't there now. A file server that has gone answers after a minute, if ever, and
+ * each question holds one of the few threads that all files share: so everybody waits for the same answer.
+ */
+export function realRoot(path: string): Promise<string | null> {
+  let answer = asked.get(path);
+  if (!answer) {
+    answer = realNative(path)
+      .catch(() => null)
+      .finally(() => asked.delete(path));
+    asked.set(path, answer);
+  }
+  return answer;
+}
+
+/** So long a disk may take to wake up. */
+const AWAKE_MS = 10_000;
+/** The same for whoever can do without: a root that takes longer isn't there. */
+export async function realRootWithin(path: string, ms = AWAKE_MS): Promise<string | null> {
   const found = new AbortController();
-  const late = pause(withinMs, null, { signal: found.signal }).catch(() => null);
-  return Promise.race([realNative(path).catch(() => null), late]).finally(() => found.abort());
+  const late = pause(ms, null, { signal: found.signal }).catch(() => null);
+  return Promise.race([realRoot(path), late]).finally(() => found.abort());
 }
 
 /** Whether a path is the folder itself or lies below it. Both must be real paths. */

@@ -1,12 +1,9 @@
 import type { FmRoot } from '../../shared/bridge/library.ts';
 import { DocumentList } from './document-list.ts';
-import { norm, realFolder } from './paths.ts';
+import { norm, realRootWithin } from './paths.ts';
 import { type Records, toListed } from './records.ts';
 import { walk } from './walk.ts';
 import { type RootWatch, watchRoot } from './watch.ts';
-
-/** So long a disk may take to wake up. What comes later is found again with the drives that come and go. */
-const ROOT_MS = 10_000;
 
 /** A root as the last scan found it. */
 export interface ScannedRoot {
@@ -42,7 +39,7 @@ export async function scanRoots(
   const enabled = roots.filter(root => root.enabled).sort((a, b) => b.path.length - a.path.length);
   for (const { id, path } of enabled) {
     if (list.truncated) break;
-    const real = await realFolder(path, ROOT_MS);
+    const real = await realRootWithin(path);
     if (!real) {
       scan.absent.push(path);
       continue;

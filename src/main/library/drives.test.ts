@@ -29,7 +29,7 @@ const readdir = async (folder: string, options?: { withFileTypes: true }) => {
 const SERVER = '/server';
 let questions = 0;
 function realpath(path: string): Promise<string> {
-  if (path !== SERVER) return promises.realpath(path);
+  if (!path.startsWith(SERVER)) return promises.realpath(path);
   questions++;
   return new Promise(() => {});
 }
@@ -92,5 +92,6 @@ test('a file server that has gone keeps no other folder’s documents waiting', 
   assert.equal((await next.stat(path('a.txt'))).ok, true);
   for (const force of [false, true])
     assert.deepEqual(namesIn(documents, await next.scan({ force })), ['a.txt']);
+  assert.deepEqual(await next.readText(`${SERVER}/b.txt`), { ok: false, error: 'notFound' });
   assert.equal(questions, 1); // each would hold a thread for as long
 });

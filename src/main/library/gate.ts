@@ -2,7 +2,16 @@ import { lstat } from 'node:fs/promises';
 import { basename, dirname, resolve } from 'node:path';
 import type { FmRoot } from '../../shared/bridge/library.ts';
 import { codeOf, Refusal } from './answer.ts';
-import { EXT_CAT, extOf, isHiddenName, isInside, norm, realNative, realRoot } from './paths.ts';
+import {
+  EXT_CAT,
+  extOf,
+  isHiddenName,
+  isInside,
+  norm,
+  realNative,
+  realRoot,
+  realRootWithin,
+} from './paths.ts';
 
 /** Written as text. */
 export const TEXT_EDIT_EXTS: ReadonlySet<string> = new Set(['txt', 'md', 'csv', 'json']);
@@ -29,8 +38,12 @@ export function createGate(deps: { getRoots: () => Promise<FmRoot[]>; dataDir: s
   let own: string | undefined;
 
   return async (path, { writableOnly = false } = {}) => {
-    const { real, ext } = await realDocument(path);
+    const absolute = pathOfDocument(path);
     const enabled = (await deps.getRoots()).filter(root => root.enabled);
+    // Each document of a file server that has gone would be waited for.
+    const home = enabled.find(root => isInside(root.path, absolute));
+    if (home && !(await realRootWithin(home.path))) throw new Refusal('notFound');
+    const { real, ext } = await realDocument(absolute);
     // Roots whose path holds the file's come first: the folder of a file server that has gone takes a minute to answer.
     const isLikely = ({ path }: FmRoot) => isInside(path, real);
     for (const root of [...enabled.filter(isLikely), ...enabled.filter(root => !isLikely(root))]) {
@@ -47,7 +60,7 @@ export function createGate(deps: { getRoots: () => Promise<FmRoot[]>; dataDir: s
 
 /** Files of chat messages, which may lie anywhere: only the back end names them, and they are only read. */
 export const checkRecv: Gate = async path => {
-  const { real, ext } = await realDocument(path);
+  const { real, ext } = await realDocument(pathOfDocument(path));
   if (!(await lstat(real)).isFile()) throw new Refusal('denied');
   const folder = dirname(real);
   return {
@@ -58,10 +71,15 @@ export const checkRecv: Gate = async path => {
   };
 };
 
-async function realDocument(path: unknown): Promise<{ real: string; ext: string }> {
+/** Before anything touches the disk. */
+function pathOfDocument(path: unknown): string {
   if (typeof path !== 'string' || !path || path.includes('\0')) throw new Refusal('denied');
   const absolute = resolve(path);
   if (!EXT_CAT.has(extOf(absolute)) || isHiddenName(basename(absolute))) throw new Refusal('denied');
+  return absolute;
+}
+
+async function realDocument(absolute: string): Promise<{ real: string; ext: string }> {
   const real = await realNative(absolute).catch(error => {
     throw new Refusal(codeOf(error) === 'ENOENT' ? 'notFound' : 'denied');
   });

@@ -19,7 +19,7 @@ const placeholders = text =>
     .join();
 
 /** Every area file holds the same keys in every language, and keys that begin alike stand in one file. */
-export function textFaults(root = 'locales') {
+function textFaults(root = 'locales') {
   const faults = [];
   const seen = new Map();
   const read = (language, area) => JSON.parse(readFileSync(`${root}/${language}/${area}`, 'utf8'));

@@ -108,4 +108,3 @@ export async function openNetwork(t: TestContext) {
     },
   };
 }
-export type Network = Awaited<ReturnType<typeof openNetwork>>;

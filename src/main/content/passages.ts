@@ -76,7 +76,7 @@ const END = '}';
 const BETWEEN = '","';
 
 /** A search wants one of three hundred texts, so each is decoded when it is asked for. */
-export class StoredTexts {
+class StoredTexts {
   /** Where the text of each string begins; after the last one, where another would. */
   readonly #starts: number[];
   readonly #bytes: Buffer;

@@ -6,7 +6,7 @@ import { norm } from './paths.ts';
 import type { Listed, Records } from './records.ts';
 
 /** Documents of the library, over all folders. */
-export const MAX_FILES = 50_000;
+const MAX_FILES = 50_000;
 /** Names that a table takes, those of documents that are gone among them. */
 const PLACES = 131_072;
 

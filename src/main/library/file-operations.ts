@@ -112,7 +112,6 @@ export function createFileOperations(deps: {
       }),
   };
 }
-export type FileOperations = ReturnType<typeof createFileOperations>;
 
 /** Where new documents of a root go. */
 export async function folderOf(roots: FmRoot[], rootId: string): Promise<string> {

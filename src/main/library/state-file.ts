@@ -40,4 +40,3 @@ export function createStateFile(path: string) {
     },
   };
 }
-export type StateFile = ReturnType<typeof createStateFile>;

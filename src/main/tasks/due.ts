@@ -2,9 +2,9 @@ import type { JiraIssue } from '../../shared/jira.ts';
 import { isOpenTask } from '../../shared/messages/tasks.ts';
 import type { TaskView } from '../../shared/messages/views.ts';
 
-export const TASK_SOON_MS = 30 * 60_000;
+const TASK_SOON_MS = 30 * 60_000;
 /** Work overdue by more than this is old news: it is marked as announced without a notice. */
-export const STALE_OVERDUE_MS = 24 * 3_600_000;
+const STALE_OVERDUE_MS = 24 * 3_600_000;
 
 export type DuePhase = 'soon' | 'over';
 
@@ -20,7 +20,7 @@ export interface DueItem {
   jiraKey?: string;
 }
 
-export function phaseOf(deadline: number, now: number): DuePhase | '' {
+function phaseOf(deadline: number, now: number): DuePhase | '' {
   if (deadline <= now) return 'over';
   return deadline - now <= TASK_SOON_MS ? 'soon' : '';
 }

@@ -27,7 +27,7 @@ export function dayOfKey(key: string): Day {
 
 /** Monday 0 to Sunday 6. */
 export const weekdayOf = (day: Day): number => (startOf(day).getDay() + 6) % 7;
-export const calWeekStart = (day: Day): Day => dayAfter(day, -weekdayOf(day));
+const calWeekStart = (day: Day): Day => dayAfter(day, -weekdayOf(day));
 export const weekOf = (day: Day): Day[] =>
   Array.from({ length: 7 }, (_, i) => dayAfter(calWeekStart(day), i));
 

@@ -52,7 +52,7 @@ async function saveEdit(chat: ChatRecord, id: string, text: string) {
 }
 
 /** Sends the text to every known device, once the user agreed. */
-export async function postAnnounceMessage() {
+async function postAnnounceMessage() {
   const chat = activeChat();
   const text = composerText().trim();
   if (!text || !chat) return;

@@ -33,7 +33,7 @@ export const openMediaGalleryLightbox = (chat: ChatRecord, startId: string) =>
 
 const idsOf = (pictures: readonly StoredMessage[]) => pictures.map(picture => picture.id);
 
-export function showLightbox(chatId: string, ids: string[], startId: string) {
+function showLightbox(chatId: string, ids: string[], startId: string) {
   if (!ids.length) return;
   closeLightbox();
   const layer = openLayer(
@@ -66,7 +66,7 @@ export function showLightbox(chatId: string, ids: string[], startId: string) {
   draw();
 }
 
-export const closeLightbox = () => shown?.layer.close();
+const closeLightbox = () => shown?.layer.close();
 
 const currentId = () => shown?.ids[shown.index];
 

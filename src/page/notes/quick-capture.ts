@@ -12,7 +12,7 @@ let isAsking = false;
 
 export const setUpQuickCapture = () => listen(API.onQuickCapture, runQuickCapture);
 
-export async function runQuickCapture() {
+async function runQuickCapture() {
   if (isAsking || isDemo) return;
   isAsking = true;
   try {

@@ -20,7 +20,7 @@ export function setUpTheme() {
 }
 
 /** Draws the window in its night or day colours; the choice stays. */
-export function setNight(on: boolean) {
+function setNight(on: boolean) {
   draw(on);
   remember(SHOWN, on ? '1' : '0');
   void quietly(API.setTitleBarTheme(on));

@@ -3,15 +3,7 @@ import { fields } from '../../shared/fields.ts';
 import { signal } from '../ui/signal.ts';
 import { recallValue, remember } from '../ui/storage.ts';
 
-export const TASKHUB_FILTERS = [
-  'all',
-  'today',
-  'upcoming',
-  'overdue',
-  'assigned',
-  'created',
-  'done',
-] as const;
+const TASKHUB_FILTERS = ['all', 'today', 'upcoming', 'overdue', 'assigned', 'created', 'done'] as const;
 export type Filter = (typeof TASKHUB_FILTERS)[number];
 
 export const SORTS = ['deadline', 'priority', 'newest'] as const;

@@ -109,7 +109,7 @@ export function chatTaskGroups(tasks: readonly HubTask[]) {
     .sort((a, b) => b.count - a.count || a.name.localeCompare(b.name));
 }
 
-export const TASK_BUCKETS = ['overdue', 'today', 'week', 'later', 'nodue', 'done'] as const;
+const TASK_BUCKETS = ['overdue', 'today', 'week', 'later', 'nodue', 'done'] as const;
 export type Bucket = (typeof TASK_BUCKETS)[number];
 
 /** The part of the list, by the time that is left. */

@@ -13,7 +13,7 @@ import type { Overview } from './overview.ts';
 
 const AFTERNOON = 11;
 const EVENING = 18;
-export function greetingAt(now: number): string {
+function greetingAt(now: number): string {
   const hour = new Date(now).getHours();
   const name = state.me?.name ?? '';
   if (hour < AFTERNOON) return t('today.greetMorning', { name });

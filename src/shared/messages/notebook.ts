@@ -3,7 +3,7 @@ import { authorOf } from './log.ts';
 import type { NotebookView } from './views.ts';
 
 /** A lock that its holder never released ends by itself. */
-export const NOTE_LOCK_TIMEOUT_MS = 600_000;
+const NOTE_LOCK_TIMEOUT_MS = 600_000;
 
 /** The group notebook that a chat's messages add up to; an own change or lock is by "me", without a name. */
 export function notebookOf(chatId: string, log: Iterable<StoredMessage>, now: number): NotebookView {

@@ -9,10 +9,10 @@ const LETTERS =
   'ĂÂÊÔƠƯĐăâêôơưđ      àảãáạ ằẳẵắ       ặầẩẫấậè ẻẽéẹềểễếệìỉ   ĩíịò ỏõóọồổỗốộờởỡớợù ủũúụừửữứựỳỷỹýỵ';
 
 /** Whether text in this font has to be translated. */
-export const isOldVietnameseFont = (font: string): boolean => /^\.vn/i.test(font);
+const isOldVietnameseFont = (font: string): boolean => /^\.vn/i.test(font);
 
 /** What such a font draws for a character of the text. Those whose name ends in H draw capitals only. */
-export function oldVietnameseLetter(character: string, font: string): string {
+function oldVietnameseLetter(character: string, font: string): string {
   const letter = LETTERS[character.charCodeAt(0) - FIRST]?.trim() || character;
   return /h$/i.test(font) ? letter.toUpperCase() : letter;
 }

@@ -51,7 +51,7 @@ function* unitsOf(xml: string, kind: TemplateKind): Generator<TextNode[]> {
 }
 
 const SPACE = String.raw`\p{White_Space}*`;
-export const VAR_SRC = String.raw`\{\{${SPACE}([\p{L}\p{N}_]{1,40})${SPACE}(?:\|([^{}|]{1,60}))?\}\}`;
+const VAR_SRC = String.raw`\{\{${SPACE}([\p{L}\p{N}_]{1,40})${SPACE}(?:\|([^{}|]{1,60}))?\}\}`;
 
 export interface Placeholder {
   key: string;

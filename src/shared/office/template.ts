@@ -3,12 +3,12 @@ import { type Filled, fillXml, scanXml, type TemplateKind } from './placeholders
 import { openZip, rewrite, type ZipEntry, ZipError, type ZipPackage } from './zip.ts';
 
 export const MAX_ENTRIES = 2000;
-export const MAX_TOTAL = 50 * 1024 * 1024;
+const MAX_TOTAL = 50 * 1024 * 1024;
 const MAX_PART = 20 * 1024 * 1024;
 const MAX_VARS = 50;
 
 /** Filled in by the program, as long as the user doesn't say otherwise. */
-export const AUTO = ['ngay', 'gio', 'nguoi_lap'] as const;
+const AUTO = ['ngay', 'gio', 'nguoi_lap'] as const;
 export type AutoKey = (typeof AUTO)[number];
 
 /** A template that isn't opened, because it's none or because it would be unsafe. */

@@ -2,7 +2,7 @@ import { applyTint, hex2rgb, rgb2hex, rgbHex } from './colors.ts';
 import { find, kid, num, type XmlElement } from './xml-tree.ts';
 
 /** Light 1 and dark 1 stand the other way round than in the theme's own list, and so do light 2 and dark 2. */
-export const THEME_SLOTS = [
+const THEME_SLOTS = [
   ...['lt1', 'dk1', 'lt2', 'dk2', 'accent1', 'accent2', 'accent3', 'accent4', 'accent5', 'accent6'],
   ...['hlink', 'folHlink'],
 ];

@@ -89,7 +89,7 @@ const ROOT = relationships('_rels/.rels', [['rId1', 'officeDocument', 'word/docu
 const DOCUMENT_RELATIONSHIPS = 'word/_rels/document.xml.rels';
 
 /** Plain paragraphs only. */
-export const minimalDocxParts = (paragraphs: string[]): PackagePart[] => [
+const minimalDocxParts = (paragraphs: string[]): PackagePart[] => [
   contentTypes(MAIN_TYPES),
   ROOT,
   relationships(DOCUMENT_RELATIONSHIPS, [['rId1', 'styles', 'styles.xml']]),

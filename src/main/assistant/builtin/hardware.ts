@@ -41,7 +41,7 @@ const REGISTRY_SCRIPT = [
 ].join('; ');
 
 /** The card with the most memory of its own, where Windows tells. */
-export async function probeDedicatedGpu(): Promise<Card | null> {
+async function probeDedicatedGpu(): Promise<Card | null> {
   if (process.platform !== 'win32') return null;
   const query = ['--query-gpu=name,memory.total', '--format=csv,noheader,nounits'];
   return (

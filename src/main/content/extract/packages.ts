@@ -57,7 +57,7 @@ export async function readPptx(bytes: Buffer, text: TextCollector): Promise<void
 }
 
 /** The content of an OpenDocument file, which with a password is unreadable though the package isn't. */
-export async function openDocumentContent(zip: ZipPackage): Promise<string> {
+async function openDocumentContent(zip: ZipPackage): Promise<string> {
   await refuseEncrypted(zip);
   return partOf(zip, 'content.xml');
 }

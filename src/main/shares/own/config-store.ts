@@ -204,7 +204,7 @@ function realSync(path: string): string {
 }
 
 /** System folders, whole drives, the user's whole home, and whatever holds this program or its private key. */
-export function forbiddenShare(
+function forbiddenShare(
   real: string,
   { userData, extra, home }: { userData: string; extra: string[]; home: string },
 ): boolean {

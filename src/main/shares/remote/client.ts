@@ -24,7 +24,7 @@ const SWEEP_EVERY_MS = 6 * HOUR;
 const SHORT_WAIT_MS = 1_000;
 const SHORT_WAITS = 10;
 
-export const DEFAULT_CLIENT_LIMITS = {
+const DEFAULT_CLIENT_LIMITS = {
   connectMs: 6_000,
   headerMs: 90_000,
   idleMs: 30_000,
@@ -199,7 +199,6 @@ export function createShareClient(deps: ShareClientDeps) {
     },
   };
 }
-export type ShareClient = ReturnType<typeof createShareClient>;
 
 function need(isSound: boolean): asserts isSound {
   if (!isSound) throw new Refusal('invalid');

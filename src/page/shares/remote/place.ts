@@ -77,7 +77,7 @@ function waitForPeers() {
   }, PEERS_MS);
 }
 
-export async function loadPeers() {
+async function loadPeers() {
   if (place.isLoading) return;
   const mine = turn;
   Object.assign(place, { isLoading: true, refusal: null });

@@ -34,7 +34,7 @@ export function expandMerges({ merges }: Sheet, range: Range): Range {
   return wide;
 }
 
-export const spanned = (a: CellRef, b: CellRef): Range => ({
+const spanned = (a: CellRef, b: CellRef): Range => ({
   r0: Math.min(a.r, b.r),
   c0: Math.min(a.c, b.c),
   r1: Math.max(a.r, b.r),

@@ -22,7 +22,7 @@ const BODY = 'b';
 const cellOf = (container: string) => container.slice(1).split(':').map(Number) as [number, number, number];
 const levelOf = (style: string) => Number(/^Heading(\d)$/.exec(style)?.[1] ?? 0);
 
-export function docItemsFromBlocks(blocks: readonly DocBlock[]): TextItem[] {
+function docItemsFromBlocks(blocks: readonly DocBlock[]): TextItem[] {
   const items: TextItem[] = [];
   let table = 0;
   for (const block of blocks) {
@@ -39,7 +39,7 @@ export function docItemsFromBlocks(blocks: readonly DocBlock[]): TextItem[] {
   return items.length ? items : [{ text: '', container: BODY, style: '' }];
 }
 
-export function docBlocksFromItems(items: readonly TextItem[]): DocBlock[] {
+function docBlocksFromItems(items: readonly TextItem[]): DocBlock[] {
   const blocks: DocBlock[] = [];
   let open: { number: number; rows: (string | undefined)[][] } | undefined;
   for (const { text, container, style } of items) {
@@ -63,7 +63,7 @@ export function docBlocksFromItems(items: readonly TextItem[]): DocBlock[] {
   return blocks;
 }
 
-export const docPayload = (items: readonly TextItem[]): DocItem[] =>
+const docPayload = (items: readonly TextItem[]): DocItem[] =>
   items.map(({ text, container, style }) => {
     if (container !== BODY) return { text, cell: cellOf(container) };
     const level = Math.min(3, levelOf(style)) as 0 | 1 | 2 | 3;

@@ -47,7 +47,7 @@ const isHeading = (style: string) => /heading|title|^u?\d$/i.test(style);
  * The text of an editable element, as it was typed. The editing engine keeps a last line break, so that an empty line can
  * hold the caret; that one isn't part of it.
  */
-export function readSpan(span: Node): string {
+function readSpan(span: Node): string {
   let text = '';
   const walk = (parent: Node) => {
     for (const node of parent.childNodes) {

@@ -31,7 +31,7 @@ export function explained(error: unknown, bytes: Uint8Array, ext = 'docx') {
   return { fvMessage: isLocked ? t('fm.convert.err.protected') : t('fm.viewer.legacyFail', { ext }) };
 }
 
-export const noteLine = (text: string): Html =>
+const noteLine = (text: string): Html =>
   html`<div class="fv-banner" role="note">${icon('info', 16)}<div class="fv-banner-text">${text}</div></div>`;
 
 /** A line about the view, and below it the view. */

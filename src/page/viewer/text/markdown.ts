@@ -27,7 +27,7 @@ const isTable = (line: string, next: string | undefined) => line.includes('|') &
 const isOrdered = (marker: string) => /\d/.test(marker);
 
 /** The cells of a table's row; a bar behind a backslash is only a sign. */
-export function mdCells(line: string): string[] {
+function mdCells(line: string): string[] {
   const cells = line
     .trim()
     .replace(/^\|/, '')

@@ -124,7 +124,7 @@ function inRoot(xml: string, content: string): string {
 }
 
 /** Rejects on the first difference from what must have been written. */
-export async function verifyDocx(
+async function verifyDocx(
   before: ZipPackage,
   saved: Uint8Array,
   docPath: string,

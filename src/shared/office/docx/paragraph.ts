@@ -3,7 +3,7 @@ import { cleanDocText, xmlEsc } from '../text.ts';
 import { attrMap, elems, isElement, textOf, type XmlNode } from '../xml-scanner.ts';
 
 /** Stands for one kept element in the flat text of a paragraph. */
-export const OBJ = '\ufffc';
+const OBJ = '\ufffc';
 
 export type AtomKind =
   'link' | 'field' | 'control' | 'math' | 'comment' | 'image' | 'note' | 'symbol' | 'other';

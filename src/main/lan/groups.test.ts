@@ -267,11 +267,17 @@ test('whoever was away when somebody left a group hears of it later', async t =>
   const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
   const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);
   await until(() => binh.store.getGroup(groupId) && chi.store.getGroup(groupId));
+  an.chat.setGroupAdmin(groupId, chi.id, true);
+  await until(() => chi.store.getGroup(groupId)?.admins?.length);
   await chi.stop();
   binh.chat.leaveGroup(groupId);
+  await until(() => an.store.getGroup(groupId)?.members.length === 2);
   await chi.start();
   await until(() => chi.store.getGroup(groupId)?.members.length === 2);
   await until(() => !binh.store.getGroup(groupId)?.untold?.length);
+  await chi.send(an.id, 'Chào'); // behind the record that Chi had
+  await an.nextMessage();
+  assert.equal(an.store.getGroup(groupId)?.members.length, 2);
 });
 
 test('a group whose record was lost on its way is asked for again, and gets what was written meanwhile', async t => {

@@ -274,7 +274,11 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
 
     GROUP_LEAVE({ groupId }, from) {
       const group = typeof groupId === 'string' && store.getGroup(groupId);
-      if (group) save({ ...group, members: group.members.filter(({ deviceId }) => deviceId !== from) });
+      if (!group) return;
+      const members = group.members.filter(({ deviceId }) => deviceId !== from);
+      // The record of somebody who doesn't know it yet counts as older, but any change of an administrator as newer.
+      const changedTs = lists(group, from) ? changedAt(group) + 1 : group.changedTs;
+      save({ ...group, members, changedTs });
     },
 
     GROUP_TYPING({ groupId, fromName }) {

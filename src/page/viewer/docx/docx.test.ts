@@ -242,10 +242,11 @@ test('frames lie at the foot of the page, and page numbers at the ends of their 
     '<w:framePr w:w="4000" w:wrap="around" w:hAnchor="margin" w:xAlign="right" w:yAlign="bottom"/>';
   const entry = '<w:tabs><w:tab w:val="right" w:leader="dot" w:pos="9000"/></w:tabs><w:ind w:right="1440"/>';
   const footer = '<w:tabs><w:tab w:val="right" w:pos="9360"/></w:tabs>';
+  const form = '<w:tabs><w:tab w:val="left" w:leader="dot" w:pos="9000"/></w:tabs>';
   const page = await openFile(
     t,
     await docx(
-      `${p('GIÁM ĐỐC', frame)}${p('Nguyễn An', frame)}${p('Điều 1</w:t><w:tab/><w:t>12', entry)}${p('Mẫu 2</w:t><w:tab/><w:t>Trang 3', footer)}
+      `${p('GIÁM ĐỐC', frame)}${p('Nguyễn An', frame)}${p('Điều 1</w:t><w:tab/><w:t>12', entry)}${p('Mẫu 2</w:t><w:tab/><w:t>Trang 3', footer)}${p('Địa chỉ:</w:t><w:tab/><w:t>', form)}
        <w:p><w:r><w:rPr><w:rFonts w:ascii="Symbol"/></w:rPr><w:t>\uf0b7</w:t></w:r></w:p>
        <w:sectPr><w:pgSz w:w="11900" w:h="16000"/><w:pgMar w:left="1400" w:right="1500" w:top="1500" w:bottom="1500"/></w:sectPr>`,
     ),
@@ -269,7 +270,7 @@ test('frames lie at the foot of the page, and page numbers at the ends of their 
         };
       });
     });
-  const [director, name, entryAt, footerAt, bullet] = places;
+  const [director, name, entryAt, footerAt, formAt, bullet] = places;
   assert.ok(Math.abs(name!.bottom - 14500 / 15) < 2 && director!.bottom < name!.bottom);
   assert.equal(director!.left, name!.left);
   assert.ok(
@@ -280,6 +281,7 @@ test('frames lie at the foot of the page, and page numbers at the ends of their 
     Math.abs(footerAt!.right - 10760 / 15) < 3 && footerAt!.height < 30,
     'in one line, beyond the text',
   );
+  assert.ok(formAt!.height < 30, 'the dots stand in the line that they are for');
   assert.equal(bullet!.text, '•');
 });
 

@@ -41,13 +41,13 @@ export function layOutTabs(root: ParentNode, { tabStops, defaultTab }: DocumentM
     const hanging = Number.parseFloat(look.textIndent) < 0 ? [{ at: indent, style: 'left' }] : [];
     const box = boxOf(paragraph);
     // A stop may lie beyond the other side: that of the page numbers in most tables of contents beyond the indent, that
-    // of a footer's end even beyond the text, in the margin of the page.
+    // of a footer's end even beyond the text, in the margin of the page. The dots of a form end exactly there.
     const last = own.at(-1);
-    const beyond = last && RIGHT.test(last.style) ? last.at - indent - box.width : 0;
+    const beyond = last ? last.at - indent - box.width : Number.NEGATIVE_INFINITY;
     const side = isRightToLeft ? 'marginLeft' : 'marginRight';
     const room = Number.parseFloat(look[side]);
-    if (beyond > 0 && beyond < room + marginOf(paragraph, isRightToLeft))
-      widened.push([paragraph, side, room - beyond - 1]);
+    const most = last && RIGHT.test(last.style) ? room + marginOf(paragraph, isRightToLeft) : 1;
+    if (beyond > -1 && beyond < most) widened.push([paragraph, side, room - beyond - 1]);
     lines.push({
       tabs,
       paragraph,

@@ -71,7 +71,7 @@ test('cells are edited by keyboard and input method, and only they are written',
   assert.equal(await active(), 'A3: được');
   await press('Tab');
   await page.keyboard.type('6/1/2024');
-  await press('Enter');
+  await press('Enter', 'ArrowUp', 'Control+z'); // takes back nothing, and begins no edit
   await page.locator('.xr-c', { hasText: 'Lương' }).dblclick();
   await page.keyboard.type(' (đ)');
   await press('Escape', 'ArrowDown');

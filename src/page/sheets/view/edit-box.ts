@@ -43,6 +43,10 @@ export class EditBox {
       this.beginTyping();
       if (this.edit) deps.typing(field.value);
     });
+    field.addEventListener('beforeinput', event => {
+      // Between edits the browser would bring back, or take away, what was typed into another cell.
+      if (!this.edit && event.inputType.startsWith('history')) event.preventDefault();
+    });
     field.addEventListener('compositionstart', () => this.beginTyping());
     field.addEventListener('blur', () => this.commit());
     field.addEventListener('paste', event => this.onPaste(event));

@@ -190,7 +190,7 @@ function appendRow(chat: ChatRecord, message: StoredMessage) {
 /** The drawn row of a message, or the tile of a picture in an album. */
 export const rowOf = (messageId: string): HTMLElement | null => document.getElementById(`m:${messageId}`);
 /** The same, or the album that has no tile for the picture. */
-const placeOf = ({ id, albumId }: StoredMessage): HTMLElement | null =>
+const rowWith = ({ id, albumId }: StoredMessage): HTMLElement | null =>
   rowOf(id) ?? (albumId ? document.getElementById(`album:${albumId}`) : null);
 
 /** Redraws one message of the open chat in place; its row goes when the message is no longer loaded. */
@@ -226,7 +226,7 @@ export const refreshTaskBubble = refreshSubject;
 /** Redraws only the time and the delivery mark of a message. */
 export function updateMessageDom(message: StoredMessage) {
   const chat = activeChat();
-  const meta = placeOf(message)?.closest('.msg-row')?.querySelector('.msg-meta');
+  const meta = rowWith(message)?.closest('.msg-row')?.querySelector('.msg-meta');
   if (chat && meta) replace(meta, metaHtml(albumOf(chat, message)?.at(-1) ?? message));
 }
 
@@ -311,12 +311,12 @@ export function jumpToMsg(messageId: string): boolean {
   const chat = activeChat();
   const message = messageById(chat, messageId);
   if (!chat || !message) return false;
-  const distance = placeOf(message)?.getBoundingClientRect().top ?? Infinity;
+  const distance = rowWith(message)?.getBoundingClientRect().top ?? Infinity;
   const isFar = Math.abs(distance) > DRAWN_AHEAD;
   const index = chat.messages!.indexOf(message);
   if (index < undrawn) addOlder(chat, index);
   if (isFar) drawBlocksAround(chat, message);
-  const row = placeOf(message);
+  const row = rowWith(message);
   if (!row) return false;
   // Drawing older messages on the way would stop a smooth scroll, so they come first.
   const height = () => row.getBoundingClientRect().top - list().getBoundingClientRect().top;

@@ -58,6 +58,13 @@ test('a group notebook', { skip: withoutBrowser }, async t => {
     assert.deepEqual(await called(), []);
   });
 
+  await t.test('tells nobody when nothing was changed', async () => {
+    await open();
+    await page.getByRole('button', { name: 'Save' }).click();
+    await text.waitFor({ state: 'detached' });
+    assert.deepEqual(await called(), ['unlock']);
+  });
+
   await t.test('takes no more than everyone will get', async () => {
     await open();
     await text.fill('');

@@ -98,8 +98,10 @@ function unlock() {
 /** Whatever comes of it, the others can write again; a text that wasn't saved stays in sight. */
 async function save(chatId: string): Promise<boolean> {
   const { dialog } = editor!;
+  const text = typed(textOf(dialog));
+  if (text === textOf(dialog).defaultValue) return true; // nobody need hear of it
   textOf(dialog).readOnly = true;
-  const saved = await quietly(API.updateNote(chatId, typed(textOf(dialog))));
+  const saved = await quietly(API.updateNote(chatId, text));
   pushSentMessages([saved]);
   if (saved) return true;
   unlock();

@@ -213,11 +213,12 @@ test('a text box has nothing of the letters around it', options, async t => {
 test('a title page has its border, lines need no colour, and a watermark is faint', options, async t => {
   const border = `<w:pgBorders w:display="firstPage" w:offsetFrom="page"><w:left w:val="single" w:sz="24" w:space="24"/></w:pgBorders>`;
   const line = '<w:pBdr><w:top w:val="single" w:sz="8"/></w:pBdr>';
+  const box = `<w:pBdr>${['top', 'left', 'bottom', 'right'].map(side => `<w:${side} w:val="single" w:sz="8"/>`).join('')}</w:pBdr>`;
   const watermark = `<v:shape xmlns:v="urn:v" style="width:90pt;height:30pt" fillcolor="#ff0000"><v:fill opacity=".5"/><v:textpath string="NHÁP"/></v:shape>`;
   const page = await openFile(
     t,
     await docx(
-      `${p('Bìa', line)}<w:p><w:r><w:pict>${watermark}</w:pict><w:br w:type="page"/></w:r></w:p>${p('Trang 2')}<w:sectPr>${border}</w:sectPr>`,
+      `${p('Bìa', line)}${p('Lưu ý 1', box)}${p('Lưu ý 2', box)}<w:p><w:r><w:pict>${watermark}</w:pict><w:br w:type="page"/></w:r></w:p>${p('Trang 2')}<w:sectPr>${border}</w:sectPr>`,
     ),
   );
   const frame = page.frameLocator('.dxr-sheets iframe');
@@ -233,6 +234,13 @@ test('a title page has its border, lines need no colour, and a watermark is fain
   ]);
   const above = await frame.getByText('Bìa').evaluate(text => getComputedStyle(text.closest('p')!).borderTop);
   assert.match(above, /solid/);
+  const boxed = await frame.getByText('Lưu ý').evaluateAll(texts =>
+    texts.map(text => {
+      const { borderTopStyle, borderBottomStyle } = getComputedStyle(text.closest('p')!);
+      return `${borderTopStyle} ${borderBottomStyle}`;
+    }),
+  );
+  assert.deepEqual(boxed, ['solid none', 'none solid'], 'in one box');
   const color = await frame.getByText('NHÁP').evaluate(text => getComputedStyle(text).color);
   assert.match(color, /0\.5\)$/);
 });

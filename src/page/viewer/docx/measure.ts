@@ -29,6 +29,7 @@ body { margin: 0 }
 :where(.docx) p { direction: ltr; text-align: start; line-height: var(--known-line, normal) }
 .docx p { list-style: none !important }
 .docx p::before { content: none !important }
+.docx p[style*="border-left:"]:not([style*="border-left:none"]) { padding-inline: 4pt }
 .docx ins { color: #1e7546; text-decoration: underline }
 .docx del { color: #be3118; text-decoration: line-through }
 .docx span:not([class], [style]) > math { display: block math; math-style: normal }

@@ -224,6 +224,8 @@ const KNOWN_FIELDS: [RegExp, string][] = [
   [/^\s*FORMTEXT\b/i, CLASS.form],
 ];
 
+const SIDES = ['top', 'right', 'bottom', 'left'] as const;
+
 class ModelWalk {
   readonly tabStops: TabStop[][] = [];
   private readonly knownStops = new Map<string, number>();
@@ -247,6 +249,7 @@ class ModelWalk {
 
   children(parent: Node, paragraph?: Node) {
     this.join(parent.children ?? []);
+    this.box(parent.children ?? []);
     for (const node of parent.children ?? [])
       if (node.type === 'paragraph') this.paragraph(node);
       else if (node.type === 'run') this.run(node, paragraph);
@@ -268,6 +271,30 @@ class ModelWalk {
       if (next?.type !== 'paragraph' || next.styleName !== node.styleName) continue;
       if (isJoined(node, 'margin-bottom')) node.cssStyle = { ...node.cssStyle, 'margin-bottom': '0' };
       if (isJoined(next, 'margin-top')) next.cssStyle = { ...next.cssStyle, 'margin-top': '0' };
+    }
+  }
+
+  /** Paragraphs with the same border lie in one box, with the distance between them. */
+  private box(nodes: Node[]) {
+    const boxes = nodes.map(({ type, cssStyle }) =>
+      type === 'paragraph' && /^\d/.test(cssStyle?.['border-left'] ?? '')
+        ? SIDES.map(side => cssStyle![`border-${side}`]).join()
+        : '',
+    );
+    const open = (node: Node, side: 'top' | 'bottom') => {
+      const margin = `margin-${side}`;
+      const distance = node.cssStyle![margin] ?? this.styles.css(margin, undefined, node.styleName, 'p');
+      node.cssStyle = {
+        ...node.cssStyle,
+        [`border-${side}`]: 'none',
+        [margin]: '0',
+        [`padding-${side}`]: distance,
+      };
+    };
+    for (const [i, box] of boxes.entries()) {
+      if (!box || box !== boxes[i + 1]) continue;
+      open(nodes[i]!, 'bottom');
+      open(nodes[i + 1]!, 'top');
     }
   }
 

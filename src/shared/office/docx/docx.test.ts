@@ -49,7 +49,8 @@ for (const [what, body, parts, may] of [
   ['an emptied link', p(link('')), [['']], ALL],
   ['a link with a picture', p(link(`${r('b')}<w:r><w:sym w:char="F0B7"/></w:r>`)), ['link:b'], 'insert'],
   ['a bookmark', p(`${r('a')}<w:bookmarkStart w:id="1"/>${r('b')}`), ['ab'], 'insert'],
-  ['a mark before the text', p(`<w:proofErr/>${r('a')}`), ['a'], 'insert'],
+  ['a mark before the text', p(`<w:bookmarkEnd/>${r('a')}`), ['a'], 'insert'],
+  ['a misspelt word', p(`<w:proofErr/>${r('a')}<w:proofErr/>${r('b')}`), ['ab'], ALL],
   ['a section break', p(`<w:pPr><w:sectPr/></w:pPr>${r('a')}`), ['a'], 'insert'],
   [
     'a field within',

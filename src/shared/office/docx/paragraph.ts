@@ -151,11 +151,15 @@ export class ContentReader {
           segment.runs.push(run);
           segment.text += run.text;
           segment.end = node.end;
-        } else if (MARKERS.has(name) || name === 'proofErr') {
+        } else if (name === 'proofErr') {
+          // The spelling checker's marks hold nothing, and stand before most texts that aren't English.
+          const segment = open as TextSegment | null;
+          if (segment) segment.end = node.end;
+        } else if (MARKERS.has(name)) {
           const segment = open as TextSegment | null;
           if (!segment) pieces.push({ type: 'mark' });
           else {
-            if (name !== 'proofErr') segment.markers.push({ off: segment.text.length, str: this.str(node) });
+            segment.markers.push({ off: segment.text.length, str: this.str(node) });
             segment.end = node.end;
           }
         } else if (name === 'hyperlink' && !link) {

@@ -52,6 +52,7 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
       mounted.isOld
         ? edits.override(mounted.view.current, r, c)
         : edits.pendingText(mounted.view.current, r, c),
+    edits: () => edits.inSheet(mounted.view.current),
     faultOf: text => (text[0] === '=' && text.length > 1 ? formulaText(text.slice(1)) : null),
   });
 

@@ -136,11 +136,11 @@ test('cells are edited by keyboard and input method, and only they are written',
 const EMF =
   'AQAAAFgAAAAAAAAAAAAAAMcAAABjAAAAAAAAAAAAAAAgTgAAECcAACBFTUYAAAEAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAyAAAAGQAAADIAAAAZAAAACcAAAAYAAAAAQAAAAAAAAD/AAAAAAAAACUAAAAMAAAAAQAAAFYAAAAsAAAAAAAAAAAAAAAAAAAAAAAAAAQAAAAAAAAAZAAAAGQAZAAAAGQADgAAAAgAAAA=';
 
-/** Two frozen rows and a frozen column, merged cells, a hidden row, a link, a comment, a list and a picture. */
+/** Two frozen rows and a frozen column, merged cells, hidden rows, a link, a comment, a list and a picture. */
 const WIDE = {
   workbook: '',
   sheet: `<sheetViews><sheetView workbookViewId="0"><pane xSplit="1" ySplit="2" topLeftCell="D40" state="frozen" activePane="bottomRight"/><selection pane="bottomRight" activeCell="D41" sqref="D41"/></sheetView></sheetViews>
-    <sheetData><row r="1">${text('A1', 'Đầu')}</row>${Array.from({ length: 60 }, (_, i) => `<row r="${i + 3}"${i === 42 ? ' hidden="1"' : ''}><c r="D${i + 3}"><v>${i + 3}</v></c>${i === 38 ? text('E41', 'a\tb') : ''}</row>`).join('')}</sheetData>
+    <sheetData><row r="1">${text('A1', 'Đầu')}</row>${Array.from({ length: 60 }, (_, i) => `<row r="${i + 3}"${[42, 59].includes(i) ? ' hidden="1"' : ''}><c r="D${i + 3}"><v>${i + 3}</v></c>${i === 38 ? text('E41', 'a\tb') : ''}</row>`).join('')}</sheetData>
     <mergeCells count="1"><mergeCell ref="F41:G43"/></mergeCells>
     <dataValidations><dataValidation type="list" sqref="E42"><formula1>"Kinh doanh,Kế toán"</formula1></dataValidation></dataValidations>
     <hyperlinks><hyperlink ref="D42" location="Một!D60"/></hyperlinks><drawing r:id="d1"/>`,
@@ -201,12 +201,12 @@ test('cells are chosen, copied and found by mouse and keyboard', skip, async t =
   }
   assert.equal(await page.locator('.xr-cp').count(), 0);
 
-  // Past the hidden row, to the ends of a block, and along a link.
+  // Past hidden rows, to the ends of a block, and along a link.
   await cell('44').click();
   await press('ArrowDown');
   assert.equal(await active(), 'D46: 46');
   await press('Control+ArrowDown');
-  assert.equal(await active(), 'D62: 62');
+  assert.equal(await active(), 'D61: 61');
   await press('Control+ArrowUp');
   assert.equal(await active(), 'D3: 3');
   await press('Control+Home');
@@ -215,12 +215,22 @@ test('cells are chosen, copied and found by mouse and keyboard', skip, async t =
   await cell('42').click({ modifiers: ['Control'] });
   assert.equal(await active(), 'D60: 60');
 
+  // What is selected counts as it's seen, and only that is cleared.
+  await page.evaluate(() => handle.setEditing(true));
+  await cell('44').click();
+  await page.keyboard.type('100');
+  await press('Enter', 'Shift+ArrowUp');
+  await page.locator('.xr-stat', { hasText: 'Count: 2Sum: 146' }).waitFor();
+  await press('Delete', 'Control+c');
+  assert.equal(await page.evaluate(() => (globalThis as any).copied), '\r\n45\r\n\r\n');
+  await page.evaluate(() => handle.setEditing(false));
+
   // The same in a page that is enlarged as a whole.
   await page.evaluate(() => {
     document.documentElement.style.zoom = '1.5';
   });
-  await cell('44').click();
-  assert.equal(await active(), 'D44: 44');
+  await cell('47').click();
+  assert.equal(await active(), 'D47: 47');
   await page.evaluate(() => {
     document.documentElement.style.zoom = '';
   });

@@ -48,6 +48,11 @@ export class CellEdits {
   override(sheet: number, r: number, c: number): string | undefined {
     return this.pendingText(sheet, r, c) ?? this.written.get(sheet)?.get(cellKey(r, c))?.raw;
   }
+  /** The same for a whole sheet. */
+  inSheet(sheet: number): ReadonlyMap<number, CellEdit> {
+    const layers = [this.written, this.writing, this.pending];
+    return new Map(layers.flatMap(layer => [...(layer.get(sheet) ?? [])]));
+  }
   private below(sheet: number, key: number): CellEdit | undefined {
     return this.writing.get(sheet)?.get(key) ?? this.written.get(sheet)?.get(key);
   }

@@ -1,22 +1,38 @@
 import { currentLocale, t } from '../../ui/texts.ts';
+import type { CellEdit } from '../edits/typed.ts';
 import { fmtGeneral, formatNumber } from '../reader/number-format.ts';
 import { makeCtl } from '../reader/pace.ts';
+import { COLS, cellKey, inRange } from '../reader/references.ts';
 import { CELL, type Range } from '../types.ts';
-import type { Shown } from './shown.ts';
+import { isSeen, type Shown } from './shown.ts';
 
 const MOST_CELLS = 3_000_000;
 
-/** Average, count and sum of what is selected. Null when `isCurrent` says that it's no longer asked for. */
+/**
+ * Average, count and sum of what is selected, as it's seen: without hidden cells, and with what was typed. Null when
+ * `isCurrent` says that it's no longer asked for.
+ */
 export async function figuresOf(
-  { book, sheet }: Shown,
-  { r0, c0, r1, c1 }: Range,
+  shown: Shown,
+  range: Range,
   isCurrent: () => boolean,
+  edits: ReadonlyMap<number, CellEdit> = new Map(),
 ): Promise<string[] | null> {
+  const { r0, c0, r1, c1 } = range;
   if (r0 === r1 && c0 === c1) return [];
+  const { book, sheet, looks } = shown;
   const { cells, maxR, maxC } = sheet;
   const tick = makeCtl();
   let [count, numbers, sum, visited] = [0, 0, 0, 0];
   let format: { fmt: string; isDate: boolean } | undefined;
+  const add = (r: number, c: number, value: number | null) => {
+    if (!isSeen(shown, { r, c })) return;
+    count++;
+    if (value === null) return;
+    numbers++;
+    sum += value;
+    format ??= looks.style(r, c);
+  };
   for (let r = r0; r <= Math.min(r1, maxR) && visited < MOST_CELLS; r++) {
     if (r % 1024 === 0) {
       await tick();
@@ -25,14 +41,15 @@ export async function figuresOf(
     const end = cells.end(r);
     for (let at = cells.from(r, c0); at < end && cells.column(at) <= Math.min(c1, maxC); at++) {
       visited++;
+      const c = cells.column(at);
       const type = cells.type(at);
-      if (type === CELL.empty) continue;
-      count++;
-      if (type !== CELL.number) continue;
-      numbers++;
-      sum += cells.value(at) as number;
-      format ??= book.xf(cells.style(at));
+      if (type === CELL.empty || edits.has(cellKey(r, c))) continue;
+      add(r, c, type === CELL.number ? (cells.value(at) as number) : null);
     }
+  }
+  for (const [key, edit] of edits) {
+    const [r, c] = [Math.floor(key / COLS), key % COLS];
+    if (edit.t !== 'clear' && inRange(range, r, c)) add(r, c, edit.t === 'n' ? edit.v : null);
   }
   if (!count) return [];
   const text = (value: number) =>

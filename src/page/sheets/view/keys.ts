@@ -62,7 +62,9 @@ export class Keys {
         if (isFar) return null;
         const row = Math.max(4, (geometry.defRowPx || 20) * zoom);
         const page = Math.max(1, Math.floor(view.paper.panes.main.height / row) - 1);
-        return { r: from.r + (key === 'PageUp' ? -page : page), c: from.c };
+        // Never onto a row that a filter hides.
+        const r = key === 'PageUp' ? plan.rowAbove(from.r - page + 1) : plan.rowBelow(from.r + page - 1);
+        return { r, c: from.c };
       }
     }
     return arrowGoal(key, isFar, from, plan, sheet);

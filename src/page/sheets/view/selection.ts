@@ -34,7 +34,7 @@ export function expandMerges({ merges }: Sheet, range: Range): Range {
   return wide;
 }
 
-const spanned = (a: CellRef, b: CellRef): Range => ({
+export const spanned = (a: CellRef, b: CellRef): Range => ({
   r0: Math.min(a.r, b.r),
   c0: Math.min(a.c, b.c),
   r1: Math.max(a.r, b.r),
@@ -59,13 +59,19 @@ function hasValue({ cells }: Sheet, { r, c }: CellRef): boolean {
   return at >= 0 && cells.type(at) !== CELL.empty;
 }
 
-/** Where Ctrl and an arrow lead: along a block of values to its end, else to the next one, else to the sheet's edge. */
+/**
+ * Where Ctrl and an arrow lead: along a block of values to its end, else to the next one, else to the sheet's edge. What
+ * is hidden isn't there.
+ */
 export function jump(plan: Plan, sheet: Sheet, from: CellRef, dr: number, dc: number): CellRef {
-  const step = ({ r, c }: CellRef) => ({ r: r + dr, c: c + dc });
+  const step = ({ r, c }: CellRef) => ({
+    r: dr ? (dr > 0 ? plan.rowBelow(r) : plan.rowAbove(r)) : r,
+    c: dc ? (dc > 0 ? plan.columnBehind(c) : plan.columnBefore(c)) : c,
+  });
   const isInside = ({ r, c }: CellRef) => r >= 0 && c >= 0 && r < plan.R && c < plan.C;
   const edge = {
-    r: dr ? (dr > 0 ? plan.R - 1 : 0) : from.r,
-    c: dc ? (dc > 0 ? plan.C - 1 : 0) : from.c,
+    r: dr ? (dr > 0 ? plan.rowAbove(plan.R) : plan.rowBelow(-1)) : from.r,
+    c: dc ? (dc > 0 ? plan.columnBefore(plan.C) : plan.columnBehind(-1)) : from.c,
   };
   let to = step(from);
   if (!isInside(to)) return from;

@@ -25,7 +25,7 @@ import { Pointer } from './pointer.ts';
 import { Popups } from './popups.ts';
 import { rowHeights } from './row-heights.ts';
 import { expandMerges, extendTo, type Selection, selectOne } from './selection.ts';
-import { oneCell, type Shown } from './shown.ts';
+import { isSeen, oneCell, type Shown } from './shown.ts';
 
 /** What a view looks like, so that another one can go on from there. */
 export interface ViewState {
@@ -301,7 +301,8 @@ export class SheetView {
   private async drawFigures() {
     const own = ++this.newestFigures;
     const isCurrent = () => own === this.newestFigures && !this.isDestroyed;
-    const figures = await figuresOf(this.shown!, this.selection.range, isCurrent);
+    const edits = this.options.editor?.edits();
+    const figures = await figuresOf(this.shown!, this.selection.range, isCurrent, edits);
     if (figures && isCurrent() && this.shown)
       render(this.frame.figures, html`${figures.map(figure => html`<span>${figure}</span>`)}`);
   }
@@ -380,6 +381,7 @@ export class SheetView {
     this.draw();
   }
 
+  /** What a filter hides isn't lost with what is seen around it. */
   clearSelection() {
     const { editor } = this.options;
     if (!this.isEditing || !editor) return;
@@ -387,7 +389,8 @@ export class SheetView {
     if (cellsIn(range) > MOST_CLEARED) return this.flash(t('fm.xr.copyTooBig'));
     for (let r = range.r0; r <= range.r1; r++)
       for (let c = range.c0; c <= range.c1; c++)
-        if (editor.canEdit(r, c) && editor.editValue(r, c)) editor.commit(r, c, '');
+        if (isSeen(this.shown!, { r, c }) && editor.canEdit(r, c) && editor.editValue(r, c))
+          editor.commit(r, c, '');
     this.refreshRows(range.r0, range.r1);
   }
 

@@ -215,6 +215,13 @@ test('cells are chosen, copied and found by mouse and keyboard', skip, async t =
   await cell('42').click({ modifiers: ['Control'] });
   assert.equal(await active(), 'D60: 60');
 
+  // Whole columns go on with the next one.
+  await page.locator('.xr-h', { hasText: 'D' }).click();
+  await press('Shift+ArrowRight');
+  const heads = await selected();
+  assert.deepEqual(heads.slice(0, 2), ['D', 'E']);
+  assert.ok(heads.includes('1') && heads.includes('60'), 'all rows, where they were');
+
   // What is selected counts as it's seen, and only that is cleared.
   await page.evaluate(() => handle.setEditing(true));
   await cell('44').click();

@@ -97,8 +97,8 @@ export class Paper {
     this.scrollTo({ left: this.tracks.x.toBar(x), top: this.tracks.y.toBar(y) });
   }
 
-  /** Frozen cells are always in view. A cell larger than the room shows its beginning. */
-  show({ r, c }: CellRef) {
+  /** Frozen cells are always in view. A cell larger than the room shows its beginning. Either side may stay as it is. */
+  show({ r = -1, c = -1 }: Partial<CellRef>) {
     const { plan } = this.shown!;
     const { main } = this.panes;
     const needed = (start: number, end: number, from: number, room: number) =>

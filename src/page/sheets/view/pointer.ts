@@ -2,7 +2,7 @@ import { everyFrame } from '../../ui/on.ts';
 import { pageZoom } from '../../ui/zoom.ts';
 import { cellKey } from '../reader/references.ts';
 import type { CellRef } from '../types.ts';
-import { extendTo } from './selection.ts';
+import { extendTo, spanned } from './selection.ts';
 import type { SheetView } from './sheet-view.ts';
 import { wholeCell } from './shown.ts';
 
@@ -102,8 +102,8 @@ export class Pointer {
     if (link) return void view.followLink(link);
     if (hit.r === undefined && hit.c === undefined) {
       const first = { r: 0, c: 0 };
-      const range = { r0: 0, c0: 0, r1: plan.R - 1, c1: plan.C - 1 };
-      return view.setSelection({ ...view.selection, active: first, anchor: first, range });
+      const end = { r: plan.R - 1, c: plan.C - 1 };
+      return view.setSelection({ active: first, anchor: first, end, range: spanned(first, end) });
     }
     this.stop(); // a button that was let go outside the window isn't always heard of
     this.drag = { kind: isCell(hit) ? 'cell' : hit.r === undefined ? 'column' : 'row', last: null };
@@ -127,16 +127,20 @@ export class Pointer {
     const { plan, sheet } = view.shown!;
     const { selection } = view;
     const { kind } = this.drag!;
+    const [from, end] =
+      kind === 'column'
+        ? [
+            { r: 0, c: anchor.c },
+            { r: plan.R - 1, c: c! },
+          ]
+        : [
+            { r: anchor.r, c: 0 },
+            { r: r!, c: plan.C - 1 },
+          ];
     const next =
       kind === 'cell'
         ? extendTo(sheet, selection, { r: r!, c: c! })
-        : {
-            ...selection,
-            range:
-              kind === 'column'
-                ? { r0: 0, r1: plan.R - 1, c0: Math.min(anchor.c, c!), c1: Math.max(anchor.c, c!) }
-                : { c0: 0, c1: plan.C - 1, r0: Math.min(anchor.r, r!), r1: Math.max(anchor.r, r!) },
-          };
+        : { ...selection, end, range: spanned(from, end) };
     const isSame = (['r0', 'c0', 'r1', 'c1'] as const).every(
       edge => next.range[edge] === selection.range[edge],
     );

@@ -321,9 +321,15 @@ export class SheetView {
       c: Math.max(0, Math.min(plan.C - 1, cell.c)),
     };
     const selection = extend ? extendTo(sheet, this.selection, to) : selectOne(sheet, to);
-    this.setSelection(selection, { show: show ? (extend ? to : selection.active) : null });
+    const { r0, c0, r1, c1 } = selection.range;
+    // Whole columns and rows end far away, where nobody looks.
+    const end = {
+      ...((r0 > 0 || r1 < plan.R - 1) && { r: to.r }),
+      ...((c0 > 0 || c1 < plan.C - 1) && { c: to.c }),
+    };
+    this.setSelection(selection, { show: show ? (extend ? end : selection.active) : null });
   }
-  setSelection(selection: Selection, { show = null as CellRef | null, isDragging = false } = {}) {
+  setSelection(selection: Selection, { show = null as Partial<CellRef> | null, isDragging = false } = {}) {
     this.selection = selection;
     this.popups.closeList();
     if (show) this.paper.show(show);

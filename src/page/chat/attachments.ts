@@ -46,6 +46,10 @@ export function setUpFileDrop() {
   overlay.hidden = true;
   document.getElementById('overlays')!.append(overlay);
 
+  const hide = () => {
+    overlay.hidden = true;
+  };
+
   // A picture dragged within the page also counts as a file for the browser.
   let fromPage = false;
   document.addEventListener('dragstart', () => {
@@ -65,16 +69,18 @@ export function setUpFileDrop() {
       }</div></div>`,
     );
     overlay.hidden = false;
+    // A busy computer may tell no end of a drag, but as long as it lasts, no pointer moves.
+    document.addEventListener('pointermove', hide, { once: true });
   });
   document.addEventListener('dragleave', event => {
     // Every element that the pointer leaves is told; only outside the window there is no next one.
-    if (!event.relatedTarget) overlay.hidden = true;
+    if (!event.relatedTarget) hide();
   });
   // Otherwise a file dropped beside a chat would replace the page.
   document.addEventListener('dragover', event => event.preventDefault());
   document.addEventListener('drop', event => {
     event.preventDefault();
-    overlay.hidden = true;
+    hide();
     const chatId = dropChat();
     if (!fromPage && chatId) void sendDropped(chatId, event.dataTransfer);
     fromPage = false; // its end isn't told when the picture was redrawn meanwhile

@@ -157,6 +157,16 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
     await page.evaluate(() => document.dispatchEvent(new DragEvent('dragstart')));
     assert.deepEqual(await drop(), [], 'a picture of the page itself');
     assert.deepEqual(await drop(), sent);
+
+    // A busy computer sometimes tells no end of a drag.
+    await page.evaluate(() => {
+      const dataTransfer = new DataTransfer();
+      dataTransfer.items.add(new File(['x'], 'Lương.xlsx'));
+      document.body.dispatchEvent(new DragEvent('dragenter', { dataTransfer, bubbles: true }));
+    });
+    await page.locator('#dropOverlay').waitFor();
+    await page.mouse.move(500, 400);
+    await page.locator('#dropOverlay').waitFor({ state: 'hidden' });
   });
 
   await t.test('a large file is seen to be on its way', async () => {

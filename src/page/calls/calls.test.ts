@@ -12,6 +12,7 @@ test('a call on the page', { skip: withoutBrowser }, async t => {
     talvero.sendCallSignal = async (_: string, { type, reason }: { type: string; reason?: string }) =>
       !!signals.push([type, reason].filter(Boolean).join(' '));
     talvero.logCall = async () => null;
+    talvero.fm.share.onRequest = (ask: unknown) => Object.assign(globalThis, { ask });
   });
   const ring = () => tell('onCallSignal', { type: 'CALL_OFFER', callId: 'c', sdp: 'v=0', from: '4' });
   const prompt = page.getByRole('alertdialog', { name: 'Incoming call' });
@@ -63,5 +64,20 @@ test('a call on the page', { skip: withoutBrowser }, async t => {
     assert.ok(await dialog.isHidden());
     await tell('onCallSignal', { type: 'CALL_END', callId: 'c', from: '4', reason: 'hangup' });
     await dialog.waitFor();
+  });
+
+  await t.test('is answered with two clicks, and nobody is let in below it', async () => {
+    await page.evaluate(() => (globalThis as any).ask({ deviceId: '8', name: 'Bảo', fpShort: '' }));
+    const allow = page.getByRole('button', { name: 'Allow' });
+    await allow.and(page.locator(':enabled')).waitFor();
+    await ring();
+    await prompt.waitFor();
+    const isOpenToClicks = await page.evaluate(async () => {
+      document.getElementById('callReject')!.click();
+      await null;
+      return document.querySelector('#shareReqOverlay .solid')!.matches(':enabled');
+    });
+    assert.equal(isOpenToClicks, false);
+    await allow.and(page.locator(':enabled')).waitFor();
   });
 });

@@ -61,10 +61,18 @@ function askNext() {
     },
   });
   const answers = element.querySelectorAll<HTMLButtonElement>('.danger, .solid');
-  for (const button of answers) {
-    button.disabled = true;
-    setTimeout(() => (button.disabled = false), UNREAD_MS);
+  let reading: ReturnType<typeof setTimeout> | undefined;
+  function read() {
+    clearTimeout(reading);
+    element.querySelector<HTMLElement>('[autofocus]')!.focus();
+    for (const button of answers) button.disabled = true;
+    reading = setTimeout(() => {
+      for (const button of answers) button.disabled = false;
+    }, UNREAD_MS);
   }
+  read();
+  // It lay below an incoming call until somebody pressed a button there.
+  new MutationObserver(read).observe(element, { attributeFilter: ['inert'] });
 }
 
 /** A device that was neither let in nor refused is still listed as waiting in the dialog. */

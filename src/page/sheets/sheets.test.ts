@@ -142,7 +142,7 @@ const WIDE = {
   sheet: `<sheetViews><sheetView workbookViewId="0"><pane xSplit="1" ySplit="2" topLeftCell="D40" state="frozen" activePane="bottomRight"/><selection pane="bottomRight" activeCell="D41" sqref="D41"/></sheetView></sheetViews>
     <sheetData><row r="1">${text('A1', 'Đầu')}</row>${Array.from({ length: 60 }, (_, i) => `<row r="${i + 3}"${[42, 59].includes(i) ? ' hidden="1"' : ''}><c r="D${i + 3}"><v>${i + 3}</v></c>${i === 38 ? text('E41', 'a\tb') : ''}</row>`).join('')}</sheetData>
     <mergeCells count="1"><mergeCell ref="F41:G43"/></mergeCells>
-    <dataValidations><dataValidation type="list" sqref="E42"><formula1>"Kinh doanh,Kế toán"</formula1></dataValidation></dataValidations>
+    <dataValidations><dataValidation type="list" sqref="E42 B50:B99"><formula1>"Kinh doanh,Kế toán"</formula1></dataValidation></dataValidations>
     <hyperlinks><hyperlink ref="D42" location="Một!D60"/></hyperlinks><drawing r:id="d1"/>`,
   rels: [
     ['c1', 'comments', '../comments1.xml'],
@@ -212,6 +212,10 @@ test('cells are chosen, copied and found by mouse and keyboard', skip, async t =
   await press('Control+Home');
   assert.equal(await active(), 'B3: ');
   await press('PageDown', 'PageDown');
+  await page.locator('.xr-dd').first().click();
+  const list = (await page.getByRole('listbox').boundingBox())!;
+  const room = (await page.locator('.xr-vp').boundingBox())!;
+  assert.ok(list.y + list.height <= room.y + room.height, 'a list at the lower edge opens upwards');
   await cell('42').click({ modifiers: ['Control'] });
   assert.equal(await active(), 'D60: 60');
 

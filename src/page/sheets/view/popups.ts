@@ -45,6 +45,7 @@ export class Popups {
         author && html`<b>${author}</b>`
       }${shown}</div>`,
     );
+    this.keepInView((height, room) => room - height);
   }
 
   /** The list only tells; nothing is chosen from it. */
@@ -63,5 +64,15 @@ export class Popups {
         item => html`<div role="option">${item}</div>`,
       )}</div>`,
     );
+    this.keepInView(height => y - height);
+  }
+
+  /** What reaches below the window would be cut off there, and goes to another height. */
+  private keepInView(other: (height: number, room: number) => number) {
+    const { over, vp } = this.view.frame;
+    const popup = over.firstElementChild as HTMLElement;
+    const { offsetTop, offsetHeight } = popup;
+    if (offsetTop + offsetHeight > vp.clientHeight)
+      popup.style.top = `${Math.max(0, other(offsetHeight, vp.clientHeight))}px`;
   }
 }

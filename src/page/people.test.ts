@@ -17,11 +17,12 @@ const { state } = await import('./state.ts');
 
 test('colours and initials are those that colleagues see', () => {
   assert.deepEqual(['abc', '', 3, '3'].map(colorOf), [96_354 % 7, 0, 2, 2]);
-  assert.deepEqual(['  Trần  Quốc Đạt ', 'thảo', 'สมชาย วงศ์สกุล', '🦊 cáo', ' '].map(initials), [
+  assert.deepEqual(['  Trần  Quốc Đạt ', 'thảo', 'สมชาย วงศ์สกุล', '🦊 cáo', 'An (IT)', ' '].map(initials), [
     'TĐ',
     'T',
     'สว',
     '🦊C',
+    'AI',
     '',
   ]);
 });

@@ -22,12 +22,12 @@ export function hashOf(value: unknown): number {
 }
 export const colorOf = (value: unknown): number => hashOf(value) % COLORS;
 
-/** The first letters of the first and the last word. */
+/** The first letters of the first and the last word, which may stand in brackets: "An (IT)". */
 export function initials(name: string): string {
   const words = name.trim().split(/\s+/);
   const letters = words.length > 1 ? [words[0]!, words.at(-1)!] : words;
   return letters
-    .map(word => [...word][0] ?? '')
+    .map(word => [...word.replace(/^\p{Ps}/u, '')][0] ?? '')
     .join('')
     .toUpperCase();
 }

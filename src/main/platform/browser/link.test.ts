@@ -122,6 +122,13 @@ test('nothing but the page’s folder is served without a token', async () => {
   assert.equal((await ask('/', { method: 'DELETE' })).status, 405);
 });
 
+test('the browser reads only what has changed since it was there last', async () => {
+  const headers = { 'if-none-match': String((await ask('/')).headers.etag) };
+  const { status, text } = await ask('/', { headers });
+  assert.deepEqual([status, text], [304, '']);
+  assert.equal((await ask('/bridge.js', { headers })).status, 200);
+});
+
 test('media are answered by message, whole or in ranges', async () => {
   const { socket, next } = await dial();
   const root = (await next()).payload;

@@ -1,4 +1,4 @@
-import { randomBytes, timingSafeEqual } from 'node:crypto';
+import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import { basename, dirname } from 'node:path';
 import { Readable } from 'node:stream';
@@ -162,8 +162,14 @@ function isSame(given: string | undefined, secret: string) {
 }
 
 async function reply(request: IncomingMessage, response: ServerResponse, { status, headers, body }: Answer) {
+  if (!(body instanceof Readable)) {
+    // What hasn't changed since the last start needs no reading: the browser has even kept it compiled.
+    const ETag = `"${createHash('sha256').update(body).digest('base64url')}"`;
+    const isKnown = status === 200 && request.headers['if-none-match'] === ETag;
+    response.writeHead(isKnown ? 304 : status, { ...headers, ETag });
+    return void response.end(isKnown || request.method === 'HEAD' ? undefined : body);
+  }
   response.writeHead(status, headers);
-  if (!(body instanceof Readable)) return void response.end(request.method === 'HEAD' ? undefined : body);
   if (request.method !== 'HEAD') return pipeline(body, response);
   body.destroy();
   response.end();

@@ -141,7 +141,9 @@ export async function startBackEnd({
   reminders.arm();
   briefing.arm();
   schedule.once(20 * SECOND, briefing.fire);
-  schedule.every(SECOND, MINUTE, () => discovery?.lookFor(store.getPeers()));
+  // Anybody can make up devices and addresses, so only those are sought that have proved who they are.
+  const proven = () => store.getPeers().filter(({ deviceId }) => store.getFingerprint(deviceId));
+  schedule.every(SECOND, MINUTE, () => discovery?.lookFor(proven()));
   schedule.every(25 * SECOND, MINUTE, () => checkDueTasks(work));
   schedule.every(8 * SECOND, 5 * MINUTE, jira.list.refresh);
   schedule.once(8 * SECOND, assistant.embedMessages);

@@ -61,7 +61,7 @@ export function createMessages(channel: Channel) {
     message.ts = Math.min(message.ts, now() + FAR_MS);
     if (message.kind === 'note-lock') message.heardTs = meta?.synced ? Math.min(message.ts, now()) : now();
     // The author's clock may be wrong by hours, so only the age tells what had to wait.
-    const waited = typeof age === 'number' ? age : undefined;
+    const waited = typeof age === 'number' ? Math.min(Math.max(age, 0), FAR_MS) : undefined;
     if (meta?.synced || (waited ?? 0) >= LATE_MS)
       message.lateTs = Math.max(waited === undefined ? message.ts : now() - waited, placeBehind(message));
     else if (isOff(message)) message.heardTs = now();

@@ -98,7 +98,7 @@ test('an answer fits into a frame, and the next one goes on where it ends', asyn
 test('an answer is taken item by item', async t => {
   const { an, peer, events, add } = await meetScriptedPeer(t);
   add({ id: 'here', peerId: 'binh' });
-  const item = { id: 'm1', from: peer.id, ts: 5, body: { kind: 'text', text: 'Cũ' } };
+  const item = { id: 'm1', from: peer.id, ts: 5, age: -3_600_000, body: { kind: 'text', text: 'Cũ' } };
   const messages = [
     null,
     { ...item, id: 5 },
@@ -115,6 +115,11 @@ test('an answer is taken item by item', async t => {
   assert.equal(an.store.getMessages(peer.id).length, 1 + 200 - 8);
   assert.equal(events.length, 1 + 200 - 8);
   assert.equal(an.store.getById('here')?.peerId, 'binh');
+  assert.equal(
+    an.store.getById('m1')?.lateTs,
+    NOW,
+    'the clock was set back, and nothing comes from the future',
+  );
 });
 
 test('history that was lost comes back 200 messages at a time, whatever is written meanwhile', async t => {

@@ -300,7 +300,7 @@ test('heads of tables are legible, merged cells are one, and a wide line is seen
 test('what is typed while another sheet is being read goes into no cell', skip, async t => {
   const root =
     'xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"';
-  const { page, press, cells } = await openSheet(t, {
+  const { page, press, active, cells } = await openSheet(t, {
     sheet: ROWS,
     parts: [
       [
@@ -327,6 +327,15 @@ test('what is typed while another sheet is being read goes into no cell', skip, 
   await page.locator('.xr-c', { hasText: 'Tên' }).waitFor();
   assert.deepEqual(await cells(), before);
   assert.equal(await page.evaluate(() => handle.isDirty()), false);
+
+  // After a click on a tab or on the zoom the keys go on in the cells, and a sheet in view stays where it is.
+  await page.getByRole('tab', { name: 'Hai' }).click();
+  await page.locator('.xr-c', { hasText: /^Hai$/ }).waitFor();
+  await press('ArrowDown');
+  await page.getByRole('tab', { name: 'Hai' }).click();
+  await page.getByRole('button', { name: 'Zoom in' }).click();
+  await press('ArrowRight');
+  assert.equal(await active(), 'B2: 45296');
 });
 
 test('a sheet of a million rows is reached to its end at any size', skip, async t => {

@@ -110,7 +110,15 @@ export class SheetView {
     );
     vp.addEventListener('focus', () => this.focus());
     this.resized.observe(vp);
-    on(tabs, 'click', { '[data-sheet]': tab => this.selectSheet(Number(tab.dataset.sheet)) });
+    on(tabs, 'click', {
+      '[data-sheet]': tab => {
+        const index = Number(tab.dataset.sheet);
+        // A sheet in view stays as it is; one that couldn't be read is tried again.
+        if (index !== this.current || !this.shown) void this.selectSheet(index);
+        this.focus(); // the next keys are meant for the cells
+      },
+    });
+    zoom.addEventListener('mousedown', event => event.preventDefault()); // the cells keep the keyboard
     on(zoom, 'click', {
       '[data-zoom]': ({ dataset }) =>
         dataset.zoom === '0' ? this.setZoom(100) : this.stepZoom(Number(dataset.zoom)),

@@ -10,6 +10,10 @@ const MAX_ID = 128;
 export const isId = (value: unknown): value is string =>
   typeof value === 'string' && value !== '' && value.length <= MAX_ID;
 
+/** A time that can be shown: what can't be breaks every list it is in. */
+export const isTime = (value: unknown): value is number =>
+  typeof value === 'number' && !Number.isNaN(new Date(value).getTime());
+
 /** An argument that has to be a text. Anything else ends the call before something is stored. */
 export function asText(value: unknown): string {
   if (typeof value !== 'string') throw new TypeError('a text was expected');

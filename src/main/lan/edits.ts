@@ -1,9 +1,10 @@
 /** Messages that their author takes back or changes. */
 
+import { isTime } from '../../shared/fields.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { authorOf } from '../../shared/messages/log.ts';
 import { othersIn } from '../../shared/people.ts';
-import { type Channel, isTime, type Receiver } from './packets.ts';
+import type { Channel, Receiver } from './packets.ts';
 
 export function createEdits({ store, events, getSelf, now, pack, post }: Channel) {
   /** Whoever has the message; there is no device behind announcements and the user's own chats. */

@@ -3,13 +3,13 @@
  * member, and a change travels as the whole new record.
  */
 import { randomUUID } from 'node:crypto';
-import { fields, isId } from '../../shared/fields.ts';
+import { fields, isId, isTime } from '../../shared/fields.ts';
 import { bodyOf, messageFromBody } from '../../shared/messages/bodies.ts';
 import { ANNOUNCE_CHAT_ID, isLocalChat } from '../../shared/messages/chats.ts';
 import type { MessageExtras, MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
 import { type GroupInfo, type GroupMember, isGroupAdmin, othersIn } from '../../shared/people.ts';
 import { MAX_AVATAR, type Messages } from './messages.ts';
-import { ageOf, type Channel, isTime, type Receiver } from './packets.ts';
+import { ageOf, type Channel, type Receiver } from './packets.ts';
 
 const NEW_GROUP = 'Nhóm mới';
 /** Until the record of a group arrives that is first met through a message. */

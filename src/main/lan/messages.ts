@@ -1,7 +1,7 @@
 /** Messages between two devices, and the small packets that go with them. */
 import { randomUUID, X509Certificate } from 'node:crypto';
 import { debuglog } from 'node:util';
-import { fields, isId } from '../../shared/fields.ts';
+import { fields, isId, isTime } from '../../shared/fields.ts';
 import { bodyOf, messageFromBody } from '../../shared/messages/bodies.ts';
 import { ANNOUNCE_CHAT_ID } from '../../shared/messages/chats.ts';
 import {
@@ -14,7 +14,7 @@ import {
 import { authorOf, placeTs } from '../../shared/messages/log.ts';
 import { othersIn } from '../../shared/people.ts';
 import { isThumbnail } from '../picture-size.ts';
-import { type Answer, ageOf, type Channel, isTime, type Receiver } from './packets.ts';
+import { type Answer, ageOf, type Channel, type Receiver } from './packets.ts';
 
 const debug = debuglog('lan');
 

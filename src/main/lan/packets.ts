@@ -85,7 +85,3 @@ export interface Channel {
 const AT_ONCE_MS = 100;
 export const ageOf = ({ ts }: { ts: number }, now: number): number | undefined =>
   now - ts >= AT_ONCE_MS ? now - ts : undefined;
-
-/** A time that can be shown: what can't be is replaced by the time of receipt, or breaks every list it is in. */
-export const isTime = (value: unknown): value is number =>
-  typeof value === 'number' && !Number.isNaN(new Date(value).getTime());

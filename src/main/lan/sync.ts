@@ -2,12 +2,12 @@
  * History sync: a device asks each peer for what that peer has written since the newest message held here. Everyone
  * answers only for messages of their own.
  */
-import { fields, isId } from '../../shared/fields.ts';
+import { fields, isId, isTime } from '../../shared/fields.ts';
 import { bodyOf, messageFromBody } from '../../shared/messages/bodies.ts';
 import { MAX_FRAME } from './frames.ts';
 import type { Groups } from './groups.ts';
 import type { Messages } from './messages.ts';
-import { type Channel, isTime, type Receiver, type SyncItem } from './packets.ts';
+import type { Channel, Receiver, SyncItem } from './packets.ts';
 
 const SYNC_LIMIT = 200;
 

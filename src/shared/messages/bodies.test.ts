@@ -20,6 +20,8 @@ for (const [why, body] of [
   ['a task without a title', { kind: 'task', task: { taskId: 't1' } }],
   ['an update with an unknown status', { kind: 'task-update', taskUpdate: { ...update, status: 'blocked' } }],
   ['a deadline in words', { kind: 'task-update', taskUpdate: { ...update, deadline: 'tomorrow' } }],
+  ['a deadline that no calendar has', { kind: 'task-update', taskUpdate: { ...update, deadline: 1e300 } }],
+  ['an event at such a time', { kind: 'event', event: { eventId: 'e', title: 'Họp', at: 1e300 } }],
   ['a numeric assignee', { kind: 'task-update', taskUpdate: { ...update, assignee: 7 } }],
   [
     "an assignee's name that is no text",

@@ -3,7 +3,7 @@
  * What a check doesn't cover stays as the peer sent it, so it is typed `unknown` and its readers tolerate any value.
  */
 import type { AiHint, AiSource } from '../assistant.ts';
-import { type Fields, isId } from '../fields.ts';
+import { type Fields, isId, isTime } from '../fields.ts';
 import { readTaskUpdate, sanitizeTask } from './tasks.ts';
 
 export * from './tasks.ts';
@@ -189,7 +189,7 @@ export const KINDS = {
   event: kind(
     said,
     'event',
-    asSent<CalendarEvent>(e => isId(e.eventId) && isText(e.title) && typeof e.at === 'number'),
+    asSent<CalendarEvent>(e => isId(e.eventId) && isText(e.title) && isTime(e.at)),
   ),
   'event-rsvp': kind(
     applied,

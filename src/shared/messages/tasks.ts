@@ -1,5 +1,5 @@
 /** Tasks and their changes, and what of a received one is kept. */
-import { type Fields, fields } from '../fields.ts';
+import { type Fields, fields, isTime } from '../fields.ts';
 
 export const TASK_PRIORITIES = ['low', 'normal', 'high', 'urgent'] as const;
 export type TaskPriority = (typeof TASK_PRIORITIES)[number];
@@ -44,7 +44,7 @@ export interface TaskUpdate {
 
 const isText = (value: unknown) => typeof value === 'string';
 const isTextOrNull = (value: unknown) => value === null || isText(value);
-const isDeadline = (value: unknown): value is number => Number.isFinite(value) && (value as number) >= 0;
+const isDeadline = (value: unknown): value is number => isTime(value) && value >= 0;
 const isPriority = (value: unknown): value is TaskPriority => TASK_PRIORITIES.includes(value as TaskPriority);
 
 /** Keeps the known fields within their limits and drops wrong optional ones; null without an id or a title. */

@@ -260,6 +260,15 @@ test('whoever writes to somebody who has just vanished does not wait for the att
   await until(isQueued);
 });
 
+test('a text that nobody could receive is refused, and not kept waiting', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const send = async (text: string) => an.operations.send(binh.id, text, null, []);
+  await assert.rejects(send('ế'.repeat(1_400_000)));
+  assert.deepEqual(an.store.getMessages(binh.id), []);
+  const long = await send('ế'.repeat(1_300_000));
+  assert.equal((await binh.nextMessage()).id, long!.id);
+});
+
 test('a call is logged, and its signals reach the other page', async t => {
   const { an, binh } = await openChatDesks(t, 'an', 'binh');
   const log = (out: boolean, entry: object) => binh.operations.logCall(an.id, out, entry) as Any | null;

@@ -5,7 +5,13 @@ import type { MessageExtras, MessageKind, StoredMessage } from '../../shared/mes
 import type { Chat } from '../lan/chat.ts';
 import type { Store } from '../store/store.ts';
 
-/** Stores a new message in its chat and begins to deliver it. Rejects for a group that this device has left. */
+/** Bytes: no device takes a longer text, and it would wait for ever. */
+const MAX_TEXT = 4_000_000;
+
+/**
+ * Stores a new message in its chat and begins to deliver it. Rejects for a group that this device has left, and a text
+ * that nobody could receive.
+ */
 export type SendStructured = (
   chatId: string,
   kind: MessageKind,
@@ -35,6 +41,7 @@ export function createSender(deps: {
       const group = store.getGroup(chatId);
       // The page may not know yet that this device was removed.
       if (group?.left) throw new Error('The group was left');
+      if (Buffer.byteLength(JSON.stringify(text)) > MAX_TEXT) throw new Error('The text is too long');
       const own: MessageExtras & { id: string } = { ...extras, id: randomUUID() };
       const sent = chat[group ? 'sendGroupRich' : 'sendRich'](chatId, kind, text, own);
       return answerStored(sent, () => store.getById(own.id));

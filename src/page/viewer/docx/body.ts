@@ -90,7 +90,7 @@ function* pieces(xml: string, reader: XmlReader, body: XmlNode) {
       table ||= xml.slice(block.start, row.start);
       if (row.start - from <= most || row.start - block.start < table.length + 1) continue;
       yield piece(row.start, `</${block.name}>`);
-      open = table;
+      open = table.replace(/<[^<>]*tblLook[^<>]*>/, ''); // its first row isn't that of the table
     }
     if (open) {
       yield piece(block.end);

@@ -173,12 +173,14 @@ test('only what has no style of its own looks like the usual one', options, asyn
   const font = (name: string) => `<w:rPr><w:rFonts w:ascii="${name}"/></w:rPr>`;
   const style = (id: string, content: string) => `<w:style w:type="paragraph" ${id}>${content}</w:style>`;
   const usual = `<w:pPr><w:spacing w:before="600"/></w:pPr>${font('Georgia')}`;
-  const styles = `<w:styles ${W}><w:docDefaults><w:rPrDefault>${font('Arial')}</w:rPrDefault></w:docDefaults>${style('w:default="1" w:styleId="a"', usual)}${style('w:styleId="b"', '<w:rPr><w:b/></w:rPr>')}<w:style w:type="table" w:default="1" w:styleId="t"><w:tblPr><w:tblCellMar><w:left w:w="150" w:type="dxa"/></w:tblCellMar></w:tblPr></w:style></w:styles>`;
+  const styles = `<w:styles ${W}><w:docDefaults><w:rPrDefault>${font('Arial')}</w:rPrDefault></w:docDefaults>${style('w:default="1" w:styleId="a"', usual)}${style('w:styleId="b"', '<w:rPr><w:b/></w:rPr>')}<w:style w:type="table" w:default="1" w:styleId="t"><w:tblPr><w:tblCellMar><w:left w:w="150" w:type="dxa"/></w:tblCellMar></w:tblPr></w:style><w:style w:type="table" w:styleId="g"><w:tblStylePr w:type="firstRow"><w:rPr><w:b/></w:rPr></w:tblStylePr></w:style></w:styles>`;
+  const rows = ['Tháng', '12'].map(text => `<w:tr><w:tc>${p(text)}</w:tc></w:tr>`).join('');
   const cell = '<w:r><w:rPr><w:spacing w:val="60"/></w:rPr><w:t>Số</w:t></w:r>';
   const page = await openFile(
     t,
     await docx(
-      `${p('Điều 1')}${p('Điều 2', '<w:pStyle w:val="b"/>')}<w:tbl><w:tr><w:tc><w:p>${cell}</w:p></w:tc></w:tr></w:tbl>`,
+      `${p('Điều 1')}${p('Điều 2', '<w:pStyle w:val="b"/>')}<w:tbl><w:tr><w:tc><w:p>${cell}</w:p></w:tc></w:tr></w:tbl><w:p/>
+       <w:tbl><w:tblPr><w:tblStyle w:val="g"/><w:tblLook w:val="0020"/></w:tblPr>${rows}</w:tbl>`,
       [['word/styles.xml', styles]],
       [['s', 'styles', 'styles.xml']],
     ),
@@ -196,6 +198,10 @@ test('only what has no style of its own looks like the usual one', options, asyn
     return [getComputedStyle(text.closest('td')!).paddingLeft, letterSpacing];
   });
   assert.deepEqual(inCell, ['10px', '4px']);
+  const weights = await frame
+    .locator('table:last-of-type span')
+    .evaluateAll(texts => texts.map(text => getComputedStyle(text).fontWeight));
+  assert.deepEqual(weights, ['700', '400'], 'the head of a table');
 });
 
 test('a text box has nothing of the letters around it', options, async t => {

@@ -224,6 +224,24 @@ const KNOWN_FIELDS: [RegExp, string][] = [
   [/^\s*FORMTEXT\b/i, CLASS.form],
 ];
 
+/**
+ * The style of a table may have looks for its first row, its first column, and every second row. Word says of each row
+ * which of them it has; other programs leave that to the reader.
+ */
+function markRows({ className, children = [] }: Node) {
+  const rows = children.filter(({ type }) => type === 'row');
+  if (className === undefined) return;
+  if (rows.some(row => [row, ...(row.children ?? [])].some(node => node.className !== undefined))) return;
+  const has = (look: string) => className.split(' ').includes(look);
+  const heads = has('first-row') ? 1 : 0;
+  for (const [i, row] of rows.entries()) {
+    if (i < heads) addClass(row, 'first-row');
+    else if (!has('no-hband')) addClass(row, (i - heads) % 2 ? 'even-row' : 'odd-row');
+    const first = row.children?.find(({ type }) => type === 'cell');
+    if (first && has('first-col')) addClass(first, 'first-col');
+  }
+}
+
 const SIDES = ['top', 'right', 'bottom', 'left'] as const;
 
 class ModelWalk {
@@ -254,6 +272,7 @@ class ModelWalk {
       if (node.type === 'paragraph') this.paragraph(node);
       else if (node.type === 'run') this.run(node, paragraph);
       else {
+        if (node.type === 'table') markRows(node);
         if (node.type === 'row' && node.isHeader) addClass(node, CLASS.headRow);
         this.children(node, paragraph);
       }

@@ -229,7 +229,12 @@ test('cells are chosen, copied and found by mouse and keyboard', skip, async t =
   // What is selected counts as it's seen, and only that is cleared.
   await page.evaluate(() => handle.setEditing(true));
   await cell('44').click();
-  await page.keyboard.type('100');
+  await page.keyboard.type('10');
+  await page.locator('.xr-vp').evaluate(window => window.scrollTo(0, 5000));
+  await page.locator('.xr-h', { hasText: /^90$/ }).waitFor();
+  await page.keyboard.type('0');
+  const field = (await page.locator('.xr-edit').boundingBox())!;
+  assert.ok(field.y > (await at('Đầu')).y, 'the cell that is typed into comes back into view');
   await press('Enter', 'Shift+ArrowUp');
   await page.locator('.xr-stat', { hasText: 'Count: 2Sum: 146' }).waitFor();
   await press('Delete', 'Control+c');

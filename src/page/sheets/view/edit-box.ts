@@ -44,8 +44,9 @@ export class EditBox {
       if (this.edit) deps.typing(field.value);
     });
     field.addEventListener('beforeinput', event => {
+      if (this.edit) this.reveal(this.edit);
       // Between edits the browser would bring back, or take away, what was typed into another cell.
-      if (!this.edit && event.inputType.startsWith('history')) event.preventDefault();
+      else if (event.inputType.startsWith('history')) event.preventDefault();
     });
     field.addEventListener('compositionstart', () => this.beginTyping());
     field.addEventListener('blur', () => this.commit());
@@ -91,9 +92,12 @@ export class EditBox {
     const { looks, plan } = this.deps.shown()!;
     const { font } = looks.style(cell.r, cell.c);
     this.field.style.font = cssFont(font, pointsToPx(font.sz) * plan.zoom);
+    this.reveal(cell);
+    this.field.focus({ preventScroll: true });
+  }
+  private reveal(cell: CellRef) {
     this.deps.show(cell);
     this.place();
-    this.field.focus({ preventScroll: true });
   }
 
   /** Spreadsheets put a line end behind a copied cell. */
@@ -107,7 +111,10 @@ export class EditBox {
     this.field.dispatchEvent(new InputEvent('input', { bubbles: true }));
   }
 
-  /** It must stay in view, or the window would scroll to it with the first letter. */
+  /**
+   * It must stay in view, or the window would scroll to it with the first letter. An open one moves with its cell, under
+   * the heads and frozen cells.
+   */
   place() {
     const { field, edit, deps } = this;
     const cell = edit ?? deps.active();
@@ -115,12 +122,15 @@ export class EditBox {
     const within = (value: number, from: number, length: number) =>
       Math.max(from, Math.min(value, from + length - 2));
     const [left, top] = edit ? [x, y] : [within(x, room.x, room.width), within(y, room.y, room.height)];
+    const before = Math.max(0, room.x - left);
+    const isBackwards = deps.shown()?.sheet.view.rightToLeft;
     Object.assign(field.style, {
       insetInlineStart: `${left - 1}px`,
       top: `${top - 1}px`,
       minWidth: `${width + 2}px`,
       maxWidth: `${Math.max(width + 2, room.x + room.width - x)}px`,
       minHeight: `${height + 2}px`,
+      clipPath: `inset(${Math.max(0, room.y - top)}px ${isBackwards ? before : 0}px 0 ${isBackwards ? 0 : before}px)`,
     });
     field.classList.toggle('xr-editing', !!edit);
     if (!edit) field.readOnly = !deps.editor()?.canEdit(cell.r, cell.c);

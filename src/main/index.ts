@@ -1,4 +1,4 @@
-/** The program: its window is on the way while the back end is still loaded. */
+/** Starts the program: first the window, which takes longest to appear, and meanwhile the back end. */
 
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';

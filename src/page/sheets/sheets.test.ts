@@ -277,30 +277,36 @@ test('cells are chosen, copied and found by mouse and keyboard', skip, async t =
   await page.getByText('Đã gồm phụ cấp.').waitFor();
 });
 
-test('heads of tables are legible, merged cells are one, and a wide line is seen once', skip, async t => {
-  const black = '<color rgb="FF000000"/>';
-  const { page } = await openSheet(t, {
-    styles: `<fonts><font><sz val="11"/>${black}</font></fonts><borders><border/><border><top style="thick">${black}</top></border></borders><cellXfs><xf/><xf borderId="1"/></cellXfs>`,
-    sheet: `<sheetData><row r="1">${text('A1', 'Tên')}</row><row r="2"><c r="A2"><v>1</v></c></row><row r="4">${text('A4', 'Tổng')}</row><row r="5">${text('A5', 'Cộng', ' s="1"')}</row><row r="7">${text('A7', 'Gộp')}</row></sheetData><mergeCells><mergeCell ref="A7:C8"/></mergeCells>`,
-    rels: [['t1', 'table', '../table1.xml']],
-    parts: [
-      [
-        'xl/table1.xml',
-        '<table ref="A1:A2"><tableStyleInfo name="TableStyleMedium2" showRowStripes="1"/></table>',
+test(
+  'heads of tables are legible, merged cells are one, a wide line is seen once, and numbers are seen whole',
+  skip,
+  async t => {
+    const black = '<color rgb="FF000000"/>';
+    const { page } = await openSheet(t, {
+      styles: `<fonts><font><sz val="11"/>${black}</font></fonts><borders><border/><border><top style="thick">${black}</top></border></borders><cellXfs><xf/><xf borderId="1"/></cellXfs>`,
+      // The column is as wide as spreadsheet programs make it for this number.
+      sheet: `<cols><col min="5" max="5" width="8.7109375" customWidth="1"/></cols><sheetData><row r="1">${text('A1', 'Tên')}<c r="E1"><v>12500000</v></c></row><row r="2"><c r="A2"><v>1</v></c></row><row r="4">${text('A4', 'Tổng')}</row><row r="5">${text('A5', 'Cộng', ' s="1"')}</row><row r="7">${text('A7', 'Gộp')}</row></sheetData><mergeCells><mergeCell ref="A7:C8"/></mergeCells>`,
+      rels: [['t1', 'table', '../table1.xml']],
+      parts: [
+        [
+          'xl/table1.xml',
+          '<table ref="A1:A2"><tableStyleInfo name="TableStyleMedium2" showRowStripes="1"/></table>',
+        ],
       ],
-    ],
-  });
-  const look = (content: string, rule: string) =>
-    page
-      .locator('.xr-c', { hasText: content })
-      .evaluate((cell, rule) => getComputedStyle(cell).getPropertyValue(rule), rule);
-  assert.equal(await look('Tên', 'color'), 'rgb(255, 255, 255)');
-  assert.match(await look('Gộp', 'background-image'), /255, 255, 255/, 'it covers the lines of the grid');
-  assert.deepEqual(
-    [await look('Tổng', 'border-bottom-width'), await look('Cộng', 'border-top-width')],
-    ['0px', '3px'],
-  );
-});
+    });
+    const look = (content: string, rule: string) =>
+      page
+        .locator('.xr-c', { hasText: content })
+        .evaluate((cell, rule) => getComputedStyle(cell).getPropertyValue(rule), rule);
+    assert.equal(await look('Tên', 'color'), 'rgb(255, 255, 255)');
+    assert.match(await look('Gộp', 'background-image'), /255, 255, 255/, 'it covers the lines of the grid');
+    assert.deepEqual(
+      [await look('Tổng', 'border-bottom-width'), await look('Cộng', 'border-top-width')],
+      ['0px', '3px'],
+    );
+    await page.locator('.xr-c', { hasText: '12500000' }).waitFor();
+  },
+);
 
 test('what is typed while another sheet is being read goes into no cell', skip, async t => {
   const root =

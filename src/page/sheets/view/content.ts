@@ -68,7 +68,7 @@ export function drawContent(shown: Shown, own: Own, ground: Ground) {
   if (!found.text) return { markup: icon, look: [], classes: '' };
 
   const isSpread = [style.h, style.v].some(side => side === 'justify' || side === 'distributed');
-  const wraps = (style.wrap || isSpread) && !style.rot;
+  const wraps = (style.wrap || isSpread) && !style.rot && found.value === null;
   const isBackwards = shown.sheet.view.rightToLeft;
   const align = alignOf(found, style, isBackwards);
   const runs = style.h === 'fill' ? null : found.runs;
@@ -80,9 +80,13 @@ export function drawContent(shown: Shown, own: Own, ground: Ground) {
   let size = px;
   const isHigh = wraps || px * LINE > own.height - own.top - own.bottomEdge;
   let isLong = false;
-  if (found.value !== null && !style.shrink && !style.rot)
-    text = fitting(text, found.value, condition?.numFmt ?? style.fmt, css, room);
-  else if (!wraps && !style.rot) {
+  let spacing = 0;
+  if (found.value !== null && !style.shrink && !style.rot) {
+    if (measure(css, text) > room) {
+      text = fitting(text, found.value, condition?.numFmt ?? style.fmt, css, room, zoom);
+      spacing = Math.min(0, (room + p - measure(css, text)) / text.length);
+    }
+  } else if (!wraps && !style.rot) {
     const needed = runs ? widthOfRuns(runs, look, font.sz, zoom) : measure(css, text);
     if (style.shrink) {
       if (needed > room && room > 4) size = Math.max(1, (px * room) / needed);
@@ -102,7 +106,7 @@ export function drawContent(shown: Shown, own: Own, ground: Ground) {
 
   // A centred text keeps its middle in the middle of its own cell, however far it may reach to each side.
   const uneven = along === 'center' ? spill.l - spill.r : 0;
-  const before = p + (along === 'left' ? indent : 0) + iconRoom + Math.max(0, uneven);
+  const before = (spacing ? 0 : p) + (along === 'left' ? indent : 0) + iconRoom + Math.max(0, uneven);
   const behind = p + (along === 'right' ? indent : 0) + buttonRoom + Math.max(0, -uneven);
   // A piece of rich text can't take away a line that all of it has.
   const lines = decoration({
@@ -122,6 +126,7 @@ export function drawContent(shown: Shown, own: Own, ground: Ground) {
   const letters = [
     ownFont !== ground.font && fontLook(ownFont),
     color !== BLACK && `color:${color}`,
+    spacing && `letter-spacing:${spacing.toFixed(2)}px`,
     wraps && `text-align:${isSpread ? 'justify' : align}`,
     !runs && lines,
   ];
@@ -183,11 +188,25 @@ function alignOf({ kind }: CellText, { h, rot }: CellStyle, isBackwards: boolean
   return isBackwards ? 'right' : 'left';
 }
 
-/** A number is never cut, since it would look like another one. */
-function fitting(text: string, value: number, format: string, font: string, room: number): string {
-  if (measure(font, text) <= room) return text;
-  const shorter =
-    !format || format === 'General' ? fitGeneral(value, form => measure(font, form) <= room) : null;
+/**
+ * A number is never cut, since it would look like another one. Columns are as wide as digits on whole pixels need, and
+ * here they are up to half a pixel wider: so a number may be a little longer, and its digits move together.
+ */
+function fitting(
+  text: string,
+  value: number,
+  format: string,
+  font: string,
+  room: number,
+  zoom: number,
+): string {
+  const digit = measure(font, '0') / zoom;
+  // The edges and margins of the cell were rounded, but whether a number fits doesn't depend on the zoom.
+  const exact = room + 2 * marginOf(zoom) + 2 - 5 * zoom;
+  const most = exact * Math.max(1, digit / Math.max(1, Math.round(digit)));
+  const fits = (form: string) => measure(font, form) <= most;
+  if (fits(text)) return text;
+  const shorter = !format || format === 'General' ? fitGeneral(value, fits) : null;
   return shorter ?? '#'.repeat(Math.max(1, Math.floor(room / (measure(font, '#') || room))));
 }
 

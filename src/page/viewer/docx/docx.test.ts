@@ -204,6 +204,15 @@ test('only what has no style of its own looks like the usual one', options, asyn
   assert.deepEqual(weights, ['700', '400'], 'the head of a table');
 });
 
+test('letters from right to left have a weight of their own', options, async t => {
+  const word = (text: string, look: string) =>
+    `<w:p><w:r><w:rPr>${look}<w:rtl/></w:rPr><w:t>${text}</w:t></w:r></w:p>`;
+  const page = await openFile(t, await docx(word('عنوان', '<w:bCs/>') + word('نص', '<w:b/>').repeat(9)));
+  const texts = page.frameLocator('.dxr-sheets iframe').locator('p span');
+  const weights = await texts.evaluateAll(texts => texts.map(text => getComputedStyle(text).fontWeight));
+  assert.deepEqual(weights.slice(0, 2), ['700', '400']);
+});
+
 test('a text box has nothing of the letters around it', options, async t => {
   const box = `<v:shape xmlns:v="urn:v" style="width:90pt;height:30pt"><v:textbox><w:txbxContent>${p('Lưu ý')}</w:txbxContent></v:textbox></v:shape>`;
   const look = '<w:rPr><w:b/><w:i/><w:caps/><w:color w:val="FF0000"/></w:rPr>';

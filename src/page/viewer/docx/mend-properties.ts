@@ -45,7 +45,7 @@ const slim = (xml: string) =>
     );
 
 export function mendProperties(xml: string, rightToLeft: boolean): string {
-  const mended = slim(xml)
+  const mended = slim(rightToLeft ? withComplexWeight(xml) : xml)
     // A font for Asian letters alone would be used for all.
     .replace(/<[\w-]+:rFonts ([^<>]*)\/>/g, (found, attrs: string) =>
       /:(ascii|hAnsi)/.test(attrs) ? found : '',
@@ -88,5 +88,7 @@ export function mendProperties(xml: string, rightToLeft: boolean): string {
   return usedPrefixes(rightToLeft ? withComplexSizes(mended) : mended.replace(/<w:szCs [^<>]*\/>/g, ''));
 }
 
+const withComplexWeight = (xml: string) =>
+  xml.replace(/<([\w-]+:)b(?: [^<>]*)?\/>/g, '').replace(/<([\w-]+:)bCs\b/g, '<$1b');
 const withComplexSizes = (xml: string) =>
   xml.replace(/<([\w-]+:)sz [^<>]*\/>(?=<\1szCs )/g, '').replace(/<([\w-]+:)szCs /g, '<$1sz ');

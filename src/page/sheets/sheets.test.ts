@@ -304,7 +304,11 @@ test(
       [await look('Tổng', 'border-bottom-width'), await look('Cộng', 'border-top-width')],
       ['0px', '3px'],
     );
-    await page.locator('.xr-c', { hasText: '12500000' }).waitFor();
+    await page.locator('.xr-c', { hasText: '12500000' }).click();
+    await page.evaluate(() => handle.setEditing(true));
+    await page.keyboard.type('98765432109');
+    await page.keyboard.press('Enter');
+    assert.match((await page.locator('.xr-ed').textContent())!, /E\+10$/, 'never cut');
   },
 );
 

@@ -20,16 +20,16 @@ const NUM_RE = /^[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?$/i;
 /** A phone or staff number rather than an amount. */
 const LEADING_ZERO = /^[+-]?0\d/;
 
+/** An account number keeps all its digits where the cell is meant for text. */
+export const isAmount = (text: string, format: string): boolean =>
+  NUM_RE.test(text) && !LEADING_ZERO.test(text) && format !== '@' && Number.isFinite(Number(text));
+
 export function parseInput(raw: string, cell: { t: string; format: string }, env: Env): CellEdit {
   if (!raw) return { t: 'clear', raw };
   if (raw[0] === "'") return { t: 's', v: raw.slice(1), raw };
   if (raw[0] === '=' && raw.length > 1) return { t: 'f', v: raw.slice(1), raw };
   const text = raw.trim();
-  // An account number keeps all its digits where the cell is meant for text.
-  if (NUM_RE.test(text) && !LEADING_ZERO.test(text) && cell.format !== '@') {
-    const v = Number(text);
-    if (Number.isFinite(v)) return { t: 'n', v, raw };
-  }
+  if (isAmount(text, cell.format)) return { t: 'n', v: Number(text), raw };
   if (cell.t === 'b' && /^(?:true|false)$/i.test(text)) return { t: 'b', v: text.length === 4, raw };
   // An empty cell of a date column waits for a date.
   const serial = 'nz'.includes(cell.t) && isDateFmt(cell.format) ? typedDate(text, cell.format, env) : null;

@@ -1,3 +1,4 @@
+import { isAmount } from '../edits/typed.ts';
 import { fmtColor } from '../reader/number-codes.ts';
 import { formatNumber, formatText } from '../reader/number-format.ts';
 import { CELL, type CellStyle, type ConditionalLook, type TextRun } from '../types.ts';
@@ -13,8 +14,6 @@ export interface CellText {
   color: string | null;
 }
 
-const NUMBER = /^\s*[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?\s*$/i;
-
 /** What a cell shows, before it's known whether that fits. */
 export function cellText(
   { book, sheet, typed }: Shown,
@@ -24,7 +23,15 @@ export function cellText(
 ): CellText {
   const found: CellText = { text: '', kind: 'other', value: null, runs: null, color: null };
   const edited = typed(r, c);
-  if (edited !== undefined) return { ...found, text: edited, kind: NUMBER.test(edited) ? 'number' : 'text' };
+  if (edited !== undefined) {
+    const isNumber = isAmount(edited.trim(), style.fmt);
+    return {
+      ...found,
+      text: edited,
+      kind: isNumber ? 'number' : 'text',
+      value: isNumber ? Number(edited) : null,
+    };
+  }
   if (at < 0 || condition?.bar?.showValue === false || condition?.icon?.showValue === false) return found;
   const { cells } = sheet;
   const value = cells.value(at);

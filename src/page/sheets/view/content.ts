@@ -81,10 +81,14 @@ export function drawContent(shown: Shown, own: Own, ground: Ground) {
   const isHigh = wraps || px * LINE > own.height - own.top - own.bottomEdge;
   let isLong = false;
   let spacing = 0;
+  let margin = p;
   if (found.value !== null && !style.shrink && !style.rot) {
     if (measure(css, text) > room) {
       text = fitting(text, found.value, condition?.numFmt ?? style.fmt, css, room, zoom);
-      spacing = Math.min(0, (room + p - measure(css, text)) / text.length);
+      const more = Math.max(0, measure(css, text) - room);
+      // It may take the margin before it, unless an edited cell has its mark there.
+      if (shown.typed(own.r, own.c) === undefined) margin = Math.max(0, p - more);
+      spacing = (p - margin - more) / text.length;
     }
   } else if (!wraps && !style.rot) {
     const needed = runs ? widthOfRuns(runs, look, font.sz, zoom) : measure(css, text);
@@ -106,7 +110,7 @@ export function drawContent(shown: Shown, own: Own, ground: Ground) {
 
   // A centred text keeps its middle in the middle of its own cell, however far it may reach to each side.
   const uneven = along === 'center' ? spill.l - spill.r : 0;
-  const before = (spacing ? 0 : p) + (along === 'left' ? indent : 0) + iconRoom + Math.max(0, uneven);
+  const before = margin + (along === 'left' ? indent : 0) + iconRoom + Math.max(0, uneven);
   const behind = p + (along === 'right' ? indent : 0) + buttonRoom + Math.max(0, -uneven);
   // A piece of rich text can't take away a line that all of it has.
   const lines = decoration({

@@ -69,6 +69,8 @@ test('cells are edited by keyboard and input method, and only they are written',
   // An input method writes into the chosen cell from its first letter on.
   await compose(sheet, 'd', 'đ', 'đư', 'được');
   assert.equal(await active(), 'A3: được');
+  await press('Alt+Enter', '!');
+  assert.equal(await active(), 'A3: được ↵ !');
   await press('Tab');
   await page.keyboard.type('6/1/2024');
   await press('Enter', 'ArrowUp', 'Control+z'); // takes back nothing, and begins no edit
@@ -90,7 +92,7 @@ test('cells are edited by keyboard and input method, and only they are written',
     'Lương',
     'Hai\ndòng',
     '1/5/2024',
-    'được',
+    'được !',
     '6/1/2024',
     '3,001.00',
   ]);

@@ -106,8 +106,11 @@ export class EditBox {
     const cell = text.replace(/\r?\n$/, '');
     if (cell === text || this.field.readOnly) return;
     event.preventDefault();
+    this.insert(cell);
+  }
+  private insert(text: string) {
     const { selectionStart, selectionEnd } = this.field;
-    this.field.setRangeText(cell, selectionStart, selectionEnd, 'end');
+    this.field.setRangeText(text, selectionStart, selectionEnd, 'end');
     this.field.dispatchEvent(new InputEvent('input', { bubbles: true }));
   }
 
@@ -189,6 +192,11 @@ export class EditBox {
     }
     if (key !== 'Enter' && key !== 'Tab') return null;
     event.preventDefault();
+    // Spreadsheet programs begin a new line so. Whoever is used to it would go on in the cell below.
+    if (key === 'Enter' && event.altKey) {
+      this.insert('\n');
+      return null;
+    }
     const fault = this.isTyping() && this.deps.editor()?.faultOf(this.field.value);
     if (fault) {
       this.deps.flash(fault);

@@ -404,10 +404,11 @@ class ModelWalk {
         if (instruction.test(open.instruction)) addClass(node, name);
     if (node.children?.some(({ type }) => type === 'footnoteReference')) addClass(node, CLASS.note);
     if (node.children?.some(({ type }) => type === 'endnoteReference')) addClass(node, CLASS.endnote);
-    const apart = Number(
-      node.cssStyle?.$lang ?? this.styles.css('$lang', node.styleName, paragraph?.styleName),
-    );
-    if (apart) node.cssStyle = { ...node.cssStyle, $lang: undefined, 'letter-spacing': `${apart / 20}pt` };
+    // `mendProperties` has put it where the library looks for a language.
+    const inStyle = this.styles.css('$lang', node.styleName, paragraph?.styleName);
+    const apart = Number(node.cssStyle?.$lang ?? inStyle) / 20;
+    if (!Number.isNaN(apart))
+      node.cssStyle = { ...node.cssStyle, $lang: undefined, 'letter-spacing': `${apart}pt` };
     const own = node.cssStyle?.['font-family'];
     const font = this.fontOf(own ?? this.styles.css('font-family', node.styleName, paragraph?.styleName));
     const old = oldVietnameseFont(font);

@@ -49,12 +49,19 @@ export class CellScanner {
     return !this.isTruncated;
   }
 
+  /** Where rows are hidden unless they are written, all of those have an entry. */
+  private keepsRows = false;
+  readFormat(tags: TagScanner) {
+    this.tags = tags;
+    while (tags.nextAttr()) if (tags.attrIs('zeroHeight')) this.keepsRows = this.valueAsFlag();
+  }
+
   /** False when the row lies outside a sheet. */
   private readRow(): boolean {
     const { tags } = this;
     this.row++;
     this.column = 0;
-    let entry: RowEntry | undefined;
+    let entry: RowEntry | undefined = this.keepsRows ? {} : undefined;
     let style = 0;
     let isStyled = false;
     while (tags.nextAttr()) {

@@ -48,6 +48,13 @@ test('sizes of the file hold, and hidden rows and columns have none', async () =
   assert.deepEqual([geometry.R, geometry.C, geometry.dataR], [130, 11, 89]);
 });
 
+test('where unused rows are hidden, the written ones are seen', async () => {
+  const { book, sheet } = await open(
+    '<sheetFormatPr defaultRowHeight="15" zeroHeight="1"/><sheetData><row r="1"><c r="A1"><v>1</v></c></row><row r="2" hidden="1"/><row r="3"/></sheetData>',
+  );
+  assert.deepEqual(sizes(sheetGeom(sheet, book, EXTENT).rowY, 5), [20, 0, 20, 0, 0]);
+});
+
 test('rows grow with large letters, unless the file says how tall they are', async () => {
   const styles =
     '<fonts><font><sz val="11"/></font><font><sz val="20"/></font></fonts><cellXfs><xf/><xf fontId="1"/></cellXfs>';

@@ -30,7 +30,8 @@ export function sheetGeom(sheet: Sheet, book: Book, { mdw, extraR, extraC, autoR
   const R = Math.min(ROWS, Math.max(dataR + 1, 1) + extraR);
   const C = Math.min(COLS, Math.max(dataC + 1, 1) + extraC);
   const usualHeight = fmtPr.defaultRowHeight ?? Math.max(12.75, lineHeight(book.env.defaultFont.sz));
-  const defRowPx = fmtPr.zeroHeight ? 0 : ptToPx(usualHeight);
+  const usualPx = ptToPx(usualHeight);
+  const defRowPx = fmtPr.zeroHeight ? 0 : usualPx;
   const defColPx = defaultColumnWidth(sheet, mdw);
   const colX = edges(C, defColPx, widths => {
     let next = 0;
@@ -45,7 +46,11 @@ export function sheetGeom(sheet: Sheet, book: Book, { mdw, extraR, extraC, autoR
     if (!fmtPr.customHeight)
       for (const [r, points] of autoRowPt ?? []) if (r < R) heights[r] = Math.max(defRowPx, ptToPx(points));
     for (const [r, { hidden, ht }] of sheet.rowMeta)
-      if (r < R) heights[r] = hidden ? 0 : ht === undefined ? defRowPx : ptToPx(ht);
+      if (r < R) {
+        // Rows that a sheet hides by default are seen when they are written.
+        const ownPx = fmtPr.zeroHeight ? Math.max(usualPx, heights[r]!) : usualPx;
+        heights[r] = hidden ? 0 : ht === undefined ? ownPx : ptToPx(ht);
+      }
   });
   return { R, C, colX, rowY, defRowPx, defColPx, dataR, dataC };
 }

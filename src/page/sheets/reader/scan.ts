@@ -51,7 +51,11 @@ export async function scanSheet(
   for await (const bytes of rowWindows(zip.pieces(entry, LIM.part))) {
     const tags = new TagScanner(bytes);
     let from = 0;
-    if (place === 'before' && (await passTo(tags, () => tags.is('sheetData'), tick))) {
+    const isAtCells = () => {
+      if (tags.is('sheetFormatPr')) scanner.readFormat(tags);
+      return tags.is('sheetData');
+    };
+    if (place === 'before' && (await passTo(tags, isAtCells, tick))) {
       rest += decoder.decode(bytes.subarray(0, tags.start));
       place = tags.isSelf ? 'after' : 'cells';
       from = tags.end;

@@ -128,6 +128,7 @@ test('rows, columns and the view are read, within bounds', async () => {
       [2, {}],
       [3, {}],
       [4, { s: 2 }],
+      ...[5, 6, 7].map(r => [r, {}]), // written, so not hidden
     ],
   );
   assert.deepEqual([maxR, maxC], [7, 2]);

@@ -48,6 +48,7 @@ export class SavedFile {
   #due = 0;
   #isChanged = false;
   #isWriting = false;
+  #hurries = false;
   #lastWrite = Promise.resolve();
   #tookMs = 0;
   /** How much of the content was given out for this write. */
@@ -69,9 +70,10 @@ export class SavedFile {
    */
   changed(withinMs = this.#options.delayMs, hurries = false): void {
     this.#isChanged = true;
-    const { share = 1, perHour = PER_HOUR } = this.#options;
+    this.#hurries ||= hurries;
+    const { share = 1 } = this.#options;
     const soon = performance.now() + Math.max(withinMs, this.#tookMs * (1 / share - 1));
-    const due = hurries ? soon : Math.max(soon, this.#spentAt + (this.#spent / perHour - 1) * HOUR_MS);
+    const due = Math.max(soon, this.#restsUntil());
     if (this.#timer && this.#due <= due) return;
     clearTimeout(this.#timer);
     this.#due = due;
@@ -87,6 +89,9 @@ export class SavedFile {
     if (!this.#isChanged) return;
     if (isStillFull) return this.#retry();
     const start = performance.now();
+    // It was asked for before the last one had ended.
+    if (start < this.#restsUntil()) return this.changed();
+    this.#hurries = false;
     this.#triedAt = start;
     this.#given = 0;
     this.#isWriting = true;
@@ -115,6 +120,11 @@ export class SavedFile {
     if (!this.#filled || performance.now() - this.#triedAt > LONGEST_WAIT_MS) return false;
     const free = await freeBytes(dirname(this.#options.path));
     return free !== null && free <= this.#filled;
+  }
+
+  #restsUntil(): number {
+    const { perHour = PER_HOUR } = this.#options;
+    return this.#hurries ? 0 : this.#spentAt + (this.#spent / perHour - 1) * HOUR_MS;
   }
 
   #spend(bytes: number): void {

@@ -22,12 +22,18 @@ const countSaved = (folder: string) =>
 async function outgrow(folder: string): Promise<void> {
   mock.timers.enable({ apis: ['setTimeout'] });
   let tries = 0;
+  let hasFailed = false;
+  const onError = () => {
+    hasFailed = true;
+  };
   const pieces = () => {
     tries++;
     return [Buffer.alloc(300_000)];
   };
-  const file = new SavedFile({ path: join(folder, 'large'), delayMs: 0, pieces, onError: () => {} });
+  const file = new SavedFile({ path: join(folder, 'large'), delayMs: 0, pieces, onError });
   file.changed();
+  mock.timers.tick(1);
+  while (!hasFailed) await new Promise(setImmediate);
   for (let minute = 0; minute < 5; minute++) {
     mock.timers.tick(60_000);
     for (let turn = 0; turn < 100; turn++) await new Promise(setImmediate);

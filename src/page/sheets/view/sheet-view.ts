@@ -324,9 +324,10 @@ export class SheetView {
   select(cell: CellRef, { extend = false, show = true } = {}) {
     if (!this.shown) return;
     const { sheet, plan } = this.shown;
+    // The first and the last ones that aren't hidden.
     const to = {
-      r: Math.max(0, Math.min(plan.R - 1, cell.r)),
-      c: Math.max(0, Math.min(plan.C - 1, cell.c)),
+      r: Math.max(plan.rowBelow(-1), Math.min(plan.rowAbove(plan.R), cell.r)),
+      c: Math.max(plan.columnBehind(-1), Math.min(plan.columnBefore(plan.C), cell.c)),
     };
     const selection = extend ? extendTo(sheet, this.selection, to) : selectOne(sheet, to);
     const { r0, c0, r1, c1 } = selection.range;

@@ -125,15 +125,15 @@ export class EditBox {
     const within = (value: number, from: number, length: number) =>
       Math.max(from, Math.min(value, from + length - 2));
     const [left, top] = edit ? [x, y] : [within(x, room.x, room.width), within(y, room.y, room.height)];
-    const before = Math.max(0, room.x - left);
-    const isBackwards = deps.shown()?.sheet.view.rightToLeft;
+    const [above, before] = [room.y - top, room.x - left].map(hidden => Math.max(0, hidden));
+    const sides = deps.shown()?.sheet.view.rightToLeft ? `${before}px 0 0` : `0 0 ${before}px`;
     Object.assign(field.style, {
       insetInlineStart: `${left - 1}px`,
       top: `${top - 1}px`,
       minWidth: `${width + 2}px`,
       maxWidth: `${Math.max(width + 2, room.x + room.width - x)}px`,
       minHeight: `${height + 2}px`,
-      clipPath: `inset(${Math.max(0, room.y - top)}px ${isBackwards ? before : 0}px 0 ${isBackwards ? 0 : before}px)`,
+      clipPath: above || before ? `inset(${above}px ${sides})` : '',
     });
     field.classList.toggle('xr-editing', !!edit);
     if (!edit) field.readOnly = !deps.editor()?.canEdit(cell.r, cell.c);

@@ -171,7 +171,7 @@ test('cells are chosen, copied and found by mouse and keyboard', skip, async t =
       Object.assign(globalThis, { copied: event.clipboardData!.getData('text/plain') });
     });
   });
-  const cell = (content: string) => page.locator('.xr-c', { hasText: content }).first();
+  const cell = (content: string) => page.locator('.xr-c', { hasText: new RegExp(`^${content}$`) }).first();
   const at = async (content: string) => (await cell(content).boundingBox())!;
   const selected = () => page.locator('.xr-hs').allTextContents();
   assert.equal(await active(), 'D41: 41');

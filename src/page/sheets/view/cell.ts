@@ -1,4 +1,5 @@
 import { type Html, html } from '../../ui/html.ts';
+import { append } from '../../ui/render.ts';
 import { cellKey, inRange } from '../reader/references.ts';
 import { type Border, type BorderSide, CELL, type ConditionalLook, type Range } from '../types.ts';
 import { drawContent, marginOf, type Own } from './content.ts';
@@ -15,11 +16,22 @@ export interface Ground {
   font: string;
 }
 
+/** A cell as it is drawn. What differs from another one is easily told. */
+export interface Cell {
+  classes: string;
+  look: string;
+  title: string;
+  /** Most hold nothing but a text. */
+  text: string;
+  marks: Html;
+}
+const NOTHING = html``;
+
 /**
  * The cell in its row, or all that is merged with it, whose first one it is. Null when the empty grid says as much. Each
  * further element or rule costs time, and hundreds of cells are drawn at once.
  */
-export function drawCell(shown: Shown, r: number, c: number, ground: Ground): Html | null {
+export function drawCell(shown: Shown, r: number, c: number, ground: Ground): Cell | null {
   const { sheet, looks, plan } = shown;
   const at = sheet.cells.find(r, c);
   const typed = shown.typed(r, c);
@@ -61,29 +73,49 @@ export function drawCell(shown: Shown, r: number, c: number, ground: Ground): Ht
     endEdge: width(edges.r),
     bottomEdge: width(edges.b),
   };
-  const background = [
-    condition?.bar && dataBar(condition.bar, own, sheet.view.rightToLeft, plan.zoom),
-    typeof fill === 'string' ? fill : (fill?.css ?? fill?.bg),
-    !fill && isMerged && sheet.view.grid && paper(edges, sheet.view.rightToLeft),
-  ].filter(Boolean);
-  const look = [
-    // What lies on the fill lies under the text.
-    diagonal && 'isolation:isolate',
-    `inset-inline-start:${box.x - ground.x - dl}px`,
-    dt && `top:${-dt}px`,
-    `width:${box.width + dl}px;height:${box.height + dt}px`,
-    background.length > 0 && `background:${background.join()}`,
-    ...(['l', 'r', 't', 'b'] as const).map(
-      side => edges[side] && `${SIDES[side]}:${width(edges[side])}px ${edges[side].css} ${edges[side].color}`,
-    ),
-  ];
+  let background = condition?.bar ? dataBar(condition.bar, own, sheet.view.rightToLeft, plan.zoom) : '';
+  const color = typeof fill === 'string' ? fill : (fill?.css ?? fill?.bg);
+  if (color) background += `${background && ','}${color}`;
+  else if (isMerged && sheet.view.grid)
+    background += `${background && ','}${paper(edges, sheet.view.rightToLeft)}`;
+
+  let look = `inset-inline-start:${box.x - ground.x - dl}px;width:${box.width + dl}px;height:${box.height + dt}px`;
+  if (dt) look += `;top:${-dt}px`;
+  if (diagonal) look += ';isolation:isolate'; // what lies on the fill lies under the text
+  if (background) look += `;background:${background}`;
+  for (const side of EACH_SIDE) {
+    const edge = edges[side];
+    if (edge) look += `;${SIDES[side]}:${width(edge)}px ${edge.css} ${edge.color}`;
+  }
+  let classes = 'xr-c';
   const content = hasText || condition?.icon ? drawContent(shown, own, ground) : null;
+  if (content) {
+    classes += content.classes;
+    look += content.look;
+  }
+  if (typed !== undefined) classes += ' xr-ed';
+  const marks =
+    diagonal || content?.mark || comment || hasFilter
+      ? html`${diagonal && diagonals({ d: diagonal, du, dd }, plan.zoom)}${content?.mark}${comment && commentMark(edges.r, plan.zoom)}${hasFilter && filterButton(plan.zoom)}`
+      : NOTHING;
   const link = sheet.links.get(cellKey(r, c));
-  const title = link && [link.tooltip, link.target || link.location].filter(Boolean).join('\n');
-  const classes = ['xr-c', content?.classes, typed !== undefined && 'xr-ed', link && 'xr-link'];
-  return html`<div class="${classes.filter(Boolean).join(' ')}" style="${[...look, ...(content?.look ?? [])].filter(Boolean).join(';')}"${
-    title && html` title="${title}"`
-  }>${diagonals({ d: diagonal, du, dd }, plan.zoom)}${content?.markup}${comment && commentMark(edges.r, plan.zoom)}${hasFilter && filterButton(plan.zoom)}</div>`;
+  if (link) classes += ' xr-link';
+  const title = link ? [link.tooltip, link.target || link.location].filter(Boolean).join('\n') : '';
+  return { classes, look, title, text: content?.text ?? '', marks };
+}
+
+export const cellHtml = ({ classes, look, title, text, marks }: Cell): Html =>
+  html`<div class="${classes}" style="${look}"${title && html` title="${title}"`}>${text}${marks}</div>`;
+
+/** Makes the element of one cell that of another. Much is mostly the same, above all down a column. */
+export function reshape(element: HTMLElement, old: Cell, { classes, look, title, text, marks }: Cell) {
+  if (classes !== old.classes) element.className = classes;
+  if (look !== old.look) element.style.cssText = look;
+  if (title !== old.title) element.title = title;
+  if (marks.text !== old.marks.text || !text !== !old.text) {
+    element.textContent = '';
+    append(element, html`${text}${marks}`);
+  } else if (text !== old.text) (element.firstChild as Text).data = text;
 }
 
 /** Merged cells have no grid lines inside them, but keep the one at their end and the one below. */
@@ -93,6 +125,7 @@ const paper = ({ r, b }: Border, isBackwards: boolean) =>
 const isFilterHead = (filter: Range | null, r: number, c: number) =>
   !!filter && r === filter.r0 && inRange(filter, r, c);
 
+const EACH_SIDE = ['l', 'r', 't', 'b'] as const;
 const SIDES = {
   l: 'border-inline-start',
   r: 'border-inline-end',
@@ -122,8 +155,7 @@ function edgeWidth(side: BorderSide | undefined, zoom: number): number {
   return side.css === 'double' ? Math.max(3, width) : width;
 }
 
-function diagonals({ d, du, dd }: Border, zoom: number): Html | false {
-  if (!d) return false;
+function diagonals({ d, du, dd }: Border & { d: BorderSide }, zoom: number): Html {
   const line = (from: string, to: string) =>
     html`<line x1="0" y1="${from}" x2="100%" y2="${to}" stroke="${d.color}" stroke-width="${edgeWidth(d, zoom)}"/>`;
   return html`<svg class="xr-dg">${du && line('100%', '0')}${dd && line('0', '100%')}</svg>`;

@@ -65,9 +65,9 @@ export function drawContent(shown: Shown, own: Own, ground: Ground) {
   const buttonRoom = own.hasFilter ? Math.round(15 * zoom) : 0;
   const room = own.width - 1 - 2 * p - indent - iconRoom - buttonRoom;
   const icon = condition?.icon && iconMark(condition.icon, own, px, zoom);
-  if (!found.text) return { markup: icon, look: [], classes: '' };
+  if (!found.text) return { text: '', mark: icon, look: '', classes: '' };
 
-  const isSpread = [style.h, style.v].some(side => side === 'justify' || side === 'distributed');
+  const isSpread = isSpreadOut(style.h) || isSpreadOut(style.v);
   const wraps = (style.wrap || isSpread) && !style.rot && found.value === null;
   const isBackwards = shown.sheet.view.rightToLeft;
   const align = alignOf(found, style, isBackwards);
@@ -113,10 +113,7 @@ export function drawContent(shown: Shown, own: Own, ground: Ground) {
   const before = margin + (along === 'left' ? indent : 0) + iconRoom + Math.max(0, uneven);
   const behind = p + (along === 'right' ? indent : 0) + buttonRoom + Math.max(0, -uneven);
   // A piece of rich text can't take away a line that all of it has.
-  const lines = decoration({
-    u: condition?.font?.u ?? font.u,
-    strike: condition?.font?.strike ?? font.strike,
-  });
+  const lines = decoration(condition?.font?.u ?? font.u, condition?.font?.strike ?? font.strike);
   // The usual letters are mostly said to be black, which is no reason to be black on a table's dark head.
   const isOwnColor = font.color !== shown.book.env.defaultFont.color;
   const color =
@@ -127,26 +124,26 @@ export function drawContent(shown: Shown, own: Own, ground: Ground) {
     own.color ??
     BLACK;
   const ownFont = size === px ? css : cssFont(look, size);
-  const letters = [
-    ownFont !== ground.font && fontLook(ownFont),
-    color !== BLACK && `color:${color}`,
-    spacing && `letter-spacing:${spacing.toFixed(2)}px`,
-    wraps && `text-align:${isSpread ? 'justify' : align}`,
-    !runs && lines,
-  ];
+  let letters = ownFont === ground.font ? '' : `;${fontLook(ownFont)}`;
+  if (color !== BLACK) letters += `;color:${color}`;
+  if (spacing) letters += `;letter-spacing:${spacing.toFixed(2)}px`;
+  if (wraps) letters += `;text-align:${isSpread ? 'justify' : align}`;
+  if (!runs && lines) letters += `;${lines}`;
   const upright = style.rot ? 'center' : (UPRIGHT[style.v] ?? 'end');
   const inBox = `justify-content:${upright};align-items:${wraps ? 'stretch' : SIDES[along]}`;
   // Most cells hold their text by themselves, and it ends where they do.
   if (!isWide && !style.rot && !runs && !isBackwards && !BACKWARDS.test(text)) {
-    const padding = [own.top, 1 - own.bottomEdge, behind + 1 - own.endEdge, before + own.left];
-    const [top, bottom, end, start] = padding.map(side => Math.max(0, side));
-    const inside = `padding:${top}px ${end}px ${bottom}px ${start}px`;
+    const above = Math.max(0, own.top);
+    const below = Math.max(0, 1 - own.bottomEdge);
+    const start = Math.max(0, before + own.left);
+    const end = Math.max(0, behind + 1 - own.endEdge);
     const isBox = isHigh || (isLong && along !== 'left');
-    const classes = ['xr-x', (isHigh || isLong) && 'xr-cut', isBox && 'xr-box', wraps && 'xr-w'];
+    const inside = isBox ? inBox : `align-content:${upright};text-align:${along}`;
     return {
-      markup: html`${icon}${text}`,
-      look: [inside, isBox ? inBox : `align-content:${upright};text-align:${along}`, ...letters],
-      classes: classes.filter(Boolean).join(' '),
+      text,
+      mark: icon,
+      look: `;padding:${above}px ${end}px ${below}px ${start}px;${inside}${letters}`,
+      classes: ` xr-x${isHigh || isLong ? ' xr-cut' : ''}${isBox ? ' xr-box' : ''}${wraps ? ' xr-w' : ''}`,
     };
   }
   const place = [
@@ -156,14 +153,16 @@ export function drawContent(shown: Shown, own: Own, ground: Ground) {
     isWide && !coversFill(shown, own, spill) && `background:${paper(spill.l, own.width, isBackwards)}`,
   ];
   const content = runs ? drawRuns(runs, { font, lines, zoom, wraps }) : text;
-  if (style.rot) letters.push(rotation(style.rot));
+  if (style.rot) letters += `;${rotation(style.rot)}`;
   return {
-    markup: html`${icon}<div class="xr-x xr-cut xr-box xr-t ${wraps && 'xr-w'}" style="${styleOf(place)}"><div style="${styleOf(letters)}">${content}</div></div>`,
-    look: [],
-    classes: isWide ? 'xr-ov' : '',
+    text: '',
+    mark: html`${icon}<div class="xr-x xr-cut xr-box xr-t ${wraps && 'xr-w'}" style="${styleOf(place)}"><div style="${letters.slice(1)}">${content}</div></div>`,
+    look: '',
+    classes: isWide ? ' xr-ov' : '',
   };
 }
 
+const isSpreadOut = (side: string) => side === 'justify' || side === 'distributed';
 const styleOf = (rules: (string | false | 0 | null | undefined)[]) => rules.filter(Boolean).join(';');
 
 /** Of scripts that are written from right to left. */
@@ -239,10 +238,11 @@ function coversFill({ looks, plan }: Shown, { r, c }: Own, spill: { l: number; r
 const paper = (before: number, width: number, isBackwards: boolean) =>
   `linear-gradient(to ${isBackwards ? 'left' : 'right'},#fff ${before}px,transparent ${before}px ${before + width - 1}px,#fff ${before + width - 1}px)`;
 
-const decoration = ({ u, strike }: { u?: string; strike?: boolean }) => {
+function decoration(u?: string, strike?: boolean): string | false {
+  if (!u && !strike) return false;
   const lines = [u && 'underline', strike && 'line-through'].filter(Boolean);
-  return lines.length > 0 && `text-decoration:${lines.join(' ')}${/double/i.test(u ?? '') ? ' double' : ''}`;
-};
+  return `text-decoration:${lines.join(' ')}${/double/i.test(u ?? '') ? ' double' : ''}`;
+}
 
 const rotation = (rot: number) =>
   rot === 255
@@ -288,7 +288,7 @@ function drawRuns(
       `font-weight:${f.b ? 'bold' : 'normal'};font-style:${f.i ? 'italic' : 'normal'}`,
       f.color && `color:${f.color}`,
       raised && `vertical-align:${raised}`,
-      decoration(f),
+      decoration(f.u, f.strike),
     ];
     return html`<span style="${look.filter(Boolean).join(';')}">${text}</span>`;
   });

@@ -2,7 +2,7 @@ import { type Html, html } from '../../ui/html.ts';
 import { append, render } from '../../ui/render.ts';
 import { COLS, cellKey } from '../reader/references.ts';
 import { CELL, type Drawing, type Range } from '../types.ts';
-import { drawCell } from './cell.ts';
+import { type Cell, cellHtml, drawCell, reshape } from './cell.ts';
 import { fontLook, usualFont } from './content.ts';
 import { drawObject, placeObjects } from './objects.ts';
 import { isHidden, type Pane, rollsX, rollsY } from './plan.ts';
@@ -21,9 +21,10 @@ export interface Scrolled {
 
 /** Cells of one row that were drawn together. */
 interface Strip {
-  element: Element;
-  /** Which cell each of its elements is. */
+  element: HTMLElement;
+  /** Which cell each of its elements is, and how it's drawn. */
   keys: number[];
+  cells: Cell[];
 }
 
 const part = (root: Element, name: string) => root.querySelector<HTMLElement>(`.${name}`)!;
@@ -104,10 +105,11 @@ export class DrawnPane {
     if (strip) this.removeCell(key, strip);
     this.drawn.delete(key);
   }
-  private removeCell(key: number, { element, keys }: Strip) {
+  private removeCell(key: number, { element, keys, cells }: Strip) {
     const i = keys.indexOf(key);
     element.children[i]!.remove();
     keys.splice(i, 1);
+    cells.splice(i, 1);
   }
 
   /** Only the given share of its height. Answers false when conditional formats need another frame. */
@@ -148,7 +150,7 @@ export class DrawnPane {
   private drawCells(shown: Shown, range: Range) {
     const wanted = new Map<number, Strip | null>();
     /** By row. */
-    const fresh = new Map<number, { keys: number[]; cells: Html[] }>();
+    const fresh = new Map<number, Pick<Strip, 'keys' | 'cells'>>();
     const font = usualFont(shown);
     if (font !== this.font) this.cells.style.cssText = fontLook(font);
     this.font = font;
@@ -161,33 +163,49 @@ export class DrawnPane {
       if (known) kept.add(known);
       if (known !== undefined) continue;
       const r = Math.floor(key / COLS);
-      const markup = drawCell(shown, r, key % COLS, ground);
+      const cell = drawCell(shown, r, key % COLS, ground);
       if (shown.looks.conditional?.isUnfinished) this.late.add(key);
-      if (!markup) continue;
+      if (!cell) continue;
       const row = fresh.get(r) ?? { keys: [], cells: [] };
       fresh.set(r, row);
       row.keys.push(key);
-      row.cells.push(markup);
+      row.cells.push(cell);
     }
+    const spare: Strip[] = [];
     for (const strip of this.strips)
       if (!kept.has(strip)) {
-        strip.element.remove();
+        spare.push(strip);
         this.strips.delete(strip);
       } else for (const key of strip.keys.filter(key => !wanted.has(key))) this.removeCell(key, strip);
-    // Cells that say nothing of their row are alike all the way down a column, and browsers read such a look only once.
-    const rows = [...fresh].map(
-      ([r, { cells }]) =>
-        html`<div class="xr-row" style="top:${shown.plan.y(r) - this.origin.y}px">${cells}</div>`,
-    );
-    append(this.cells, html`${rows}`);
-    let element = this.cells.lastElementChild;
-    for (const { keys } of [...fresh.values()].reverse()) {
-      const strip = { element: element!, keys };
+    for (const [r, { keys, cells }] of fresh) {
+      const strip = { element: this.drawStrip(cells, spare.pop()), keys, cells };
+      const { style } = strip.element;
+      style.top = `${shown.plan.y(r) - this.origin.y}px`;
+      style.zIndex = `${r}`; // a line above a cell lies on the one before
       this.strips.add(strip);
       for (const key of keys) wanted.set(key, strip);
-      element = element!.previousElementSibling;
     }
+    for (const { element } of spare) element.remove();
     this.drawn = wanted;
+  }
+
+  /** Rows that go out of view become those that come: new elements leave much behind, and clearing it up holds up frames. */
+  private drawStrip(cells: Cell[], old?: Strip): HTMLElement {
+    if (!old) {
+      append(this.cells, html`<div class="xr-row">${cells.map(cellHtml)}</div>`);
+      return this.cells.lastElementChild as HTMLElement;
+    }
+    const { element } = old;
+    let next = element.firstElementChild as HTMLElement | null;
+    const more: Cell[] = [];
+    for (const [i, cell] of cells.entries()) {
+      if (next) reshape(next, old.cells[i]!, cell);
+      else more.push(cell);
+      next = (next?.nextElementSibling ?? null) as HTMLElement | null;
+    }
+    while (element.childElementCount > cells.length) element.lastElementChild!.remove();
+    if (more.length) append(element, html`${more.map(cellHtml)}`);
+    return element;
   }
 
   /**

@@ -14,6 +14,8 @@ export interface CellText {
   color: string | null;
 }
 
+const NOTHING: CellText = { text: '', kind: 'other', value: null, runs: null, color: null };
+
 /** What a cell shows, before it's known whether that fits. */
 export function cellText(
   { book, sheet, typed }: Shown,
@@ -21,36 +23,34 @@ export function cellText(
   style: CellStyle,
   condition: ConditionalLook | null,
 ): CellText {
-  const found: CellText = { text: '', kind: 'other', value: null, runs: null, color: null };
   const edited = typed(r, c);
   if (edited !== undefined) {
     const isNumber = isAmount(edited.trim(), style.fmt);
     return {
-      ...found,
+      ...NOTHING,
       text: edited,
       kind: isNumber ? 'number' : 'text',
       value: isNumber ? Number(edited) : null,
     };
   }
-  if (at < 0 || condition?.bar?.showValue === false || condition?.icon?.showValue === false) return found;
+  if (at < 0 || condition?.bar?.showValue === false || condition?.icon?.showValue === false) return NOTHING;
   const { cells } = sheet;
   const value = cells.value(at);
   const format = condition?.numFmt ?? style.fmt;
   if (typeof value === 'number') {
     const text = value === 0 && !sheet.view.zeros ? '' : formatNumber(value, format, book.env);
-    return { ...found, kind: 'number', text, value, color: fmtColor(format, value, book.env) };
+    return { ...NOTHING, kind: 'number', text, value, color: fmtColor(format, value, book.env) };
   }
   if (cells.type(at) === CELL.text) {
     const plain = String(value);
     const isFormatted = format !== 'General' && format !== '@' && format.includes('@');
     return {
-      ...found,
+      ...NOTHING,
       kind: 'text',
       text: formatText(plain, format, book.env),
       runs: isFormatted ? null : cells.runs(at),
       color: fmtColor(format, plain, book.env),
     };
   }
-  found.text = typeof value === 'boolean' ? (value ? 'TRUE' : 'FALSE') : (value ?? '');
-  return found;
+  return { ...NOTHING, text: typeof value === 'boolean' ? (value ? 'TRUE' : 'FALSE') : (value ?? '') };
 }

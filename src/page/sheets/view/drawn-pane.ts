@@ -196,15 +196,11 @@ export class DrawnPane {
       return this.cells.lastElementChild as HTMLElement;
     }
     const { element } = old;
-    let next = element.firstElementChild as HTMLElement | null;
-    const more: Cell[] = [];
-    for (const [i, cell] of cells.entries()) {
-      if (next) reshape(next, old.cells[i]!, cell);
-      else more.push(cell);
-      next = (next?.nextElementSibling ?? null) as HTMLElement | null;
-    }
     while (element.childElementCount > cells.length) element.lastElementChild!.remove();
-    if (more.length) append(element, html`${more.map(cellHtml)}`);
+    let i = 0;
+    for (let next = element.firstElementChild; next; next = next.nextElementSibling, i++)
+      reshape(next as HTMLElement, old.cells[i]!, cells[i]!);
+    if (i < cells.length) append(element, html`${cells.slice(i).map(cellHtml)}`);
     return element;
   }
 
@@ -270,7 +266,8 @@ const withEdges = ({ r0, c0, r1, c1 }: Range): Range => ({
 const MOST_PASSED = 100;
 
 /** The cells in a range: of merged ones the first, and those beside it whose text may reach into it. */
-function* cellsFor({ sheet, plan }: Shown, { r0, c0, r1, c1 }: Range, span: Range): Generator<number> {
+function cellsFor({ sheet, plan }: Shown, { r0, c0, r1, c1 }: Range, span: Range): number[] {
+  const keys: number[] = [];
   const { cells, merges } = sheet;
   const hasMerges = merges.all.length > 0;
   for (let r = r0; r <= r1; r++) {
@@ -278,7 +275,7 @@ function* cellsFor({ sheet, plan }: Shown, { r0, c0, r1, c1 }: Range, span: Rang
     for (let c = c0; c <= c1; c++) {
       if (!plan.width(c)) continue;
       const merge = hasMerges ? merges.at(r, c) : undefined;
-      yield merge ? cellKey(merge.r0, merge.c0) : cellKey(r, c);
+      keys.push(merge ? cellKey(merge.r0, merge.c0) : cellKey(r, c));
     }
     const first = cells.from(r, 0);
     const end = cells.end(r);
@@ -288,9 +285,10 @@ function* cellsFor({ sheet, plan }: Shown, { r0, c0, r1, c1 }: Range, span: Rang
         const type = cells.type(at);
         if (type === CELL.empty) continue;
         const c = cells.column(at);
-        if (type === CELL.text && c >= span.c0 && c <= span.c1) yield cellKey(r, c);
+        if (type === CELL.text && c >= span.c0 && c <= span.c1) keys.push(cellKey(r, c));
         break;
       }
     }
   }
+  return keys;
 }

@@ -21,9 +21,20 @@ export function family(name: string): string {
 
 export const pointsToPx = (points: number): number => (points * 96) / 72;
 
+/** Of the cell before: most are alike. */
+let last = { name: '', b: false, i: false, px: 0, css: '' };
 /** Such as `bold 14.67px "Arial",…`. */
-export const cssFont = (font: Pick<CellStyle['font'], 'name' | 'b' | 'i'>, px: number): string =>
-  `${font.i ? 'italic ' : ''}${font.b ? 'bold ' : ''}${px.toFixed(2)}px ${family(font.name)}`;
+export function cssFont({ name, b, i }: Pick<CellStyle['font'], 'name' | 'b' | 'i'>, px: number): string {
+  if (name !== last.name || b !== last.b || i !== last.i || px !== last.px)
+    last = {
+      name,
+      b,
+      i,
+      px,
+      css: `${i ? 'italic ' : ''}${b ? 'bold ' : ''}${px.toFixed(2)}px ${family(name)}`,
+    };
+  return last.css;
+}
 
 const MOST_KEPT = 60_000;
 /** By font, then by text. */
@@ -41,7 +52,7 @@ export function measure(font: string, text: string): number {
   widths.set(font, known);
   if (!NUMBER.test(text)) return widthOf(known, font, text);
   let sum = 0;
-  for (const sign of text) sum += widthOf(known, font, sign);
+  for (let i = 0; i < text.length; i++) sum += widthOf(known, font, text[i]!);
   return sum;
 }
 

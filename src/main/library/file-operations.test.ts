@@ -81,8 +81,9 @@ test('renames within the folder, with stars and place in the list', async t => {
 
 test('a name that somebody takes while the document is held stays theirs', async t => {
   const { library, path, put } = openLibrary(t, { 'a.txt': 'mine' });
-  const release = holdFile(path('a.txt'));
-  if (!release) return t.skip('only root can hold a file here');
+  // On Windows, what Node.js has open can still be renamed.
+  const release = !WIN && holdFile(path('a.txt'));
+  if (!release) return t.skip('only root can hold a file, and not on Windows');
   const renamed = library.rename(path('a.txt'), 'b.txt');
   await pause(30);
   put('b.txt', 'theirs');

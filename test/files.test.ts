@@ -6,19 +6,16 @@ import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { createCanvas } from '@napi-rs/canvas';
 import type { Message } from '../src/shared/messages/kinds.ts';
-import { openBackEnd, peerNamed } from './kit/back-end.ts';
+import { openTwoBackEnds, peerNamed } from './kit/back-end.ts';
 import { blackPng } from './kit/black-png.ts';
 import { chat, colleague, openDesks } from './kit/desks.ts';
-import { openNetwork, withoutNetwork } from './kit/network.ts';
+import { withoutNetwork } from './kit/network.ts';
 import { withoutBrowser } from './kit/page.ts';
 
 declare const talvero: import('../src/shared/bridge/index.ts').Talvero;
 
 test('a download goes on after a power cut', { skip: withoutNetwork }, async t => {
-  const network = await openNetwork(t);
-  const cable = await network.addComputer();
-  const an = await openBackEnd(t, 'An', cable);
-  const binh = await openBackEnd(t, 'Bình', await network.addComputer());
+  const [an, binh] = await openTwoBackEnds(t);
   const { deviceId: binhId } = await peerNamed(an, 'Bình');
   const { deviceId: anId } = await peerNamed(binh, 'An');
   const content = randomBytes(150_000_000);
@@ -33,14 +30,14 @@ test('a download goes on after a power cut', { skip: withoutNetwork }, async t =
   });
   await an.talvero.sendFiles(binhId, [original]);
   await begun;
-  cable.pullCable();
+  an.computer.pullCable();
   const saved = join(binh.home, '.config/Talvero/data.json');
   while (!readFileSync(saved, 'utf8').match(/"received":[1-9]/)) await pause(20);
   const partial = join(binh.home, 'Downloads/Talvero/An/Bản vẽ.zip');
   while (!existsSync(partial) || !statSync(partial).size) await pause(20);
   await binh.kill();
   const written = statSync(partial).size;
-  cable.plugCable();
+  an.computer.plugCable();
 
   await binh.start();
   await peerNamed(binh, 'An');

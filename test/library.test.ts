@@ -3,21 +3,15 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { FmChange } from '../src/shared/bridge/library.ts';
-import { openBackEnd, peerNamed } from './kit/back-end.ts';
+import { openTwoBackEnds, peerNamed } from './kit/back-end.ts';
 import { eventually } from './kit/eventually.ts';
-import { openNetwork, withoutNetwork } from './kit/network.ts';
+import { withoutNetwork } from './kit/network.ts';
 
 test('a document that came from a colleague is at hand, and known to come from them', {
   skip: withoutNetwork,
 }, async t => {
-  const network = await openNetwork(t);
-  const computers = [await network.addComputer(), await network.addComputer()] as const;
-  const [an, binh] = await Promise.all([
-    openBackEnd(t, 'An', computers[0]),
-    openBackEnd(t, 'Bình', computers[1]),
-  ]);
+  const [an, binh] = await openTwoBackEnds(t);
   const { deviceId: binhId } = await peerNamed(an, 'Bình');
-  await peerNamed(binh, 'An');
   mkdirSync(join(binh.home, 'Documents'), { recursive: true });
   writeFileSync(join(binh.home, 'Documents/Ghi chú.txt'), 'của tôi');
   const original = join(an.home, 'Kế hoạch.txt');

@@ -1,16 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type BackEnd, openBackEnd, peerNamed } from './kit/back-end.ts';
+import { type BackEnd, openTwoBackEnds, peerNamed } from './kit/back-end.ts';
 import { eventually } from './kit/eventually.ts';
-import { openNetwork, withoutNetwork } from './kit/network.ts';
+import { withoutNetwork } from './kit/network.ts';
 
 test('everything arrives in the end, once and in order', { skip: withoutNetwork }, async t => {
-  const network = await openNetwork(t);
-  const computers = [await network.addComputer(), await network.addComputer()] as const;
-  const [an, binh] = await Promise.all([
-    openBackEnd(t, 'An', computers[0]),
-    openBackEnd(t, 'Bình', computers[1]),
-  ]);
+  const [an, binh] = await openTwoBackEnds(t);
   const { deviceId: binhId } = await peerNamed(an, 'Bình');
   const { deviceId: anId } = await peerNamed(binh, 'An');
 
@@ -33,7 +28,7 @@ test('everything arrives in the end, once and in order', { skip: withoutNetwork 
   await write(binh, 'hai');
   await Promise.all([arrived(binh, 'một'), arrived(an, 'hai')]);
 
-  computers[1].changeAddress('10.77.0.99');
+  binh.computer.changeAddress('10.77.0.99');
   await write(an, 'ba');
   await write(binh, 'bốn');
   await Promise.all([arrived(binh, 'ba'), arrived(an, 'bốn')]);
@@ -44,11 +39,11 @@ test('everything arrives in the end, once and in order', { skip: withoutNetwork 
   await binh.start();
   await arrived(binh, 'sáu');
 
-  computers[0].pullCable();
+  an.computer.pullCable();
   await write(binh, 'bảy');
   await peerNamed(binh, 'An', false);
   await write(binh, 'tám');
-  computers[0].plugCable();
+  an.computer.plugCable();
   await arrived(an, 'tám');
 
   assert.deepEqual(await received(binh), written.get(an));

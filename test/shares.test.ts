@@ -4,9 +4,9 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { RemoteJob, ShareRequest } from '../src/shared/bridge/shares.ts';
-import { openBackEnd, peerNamed } from './kit/back-end.ts';
+import { openTwoBackEnds, peerNamed } from './kit/back-end.ts';
 import { eventually } from './kit/eventually.ts';
-import { openNetwork, withoutNetwork } from './kit/network.ts';
+import { withoutNetwork } from './kit/network.ts';
 
 /** Megabytes a second: at this speed the document takes minutes, so there is time to disturb it. */
 const SLOW = 0.1;
@@ -14,12 +14,7 @@ const SLOW = 0.1;
 test('a colleague asks, looks into a folder, and gets a document whatever comes between', {
   skip: withoutNetwork,
 }, async t => {
-  const network = await openNetwork(t);
-  const computers = [await network.addComputer(), await network.addComputer()] as const;
-  const [an, binh] = await Promise.all([
-    openBackEnd(t, 'An', computers[0]),
-    openBackEnd(t, 'Bình', computers[1]),
-  ]);
+  const [an, binh] = await openTwoBackEnds(t);
   const { share } = an.talvero.fm;
   const remote = () => binh.talvero.fm.remote;
 
@@ -64,9 +59,9 @@ test('a colleague asks, looks into a folder, and gets a document whatever comes 
   const first = await download();
   await eventually(async () => assert((await first.received()) > 0));
   // An's end of the connection is gone, and Bình can't hear of it before the cable is back.
-  computers[0].pullCable();
+  an.computer.pullCable();
   await share.revoke(binhId);
-  computers[0].plugCable();
+  an.computer.plugCable();
   const [cut] = await eventually(async () => {
     const aborted = (await share.readLog()).filter(({ result }) => result === 'aborted');
     assert.equal(aborted.length, 1);

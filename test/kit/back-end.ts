@@ -9,7 +9,7 @@ import { bridgeObject } from '../../src/bridge/object.ts';
 import { createFrameReader, toFrames } from '../../src/bridge/wire.ts';
 import type { Talvero } from '../../src/shared/bridge/index.ts';
 import { eventually } from './eventually.ts';
-import type { Computer } from './network.ts';
+import { type Computer, openNetwork } from './network.ts';
 import { createProgram } from './program.ts';
 
 /** Lets this process reach a port of another computer: a socket that is a file belongs to no network. */
@@ -31,6 +31,18 @@ export const peerNamed = ({ talvero }: BackEnd, wanted: string, isOnline = true)
     const found = peers.find(({ name, online }) => name === wanted && online === isOnline);
     return found ?? assert.fail(`${wanted} is not ${isOnline ? 'there' : 'gone'} yet`);
   });
+
+/** Two colleagues without windows, in a network of their own, who see each other. */
+export async function openTwoBackEnds(t: TestContext): Promise<[an: BackEnd, binh: BackEnd]> {
+  const network = await openNetwork(t);
+  const computers = [await network.addComputer(), await network.addComputer()] as const;
+  const [an, binh] = await Promise.all([
+    openBackEnd(t, 'An', computers[0]),
+    openBackEnd(t, 'Bình', computers[1]),
+  ]);
+  await Promise.all([peerNamed(an, 'Bình'), peerNamed(binh, 'An')]);
+  return [an, binh];
+}
 
 /** A colleague's program without a window. The test calls it in place of the page. */
 export async function openBackEnd(t: TestContext, name: string, computer: Computer) {
@@ -72,6 +84,7 @@ export async function openBackEnd(t: TestContext, name: string, computer: Comput
   t.after(program.quit);
   await start();
   return {
+    computer,
     home: program.home,
     quit: program.quit,
     kill: program.kill,

@@ -87,8 +87,9 @@ test('a name that somebody takes while the document is held stays theirs', async
   const renamed = library.rename(path('a.txt'), 'b.txt');
   await pause(30);
   put('b.txt', 'theirs');
+  const answer = await renamed;
   release();
-  assert.equal(errorOf(await renamed), 'exists');
+  assert.equal(errorOf(answer), 'exists');
   assert.deepEqual(
     ['a.txt', 'b.txt'].map(name => readFileSync(path(name), 'utf8')),
     ['mine', 'theirs'],

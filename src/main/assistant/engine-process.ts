@@ -4,8 +4,8 @@
  */
 import { type ChildProcess, type ForkOptions, fork } from 'node:child_process';
 import { constants, setPriority } from 'node:os';
-import { Worker } from 'node:worker_threads';
 import { createTurns } from '../../shared/turns.ts';
+import { guardProcess, ownEnvironment } from '../own-process.ts';
 
 /** Sent to the process when nobody needs the answer any longer. */
 const STOP = 'stop';
@@ -23,13 +23,6 @@ export class ProcessEnded extends Error {
     super(`the engine's process ended: ${by}`);
   }
 }
-
-/** For a process of the messenger's own. Electron is Node.js when it is told so. */
-export const ownEnvironment = (): NodeJS.ProcessEnv => ({
-  ...process.env,
-  ELECTRON_RUN_AS_NODE: '1',
-  TALVERO_PID: `${process.pid}`,
-});
 
 /** `program` is where the other end was built. It is asked one thing at a time. */
 export function createEngineProcess<Task extends object>(program: string, args: string[] = []) {
@@ -94,19 +87,6 @@ export function createEngineProcess<Task extends object>(program: string, args: 
       }),
   };
 }
-
-const GUARD = `const { workerData } = require('node:worker_threads');
-setInterval(() => {
-  if (process.ppid !== Number(process.env.TALVERO_PID) || process.memoryUsage.rss() > workerData.mostBytes)
-    process.kill(process.pid, 'SIGKILL');
-}, 100)`;
-
-/**
- * Ends this process when the messenger is gone or the memory is full. Its main thread may be at work for minutes without
- * hearing of anything. On Windows the parent's id stays, but the system itself ends a process with its parent.
- */
-export const guardProcess = ({ mostBytes = Infinity } = {}): Worker =>
-  new Worker(GUARD, { eval: true, workerData: { mostBytes } });
 
 /** The engine's own end. `perform` may say pieces of its answer on the way; what it throws is told. */
 export function performTasks<Task>(

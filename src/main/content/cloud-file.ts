@@ -1,9 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
+import { isElsewhere } from '../disk/room.ts';
 import { isInside } from '../library/paths.ts';
-
-/** What is shorter takes no room of its own anywhere. */
-const LEAST_BYTES = 4096;
 
 /**
  * Whether only OneDrive or the like holds a document: to read it would download it, and all others after it. Windows tells
@@ -16,5 +14,5 @@ export async function isOnlyInCloud(
 ): Promise<boolean> {
   if (platform !== 'win32' || !isInside(home, path)) return false;
   const { size, blocks } = await stat(path);
-  return size > LEAST_BYTES && blocks === 0;
+  return isElsewhere(size, blocks);
 }

@@ -13,3 +13,8 @@ export async function freeBytes(folder: string): Promise<number | null> {
 const FULL = ['ENOSPC', 'EDQUOT', 'EFBIG'];
 export const isDiskFull = (error: unknown): boolean =>
   FULL.includes((error as NodeJS.ErrnoException).code ?? '');
+
+/** Some systems keep the content of small files beside their names. */
+const SMALL = 4096;
+/** Whether a file of this size has its content elsewhere, as in the cloud: to read it would fetch it. */
+export const isElsewhere = (size: number, blocks: number | bigint): boolean => size > SMALL && !blocks;

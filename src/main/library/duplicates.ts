@@ -2,12 +2,11 @@ import { createHash } from 'node:crypto';
 import { open } from 'node:fs/promises';
 import { setImmediate as yieldLoop } from 'node:timers/promises';
 import type { FmDuplicates, FmFile } from '../../shared/bridge/library.ts';
+import { isElsewhere } from '../disk/room.ts';
 import type { DocumentList } from './document-list.ts';
 import { READ_ITSELF } from './open.ts';
 
 const READ_BYTES = 1_048_576;
-/** Some systems keep the content of small files beside their names. */
-const SMALL = 4096;
 
 /** Documents of equal content, those first that would free the most room. Hashes only files of equal size. */
 export async function findDuplicates(list: DocumentList): Promise<FmDuplicates> {
@@ -34,8 +33,8 @@ async function hashFile({ path, size }: FmFile, buffer: Buffer, seen: Set<string
   const file = await open(path, READ_ITSELF);
   try {
     const { dev, ino, blocks } = await file.stat({ bigint: true });
-    // It still lies in the cloud: reading it would fetch it, and all others that are as long.
-    if (size > SMALL && !blocks) throw new Error('not on this disk');
+    // All others that are as long would be fetched, too.
+    if (isElsewhere(size, blocks)) throw new Error('not on this disk');
     // A server may share a folder twice, and both be in the library. Whoever removed such a copy would lose the document.
     const identity = `${dev} ${ino}`;
     if (ino && seen.has(identity)) throw new Error('the same file');

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { createSocket, Socket } from 'node:dgram';
 import { once } from 'node:events';
 import { type TestContext, test } from 'node:test';
+import { until } from '../../../test/kit/peers.ts';
 import type { PeerInfo } from '../../shared/people.ts';
 import { Discovery } from './discovery.ts';
 
@@ -186,6 +187,35 @@ test('announcements are answered where they came from, and a goodbye ends them',
   discovery.onMessage(Buffer.from(JSON.stringify(HELLO)), { address: '127.0.0.1', port: 0 });
   await discovery.stop();
   assert.equal(discovery.sweep(), 0);
+});
+
+test('a port that another program holds is taken as soon as it is free', {
+  skip: process.platform === 'win32' && 'there, a port that others share can always be had',
+}, async t => {
+  t.mock.method(console, 'error', () => {});
+  const holder = createSocket('udp4').bind(0);
+  const other = createSocket('udp4').bind(0, '127.0.0.1');
+  t.after(() => other.close());
+  await Promise.all([once(holder, 'listening'), once(other, 'listening')]);
+  const { port } = holder.address();
+  const { discovery, events } = listen(t, { port, interfaces: () => ({}) });
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  discovery.start();
+  t.after(() => discovery.stop());
+
+  // Meanwhile whoever is greeted answers where the greeting came from.
+  holder.once('message', (_, { port: from }) => other.send(JSON.stringify(HELLO), from, '127.0.0.1'));
+  await until(() => {
+    discovery.probe('127.0.0.1');
+    return events.length;
+  });
+  assert.equal(discovery.isListening, false);
+
+  await new Promise<void>(closed => holder.close(closed));
+  t.mock.timers.tick(5_000);
+  await until(() => discovery.isListening);
+  other.send(JSON.stringify({ ...HELLO, deviceId: 'chi' }), port, '127.0.0.1');
+  await until(() => events.length === 2);
 });
 
 test('a peer that broadcasts do not reach is asked before it counts as gone', async t => {

@@ -50,13 +50,15 @@ export interface DiscoveryDeps {
 export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
   /** Every device heard from since the start. */
   readonly peers = new Map<string, PeerInfo>();
-  /** False while another program keeps the port to itself: then nobody is heard. */
+  /** False while another program keeps the port to itself. */
   isListening = false;
   readonly #deps: Required<DiscoveryDeps>;
   /** How many new devices each address has brought in this minute. */
   readonly #arrivals = { since: 0, count: 0, byAddress: new Map<string, number>() };
   readonly #timers = new Set<NodeJS.Timeout>();
   #socket: Socket | null = null;
+  /** The last one of the socket: each is told once, and not with every attempt. */
+  #fault = '';
 
   constructor(deps: DiscoveryDeps) {
     super();
@@ -64,10 +66,29 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
   }
 
   start(): void {
+    this.#listen();
+    this.#timers.add(setInterval(() => this.#announce(), HELLO_INTERVAL));
+    this.#timers.add(setInterval(() => this.checkOffline(), OFFLINE_CHECK_MS));
+  }
+
+  /**
+   * Where the port is taken, a free one does until the next attempt: others don't send to it by themselves, but whoever
+   * is greeted from there answers there.
+   */
+  #listen(): void {
+    this.#socket?.close();
     // Shared, so that a second profile on this computer can listen too.
     const socket = createSocket({ type: 'udp4', reuseAddr: true });
     this.#socket = socket;
-    socket.on('error', error => console.error('[discovery] lỗi socket:', error.message));
+    const greet = () => {
+      socket.setBroadcast(true);
+      this.sendHello('HELLO');
+    };
+    socket.once('error', () => this.isListening || socket.bind(0, greet));
+    socket.on('error', ({ message }) => {
+      if (message !== this.#fault) console.error('[discovery] lỗi socket:', message);
+      this.#fault = message;
+    });
     socket.on('message', (datagram, source) => {
       try {
         this.onMessage(datagram, source);
@@ -78,12 +99,9 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
     });
     socket.bind(this.#deps.port, () => {
       this.isListening = true;
-      socket.setBroadcast(true);
       console.log(`[discovery] lắng nghe UDP :${socket.address().port}, chat TCP :${this.#deps.chatPort}`);
-      this.sendHello('HELLO');
+      greet();
     });
-    this.#timers.add(setInterval(() => this.#announce(), HELLO_INTERVAL));
-    this.#timers.add(setInterval(() => this.checkOffline(), OFFLINE_CHECK_MS));
   }
 
   /** Says goodbye; settles when the socket is closed. */
@@ -99,7 +117,8 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
 
   /** Tells everyone, and asks those directly whom no broadcast seems to reach: Wi-Fi loses many, some routers all. */
   #announce(): void {
-    this.sendHello('HELLO');
+    if (this.#fault && !this.isListening) this.#listen();
+    else this.sendHello('HELLO');
     const silentSince = this.#deps.now() - 1.5 * HELLO_INTERVAL;
     for (const { ip, online, lastSeen } of this.peers.values())
       if (online && lastSeen < silentSince) this.sendHello('HELLO', ip);

@@ -95,11 +95,15 @@ export function createDownloads(
     } catch (error) {
       const { message } = error as Error;
       const received = error instanceof DownloadError ? error.received : resumeFrom;
+      // Who no longer has the file hangs up without a word.
+      if (message === 'incomplete' && received === resumeFrom) return fail(t('file.changed'), received);
       if (message !== 'key-changed') return fail(message, received);
       chat.warnKeyChanged(deviceId);
       return fail(t('notify.securityBody', { name: deps.names.peerName(deviceId) }), received);
     }
-    if (hash && hash.digest('hex') !== sha256) return fail(t('file.checksumError'), 0);
+    // The network damages nothing, so what came in one piece is what the sender has now.
+    if (hash && hash.digest('hex') !== sha256)
+      return fail(t(resumeFrom ? 'file.checksumError' : 'file.changed'), 0);
     await markWeb(savePath);
     update({ fstate: 'done', received: size });
   }

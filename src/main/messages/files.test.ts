@@ -177,14 +177,20 @@ test('a download that fails tells why and can be tried again', async t => {
   const folder = join(binh.downloads.dir, 'an');
   const fails = (reason: string) => assert.rejects(binh.files.acceptFile(offer.id), { message: reason });
 
+  const changed = 'The sender has since changed, moved or deleted this file — ask them to send it again';
   writeFileSync(held(an, sent).path!, 'other');
-  await fails('The downloaded file is corrupted (checksum mismatch) — please try again');
+  await fails(changed);
   assert.equal(held(binh, offer).fstate, 'failed');
   assert.equal(held(binh, offer).path, undefined);
   rmSync(held(an, sent).path!);
-  await fails('incomplete');
+  await fails(changed);
   assert.deepEqual(readdirSync(folder), [], 'no empty file stays behind');
-  writeFileSync(held(an, sent).path!, 'first');
+  writeFileSync(held(an, sent).path!, 'fi');
+  await fails('incomplete');
+  await fails(changed);
+  writeFileSync(held(an, sent).path!, 'thirst');
+  await fails('The downloaded file is corrupted (checksum mismatch) — please try again');
+  writeFileSync(held(an, sent).path!, 'first, and then more');
 
   const fingerprint = binh.store.getFingerprint(an.id)!;
   binh.store.setFingerprint(an.id, '0'.repeat(64));

@@ -18,6 +18,11 @@ const LAST_MS = 3_000;
 /** So soon a second Ctrl+C belongs to the first. */
 const SECOND_PRESS_MS = 10_000;
 
+/** So long a log-out or a shutdown is held up by unsaved edits; the system itself would wait for 90 s. */
+const DECISION_MS = 20_000;
+/** How often it is looked whether another process is still there. */
+const LOOK_MS = 500;
+
 /** Where nobody opens the window for days, it tells by itself what else is new. */
 const EARLY_HELD = 10;
 /** The program that shows a notice waits for the click; so long, or they would pile up behind a closed window. */
@@ -44,6 +49,7 @@ export function browserPlatform(options: {
   let mayQuit = () => true;
   /** When the user was asked to decide about unsaved edits. */
   let askedAt = Number.NEGATIVE_INFINITY;
+  let isLeaving = false;
   let ending = false;
   let themeSource: 'light' | 'dark' | 'system' = 'system';
   let lastNotice = 0;
@@ -70,11 +76,19 @@ export function browserPlatform(options: {
     askedAt = performance.now();
     console.log('There are unsaved edits: decide in the window, or press Ctrl+C again to lose them.');
   }
+  /** Log-out, shutdown, a closed terminal: the program ends in any case, but unsaved edits get a moment. */
+  function quitSoon() {
+    if (isLeaving) return;
+    if (!window.connected || mayQuit()) return quit();
+    isLeaving = true;
+    setTimeout(quit, DECISION_MS).unref();
+    setInterval(() => window.connected || quit(), LOOK_MS).unref(); // whoever ends the session ends the browser, too
+  }
   process.on('SIGINT', interrupt);
-  for (const signal of ['SIGTERM', 'SIGHUP'] as const) process.on(signal, quit);
+  for (const signal of ['SIGTERM', 'SIGHUP'] as const) process.on(signal, quitSoon);
   if (process.env[BY_NPM] === 'start') {
     const { ppid } = process;
-    setInterval(() => process.ppid !== ppid && quit(), 500).unref();
+    setInterval(() => process.ppid !== ppid && quitSoon(), LOOK_MS).unref();
   }
 
   const isDark = () => (themeSource === 'system' ? window.dark : themeSource === 'dark');

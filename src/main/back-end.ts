@@ -202,6 +202,12 @@ export async function startBackEnd({
     root: page,
     hidden: process.argv.includes(HIDDEN),
     localeData: () => ({ locale: i18n.locale, dicts: i18n.getDicts() }),
+    editTexts: () => ({
+      cut: t('field.cut'),
+      copy: t('field.copy'),
+      paste: t('field.paste'),
+      selectAll: t('field.selectAll'),
+    }),
     listening() {
       quitting.forget();
       retellUpdate(parts);

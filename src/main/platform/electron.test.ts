@@ -15,6 +15,17 @@ const done: string[] = [];
 const note = (what: string) => void done.push(what);
 const took = () => done.splice(0);
 
+/** Where the window lies; the only monitor ends at 1,000 by 1,000. */
+let place = { x: 0, y: 0, width: 100, height: 100 };
+const screen = { getDisplayMatching: () => ({ bounds: { x: 0, y: 0, width: 1000, height: 1000 } }) };
+/** What the system's menus offered. */
+const menus: string[][] = [];
+const Menu = {
+  buildFromTemplate: (items: { label?: string; enabled?: boolean }[]) => ({
+    popup: () => menus.push(items.map(({ label = '-', enabled = true }) => (enabled ? label : `(${label})`))),
+  }),
+};
+
 class Contents extends EventEmitter {
   setWindowOpenHandler() {}
   isDestroyed = () => false;
@@ -37,6 +48,8 @@ class Window extends EventEmitter {
   hide = () => note('hide');
   show = () => note('show');
   restore = () => note('restore');
+  center = () => note('center');
+  getBounds = () => place;
   focus = () => note('focus');
   reload = () => note('reload');
   /** What the user's click on the close button leads to. */
@@ -56,7 +69,10 @@ const app = Object.assign(new EventEmitter(), {
   isPackaged: true,
   getVersion: () => '1.0.0',
   getLocale: () => 'vi-VN',
-  getPath: (name: string) => paths[name] ?? `/${name}`,
+  getPath(name: string) {
+    if (name === 'documents') throw new Error("Failed to get 'documents' path"); // a server is out of reach
+    return paths[name] ?? `/${name}`;
+  },
   setPath: (name: string, path: string) => {
     paths[name] = path;
   },
@@ -88,9 +104,18 @@ const protocol = {
     serve = handler;
   },
 };
-const session = { defaultSession: { setPermissionRequestHandler() {} } };
+const spelling = { isOn: true, from: 'the Internet' };
+const defaultSession = {
+  setPermissionRequestHandler() {},
+  setSpellCheckerEnabled(isOn: boolean) {
+    spelling.isOn = isOn;
+  },
+  setSpellCheckerDictionaryDownloadURL(url: string) {
+    spelling.from = new URL(url).hostname;
+  },
+};
 const unused = Object.fromEntries(
-  ['desktopCapturer', 'dialog', 'globalShortcut', 'Menu', 'nativeImage'].map(name => [name, {}]),
+  ['desktopCapturer', 'dialog', 'globalShortcut', 'nativeImage'].map(name => [name, {}]),
 );
 class Notification extends EventEmitter {
   static last: WeakRef<Notification>;
@@ -102,7 +127,10 @@ class Notification extends EventEmitter {
 }
 const more = { Notification, nativeTheme: {}, net: {}, Tray: {}, safeStorage: {}, shell: {} };
 mock.module('electron', {
-  namedExports: { ...unused, ...more, app, BrowserWindow: Window, ipcMain, protocol, session },
+  namedExports: {
+    ...{ ...unused, ...more, app, BrowserWindow: Window, ipcMain, Menu, protocol, screen },
+    session: { defaultSession },
+  },
 });
 const autoUpdater = Object.assign(new EventEmitter(), { quitAndInstall: () => app.quit() });
 mock.module('electron-updater', { defaultExport: { autoUpdater } });
@@ -119,6 +147,7 @@ async function open(): Promise<{ platform: Platform; window: AppWindow; shown: W
       ...{ title: '', icon: '', width: 1, height: 1, minWidth: 1, minHeight: 1, hidden: true, root },
       colors: { overlay: '', symbols: '', background: '' },
       localeData: () => 'texts',
+      editTexts: () => ({ cut: 'Cắt', copy: 'Sao chép', paste: 'Dán', selectAll: 'Chọn tất cả' }),
       listening: () => note('listening'),
       media: id => (id === 'm1' ? { path: join(root, 'clip.webm'), type: 'audio/webm' } : null),
     },
@@ -162,9 +191,39 @@ test('what is not saved keeps the program, and Windows from shutting down', asyn
   assert.deepEqual(took(), ['stop', 'closed']);
 });
 
-test('each profile has its own data', async () => {
+test('each profile has its own data, and a folder out of reach keeps nobody from starting', async () => {
   const { platform } = await open();
   assert.equal(platform.folders.userData, join('/settings/Talvero/profiles/an'));
+  assert.equal(platform.folders.documents, join('/home/Documents'));
+});
+
+test('no dictionary is fetched from the Internet', async () => {
+  await open();
+  assert.deepEqual(spelling, { isOn: false, from: '127.0.0.1' });
+});
+
+test('a window comes back to a monitor that is there', async () => {
+  const { window } = await open();
+  for (const [x, done] of [
+    [950, ['show', 'restore', 'focus']],
+    [1900, ['show', 'restore', 'center', 'focus']],
+  ] as const) {
+    place = { ...place, x };
+    void window.show();
+    assert.deepEqual(took(), done);
+  }
+});
+
+test('text has the menu that the system offers for it', async () => {
+  const { shown } = await open();
+  const editFlags = { canCut: false, canCopy: false, canPaste: true, canSelectAll: true };
+  for (const place of [
+    { isEditable: true, selectionText: '', editFlags },
+    { isEditable: false, selectionText: 'Chào', editFlags: { ...editFlags, canCopy: true } },
+    { isEditable: false, selectionText: '', editFlags },
+  ])
+    shown.webContents.emit('context-menu', {}, place);
+  assert.deepEqual(menus, [['(Cắt)', '(Sao chép)', 'Dán', '-', 'Chọn tất cả'], ['Sao chép']]);
 });
 
 const skip = exceptOnWine('two servers may listen on one pipe');

@@ -3,12 +3,14 @@ import { Readable } from 'node:stream';
 import {
   app,
   BrowserWindow,
+  type ContextMenuParams,
   desktopCapturer,
   dialog,
   globalShortcut,
   type IpcMainEvent,
   ipcMain,
   Menu,
+  type MenuItemConstructorOptions,
   Notification,
   nativeImage,
   nativeTheme,
@@ -16,6 +18,7 @@ import {
   protocol,
   Tray as SystemTray,
   safeStorage,
+  screen,
   session,
   shell,
 } from 'electron';
@@ -27,6 +30,7 @@ import { createSelfUpdate } from './self-update.ts';
 import {
   type AppWindow,
   DATES_FOLLOW_PAGE,
+  type EditTexts,
   type Handlers,
   type Platform,
   type WindowColors,
@@ -35,7 +39,18 @@ import {
 
 const PAGE = 'app://page/';
 const TITLE_BAR_HEIGHT = 36;
-const PERMISSIONS = ['media', 'display-capture', 'clipboard-read', 'clipboard-sanitized-write', 'fullscreen'];
+const PERMISSIONS = [
+  'media',
+  'display-capture',
+  'clipboard-read',
+  'clipboard-sanitized-write',
+  'fullscreen',
+  // Calls go straight to the colleagues' computers.
+  'local-network',
+  'local-network-access',
+];
+/** No page can reach this port, so nothing is fetched. */
+const NOWHERE = 'http://127.0.0.1:1/';
 
 /** The notification centre keeps fewer. */
 const NOTICES_HELD = 100;
@@ -92,9 +107,9 @@ export function electronPlatform({
     folders: {
       userData: app.getPath('userData'),
       home: app.getPath('home'),
-      documents: app.getPath('documents'),
-      desktop: app.getPath('desktop'),
-      downloads: app.getPath('downloads'),
+      documents: userFolder('documents', 'Documents'),
+      desktop: userFolder('desktop', 'Desktop'),
+      downloads: userFolder('downloads', 'Downloads'),
       resources: app.isPackaged ? process.resourcesPath : join(application, 'assets'),
       exe: dirname(app.getPath('exe')),
     },
@@ -158,6 +173,10 @@ export function electronPlatform({
       // Windows names the program that it waits for, and lets the user go back to it or shut down all the same.
       opened.on('query-session-end', event => mayQuit() || event.preventDefault());
       opened.on('session-end', beforeQuit); // it shuts down without the usual notice
+      opened.webContents.on('context-menu', (_event, place) => {
+        const items = textMenu(options.editTexts(), place);
+        if (items.length) Menu.buildFromTemplate(items).popup({ window: opened });
+      });
       opened.webContents.setWindowOpenHandler(() => ({ action: 'deny' }));
       opened.webContents.on('will-navigate', event => {
         if (event.url !== PAGE) event.preventDefault(); // only a reload stays
@@ -258,6 +277,43 @@ export function electronPlatform({
   };
 }
 
+/** A folder that lies on a server has no path while that is out of reach. */
+function userFolder(name: 'documents' | 'desktop' | 'downloads', usual: string): string {
+  try {
+    return app.getPath(name);
+  } catch {
+    return join(app.getPath('home'), usual);
+  }
+}
+
+/** For fields and chosen text. Whatever has a menu of its own on the page doesn't ask for this one. */
+function textMenu(
+  texts: EditTexts,
+  { isEditable, selectionText, editFlags }: ContextMenuParams,
+): MenuItemConstructorOptions[] {
+  const copy = { role: 'copy', label: texts.copy, enabled: editFlags.canCopy } as const;
+  if (!isEditable) return selectionText.trim() ? [copy] : [];
+  return [
+    { role: 'cut', label: texts.cut, enabled: editFlags.canCut },
+    copy,
+    { role: 'paste', label: texts.paste, enabled: editFlags.canPaste },
+    { type: 'separator' },
+    { role: 'selectAll', label: texts.selectAll, enabled: editFlags.canSelectAll },
+  ];
+}
+
+/** The monitor that a hidden window was on may be gone. */
+function isOnScreen(window: BrowserWindow): boolean {
+  const own = window.getBounds();
+  const { bounds } = screen.getDisplayMatching(own);
+  return (
+    own.x < bounds.x + bounds.width &&
+    own.y < bounds.y + bounds.height &&
+    bounds.x < own.x + own.width &&
+    bounds.y < own.y + own.height
+  );
+}
+
 /** The page's own address: its files, and the user's media by message. */
 function serve({ root, media }: WindowOptions) {
   protocol.handle('app', async request => {
@@ -268,9 +324,13 @@ function serve({ root, media }: WindowOptions) {
     const content = body instanceof Readable ? Readable.toWeb(body) : new Uint8Array(Buffer.from(body));
     return new Response(content as ReadableStream, { status, headers });
   });
-  session.defaultSession.setPermissionRequestHandler((_contents, permission, grant) =>
+  const { defaultSession } = session;
+  defaultSession.setPermissionRequestHandler((_contents, permission, grant) =>
     grant(PERMISSIONS.includes(permission)),
   );
+  // Its dictionaries would come from the Internet, and it may be looking for one already.
+  defaultSession.setSpellCheckerEnabled(false);
+  defaultSession.setSpellCheckerDictionaryDownloadURL(NOWHERE);
 }
 
 /** Answers and events take the same way, so they arrive in their order. */
@@ -310,6 +370,7 @@ function connect(window: BrowserWindow, handlers: Handlers, options: WindowOptio
     async show() {
       window.show();
       if (window.isMinimized()) window.restore();
+      if (!isOnScreen(window)) window.center();
       window.focus();
       await listening.wait();
     },

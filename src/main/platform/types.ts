@@ -85,11 +85,14 @@ export interface WindowOptions extends WindowSize {
   root: string;
   /** The one answer that the page waits for while it loads. */
   localeData: () => unknown;
+  /** For the menu of text fields, where the host has none itself. */
+  editTexts: () => EditTexts;
   /** A page hears events from now on: the first one, or one that was loaded anew. */
   listening?: () => void;
   /** The user's own file behind a message; the page names the message, never a path. */
   media: (messageId: string, part: MediaPart) => MediaFile | null | Promise<MediaFile | null>;
 }
+export type EditTexts = Record<'cut' | 'copy' | 'paste' | 'selectAll', string>;
 /** The file itself, a preview of a picture that is here, or the small one that came with its message. */
 export type MediaPart = 'file' | 'preview' | 'thumb';
 export const isMediaPart = (value: unknown): value is MediaPart =>

@@ -60,6 +60,7 @@ before(async () => {
       colors: { overlay: '', symbols: '', background: '' },
       hidden: true,
       localeData: () => ({ locale: 'vi', dicts: {} }),
+      editTexts: () => ({ cut: '', copy: '', paste: '', selectAll: '' }),
       media: () => null,
     },
     { getMe: () => ({ name: 'An' }) },
@@ -75,7 +76,9 @@ after(async () => {
   platform.onQuit(() => void stops++);
   platform.askBeforeQuit(() => false);
   process.emit('SIGINT');
-  assert.deepEqual([log.mock.callCount(), stops], [1, 0], 'Ctrl+C waits for a decision about unsaved edits');
+  process.emit('SIGHUP');
+  const waits = 'Ctrl+C and a closed terminal wait for a decision about unsaved edits';
+  assert.deepEqual([log.mock.callCount(), stops], [1, 0], waits);
   process.emit('SIGINT');
   platform.quit();
   assert.equal(await exit, 0);

@@ -13,6 +13,7 @@ const options = {
   root: '',
   hidden: true,
   localeData: () => ({}),
+  editTexts: () => ({ cut: '', copy: '', paste: '', selectAll: '' }),
   media: () => null,
 };
 
@@ -54,7 +55,6 @@ test('the window opens as the user left it, and follows the look of the system',
   const { done, platform, turn } = desktop();
   const window = createMainWindow(platform);
   // Others hold the window before it is there; an event without a window is lost on purpose.
-  await window.raise();
   window.send('onPeerUpdated');
   window.flash();
   assert.equal(window.attended(), false);
@@ -71,6 +71,15 @@ test('the window opens as the user left it, and follows the look of the system',
   turn(true);
   assert.deepEqual(done, [['colors', NIGHT]]);
   assert.deepEqual(events, [['onThemeNight', true]]);
+});
+
+test('a window that was asked for while the program starts for the tray alone is shown', async () => {
+  const { flags, toPage } = shellParts();
+  const { done, platform } = desktop();
+  const window = createMainWindow(platform);
+  await window.raise();
+  window.open(options, {}, { flags, toPage });
+  assert.deepEqual(done[0], ['open', 1120, 740, false]);
 });
 
 test('the tray speaks the language of the user, and the program runs without one', () => {

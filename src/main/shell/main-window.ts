@@ -12,6 +12,8 @@ export const zoomPercent = (flags: Flags) => Number(flags.getFlag('ui.zoom')) ||
 /** The one window. It exists before it is opened, so that everything made earlier can refer to it. */
 export function createMainWindow(platform: Pick<Platform, 'prepareWindow' | 'openWindow' | 'theme'>) {
   let win: AppWindow | undefined;
+  /** Somebody started the program again while it was still starting for the tray alone. */
+  let isWanted = false;
   const applyThemeOverlay = (night: boolean) => win?.setColors(night ? NIGHT : DAY);
 
   return {
@@ -22,7 +24,8 @@ export function createMainWindow(platform: Pick<Platform, 'prepareWindow' | 'ope
       { flags, toPage }: { flags: Flags; toPage: Pick<ToPage, 'onThemeNight'> },
     ) {
       const { theme } = platform;
-      win = platform.openWindow({ ...options, ...SIZE, colors: DAY }, handlers);
+      const hidden = options.hidden && !isWanted;
+      win = platform.openWindow({ ...options, ...SIZE, hidden, colors: DAY }, handlers);
       win.setZoom(zoomPercent(flags) / 100);
       applyThemeOverlay(theme.dark);
       theme.onChange(night => {
@@ -35,6 +38,7 @@ export function createMainWindow(platform: Pick<Platform, 'prepareWindow' | 'ope
     visible: () => win?.visible ?? false,
     /** Shows and focuses; settles when the page can hear events. */
     async raise() {
+      isWanted = true;
       try {
         await win?.show();
       } catch (error) {

@@ -39,7 +39,9 @@ test('the settings hold what is allowed, and the key only protected', async () =
   assert.equal((await ai.setConfig({ mode: 'anything', localUrl: ' http://ai/v1 ' })).mode, 'off');
   assert.equal(ai.getConfig().localUrl, 'http://ai/v1');
   const { localUrl, localModel, cloudUrl } = await ai.setConfig({
-    ...{ localUrl: 'localhost:1234/v1', localModel: 'llama3.1', cloudUrl: 'ai.example/v1' },
+    localUrl: 'localhost:1234/v1',
+    localModel: 'llama3.1',
+    cloudUrl: 'ai.example/v1',
   });
   assert.deepEqual(
     [localUrl, localModel, cloudUrl],

@@ -47,7 +47,9 @@ export function createAssistant(deps: {
   const consent = createDocConsent({ flags: store, ai });
   const embedder = createEmbedder({ store, ai });
   const questions = createQuestions({
-    ...{ ...deps, ai, consent },
+    ...deps,
+    ai,
+    consent,
     nameOf: deps.names.chatName,
     wakeEmbedder: embedder.tick,
   });
@@ -58,7 +60,11 @@ export function createAssistant(deps: {
   };
 
   const models = createModels({
-    ...{ modelsDir, builtin, platform, flags: store, warmUp },
+    modelsDir,
+    builtin,
+    platform,
+    flags: store,
+    warmUp,
     onProgress: deps.toPage.ai.onModelProgress,
     onEmbedder() {
       embedder.tick();
@@ -66,7 +72,16 @@ export function createAssistant(deps: {
     },
   });
   const operations = assistantOperations({
-    ...{ ...deps, ai, builtin, models, ocr, speech, questions, consent, embedder, kickIndex },
+    ...deps,
+    ai,
+    builtin,
+    models,
+    ocr,
+    speech,
+    questions,
+    consent,
+    embedder,
+    kickIndex,
   });
 
   return {

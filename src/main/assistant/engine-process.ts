@@ -30,7 +30,10 @@ export function createEngineProcess<Task extends object>(program: string, args: 
 
   function start() {
     const options: ForkOptions & { windowsHide: boolean } = {
-      ...{ env: ownEnvironment(), execArgv: [], serialization: 'advanced', windowsHide: true },
+      env: ownEnvironment(),
+      execArgv: [],
+      serialization: 'advanced',
+      windowsHide: true,
       stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
     };
     const started = fork(program, args, options);

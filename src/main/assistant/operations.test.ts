@@ -24,7 +24,11 @@ test('the page gets answers about whole files, and changes nothing but chats of 
     },
   };
   const operations = assistantOperations({
-    ...{ store, ai, now: () => 1, embedder: { tick() {} }, questions: { cancelAll() {} } },
+    store,
+    ai,
+    now: () => 1,
+    embedder: { tick() {} },
+    questions: { cancelAll() {} },
     ocr: { recognize: async (path: string) => ({ ok: true, text: path, confidence: 1 }) },
     speech: { transcribe: async () => ({ ok: true, text: 'nói' }) },
     consent: createDocConsent({ flags: store, ai }),

@@ -38,7 +38,9 @@ async function openIndex(
     start() {
       const { library, dataDir } = desk;
       desk.index = createDocIndex({
-        ...{ dataDir, throttleMs: 0, onStatus: status => desk.heard.push(status) },
+        dataDir,
+        throttleMs: 0,
+        onStatus: status => desk.heard.push(status),
         listFiles: () => library.scan(),
         roots: library.getRoots,
         async check(path) {

@@ -45,7 +45,12 @@ export function createDocIndex(deps: DocIndexDeps) {
   const { push, stop: stopPushes } = createStatusPush(() => deps.onStatus(status()));
   const check: DocIndexDeps['check'] = path => deps.check(path).catch(() => null);
   const runner = createRunner({
-    ...{ documents: deps, activeRoots, isEnabled, store, throttleMs, onProgress: push },
+    documents: deps,
+    activeRoots,
+    isEnabled,
+    store,
+    throttleMs,
+    onProgress: push,
     compare: createComparison({ store, isThere, limits }),
     indexDocument: createDocumentIndexer({ check, isThere, extractor, store, limits }),
   });
@@ -66,7 +71,10 @@ export function createDocIndex(deps: DocIndexDeps) {
     const summary = store.summary();
     const progress = runner.progress();
     return {
-      ...{ enabled, roots: [...roots], ...summary, ...progress },
+      enabled,
+      roots: [...roots],
+      ...summary,
+      ...progress,
       pending: progress.running ? Math.max(0, progress.total - progress.done) : 0,
       limitHit: summary.chunks >= limits.maxTotalChunks,
     };

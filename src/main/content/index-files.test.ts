@@ -21,8 +21,11 @@ function record(number: number, n: number): IndexFileRecord {
   if (!n) return { ...about, status: 'skip', reason: 'tooBig', ...NO_PASSAGES };
   return {
     ...about,
-    ...{ status: 'ok', n, locs: new Array(n).fill({ k: 'page', n: 3, n2: 5 }) },
-    ...{ scales: new Array(n).fill(0.1), norms: new Array(n).fill(number) },
+    status: 'ok',
+    n,
+    locs: new Array(n).fill({ k: 'page', n: 3, n2: 5 }),
+    scales: new Array(n).fill(0.1),
+    norms: new Array(n).fill(number),
     vectors: new Int8Array(2 * n).fill(-number),
   };
 }
@@ -34,7 +37,9 @@ async function savedIndex(...records: IndexFileRecord[]) {
   await saveIndex(folder, index, () => true);
   const path = (name: string) => join(folder, name);
   return {
-    ...{ folder, index, path },
+    folder,
+    index,
+    path,
     load: async () => (await loadIndex(folder)).all(),
     edit(change: (index: any) => void) {
       const stored = JSON.parse(readFileSync(path('index.json'), 'utf8'));

@@ -10,8 +10,13 @@ export type Progress = Pick<
   'done' | 'total' | 'running' | 'current' | 'paused' | 'embedder' | 'lastRunAt'
 >;
 const NOTHING_DONE: Progress = {
-  ...{ done: 0, total: 0, running: false, current: null },
-  ...{ paused: null, embedder: null, lastRunAt: 0 },
+  done: 0,
+  total: 0,
+  running: false,
+  current: null,
+  paused: null,
+  embedder: null,
+  lastRunAt: 0,
 };
 
 /** A model or drive that didn't answer is asked again, also when nothing else happens. */

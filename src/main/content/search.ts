@@ -95,9 +95,16 @@ function toHit(
 ): DocSearchHit {
   const { id, path, name, ext, rootId, locs } = record;
   return {
-    ...{ fileId: id, path, name, ext, rootId, loc: locs[index]! },
+    fileId: id,
+    path,
+    name,
+    ext,
+    rootId,
+    loc: locs[index]!,
     ...makeSnippet(text, tokens),
-    ...{ score, cos, lex },
+    score,
+    cos,
+    lex,
     ...(withText && { text: text.slice(0, DEFAULT_LIMITS.chunkMax) }),
   };
 }

@@ -16,7 +16,9 @@ type RefreshDeps = Omit<Parameters<typeof createJiraRefresh>[0], 'myIssues'>;
 export function createJira(deps: RefreshDeps & { platform: Platform; openWeb: (url: string) => void }) {
   const { folders, fetch, protect, unprotect } = deps.platform;
   const connection = createConnection({
-    ...{ fetch, protect, unprotect },
+    fetch,
+    protect,
+    unprotect,
     file: join(folders.userData, 'jira.json'),
   });
   const { call } = connection;

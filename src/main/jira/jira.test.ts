@@ -61,7 +61,11 @@ test('a login is kept only when Jira accepts it, and never leaves as a text', as
   const stored = readFileSync(file, 'utf8');
   assert.ok(!stored.includes(TOKEN));
   assert.deepEqual(await jira.jiraGetConfig(), {
-    ...{ configured: true, baseUrl: server.url, auth: 'pat', username: '', user: 'Trần Minh Châu' },
+    configured: true,
+    baseUrl: server.url,
+    auth: 'pat',
+    username: '',
+    user: 'Trần Minh Châu',
   });
   await jira.jiraConnect({ ...login, token: 'sai' });
   assert.equal(readFileSync(file, 'utf8'), stored);
@@ -173,7 +177,12 @@ test('a sprint shows each piece of work once, with its points', async t => {
 
 test('Jira is read with care, and asked without its own signs', () => {
   for (const [name, priority] of Object.entries({
-    ...{ Highest: 'urgent', Blocker: 'urgent', Major: 'high', Lowest: 'low', P3: 'normal', '': 'normal' },
+    Highest: 'urgent',
+    Blocker: 'urgent',
+    Major: 'high',
+    Lowest: 'low',
+    P3: 'normal',
+    '': 'normal',
   }))
     assert.equal(mapPriority(name), priority, name);
   assert.equal(mapIssue({ key: 'kt-1', fields: {} }), null);

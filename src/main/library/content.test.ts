@@ -160,8 +160,12 @@ test('a full disk leaves the file as it was and no half ones', async t => {
 test('types, sizes and forms are checked before anything is written', async t => {
   const big = Buffer.alloc(MAX_TEXT, 'x');
   const { library, path } = openLibrary(t, {
-    ...{ 'a.txt': 'a\r\n', 'full.txt': big, 'over.txt': Buffer.concat([big, Buffer.from('x')]) },
-    ...{ 'a.docx': PACKAGE, 'a.xlsx': PACKAGE, 'a.pdf': 'x' },
+    'a.txt': 'a\r\n',
+    'full.txt': big,
+    'over.txt': Buffer.concat([big, Buffer.from('x')]),
+    'a.docx': PACKAGE,
+    'a.xlsx': PACKAGE,
+    'a.pdf': 'x',
   });
   assert.equal((await library.readText(path('full.txt'))).ok, true);
   const over = await library.readText(path('over.txt'));

@@ -25,12 +25,17 @@ export function createFilesManager(deps: FmDeps) {
   const { dropMetaKeys, moveMetaKey, pruneMeta, ...marks } = createMarks({ dataDir, check });
   const list = createList({
     ...deps,
-    ...{ records, getRoots },
+    records,
+    getRoots,
     onScanned: documents => void pruneMeta(documents).catch(logged),
   });
   const newFiles = createNewFiles({ toFile, add: list.add });
   const files = createFileOperations({
-    ...{ check, toFile, list, newFiles, getRoots },
+    check,
+    toFile,
+    list,
+    newFiles,
+    getRoots,
     marks: { dropMetaKeys, moveMetaKey },
     desktop: deps,
   });
@@ -39,8 +44,15 @@ export function createFilesManager(deps: FmDeps) {
 
   return {
     ...createTemplates({ ...deps, getRoots, newFiles }),
-    ...{ getRoots, ...roots },
-    ...{ scan, getCached, findDuplicates, touchSources, originsChanged, watchStatus, dispose },
+    getRoots,
+    ...roots,
+    scan,
+    getCached,
+    findDuplicates,
+    touchSources,
+    originsChanged,
+    watchStatus,
+    dispose,
     ...createReaders(check),
     readDocText: readDocTextWith(check, runWorker),
     ...createWriters(check, createVersions(dataDir)),

@@ -44,7 +44,9 @@ export function createShares(deps: {
     onChange: () => void server.revoke(),
   });
   const server = createShareServer({
-    ...{ reach, log, peerName },
+    reach,
+    log,
+    peerName,
     config: config.get,
     isForbidden: config.isForbidden,
     getFingerprint: deviceId => store.getFingerprint(deviceId),
@@ -65,7 +67,11 @@ export function createShares(deps: {
   deps.transfer.setOpHook(server);
 
   const remote = createRemote({
-    ...{ ...deps, log, peerName, isKeyWarned: chat.isKeyWarned, onKeyMismatch: chat.warnKeyChanged },
+    ...deps,
+    log,
+    peerName,
+    isKeyWarned: chat.isKeyWarned,
+    onKeyMismatch: chat.warnKeyChanged,
     tls: deps.tlsOpts,
     selfId: () => deps.getSelf().deviceId,
     downloadDir: deps.downloads.current,

@@ -133,8 +133,16 @@ test('personal notes tell what is in them', t => {
   add({ peerId, ts: 7, kind: 'file' }, { peerId, ts: 6, text: 'Họp', deleted: true });
   assert.deepEqual(store.getNotes(), [
     {
-      ...{ id: 'n', name: 'Dự án', ts: 1, count: 2, updatedTs: 50 },
-      ...{ mediaCount: 0, fileCount: 1, taskCount: 0, eventCount: 0, linkCount: 3 },
+      id: 'n',
+      name: 'Dự án',
+      ts: 1,
+      count: 2,
+      updatedTs: 50,
+      mediaCount: 0,
+      fileCount: 1,
+      taskCount: 0,
+      eventCount: 0,
+      linkCount: 3,
     },
   ]);
   assert.deepEqual([store.searchNotes('A.VN').length, store.searchNotes('họp').length], [1, 0]);

@@ -17,7 +17,9 @@ async function contextOf(
   }: { n?: number; messages?: { s?: number; z?: number }[]; passages?: number; isBlind?: boolean },
 ) {
   const found = messages.map(({ s = 0.5, z = 3 }, i) => ({
-    ...{ s, z, n },
+    s,
+    z,
+    n,
     m: message({ id: `m${i + 1}`, text: `Tin ${i + 1}`, ts: NOW }),
   }));
   const results = Array.from({ length: passages }, (_, i) => {

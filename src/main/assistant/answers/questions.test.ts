@@ -15,17 +15,18 @@ const NOW = new Date(2026, 10, 15, 9, 30).getTime();
 const HOUR = 3_600_000;
 
 const hit = (fields: Partial<DocSearchHit>): DocSearchHit => ({
-  ...{
-    fileId: 'f',
-    path: '/a.docx',
-    name: 'a.docx',
-    ext: 'docx',
-    rootId: 'r',
-    loc: null,
-    snippet: '',
-    hl: [],
-  },
-  ...{ score: fields.cos ?? 0, cos: 0, lex: 0, text: fields.snippet },
+  fileId: 'f',
+  path: '/a.docx',
+  name: 'a.docx',
+  ext: 'docx',
+  rootId: 'r',
+  loc: null,
+  snippet: '',
+  hl: [],
+  score: fields.cos ?? 0,
+  cos: 0,
+  lex: 0,
+  text: fields.snippet,
   ...fields,
 });
 
@@ -68,7 +69,8 @@ async function openAssistant(t: TestContext, answer?: (call: AiServerCall) => st
   const docs = { enabled: false, results: [] as DocSearchHit[], whileSearched() {} };
   const events: string[] = [];
   const questions = createQuestions({
-    ...{ store, ai },
+    store,
+    ai,
     consent: createDocConsent({ flags, ai }),
     index: () => ({
       status: () => ({ enabled: docs.enabled }) as never,

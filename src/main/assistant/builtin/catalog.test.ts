@@ -5,7 +5,9 @@ import { fitWarning, genSpec, recommendGen } from './catalog.ts';
 import { describeHardware, parseNvidiaSmi, parseRegGpus } from './hardware.ts';
 
 const computer = (ramGB: number, cores: number, vramMB = 0): HardwareInfo => ({
-  ...{ cpuName: '', ramGB, cores },
+  cpuName: '',
+  ramGB,
+  cores,
   gpu: vramMB ? { backend: 'vulkan', name: '', vramMB } : null,
 });
 

@@ -18,7 +18,9 @@ async function download(
   const path = join(temporaryFolder(), 'model.part');
   const told: [number, number][] = [];
   await fetchFile({
-    ...{ fetch, path, url: `${await openHttpServer(t, serve)}/model` },
+    fetch,
+    path,
+    url: `${await openHttpServer(t, serve)}/model`,
     signal,
     onReceived: (received, total) => told.push([received, total]),
     limits: { silenceMs, tries: 3, waitMs: () => 1 },

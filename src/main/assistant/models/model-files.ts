@@ -85,7 +85,10 @@ export function createModelFiles(deps: {
       try {
         await place(kind, spec, '.part', expected, partial =>
           fetchFile({
-            ...{ fetch: deps.fetch, url: `${hub.replace(/\/+$/, '')}/${spec.url}`, path: partial, signal },
+            fetch: deps.fetch,
+            url: `${hub.replace(/\/+$/, '')}/${spec.url}`,
+            path: partial,
+            signal,
             onReceived: (received, total) => onProgress({ received, total: total || expected }),
           }),
         );

@@ -40,7 +40,9 @@ async function open(t: TestContext, serve: RequestListener = sendModel) {
     replace: (_: string, put: () => Promise<void>) => put(),
   } as unknown as BuiltinAi;
   const models = createModels({
-    ...{ modelsDir, builtin, warmUp() {} },
+    modelsDir,
+    builtin,
+    warmUp() {},
     hub: `${await openHttpServer(t, serve)}/`,
     flags: { getFlag: key => flags.get(key), setFlag: (key, value) => void flags.set(key, value) },
     platform: { fetch, pickFiles: async () => picked, pickFolder: async () => null },
@@ -136,8 +138,13 @@ test('the catalog shows what suits this computer, and keeps a choice only of wha
     GEN_MODELS.map(({ id }) => id),
   );
   assert.deepEqual(catalog.models[3], {
-    ...{ id: 'qwen3.5-4b', label: 'Qwen3.5 4B', tier: 'standard', sizeMB: 2614, experimental: false },
-    ...{ ready: true, warning: 'ram' },
+    id: 'qwen3.5-4b',
+    label: 'Qwen3.5 4B',
+    tier: 'standard',
+    sizeMB: 2614,
+    experimental: false,
+    ready: true,
+    warning: 'ram',
   });
   assert.equal((await models.setGenModel('unknown')).selected, 'qwen3.5-4b');
   assert.equal(flags.get('ai.genModel'), 'qwen3.5-4b');

@@ -24,14 +24,21 @@ async function open(t: TestContext) {
   model.baseUrl = `${server}/models`;
   const progress: number[] = [];
   return {
-    ...{ source, modelsDir, model, served, progress },
+    source,
+    modelsDir,
+    model,
+    served,
+    progress,
     lose(name: string) {
       missing = name;
     },
     here: () => readdirSync(join(modelsDir, model.dir)).sort(),
     download: (signal = new AbortController().signal) =>
       downloadStt({
-        ...{ modelsDir, model, fetch, signal },
+        modelsDir,
+        model,
+        fetch,
+        signal,
         onProgress: told => progress.push('received' in told ? told.received! : -1),
       }),
   };

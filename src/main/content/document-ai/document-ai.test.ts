@@ -195,8 +195,15 @@ test('text of a document leaves the office only after a yes, which may hold for 
     assert.deepEqual(await run(options), refused('needDocConsent'));
   assert.deepEqual(sent, []);
   assert.deepEqual(await run({ consent: 'once' }), {
-    ...{ ok: true, kind: 'summary', text: '- a', name: 'a.pdf' },
-    ...{ parts: 1, usedChars: 3, totalChars: 3, truncated: false, extractTruncated: true },
+    ok: true,
+    kind: 'summary',
+    text: '- a',
+    name: 'a.pdf',
+    parts: 1,
+    usedChars: 3,
+    totalChars: 3,
+    truncated: false,
+    extractTruncated: true,
   });
   assert.deepEqual([sent, events], [['a\nb'], [{ streamId: 's1', token: '- a' }]]);
   assert.deepEqual(await run(), refused('needDocConsent'));

@@ -63,7 +63,9 @@ export function createExtractor(program: string, limits: IndexLimits) {
     readPassages: (real: string, ext: string, maxChunks: number, signal: AbortSignal) =>
       ask(
         {
-          ...{ real, ext, maxChars: limits.maxChunksPerFile * limits.chunkChars * SPARE },
+          real,
+          ext,
+          maxChars: limits.maxChunksPerFile * limits.chunkChars * SPARE,
           passages: { chunkChars, chunkMax, overlapChars, maxChunks },
         },
         signal,

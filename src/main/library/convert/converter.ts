@@ -55,7 +55,9 @@ export function createLegacyConverter(deps: LegacyConverterDeps) {
   const launched =
     deps.launcher ?? ((program: string, args: string[]): [string, string[]] => [program, args]);
   const environment: Environment = {
-    ...{ env, timeoutMs, killPid },
+    env,
+    timeoutMs,
+    killPid,
     run: (program, args, options) => run(...launched(program, args), options),
   };
   const jobsFolder = join(deps.cacheDir, 'jobs');

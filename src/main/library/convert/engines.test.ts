@@ -24,7 +24,10 @@ test('LibreOffice is found with its version and comes first', async () => {
     ['libreoffice', 'msoffice'],
   );
   assert.deepEqual(engines[0], {
-    ...{ id: 'libreoffice', label: 'LibreOffice', path: join(folder, 'soffice'), version: '24.2.1.2' },
+    id: 'libreoffice',
+    label: 'LibreOffice',
+    path: join(folder, 'soffice'),
+    version: '24.2.1.2',
     targets: ['docx', 'xlsx', 'pptx'],
   });
 });
@@ -37,7 +40,10 @@ test('Microsoft Office offers what its registered programs can do', async () => 
   const regQuery = async (key: string) => registry.get(key) ?? null;
   const [engine] = await detectEngines({ ...nothing, env: { windir: 'D:\\Win' }, regQuery });
   assert.deepEqual(engine, {
-    ...{ id: 'msoffice', label: 'Microsoft Office', version: '15', targets: ['docx', 'xlsx'] },
+    id: 'msoffice',
+    label: 'Microsoft Office',
+    version: '15',
+    targets: ['docx', 'xlsx'],
     path: 'D:\\Win\\System32\\WindowsPowerShell\\v1.0\\powershell.exe',
   });
   assert.deepEqual(await detectEngines({ ...nothing, regQuery: () => Promise.reject(new Error()) }), []);

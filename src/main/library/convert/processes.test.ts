@@ -9,7 +9,10 @@ const run = (
   options: { timeoutMs?: number; signal?: AbortSignal; onStdout?: (text: string) => void } = {},
 ) =>
   runProcess(process.execPath, ['-e', script], {
-    ...{ env: process.env, cwd: tmpdir(), timeoutMs: 20_000, signal: new AbortController().signal },
+    env: process.env,
+    cwd: tmpdir(),
+    timeoutMs: 20_000,
+    signal: new AbortController().signal,
     ...options,
   });
 
@@ -32,7 +35,10 @@ test('a program that cannot start is no failure of the caller', async () => {
   for (const program of ['/no/such/program', 'a\0b'])
     assert.deepEqual(
       await runProcess(program, [], {
-        ...{ env: {}, cwd: tmpdir(), timeoutMs: 1000, signal: new AbortController().signal },
+        env: {},
+        cwd: tmpdir(),
+        timeoutMs: 1000,
+        signal: new AbortController().signal,
       }),
       { code: -1, stdout: '', timedOut: false, aborted: false },
     );

@@ -51,7 +51,10 @@ async function runLibreOffice(job: EngineJob, { env, timeoutMs, run }: Environme
   const profile = join(folder, 'profile');
   await writeProfile(profile);
   const ended = await run(job.engine.path, libreOfficeArguments({ ...job, profile }), {
-    ...{ env: { ...env, SAL_USE_VCLPLUGIN: 'svp' }, cwd: folder, timeoutMs, signal },
+    env: { ...env, SAL_USE_VCLPLUGIN: 'svp' },
+    cwd: folder,
+    timeoutMs,
+    signal,
   });
   // On Windows the program may end while another one of its own still writes.
   let size = -1;
@@ -77,7 +80,10 @@ async function runMicrosoftOffice(job: EngineJob, on: Environment): Promise<Proc
   const started = new Set<number>();
   let output = '';
   const ended = await on.run(job.engine.path, [...quietly, ...script], {
-    ...{ env, cwd: job.folder, timeoutMs: on.timeoutMs, signal: job.signal },
+    env,
+    cwd: job.folder,
+    timeoutMs: on.timeoutMs,
+    signal: job.signal,
     onStdout(text) {
       output += text;
       // Half a number would be that of somebody else's process.

@@ -31,7 +31,10 @@ export type RunWorker = ReturnType<typeof createWorkers>;
 function runWorker(program: string, task: WorkerTask, file: FileHandle, take: (piece: Buffer) => void) {
   const { seconds, megabytes } = LIMITS[task];
   const child = spawn(process.execPath, [`--max-old-space-size=${megabytes}`, program, task], {
-    ...{ env: ownEnvironment(), timeout: seconds * 1000, killSignal: 'SIGKILL', windowsHide: true },
+    env: ownEnvironment(),
+    timeout: seconds * 1000,
+    killSignal: 'SIGKILL',
+    windowsHide: true,
     stdio: [file.fd, 'pipe', 'pipe'],
   });
   let message = '';

@@ -19,7 +19,10 @@ function settings(t: TestContext) {
   const log = createShareLog({ dataDir });
   t.after(log.close);
   const share = shareOperations({
-    ...{ store, log, reach: createReach(), config: createShareConfig({ dataDir, home }) },
+    store,
+    log,
+    reach: createReach(),
+    config: createShareConfig({ dataDir, home }),
     server: {
       getPending: () => [],
       disconnect: id => closed.push(id),
@@ -102,7 +105,8 @@ test('the figures count what colleagues find, and who came today', async t => {
   assert.deepEqual(stats, {
     files: { [chung!]: { count: 3, truncated: false }, [templates!]: null },
     today: { devices: 1, downloads: 1 },
-    ...{ gets: 1, active: 2 },
+    gets: 1,
+    active: 2,
   });
 
   // Counted again only after a while, or when something was changed.

@@ -30,9 +30,16 @@ export function shareOperations(deps: {
   function view(): ShareConfigView {
     const { enabled, approve, revision, limits, acl, shares, approvals } = config.snapshot();
     return {
-      ...{ enabled, approve, revision, limits, acl, shares },
+      enabled,
+      approve,
+      revision,
+      limits,
+      acl,
+      shares,
       approvals: [...approvals].map(([deviceId, { state, ts, fp }]) => ({
-        ...{ deviceId, state, ts },
+        deviceId,
+        state,
+        ts,
         name: deps.names.peerName(deviceId),
         stale: state === 'allow' && fp !== store.getFingerprint(deviceId),
       })),

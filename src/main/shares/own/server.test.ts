@@ -27,7 +27,9 @@ async function openShare(t: TestContext, settings: object = {}, limits: Partial<
   const { tlsKey: key, tlsCert: cert } = lendKey(t);
   const keys = { binh: lendKey(t), chi: lendKey(t) };
   const config = sanitizeShareConfig({
-    ...{ enabled: true, approve: false, limits: { mbps: 1_000 } },
+    enabled: true,
+    approve: false,
+    limits: { mbps: 1_000 },
     shares: [{ id: SHARE, path: folder, label: 'Chung' }],
     ...settings,
   });

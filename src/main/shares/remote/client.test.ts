@@ -67,7 +67,13 @@ async function visit(t: TestContext, changes: Partial<ShareClientDeps> = {}) {
 
   const home = temporaryFolder();
   const binh = {
-    ...{ deviceId: 'binh', name: 'Bình', ip: '127.0.0.1', chatPort: 1, caps: 1, online: true, lastSeen: 0 },
+    deviceId: 'binh',
+    name: 'Bình',
+    ip: '127.0.0.1',
+    chatPort: 1,
+    caps: 1,
+    online: true,
+    lastSeen: 0,
     filePort: (server.address() as AddressInfo).port,
   };
   const events: RemoteJob[] = [];
@@ -90,7 +96,16 @@ async function visit(t: TestContext, changes: Partial<ShareClientDeps> = {}) {
   const client = createShareClient(deps);
   t.after(() => client.stop());
   return {
-    ...{ client, binh, document, next, requests, events, log, folder, home, server },
+    client,
+    binh,
+    document,
+    next,
+    requests,
+    events,
+    log,
+    folder,
+    home,
+    server,
     /** The same user on another day. */
     restart: () => createShareClient(deps),
     /** Without the marks, which are files of their own except on Windows. */
@@ -111,7 +126,9 @@ test('one frame asks, and only a whole sound answer counts', async t => {
   const { client, next, requests, log } = await visit(t, { limits: { idleMs: 1 } });
   next.SHARES = [say({ ok: true, shares: [{ id: SHARE, label: 'Tủ', kind: 'folder' }] })];
   assert.deepEqual(await client.shares('binh'), {
-    ...{ ok: true, hidden: 0, shares: [{ id: SHARE, label: 'Tủ', kind: 'folder' }] },
+    ok: true,
+    hidden: 0,
+    shares: [{ id: SHARE, label: 'Tủ', kind: 'folder' }],
   });
   next.LIST = [
     async (_, socket) => {

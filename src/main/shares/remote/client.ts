@@ -67,7 +67,10 @@ export function createShareClient(deps: ShareClientDeps) {
       log(peerId, { op: 'GET', share, path }, result, received),
   });
   const fetchInto = createTransfer({
-    ...{ exchange, jobs, limits, motw: deps.motw },
+    exchange,
+    jobs,
+    limits,
+    motw: deps.motw,
     content: ({ signal, ...file }) => contentOf(file, signal),
     freeBytes: deps.freeBytes ?? freeBytes,
   });
@@ -150,7 +153,9 @@ export function createShareClient(deps: ShareClientDeps) {
         const start = okCursor(cursor);
         need(isDeviceId(peerId) && isShareId(shareId) && okDir(folder) && start !== null);
         const question = {
-          ...{ op: 'LIST' as const, share: shareId, path: folder },
+          op: 'LIST' as const,
+          share: shareId,
+          path: folder,
           ...(start && { cursor: String(start) }),
         };
         const page = await request(peerId, question, header => checkListRes(header, start));

@@ -153,5 +153,11 @@ export type Jobs = ReturnType<typeof createJobs>;
 const isOver = ({ state }: Job) => state === 'done' || state === 'failed' || state === 'cancelled';
 
 const publicPart = ({ jobId, kind, peerId, name, state, received, total }: Job): RemoteJob => ({
-  ...{ jobId, kind, peerId, name, state, received, total },
+  jobId,
+  kind,
+  peerId,
+  name,
+  state,
+  received,
+  total,
 });

@@ -133,7 +133,10 @@ function* modifiersOf(properties: Buffer, modifiers: Modifiers): Generator<[modi
 
 export function paragraphProperties(properties: Buffer, modifiers: Modifiers): Omit<ParagraphRun, keyof Run> {
   const found: Omit<ParagraphRun, keyof Run> = {
-    ...{ style: 0, isInTable: false, isRowEnd: false, isInnerRowEnd: false },
+    style: 0,
+    isInTable: false,
+    isRowEnd: false,
+    isInnerRowEnd: false,
   };
   if (properties.length < 2) return found;
   found.style = properties.readUInt16LE(0);

@@ -63,8 +63,15 @@ export function createFiles(call: Call, token: string) {
       for (const file of files) dataTransfer.items.add(file);
       const { clientX, clientY, ctrlKey, shiftKey, altKey } = event;
       const again = new DragEvent('drop', {
-        ...{ bubbles: true, cancelable: true, composed: true },
-        ...{ dataTransfer, clientX, clientY, ctrlKey, shiftKey, altKey },
+        bubbles: true,
+        cancelable: true,
+        composed: true,
+        dataTransfer,
+        clientX,
+        clientY,
+        ctrlKey,
+        shiftKey,
+        altKey,
       });
       void locate(files).then(found => {
         files.forEach((file, i) => void paths.set(file, found[i] ?? ''));

@@ -65,7 +65,13 @@ test('birthdays come back every year, the own one first', () => {
 test('a month shows what fits into its days, and how much more there is', async () => {
   const at = (d: number, hour: number) => startOf({ y: 2026, m: 3, d }).setHours(hour);
   const event = (d: number, hour: number, chatId: string, title: string) => ({
-    ...{ eventId: title, msgId: title, title, chatId, at: at(d, hour), createdBy: 'b', ts: 1 },
+    eventId: title,
+    msgId: title,
+    title,
+    chatId,
+    at: at(d, hour),
+    createdBy: 'b',
+    ts: 1,
   });
   const events = [
     ...[8, 9, 10].map(hour => event(1, hour, 'b', `Họp ${hour}`)), // a birthday, see above

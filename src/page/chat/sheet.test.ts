@@ -22,7 +22,13 @@ test('a document beside the conversation', { skip: withoutBrowser }, async t => 
   const names = { here: '<b x=1>"\'&.csv', text: 'Ghi chú.txt', gone: 'Cũ.txt', other: 'Bản vẽ.dwg' };
   for (const [id, name] of Object.entries(names))
     await tell('onMessageNew', {
-      ...{ id, peerId: '4', from: '4', out: false, ts: Date.now(), state: 'delivered', text: '' },
+      id,
+      peerId: '4',
+      from: '4',
+      out: false,
+      ts: Date.now(),
+      state: 'delivered',
+      text: '',
       kind: 'file',
       file: { fileId: id, name, size: 9, received: 9, mime: '', fstate: 'done', path: `/d/${id}` },
     } as any);

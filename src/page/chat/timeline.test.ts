@@ -30,8 +30,14 @@ function longLog() {
     out: true,
   };
   const receipts = Array.from({ length: 650 }, (_, i) => ({
-    ...{ id: `r${i}`, peerId: 'announce', out: false, ts: start + 1 + i, kind: 'announce-read', text: '' },
-    ...{ from: `d${i}`, announceRead: { refId: 'post' } },
+    id: `r${i}`,
+    peerId: 'announce',
+    out: false,
+    ts: start + 1 + i,
+    kind: 'announce-read',
+    text: '',
+    from: `d${i}`,
+    announceRead: { refId: 'post' },
   }));
   const log = [
     ...Array.from({ length: 700 }, write('4', 'm')),

@@ -22,8 +22,20 @@ const READ = ['doc', 'docx', 'xlsx', 'csv', 'pptx', 'pdf', 'txt', 'md'];
 const OFF: DocIndexStatus = {
   enabled: false,
   roots: [],
-  ...{ files: 0, chunks: 0, skipped: 0, errors: 0, pending: 0, done: 0, total: 0, lastRunAt: 0 },
-  ...{ running: false, current: null, paused: null, embedder: null, limitHit: false, problems: [] },
+  files: 0,
+  chunks: 0,
+  skipped: 0,
+  errors: 0,
+  pending: 0,
+  done: 0,
+  total: 0,
+  lastRunAt: 0,
+  running: false,
+  current: null,
+  paused: null,
+  embedder: null,
+  limitHit: false,
+  problems: [],
 };
 
 export function indexAnswers(
@@ -57,8 +69,14 @@ export function indexAnswers(
       .map(({ name }, i) => ({ name, reason: i ? 'tooBig' : 'encrypted' }));
     const read = total - problems.length;
     tell({
-      ...{ running: false, current: null, pending: 0, done: total, lastRunAt: Date.now() },
-      ...{ files: read, chunks: read * PASSAGES, problems },
+      running: false,
+      current: null,
+      pending: 0,
+      done: total,
+      lastRunAt: Date.now(),
+      files: read,
+      chunks: read * PASSAGES,
+      problems,
       ...(problems.length && { skipped: 1, errors: 1 }),
     });
   }
@@ -101,7 +119,14 @@ function sampleHit({ id: fileId, path, name, ext, rootId }: FmFile, query: strin
   const text = words.join(' ');
   const score = 0.9 - i / 10;
   return {
-    ...{ fileId, path, name, ext, rootId, score, cos: score, lex: 0 },
+    fileId,
+    path,
+    name,
+    ext,
+    rootId,
+    score,
+    cos: score,
+    lex: 0,
     loc: places[ext] ?? null,
     snippet: `${before}${text}) …`,
     hl: [[before.length, before.length + text.length]],
@@ -114,8 +139,16 @@ const FIND_MS = 500;
 export function documentAiAnswers({ onEvent }: Push<typeof documentAi>): Answers<typeof documentAi> {
   const stopped = new Set<string>();
   const answer = (result: Partial<DocAiResult>, name: string, chars: number): DocAiResult => ({
-    ...{ ok: true, kind: 'summary', parts: 1, truncated: false, extractTruncated: false },
-    ...{ name, usedChars: chars, totalChars: chars, demo: true, ...(result as object) },
+    ok: true,
+    kind: 'summary',
+    parts: 1,
+    truncated: false,
+    extractTruncated: false,
+    name,
+    usedChars: chars,
+    totalChars: chars,
+    demo: true,
+    ...(result as object),
   });
   return {
     async run(streamId, kind, path, { lang } = {}) {

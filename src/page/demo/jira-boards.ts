@@ -72,7 +72,12 @@ const story = (
 ): SampleIssue =>
   sampleIssue(`HCN-${number}`, summary, {
     ...inStatus(statusId),
-    ...{ assignee, points, priority, type: 'Story', sprint: SPRINT.id, updated: opened - DAY_MS },
+    assignee,
+    points,
+    priority,
+    type: 'Story',
+    sprint: SPRINT.id,
+    updated: opened - DAY_MS,
     time: { estimate: estimate * HOUR, spent: spent * HOUR, remaining: (estimate - spent) * HOUR },
   });
 
@@ -121,7 +126,11 @@ export const boardAnswers = (issues: ReadonlyMap<string, SampleIssue>) =>
       return {
         ok: true,
         data: {
-          ...{ board: BOARD, sprints: SPRINTS, sprint, pointsField: 'customfield_10002', total: held.length },
+          board: BOARD,
+          sprints: SPRINTS,
+          sprint,
+          pointsField: 'customfield_10002',
+          total: held.length,
           columns: JIRA_STATUSES.map(({ id, name }) => ({ name, statusIds: [id] })),
           issues: held.map(issue => ({
             ...issue,

@@ -29,7 +29,10 @@ const TYPES = ['Task', 'Bug', 'Story'].map((name, i) => ({ id: String(i + 1), na
 
 const mine = (number: number, summary: string, more: Partial<SampleIssue>) =>
   sampleIssue(`HCN-${number}`, summary, {
-    ...{ assignee: JIRA_USER, reporter: PEERS[0]!.name, labels: ['demo'], updated: opened - 2 * HOUR_MS },
+    assignee: JIRA_USER,
+    reporter: PEERS[0]!.name,
+    labels: ['demo'],
+    updated: opened - 2 * HOUR_MS,
     time: { estimate: 28_800, spent: 0, remaining: 28_800 },
     ...more,
   });
@@ -39,12 +42,16 @@ function ownIssues(): SampleIssue[] {
   const part = (number: number, statusId: string, summary: string) =>
     sampleIssue(`HCN-${number}`, summary, {
       ...inStatus(statusId),
-      ...{ type: 'Sub-task', parent, updated: opened - HOUR_MS },
+      type: 'Sub-task',
+      parent,
+      updated: opened - HOUR_MS,
     });
   return [
     mine(101, parent.summary, {
       ...inStatus('2'),
-      ...{ priority: 'high', priorityName: 'High', due: dueIn(1) },
+      priority: 'high',
+      priorityName: 'High',
+      due: dueIn(1),
       description: 'Lấy số đã dùng của từng phòng trong quý này.\nPhòng nào vượt thì hỏi lại trưởng phòng.',
       time: { estimate: 28_800, spent: 5400, remaining: 23_400 },
     }),
@@ -53,7 +60,9 @@ function ownIssues(): SampleIssue[] {
     part(106, '1', 'Gửi các phòng xác nhận'),
     mine(102, 'Gia hạn hợp đồng bảo trì thang máy', { due: dueIn(3) }),
     mine(103, 'Nộp báo cáo sử dụng lao động', {
-      ...{ priority: 'urgent', priorityName: 'Highest', due: dueIn(-1) },
+      priority: 'urgent',
+      priorityName: 'Highest',
+      due: dueIn(-1),
       description: 'Nộp trực tuyến, rồi lưu biên nhận vào tủ hồ sơ.',
     }),
   ];
@@ -121,7 +130,11 @@ export function jiraAnswers(emit: Pick<Emit, 'onJiraUpdated'>) {
 
   const steps = ({ statusId }: SampleIssue) =>
     JIRA_STATUSES.filter(({ id }) => id !== statusId).map(({ id, name, cat }) => ({
-      ...{ id, name, toStatus: name, toStatusId: id, toCat: cat },
+      id,
+      name,
+      toStatus: name,
+      toStatusId: id,
+      toCat: cat,
     }));
 
   return {
@@ -140,8 +153,11 @@ export function jiraAnswers(emit: Pick<Emit, 'onJiraUpdated'>) {
       const issue = issues.get(key);
       if (!issue) return notFound;
       return {
-        ...{ ...ok, issue: { time: {}, ...issue }, transitions: steps(issue) },
-        ...{ comments: comments.get(key) ?? [], worklogs: worklogs.get(key) ?? [] },
+        ...ok,
+        issue: { time: {}, ...issue },
+        transitions: steps(issue),
+        comments: comments.get(key) ?? [],
+        worklogs: worklogs.get(key) ?? [],
       };
     },
     jiraTransitions: key => {

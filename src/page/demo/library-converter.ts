@@ -45,10 +45,7 @@ export function createConverter({ onProgress, content, create, mtimeMs }: Deps):
     engines: () => ({
       ok: true,
       engines: [
-        {
-          ...{ id: engine, label: 'Microsoft Office', version: '16', path: '' },
-          targets: ['docx', 'xlsx', 'pptx'],
-        },
+        { id: engine, label: 'Microsoft Office', version: '16', path: '', targets: ['docx', 'xlsx', 'pptx'] },
       ],
       byTarget: { docx: engine, xlsx: engine, pptx: engine },
       basic: ['doc', 'xls', 'ods'],

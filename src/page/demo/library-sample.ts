@@ -8,8 +8,11 @@ const MB = 1024 ** 2;
 
 const HOME = 'C:\\Users\\demo';
 const root = (id: string, folder: string): FmRoot => ({
-  ...{ id, path: `${HOME}\\${folder}`, label: `fm.root.${folder.toLowerCase()}` },
-  ...{ builtin: true, enabled: true },
+  id,
+  path: `${HOME}\\${folder}`,
+  label: `fm.root.${folder.toLowerCase()}`,
+  builtin: true,
+  enabled: true,
 });
 export const ROOTS = [root('r1', 'Documents'), root('r2', 'Desktop'), root('r3', 'Downloads')];
 

@@ -57,8 +57,15 @@ export function remoteAnswers({ onProgress }: Push<typeof remote>): Answers<type
     await wait(VERIFY_MS);
     if ((job.state as RemoteJob['state']) === 'cancelled') return;
     const file = {
-      ...{ id: `dl-${job.jobId}`, path: `${DOWNLOADS}\\${name}`, name, ext: extOf(name) },
-      ...{ size: total, mtimeMs: Date.now(), cat: 'doc' as const, rootId: 'r3', dir: DOWNLOADS },
+      id: `dl-${job.jobId}`,
+      path: `${DOWNLOADS}\\${name}`,
+      name,
+      ext: extOf(name),
+      size: total,
+      mtimeMs: Date.now(),
+      cat: 'doc' as const,
+      rootId: 'r3',
+      dir: DOWNLOADS,
     };
     tell(job, { state: 'done' }, { file });
   }
@@ -121,8 +128,14 @@ export function remoteAnswers({ onProgress }: Push<typeof remote>): Answers<type
       const n = ++last;
       const total = name.includes('Tong ket') ? 2_400_000 : 600_000 + (n % 5) * 90_000;
       const job: Job = {
-        ...{ jobId: `dl${n}`, kind: 'download', peerId, path, name },
-        ...{ state: 'queued', received: 0, total },
+        jobId: `dl${n}`,
+        kind: 'download',
+        peerId,
+        path,
+        name,
+        state: 'queued',
+        received: 0,
+        total,
       };
       jobs.set(job.jobId, job);
       tell(job, {});

@@ -38,9 +38,7 @@ export function sampleConfig(now: number): ShareConfigView {
     state: ShareApproval['state'],
     days: number,
     stale = false,
-  ): ShareApproval => ({
-    ...{ ...PEOPLE[i]!, state, ts: now - days * DAY, stale },
-  });
+  ): ShareApproval => ({ ...PEOPLE[i]!, state, ts: now - days * DAY, stale });
   return {
     enabled: false,
     approve: true,
@@ -51,8 +49,11 @@ export function sampleConfig(now: number): ShareConfigView {
       { id: 's_0a1b2c3d', label: 'Hồ sơ dự án', path: 'D:\\Du an\\Ho so', enabled: true, kind: 'folder' },
       { id: MISSING_FOLDER, label: 'Ổ USB cũ', path: 'E:\\USB', enabled: true, kind: 'folder' },
       {
-        ...{ id: 's_0a1b2c3f', label: 'Mẫu văn bản', path: 'C:\\Users\\demo\\Documents\\Talvero\\Mau' },
-        ...{ enabled: false, kind: 'templates' },
+        id: 's_0a1b2c3f',
+        label: 'Mẫu văn bản',
+        path: 'C:\\Users\\demo\\Documents\\Talvero\\Mau',
+        enabled: false,
+        kind: 'templates',
       },
     ],
     approvals: [approval(0, 'allow', 3), approval(1, 'deny', 1), approval(2, 'allow', 9, true)],
@@ -106,7 +107,9 @@ export const extOf = (name: string) => name.slice(name.lastIndexOf('.') + 1).toL
 /** Every folder of a colleague by its path, in the order of an answer; the shared folder itself is the empty one. */
 export function sampleFolders(now: number): Map<string, Map<string, RemoteEntry[]>> {
   const file = (name: string, size: number): RemoteEntry => ({
-    ...{ name, kind: 'file', size },
+    name,
+    kind: 'file',
+    size,
     ext: extOf(name),
     mtimeMs: now - (size % 400) * DAY - HOUR,
   });

@@ -11,7 +11,9 @@ test('the settings on a desktop that has everything', { skip: withoutBrowser }, 
     const { getMe } = talvero;
     let network = 0;
     talvero.getMe = async () => ({
-      ...{ ...(await getMe()), lacks: [], quickCapture: false },
+      ...(await getMe()),
+      lacks: [],
+      quickCapture: false,
       ips: [`10.0.${++network}.7`],
     });
     talvero.setQuickCapture = async () => false; // another program holds the keys

@@ -15,7 +15,14 @@ const at = (days: number, hours = 0, minutes = 0, seconds = 0) =>
   new Date(2026, 9, 20 + days, hours, minutes, seconds).getTime();
 
 const chat = (id: string, more: Partial<ChatRecord> = {}): ChatRecord => ({
-  ...{ id, name: id, kind: 'person', color: 0, online: false, unread: 0, messages: null, preview: null },
+  id,
+  name: id,
+  kind: 'person',
+  color: 0,
+  online: false,
+  unread: 0,
+  messages: null,
+  preview: null,
   ...more,
 });
 const last = (ts: number) => ({ preview: { kind: 'text', text: 'x', ts } as ChatRecord['preview'] });
@@ -30,7 +37,13 @@ state.chats = [
 ];
 const event = (title: string, time: number, chatId = 'an') => ({ title, msgId: title, chatId, at: time });
 const task = (taskId: string, deadline?: number, more = {}) => ({
-  ...{ taskId, title: taskId, msgId: taskId, chatId: 'an', assignee: 'me', status: 'open', deadline },
+  taskId,
+  title: taskId,
+  msgId: taskId,
+  chatId: 'an',
+  assignee: 'me',
+  status: 'open',
+  deadline,
   ...more,
 });
 Object.assign((globalThis as any).talvero, {

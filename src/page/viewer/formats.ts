@@ -23,8 +23,17 @@ export const CONV_TARGET: { [ext: string]: ConvTarget | undefined } = {
 
 const MB = 1024 ** 2;
 const MAX_SIZE: Record<string, number> = {
-  ...{ txt: 5 * MB, md: 5 * MB, json: 5 * MB, csv: 5 * MB },
-  ...{ docx: 25 * MB, xlsx: 30 * MB, doc: 30 * MB, xls: 30 * MB, ods: 30 * MB, pdf: 60 * MB, pptx: 60 * MB },
+  txt: 5 * MB,
+  md: 5 * MB,
+  json: 5 * MB,
+  csv: 5 * MB,
+  docx: 25 * MB,
+  xlsx: 30 * MB,
+  doc: 30 * MB,
+  xls: 30 * MB,
+  ods: 30 * MB,
+  pdf: 60 * MB,
+  pptx: 60 * MB,
 };
 export const isTooBig = (ext: string, size: number | undefined) => (size ?? 0) > (MAX_SIZE[ext] ?? Infinity);
 

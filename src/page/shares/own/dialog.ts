@@ -106,7 +106,10 @@ async function renameFolder({ id, label }: SharedFolder) {
   const desc = t('share.folder.renameDesc');
   const name = await askModal({
     title: t('share.folder.rename'),
-    ...{ desc, placeholder: desc, value: label, act: t('modal.save') },
+    desc,
+    placeholder: desc,
+    value: label,
+    act: t('modal.save'),
   });
   if (name && name !== label) await change(share.setFolder(id, { label: name.slice(0, LONGEST_LABEL) }));
 }

@@ -80,8 +80,13 @@ export async function download(file: RemoteFile) {
   // The first news of it may have come before the answer.
   if (!downloads.has(jobId))
     downloads.set(jobId, {
-      ...{ jobId, kind: 'download', peerId, name },
-      ...{ state: 'queued', received: 0, total: size },
+      jobId,
+      kind: 'download',
+      peerId,
+      name,
+      state: 'queued',
+      received: 0,
+      total: size,
     });
   if (existing) appToast(t('fmr.dlExisting'));
   downloadsChanged();

@@ -31,7 +31,11 @@ Object.assign((globalThis as any).talvero, {
 });
 /** Takes what is told in passing. */
 const element = () => ({
-  ...{ children: [], childNodes: [], firstChild: null, append() {}, remove() {} },
+  children: [],
+  childNodes: [],
+  firstChild: null,
+  append() {},
+  remove() {},
   get content(): unknown {
     return element();
   },

@@ -56,7 +56,10 @@ const fileOf = ({ name, ext, size = 0, mtimeMs }: RemoteEntry): RemoteFile => ({
   peerId: place.peer!.deviceId,
   shareId: place.share!.id,
   path: pathTo(name),
-  ...{ name, ext: extOf({ name, ext }), size, mtimeMs },
+  name,
+  ext: extOf({ name, ext }),
+  size,
+  mtimeMs,
 });
 
 function open(index: number) {

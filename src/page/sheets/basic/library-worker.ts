@@ -26,7 +26,11 @@ self.onmessage = async ({ data: { bytes, ext } }: MessageEvent<LibraryOrder>) =>
     if (isPackage) await checkSizes(bytes);
     if (ext === 'xls') set_cptable(await import('@e965/xlsx/dist/cpexcel.full.mjs'));
     const book = read(bytes, {
-      ...{ dense: true, cellFormula: true, cellNF: true, cellStyles: true, sheetRows: MOST_ROWS },
+      dense: true,
+      cellFormula: true,
+      cellNF: true,
+      cellStyles: true,
+      sheetRows: MOST_ROWS,
     });
     const sheets = book.SheetNames.map((name, index) =>
       aboutSheet(name, book.Sheets[name], !!book.Workbook?.Sheets?.[index]?.Hidden),

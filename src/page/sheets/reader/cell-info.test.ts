@@ -71,8 +71,16 @@ test('tables lay their style under the cells', async () => {
   const empty = await book.loadSheet(0);
   const layers = (style: string, more: Partial<Table> = {}) => {
     const table: Table = {
-      ...{ g: { r0: 0, c0: 0, r1: 3, c1: 2 }, header: 1, totals: 1, style, filter: true },
-      ...{ rowStripes: true, firstCol: true, lastCol: false, name: '', columns: [] },
+      g: { r0: 0, c0: 0, r1: 3, c1: 2 },
+      header: 1,
+      totals: 1,
+      style,
+      filter: true,
+      rowStripes: true,
+      firstCol: true,
+      lastCol: false,
+      name: '',
+      columns: [],
       ...more,
     };
     return [0, 1, 2, 3].map(r => tableLayer({ ...empty, tables: [table] }, r, 0, book.env));

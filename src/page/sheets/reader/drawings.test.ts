@@ -129,21 +129,28 @@ test('charts are the values stored with them', async () => {
   );
   const { anchor, ...data } = found!;
   assert.deepEqual(data, {
-    ...{ kind: 'chart', name: 'C', chartType: 'combo', title: 'Doanh thu' },
+    kind: 'chart',
+    name: 'C',
+    chartType: 'combo',
+    title: 'Doanh thu',
     series: [
       {
-        ...{
-          type: 'bar',
-          grouping: 'stacked',
-          name: 'Năm',
-          color: '#ABCDEF',
-          pts: [{ idx: 1, color: null }],
-        },
-        ...{ cat: ['Q1', null, 'Q3'], val: [5, null, null] },
+        type: 'bar',
+        grouping: 'stacked',
+        name: 'Năm',
+        color: '#ABCDEF',
+        pts: [{ idx: 1, color: null }],
+        cat: ['Q1', null, 'Q3'],
+        val: [5, null, null],
       },
       {
-        ...{ type: 'scatter', grouping: '', name: 'Hai', color: null, pts: [] },
-        ...{ cat: ['1/1/2007', null, null], val: [null, null, null, null, 1.5] },
+        type: 'scatter',
+        grouping: '',
+        name: 'Hai',
+        color: null,
+        pts: [],
+        cat: ['1/1/2007', null, null],
+        val: [null, null, null, null, 1.5],
       },
     ],
   });

@@ -70,16 +70,14 @@ test('a cell format says all about the look of its cells', async () => {
   const book = await openBook(await workbook({ styles: STYLES }), { locale: 'vi' });
   const { font, border, fill, ...rest } = book.xf(1);
   assert.deepEqual(font, {
-    ...{
-      name: 'Arial',
-      sz: 10,
-      b: true,
-      i: false,
-      u: 'single',
-      strike: false,
-      color: '#ABCDEF',
-      vertAlign: '',
-    },
+    name: 'Arial',
+    sz: 10,
+    b: true,
+    i: false,
+    u: 'single',
+    strike: false,
+    color: '#ABCDEF',
+    vertAlign: '',
   });
   assert.deepEqual(fill, { bg: '#ED7D31' });
   assert.deepEqual(border, {
@@ -90,17 +88,19 @@ test('a cell format says all about the look of its cells', async () => {
     dd: false,
   });
   assert.deepEqual(rest, {
-    ...{
-      h: 'center',
-      v: 'bottom',
-      wrap: true,
-      shrink: false,
-      indent: 2,
-      rot: 45,
-      numFmtId: 170,
-      fmt: '0.0%',
-    },
-    ...{ isDate: false, quotePrefix: true, locked: false, hiddenF: true, hasBox: true },
+    h: 'center',
+    v: 'bottom',
+    wrap: true,
+    shrink: false,
+    indent: 2,
+    rot: 45,
+    numFmtId: 170,
+    fmt: '0.0%',
+    isDate: false,
+    quotePrefix: true,
+    locked: false,
+    hiddenF: true,
+    hasBox: true,
   });
   const date = book.xf(2);
   assert.deepEqual([date.fmt, date.isDate, date.border], ['dd/mm/yyyy', true, null]);

@@ -137,8 +137,16 @@ test('rows, columns and the view are read, within bounds', async () => {
     { min: 4, max: 16_383, width: undefined, hidden: true, style: 0 },
   ]);
   assert.deepEqual(view, {
-    ...{ grid: false, headers: true, zeros: true, zoom: 100, fr: 2, fc: 1000, rightToLeft: true },
-    ...{ top: { r: 3, c: 2 }, paneTop: { r: 4, c: 3 }, active: { r: 5, c: 3 } },
+    grid: false,
+    headers: true,
+    zeros: true,
+    zoom: 100,
+    fr: 2,
+    fc: 1000,
+    rightToLeft: true,
+    top: { r: 3, c: 2 },
+    paneTop: { r: 4, c: 3 },
+    active: { r: 5, c: 3 },
     sqref: { r0: 5, c0: 3, r1: 6, c1: 4 },
   });
   assert.deepEqual([fmtPr.defaultRowHeight, fmtPr.zeroHeight, fmtPr.baseColWidth], [18, true, undefined]);
@@ -197,9 +205,16 @@ test('what belongs to cells is found by their place', async () => {
   assert.deepEqual([...sheet.comments], [[cellKey(1, 1), { author: 'Lan', text: 'Xem lại\n' }]]);
   assert.deepEqual(sheet.tables, [
     {
-      ...{ g: { r0: 0, c0: 0, r1: 8, c1: 2 }, header: 1, totals: 1, style: 'TableStyleMedium2' },
-      ...{ rowStripes: true, firstCol: false, lastCol: false, filter: true },
-      ...{ name: '', columns: [] },
+      g: { r0: 0, c0: 0, r1: 8, c1: 2 },
+      header: 1,
+      totals: 1,
+      style: 'TableStyleMedium2',
+      rowStripes: true,
+      firstCol: false,
+      lastCol: false,
+      filter: true,
+      name: '',
+      columns: [],
     },
   ]);
 });

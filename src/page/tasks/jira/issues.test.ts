@@ -53,8 +53,11 @@ test('details are read again once they are old, or changed', async t => {
     return turn();
   };
   const detail = (summary: string): JiraResult<JiraDetail> => ({
-    ...{ ok: true, issue: jiraIssue({ summary }) },
-    ...{ comments: [], transitions: [], worklogs: [] },
+    ok: true,
+    issue: jiraIssue({ summary }),
+    comments: [],
+    transitions: [],
+    worklogs: [],
   });
 
   void ensureJiraDetail('KT-7');

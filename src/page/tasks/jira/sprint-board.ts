@@ -154,7 +154,9 @@ function summary({ name, start, end, goal }: JiraSprint, figures: SprintFigures)
         <h3 class="section-label">${t('jira.sprintWorkload')}</h3>
         ${workload(
           byAssignee.map(({ name, count, done, points }) => ({
-            ...{ name, count, done },
+            name,
+            count,
+            done,
             text: `${done}/${count}${usePoints ? ` · ${fmtCount(points)}` : ''}`,
           })),
           byAssignee[0]?.count ?? 0,

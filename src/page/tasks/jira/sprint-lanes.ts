@@ -32,7 +32,9 @@ function lanesOf({ columns, issues }: SprintData): Lane[] {
   const wanted = hub.sprintMine && user ? issues.filter(({ assignee }) => assignee === user) : issues;
   const board = columnize(columns, wanted);
   const found = board.columns.map(({ name, statusIds, issues }) => ({
-    ...{ name, issues, takes: statusIds.length > 0 },
+    name,
+    issues,
+    takes: statusIds.length > 0,
   }));
   if (board.other.length) found.push({ name: t('jira.sprintOther'), issues: board.other, takes: false });
   return found;

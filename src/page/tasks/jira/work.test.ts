@@ -115,7 +115,9 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
         project: 'KHO',
       });
       talvero.jiraProjectIssues = async (_key: string, _tab: string, _query: string, at = 0) => ({
-        ...{ ok: true, total: 60, startAt: at },
+        ok: true,
+        total: 60,
+        startAt: at,
         issues: Array.from({ length: at ? 10 : 50 }, (_, i) => issue(at ? at + i : i + 1)),
       });
     });

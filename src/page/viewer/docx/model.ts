@@ -437,7 +437,8 @@ class ModelWalk {
 
 /** How much higher than its letters a line of these fonts is. */
 const LINE: Record<string, number> = {
-  ...{ 'times new roman': 1.15, arial: 1.15 },
+  'times new roman': 1.15,
+  arial: 1.15,
   calibri: 1.22,
   'courier new': 1.13,
   'segoe ui': 1.33,

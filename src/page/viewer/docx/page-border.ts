@@ -12,8 +12,15 @@ const SIDES: readonly Side[] = ['top', 'right', 'bottom', 'left'];
 
 const POINT = 4 / 3;
 const LINES: Record<string, string> = {
-  ...{ single: 'solid', thick: 'solid', wave: 'solid', dashDotStroked: 'solid' },
-  ...{ dotted: 'dotted', dotDash: 'dotted', dotDotDash: 'dotted', dashed: 'dashed', dashSmallGap: 'dashed' },
+  single: 'solid',
+  thick: 'solid',
+  wave: 'solid',
+  dashDotStroked: 'solid',
+  dotted: 'dotted',
+  dotDash: 'dotted',
+  dotDotDash: 'dotted',
+  dashed: 'dashed',
+  dashSmallGap: 'dashed',
 };
 /** Lines are counted in eighths of a point, but pictures in a row in whole ones. */
 const WIDEST = 8;

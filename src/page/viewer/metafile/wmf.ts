@@ -7,9 +7,19 @@ import { Fields, fontStyle, play, pointOf } from './records.ts';
 
 const PLACEABLE = 0x9ac6cdd7;
 const ENCODINGS: { [charset: number]: string } = {
-  ...{ 128: 'shift_jis', 129: 'euc-kr', 134: 'gbk', 136: 'big5', 161: 'windows-1253', 162: 'windows-1254' },
-  ...{ 163: 'windows-1258', 177: 'windows-1255', 178: 'windows-1256', 186: 'windows-1257' },
-  ...{ 204: 'windows-1251', 222: 'windows-874', 238: 'windows-1250' },
+  128: 'shift_jis',
+  129: 'euc-kr',
+  134: 'gbk',
+  136: 'big5',
+  161: 'windows-1253',
+  162: 'windows-1254',
+  163: 'windows-1258',
+  177: 'windows-1255',
+  178: 'windows-1256',
+  186: 'windows-1257',
+  204: 'windows-1251',
+  222: 'windows-874',
+  238: 'windows-1250',
 };
 
 export const isWmf = (bytes: Uint8Array) =>

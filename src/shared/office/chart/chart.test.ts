@@ -11,10 +11,7 @@ const series = (
   type: ChartSeries['type'],
   val: (number | null)[],
   more: Partial<ChartSeries> = {},
-): ChartSeries => ({
-  ...{ type, val, grouping: '', name: '', cat: [], color: null, pts: [] },
-  ...more,
-});
+): ChartSeries => ({ type, val, grouping: '', name: '', cat: [], color: null, pts: [], ...more });
 const draw = (...all: ChartSeries[]) => {
   const chart: ChartData = { chartType: all[0]?.type ?? '', title: 'Doanh thu', series: all };
   const marks = chartMarks(chart, 400, 300, THEME_DEFAULT, 1);

@@ -93,7 +93,13 @@ export function plotMarks(series: ChartSeries[], area: Area, colorOf: ColorOf, l
     const { series, values, numbers } = layer;
     const place = placeOn(isAtRight(layer) ? axes.at(-1)! : main);
     const scale: Scale = {
-      ...{ series, values, place, start, band, isBar, z },
+      series,
+      values,
+      place,
+      start,
+      band,
+      isBar,
+      z,
       colorOf: (i, point) => colorOf(numbers[i]!, point),
     };
     marks.push(...(DRAW[series[0]!.type]?.(scale) ?? []));

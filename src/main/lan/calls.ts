@@ -2,14 +2,29 @@
 import { randomUUID } from 'node:crypto';
 import type { CallSignal, CallSignalType } from '../../shared/bridge/messages.ts';
 import { isId } from '../../shared/fields.ts';
-import type { CallLog, StoredMessage } from '../../shared/messages/kinds.ts';
+import type { CallLog, Message } from '../../shared/messages/kinds.ts';
 import type { Channel, Receiver } from './packets.ts';
 
 export function createCalls({ store, events, now, pack, send }: Channel) {
+  /** The one that this user has made or answered, until its page logs it. It has begun when both have said yes. */
+  let call: { callId: string; peerId: string; out: boolean; startTs?: number } | null = null;
+  /** Written in place of the page, which may still say the same. */
+  let lastLog: Message<'call-log'> | undefined;
+
+  function follow(peerId: string, { type, callId, renego }: CallSignal, isOwn: boolean): void {
+    if (renego) return;
+    const isCurrent = call?.callId === callId && call.peerId === peerId;
+    if (isOwn && type === 'CALL_OFFER') call = { callId, peerId, out: true };
+    if (isOwn && type === 'CALL_ANSWER') call = { callId, peerId, out: false, startTs: now() };
+    if (isCurrent && type === 'CALL_ANSWER') call!.startTs ??= now();
+    if (isCurrent && (type === 'CALL_END' || type === 'CALL_BUSY')) call = null;
+  }
+
   const pass =
     (type: CallSignalType): Receiver =>
     ({ callId, sdp, candidate, reason, renego }, from) => {
       if (!isId(callId)) return;
+      follow(from, { type, callId, renego: renego === true }, false);
       events.emit('call-signal', {
         type,
         callId,
@@ -33,12 +48,15 @@ export function createCalls({ store, events, now, pack, send }: Channel) {
     const { type, callId, sdp, candidate, reason, renego } = signal;
     if (!Object.hasOwn(receivers, type) || typeof callId !== 'string' || !callId) return false;
     const outcome = await send(peerId, () => pack(type, { callId, sdp, candidate, reason, renego }));
+    if (outcome === 'sent') follow(peerId, signal, true);
     return outcome === 'sent';
   }
 
   /** Each side of a call keeps its own log. */
-  function logCall(peerId: string, out: boolean, callLog: CallLog): StoredMessage {
-    const log: StoredMessage = {
+  function logCall(peerId: string, out: boolean, callLog: CallLog): Message<'call-log'> {
+    if (lastLog?.callLog.callId === callLog.callId) return lastLog;
+    if (call?.callId === callLog.callId) call = null;
+    const log: Message<'call-log'> = {
       id: randomUUID(),
       peerId,
       out,
@@ -52,5 +70,13 @@ export function createCalls({ store, events, now, pack, send }: Channel) {
     return log;
   }
 
-  return { receivers, operations: { sendCallSignal, logCall } };
+  /** The program ends during a call: what its page says now comes too late to be saved. */
+  function stop(): void {
+    if (!call) return;
+    const { callId, peerId, out, startTs } = call;
+    const length = startTs && { duration: Math.round((now() - startTs) / 1_000) };
+    lastLog = logCall(peerId, out, { callId, status: length ? 'ended' : 'missed', ...length });
+  }
+
+  return { receivers, stop, operations: { sendCallSignal, logCall } };
 }

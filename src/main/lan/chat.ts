@@ -140,6 +140,7 @@ export function createChat(deps: ChatDeps) {
   return Object.assign(events, {
     start: connections.start,
     async stop(): Promise<void> {
+      calls.stop();
       catchUp.stop();
       await connections.stop();
     },

@@ -225,3 +225,23 @@ test('a call signal goes out as it is, or its caller learns that it cannot', asy
   assert.equal(await an.chat.sendCallSignal(peer.id, signal), true);
   assert.deepEqual(await peer.next('CALL_OFFER'), { v: 1, from: an.id, ...signal });
 });
+
+test('a call that the end of the program cuts short is logged once', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  peer.announce();
+  const call = async (callId: string) => {
+    await an.chat.sendCallSignal(peer.id, { type: 'CALL_OFFER', callId, sdp: 'v=0' });
+    await peer.say({ type: 'CALL_ANSWER', callId, sdp: 'v=0' });
+    await peer.settled();
+    an.time! += 65_400;
+  };
+  await call('c1');
+  an.chat.logCall(peer.id, true, { callId: 'c1', status: 'ended', duration: 65 });
+  await call('c2');
+  await an.stop();
+  an.chat.logCall(peer.id, true, { callId: 'c2', status: 'ended', duration: 66 }); // its page, a moment too late
+  assert.deepEqual(
+    an.store.getOfKind(peer.id, 'call-log').map(({ out, callLog }) => [out, callLog]),
+    ['c1', 'c2'].map(callId => [true, { callId, status: 'ended', duration: 65 }]),
+  );
+});

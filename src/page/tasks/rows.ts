@@ -4,7 +4,7 @@ import type { TaskPriority } from '../../shared/messages/kinds.ts';
 import { statusChip } from '../chat/cards/task.ts';
 import { avatar, chatNameOf, colorOf } from '../people.ts';
 import { findChat, state } from '../state.ts';
-import { fmtDateTime } from '../ui/format.ts';
+import { fmtDateTime, fmtShort, needsYear } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { t } from '../ui/texts.ts';
@@ -77,7 +77,9 @@ export const jiraAvatar = (name: string | undefined): Html =>
 function dueHtml(task: HubTask): Html {
   const { deadline, status } = task;
   if (!deadline) return html`<span class="task-due meta">${t('taskhub.noDue')}</span>`;
-  return html`<span class="task-due ${isOverdue(task) && 'overdue'}" title="${taskDateText(deadline)}"><b>${fmtDateTime(deadline)}</b>${
+  // The column has no room for a year and a clock time.
+  const when = needsYear(deadline) ? fmtShort(deadline) : fmtDateTime(deadline);
+  return html`<span class="task-due ${isOverdue(task) && 'overdue'}" title="${taskDateText(deadline)}"><b>${when}</b>${
     status !== 'done' && html`<small>${taskRelTime(deadline)}</small>`
   }</span>`;
 }

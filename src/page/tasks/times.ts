@@ -1,5 +1,5 @@
 /** When tasks are due, in words, and the times that can be chosen with one press. */
-import { fmtTime } from '../ui/format.ts';
+import { fmtTime, needsYear } from '../ui/format.ts';
 import { currentLocale, t } from '../ui/texts.ts';
 
 const MINUTE = 60_000;
@@ -18,8 +18,10 @@ export function taskRelTime(deadline: number, now = Date.now()): string {
   return t(deadline < now ? 'taskhub.lateBy' : 'taskhub.dueIn', { t: span });
 }
 
-const date = new Intl.DateTimeFormat(currentLocale, { weekday: 'short', day: '2-digit', month: '2-digit' });
-export const taskDayText = (ts: number): string => date.format(ts);
+const DAY = { weekday: 'short', day: '2-digit', month: '2-digit' } as const;
+const date = new Intl.DateTimeFormat(currentLocale, DAY);
+const dateWithYear = new Intl.DateTimeFormat(currentLocale, { ...DAY, year: 'numeric' });
+export const taskDayText = (ts: number): string => (needsYear(ts) ? dateWithYear : date).format(ts);
 export const taskDateText = (ts: number): string => `${taskDayText(ts)} · ${fmtTime(ts)}`;
 
 export type QuickDue = 'today' | 'tomorrow' | 'week';

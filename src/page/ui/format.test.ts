@@ -17,6 +17,11 @@ test('times are told as briefly as they can be', t => {
     [fmtShort(at(20)), 'T3'],
     [fmtShort(at(25)), 'CN'],
     [fmtShort(at(14, 14, 30)), '14/10'],
+    [fmtShort(new Date(2026, 4, 1).getTime()), '01/05'],
+    [fmtShort(new Date(2027, 0, 3).getTime()), '03/01'],
+    // What is overdue since January must not seem to be due in the next.
+    [fmtDateTime(new Date(2026, 0, 3, 9).getTime()), '03/01/2026 09:00'],
+    [fmtReadAt(new Date(2025, 11, 31, 9).getTime()), '09:00 31/12/2025'],
     [fmtDateTime(at(21, 17, 0)), '17:00'],
     [fmtDateTime(at(22, 17, 0)), 'T5 17:00'],
     [fmtReadAt(at(21)), '09:05'],

@@ -15,11 +15,15 @@ export function fmtTime(ts: number): string {
   return `${two(date.getHours())}:${two(date.getMinutes())}`;
 }
 
+/** Half a year away, a day and a month alone would be taken for those of a nearer year. */
+export const needsYear = (ts: number): boolean => Math.abs(Date.now() - ts) > 183 * DAY_MS;
+const shortDate = (ts: number) => (needsYear(ts) ? fmtDate(ts) : dayMonth(new Date(ts)));
+
 /** The clock time today, the weekday within six days before or after now, else the date. */
 export function fmtShort(ts: number): string {
   const date = new Date(ts);
   if (isSameDay(date, new Date())) return fmtTime(ts);
-  return Math.abs(Date.now() - ts) < 6 * DAY_MS ? WEEKDAYS[date.getDay()]! : dayMonth(date);
+  return Math.abs(Date.now() - ts) < 6 * DAY_MS ? WEEKDAYS[date.getDay()]! : shortDate(ts);
 }
 
 /** When something is due: the day as short as it can be told, and the clock time. */
@@ -31,8 +35,7 @@ export function fmtDateTime(ts: number, between = ' '): string {
 
 /** The clock time, with the date when it isn't today's. */
 export function fmtReadAt(ts: number): string {
-  const date = new Date(ts);
-  return isSameDay(date, new Date()) ? fmtTime(ts) : `${fmtTime(ts)} ${dayMonth(date)}`;
+  return isSameDay(new Date(ts), new Date()) ? fmtTime(ts) : `${fmtTime(ts)} ${shortDate(ts)}`;
 }
 
 const isJustNow = (ts: number) => Date.now() - ts < 60_000;
@@ -54,6 +57,8 @@ export const fmtMonth = (ts: number): string => {
   return `${two(date.getMonth() + 1)}/${date.getFullYear()}`;
 };
 export const fmtDate = (ts: number): string => `${two(new Date(ts).getDate())}/${fmtMonth(ts)}`;
+/** The whole date with the clock time, also where one of them is seen already. */
+export const stampOf = (ts: number): string => `${fmtDate(ts)} ${fmtTime(ts)}`;
 
 /** The name of a day between the messages of a chat. */
 export function dayLabel(ts: number): string {

@@ -3,12 +3,13 @@
 import { fold } from '../../shared/fold.ts';
 import { avatar, lastActivity, lastOf, nameWithCake, senderOf } from '../people.ts';
 import { type ChatRecord, drawWithState, findChat, state, stateChanged } from '../state.ts';
-import { fmtTime } from '../ui/format.ts';
+import { fmtTime, stampOf } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { keepFocus, renderRows, walkRows } from '../ui/rows.ts';
+import { asTab } from '../ui/tabs.ts';
 import { t } from '../ui/texts.ts';
 import { arrivedText } from './cards/parts.ts';
 import { openChatItemMenu } from './menus/chat.ts';
@@ -72,7 +73,7 @@ export function chatRow(chat: ChatRecord): Html {
     chat,
   )}</span>${chat.online && spoken(t('header.online'))}${
     last &&
-    html`<time class="meta">${isRead && html`${icon('check-check', 14)}${spoken(arrivedText(last))}`}${fmtTime(lastActivity(chat))}</time>`
+    html`<time class="meta" title="${stampOf(lastActivity(chat))}">${isRead && html`${icon('check-check', 14)}${spoken(arrivedText(last))}`}${fmtTime(lastActivity(chat))}</time>`
   }</span><span class="chat-line"><span class="chat-preview ellipsis">${lastLine(chat)}</span>${chatMark(chat)}</span></span></button>`;
 }
 
@@ -141,6 +142,6 @@ const drawTabs = () =>
     document.getElementById('chatFilterTabs')!,
     html`${TABS.map(
       ([filter, text]) =>
-        html`<button role="tab" data-filter="${filter}" data-text="${t(text)}" aria-selected="${String(filter === state.chatFilterMode)}">${t(text)}</button>`,
+        html`<button ${asTab(filter === state.chatFilterMode)} data-filter="${filter}" data-text="${t(text)}">${t(text)}</button>`,
     )}`,
   );

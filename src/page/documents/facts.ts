@@ -1,6 +1,6 @@
 /** What is said about a document, wherever it is listed or shown. */
 import type { FmFile, FmRoot, FmSource } from '../../shared/bridge/library.ts';
-import { fmtDate, fmtTime, relTime } from '../ui/format.ts';
+import { fmtDate, relTime } from '../ui/format.ts';
 import { t, textOf } from '../ui/texts.ts';
 
 /** "Word docs · .docx" */
@@ -9,8 +9,6 @@ export const typeLabel = ({ cat, ext }: FmFile): string => `${t(`fm.cat.${cat}`)
 const DAY_MS = 86_400_000;
 /** How long ago something was; after a month its date. */
 export const ageOf = (ts: number): string => (Date.now() - ts < 30 * DAY_MS ? relTime(ts) : fmtDate(ts));
-
-export const stampOf = (ts: number): string => `${fmtDate(ts)} ${fmtTime(ts)}`;
 
 /** Received from one member of a group. */
 export const isFromGroup = ({ peerId, chatId }: FmSource): boolean => !!peerId && peerId !== chatId;

@@ -2,7 +2,7 @@
 import type { FmVersion } from '../../../shared/bridge/library.ts';
 import { API } from '../../state.ts';
 import { segments } from '../../ui/controls.ts';
-import { fmtBytes } from '../../ui/format.ts';
+import { fmtBytes, stampOf } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
 import { on } from '../../ui/on.ts';
@@ -11,7 +11,7 @@ import { walkRows } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
 import type { ViewerApi } from '../../viewer/contract.ts';
 import { answered, refusalText } from '../answers.ts';
-import { ageOf, stampOf } from '../facts.ts';
+import { ageOf } from '../facts.ts';
 import { drawWith } from '../library.ts';
 import { opened, openedEdited } from '../opened.ts';
 import { mountView, vacate } from '../pane/pane.ts';

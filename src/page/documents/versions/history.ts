@@ -2,12 +2,12 @@
 import type { FmFile, FmVersion } from '../../../shared/bridge/library.ts';
 import { API } from '../../state.ts';
 import { confirmModal } from '../../ui/dialogs.ts';
+import { stampOf } from '../../ui/format.ts';
 import { signal } from '../../ui/signal.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { FileViewer } from '../../viewer/viewer.ts';
 import { answered, refusalText } from '../answers.ts';
-import { stampOf } from '../facts.ts';
 import { touchRecent } from '../marks.ts';
 import { opened, openedChanged } from '../opened.ts';
 import { discardEdits, look, showFile } from '../pane/pane.ts';

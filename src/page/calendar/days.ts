@@ -45,13 +45,19 @@ export function sortedIntoDays<T>(timeOf: (item: T) => number | undefined) {
     let days = known.get(list);
     if (!days) {
       days = new Map();
+      // Which day a time belongs to is found out once for all that follow on it: the lists come in their order.
+      let [from, until, same]: [number, number, T[]] = [0, 0, []];
       for (const item of list) {
         const time = timeOf(item);
         if (!time) continue;
-        const key = calDateKey(dayOf(time));
-        const same = days.get(key);
-        if (same) same.push(item);
-        else days.set(key, [item]);
+        if (time < from || time >= until) {
+          const day = dayOf(time);
+          [from, until] = [startOf(day).getTime(), startOf(day, 1).getTime()];
+          const key = calDateKey(day);
+          same = days.get(key) ?? [];
+          days.set(key, same);
+        }
+        same.push(item);
       }
       known.set(list, days);
     }

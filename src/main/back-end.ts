@@ -101,14 +101,34 @@ export async function startBackEnd({
   const downloads = createDownloadFolder({ flags, downloads: folders.downloads, pickFolder });
   const downloadDir = downloads.current;
   const { library, converter } = createLibrary({
-    ...{ platform, application, store, names, downloads, i18n, toPage },
+    platform,
+    application,
+    store,
+    names,
+    downloads,
+    i18n,
+    toPage,
     onChanged: change => content.index.onFmChanged(change),
   });
   const shares = createShares({
-    ...{ ...shared, platform, tlsOpts, store, chat, transfer, getPeer, names, downloads, library, watch },
+    ...shared,
+    platform,
+    tlsOpts,
+    store,
+    chat,
+    transfer,
+    getPeer,
+    names,
+    downloads,
+    library,
+    watch,
   });
   const assistant = createAssistant({
-    ...{ ...shared, application, platform, store, names },
+    ...shared,
+    application,
+    platform,
+    store,
+    names,
     index: () => content.index,
   });
   const content = createContent({ dataDir: folder, application, library, assistant, toPage });
@@ -155,7 +175,15 @@ export async function startBackEnd({
   const notifications = createNotifications({ ...shared, store, names, window });
   const revokeShares = shares.revoke;
   wireEvents({
-    ...{ chat, discovery, store, toPage, notifications, arrivals, window, now, revokeShares },
+    chat,
+    discovery,
+    store,
+    toPage,
+    notifications,
+    arrivals,
+    window,
+    now,
+    revokeShares,
     onText: assistant.embedMessages,
   });
 
@@ -169,9 +197,32 @@ export async function startBackEnd({
   const factoryReset = createFactoryReset({ folder, store, platform });
   // Each takes only the parts that its type names.
   const parts = {
-    ...{ ...shared, platform, window, notifications, i18n, self, store, profile, version },
-    ...{ chat, chatPort, discovery, transfer, files, arrivals, send, names, downloads },
-    ...{ pickAvatar, login, quickCapture, tray, updater, appUpdater, factoryReset, revokeShares },
+    ...shared,
+    platform,
+    window,
+    notifications,
+    i18n,
+    self,
+    store,
+    profile,
+    version,
+    chat,
+    chatPort,
+    discovery,
+    transfer,
+    files,
+    arrivals,
+    send,
+    names,
+    downloads,
+    pickAvatar,
+    login,
+    quickCapture,
+    tray,
+    updater,
+    appUpdater,
+    factoryReset,
+    revokeShares,
   };
   const backEnd: BackEnd = {
     ...messageOperations(parts),
@@ -189,7 +240,8 @@ export async function startBackEnd({
     ...assistant.operations,
     fm: {
       ...libraryOperations({ library, store }),
-      ...{ share: shares.share, remote: shares.remote },
+      share: shares.share,
+      remote: shares.remote,
       ...content.operations,
     },
   };

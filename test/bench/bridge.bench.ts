@@ -13,7 +13,11 @@ import { temporaryFolder } from '../kit/temporary-folder.ts';
 const EVENTS = 10_000;
 const BYTES = Buffer.alloc(50e6, 7);
 const MESSAGE = {
-  ...{ id: '5b2e8c1e-8d1c-4f0e-9a51-0c9f5e1b7a42', peerId: 'an', out: false, ts: 1.7e12, kind: 'text' },
+  id: '5b2e8c1e-8d1c-4f0e-9a51-0c9f5e1b7a42',
+  peerId: 'an',
+  out: false,
+  ts: 1.7e12,
+  kind: 'text',
   text: 'Nhờ anh chị kiểm tra giúp em báo cáo doanh thu tháng mười',
 };
 

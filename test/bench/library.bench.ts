@@ -21,8 +21,14 @@ function openLibrary(folder: string, onChanged: (change: FmChange) => void = () 
   return createFilesManager({
     dataDir: join(folder, 'data'),
     builtinRoots: () => [{ id: 'documents', path: join(folder, 'documents') }],
-    ...{ pickFolder: async () => null, trashItem: async () => {}, openPath: async () => '' },
-    ...{ sources: () => [], onProgress() {}, onChanged, showItem() {}, templateDefaults: () => [] },
+    pickFolder: async () => null,
+    trashItem: async () => {},
+    openPath: async () => '',
+    sources: () => [],
+    onProgress() {},
+    onChanged,
+    showItem() {},
+    templateDefaults: () => [],
     documentWorker: '',
   });
 }

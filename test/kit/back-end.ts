@@ -74,7 +74,8 @@ export async function openBackEnd(t: TestContext, name: string, computer: Comput
     await once(socket, 'open');
     channel.listen('host.askPath', ({ id }) => void channel.call('host.picked', [id, [folders.shift()]]));
     talvero = bridgeObject({
-      ...{ call: channel.call, listen: channel.listen },
+      call: channel.call,
+      listen: channel.listen,
       listening: () => void channel.call('host.listening', []),
       localeData: () => ({ locale: 'vi', dicts: {} }),
       pathForFile: () => '',

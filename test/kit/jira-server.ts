@@ -99,8 +99,12 @@ export async function startJira(t: Pick<TestContext, 'after'>): Promise<JiraServ
   const project = { key: 'KT', name: 'Kế toán', lead: ME, projectTypeKey: 'software', issueTypes: types };
   const board = { id: 7, name: 'Bảng Kế toán', location: { projectKey: 'KT' } };
   const sprint = {
-    ...{ id: 21, name: 'Đợt 21', state: 'active', goal: 'Khoá sổ quý 4' },
-    ...{ startDate: '2026-10-05T09:00:00.000+0700', endDate: '2026-10-19T18:00:00.000+0700' },
+    id: 21,
+    name: 'Đợt 21',
+    state: 'active',
+    goal: 'Khoá sổ quý 4',
+    startDate: '2026-10-05T09:00:00.000+0700',
+    endDate: '2026-10-19T18:00:00.000+0700',
   };
   const entry = { author: ME, created: '2026-10-02T09:00:00.000+0700' };
 

@@ -51,7 +51,12 @@ export function openLibrary(
   };
 
   return {
-    ...{ folder, documents, dataDir, changes, put, open },
+    folder,
+    documents,
+    dataDir,
+    changes,
+    put,
+    open,
     library: open(),
     path: (name: string) => join(documents, name),
   };

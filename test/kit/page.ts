@@ -42,7 +42,8 @@ export async function openDesk(t: TestContext, options: ProgramOptions = {}): Pr
       args: ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream', '--disable-quic'],
     });
     const page = await browser.newPage({
-      ...{ locale: 'vi', viewport: { width: 1120, height: 740 } },
+      locale: 'vi',
+      viewport: { width: 1120, height: 740 },
       reducedMotion: 'reduce', // a click waits until nothing moves
     });
     page.context().setDefaultTimeout(PATIENCE_MS);
@@ -69,7 +70,10 @@ export async function openDesk(t: TestContext, options: ProgramOptions = {}): Pr
   const page = await opening;
   return {
     page,
-    ...{ home, log, quit, kill },
+    home,
+    log,
+    quit,
+    kill,
     async start() {
       // The old page would complain until the back end is there.
       await page.goto('about:blank');

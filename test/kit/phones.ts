@@ -126,7 +126,10 @@ export async function openPhones(t: TestContext) {
   await chat(binh, 'An').click();
   for (const page of both) await watch(page);
   return {
-    ...{ an, binh, both, computers },
+    an,
+    binh,
+    both,
+    computers,
     async talk() {
       await an.click('#callBtn');
       await binh.click('#callAccept');

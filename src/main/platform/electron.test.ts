@@ -128,7 +128,14 @@ class Notification extends EventEmitter {
 const more = { Notification, nativeTheme: {}, net: {}, Tray: {}, safeStorage: {}, shell: {} };
 mock.module('electron', {
   namedExports: {
-    ...{ ...unused, ...more, app, BrowserWindow: Window, ipcMain, Menu, protocol, screen },
+    ...unused,
+    ...more,
+    app,
+    BrowserWindow: Window,
+    ipcMain,
+    Menu,
+    protocol,
+    screen,
     session: { defaultSession },
   },
 });
@@ -144,7 +151,14 @@ async function open(): Promise<{ platform: Platform; window: AppWindow; shown: W
   const platform = electronPlatform({ profile: 'an', application: '/app' });
   const window = platform.openWindow(
     {
-      ...{ title: '', icon: '', width: 1, height: 1, minWidth: 1, minHeight: 1, hidden: true, root },
+      title: '',
+      icon: '',
+      width: 1,
+      height: 1,
+      minWidth: 1,
+      minHeight: 1,
+      hidden: true,
+      root,
       colors: { overlay: '', symbols: '', background: '' },
       localeData: () => 'texts',
       editTexts: () => ({ cut: 'Cắt', copy: 'Sao chép', paste: 'Dán', selectAll: 'Chọn tất cả' }),

@@ -56,7 +56,13 @@ before(async () => {
   await platform.prepareWindow({ width: 900, height: 600 });
   window = platform.openWindow(
     {
-      ...{ title: 'Talvero', icon: '', width: 900, height: 600, minWidth: 1, minHeight: 1, root },
+      title: 'Talvero',
+      icon: '',
+      width: 900,
+      height: 600,
+      minWidth: 1,
+      minHeight: 1,
+      root,
       colors: { overlay: '', symbols: '', background: '' },
       hidden: true,
       localeData: () => ({ locale: 'vi', dicts: {} }),
@@ -134,7 +140,9 @@ test('dropped and picked files keep their own paths', { skip }, async () => {
   for (const type of ['dragEnter', 'dragOver', 'drop'])
     await hand.send('Input.dispatchDragEvent', {
       type: type as 'drop',
-      ...{ x: 100, y: 100, data: { items: [], files, dragOperationsMask: 1 } },
+      x: 100,
+      y: 100,
+      data: { items: [], files, dragOperationsMask: 1 },
     });
   await holds('globalThis.dropped');
   assert.deepEqual(await page.evaluate('dropped'), files);

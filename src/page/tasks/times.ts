@@ -18,9 +18,17 @@ export function taskRelTime(deadline: number, now = Date.now()): string {
   return t(deadline < now ? 'taskhub.lateBy' : 'taskhub.dueIn', { t: span });
 }
 
-const DAY = { weekday: 'short', day: '2-digit', month: '2-digit' } as const;
-const date = new Intl.DateTimeFormat(currentLocale, DAY);
-const dateWithYear = new Intl.DateTimeFormat(currentLocale, { ...DAY, year: 'numeric' });
+/** The day comes before the month, and years are counted, as in every other date of the interface. */
+const dateFormat = (year?: 'numeric') =>
+  new Intl.DateTimeFormat(currentLocale === 'en' ? 'en-GB' : currentLocale, {
+    weekday: 'short',
+    day: '2-digit',
+    month: '2-digit',
+    year,
+    calendar: 'gregory',
+  });
+const date = dateFormat();
+const dateWithYear = dateFormat('numeric');
 export const taskDayText = (ts: number): string => (needsYear(ts) ? dateWithYear : date).format(ts);
 export const taskDateText = (ts: number): string => `${taskDayText(ts)} · ${fmtTime(ts)}`;
 

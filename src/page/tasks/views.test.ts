@@ -10,7 +10,7 @@ const { state } = await import('../state.ts');
 const { jiraAsTask } = await import('./hub-task.ts');
 const { readKept } = await import('./hub.ts');
 const { bucketsOf, taskBucket, taskHubCounts, tasksForHub, timesAt } = await import('./views.ts');
-const { taskDueQuick, taskRelTime } = await import('./times.ts');
+const { taskDateText, taskDueQuick, taskRelTime } = await import('./times.ts');
 
 /** A Tuesday afternoon. */
 const at = (days: number, hours = 0, minutes = 0) => new Date(2026, 9, 20 + days, hours, minutes).getTime();
@@ -109,6 +109,13 @@ test('tells how long it is until a deadline', () => {
     [-59, '59 min late'],
   ] as const)
     assert.equal(taskRelTime(now + minutes * 60_000, now), text);
+});
+
+test('a date says the day before the month, as everywhere else', t => {
+  t.mock.timers.enable({ apis: ['Date'], now });
+  assert.match(taskDateText(at(10, 9)), /^Fri,? 30\/10 · 09:00$/);
+  assert.match(taskDateText(at(75, 9)), /^Sun,? 03\/01 · 09:00$/);
+  assert.match(taskDateText(at(-290, 9)), /^Sat,? 03\/01\/2026 · 09:00$/);
 });
 
 test('one press makes a task due at a time that suits', () => {

@@ -29,6 +29,7 @@ import { setUpFailures } from './state.ts';
 import { setUpTasks } from './tasks/tasks.ts';
 import { setUpToday } from './today/today.ts';
 import { setUpResizers } from './ui/resizers.ts';
+import { setUpTabKeys } from './ui/tabs.ts';
 import { currentLocale } from './ui/texts.ts';
 import { FileViewer } from './viewer/viewer.ts';
 
@@ -37,6 +38,7 @@ setUpFailures();
 setUpTheme();
 drawFrame();
 setUpResizers();
+setUpTabKeys();
 setUpRail();
 void setUpStorageBanner();
 setUpUpdateBanner();

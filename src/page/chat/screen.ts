@@ -20,7 +20,7 @@ export function setUpChatScreen() {
   render(
     document.getElementById('chatColumn')!,
     html`
-      <div class="tabs" id="chatFilterTabs" role="tablist"></div>
+      <div class="tabs" id="chatFilterTabs" role="tablist" aria-label="${t('rail.chatTitle')}"></div>
       <div class="chat-scroll">
         <nav id="chatList" aria-label="${t('chat.listLabel')}"></nav>
         <p class="meta" id="chatListEmpty" hidden>${t('chat.listEmpty')}</p>

@@ -3,6 +3,7 @@ import { modeChanged } from '../shell/modes.ts';
 import { html } from '../ui/html.ts';
 import { on } from '../ui/on.ts';
 import { append, render } from '../ui/render.ts';
+import { asTab } from '../ui/tabs.ts';
 import { t } from '../ui/texts.ts';
 import { isShown } from './library.ts';
 import { listing, listingChanged } from './listing.ts';
@@ -33,11 +34,11 @@ export function setUpModes() {
 
 /** The bar stands above both lists, so the colleagues' one draws it as well. */
 export const modeBar = (isRemote: boolean) => html`
-  <div class="tabs" role="tablist">
+  <div class="tabs" role="tablist" aria-label="${t('fm.title')}">
     ${[false, true].map(remote => {
       const text = t(remote ? 'fmr.mode.remote' : 'fmr.mode.local');
-      return html`<button role="tab" data-text="${text}" ${remote ? html`data-remote` : html`data-own`}
-        aria-selected="${String(remote === isRemote)}">${text}</button>`;
+      return html`<button ${asTab(remote === isRemote)} data-text="${text}"
+        ${remote ? html`data-remote` : html`data-own`}>${text}</button>`;
     })}
   </div>`;
 

@@ -1,5 +1,6 @@
 import './tabs.css';
 import { type Html, html } from '../ui/html.ts';
+import { asTab } from '../ui/tabs.ts';
 
 /** A tab for each sheet, under its number in the workbook. */
 export const sheetTabs = (
@@ -8,5 +9,5 @@ export const sheetTabs = (
 ): Html =>
   html`${sheets.map(
     ({ name, index, isHidden }) =>
-      html`<button class="sheet-tab" role="tab" data-sheet="${index}" title="${name}" aria-selected="${String(index === current)}" ${isHidden && html`data-hidden`}>${name}</button>`,
+      html`<button class="sheet-tab" ${asTab(index === current)} data-sheet="${index}" title="${name}" ${isHidden && html`data-hidden`}>${name}</button>`,
   )}`;

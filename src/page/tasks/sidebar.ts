@@ -5,6 +5,7 @@ import { type Html, html } from '../ui/html.ts';
 import { type IconName, icon, iconButton } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
+import { asTab } from '../ui/tabs.ts';
 import { t } from '../ui/texts.ts';
 import { changeHub, type Filter, hub, type Page, type Source } from './hub.ts';
 import { openConnection } from './jira/connect.ts';
@@ -81,7 +82,7 @@ export function drawSidebar() {
         ${iconButton('plus', create, html`id="taskCreate"`, { look: 'solid' })}
       </header>
       <div class="task-sources">
-        <div class="tabs" role="tablist">
+        <div class="tabs" role="tablist" aria-label="${t('rail.tasksTitle')}">
           ${tab('all', t('taskhub.tabAll'), all.length)}
           ${tab('chat', t('taskhub.talveroSource'), all.length - issues)}
           ${isJiraOn() && tab('jira', 'Jira', issues)}
@@ -105,7 +106,7 @@ export function drawSidebar() {
 }
 
 const tab = (source: Source, text: string, count: number): Html => html`
-  <button role="tab" data-source="${source}" data-text="${text} ${fmtCount(count)}" aria-selected="${String(source === (isJiraPage() ? 'jira' : hub.source))}">
+  <button ${asTab(source === (isJiraPage() ? 'jira' : hub.source))} data-source="${source}" data-text="${text} ${fmtCount(count)}">
     ${text} <span>${fmtCount(count)}</span></button>`;
 
 function viewRow(filter: Filter): Html {

@@ -106,10 +106,8 @@ function focusFirst(veil: HTMLElement) {
 
 function keepInside(veil: HTMLElement, event: KeyboardEvent) {
   const reachable = [
-    ...veil.querySelectorAll<HTMLElement>(
-      'button, input, select, textarea, a[href], [tabindex]:not([tabindex="-1"])',
-    ),
-  ].filter(element => !element.matches(':disabled') && element.checkVisibility());
+    ...veil.querySelectorAll<HTMLElement>('button, input, select, textarea, a[href], [tabindex]'),
+  ].filter(element => element.tabIndex >= 0 && !element.matches(':disabled') && element.checkVisibility());
   const [first, last] = [reachable[0], reachable.at(-1)];
   const at = document.activeElement as HTMLElement;
   const isBeforeFirst = at === first || !reachable.includes(at);

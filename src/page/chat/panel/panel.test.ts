@@ -61,6 +61,23 @@ test('the right panel', { skip: withoutBrowser }, async t => {
     assert.equal(await chip.getAttribute('aria-pressed'), 'false');
   });
 
+  await t.test('has one stop for the Tab key, from which the arrow keys go on', async () => {
+    await tab('Files');
+    for (const [key, at] of [
+      ['End', 'links'],
+      ['ArrowRight', 'media'],
+      ['ArrowLeft', 'links'],
+      ['Enter', 'links'],
+      ['Shift+Tab', ''],
+      ['Tab', 'links'],
+    ]) {
+      await page.keyboard.press(key!);
+      const focused = await page.evaluate(() => (document.activeElement as HTMLElement).dataset.tab ?? '');
+      assert.equal(focused, at, key);
+    }
+    assert.equal(await page.getByRole('tab', { name: 'Links' }).getAttribute('aria-selected'), 'true');
+  });
+
   await t.test('counts only what is still to come, except in notes', async () => {
     await page.evaluate(async yesterday => {
       for (const chatId of ['8', 'note:demo-note'])

@@ -49,7 +49,7 @@ export function setUpRightPanel() {
       <header class="panel-head"><h2 id="rpTitle"></h2>
         ${iconButton('x', t('modal.close'), html`id="rpClose"`)}</header>
       <div id="rpWho"></div>
-      <div class="tabs" id="rpTabs" role="tablist"></div>
+      <div class="tabs" id="rpTabs" role="tablist" aria-label="${t('rp.toggleTitle')}"></div>
       <div id="rpTab" role="tabpanel"></div>
       ${Object.keys(SECTIONS).map(id => html`<section id="${id}" hidden></section>`)}
     `,

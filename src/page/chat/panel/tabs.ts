@@ -3,6 +3,7 @@ import { API, activeChat, type ChatRecord } from '../../state.ts';
 import { html } from '../../ui/html.ts';
 import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
+import { asTab } from '../../ui/tabs.ts';
 import { t } from '../../ui/texts.ts';
 import { runFileAction } from '../files.ts';
 import { tryOpenFileSheet } from '../sheet.ts';
@@ -55,7 +56,7 @@ export function drawTabs(chat: ChatRecord) {
     document.getElementById('rpTabs')!,
     html`${Object.entries(TABS).map(
       ([tab, { title, count, of }]) =>
-        html`<button role="tab" data-tab="${tab}" data-text="${t(title)}" aria-selected="${String(tab === open)}">${t(title)}${
+        html`<button ${asTab(tab === open)} data-tab="${tab}" data-text="${t(title)}">${t(title)}${
           chat.kind === 'note' && html` <span>${chat.note?.[count] ?? of(chat).length}</span>`
         }</button>`,
     )}`,

@@ -7,6 +7,7 @@ import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
 import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
+import { asTab } from '../../ui/tabs.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { done } from '../answers.ts';
@@ -158,7 +159,7 @@ function draw() {
 function tabButton(tab: CleanTab, count: number): Html {
   const isSearching = tab === 'dups' && !library.duplicates;
   return html`
-    <button role="tab" data-tab="${tab}" aria-selected="${String(tab === cleaning.tab)}">
+    <button ${asTab(tab === cleaning.tab)} data-tab="${tab}">
       ${icon(CLEAN_ICONS[tab], 16)}${t(`fm.clean.tab.${tab}`)} <span class="badge neutral">${isSearching ? '…' : fmtCount(count)}</span></button>`;
 }
 

@@ -6,6 +6,7 @@ import { type Html, html } from '../../ui/html.ts';
 import { type IconName, icon, iconButton } from '../../ui/icons.ts';
 import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
+import { asTab } from '../../ui/tabs.ts';
 import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
 import { drawWith, library, libraryChanged, scanProgressed } from '../library.ts';
@@ -63,7 +64,7 @@ const frame = (): Html => html`
   </header>
   <div class="files-modes" id="filesModes"></div>
   ${searchWell('filesSearch', t('fm.searchPlaceholder'), { look: 'files-search' })}
-  <div id="filesChips" role="tablist"></div>
+  <div id="filesChips" role="tablist" aria-label="${t('fm.title')}"></div>
   <div id="filesControls"></div>
   <div id="filesHints"></div>
   <div id="filesSelection" hidden></div>
@@ -109,7 +110,7 @@ const chipName = (chip: Chip) =>
 /** Categories stand in the second line, by their signs until one is chosen. */
 function drawChips() {
   const chipButton = (chip: Chip) => html`
-    <button class="filter-chip" role="tab" data-chip="${chip}" aria-selected="${String(listing.chip === chip)}"
+    <button class="filter-chip" ${asTab(listing.chip === chip)} data-chip="${chip}"
       title="${chipName(chip)}" aria-label="${chipName(chip)} ${arranged.counts[chip]}">
       ${icon(CHIPS[chip], 14)}<span class="chip-name">${chipName(chip)}</span><span>${fmtCount(arranged.counts[chip])}</span>
     </button>`;

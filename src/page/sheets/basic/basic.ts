@@ -95,7 +95,7 @@ export async function buildBasic(
     html`
       <div class="fv-banner" role="note">${icon('info', 16)}<div class="fv-banner-text">${note}</div></div>
       <div class="xb-cells"></div>
-      <div class="sheet-tabs" role="tablist"></div>`,
+      <div class="sheet-tabs" role="tablist" aria-label="${t('fm.xr.sheets')}"></div>`,
   );
   const tabs = view.querySelector<HTMLElement>('.sheet-tabs')!;
   tabs.hidden = book.sheets.length < 2;

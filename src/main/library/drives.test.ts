@@ -25,6 +25,7 @@ const readdir = async (folder: string, options?: { withFileTypes: true }) => {
     ? entries.map(entry => Object.assign(entry, asLink))
     : entries;
 };
+const opendir = (folder: string) => readdir(folder, { withFileTypes: true });
 /** A file server that has gone, whose folders nobody hears of for a minute. */
 const SERVER = '/server';
 let questions = 0;
@@ -40,8 +41,9 @@ async function setTimeout<T>(ms: number, value: T, options: object) {
 }
 
 mock.module('node:timers/promises', { namedExports: { ...timers, setTimeout } });
-mock.module('node:fs/promises', { namedExports: { ...promises, link, rm, readdir, realpath } });
+mock.module('node:fs/promises', { namedExports: { ...promises, link, rm, readdir, opendir, realpath } });
 const { createFirstFree } = await import('./new-files.ts');
+const { countFiles } = await import('../shares/own/count-files.ts');
 const { WIN } = await import('./paths.ts');
 const { namesIn, openLibrary, readLongAnswer } = await import('../../../test/kit/library.ts');
 
@@ -71,6 +73,7 @@ test('documents that still lie in the cloud are listed, but not fetched to compa
   symlinkSync(path('OneDrive/a.txt'), path('OneDrive/link.txt'));
   const names = ['Dự án/b.txt', 'Dự án/c.pdf', 'Dự án/d.pdf', 'a.txt'];
   assert.deepEqual(namesIn(path('OneDrive'), await library.scan()), names);
+  assert.deepEqual(await countFiles(path('OneDrive')), { count: names.length, truncated: false });
   if (WIN) return; // only a real cloud has documents without content there
   const { groups } = await library.findDuplicates();
   assert.deepEqual(

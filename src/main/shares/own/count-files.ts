@@ -2,6 +2,7 @@ import { opendir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SHARE_MAX_SEGS } from '../../../shared/protocol.ts';
 import { isShared, isVisible } from '../names.ts';
+import { isFolderIn } from './listing.ts';
 
 const MAX_ENTRIES = 10_000;
 const MAX_MS = 2_000;
@@ -19,9 +20,9 @@ export async function countFiles(folder: string): Promise<{ count: number; trunc
         if (++seen > MAX_ENTRIES || performance.now() > end) return { count, truncated: true };
         const { name } = entry;
         if (!isVisible(name)) continue;
-        if (entry.isFile() && isShared(name)) count++;
-        else if (entry.isDirectory() && depth < SHARE_MAX_SEGS)
-          folders.push({ path: join(path, name), depth: depth + 1 });
+        const isFolder = await isFolderIn(path, entry);
+        if (isFolder && depth < SHARE_MAX_SEGS) folders.push({ path: join(path, name), depth: depth + 1 });
+        else if (isFolder === false && isShared(name)) count++;
       }
     } catch {
       // A folder that can't be read shows nothing to colleagues either.

@@ -88,7 +88,7 @@ const inOrder = (names: string[]): string[] =>
     .map(key => key.slice(key.indexOf('\0') + 1));
 
 /** Null for what is neither a file nor a folder. */
-async function isFolderIn(folder: string, entry: Dirent): Promise<boolean | null> {
+export async function isFolderIn(folder: string, entry: Dirent): Promise<boolean | null> {
   // Windows also calls a document that still lies in the cloud a link; only a closer look tells.
   const kind = entry.isSymbolicLink() ? await lstat(join(folder, entry.name)).catch(() => entry) : entry;
   return kind.isDirectory() || (kind.isFile() ? false : null);

@@ -38,7 +38,9 @@ export async function applyChanges(
 
   function put(file: FmFile): void {
     const known = list.get(file.id);
-    if (known?.size === file.size && known.mtimeMs === file.mtimeMs && known.rootId === file.rootId) return;
+    const isSame =
+      known?.size === file.size && known.mtimeMs === file.mtimeMs && known.rootId === file.rootId;
+    if (isSame && known.path === file.path) return; // on Windows it may be in another letter case now
     if (!list.put(file)) return;
     removed.delete(file.id);
     upserted.set(file.id, file);

@@ -67,9 +67,9 @@ export class DocumentList {
   /** Adds a document, or puts it in the place of its older record. A full list takes no more. */
   put(file: Listed): boolean {
     const row = this.#table.find(file.id);
+    if (row === undefined && this.size >= MAX_FILES) return false;
+    const folder = this.#folder(file.dir);
     if (row === undefined) {
-      if (this.size >= MAX_FILES) return false;
-      const folder = this.#folder(file.dir);
       folder.rows.push(this.#table.add(folder, file));
       folder.size++;
       this.size++;
@@ -119,14 +119,16 @@ export class DocumentList {
   }
 
   #folder(path: string): Folder {
-    let folder = this.#folders.get(norm(path));
-    if (!folder) {
-      const above = dirname(path);
-      const parent = above === path ? undefined : this.#folder(above);
-      folder = { path, parent, folders: new Set(), rows: [], size: 0 };
-      parent?.folders.add(folder);
-      this.#folders.set(norm(path), folder);
+    const known = this.#folders.get(norm(path));
+    if (known) {
+      known.path = path; // on Windows it may be in another letter case now
+      return known;
     }
+    const above = dirname(path);
+    const parent = above === path ? undefined : this.#folder(above);
+    const folder = { path, parent, folders: new Set<Folder>(), rows: [], size: 0 };
+    parent?.folders.add(folder);
+    this.#folders.set(norm(path), folder);
     return folder;
   }
 

@@ -76,13 +76,29 @@ test('follows what other programs do', async t => {
   await eventually(async () => assert.equal((await desk.library.locate(path('a.txt')))?.size, 14));
   assert.equal((await desk.library.scan()).files.find(file => file.name === 'a.txt')?.size, 14);
 
+  // On Windows these are the same paths as before. Wine gives no other letter case at once.
+  for (const [from, to] of [
+    ['a.txt', '.a.tmp'],
+    ['.a.tmp', 'A.txt'],
+    ['new', '.new'],
+    ['.new', 'New'],
+  ] as const)
+    renameSync(path(from), path(to));
+  await listBecomes(desk, [
+    'A.txt',
+    'Kế hoạch/b.docx',
+    'Kế hoạch/old/c.pdf',
+    'Kế hoạch/old/e.txt',
+    'New/deep/d.xlsx',
+  ]);
+
   renameSync(path('Kế hoạch'), join(folder, 'elsewhere'));
-  rmSync(path('new'), { recursive: true });
-  await listBecomes(desk, ['a.txt']);
+  rmSync(path('New'), { recursive: true });
+  await listBecomes(desk, ['A.txt']);
   renameSync(join(folder, 'elsewhere'), path('back'));
-  await listBecomes(desk, ['a.txt', 'back/b.docx', 'back/old/c.pdf', 'back/old/e.txt']);
+  await listBecomes(desk, ['A.txt', 'back/b.docx', 'back/old/c.pdf', 'back/old/e.txt']);
   assert.deepEqual(namesIn(documents, await desk.library.scan({ force: true })), [
-    'a.txt',
+    'A.txt',
     'back/b.docx',
     'back/old/c.pdf',
     'back/old/e.txt',

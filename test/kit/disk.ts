@@ -7,12 +7,19 @@ export function holdFile(path: string): (() => void) | null {
     const file = openSync(path, 'r+');
     return () => closeSync(file);
   }
+  return mount('--bind', path, path);
+}
+
+/** An empty drive is mounted over the folder. Answers how to take it away; null where that can't be done. */
+export const mountDrive = (folder: string) => mount('-t', 'tmpfs', 'tmpfs', folder);
+
+function mount(...args: [...string[], path: string]): (() => void) | null {
   try {
-    execFileSync('mount', ['--bind', path, path], { stdio: 'ignore' });
+    execFileSync('mount', args, { stdio: 'ignore' });
   } catch {
     return null; // only for root
   }
-  return () => void execFileSync('umount', [path]);
+  return () => void execFileSync('umount', ['-l', args.at(-1)!]);
 }
 
 /** From now on no file of this process grows beyond so many bytes, as on a disk that is full. */

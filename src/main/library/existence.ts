@@ -1,6 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { isGone } from './answer.ts';
+import { WIN } from './paths.ts';
 
 /** The paths of a folder's entries by their names in lower case, which several may share. */
 type Names = Map<string, string[]>;
@@ -31,6 +32,7 @@ export function createExistence(): (key: string) => Promise<boolean> {
       const found = await readdir(path).catch(error => (isGone(error) ? 'none' : 'unreadable'));
       if (found === 'unreadable') return null;
       if (found === 'none') continue; // a file, or just deleted
+      if (!found.length && !WIN) continue; // where a drive was mounted, and may be again
       isThere = true;
       for (const name of found) {
         const key = name.toLowerCase();

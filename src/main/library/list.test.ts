@@ -3,6 +3,7 @@ import { readdirSync, readFileSync, renameSync, rmSync, statSync, symlinkSync, w
 import { join, relative, sep } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
+import { mountDrive } from '../../../test/kit/disk.ts';
 import { eventually } from '../../../test/kit/eventually.ts';
 import { namesIn, openLibrary, readLongAnswer } from '../../../test/kit/library.ts';
 import { until } from '../../../test/kit/peers.ts';
@@ -184,6 +185,23 @@ test('a folder that comes back with its drive is found again', async t => {
   await listBecomes(desk, ['a.txt']);
   desk.put('b.txt');
   await listBecomes(desk, ['a.txt', 'b.txt']);
+});
+
+test('a drive that is mounted over a folder is noticed, and its stars outlive its absence', async t => {
+  const desk = openLibrary(t, {}, { pollMs: 50 });
+  await desk.library.scan();
+  const unmount = mountDrive(desk.documents);
+  if (!unmount) return t.skip('this user may not mount a drive');
+  try {
+    desk.put('a.txt');
+    await listBecomes(desk, ['a.txt']);
+    assert.ok((await desk.library.setStar(desk.path('a.txt'), true)).ok);
+  } finally {
+    unmount();
+  }
+  await listBecomes(desk, []);
+  await desk.library.pruneMeta();
+  assert.equal((await desk.library.getMeta()).stars.length, 1);
 });
 
 test('the next start has the last list at once, whatever has become of the file', async t => {

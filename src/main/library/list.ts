@@ -9,7 +9,7 @@ import { findDuplicates } from './duplicates.ts';
 import { createListCache } from './list-cache.ts';
 import { EXT_CAT, extOf, fileId, norm, realRootWithin } from './paths.ts';
 import type { Records } from './records.ts';
-import { type Scan, scanRoots, stopWatching } from './scan.ts';
+import { diskOf, type Scan, scanRoots, stopWatching } from './scan.ts';
 
 const EVERYTHING: FmChange = { upserted: [], removed: [], full: true, reason: 'rescan' };
 /** More new records at a time would hold up the program, as when a large folder is moved in: the page asks for them. */
@@ -108,7 +108,8 @@ export function createList(
     if (!current) return;
     const { roots, absent } = current;
     let isOther = false;
-    for (const { real } of roots) isOther ||= !(await realRootWithin(real));
+    for (const { real, disk } of roots)
+      isOther ||= !(await realRootWithin(real)) || (await diskOf(real)) !== disk;
     for (const path of absent) isOther ||= !!(await realRootWithin(path));
     if (isOther) await rescan();
   });

@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises';
 import type { FmRoot } from '../../shared/bridge/library.ts';
 import { DocumentList } from './document-list.ts';
 import { norm, realRootWithin } from './paths.ts';
@@ -9,6 +10,8 @@ import { type RootWatch, watchRoot } from './watch.ts';
 export interface ScannedRoot {
   id: string;
   real: string;
+  /** A drive may be mounted over the folder later, or be gone from it. */
+  disk: number | undefined;
   watch: RootWatch;
 }
 export interface Scan {
@@ -49,7 +52,7 @@ export async function scanRoots(
       onFailure: () => scan.unwatched.add(id),
     });
     const earlier = new Set(scan.roots.map(root => norm(root.real)));
-    scan.roots.push({ id, real, watch });
+    scan.roots.push({ id, real, watch, disk: await diskOf(real) });
     await walk(real, 0, {
       enter(folder) {
         if (earlier.has(norm(folder))) return false; // its own root has listed it already
@@ -68,6 +71,12 @@ export async function scanRoots(
   scan.roots.sort((a, b) => b.real.length - a.real.length);
   return scan;
 }
+
+export const diskOf = (folder: string): Promise<number | undefined> =>
+  stat(folder).then(
+    ({ dev }) => dev,
+    () => undefined,
+  );
 
 export function stopWatching({ roots }: Scan): void {
   for (const { watch } of roots) watch.stop();

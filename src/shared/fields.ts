@@ -4,6 +4,11 @@ export type Fields = Record<string, unknown>;
 export const fields = (value: unknown): Fields =>
   typeof value === 'object' && value !== null ? (value as Fields) : {};
 
+/** The items of a value that came from outside; none unless it is a list. */
+export const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+
+export const isText = (value: unknown): value is string => typeof value === 'string';
+
 /** Every id made here has 36 characters, and another program may need a few more. */
 const MAX_ID = 128;
 /** Whether a value from outside can name a device, a group, a message or a thing in one. */

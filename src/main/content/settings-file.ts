@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { fields } from '../../shared/fields.ts';
+import { fields, list } from '../../shared/fields.ts';
 import { replaceFileSync, retryHeldSync } from '../disk/replace-file.ts';
 
 /** Whether the index is on, and which of the library's roots it covers. */
@@ -27,7 +27,7 @@ export function readSettings(folder: string): IndexSettings {
   const { enabled, roots } = fields(stored);
   return {
     enabled: enabled === true,
-    roots: (Array.isArray(roots) ? roots : []).filter(isRootId).slice(0, MAX_ROOTS),
+    roots: list(roots).filter(isRootId).slice(0, MAX_ROOTS),
   };
 }
 

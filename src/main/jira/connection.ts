@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { fields, plainText } from '../../shared/fields.ts';
+import { fields, list, plainText } from '../../shared/fields.ts';
 import { JIRA_KEY_RE, type JiraConfig, type JiraFailure, type JiraResult } from '../../shared/jira.ts';
 import { replaceFileSync } from '../disk/replace-file.ts';
 import type { Platform } from '../platform/types.ts';
@@ -191,7 +191,7 @@ function parsed(text: string): unknown {
 
 function wordsOf(text: string): string {
   const { errorMessages, errors } = fields(parsed(text));
-  const words = [...(Array.isArray(errorMessages) ? errorMessages : []), ...Object.values(fields(errors))];
+  const words = [...list(errorMessages), ...Object.values(fields(errors))];
   return words
     .filter(word => typeof word === 'string')
     .join('; ')

@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { join } from 'node:path';
 import { setImmediate as yieldLoop } from 'node:timers/promises';
 import type { FmCollection, FmMeta, FmRecent, FmResult } from '../../shared/bridge/library.ts';
-import { type Fields, fields } from '../../shared/fields.ts';
+import { type Fields, fields, list } from '../../shared/fields.ts';
 import { runsOf } from '../../shared/runs.ts';
 import { answer, Refusal } from './answer.ts';
 import type { DocumentList } from './document-list.ts';
@@ -281,7 +281,6 @@ const countOf = ({ stars, tags, collections }: FmMeta) =>
 // The file as other versions may have left it. Keys that this one doesn't know stay.
 
 const withMeta = (state: Fields, meta: FmMeta) => ({ ...state, version: 1, ...meta });
-const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 const storedTexts = (value: unknown, limit: number) =>
   list(value)
     .filter((text): text is string => typeof text === 'string' && !!text && text.length <= MAX_STORED_TEXT)

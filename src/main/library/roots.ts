@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import type { FmResult, FmRoot } from '../../shared/bridge/library.ts';
-import { type Fields, fields } from '../../shared/fields.ts';
+import { type Fields, fields, list } from '../../shared/fields.ts';
 import { answer, Refusal } from './answer.ts';
 import type { FmDeps } from './deps.ts';
 import { fileId, forbiddenRoot, norm, realNative } from './paths.ts';
@@ -90,7 +90,6 @@ function readState({ disabled, custom }: Fields): RootState {
     }),
   };
 }
-const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 /** The real path of the folder that the user chose; empty when they didn't. */
 async function chooseFolder(pickFolder: FmDeps['pickFolder']): Promise<string> {

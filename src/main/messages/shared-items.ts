@@ -1,19 +1,17 @@
 import { randomUUID } from 'node:crypto';
 import type { Handlers } from '../../shared/bridge/entry.ts';
 import type { sharedItems } from '../../shared/bridge/messages.ts';
-import { asText, fields, plainText } from '../../shared/fields.ts';
+import { asText, fields, list, plainText } from '../../shared/fields.ts';
 import { ANNOUNCE_CHAT_ID } from '../../shared/messages/chats.ts';
 import {
+  isPriority,
+  isStatus,
   KINDS,
   MAX_OPTIONS,
   type MessageKind,
   type StoredMessage,
   sanitizeChecklist,
-  TASK_PRIORITIES,
-  TASK_STATUSES,
   type TaskBody,
-  type TaskPriority,
-  type TaskStatus,
   type TaskUpdate,
 } from '../../shared/messages/kinds.ts';
 import { MAX_DESCRIPTION, MAX_TITLE } from '../../shared/messages/tasks.ts';
@@ -143,7 +141,7 @@ export function sharedItemOperations(
 
     createPoll(chatId, asked, offered) {
       const question = asText(asked).trim();
-      const options = (Array.isArray(offered) ? offered : [])
+      const options = list(offered)
         .map(option => String(option).trim())
         .filter(Boolean)
         .slice(0, MAX_OPTIONS);
@@ -186,6 +184,3 @@ export function sharedItemOperations(
     },
   };
 }
-
-const isPriority = (value: unknown): value is TaskPriority => TASK_PRIORITIES.includes(value as TaskPriority);
-const isStatus = (value: unknown): value is TaskStatus => TASK_STATUSES.includes(value as TaskStatus);

@@ -3,7 +3,7 @@
  * What a check doesn't cover stays as the peer sent it, so it is typed `unknown` and its readers tolerate any value.
  */
 import type { AiHint, AiSource } from '../assistant.ts';
-import { type Fields, isId, isTime } from '../fields.ts';
+import { type Fields, isId, isText, isTime } from '../fields.ts';
 import { readTaskUpdate, sanitizeTask } from './tasks.ts';
 
 export * from './tasks.ts';
@@ -89,8 +89,6 @@ export interface StoredFile extends FileMeta {
   /** The recipient confirmed a complete download. */
   remoteDone?: boolean;
 }
-
-const isText = (value: unknown) => typeof value === 'string';
 
 /** What a message of a kind is to the rest of the program. */
 interface Traits {

@@ -1,5 +1,5 @@
 /** Tasks and their changes, and what of a received one is kept. */
-import { type Fields, fields, isTime } from '../fields.ts';
+import { type Fields, fields, isText, isTime, list } from '../fields.ts';
 
 export const TASK_PRIORITIES = ['low', 'normal', 'high', 'urgent'] as const;
 export type TaskPriority = (typeof TASK_PRIORITIES)[number];
@@ -42,10 +42,11 @@ export interface TaskUpdate {
   checklist?: ChecklistItem[];
 }
 
-const isText = (value: unknown) => typeof value === 'string';
-const isTextOrNull = (value: unknown) => value === null || isText(value);
+const isTextOrNull = (value: unknown): value is string | null => value === null || isText(value);
 const isDeadline = (value: unknown): value is number => isTime(value) && value >= 0;
-const isPriority = (value: unknown): value is TaskPriority => TASK_PRIORITIES.includes(value as TaskPriority);
+export const isPriority = (value: unknown): value is TaskPriority =>
+  TASK_PRIORITIES.includes(value as TaskPriority);
+export const isStatus = (value: unknown): value is TaskStatus => TASK_STATUSES.includes(value as TaskStatus);
 
 /** Keeps the known fields within their limits and drops wrong optional ones; null without an id or a title. */
 export function sanitizeTask(received: Fields): TaskBody | null {
@@ -65,7 +66,7 @@ export function sanitizeTask(received: Fields): TaskBody | null {
 
 export function sanitizeChecklist(received: unknown): ChecklistItem[] {
   const items = new Map<string, ChecklistItem>();
-  for (const element of Array.isArray(received) ? received : []) {
+  for (const element of list(received)) {
     const { id, text, done } = fields(element);
     if (typeof id !== 'string' || typeof text !== 'string') continue;
     if (!CHECKLIST_ID_RE.test(id) || items.has(id)) continue;
@@ -79,16 +80,16 @@ export function sanitizeChecklist(received: unknown): ChecklistItem[] {
 /** Null rejects the update: a deadline or assignee that can't be understood must not pass as unchanged. */
 export function readTaskUpdate(received: Fields): TaskUpdate | null {
   const { taskId, status, deadline, assignee, assigneeName, title, description, priority } = received;
-  if (typeof taskId !== 'string' || !TASK_STATUSES.includes(status as TaskStatus)) return null;
-  const update: TaskUpdate = { taskId: taskId.slice(0, 128), status: status as TaskStatus };
+  if (typeof taskId !== 'string' || !isStatus(status)) return null;
+  const update: TaskUpdate = { taskId: taskId.slice(0, 128), status };
   if (deadline !== undefined) {
     if (deadline !== null && !isDeadline(deadline)) return null;
     update.deadline = deadline;
   }
   if (assignee !== undefined) {
     if (!isTextOrNull(assignee) || !(assigneeName === undefined || isTextOrNull(assigneeName))) return null;
-    update.assignee = assignee as string | null;
-    if (assigneeName !== undefined) update.assigneeName = assigneeName as string | null;
+    update.assignee = assignee;
+    if (assigneeName !== undefined) update.assigneeName = assigneeName;
   }
   if (typeof title === 'string' && title.trim()) update.title = title.trim().slice(0, MAX_TITLE);
   if (typeof description === 'string') update.description = description.slice(0, MAX_DESCRIPTION);

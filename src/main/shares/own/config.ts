@@ -1,7 +1,7 @@
 /** What the user publishes and to whom: the record in `share.json`, and what it allows. */
 import { basename, isAbsolute } from 'node:path';
 import type { ShareAccess, SharedFolder } from '../../../shared/bridge/shares.ts';
-import { fields } from '../../../shared/fields.ts';
+import { fields, list } from '../../../shared/fields.ts';
 import { DEVICE_ID_RE } from '../../../shared/protocol.ts';
 import { cleanLabel } from '../names.ts';
 import { isCount, isDeviceId, isShareId } from '../protocol.ts';
@@ -99,7 +99,6 @@ export function readMbps(limits: unknown): number | null {
   return speed >= MBPS.least && speed <= MBPS.most ? speed : null;
 }
 
-const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 const readIds = (value: unknown, form: RegExp): string[] =>
   [...new Set(list(value).filter((id): id is string => typeof id === 'string' && form.test(id)))].slice(
     0,

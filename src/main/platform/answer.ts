@@ -1,5 +1,6 @@
 import type { ToPage } from '../../bridge/channel.ts';
 import { LongAnswer } from '../../shared/bridge/long-answer.ts';
+import { fields } from '../../shared/fields.ts';
 import { runsOf } from '../../shared/runs.ts';
 import { yieldNow } from '../../shared/web.ts';
 import type { Handlers } from './types.ts';
@@ -16,7 +17,7 @@ export async function answerCall(
   message: unknown,
   send: (lines: ToPage) => void,
 ): Promise<ToPage | null> {
-  const { id, name, args } = Object(message) as Record<string, unknown>;
+  const { id, name, args } = fields(message);
   if (typeof id !== 'number' || typeof name !== 'string' || !Array.isArray(args)) return null;
   try {
     const handler = Object.hasOwn(handlers, name) ? handlers[name] : undefined;

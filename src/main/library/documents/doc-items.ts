@@ -1,5 +1,6 @@
 /** The text of an old Word file as it comes back from the page's editor. */
 import type { DocExtras, DocItem } from '../../../shared/bridge/library.ts';
+import { fields } from '../../../shared/fields.ts';
 import type { Block } from '../../../shared/office/write-docx.ts';
 
 const MAX_PARAS = 100_000;
@@ -18,7 +19,7 @@ export const validDocItems = (value: unknown): DocItem[] | null =>
 
 function isDocItem(item: unknown): item is DocItem {
   if (typeof item === 'string') return true;
-  const { text, h, cell } = Object(item) as Record<string, unknown>;
+  const { text, h, cell } = fields(item);
   return (
     typeof text === 'string' &&
     (isAbsent(h) || [1, 2, 3].includes(h as number)) &&

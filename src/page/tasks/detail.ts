@@ -3,7 +3,7 @@ import { TASK_PRIORITIES, type TaskPriority, type TaskStatus } from '../../share
 import { MAX_DESCRIPTION, MAX_TITLE } from '../../shared/messages/tasks.ts';
 import { openChatAtMessage } from '../chat/actions.ts';
 import { statusChip, statusLabel } from '../chat/cards/task.ts';
-import { momentOf, momentText } from '../chat/dialogs/moment.ts';
+import { momentField, momentOf, momentText } from '../chat/dialogs/moment.ts';
 import { assigneesOf } from '../chat/dialogs/task.ts';
 import { chatNameOf } from '../people.ts';
 import { findChat } from '../state.ts';
@@ -213,7 +213,7 @@ function fieldsOf(task: ChatTask): Html {
         )}
         ${section(
           t('taskhub.due'),
-          html`<input class="input" id="taskDue" type="datetime-local" min="1970-01-02T00:00" max="9999-12-31T23:59"
+          html`<input class="input" id="taskDue" ${momentField}
               value="${momentText(deadline)}" aria-label="${t('taskhub.due')}">
             <div class="task-quick">${QUICK_DUES.map(
               ({ kind, text }) => html`<button class="button text small" data-due="${kind}">${text}</button>`,

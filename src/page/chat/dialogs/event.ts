@@ -9,7 +9,7 @@ import { typed } from '../../ui/typed.ts';
 import { sortedChats } from '../order.ts';
 import { showCreated } from '../sent.ts';
 import { missing } from './fields.ts';
-import { addDays, atTime, momentOf, momentText, nextFullHour } from './moment.ts';
+import { addDays, atTime, momentField, momentOf, momentText, nextFullHour } from './moment.ts';
 
 export interface EventPrefill {
   title?: string;
@@ -41,7 +41,7 @@ export function openEventModal(prefill: EventPrefill = {}) {
       <label class="field">${t('event.nameLabel')}
         <input class="input" name="name" value="${prefill.title}" placeholder="${t('event.namePlaceholder')}"></label>
       <label class="field">${t('event.timeLabel')}
-        <input class="input" name="at" type="datetime-local" value="${momentText(prefill.at) || nextFullHour(Date.now())}"></label>
+        <input class="input" name="at" ${momentField} value="${momentText(prefill.at) || nextFullHour(Date.now())}"></label>
       <div class="presets">
         ${preset('days', '0', t('event.quickToday'))}${preset('days', '1', t('event.quickTomorrow'))}
         <span class="meta">${t('event.quickTimes')}</span>${TIMES.map(time => preset('time', time, time))}
@@ -77,7 +77,7 @@ export function openEventModal(prefill: EventPrefill = {}) {
 
   function create() {
     const title = typed(field('name')).trim();
-    const at = momentOf(field('at').value);
+    const at = field('at').validity.valid && momentOf(field('at').value);
     const chatId = prefill.pickChat ? field('chat').value : open?.id;
     if (!title || !at || !chatId) {
       error.hidden = false;

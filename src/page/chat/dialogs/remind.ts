@@ -9,7 +9,7 @@ import { appToast } from '../../ui/toast.ts';
 import { previewText } from '../preview.ts';
 import { showHeaderNotice } from '../standing.ts';
 import { missing } from './fields.ts';
-import { momentOf } from './moment.ts';
+import { momentField, momentOf } from './moment.ts';
 
 const MINUTES = [30, 60, 180] as const;
 
@@ -23,7 +23,7 @@ export function openRemindModal(message: StoredMessage) {
         ${MINUTES.map((minutes, i) => html`<button class="filter-chip" data-minutes="${minutes}" ${!i && html`autofocus`}>${t(`remind.min${minutes}`)}</button>`)}
         <button class="filter-chip" data-tomorrow>${t('remind.tomorrow')}</button>
       </div>
-      <label class="field">${t('remind.orPick')}<input class="input" type="datetime-local"></label>
+      <label class="field">${t('remind.orPick')}<input class="input" ${momentField}></label>
     `,
     actions: [
       { text: t('remind.cancel') },
@@ -32,7 +32,7 @@ export function openRemindModal(message: StoredMessage) {
         look: 'solid',
         press: () => {
           const field = body.querySelector('input')!;
-          return field.validity.badInput ? missing(field) : setReminder(message, momentOf(field.value));
+          return field.validity.valid ? setReminder(message, momentOf(field.value)) : missing(field);
         },
       },
     ],

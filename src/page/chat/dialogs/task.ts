@@ -11,7 +11,7 @@ import { appToast } from '../../ui/toast.ts';
 import { typed } from '../../ui/typed.ts';
 import { showCreated } from '../sent.ts';
 import { missing } from './fields.ts';
-import { momentOf, momentText } from './moment.ts';
+import { momentField, momentOf, momentText } from './moment.ts';
 
 export interface TaskPrefill {
   title?: string;
@@ -73,7 +73,7 @@ export function openTaskModal(
           )}</select></label>
       </div>
       <label class="field">${t('task.deadlineOptional')}
-        <input class="input" name="deadline" type="datetime-local" value="${momentText(prefill.at)}"></label>
+        <input class="input" name="deadline" ${momentField} value="${momentText(prefill.at)}"></label>
     `,
     actions: [{ text: t('task.cancel') }, { text: t('task.create'), look: 'solid', press: create }],
   });
@@ -98,7 +98,7 @@ export function openTaskModal(
     const taskTitle = typed(field('title')).trim();
     if (!taskTitle) return missing(field('title'));
     // A date without a time, or the other way round, would be no deadline at all.
-    if (field('deadline').validity.badInput) return missing(field('deadline'));
+    if (!field('deadline').validity.valid) return missing(field('deadline'));
     const asked = API.createTask(target(), {
       title: taskTitle,
       assigneeId: field('assignee').value,

@@ -1,6 +1,6 @@
 /** Time spent on an issue: what is logged, and what the user adds to it. */
 import { type JiraIssue, type JiraWorklog, MAX_LOG_NOTE } from '../../../shared/jira.ts';
-import { momentOf, momentText } from '../../chat/dialogs/moment.ts';
+import { momentField, momentOf, momentText } from '../../chat/dialogs/moment.ts';
 import { confirmModal } from '../../ui/dialogs.ts';
 import { fmtDateTime } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
@@ -25,7 +25,7 @@ async function logWork(control: HTMLElement) {
   const note = fieldAt(control, 'jiraLogNote');
   const seconds = parseDuration(typed(time));
   const started = start.value ? momentOf(start.value) : Date.now();
-  if (!seconds || !started || start.validity.badInput) {
+  if (!seconds || !started || !start.validity.valid) {
     appToast(t('jira.logInvalid'));
     return time.focus();
   }
@@ -75,7 +75,7 @@ export function worklogHtml({ key, time = {} }: JiraIssue, worklogs: readonly Ji
       )}</div>
       <div class="jira-log">
         ${input('jiraLogTime', t('jira.logTimePlaceholder'), 20, t('jira.logTime'))}
-        <input class="input" id="jiraLogStart" data-draft type="datetime-local" title="${t('jira.logStarted')}" aria-label="${t('jira.logStarted')}"
+        <input class="input" id="jiraLogStart" data-draft ${momentField} title="${t('jira.logStarted')}" aria-label="${t('jira.logStarted')}"
           value="${draftOf(key, 'jiraLogStart') || momentText(Date.now())}">
         ${input('jiraLogNote', t('jira.logNotePlaceholder'), MAX_LOG_NOTE)}
         <button class="button" id="jiraLogAdd" ${isSending('worklog', key) && 'disabled'}>${t('jira.logAdd')}</button>

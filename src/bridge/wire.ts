@@ -3,15 +3,17 @@
  * and each block arrives as an array of its own.
  */
 
+import { MIB } from '../shared/units.ts';
+
 /** Bytes: a longer frame closes the connection. */
-export const FRAME_MAX = 512 * 2 ** 20;
+export const FRAME_MAX = 512 * MIB;
 /** Closes the connection of a page when a newer one takes its place. */
 export const REPLACED = 4001;
 /**
  * For frames to the back end, which can do nothing else while it receives one, so that a large block comes in several. The
  * page takes a whole block in far less time than its pieces.
  */
-export const BYTES_AT_ONCE = 2 ** 20;
+export const BYTES_AT_ONCE = MIB;
 /** A message holds at most so many blocks. */
 const BLOCKS_MAX = 10_000;
 

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { BackEnd } from '../shared/bridge/index.ts';
 import { CAP_SHARE } from '../shared/protocol.ts';
 import { isLocale } from '../shared/texts.ts';
+import { HOUR_MS, MINUTE_MS, SECOND_MS } from '../shared/units.ts';
 import { createAssistant } from './assistant/create-assistant.ts';
 import { createContent } from './content/create-content.ts';
 import { createJira } from './jira/create-jira.ts';
@@ -48,10 +49,6 @@ import { retellUpdate, runUpdateCheck, updateOperations } from './shell/update-o
 import { Updater } from './shell/updater.ts';
 import { Store } from './store/store.ts';
 import { checkDueTasks } from './tasks/due-check.ts';
-
-const SECOND = 1_000;
-const MINUTE = 60 * SECOND;
-const HOUR = 60 * MINUTE;
 
 const page = join(application, 'page');
 const icon = join(application, 'build/icon.png');
@@ -160,16 +157,16 @@ export async function startBackEnd({
   const schedule = createSchedule();
   reminders.arm();
   briefing.arm();
-  schedule.once(20 * SECOND, briefing.fire);
+  schedule.once(20 * SECOND_MS, briefing.fire);
   // Anybody can make up devices and addresses, so only those are sought that have proved who they are.
   const proven = () => store.getPeers().filter(({ deviceId }) => store.getFingerprint(deviceId));
-  schedule.every(SECOND, MINUTE, () => discovery?.lookFor(proven()));
-  schedule.every(25 * SECOND, MINUTE, () => checkDueTasks(work));
-  schedule.every(8 * SECOND, 5 * MINUTE, jira.list.refresh);
-  schedule.once(8 * SECOND, assistant.embedMessages);
-  schedule.once(9 * SECOND, assistant.warmUp);
-  schedule.once(30 * SECOND, converter.cleanup);
-  content.index.kick(20 * SECOND);
+  schedule.every(SECOND_MS, MINUTE_MS, () => discovery?.lookFor(proven()));
+  schedule.every(25 * SECOND_MS, MINUTE_MS, () => checkDueTasks(work));
+  schedule.every(8 * SECOND_MS, 5 * MINUTE_MS, jira.list.refresh);
+  schedule.once(8 * SECOND_MS, assistant.embedMessages);
+  schedule.once(9 * SECOND_MS, assistant.warmUp);
+  schedule.once(30 * SECOND_MS, converter.cleanup);
+  content.index.kick(20 * SECOND_MS);
 
   // What the network reports
   const notifications = createNotifications({ ...shared, store, names, window });
@@ -246,7 +243,7 @@ export async function startBackEnd({
     },
   };
   quickCapture.applyQuickCapture();
-  schedule.every(3 * SECOND, 6 * HOUR, () => runUpdateCheck(updater, toPage, false));
+  schedule.every(3 * SECOND_MS, 6 * HOUR_MS, () => runUpdateCheck(updater, toPage, false));
 
   const windowOptions = {
     title: t('app.windowTitle'),

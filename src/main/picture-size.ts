@@ -1,4 +1,5 @@
 import { open } from 'node:fs/promises';
+import { MIB } from '../shared/units.ts';
 
 export interface Size {
   width: number;
@@ -31,7 +32,7 @@ export function isThumbnail(dataUrl: string): boolean {
 }
 
 /** Cameras put up to a few hundred kB before the size. */
-const HEAD_BYTES = 1_048_576;
+const HEAD_BYTES = MIB;
 
 /** The size that a file claims; null when it is no known picture, or can't be read. */
 export async function pictureSizeOf(path: string): Promise<Size | null> {

@@ -1,5 +1,7 @@
 /** Wire constants shared by everything that talks on the network. Peers rely on every value here. */
 
+import { MIB } from './units.ts';
+
 export const PROTO_V = 1;
 export const DISCOVERY_PORT = 45454;
 export const CHAT_PORT = 45455;
@@ -11,8 +13,8 @@ export const CAP_SHARE = 1;
 /** Bytes: the largest body of a request frame on the file channel. */
 export const SHARE_REQ_MAX = 4096;
 /** Bytes: the largest body of a share response frame. */
-export const SHARE_RES_MAX = 1_048_576;
-export const SHARE_MAX_FILE = 209_715_200;
+export const SHARE_RES_MAX = MIB;
+export const SHARE_MAX_FILE = 200 * MIB;
 export const SHARE_LIST_MAX = 500;
 export const SHARE_LIST_DEFAULT = 200;
 export const SHARE_MAX_SEGS = 16;

@@ -2,6 +2,7 @@ import { isRestrictedProviderUrl } from '../../shared/assistant.ts';
 import type { AiConfig, AiMode, AiResult, AiText, AiVectors } from '../../shared/bridge/assistant.ts';
 import { type Fields, fields } from '../../shared/fields.ts';
 import { isPrivateAiUrl } from '../../shared/private-address.ts';
+import { MIB } from '../../shared/units.ts';
 import type { AiCallOptions, AiChatOptions, BuiltinAi } from './builtin/engine.ts';
 import { type AiConfigDeps, createAiConfig, type Endpoint } from './config.ts';
 import { failed } from './failed.ts';
@@ -10,7 +11,7 @@ import { unlessAborted, within } from './signals.ts';
 
 const DEFAULT_TIMEOUT = 30_000;
 const PING_TIMEOUT = 10_000;
-const MAX_RESPONSE_BYTES = 25 * 2 ** 20;
+const MAX_RESPONSE_BYTES = 25 * MIB;
 /** No model writes so much unless it has gone astray, and every page that shows it would have to draw it. */
 const MAX_ANSWER = 50_000;
 /** The restricted provider wants a limit to be named. */

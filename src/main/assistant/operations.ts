@@ -6,6 +6,7 @@ import type { ToPage } from '../../shared/bridge/index.ts';
 import { asText, fields } from '../../shared/fields.ts';
 import { isAiPeer } from '../../shared/messages/chats.ts';
 import { fileOf, type StoredFile } from '../../shared/messages/kinds.ts';
+import { MIB } from '../../shared/units.ts';
 import { mimeOf } from '../messages/file-types.ts';
 import type { Store } from '../store/store.ts';
 import type { Embedder } from './answers/embedder.ts';
@@ -17,8 +18,8 @@ import { failed } from './failed.ts';
 import type { Ocr } from './ocr/ocr.ts';
 import type { Speech } from './speech/speech.ts';
 
-const MAX_PICTURE = 20 * 2 ** 20;
-const MAX_VOICE = 25 * 2 ** 20;
+const MAX_PICTURE = 20 * MIB;
+const MAX_VOICE = 25 * MIB;
 /** Pictures and voices take a model longer than words. */
 const MEDIA_TIMEOUT_MS = 120_000;
 

@@ -1,6 +1,7 @@
 import type { AiResult } from '../../shared/bridge/assistant.ts';
 import type { DocIndexStatus, IndexPause } from '../../shared/bridge/content.ts';
 import type { FmFile, FmRoot } from '../../shared/bridge/library.ts';
+import { MIB } from '../../shared/units.ts';
 
 /** Turns texts into vectors without sending them beyond the office network. */
 export interface DocEmbedder {
@@ -38,8 +39,6 @@ export interface DocIndexDeps {
   throttleMs?: number;
   saveDelayMs?: number;
 }
-
-const MIB = 1_048_576;
 
 export const DEFAULT_LIMITS = {
   maxFileBytes: 30 * MIB,

@@ -1,7 +1,8 @@
 /** Systems write files to the disk some seconds late. These see to it that a power cut until then does no harm. */
 import { open } from 'node:fs/promises';
+import { MIB } from '../../shared/units.ts';
 
-const BLOCK = 1_048_576;
+const BLOCK = MIB;
 
 /** Settles when all of a file is on the disk itself. */
 export async function writeThrough(path: string): Promise<void> {

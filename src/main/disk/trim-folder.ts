@@ -1,7 +1,6 @@
 import { readdir, rm, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
-
-const HOUR = 3_600_000;
+import { HOUR_MS } from '../../shared/units.ts';
 
 export interface FolderLimits {
   maxBytes: number;
@@ -20,7 +19,7 @@ export async function trimFolder(
     const stats = await stat(path).catch(() => null);
     if (!stats?.isFile()) continue;
     const age = now - stats.mtimeMs;
-    if (age > maxAgeMs || (extname(name) === '.tmp' && age > HOUR)) await remove(path);
+    if (age > maxAgeMs || (extname(name) === '.tmp' && age > HOUR_MS)) await remove(path);
     else kept.push({ path, size: stats.size, mtimeMs: stats.mtimeMs });
   }
   let total = kept.reduce((sum, file) => sum + file.size, 0);

@@ -10,12 +10,12 @@ import {
   MAX_SUMMARY,
   MIN_LOG_SEC,
 } from '../../shared/jira.ts';
+import { DAY_MS } from '../../shared/units.ts';
 import { accountOf, type Call, type Connection, failed } from './connection.ts';
 import { isProjectKey } from './projects.ts';
 import { isIssueKey, isNumericId, isWorklogId, mapComment, mapWorklog } from './records.ts';
 
 const API = '/rest/api/2';
-const DAY = 86_400_000;
 const MAX_TYPES = 30;
 
 const summaryOf = (value: unknown) =>
@@ -109,7 +109,7 @@ export function createChanges({ call, account, baseUrl }: Pick<Connection, 'call
     ): Promise<JiraResult<{ worklog: JiraWorklog | null }>> {
       const length = Number.isInteger(seconds) ? (seconds as number) : 0;
       const age = typeof started === 'number' ? Date.now() - started : Number.NaN;
-      const isRecent = age <= 90 * DAY && age >= -DAY;
+      const isRecent = age <= 90 * DAY_MS && age >= -DAY_MS;
       if (!isIssueKey(key) || length < MIN_LOG_SEC || length > MAX_LOG_SEC || !isRecent)
         return failed('invalidInput');
       const answer = await call('POST', `${API}/issue/${key}/worklog`, {

@@ -2,13 +2,14 @@ import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { fields, list, plainText } from '../../shared/fields.ts';
 import { JIRA_KEY_RE, type JiraConfig, type JiraFailure, type JiraResult } from '../../shared/jira.ts';
+import { HOUR_MS } from '../../shared/units.ts';
 import { replaceFileSync } from '../disk/replace-file.ts';
 import type { Platform } from '../platform/types.ts';
 import { isInsecureHttp, normalizeBaseUrl } from './address.ts';
 
 const TIMEOUT_MS = 15_000;
 /** An account is locked after a few wrong passwords, so an old one is tried again only now and then. */
-const NEXT_TRY_MS = 3_600_000;
+const NEXT_TRY_MS = HOUR_MS;
 const MAX_NAME = 200;
 const MAX_MESSAGE = 300;
 /** What Jira assigns issues by. */

@@ -1,4 +1,5 @@
 import { generateKeyPairSync, randomBytes, sign, X509Certificate } from 'node:crypto';
+import { DAY_MS } from '../../shared/units.ts';
 
 export interface TlsMaterial {
   /** PEM. */
@@ -7,7 +8,7 @@ export interface TlsMaterial {
 }
 
 const COMMON_NAME = 'talvero-device';
-const VALID_MS = 10_950 * 86_400_000;
+const VALID_MS = 10_950 * DAY_MS;
 
 /** The few ASN.1 types that a plain certificate needs, in their DER encoding. */
 const der = (tag: number, ...content: Buffer[]): Buffer => {

@@ -5,6 +5,7 @@ import { debuglog } from 'node:util';
 import { type Fields, fields, isId } from '../../shared/fields.ts';
 import type { PeerInfo, PublicIdentity } from '../../shared/people.ts';
 import { DISCOVERY_PORT, PROTO_V } from '../../shared/protocol.ts';
+import { DAY_MS, MINUTE_MS } from '../../shared/units.ts';
 import { ownAddresses } from './addresses.ts';
 import { isForeignDevice } from './sender.ts';
 
@@ -16,7 +17,7 @@ const OFFLINE_CHECK_MS = 4_000;
 /** A sweep never leaves as one burst that would congest the network. */
 const SWEEP_STEP_MS = 12;
 /** Who wasn't here for so long has another computer by now. */
-const SOUGHT_MS = 30 * 86_400_000;
+const SOUGHT_MS = 30 * DAY_MS;
 /** The goodbye has to leave before the socket closes. */
 const CLOSE_DELAY_MS = 150;
 /** Far more than an office has and a device says; whoever makes up devices can't fill the memory with them. */
@@ -25,7 +26,6 @@ const MAX_DATAGRAM = 8_192;
 /** New devices in a minute: an office that arrives in the morning, and a terminal server with its users. */
 const MAX_NEW = 2_000;
 const MAX_NEW_OF_ONE = 100;
-const MINUTE = 60_000;
 /** Twice what a device lets its user enter. */
 const MAX_NAME = 200;
 const VISIBLE = ['name', 'ip', 'chatPort', 'filePort', 'avatarHash', 'bday', 'caps'] as const;
@@ -238,7 +238,7 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
   #mayJoin(address: string): boolean {
     const now = this.#deps.now();
     const arrivals = this.#arrivals;
-    if (Math.abs(now - arrivals.since) >= MINUTE) {
+    if (Math.abs(now - arrivals.since) >= MINUTE_MS) {
       Object.assign(arrivals, { since: now, count: 0 });
       arrivals.byAddress.clear();
     }

@@ -5,6 +5,7 @@ import type { Socket } from 'node:net';
 import { pipeline } from 'node:stream';
 import { connect, createServer, type Server, type TLSSocket } from 'node:tls';
 import { FILE_PORT, SHARE_REQ_MAX } from '../../shared/protocol.ts';
+import { MIB } from '../../shared/units.ts';
 import { fpOf } from './fingerprint.ts';
 import { createGate } from './gate.ts';
 import { listen } from './listen.ts';
@@ -15,7 +16,7 @@ const CONNECT_TIMEOUT_MS = 6_000;
 const IDLE_TIMEOUT_MS = 30_000;
 const PROGRESS_EVERY_MS = 200;
 /** Bytes read or written at once: larger blocks leave the event loop more time for TLS. */
-const BLOCK = 1_048_576;
+const BLOCK = MIB;
 
 /** The share server's half of this channel: it answers every request that carries an `op`. */
 export interface OpHook {

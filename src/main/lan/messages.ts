@@ -13,6 +13,7 @@ import {
 } from '../../shared/messages/kinds.ts';
 import { authorOf, placeTs } from '../../shared/messages/log.ts';
 import { othersIn } from '../../shared/people.ts';
+import { DAY_MS } from '../../shared/units.ts';
 import { isThumbnail } from '../picture-size.ts';
 import { type Answer, ageOf, type Channel, type Receiver } from './packets.ts';
 
@@ -24,7 +25,7 @@ export const MAX_AVATAR = 300_000;
 /** A connection that has to be made first takes less. What had to wait longer stands where it would have arrived. */
 const LATE_MS = 5_000;
 /** Clocks may be wrong by years, but not by centuries. */
-const FAR_MS = 10 * 365 * 86_400_000;
+const FAR_MS = 10 * 365 * DAY_MS;
 
 export function createMessages(channel: Channel) {
   const { store, events, getSelf, getPeer, now, pack, send, post } = channel;

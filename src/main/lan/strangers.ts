@@ -1,13 +1,13 @@
 import type { Socket } from 'node:net';
 import { debuglog } from 'node:util';
+import { DAY_MS, MIB } from '../../shared/units.ts';
 import { sourceOf } from './source.ts';
 
 const debug = debuglog('lan');
 
-const DAY_MS = 86_400_000;
 /** Devices and groups that one computer may bring in a day. Many users may sit at one terminal server. */
 const MAX_CHATS = 1_000;
-const MAX_BYTES = 64 * 1_048_576;
+const MAX_BYTES = 64 * MIB;
 /** What a record takes beside the packet that it came in. */
 const RECORD_BYTES = 256;
 

@@ -2,6 +2,7 @@
 import { constants, type Stats } from 'node:fs';
 import { access, lstat, rename } from 'node:fs/promises';
 import type { FmResult, FmVersion } from '../../shared/bridge/library.ts';
+import { MIB } from '../../shared/units.ts';
 import { retryHeld } from '../disk/replace-file.ts';
 import { answer, Refusal } from './answer.ts';
 import { BINARY_EDIT_EXTS, type CheckedFile, type Gate, TEXT_EDIT_EXTS } from './gate.ts';
@@ -10,7 +11,6 @@ import { PIECE, piecesOf, readChecked } from './open.ts';
 import { norm, realNative } from './paths.ts';
 import type { Versions } from './versions.ts';
 
-const MIB = 1_048_576;
 export const MAX_TEXT = 5 * MIB;
 export const MAX_BIN = 60 * MIB;
 

@@ -2,11 +2,12 @@ import { createHash } from 'node:crypto';
 import { open } from 'node:fs/promises';
 import { setImmediate as yieldLoop } from 'node:timers/promises';
 import type { FmDuplicates, FmFile } from '../../shared/bridge/library.ts';
+import { MIB } from '../../shared/units.ts';
 import { isElsewhere } from '../disk/room.ts';
 import type { DocumentList } from './document-list.ts';
 import { READ_ITSELF } from './open.ts';
 
-const READ_BYTES = 1_048_576;
+const READ_BYTES = MIB;
 
 /** Documents of equal content, those first that would free the most room. Hashes only files of equal size. */
 export async function findDuplicates(list: DocumentList): Promise<FmDuplicates> {

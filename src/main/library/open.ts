@@ -1,10 +1,11 @@
 import { constants } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
+import { MIB } from '../../shared/units.ts';
 import { codeOf, Refusal } from './answer.ts';
 import type { CheckedFile } from './gate.ts';
 import { realNative } from './paths.ts';
 
-export const PIECE = 1_048_576;
+export const PIECE = MIB;
 
 /** Systems without these flags leave them undefined, which adds nothing. A pipe would otherwise wait for its writer. */
 export const READ_ITSELF = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;

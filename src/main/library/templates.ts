@@ -3,6 +3,7 @@ import { lstat, mkdir, opendir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { FmFile, FmResult, FmRoot, FmTemplate } from '../../shared/bridge/library.ts';
 import { BAD_NAME, splitExtension, WIN_RESERVED } from '../../shared/file-name.ts';
+import { MIB } from '../../shared/units.ts';
 import { answer, Refusal } from './answer.ts';
 import type { FmDeps } from './deps.ts';
 import { folderOf } from './file-operations.ts';
@@ -16,7 +17,7 @@ const TPL_EXTS = new Map([
   ['docx', 'word/document.xml'],
   ['xlsx', 'xl/workbook.xml'],
 ]);
-const MAX_TPL = 31_457_280;
+const MAX_TPL = 30 * MIB;
 const MAX_TPL_LIST = 200;
 const MAX_ID = 255;
 const MAX_STEM = 200;

@@ -2,13 +2,13 @@
 import { lstat, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { FmVersion } from '../../shared/bridge/library.ts';
+import { SECOND_MS } from '../../shared/units.ts';
 import { writeThrough } from '../disk/power-cut.ts';
 import { Refusal } from './answer.ts';
 import { createFirstFree } from './new-files.ts';
 import { norm } from './paths.ts';
 
 const BACKUP_KEEP = 20;
-const SECOND = 1_000;
 /** A copy bears the time of its making. Where that name is taken, it moves on by a second, so many times at most. */
 const MAX_STAMPS = 600;
 /** "20260131-142500-" and the document's name. */
@@ -81,7 +81,7 @@ export function createVersions(dataDir: string) {
       settle() {
         if (copy) void writeThrough(copy); // nobody has to wait for it
         // Stamps far ahead come from a clock that was wrong, and are older than they say.
-        const isAhead = ({ ts }: FmVersion) => ts > Date.now() + MAX_STAMPS * SECOND;
+        const isAhead = ({ ts }: FmVersion) => ts > Date.now() + MAX_STAMPS * SECOND_MS;
         const byAge = [...known.filter(version => !isAhead(version)), ...known.filter(isAhead)];
         const kept = id ? BACKUP_KEEP - 1 : BACKUP_KEEP;
         const old = byAge.slice(kept).map(version => remove(version.id));
@@ -108,9 +108,9 @@ export type Versions = ReturnType<typeof createVersions>;
 /** From now on, or behind the newest version, which may lie ahead after many saves within seconds. */
 function* stamps(newest = 0): Generator<number> {
   const now = Date.now();
-  const last = now + (MAX_STAMPS - 1) * SECOND;
-  const next = newest + SECOND;
-  for (let ts = next > now && next <= last ? next : now; ts <= last; ts += SECOND) yield ts;
+  const last = now + (MAX_STAMPS - 1) * SECOND_MS;
+  const next = newest + SECOND_MS;
+  for (let ts = next > now && next <= last ? next : now; ts <= last; ts += SECOND_MS) yield ts;
 }
 
 function stampOf(ts: number): string {

@@ -1,17 +1,17 @@
 import type { ToPage } from '../../shared/bridge/index.ts';
 import { fileOf, type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
 import { authorOf } from '../../shared/messages/log.ts';
+import { DAY_MS, MIB } from '../../shared/units.ts';
 import type { Chat } from '../lan/chat.ts';
 import type { Store } from '../store/store.ts';
 import type { Files } from './files.ts';
 
 /** Bytes up to which pictures are fetched without a click; voice messages always are. */
-const FETCHED_PICTURE = 5 * 1024 * 1024;
+const FETCHED_PICTURE = 5 * MIB;
 /** Anybody in the network could fill the disk, so this much a day comes from people whom the user has never written to. */
-const FETCHED_FROM_STRANGERS = 200 * 1024 * 1024;
+const FETCHED_FROM_STRANGERS = 200 * MIB;
 /** Thousands of tiny files are a burden too. */
 const LEAST_COUNTED = 100 * 1024;
-const DAY_MS = 86_400_000;
 
 const isFetchedAtOnce = (message: StoredMessage): boolean =>
   (message.kind === 'voice' || (message.kind === 'image' && (message.file?.size ?? 0) <= FETCHED_PICTURE)) &&

@@ -1,10 +1,11 @@
 import { createHash, type Hash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { copyFile, open } from 'node:fs/promises';
+import { MIB } from '../../shared/units.ts';
 
 /** From this size on files travel without a checksum. */
-const LIMIT = 209_715_200;
-const BLOCK = 1_048_576;
+const LIMIT = 200 * MIB;
+const BLOCK = MIB;
 
 /** Takes the first bytes of a file, or all of it, into the hash. */
 export async function hashFile(hash: Hash, path: string, length = Infinity): Promise<Hash> {

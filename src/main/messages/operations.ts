@@ -7,6 +7,7 @@ import { readReply } from '../../shared/messages/bodies.ts';
 import { isLocalChat } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import type { PeerEntry } from '../../shared/people.ts';
+import { HOUR_MS } from '../../shared/units.ts';
 import type { Chat } from '../lan/chat.ts';
 import type { Discovery } from '../lan/discovery.ts';
 import type { FileTransfer } from '../lan/file-channel.ts';
@@ -23,7 +24,7 @@ import type { Names } from './names.ts';
 import type { SendStructured } from './send.ts';
 import { sharedItemOperations } from './shared-items.ts';
 
-const LONGEST_DAY_MS = 48 * 3_600_000;
+const LONGEST_DAY_MS = 48 * HOUR_MS;
 
 export interface MessageDeps {
   store: Store;

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { mkdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { DAY_MS, MIB } from '../../shared/units.ts';
 import { replaceFile } from '../disk/replace-file.ts';
 import { trimFolder } from '../disk/trim-folder.ts';
 import { pictureSizeOf } from '../picture-size.ts';
@@ -15,7 +16,7 @@ const FRAME = { width: 720, height: 960 };
 const MAX_PIXELS = FRAME.width * FRAME.height;
 
 /** Some 3,000 previews; whoever looks at an older picture waits a moment. */
-const LIMITS = { maxBytes: 300 * 2 ** 20, maxAgeMs: 90 * 86_400_000 };
+const LIMITS = { maxBytes: 300 * MIB, maxAgeMs: 90 * DAY_MS };
 const TRIMMED_EVERY = 200;
 
 /** The picture itself; null for one that nobody should decode. */

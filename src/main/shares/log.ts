@@ -2,6 +2,7 @@ import { appendFileSync } from 'node:fs';
 import { appendFile, readFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ShareLogEntry } from '../../shared/bridge/shares.ts';
+import { MIB } from '../../shared/units.ts';
 import { renameRetry, retryHeld } from '../disk/replace-file.ts';
 import { isGone } from '../library/answer.ts';
 
@@ -18,7 +19,7 @@ const PAGE = { usual: 200, most: 1_000 };
  */
 export function createShareLog({
   dataDir,
-  maxBytes = 1_048_576,
+  maxBytes = MIB,
   /** Alike events within this time are one entry with a count. */
   coalesceMs = 60_000,
   now = Date.now,

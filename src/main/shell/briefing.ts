@@ -1,5 +1,6 @@
 import type { ToPage } from '../../shared/bridge/index.ts';
 import type { PublicIdentity } from '../../shared/people.ts';
+import { DAY_MS } from '../../shared/units.ts';
 import type { JiraRefresh } from '../jira/refresh.ts';
 import type { Store } from '../store/store.ts';
 import { isOpenFor } from '../tasks/due.ts';
@@ -8,7 +9,6 @@ import type { Translate } from './localizer.ts';
 import type { Notices } from './notices.ts';
 import type { Flags } from './notify-settings.ts';
 
-const DAY_MS = 86_400_000;
 const FROM_MINUTE = 8 * 60 + 30;
 const UNTIL_MINUTE = 12 * 60;
 const SHOWN = 'notify.briefingDay';

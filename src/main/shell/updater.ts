@@ -2,11 +2,12 @@ import packaging from '../../../packaging/builder.json' with { type: 'json' };
 import type { UpdateInfo } from '../../shared/bridge/shell.ts';
 import { type Fields, fields } from '../../shared/fields.ts';
 import { PROTO_V } from '../../shared/protocol.ts';
+import { DAY_MS } from '../../shared/units.ts';
 import type { Flags } from './notify-settings.ts';
 
 /** Beside the installers. */
 const MANIFEST_URL = new URL('version.json', packaging.publish.url).href;
-const CHECK_EVERY_MS = 86_400_000;
+const CHECK_EVERY_MS = DAY_MS;
 const SILENCE_MS = 5_000;
 /** Characters. */
 const LARGEST_MANIFEST = 65_536;

@@ -2,6 +2,7 @@
 import { fold } from '../../shared/fold.ts';
 import type { JiraProject, JiraSprint, JiraStatusCat, SprintIssue } from '../../shared/jira.ts';
 import { summarizeProject } from '../../shared/project-figures.ts';
+import { DAY_MS } from '../../shared/units.ts';
 import type { Answers } from './answers.ts';
 import { PEERS } from './sample.ts';
 
@@ -9,7 +10,6 @@ import { PEERS } from './sample.ts';
 export const JIRA_USER = 'Demo';
 
 const HOUR = 3600;
-const DAY_MS = 86_400_000;
 const opened = Date.now();
 
 const [THAO, DAT, TRANG] = PEERS.map(({ name }) => name) as [string, string, string];

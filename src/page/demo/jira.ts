@@ -1,5 +1,6 @@
 /** The demo's Jira, connected from the start. What is changed there lasts as long as the page. */
 import type { JiraComment, JiraConfig, JiraList, JiraWorklog } from '../../shared/jira.ts';
+import { HOUR_MS } from '../../shared/units.ts';
 import type { Answers, Emit } from './answers.ts';
 import {
   boardAnswers,
@@ -12,7 +13,6 @@ import {
 } from './jira-boards.ts';
 import { PEERS } from './sample.ts';
 
-const HOUR_MS = 3_600_000;
 const opened = Date.now();
 const DUE_HOUR = 18;
 const dueOn = (day: Date): number => day.setHours(DUE_HOUR, 0, 0, 0);

@@ -1,10 +1,7 @@
 /** The documents of the demo: a few hundred in the folders of an office computer, with marks on some of them. */
 import type { FmFile, FmMeta, FmRecent, FmRoot, FmSource, FmTemplate } from '../../shared/bridge/library.ts';
 import { categoryOf } from '../../shared/file-categories.ts';
-
-const HOUR = 3_600_000;
-const DAY = 24 * HOUR;
-const MB = 1024 ** 2;
+import { DAY_MS, HOUR_MS, MIB } from '../../shared/units.ts';
 
 const HOME = 'C:\\Users\\demo';
 const root = (id: string, folder: string): FmRoot => ({
@@ -58,14 +55,14 @@ export function sampleFiles(now: number): FmFile[] {
     const name = `${pick(NAMES, i)} ${Math.floor(i / NAMES.length) + 1}.${pick(EXTENSIONS, i)}`;
     const file = fileIn(root, `${pick(FOLDERS, i)}\\${name}`.slice(1), {
       id: `m${i}`,
-      size: ((i * 7919) % 900) * 1024 + (i % 53 ? 2048 : 60 * MB),
-      mtimeMs: now - ((i * 37) % 700) * DAY - (i % 5) * HOUR,
+      size: ((i * 7919) % 900) * 1024 + (i % 53 ? 2048 : 60 * MIB),
+      mtimeMs: now - ((i * 37) % 700) * DAY_MS - (i % 5) * HOUR_MS,
     });
     const source = sourceOf(i, file);
     return source ? { ...file, source } : file;
   });
   const old = (id: string, root: FmRoot, name: string, size: number, days: number) =>
-    fileIn(root, `Luu tru\\${name}`, { id, size, mtimeMs: now - days * DAY });
+    fileIn(root, `Luu tru\\${name}`, { id, size, mtimeMs: now - days * DAY_MS });
   return [
     ...files,
     old('mx0', ROOTS[0]!, 'Bang luong 2019.xls', 38_912, 400),
@@ -82,9 +79,9 @@ function sourceOf(i: number, { rootId, mtimeMs: ts }: FmFile): FmSource | null {
 }
 
 export const sampleRecent = (files: readonly FmFile[], now: number): FmRecent[] => [
-  { path: files[3]!.path, ts: now - HOUR, kind: 'edit' },
-  { path: files[12]!.path, ts: now - 5 * HOUR, kind: 'open' },
-  { path: files[27]!.path, ts: now - 26 * HOUR, kind: 'open' },
+  { path: files[3]!.path, ts: now - HOUR_MS, kind: 'edit' },
+  { path: files[12]!.path, ts: now - 5 * HOUR_MS, kind: 'open' },
+  { path: files[27]!.path, ts: now - 26 * HOUR_MS, kind: 'open' },
 ];
 
 /** Marks go by the path, whose capitals don't count. */
@@ -101,9 +98,9 @@ export function sampleMarks(files: readonly FmFile[]): FmMeta {
 
 /** The newest first. */
 export const sampleVersions = ({ name, size }: FmFile, now: number) => [
-  { id: `20260103-123000-${name}`, ts: now - 7 * HOUR, size: Math.max(1, size - 622) },
-  { id: `20260102-113000-${name}`, ts: now - 21 * HOUR, size: Math.max(1, size - 311) },
-  { id: `20260101-103000-${name}`, ts: now - 28 * HOUR, size },
+  { id: `20260103-123000-${name}`, ts: now - 7 * HOUR_MS, size: Math.max(1, size - 622) },
+  { id: `20260102-113000-${name}`, ts: now - 21 * HOUR_MS, size: Math.max(1, size - 311) },
+  { id: `20260101-103000-${name}`, ts: now - 28 * HOUR_MS, size },
 ];
 
 export const TEMPLATES_FOLDER = `${HOME}\\Documents\\Talvero\\Mẫu văn bản`;
@@ -113,4 +110,4 @@ export const sampleTemplates = (now: number): FmTemplate[] =>
     template('Biên bản họp', 'docx', 4300),
     template('Đơn xin nghỉ phép', 'docx', 4100),
     template('Báo giá', 'xlsx', 5600),
-  ].map(entry => ({ ...entry, mtimeMs: now - 3 * DAY }));
+  ].map(entry => ({ ...entry, mtimeMs: now - 3 * DAY_MS }));

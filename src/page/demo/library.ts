@@ -1,6 +1,7 @@
 /** The demo's document library. It lasts as long as the page, and reads nothing of the computer. */
 import type { FmFailure, FmFile, FmMeta, FmResult } from '../../shared/bridge/library.ts';
 import { BAD_NAME, splitExtension } from '../../shared/file-name.ts';
+import { DAY_MS, MIB } from '../../shared/units.ts';
 import { t } from '../ui/texts.ts';
 import type { Answers, Emit } from './answers.ts';
 import { createConverter } from './library-converter.ts';
@@ -22,7 +23,6 @@ const refused = (error: string): FmFailure => ({ ok: false, error });
 /** Only a real computer has this; the user hears so. */
 const notHere = (): FmFailure => ({ ok: false, error: 'failed', message: t('app.notInDemo') });
 
-const DAY_MS = 86_400_000;
 const CACHED = 400;
 const MOST_TAGS = 10;
 const LONGEST_TAG = 30;
@@ -117,7 +117,7 @@ export function libraryAnswers(
         [3, 43],
         [8, 88, 128],
       ].map(group => group.map(i => sample[i]!));
-      return { groups, reclaimable: 4.2 * 1024 ** 2 };
+      return { groups, reclaimable: 4.2 * MIB };
     },
 
     async readText(path) {

@@ -9,14 +9,13 @@ import type {
   TaskStatus,
 } from '../../shared/messages/kinds.ts';
 import type { GroupInfo, PeerEntry } from '../../shared/people.ts';
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '../../shared/units.ts';
 
 export const ME = 'demo-device';
 export const NOTE = 'demo-note';
 
-const MINUTE = 60_000;
-const DAY = 24 * 60 * MINUTE;
 const opened = Date.now();
-const ago = (minutes: number) => opened - minutes * MINUTE;
+const ago = (minutes: number) => opened - minutes * MINUTE_MS;
 const birthday = (date: Date) => `${date.getDate()}-${date.getMonth() + 1}`;
 
 const peer = (deviceId: string, name: string, host: number, awayMinutes = 0, bday?: string): PeerEntry => ({
@@ -122,39 +121,39 @@ function gave(
 gave('4', '4', {
   title: 'Duyệt phiếu chi tạm ứng công tác Đà Nẵng',
   assignee: ME,
-  deadline: opened - 4 * DAY,
+  deadline: opened - 4 * DAY_MS,
   priority: 'urgent',
 });
 gave(
   '5',
   '5',
-  { title: 'Ký lại hợp đồng thuê kho', assignee: ME, deadline: opened - 1.1 * DAY, priority: 'high' },
+  { title: 'Ký lại hợp đồng thuê kho', assignee: ME, deadline: opened - 1.1 * DAY_MS, priority: 'high' },
   'doing',
 );
 gave(
   '6',
   ME,
-  { title: 'Gửi danh sách khách dự tiệc cuối năm', assignee: '4', deadline: opened + 2 * 60 * MINUTE },
+  { title: 'Gửi danh sách khách dự tiệc cuối năm', assignee: '4', deadline: opened + 2 * HOUR_MS },
   'doing',
   { done: ['Phòng Kế toán', 'Phòng Hành chính', 'Kho'], open: ['Lái xe', 'Khách mời'] },
 );
 gave('3', '4', {
   title: 'Trả lời ban quản lý về giờ dùng thang máy hàng',
   assignee: ME,
-  deadline: opened + DAY,
+  deadline: opened + DAY_MS,
 });
 gave('3', ME, {
   title: 'Đặt cọc xe tải và thuê bốc xếp tối thứ Bảy',
   assignee: '4',
-  deadline: opened + 3 * DAY,
+  deadline: opened + 3 * DAY_MS,
 });
 gave('8', '8', {
   title: 'Rà soát bảng chấm công của khối văn phòng và kho',
-  deadline: opened + 9 * DAY,
+  deadline: opened + 9 * DAY_MS,
   priority: 'low',
 });
-gave('8', ME, { title: 'Đổi đồng phục bảo vệ', assignee: ME, deadline: opened - 3 * DAY }, 'done');
-gave('7', '7', { title: 'In bảng tên phòng họp', assignee: ME, deadline: opened - 2 * DAY }, 'done');
+gave('8', ME, { title: 'Đổi đồng phục bảo vệ', assignee: ME, deadline: opened - 3 * DAY_MS }, 'done');
+gave('7', '7', { title: 'In bảng tên phòng họp', assignee: ME, deadline: opened - 2 * DAY_MS }, 'done');
 
 const note = `note:${NOTE}`;
 said(note, 2 * 24 * 60, ME, 'Wi-Fi phòng họp lớn: **AnPhu-T7**, mật khẩu `chaobuoisang`');
@@ -221,7 +220,7 @@ said('3', 33, '8', 'Khảo sát mặt bằng cùng đơn vị vận chuyển', {
   event: {
     eventId: 'demo-event',
     title: 'Khảo sát mặt bằng cùng đơn vị vận chuyển',
-    at: opened + DAY,
+    at: opened + DAY_MS,
     place: 'Sảnh thang máy B',
   },
 });
@@ -232,7 +231,7 @@ said('3', 21, '4', 'Chốt danh sách thiết bị cần chuyển', {
     title: 'Chốt danh sách thiết bị cần chuyển',
     assignee: ME,
     assigneeName: 'Tôi',
-    deadline: opened + 2 * DAY,
+    deadline: opened + 2 * DAY_MS,
     priority: 'high',
     checklist: [
       { id: 'a', text: 'Máy chiếu phòng họp lớn', done: true },

@@ -8,10 +8,7 @@ import type {
   ShareLogEntry,
   ShareRequest,
 } from '../../shared/bridge/shares.ts';
-
-const MINUTE = 60_000;
-const HOUR = 60 * MINUTE;
-const DAY = 24 * HOUR;
+import { DAY_MS, HOUR_MS, MIB, MINUTE_MS } from '../../shared/units.ts';
 
 /** Whatever a colleague calls a file, it is shown as it is written. */
 const MARKUP_NAME = '<img src=x onerror=alert(1)>.docx';
@@ -38,7 +35,7 @@ export function sampleConfig(now: number): ShareConfigView {
     state: ShareApproval['state'],
     days: number,
     stale = false,
-  ): ShareApproval => ({ ...PEOPLE[i]!, state, ts: now - days * DAY, stale });
+  ): ShareApproval => ({ ...PEOPLE[i]!, state, ts: now - days * DAY_MS, stale });
   return {
     enabled: false,
     approve: true,
@@ -69,7 +66,7 @@ export function sampleLog(now: number): ShareLogEntry[] {
     const op = ['GET', 'LIST', 'STAT', 'GET'][i % 4]!;
     const who = i % 5 === 4 ? { deviceId: null, ip: '192.168.1.90', count: 3 } : PEOPLE[i % 3]!;
     return {
-      ts: now - i * 47 * MINUTE - (i % 7) * 1000,
+      ts: now - i * 47 * MINUTE_MS - (i % 7) * 1000,
       dir: i % 4 === 3 ? 'fetched' : 'served',
       op,
       ...who,
@@ -111,7 +108,7 @@ export function sampleFolders(now: number): Map<string, Map<string, RemoteEntry[
     kind: 'file',
     size,
     ext: extOf(name),
-    mtimeMs: now - (size % 400) * DAY - HOUR,
+    mtimeMs: now - (size % 400) * DAY_MS - HOUR_MS,
   });
   const many = Array.from({ length: 10_000 }, (_, i) => {
     const ext = ['pdf', 'xlsx', 'docx', 'txt'][i % 4];
@@ -125,7 +122,7 @@ export function sampleFolders(now: number): Map<string, Map<string, RemoteEntry[
       file('Huong dan.md', 3300),
       file(MARKUP_NAME, 9000),
       file('Bang ke (tong hop).pdf', 880_000),
-      { ...file('Video tong ket.docx', 300 * 1024 ** 2), big: true },
+      { ...file('Video tong ket.docx', 300 * MIB), big: true },
       file('Cu.doc', 24_000),
     ],
     'Hợp đồng': [

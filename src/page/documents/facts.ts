@@ -1,12 +1,12 @@
 /** What is said about a document, wherever it is listed or shown. */
 import type { FmFile, FmRoot, FmSource } from '../../shared/bridge/library.ts';
+import { DAY_MS } from '../../shared/units.ts';
 import { fmtDate, relTime } from '../ui/format.ts';
 import { t, textOf } from '../ui/texts.ts';
 
 /** "Word docs · .docx" */
 export const typeLabel = ({ cat, ext }: FmFile): string => `${t(`fm.cat.${cat}`)} · .${ext}`;
 
-const DAY_MS = 86_400_000;
 /** How long ago something was; after a month its date. */
 export const ageOf = (ts: number): string => (Date.now() - ts < 30 * DAY_MS ? relTime(ts) : fmtDate(ts));
 

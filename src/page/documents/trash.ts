@@ -1,5 +1,6 @@
 /** The one way in which documents leave the library: into the system's bin. */
 import type { FmFile } from '../../shared/bridge/library.ts';
+import { DAY_MS } from '../../shared/units.ts';
 import { API } from '../state.ts';
 import { confirmModal } from '../ui/dialogs.ts';
 import { fmtBytes, fmtCount } from '../ui/format.ts';
@@ -14,7 +15,6 @@ import { closeFile } from './pane/pane.ts';
 
 /** The back end takes no more in one request. */
 const AT_ONCE = 5000;
-const DAY_MS = 86_400_000;
 
 /** Asks first, and leaves one copy of each document. Answers how many were moved. */
 export async function trashFiles(wanted: readonly FmFile[]): Promise<number> {

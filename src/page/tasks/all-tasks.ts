@@ -1,6 +1,7 @@
 /** The tasks of every chat, as the hub, the calendar and the Today page show them. */
 import type { TaskView } from '../../shared/messages/views.ts';
 import { createReload } from '../../shared/turns.ts';
+import { MINUTE_MS } from '../../shared/units.ts';
 import { listen } from '../shell/events.ts';
 import { API, messageChanged, quietly, stateChanged } from '../state.ts';
 import { signal } from '../ui/signal.ts';
@@ -24,8 +25,6 @@ function tell() {
 /** A colleague's computer may name a deadline that no calendar has. */
 const withDay = (task: TaskView): TaskView =>
   task.deadline && Number.isNaN(new Date(task.deadline).getTime()) ? { ...task, deadline: undefined } : task;
-
-const MINUTE_MS = 60_000;
 
 export function followTasks() {
   // Of a message that isn't loaded, nobody knows whether it was one.

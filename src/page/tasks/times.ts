@@ -1,14 +1,15 @@
 /** When tasks are due, in words, and the times that can be chosen with one press. */
+
+import { MINUTE_MS } from '../../shared/units.ts';
 import { fmtTime, needsYear } from '../ui/format.ts';
 import { currentLocale, t } from '../ui/texts.ts';
 
-const MINUTE = 60_000;
 const HOUR_MINUTES = 60;
 const DAY_MINUTES = 24 * HOUR_MINUTES;
 
 /** How long it is until a deadline, or since. */
 export function taskRelTime(deadline: number, now = Date.now()): string {
-  const minutes = Math.max(1, Math.round(Math.abs(deadline - now) / MINUTE));
+  const minutes = Math.max(1, Math.round(Math.abs(deadline - now) / MINUTE_MS));
   const span =
     minutes < HOUR_MINUTES
       ? t('taskhub.unitMin', { n: minutes })
@@ -48,5 +49,5 @@ export function taskDueQuick(kind: QuickDue, now = Date.now()): number {
   };
   if (kind !== 'today') return at(kind === 'tomorrow' ? 1 : 7, 9);
   const evening = at(0, 18);
-  return evening < now + 30 * MINUTE ? Math.min(now + HOUR_MINUTES * MINUTE, at(1, 0) - 1) : evening;
+  return evening < now + 30 * MINUTE_MS ? Math.min(now + HOUR_MINUTES * MINUTE_MS, at(1, 0) - 1) : evening;
 }

@@ -1,11 +1,11 @@
 /** Times, sizes and durations as every screen writes them. */
 import type { TextKey } from '../../shared/texts.ts';
+import { DAY_MS, MIB } from '../../shared/units.ts';
 import { currentLocale, t } from './texts.ts';
 
 const two = (n: number) => String(n).padStart(2, '0');
 export const dayMonth = (date: Date): string => `${two(date.getDate())}/${two(date.getMonth() + 1)}`;
 const isSameDay = (a: Date, b: Date) => a.toDateString() === b.toDateString();
-const DAY_MS = 86_400_000;
 
 /** Sunday first, and the same in every language of the interface. */
 const WEEKDAYS = ['CN', 'T2', 'T3', 'T4', 'T5', 'T6', 'T7'];
@@ -74,8 +74,8 @@ export const fmtCount = (n: number): string => count.format(n);
 
 export function fmtBytes(bytes: number): string {
   if (bytes < 1024) return `${bytes} B`;
-  if (bytes < 1024 ** 2) return `${(bytes / 1024).toFixed(1)} KB`;
-  if (bytes < 1024 ** 3) return `${(bytes / 1024 ** 2).toFixed(1)} MB`;
+  if (bytes < MIB) return `${(bytes / 1024).toFixed(1)} KB`;
+  if (bytes < 1024 ** 3) return `${(bytes / MIB).toFixed(1)} MB`;
   return `${(bytes / 1024 ** 3).toFixed(2)} GB`;
 }
 

@@ -1,5 +1,6 @@
 /** Which files the viewer shows and edits, how large they may be, and who builds their views. */
 import type { ConvTarget, DocText } from '../../shared/bridge/library.ts';
+import { MIB } from '../../shared/units.ts';
 import type { Builder, FormatCtx, FormatHandle, ViewerApi, ViewerFile } from './contract.ts';
 
 export const TEXT_EXT = new Set(['txt', 'md', 'json', 'csv']);
@@ -21,19 +22,18 @@ export const CONV_TARGET: { [ext: string]: ConvTarget | undefined } = {
   odp: 'pptx',
 };
 
-const MB = 1024 ** 2;
 const MAX_SIZE: Record<string, number> = {
-  txt: 5 * MB,
-  md: 5 * MB,
-  json: 5 * MB,
-  csv: 5 * MB,
-  docx: 25 * MB,
-  xlsx: 30 * MB,
-  doc: 30 * MB,
-  xls: 30 * MB,
-  ods: 30 * MB,
-  pdf: 60 * MB,
-  pptx: 60 * MB,
+  txt: 5 * MIB,
+  md: 5 * MIB,
+  json: 5 * MIB,
+  csv: 5 * MIB,
+  docx: 25 * MIB,
+  xlsx: 30 * MIB,
+  doc: 30 * MIB,
+  xls: 30 * MIB,
+  ods: 30 * MIB,
+  pdf: 60 * MIB,
+  pptx: 60 * MIB,
 };
 export const isTooBig = (ext: string, size: number | undefined) => (size ?? 0) > (MAX_SIZE[ext] ?? Infinity);
 

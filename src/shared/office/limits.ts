@@ -1,9 +1,10 @@
+import { MIB } from '../units.ts';
+
 /** So many bytes an Office package may unpack to. A small file can declare and hold gigabytes. */
-const MB = 1024 * 1024;
 export const UNPACKED = {
   /** A part with the text of a document or the cells of a sheet. */
-  main: 160 * MB,
+  main: 160 * MIB,
   /** Any other part. */
-  part: 48 * MB,
-  total: 480 * MB,
+  part: 48 * MIB,
+  total: 480 * MIB,
 };

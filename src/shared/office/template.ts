@@ -1,10 +1,12 @@
 /** Finds the variables of a Word or Excel template, and makes a new document with values in their places. */
+
+import { MIB } from '../units.ts';
 import { type Filled, fillXml, scanXml, type TemplateKind } from './placeholders.ts';
 import { openZip, rewrite, type ZipEntry, ZipError, type ZipPackage } from './zip.ts';
 
 export const MAX_ENTRIES = 2000;
-const MAX_TOTAL = 50 * 1024 * 1024;
-const MAX_PART = 20 * 1024 * 1024;
+const MAX_TOTAL = 50 * MIB;
+const MAX_PART = 20 * MIB;
 const MAX_VARS = 50;
 
 /** Filled in by the program, as long as the user doesn't say otherwise. */

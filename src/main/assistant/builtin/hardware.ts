@@ -2,6 +2,7 @@
 import { execFile } from 'node:child_process';
 import { cpus, totalmem } from 'node:os';
 import type { HardwareInfo } from '../../../shared/bridge/assistant.ts';
+import { MIB } from '../../../shared/units.ts';
 import type { RuntimeGpu } from './runtime.ts';
 
 type Card = { name: string; vramMB: number };
@@ -23,7 +24,7 @@ const VULKAN_MAX_MB = 4096;
 
 async function describeGpu({ backend, names, vramBytes }: RuntimeGpu, probe: () => Promise<Card | null>) {
   const card = backend === 'vulkan' ? await probe() : null;
-  const reported = Math.round(vramBytes / 2 ** 20);
+  const reported = Math.round(vramBytes / MIB);
   return {
     backend,
     name: card?.name ?? names[0] ?? backend,

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import type { AiResult, ModelStatus } from '../../../shared/bridge/assistant.ts';
 import { createTurns } from '../../../shared/turns.ts';
+import { MIB } from '../../../shared/units.ts';
 import { writeThrough } from '../../disk/power-cut.ts';
 import { renameRetry } from '../../disk/replace-file.ts';
 import { freeBytes, isDiskFull } from '../../disk/room.ts';
@@ -13,7 +14,6 @@ import { type BuiltinKind, type ModelSpec, modelSpec } from '../builtin/catalog.
 import { failed } from '../failed.ts';
 import { fetchFile, HttpError } from './fetch-file.ts';
 
-const MIB = 2 ** 20;
 /** What the rest of the program needs to go on saving. */
 const SPARE_BYTES = 200 * MIB;
 

@@ -4,6 +4,7 @@ import { statSync } from 'node:fs';
 import { mkdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { AiResult, ModelProgress } from '../../../shared/bridge/assistant.ts';
+import { MIB } from '../../../shared/units.ts';
 import { renameRetry } from '../../disk/replace-file.ts';
 import { isDiskFull } from '../../disk/room.ts';
 import { copyWithChecksum, hashFile } from '../../messages/hash.ts';
@@ -12,7 +13,7 @@ import { fetchFile } from '../models/fetch-file.ts';
 import { ORVIK_STT, type SpeechModel } from './orvik-stt.ts';
 
 const sizeOfAll = ({ files }: SpeechModel) => files.reduce((sum, { size }) => sum + size, 0);
-export const ORVIK_STT_SIZE_MB = Math.round(sizeOfAll(ORVIK_STT) / 2 ** 20);
+export const ORVIK_STT_SIZE_MB = Math.round(sizeOfAll(ORVIK_STT) / MIB);
 
 export const sttDir = (modelsDir: string, model = ORVIK_STT) => join(modelsDir, model.dir);
 

@@ -3,13 +3,13 @@ import { UNPACKED } from '../../../shared/office/limits.ts';
 import { readRelationships } from '../../../shared/office/relationships.ts';
 import { readSlides } from '../../../shared/office/slides.ts';
 import { openZip, ZipError, type ZipPackage } from '../../../shared/office/zip.ts';
+import { MIB } from '../../../shared/units.ts';
 import { isCompoundFile } from '../../library/documents/word/compound-file.ts';
 import { docxXmlParas, odfSlides, odfXmlParas } from './paragraphs.ts';
 import { Unreadable } from './result.ts';
 import type { TextCollector } from './text-collector.ts';
 import { usualFont } from './word-fonts.ts';
 
-const MIB = 1_048_576;
 const ZIP_ENTRY_MAX = 80 * MIB;
 const ZIP_TOTAL_MAX = 200 * MIB;
 

@@ -1,4 +1,6 @@
 /** A program of its own that reads the text of documents; `extract-file.ts` asks it. */
+
+import { MIB } from '../../../shared/units.ts';
 import { performTasks } from '../../assistant/engine-process.ts';
 import { retryHeld } from '../../disk/replace-file.ts';
 import { codeOf, Refusal } from '../../library/answer.ts';
@@ -10,7 +12,6 @@ import type { ExtractResult } from './result.ts';
 
 /** Real documents took up to 240 MB, and a small one can unpack to gigabytes. */
 const MOST_MEGABYTES = 1200;
-const MIB = 2 ** 20;
 
 process.on('uncaughtException', () => process.exit(2)); // the libraries' own mistakes
 

@@ -1,5 +1,6 @@
 /** Spreadsheets without an office program: what they hold comes over, and most of their looks is lost. */
 import { openZip } from '../../../shared/office/zip.ts';
+import { MIB } from '../../../shared/units.ts';
 import { isCompoundFile } from '../documents/word/compound-file.ts';
 
 export type SheetLibrary = typeof import('@e965/xlsx');
@@ -19,7 +20,7 @@ export const loadSheetLibrary = (): Promise<SheetLibrary> =>
   })());
 
 /** Of all parts of a package together. */
-const MAX_UNPACKED = 512 * 2 ** 20;
+const MAX_UNPACKED = 512 * MIB;
 const MARKUP = /^(<\?xml|<!doctype html|<html|<table|<meta|<workbook)/i;
 
 /** Throws when the bytes are no such spreadsheet. The library itself would take anything for a table of text. */

@@ -4,6 +4,7 @@ import { constants } from 'node:fs';
 import { copyFile, mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { ConvEngine, ConvEngineId, ConvProgress, ConvTarget } from '../../../shared/bridge/library.ts';
+import { DAY_MS, HOUR_MS, MIB } from '../../../shared/units.ts';
 import { MAX_BIN } from '../content.ts';
 import { extOf } from '../paths.ts';
 import { type Detection, detectEngines } from './engines.ts';
@@ -11,8 +12,6 @@ import { JOB_ID_RE, SRC_TARGET, TARGETS } from './formats.ts';
 import { killTreeDefault, regQueryDefault, runProcess } from './processes.ts';
 import { createResultCache, type Source } from './result-cache.ts';
 import { type Environment, type Run, type RunFault, runEngine } from './run-engine.ts';
-
-const HOUR = 3_600_000;
 
 export interface LegacyConverterDeps extends Partial<Detection> {
   /** Holds results and the folders of running jobs. */
@@ -63,8 +62,8 @@ export function createLegacyConverter(deps: LegacyConverterDeps) {
   const jobsFolder = join(deps.cacheDir, 'jobs');
   const results = createResultCache({
     folder: join(deps.cacheDir, 'out'),
-    maxBytes: deps.cacheMaxBytes ?? 500 * 2 ** 20,
-    maxAgeMs: deps.cacheMaxAgeMs ?? 7 * 24 * HOUR,
+    maxBytes: deps.cacheMaxBytes ?? 500 * MIB,
+    maxAgeMs: deps.cacheMaxAgeMs ?? 7 * DAY_MS,
     now,
   });
   const jobs = new Map<string, AbortController>();
@@ -196,7 +195,7 @@ export function createLegacyConverter(deps: LegacyConverterDeps) {
       if (jobs.has(name.replace(/-[0-9a-f]{8}$/, ''))) continue;
       const folder = join(jobsFolder, name);
       const stats = await stat(folder).catch(() => null);
-      if (stats && time - stats.mtimeMs > HOUR)
+      if (stats && time - stats.mtimeMs > HOUR_MS)
         await rm(folder, { recursive: true, force: true }).catch(() => {});
     }
   }

@@ -1,4 +1,6 @@
 /** What each connection, device and address may take of this computer. */
+import { MIB } from '../../../shared/units.ts';
+
 export const DEFAULT_SHARE_LIMITS = {
   /** Connections that haven't shown who they are yet. Whoever comes on top has to hurry. */
   preAuthTotal: 16,
@@ -21,7 +23,7 @@ export const DEFAULT_SHARE_LIMITS = {
   /** For the other side to take what was sent. */
   idleMs: 30_000,
   /** Bytes of a download after which its permission is looked at again. */
-  revCheckBytes: 1_048_576,
+  revCheckBytes: MIB,
 };
 export type ShareLimits = typeof DEFAULT_SHARE_LIMITS;
 
@@ -80,7 +82,6 @@ export function createSlots(limits: { each: number; total: number }) {
   };
 }
 
-const MB = 1_048_576;
 /** Seconds of sending that may be saved up. */
 const BURST_S = 0.25;
 
@@ -90,7 +91,7 @@ export function createPace(speed: () => number, now = tick) {
   let at = now();
   /** To be told of bytes that were sent. Answers how long to wait before sending more. */
   return (bytes: number): number => {
-    const rate = speed() * MB;
+    const rate = speed() * MIB;
     tokens = Math.min(rate * BURST_S, tokens + (rate * (now() - at)) / 1_000) - bytes;
     at = now();
     return tokens < 0 ? Math.ceil((-tokens / rate) * 1_000) : 0;

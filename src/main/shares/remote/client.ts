@@ -5,6 +5,7 @@ import type { RemoteJob, ShareLogEntry } from '../../../shared/bridge/shares.ts'
 import type { Fields } from '../../../shared/fields.ts';
 import { sanitizeFileName } from '../../../shared/file-name.ts';
 import { SHARE_MAX_FILE } from '../../../shared/protocol.ts';
+import { DAY_MS, HOUR_MS, MIB } from '../../../shared/units.ts';
 import { freeBytes } from '../../disk/room.ts';
 import { isDeviceId, isShareId } from '../protocol.ts';
 import { Refusal, refusalOf } from '../refusal.ts';
@@ -17,9 +18,7 @@ import { checkListRes, checkSharesRes, checkStatRes, okCursor, okDir, okFile } f
 import { sweepParts } from './sweeper.ts';
 import { createTransfer } from './transfer.ts';
 
-const MIB = 1_048_576;
-const HOUR = 3_600_000;
-const SWEEP_EVERY_MS = 6 * HOUR;
+const SWEEP_EVERY_MS = 6 * HOUR_MS;
 /** A long folder is read page after page, faster than a colleague's computer answers one device. */
 const SHORT_WAIT_MS = 1_000;
 const SHORT_WAITS = 10;
@@ -36,7 +35,7 @@ const DEFAULT_CLIENT_LIMITS = {
   /** Documents that one colleague sends at a time. */
   perPeerGets: 2,
   previewKeep: 8,
-  partMaxAgeMs: 24 * HOUR,
+  partMaxAgeMs: DAY_MS,
   /** A download leaves the disk this room. */
   spareBytes: 100 * MIB,
 };

@@ -3,6 +3,7 @@ import { open } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { setTimeout as pause } from 'node:timers/promises';
+import { MIB } from '../../../shared/units.ts';
 import { markWeb } from '../../disk/mark-of-the-web.ts';
 import { writeThrough } from '../../disk/power-cut.ts';
 import { retryHeld } from '../../disk/replace-file.ts';
@@ -19,7 +20,7 @@ const PASSING: RemoteError[] = ['busy', 'network', 'timeout', 'offline'];
 const isPassing = ({ code }: Refusal) => PASSING.includes(code);
 
 /** Bytes written at once: larger blocks leave the event loop more time for TLS. */
-const BLOCK = 1_048_576;
+const BLOCK = MIB;
 
 type Content = ShareAnswers['STAT'];
 

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { FmFile } from '../../../shared/bridge/library.ts';
+import { MIB } from '../../../shared/units.ts';
 import {
   candidateTest,
   chosenOf,
@@ -8,7 +9,6 @@ import {
   firstOf,
   keepLastCopies,
   type ListTab,
-  MB,
   spareBytes,
 } from './candidates.ts';
 import { CLEAN_TABS, type CleanTab, USUAL_THRESHOLDS } from './cleaning.ts';
@@ -24,8 +24,8 @@ test('what is large, old, or came from a chat long ago could go', () => {
   const files = [
     file('old'),
     file('used', { source: received(400) }),
-    file('new', { mtimeMs: daysAgo(300), size: 50 * MB }),
-    file('large', { mtimeMs: NOW, size: 50 * MB + 1 }),
+    file('new', { mtimeMs: daysAgo(300), size: 50 * MIB }),
+    file('large', { mtimeMs: NOW, size: 50 * MIB + 1 }),
     file('received', { source: received(100) }),
     file('received lately', { source: received(80) }),
     file('sent', { source: { ...received(400)!, direction: 'out' } }),

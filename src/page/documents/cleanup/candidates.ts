@@ -1,9 +1,7 @@
 /** Which documents could go, and which copies must stay. */
 import type { FmDuplicates, FmFile } from '../../../shared/bridge/library.ts';
+import { DAY_MS, MIB } from '../../../shared/units.ts';
 import type { CleanTab, Thresholds } from './cleaning.ts';
-
-export const MB = 1024 ** 2;
-const DAY_MS = 86_400_000;
 
 type Files = ReadonlyMap<string, FmFile>;
 /** When the user last opened or edited documents here, by their ids. */
@@ -21,7 +19,7 @@ export type ListTab = (typeof LIST_TABS)[number];
 export function candidateTest(tab: ListTab, thresholds: Thresholds, uses: Uses, now = Date.now()) {
   const before = now - thresholds[tab] * DAY_MS;
   return (file: FmFile): boolean => {
-    if (tab === 'big') return file.size > thresholds.big * MB;
+    if (tab === 'big') return file.size > thresholds.big * MIB;
     if (file.mtimeMs >= before || (tab === 'recv' && file.source?.direction !== 'in')) return false;
     return lastUse(tab, file, uses) < before;
   };

@@ -1,4 +1,6 @@
 /** The line in the list's column that tells what could be cleaned up, and leads there. */
+
+import { MIB } from '../../../shared/units.ts';
 import { fmtBytes, fmtCount } from '../../ui/format.ts';
 import { html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
@@ -7,7 +9,6 @@ import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { drawWith } from '../library.ts';
 import { summary, summaryChanged } from '../overview/summary.ts';
-import { MB } from './candidates.ts';
 import { CLEAN_ICONS, type CleanTab, cleaning, cleaningChanged, USUAL_THRESHOLDS } from './cleaning.ts';
 import { openCleanup } from './screen.ts';
 import './hints.css';
@@ -30,7 +31,7 @@ function draw() {
   const { big, recv } = USUAL_THRESHOLDS;
   const texts: Record<CleanTab, () => string> = {
     dups: () => t('fm.insights.dups', { n: fmtCount(counts.dups), size: fmtBytes(spare) }),
-    big: () => t('fm.insights.big', { n: fmtCount(counts.big), size: fmtBytes(big * MB) }),
+    big: () => t('fm.insights.big', { n: fmtCount(counts.big), size: fmtBytes(big * MIB) }),
     old: () => t('fm.insights.old', { n: fmtCount(counts.old) }),
     recv: () => t('fm.insights.recv', { n: fmtCount(counts.recv), days: recv }),
   };

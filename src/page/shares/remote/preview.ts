@@ -1,4 +1,6 @@
 /** A colleague's file, to be read here. It is a copy for a while; only a download stays. */
+
+import { MIB } from '../../../shared/units.ts';
 import { API, quietly } from '../../state.ts';
 import { signal } from '../../ui/signal.ts';
 import type { ViewerHandle } from '../../viewer/contract.ts';
@@ -7,7 +9,7 @@ import { FileViewer } from '../../viewer/viewer.ts';
 import { download, type RemoteFile } from './downloads.ts';
 import { asked, type Refusal } from './refusals.ts';
 
-const MOST_BYTES = 60 * 1024 ** 2;
+const MOST_BYTES = 60 * MIB;
 
 export const preview = {
   file: null as RemoteFile | null,

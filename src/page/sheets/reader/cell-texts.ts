@@ -1,3 +1,4 @@
+import { MIB } from '../../../shared/units.ts';
 import { TextDecoder } from '../../../shared/web.ts';
 import type { BookEnv } from '../types.ts';
 import type { PackedTexts } from './packed-texts.ts';
@@ -7,7 +8,7 @@ const decoder = new TextDecoder();
 /** More than anybody looks at, or than most workbooks have. */
 const MOST_KNOWN = 50_000;
 /** Enough for the longest text that a cell can hold, with a look of its own for each letter. */
-const MOST_BYTES = 8 * 1024 * 1024;
+const MOST_BYTES = 8 * MIB;
 
 /** The texts of a workbook or of one sheet, read when a cell shows them. */
 export class CellTexts {

@@ -1,4 +1,5 @@
 import { type ZipEntry, ZipError, type ZipFault, type ZipPackage } from '../../../shared/office/zip.ts';
+import { MIB } from '../../../shared/units.ts';
 import { askWorker } from '../ask-worker.ts';
 import { LIM, XrError } from './limits.ts';
 import { copyOf } from './pace.ts';
@@ -24,7 +25,7 @@ export interface Order {
 export type Answer = { result: Result<Job>; used: number } | { fault: string };
 
 /** A smaller part is read before a worker would have started. */
-const LARGE = 2 * 1024 * 1024;
+const LARGE = 2 * MIB;
 
 /** Reads a part beside the page when it's large, so that nothing is held up. Null when the part is missing. */
 export async function readLargePart<J extends Job>(

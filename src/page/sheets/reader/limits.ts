@@ -1,15 +1,15 @@
 /** What a workbook may hold. A small file can unpack to more than any computer has. */
 import { UNPACKED } from '../../../shared/office/limits.ts';
+import { MIB } from '../../../shared/units.ts';
 
-const MB = 1024 * 1024;
 export const LIM = {
   /** Unpacked bytes: of a worksheet or the shared texts, of any other part, and of all together. */
   part: UNPACKED.main,
   small: UNPACKED.part,
   total: UNPACKED.total,
-  media: 12 * MB,
-  mediaTotal: 64 * MB,
-  chart: 8 * MB,
+  media: 12 * MIB,
+  mediaTotal: 64 * MIB,
+  chart: 8 * MIB,
   sheets: 5000,
   names: 50_000,
   /** Fonts, fills, cell formats and so on, of each kind. */

@@ -1,4 +1,5 @@
-const DAY_MS = 86_400_000;
+import { DAY_MS } from '../../../shared/units.ts';
+
 const DAY_0 = Date.UTC(1899, 11, 30);
 const DAYS_TO_1904 = 1462;
 

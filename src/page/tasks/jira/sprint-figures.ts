@@ -1,7 +1,6 @@
 /** What the issues of a sprint add up to, and in which column of the board each stands. */
 import type { JiraColumn, JiraSprint, SprintIssue } from '../../../shared/jira.ts';
-
-const DAY_MS = 86_400_000;
+import { DAY_MS } from '../../../shared/units.ts';
 
 export type SprintHealth = 'ahead' | 'onTrack' | 'atRisk' | 'behind' | 'overdue' | 'notStarted' | 'unknown';
 

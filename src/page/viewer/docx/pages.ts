@@ -1,5 +1,6 @@
 /** Shows the pages of a DOCX file: they scroll, zoom and tell which one is read. */
 import './pages.css';
+import { MIB } from '../../../shared/units.ts';
 import { layOut, type Pages } from './layout.ts';
 
 export interface DocxViewHandle {
@@ -31,7 +32,7 @@ const SMALLEST = 0.25;
 const LARGEST = 4;
 const STEPS = [0.25, 0.33, 0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3, 4];
 const WHEEL = 1.1;
-const MAX_BYTES = 25 * 1024 * 1024;
+const MAX_BYTES = 25 * MIB;
 const LAYOUT_MS = 30_000;
 const LOAD_MS = 8000;
 

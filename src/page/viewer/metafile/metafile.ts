@@ -1,8 +1,10 @@
 /** Windows metafiles, which browsers don't show: the records of lines, letters and bitmaps that most of them hold. */
+
+import { MIB } from '../../../shared/units.ts';
 import { drawEmf, isEmf } from './emf.ts';
 import { drawWmf, isWmf } from './wmf.ts';
 
-const MOST_BYTES = 16 * 1024 * 1024;
+const MOST_BYTES = 16 * MIB;
 /** Of the longer side, so that letters stay sharp when the page is enlarged. */
 const LARGEST = 2000;
 

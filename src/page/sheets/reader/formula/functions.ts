@@ -1,3 +1,4 @@
+import { DAY_MS } from '../../../../shared/units.ts';
 import { critMatch } from './criteria.ts';
 import type { Context, Value } from './evaluate.ts';
 import { RangeValue } from './sheet-values.ts';
@@ -31,7 +32,6 @@ function fold(args: Value[], start: number | undefined, join: (a: number, b: num
 const sum = (args: Value[]) => fold(args, 0, (a, b) => a + b);
 const countNumbers = (args: Value[]) => count(args, value => typeof value === 'number');
 
-const DAY_MS = 86_400_000;
 /** Days from the beginning of spreadsheets to 1970. */
 const DAYS_TO_1970 = 25_569;
 /** The moment now, on the clock that the user sees. */

@@ -1,9 +1,10 @@
 import { xmlEsc } from '../../../../shared/office/text.ts';
 import type { ZipPackage } from '../../../../shared/office/zip.ts';
+import { MIB } from '../../../../shared/units.ts';
 import { type DocxPart, kindOf } from '../parts.ts';
 import { Xml } from './xml.ts';
 
-const MOST_BYTES = 8 * 1024 * 1024;
+const MOST_BYTES = 8 * MIB;
 
 /** The pictures that Word keeps of its diagrams, by the id of each diagram's data. */
 export async function readDiagrams(zip: ZipPackage, { rels }: DocxPart): Promise<Map<string, Xml>> {

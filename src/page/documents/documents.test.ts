@@ -126,6 +126,7 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await page.click('#filesBody [role="grid"]');
     await page.keyboard.press('Escape');
     await page.locator('#filesOverview').waitFor();
+    await page.locator('#filesList:focus').waitFor(); // what closes leaves the keyboard to the list
   });
 
   await t.test('the bin is for the document that a key has just gone to', async () => {
@@ -183,6 +184,7 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     ];
     assert.deepEqual(await page.evaluate(() => calls.slice(1)), expected);
     await page.click('#filesChooseNone');
+    await page.locator('#filesList:focus').waitFor();
   });
 
   await t.test('a comma takes off the last tag, an emptied field none', async () => {

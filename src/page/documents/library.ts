@@ -3,6 +3,7 @@ import type { FmDuplicates, FmFile, FmRoot } from '../../shared/bridge/library.t
 import { modeChanged } from '../shell/modes.ts';
 import { state } from '../state.ts';
 import { everyFrame } from '../ui/on.ts';
+import { passFocusOn } from '../ui/rows.ts';
 import { type signal as Signal, signal } from '../ui/signal.ts';
 import { eachInSteps, takeRests } from './rests.ts';
 
@@ -30,12 +31,16 @@ export const scanProgressed = signal();
 
 export const isShown = (): boolean => state.railMode === 'files';
 
+/** Whatever closes beside the list or above it leaves the keyboard to the list. */
+export const keepKeyboard = (redraw: () => void) =>
+  passFocusOn('#filesView > *, #filesSelection', redraw, () => document.getElementById('filesList'));
+
 const due = new Set<() => void>();
 async function drawDue() {
   const rest = takeRests();
   for (const draw of due) {
     due.delete(draw);
-    if (isShown()) draw();
+    if (isShown()) keepKeyboard(draw);
     if (rest.isDue()) await rest();
   }
 }

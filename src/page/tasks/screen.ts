@@ -9,6 +9,7 @@ import { type IconName, icon } from '../ui/icons.ts';
 import { openMenu } from '../ui/menu.ts';
 import { everyFrame, on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
+import { passFocusOn } from '../ui/rows.ts';
 import { t } from '../ui/texts.ts';
 import { typed } from '../ui/typed.ts';
 import { tasksChanged } from './all-tasks.ts';
@@ -77,7 +78,9 @@ export function setUpScreen() {
       pressTask(taskId, event);
     },
   });
-  const draw = everyFrame(drawTasks);
+  const parts = '.task-sheet, #taskDetail, #taskBulkBar';
+  const list = () => view.querySelector<HTMLElement>('[role="listbox"]:not([hidden], [hidden] *)');
+  const draw = everyFrame(() => passFocusOn(parts, drawTasks, list));
   hubChanged.on(draw);
   tasksChanged.on(draw);
   jiraChanged.on(draw);

@@ -33,6 +33,16 @@ export function keepFocus(list: HTMLElement, redraw: () => void) {
     list.querySelector<HTMLElement>('[tabindex="0"]')?.focus();
 }
 
+/**
+ * Redraws a screen. When that takes away the part that had the focus, such as the bar of a choice that ended or a
+ * document that was closed, the keyboard goes on in the list.
+ */
+export function passFocusOn(parts: string, redraw: () => void, list: () => HTMLElement | null) {
+  const around = document.activeElement?.closest(parts);
+  redraw();
+  if (around && !around.checkVisibility()) list()?.focus({ preventScroll: true });
+}
+
 const STEPS: Record<string, (at: number, last: number) => number> = {
   ArrowDown: at => at + 1,
   ArrowUp: at => at - 1,

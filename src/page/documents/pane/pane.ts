@@ -11,7 +11,7 @@ import type { ViewerHandle, ViewerOptions } from '../../viewer/contract.ts';
 import { FileViewer } from '../../viewer/viewer.ts';
 import { done } from '../answers.ts';
 import { cleaning, closeCleanup } from '../cleanup/cleaning.ts';
-import { changeFiles, type FilesChange, filesChanged, library } from '../library.ts';
+import { changeFiles, type FilesChange, filesChanged, keepKeyboard, library } from '../library.ts';
 import { touchRecent } from '../marks.ts';
 import { opened, openedChanged, openedEdited } from '../opened.ts';
 import './pane.css';
@@ -81,9 +81,11 @@ export const closeFile = () => change(null);
 
 function change(file: FmFile | null) {
   Object.assign(opened, { file, turn: opened.turn + 1, editing: false, failed: false, dirty: false });
-  vacate();
+  keepKeyboard(() => {
+    vacate();
+    element('filesBody').hidden = !file;
+  });
   showGone(false);
-  element('filesBody').hidden = !file;
   openedChanged();
 }
 

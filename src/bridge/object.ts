@@ -15,7 +15,7 @@ export interface Transport {
 /** The page's bridge object, the same on every host: plain functions, one for each entry of the contract. */
 export function bridgeObject({ call, listen, listening, localeData, pathForFile }: Transport): Talvero {
   let subscribed = false;
-  const talvero = { ai: {}, ocr: {}, fm: {}, getLocaleData: localeData, getPathForFile: pathForFile };
+  const talvero = { getLocaleData: localeData, getPathForFile: pathForFile };
   for (const [name, entry] of entriesOf(contract)) {
     const subscribe = (listener: (payload: unknown) => void) => {
       const end = listen(name, listener);
@@ -25,5 +25,5 @@ export function bridgeObject({ call, listen, listening, localeData, pathForFile 
     };
     placeMember(talvero, name, entry instanceof Op ? (...args: unknown[]) => call(name, args) : subscribe);
   }
-  return talvero as unknown as Talvero;
+  return talvero as Talvero;
 }

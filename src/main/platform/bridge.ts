@@ -13,8 +13,8 @@ export function handlersOf(backEnd: BackEnd): Handlers {
 
 /** One plain function for each event of the contract. */
 export function createToPage(send: AppWindow['send']): ToPage {
-  const toPage = { ai: {}, ocr: {}, fm: {} };
+  const toPage = {};
   for (const [name, entry] of entriesOf(contract))
     if (entry instanceof Stream) placeMember(toPage, name, (payload: unknown) => send(name, payload));
-  return toPage as unknown as ToPage;
+  return toPage as ToPage;
 }

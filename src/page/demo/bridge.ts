@@ -16,13 +16,14 @@ export function createDemo(): Talvero {
   const emit = {};
   for (const [name, entry] of entriesOf(contract)) {
     if (entry instanceof Op) continue;
-    const listeners: ((payload: unknown) => void)[] = [];
+    const listeners = new Set<(payload: unknown) => void>();
     placeMember(demo, name, (listener: (payload: unknown) => void) => {
-      listeners.push(listener);
-      return () => void listeners.splice(listeners.indexOf(listener), 1);
+      const registration = (payload: unknown) => listener(payload); // the same listener may come twice
+      listeners.add(registration);
+      return () => void listeners.delete(registration);
     });
     placeMember(emit, name, (payload: unknown) => {
-      for (const listener of [...listeners])
+      for (const listener of listeners)
         try {
           listener(structuredClone(payload));
         } catch (error) {

@@ -12,7 +12,7 @@ import type { Store } from '../store/store.ts';
 import type { Translate } from './localizer.ts';
 import type { MainWindow } from './main-window.ts';
 import type { Notices } from './notices.ts';
-import { type Flags, inDnd } from './notify-settings.ts';
+import type { Flags } from './notify-settings.ts';
 
 /** What a notice says of a new message. */
 const BODIES: { [K in NotifyingKind]: (message: Message<K>, t: Translate) => string } = {
@@ -31,7 +31,7 @@ export function createNotifications(deps: {
   store: Pick<Store, 'isMuted' | 'getGroup'>;
   names: Pick<Names, 'peerName'>;
   getSelf: () => PublicIdentity;
-  notices: Pick<Notices, 'raise' | 'settings'>;
+  notices: Pick<Notices, 'raise' | 'settings' | 'welcome'>;
   window: Pick<MainWindow, 'attended'>;
   flags: Flags;
   t: Translate;
@@ -59,18 +59,13 @@ export function createNotifications(deps: {
   /** For every new incoming message that didn't come through history sync. */
   function notify(message: StoredMessage) {
     if (!traitsOf(message).notifies) return;
-    const { enabled, dnd, hideContent } = notices.settings();
     const mentioned = !!message.mentions?.includes(deps.getSelf().deviceId);
-    const announced = message.kind === 'announce';
-    if (!mentioned) {
-      if (!enabled) return;
-      if (!announced && store.isMuted(message.peerId)) return;
-      if (inDnd(dnd, new Date(deps.now()))) return;
-    }
+    const isMuted = message.kind !== 'announce' && store.isMuted(message.peerId);
+    if (!mentioned && (isMuted || !notices.welcome())) return;
     if (window.attended()) return;
     notices.raise({
       title: titleOf(message, mentioned),
-      body: hideContent ? t('notify.hiddenBody') : bodyOf(message),
+      body: notices.settings().hideContent ? t('notify.hiddenBody') : bodyOf(message),
       open: openChat(message.peerId),
       flash: true,
     });
@@ -78,11 +73,10 @@ export function createNotifications(deps: {
 
   /** For an incoming call that ended unanswered. */
   function notifyMissedCall(deviceId: string) {
-    const { enabled, dnd, hideContent } = notices.settings();
-    if (!enabled || store.isMuted(deviceId) || inDnd(dnd, new Date(deps.now())) || window.attended()) return;
+    if (store.isMuted(deviceId) || !notices.welcome() || window.attended()) return;
     notices.raise({
       title: t('notify.missedCallTitle'),
-      body: hideContent
+      body: notices.settings().hideContent
         ? t('notify.hiddenBody')
         : t('notify.missedCallBody', { name: names.peerName(deviceId) }),
       open: openChat(deviceId),

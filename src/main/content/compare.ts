@@ -1,7 +1,7 @@
 import { lstat } from 'node:fs/promises';
 import { setImmediate as yieldLoop } from 'node:timers/promises';
 import { runsOf } from '../../shared/runs.ts';
-import { isGone } from '../library/answer.ts';
+import { isGone } from '../disk/errors.ts';
 import type { IndexedFile, IndexLimits } from './deps.ts';
 import { INDEX_EXTS, UNSUPPORTED_EXTS } from './extract/formats.ts';
 import type { Pass } from './index-document.ts';

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { codeOf } from '../library/answer.ts';
+import { codeOf } from '../disk/errors.ts';
 import type { IndexedFile } from './deps.ts';
 import { loadIndex, saveIndex, saveIndexSync } from './index-files.ts';
 import { createPassages } from './passages.ts';

@@ -1,6 +1,7 @@
 /** Systems write files to the disk some seconds late. These see to it that a power cut until then does no harm. */
 import { open } from 'node:fs/promises';
 import { MIB } from '../../shared/units.ts';
+import { codeOf } from './errors.ts';
 
 const BLOCK = MIB;
 
@@ -11,7 +12,7 @@ export async function writeThrough(path: string): Promise<void> {
     await file.datasync().finally(() => file.close());
   } catch (error) {
     // Not every drive can promise it, and the file is there all the same.
-    console.warn('[file] not written through:', (error as NodeJS.ErrnoException).code);
+    console.warn('[file] not written through:', codeOf(error));
   }
 }
 

@@ -1,6 +1,7 @@
 import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { open, rename, rm } from 'node:fs/promises';
 import { setTimeout as pause } from 'node:timers/promises';
+import { codeOf } from './errors.ts';
 
 type WholeContent = string | Uint8Array | Iterable<Buffer>;
 
@@ -85,7 +86,7 @@ const RENAME_RETRY_CODES = ['EPERM', 'EBUSY', 'EACCES'];
 const RENAME_RETRIES = 5;
 const renameWaitMs = (retry: number) => 20 * retry;
 const mayRetry = (error: unknown, retry: number, retries = RENAME_RETRIES) =>
-  retry <= retries && RENAME_RETRY_CODES.includes((error as NodeJS.ErrnoException).code ?? '');
+  retry <= retries && RENAME_RETRY_CODES.includes(codeOf(error));
 
 /** Tries again while another program holds the file: for about 300 ms, or nine seconds with 30 retries. */
 export async function retryHeld<T>(work: () => Promise<T>, retries?: number): Promise<T> {

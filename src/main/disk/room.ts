@@ -1,4 +1,5 @@
 import { statfs } from 'node:fs/promises';
+import { codeOf } from './errors.ts';
 
 /** What a folder's disk has left. Null where it doesn't tell, as some network drives don't; the write will. */
 export async function freeBytes(folder: string): Promise<number | null> {
@@ -11,8 +12,7 @@ export async function freeBytes(folder: string): Promise<number | null> {
 }
 
 const FULL = ['ENOSPC', 'EDQUOT', 'EFBIG'];
-export const isDiskFull = (error: unknown): boolean =>
-  FULL.includes((error as NodeJS.ErrnoException).code ?? '');
+export const isDiskFull = (error: unknown): boolean => FULL.includes(codeOf(error));
 
 /** Some systems keep the content of small files beside their names. */
 const SMALL = 4096;

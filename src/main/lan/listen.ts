@@ -1,5 +1,6 @@
 import { once } from 'node:events';
 import type { AddressInfo, Server } from 'node:net';
+import { codeOf } from '../disk/errors.ts';
 
 /** Another instance holds the port; or Windows has set a range with it aside, as it does for virtual machines. */
 const TAKEN = ['EADDRINUSE', 'EACCES'];
@@ -9,7 +10,7 @@ export async function listen(server: Server, wished: number): Promise<number> {
   try {
     await once(server.listen(wished), 'listening');
   } catch (error) {
-    if (!TAKEN.includes((error as NodeJS.ErrnoException).code!)) throw error;
+    if (!TAKEN.includes(codeOf(error))) throw error;
     await once(server.listen(0), 'listening');
   }
   // When the system has no room for another connection, the next one may still be accepted.

@@ -1,4 +1,5 @@
 import type { FmFailure, FmResult } from '../../shared/bridge/library.ts';
+import { codeOf, isGone } from '../disk/errors.ts';
 
 export type ErrorCode =
   'denied' | 'notFound' | 'busy' | 'failed' | 'invalid' | 'tooBig' | 'exists' | 'conflict';
@@ -23,12 +24,7 @@ export async function answer<T extends object>(work: () => T | Promise<T>): Prom
   }
 }
 
-const GONE = ['ENOENT', 'ENOTDIR'];
 const HELD = ['EBUSY', 'EPERM', 'EACCES'];
-
-export const codeOf = (error: unknown): string => (error as NodeJS.ErrnoException)?.code ?? '';
-/** The file, or a folder on the way to it, doesn't exist. Any other error leaves that open. */
-export const isGone = (error: unknown): boolean => GONE.includes(codeOf(error));
 
 /** An error as the page gets it: a refusal with its own code, a system error by its meaning. */
 export function fail(error: unknown): FmFailure {

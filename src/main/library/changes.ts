@@ -1,7 +1,7 @@
 import { lstat } from 'node:fs/promises';
 import { basename, relative, sep } from 'node:path';
 import type { FmFile } from '../../shared/bridge/library.ts';
-import { isGone } from './answer.ts';
+import { isGone } from '../disk/errors.ts';
 import type { Changes } from './change-batch.ts';
 import { EXT_CAT, extOf, fileId, isHiddenName, isInside, isSkippedFolder, norm } from './paths.ts';
 import type { ToFile } from './records.ts';

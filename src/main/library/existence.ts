@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { isGone } from './answer.ts';
+import { isGone } from '../disk/errors.ts';
 import { WIN } from './paths.ts';
 
 /** The paths of a folder's entries by their names in lower case, which several may share. */

@@ -1,7 +1,8 @@
 import { lstat } from 'node:fs/promises';
 import { basename, dirname, resolve } from 'node:path';
 import type { FmRoot } from '../../shared/bridge/library.ts';
-import { codeOf, Refusal } from './answer.ts';
+import { codeOf } from '../disk/errors.ts';
+import { Refusal } from './answer.ts';
 import {
   EXT_CAT,
   extOf,

@@ -1,7 +1,8 @@
 import { constants } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
 import { MIB } from '../../shared/units.ts';
-import { codeOf, Refusal } from './answer.ts';
+import { codeOf } from '../disk/errors.ts';
+import { Refusal } from './answer.ts';
 import type { CheckedFile } from './gate.ts';
 import { realNative } from './paths.ts';
 

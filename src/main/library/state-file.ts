@@ -1,8 +1,8 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { Fields } from '../../shared/fields.ts';
+import { isGone } from '../disk/errors.ts';
 import { replaceFile, retryHeld } from '../disk/replace-file.ts';
-import { isGone } from './answer.ts';
 
 /** A small JSON file that every operation reads afresh, so nothing held in memory can go stale. */
 export function createStateFile(path: string) {

@@ -1,6 +1,6 @@
 import { type FSWatcher, watch } from 'node:fs';
 import { basename, join, sep } from 'node:path';
-import { codeOf, isGone } from './answer.ts';
+import { codeOf, isGone } from '../disk/errors.ts';
 import { WIN } from './paths.ts';
 
 export interface Watching {

@@ -2,12 +2,12 @@ import { createHash } from 'node:crypto';
 import { rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { fileOf, type StoredFile, type StoredMessage } from '../../shared/messages/kinds.ts';
+import { hashFile } from '../disk/hash.ts';
 import { markWeb } from '../disk/mark-of-the-web.ts';
 import { soundLength, writeThrough } from '../disk/power-cut.ts';
 import { DownloadError } from '../lan/file-channel.ts';
 import { type ChatFolders, createFreeFile } from './chat-folders.ts';
 import type { FilesDeps } from './files.ts';
-import { hashFile } from './hash.ts';
 
 /**
  * Fetches offered files into the chat's folder. What was interrupted goes on from where it was. `acceptFile` settles

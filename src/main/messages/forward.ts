@@ -3,7 +3,7 @@ import { stat } from 'node:fs/promises';
 import { asText, asTexts } from '../../shared/fields.ts';
 import { isAiPeer } from '../../shared/messages/chats.ts';
 import { fileOf, type StoredFile, type StoredMessage } from '../../shared/messages/kinds.ts';
-import { checksum } from './hash.ts';
+import { checksum } from '../disk/hash.ts';
 import type { MessageDeps } from './operations.ts';
 
 /** Tasks, polls and the like belong to the chat they were made in, and a voice message to whoever heard it. */

@@ -2,12 +2,13 @@ import { createHash, randomUUID } from 'node:crypto';
 import { rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import type { StoredFile, StoredMessage } from '../../shared/messages/kinds.ts';
+import { codeOf } from '../disk/errors.ts';
+import { checksum, copyWithChecksum, hashFile } from '../disk/hash.ts';
 import { writeThrough } from '../disk/power-cut.ts';
 import { retryHeld } from '../disk/replace-file.ts';
 import { type ChatFolders, createFreeFile } from './chat-folders.ts';
 import { isPicture, mimeOf } from './file-types.ts';
 import type { FilesDeps } from './files.ts';
-import { checksum, copyWithChecksum, hashFile } from './hash.ts';
 import { makeThumbnail } from './pictures.ts';
 
 /** Turns files into messages. Only the offer travels; the bytes wait here until the others ask for them. */
@@ -35,7 +36,7 @@ export function createFileSender(
         await writeThrough(copy);
         return { path: copy, sha256 };
       } catch (error) {
-        console.warn('[file] not copied:', (error as NodeJS.ErrnoException).code);
+        console.warn('[file] not copied:', codeOf(error));
         if (copy) await rm(copy, { force: true });
       }
     }

@@ -3,8 +3,8 @@ import { appendFile, readFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ShareLogEntry } from '../../shared/bridge/shares.ts';
 import { MIB } from '../../shared/units.ts';
+import { codeOf, isGone } from '../disk/errors.ts';
 import { renameRetry, retryHeld } from '../disk/replace-file.ts';
-import { isGone } from '../library/answer.ts';
 
 const FLUSH_MS = 1_000;
 /** While only counted entries wait. */
@@ -176,8 +176,7 @@ export function createShareLog({
 }
 export type ShareLog = ReturnType<typeof createShareLog>;
 
-const tellFailure = (error: unknown) =>
-  console.error('[share] lỗi ghi nhật ký:', (error as NodeJS.ErrnoException).code);
+const tellFailure = (error: unknown) => console.error('[share] lỗi ghi nhật ký:', codeOf(error));
 
 /** Looking through a folder again and again, or guessing, is one event; anything else stands for itself. */
 function foldKey({ dir, deviceId, ip, op, result, share, path }: ShareLogEntry): string | undefined {

@@ -3,6 +3,7 @@ import type { Reminder } from '../../shared/bridge/shell.ts';
 import { isLocalChat } from '../../shared/messages/chats.ts';
 import type { AiChatInfo, PersonalNote, Unread } from '../../shared/messages/views.ts';
 import type { GroupInfo, PeerInfo } from '../../shared/people.ts';
+import { codeOf } from '../disk/errors.ts';
 import { JsonReader } from '../disk/json-reader.ts';
 import { renameRetrySync, retryHeldSync } from '../disk/replace-file.ts';
 import { Journal } from './journal.ts';
@@ -107,7 +108,7 @@ function openIfThere(path: string): number | undefined {
   try {
     return retryHeldSync(() => openSync(path, 'r'));
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return;
+    if (codeOf(error) === 'ENOENT') return;
     throw error;
   }
 }

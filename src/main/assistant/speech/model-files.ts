@@ -5,9 +5,10 @@ import { mkdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { AiResult, ModelProgress } from '../../../shared/bridge/assistant.ts';
 import { MIB } from '../../../shared/units.ts';
+import { codeOf } from '../../disk/errors.ts';
+import { copyWithChecksum, hashFile } from '../../disk/hash.ts';
 import { renameRetry } from '../../disk/replace-file.ts';
 import { isDiskFull } from '../../disk/room.ts';
-import { copyWithChecksum, hashFile } from '../../messages/hash.ts';
 import { failed } from '../failed.ts';
 import { fetchFile } from '../models/fetch-file.ts';
 import { ORVIK_STT, type SpeechModel } from './orvik-stt.ts';
@@ -94,7 +95,7 @@ export async function importSttDir(source: string, modelsDir: string, model = OR
   } catch (error) {
     for (const { name } of model.files) await rm(copyOf(name), { force: true }).catch(() => {}); // as above
     if (error instanceof ForeignFile) return failed('sttBadModel');
-    console.error('[stt] import:', (error as NodeJS.ErrnoException).code);
+    console.error('[stt] import:', codeOf(error));
     return failed(isDiskFull(error) ? 'noSpace' : 'download');
   }
 }

@@ -4,7 +4,7 @@ import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import runtime from 'sherpa-onnx-node';
 import type { AiText } from '../../../shared/bridge/assistant.ts';
-import { hashFile } from '../../messages/hash.ts';
+import { hashFile } from '../../disk/hash.ts';
 import { performTasks } from '../engine-process.ts';
 import { failed } from '../failed.ts';
 import type { SpeechQuestion } from './speech.ts';

@@ -2,8 +2,9 @@
 
 import { MIB } from '../../../shared/units.ts';
 import { performTasks } from '../../assistant/engine-process.ts';
+import { codeOf } from '../../disk/errors.ts';
 import { retryHeld } from '../../disk/replace-file.ts';
-import { codeOf, Refusal } from '../../library/answer.ts';
+import { Refusal } from '../../library/answer.ts';
 import { readChecked } from '../../library/open.ts';
 import { chunkSegments } from '../chunks.ts';
 import type { ReadingAnswer, ReadingTask } from './extract-file.ts';

@@ -1,6 +1,7 @@
 import type { DocBlock, DocText, FmResult } from '../../../shared/bridge/library.ts';
 import { MIB } from '../../../shared/units.ts';
-import { answer, codeOf, Refusal } from '../answer.ts';
+import { codeOf } from '../../disk/errors.ts';
+import { answer, Refusal } from '../answer.ts';
 import type { Gate } from '../gate.ts';
 import { openChecked } from '../open.ts';
 import type { RunWorker, TextLine } from './run-worker.ts';

@@ -3,9 +3,9 @@ import { readFileSync, realpathSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { basename, isAbsolute, join, resolve } from 'node:path';
 import type { SharedFolder } from '../../../shared/bridge/shares.ts';
+import { codeOf, isGone } from '../../disk/errors.ts';
 import { retryHeldSync } from '../../disk/replace-file.ts';
 import { SavedFile, type SaveWatch } from '../../disk/saved-file.ts';
-import { isGone } from '../../library/answer.ts';
 import { forbiddenRoot, isInside, norm, realNative } from '../../library/paths.ts';
 import { cleanLabel } from '../names.ts';
 import { isDeviceId } from '../protocol.ts';
@@ -42,7 +42,7 @@ export function createShareConfig(deps: {
     try {
       Object.assign(config, sanitizeShareConfig(read(path)));
     } catch (error) {
-      console.error('[share] không đọc được cấu hình:', (error as NodeJS.ErrnoException).code);
+      console.error('[share] không đọc được cấu hình:', codeOf(error));
       setTimeout(load, READ_AGAIN_MS).unref();
     }
   }
@@ -53,7 +53,7 @@ export function createShareConfig(deps: {
     pieces: () => [Buffer.from(toJson(config))],
     onSaved: () => deps.watch?.saved(path),
     onError(error) {
-      console.error('[share] lỗi ghi cấu hình:', (error as NodeJS.ErrnoException).code);
+      console.error('[share] lỗi ghi cấu hình:', codeOf(error));
       deps.watch?.failed(path, error);
     },
   });

@@ -3,7 +3,7 @@ import { constants } from 'node:fs';
 import { type FileHandle, lstat, open } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { SHARE_MAX_FILE } from '../../../shared/protocol.ts';
-import { isGone } from '../../library/answer.ts';
+import { isGone } from '../../disk/errors.ts';
 import { norm, realNative } from '../../library/paths.ts';
 import { isShared, validateRel } from '../names.ts';
 import type { ShareVersion } from '../protocol.ts';

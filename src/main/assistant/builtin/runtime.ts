@@ -1,4 +1,4 @@
-import { createEngineProcess, ProcessEnded } from '../engine-process.ts';
+import { createEngineProcess, ProcessEnded } from '../../engine-process.ts';
 import type { BuiltinKind } from './catalog.ts';
 import type { Question } from './conversation.ts';
 

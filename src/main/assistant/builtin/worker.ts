@@ -7,7 +7,7 @@ import {
   type LlamaContext,
   type LlamaEmbeddingContext,
 } from 'node-llama-cpp';
-import { performTasks } from '../engine-process.ts';
+import { performTasks } from '../../engine-process.ts';
 import { unlessAborted } from '../signals.ts';
 import type { BuiltinKind } from './catalog.ts';
 import type { Question } from './conversation.ts';

@@ -1,9 +1,9 @@
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { AiResult } from '../../../shared/bridge/assistant.ts';
+import { createIdleEngine } from '../../engine-process.ts';
 import { isDrawable } from '../../messages/pictures.ts';
 import { pictureSizeOf } from '../../picture-size.ts';
-import { createIdleEngine } from '../engine-process.ts';
 import { failed } from '../failed.ts';
 
 const IDLE_MS = 5 * 60_000;

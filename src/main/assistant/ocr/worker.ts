@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createCanvas, type Image, loadImage } from '@napi-rs/canvas';
 import createCore from 'tesseract.js-core/tesseract-core-simd-lstm.js';
-import { performTasks } from '../engine-process.ts';
+import { performTasks } from '../../engine-process.ts';
 import { failed } from '../failed.ts';
 import type { OcrAnswer, OcrQuestion } from './ocr.ts';
 

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { AiText } from '../../../shared/bridge/assistant.ts';
 import { createTurns } from '../../../shared/turns.ts';
-import { createIdleEngine } from '../engine-process.ts';
+import { createIdleEngine } from '../../engine-process.ts';
 import { failed } from '../failed.ts';
 import { sttDir, sttReady } from './model-files.ts';
 import { ORVIK_STT, type SpeechModel } from './orvik-stt.ts';

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import runtime from 'sherpa-onnx-node';
 import type { AiText } from '../../../shared/bridge/assistant.ts';
 import { hashFile } from '../../disk/hash.ts';
-import { performTasks } from '../engine-process.ts';
+import { performTasks } from '../../engine-process.ts';
 import { failed } from '../failed.ts';
 import type { SpeechQuestion } from './speech.ts';
 

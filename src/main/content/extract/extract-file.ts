@@ -1,4 +1,4 @@
-import { createIdleEngine, ProcessEnded } from '../../assistant/engine-process.ts';
+import { createIdleEngine, ProcessEnded } from '../../engine-process.ts';
 import type { ChunkLimits, DocChunk } from '../chunks.ts';
 import type { IndexLimits } from '../deps.ts';
 import { SHEET_EXTS } from './formats.ts';

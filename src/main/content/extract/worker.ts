@@ -1,9 +1,9 @@
 /** A program of its own that reads the text of documents; `extract-file.ts` asks it. */
 
 import { MIB } from '../../../shared/units.ts';
-import { performTasks } from '../../assistant/engine-process.ts';
 import { codeOf } from '../../disk/errors.ts';
 import { retryHeld } from '../../disk/replace-file.ts';
+import { performTasks } from '../../engine-process.ts';
 import { Refusal } from '../../library/answer.ts';
 import { readChecked } from '../../library/open.ts';
 import { chunkSegments } from '../chunks.ts';

@@ -4,8 +4,8 @@ import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { eventually } from '../../../test/kit/eventually.ts';
-import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
+import { eventually } from '../../test/kit/eventually.ts';
+import { temporaryFolder } from '../../test/kit/temporary-folder.ts';
 import { createEngineProcess, createIdleEngine, ProcessEnded, performTasks } from './engine-process.ts';
 
 type Task = { isLong?: boolean };

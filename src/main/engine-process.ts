@@ -4,8 +4,8 @@
  */
 import { type ChildProcess, type ForkOptions, fork } from 'node:child_process';
 import { constants, setPriority } from 'node:os';
-import { createTurns } from '../../shared/turns.ts';
-import { guardProcess, ownEnvironment } from '../own-process.ts';
+import { createTurns } from '../shared/turns.ts';
+import { guardProcess, ownEnvironment } from './own-process.ts';
 
 /** Sent to the process when nobody needs the answer any longer. */
 const STOP = 'stop';

@@ -147,6 +147,13 @@ export class SavedFile {
     }
   }
 
+  /** Writes no more until the next change, for content that is on the disk in another way, too. */
+  stop(): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    this.#isWriting = false;
+  }
+
   /** Writes what isn't on disk yet before it returns, and stops the timer. */
   flush(): void {
     const { path, mode, pieces, onSaved, onError } = this.#options;

@@ -1,10 +1,11 @@
-import { closeSync, existsSync, openSync } from 'node:fs';
+import { closeSync, openSync } from 'node:fs';
 import { setImmediate as breath } from 'node:timers/promises';
 import { isAiPeer } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { JsonReader } from '../disk/json-reader.ts';
 import { retryHeldSync } from '../disk/replace-file.ts';
 import { SavedFile } from '../disk/saved-file.ts';
+import { Journal } from './journal.ts';
 import type { MessageLog } from './message-log.ts';
 import { newestOf } from './search.ts';
 
@@ -31,10 +32,16 @@ export interface ScoredMessage {
 const isEmbedded = (message: StoredMessage | undefined): message is StoredMessage =>
   message?.kind === 'text' && !message.deleted && !!message.text && !isAiPeer(message.peerId);
 
-/** A vector for the meaning of each text message, in a file of its own, and the texts that still need one. */
+/**
+ * A vector for the meaning of each text message, and the texts that still need one.
+ *
+ * After a year the file holds hundreds of megabytes, so each vector is only appended to a journal. The file is written
+ * anew when the journal has grown long, and when messages are gone whose vectors shall leave the disk.
+ */
 export class Embeddings {
   readonly #log: MessageLog;
   readonly #path: string;
+  readonly #journal: Journal;
   readonly #file: SavedFile;
   readonly #vectors = new Map<string, Vector>();
   /** Waiting texts in the order in which they are handed out; made at the first request. */
@@ -42,31 +49,42 @@ export class Embeddings {
   /** The texts that are being worked on. */
   readonly #handedOut = new Map<string, string>();
 
-  /** The file may hold hundreds of megabytes, so it is read while the program already runs. */
-  readonly #reading = this.#read();
-  #isRead: boolean;
-  /** What the file says of these ids is out of date. */
+  /** What is on the disk is read while the program already runs. Until then the file can't be written anew. */
+  #isRead = false;
+  /** What the disk says of these ids is out of date. */
   readonly #changedMeanwhile = new Set<string>();
+  /** The file is to be written anew with the next change. */
+  #isOutdated = false;
 
   constructor(path: string, log: MessageLog) {
     this.#path = path;
     this.#log = log;
-    this.#isRead = !existsSync(path);
-    const read = this.#readInBackground();
+    this.#journal = new Journal(path);
     this.#file = new SavedFile({
       path,
       delayMs: 10_000,
       share: 0.02,
-      pieces: () => this.#pieces(),
-      prepare: () => read,
-      onError: error => console.error('[store] lỗi ghi embeddings:', error),
+      pieces: () => {
+        this.#journal.saving();
+        return this.#pieces();
+      },
+      onSaved: () => {
+        this.#journal.saved();
+        this.#isOutdated = false;
+      },
+      onError: error => {
+        this.#journal.failed();
+        logError(error);
+      },
     });
+    const reading = this.#read();
+    if (!reading.next().done) void inBackground(reading);
   }
 
+  /** Whatever the file lacks is in the journal, and writing it anew would keep the program from ending for seconds. */
   flush(): void {
-    // Windows doesn't replace a file that is open, and what wasn't read yet would be lost.
-    if (this.#changedMeanwhile.size) while (!this.#reading.next().done);
-    this.#file.flush();
+    if (this.#journal.isWhole) this.#file.stop();
+    else this.#file.flush();
   }
 
   /** A vector for a text that was changed since it was handed out is ignored; the new text is still waiting. */
@@ -137,35 +155,56 @@ export class Embeddings {
 
   #changed(id: string): void {
     if (!this.#isRead) this.#changedMeanwhile.add(id);
-    this.#file.changed();
+    const vector = this.#vectors.get(id);
+    try {
+      this.#journal.add('vectors', id, vector ? numbersOf(vector) : null);
+    } catch (error) {
+      logError(error);
+    }
+    this.#isOutdated ||= this.#isGone(id) || !this.#journal.isWhole;
+    if (this.#isRead && this.#isOutdated) this.#file.changed();
+  }
+  /** Its vector shall leave the disk. That of an edited text is followed by another one. */
+  #isGone(id: string): boolean {
+    return !this.#vectors.has(id) && !isEmbedded(this.#log.get(id));
   }
 
   *#pieces(): Generator<Buffer> {
     let before = '{';
-    for (const [id, { values }] of [...this.#vectors]) {
-      yield Buffer.from(`${before}${JSON.stringify(id)}:${JSON.stringify(Array.from(values, short))}`);
+    for (const [id, vector] of [...this.#vectors]) {
+      yield Buffer.from(`${before}${JSON.stringify(id)}:${JSON.stringify(numbersOf(vector))}`);
       before = ',';
     }
     yield Buffer.from(before === '{' ? '{}' : '}');
   }
 
-  async #readInBackground(): Promise<void> {
-    if (this.#isRead) return;
-    for (;;) {
-      await breath();
-      for (const end = performance.now() + SLICE_MS; performance.now() < end; )
-        if (this.#reading.next().done) return;
+  *#read(): Generator<void> {
+    yield* this.#readFile();
+    let changes = 0;
+    try {
+      for (const [, id, values] of this.#journal.changes()) {
+        this.#take(id, values);
+        this.#isOutdated ||= this.#isGone(id);
+        changes++;
+        yield;
+      }
+    } catch (error) {
+      logError(error);
     }
+    this.#isRead = true;
+    this.#changedMeanwhile.clear();
+    // Only once it has grown by half, or each day would begin with writing all of it.
+    this.#isOutdated ||= changes > this.#vectors.size / 3;
   }
 
-  *#read(): Generator<void> {
+  *#readFile(): Generator<void> {
     let file: number | undefined;
     try {
       file = retryHeldSync(() => openSync(this.#path, 'r'));
+      yield; // the start of the program doesn't wait for more
       const json = new JsonReader(file, PIECE_BYTES);
       for (const id of json.members()) {
-        const values = json.value();
-        if (Array.isArray(values) && !this.#changedMeanwhile.has(id)) this.#vectors.set(id, vectorOf(values));
+        this.#take(id, json.value());
         yield;
       }
     } catch {
@@ -173,8 +212,21 @@ export class Embeddings {
     } finally {
       if (file !== undefined) closeSync(file);
     }
-    this.#isRead = true;
-    this.#changedMeanwhile.clear();
+  }
+
+  #take(id: string, values: unknown): void {
+    if (this.#changedMeanwhile.has(id)) return;
+    if (Array.isArray(values)) this.#vectors.set(id, vectorOf(values));
+    else this.#vectors.delete(id);
+  }
+}
+
+const logError = (error: unknown) => console.error('[store] lỗi ghi embeddings:', error);
+
+async function inBackground(steps: Generator<void>): Promise<void> {
+  for (;;) {
+    await breath();
+    for (const end = performance.now() + SLICE_MS; performance.now() < end; ) if (steps.next().done) return;
   }
 }
 
@@ -200,5 +252,6 @@ function dot(a: Float32Array, b: Float32Array): number {
   return p + q + r + s;
 }
 
-/** Digits that no comparison needs would double the file. */
-const short = (value: number) => Math.round(value * 1e7) / 1e7;
+/** As they are stored. Digits that no comparison needs would double the file. */
+const numbersOf = ({ values }: Vector): number[] =>
+  Array.from(values, value => Math.round(value * 1e7) / 1e7);

@@ -102,17 +102,24 @@ test('the search vectors are not being read while they are replaced', {
   const path = join(folder, 'embeddings.json');
   const vector = JSON.stringify(Array(400).fill(0.123456789));
   writeFileSync(path, `{${Array.from({ length: 3_000 }, (_, i) => `"${i}":${vector}`).join(',')}}`);
-  const rename = fs.renameSync;
-  t.mock.method(fs, 'renameSync', (from: string, to: string) => {
-    assert.ok(to !== path || !isOpen(path), 'Windows would refuse');
-    rename(from, to);
+  const rename = fs.promises.rename;
+  const renamed: boolean[] = [];
+  t.mock.method(fs.promises, 'rename', (from: string, to: string) => {
+    if (to === path) renamed.push(isOpen(path));
+    return rename(from, to);
   });
   syncBuiltinESMExports();
   t.after(syncBuiltinESMExports);
+  t.mock.timers.enable({ apis: ['setTimeout'] });
   const store = new Store(folder);
-  await until(() => isOpen(path));
-  store.setEmbedding('new', [1, 0]);
-  store.flush();
-  const saved = JSON.parse(readFileSync(path, 'utf8'));
-  assert.deepEqual([Object.keys(saved).length, saved.new], [3_001, [1, 0]]);
+  assert.ok(isOpen(path));
+  store.deleteEmbedding('0'); // its message is gone, so it leaves the disk
+  for (let turn = 0; turn < 100_000 && !renamed.length; turn++) {
+    store.setEmbedding('new', [1, 0]);
+    t.mock.timers.tick(10_000);
+    await new Promise(setImmediate);
+  }
+  assert.deepEqual(renamed, [false], 'Windows would refuse');
+  t.mock.timers.reset();
+  await until(() => 'new' in JSON.parse(readFileSync(path, 'utf8')));
 });

@@ -13,6 +13,7 @@ import { test } from 'node:test';
 import { openStore } from '../../../test/kit/store.ts';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 import { openData, pieces } from './data.ts';
+import { Journal } from './journal.ts';
 import type { Store } from './store.ts';
 
 /** What a start would find after a crash at this moment. */
@@ -97,6 +98,15 @@ test('a line that a full disk cut off costs itself alone', t => {
   writeFileSync(`${journal} (copy)`, '["flags","a","0"]');
   store.setFlag('c', '3');
   assert.deepEqual((afterCrash(folder) as { flags: object }).flags, { a: '1', c: '3' });
+});
+
+test('what is changed after a save has failed is there, also when nothing was before', () => {
+  const path = join(temporaryFolder(), 'data.json');
+  const journal = new Journal(path);
+  journal.saving();
+  journal.failed();
+  journal.add('flags', 'a', '1');
+  assert.deepEqual([...new Journal(path).changes()], [['flags', 'a', '1']]);
 });
 
 test('a journal that an older version has passed over undoes nothing that it wrote', t => {

@@ -6,7 +6,7 @@ import {
   ftruncateSync,
   openSync,
   readdirSync,
-  readFileSync,
+  readSync,
   rmSync,
   statSync,
   truncateSync,
@@ -30,6 +30,7 @@ interface Part {
  * brought them there before.
  */
 const SYNC_AFTER_MS = 1_000;
+const PIECE_BYTES = 2 ** 20;
 
 /**
  * The changes that aren't in the store's file yet. Each is appended as it is made, which takes microseconds, so that the
@@ -54,14 +55,13 @@ export class Journal {
       .filter(number => number > 0) // somebody may have made a copy
       .sort((a, b) => a - b);
     this.#parts = numbers.map(number => ({ path: this.#prefix + number }));
-    this.#covered = this.#parts.length;
     this.#last = numbers.at(-1) ?? 0;
   }
 
   /** What an earlier run of the program has left. */
   *changes(): Generator<Change> {
     for (const { path } of this.#parts)
-      for (const line of retryHeldSync(() => readFileSync(path, 'utf8')).split('\n')) {
+      for (const line of linesOf(path)) {
         const change = parse(line);
         if (change) yield change;
       }
@@ -69,7 +69,9 @@ export class Journal {
 
   /** Changes from before this time would undo what the file has got since. */
   forgetBefore(timeMs: number): void {
-    if (!this.#parts.some(({ path }) => statSync(path).mtimeMs > timeMs)) this.saved();
+    if (this.#parts.some(({ path }) => statSync(path).mtimeMs > timeMs)) return;
+    this.saving();
+    this.saved();
   }
 
   /** Whether everything would be there again if the program ended now. */
@@ -106,7 +108,7 @@ export class Journal {
 
   /** It came to nothing: the newest part goes on, or there would be one for each try. */
   failed(): void {
-    this.#covered = Math.min(this.#covered, this.#parts.length - 1);
+    this.#covered = Math.max(0, Math.min(this.#covered, this.#parts.length - 1));
   }
 
   /** It is on the disk. */
@@ -136,6 +138,27 @@ function discard(part: Part): boolean {
     // Empty, it does no harm.
   }
   return true;
+}
+
+/** Read in pieces, since some hold more than fits into one text. */
+function* linesOf(path: string): Generator<string> {
+  const file = retryHeldSync(() => openSync(path, 'r'));
+  try {
+    const piece = Buffer.allocUnsafe(PIECE_BYTES);
+    let begun: Buffer[] = [];
+    for (let count = readSync(file, piece); count > 0; count = readSync(file, piece)) {
+      let start = 0;
+      for (let end = piece.indexOf('\n'); end >= 0 && end < count; end = piece.indexOf('\n', start)) {
+        yield Buffer.concat([...begun, piece.subarray(start, end)]).toString();
+        begun = [];
+        start = end + 1;
+      }
+      begun.push(Buffer.from(piece.subarray(start, count)));
+    }
+    yield Buffer.concat(begun).toString();
+  } finally {
+    closeSync(file);
+  }
 }
 
 function parse(line: string): Change | undefined {

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { eventually } from '../../../test/kit/eventually.ts';
 import { until } from '../../../test/kit/peers.ts';
 import { openStore } from '../../../test/kit/store.ts';
 
@@ -91,10 +92,30 @@ test('vectors outlive a restart, also those that change while the file is still 
   desk.store.setEmbedding('edited', [0, 1]);
   desk.store.deleteEmbedding('__proto__');
   const store = desk.restart();
-  await until(() => store.semanticSearch([1, 0]).length);
-  assert.equal(ids(store.semanticSearch([1, 0])), 'kept');
-  const file = readFileSync(join(desk.folder, 'embeddings.json'), 'utf8');
-  assert.deepEqual(JSON.parse(file), { edited: [0, 1], kept: [1, 0] });
+  const found = () => [ids(store.semanticSearch([1, 0])), ids(store.semanticSearch([0, 1]))];
+  await eventually(() => assert.deepEqual(found(), ['kept', 'edited']));
+});
+
+test('a new vector is appended; only for one whose message is gone all are written anew', async t => {
+  const vectors = Object.fromEntries(Array.from({ length: 9 }, (_, i) => [`${i}`, [1, i]]));
+  const desk = openStore(t, { 'embeddings.json': vectors });
+  const saved = () => JSON.parse(readFileSync(join(desk.folder, 'embeddings.json'), 'utf8'));
+  desk.add({ id: '0', text: 'cũ' }, { id: 'new', text: 'mới' }, { text: 'chờ' });
+  const isRead = () => desk.store.pendingEmbeddings().length;
+  await until(isRead);
+  desk.store.setEmbedding('new', [1, 0.1]);
+  desk.restart();
+  assert.deepEqual(saved(), vectors);
+  await until(isRead);
+  assert.equal(ids(desk.store.semanticSearch([1, 0])), '0 new');
+
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  desk.store.deleteLocalMessage('0');
+  t.mock.timers.tick(10_000);
+  t.mock.timers.reset();
+  const { 0: _, ...others } = vectors;
+  await eventually(() => assert.deepEqual(saved(), { ...others, new: [1, 0.1] }));
+  await until(() => !readdirSync(desk.folder).some(name => name.startsWith('embeddings.json.')));
 });
 
 test('of a damaged file of vectors, what can be read is kept', async t => {

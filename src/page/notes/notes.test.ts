@@ -76,7 +76,7 @@ test('notes', { skip: withoutBrowser }, async t => {
     await page.click('#newChatBtn');
     await page.keyboard.type('Đà Lạt');
     await page.keyboard.press('Enter');
-    await rows.getByText('Đà Lạt').click({ button: 'right' });
+    await rows.first().getByText('Đà Lạt').click({ button: 'right' }); // the newest stands first
     await page.getByRole('menuitem', { name: 'Delete' }).click();
     await page.getByRole('button', { name: 'Delete' }).last().click();
     await page.locator('#notesColumn [data-chat]:focus', { hasText: 'Quick notes' }).waitFor();

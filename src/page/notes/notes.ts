@@ -84,8 +84,11 @@ function search(text: string) {
   }, WAIT_MS);
 }
 
+/** What was written in last comes first, as among the conversations. */
+const byUpdate = (a: ChatRecord, b: ChatRecord) => (b.note?.updatedTs ?? 0) - (a.note?.updatedTs ?? 0);
+
 function draw() {
-  const notes = state.chats.filter(chat => chat.kind === 'note');
+  const notes = state.chats.filter(chat => chat.kind === 'note').sort(byUpdate);
   const wanted = fold(query);
   const shown = notes.filter(({ id, name }) => fold(name).includes(wanted) || hits.has(id));
   const reached = shown.find(({ id }) => id === state.activeId) ?? shown[0];

@@ -11,11 +11,10 @@ import {
   MIN_LOG_SEC,
 } from '../../shared/jira.ts';
 import { DAY_MS } from '../../shared/units.ts';
-import { accountOf, type Call, type Connection, failed } from './connection.ts';
+import { API, accountOf, type Call, type Connection, failed } from './connection.ts';
 import { isProjectKey } from './projects.ts';
 import { isIssueKey, isNumericId, isWorklogId, mapComment, mapWorklog } from './records.ts';
 
-const API = '/rest/api/2';
 const MAX_TYPES = 30;
 
 const summaryOf = (value: unknown) =>

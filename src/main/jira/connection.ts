@@ -7,6 +7,7 @@ import { replaceFileSync } from '../disk/replace-file.ts';
 import type { Platform } from '../platform/types.ts';
 import { isInsecureHttp, normalizeBaseUrl } from './address.ts';
 
+export const API = '/rest/api/2';
 const TIMEOUT_MS = 15_000;
 /** An account is locked after a few wrong passwords, so an old one is tried again only now and then. */
 const NEXT_TRY_MS = HOUR_MS;
@@ -104,7 +105,7 @@ export function createConnection(deps: { file: string } & Pick<Platform, 'fetch'
     if (!token) return failed('noCrypto');
     const answer = await request({ ...stored, token }, method, path, body);
     // Elsewhere the user may only lack a right; everybody who has signed in may search.
-    const isRefused = !answer.ok && answer.status === 401 && path.startsWith('/rest/api/2/search');
+    const isRefused = !answer.ok && answer.status === 401 && path.startsWith(`${API}/search`);
     if (isRefused && auth === 'basic') refused = { tokenEnc, at: Date.now() };
     return answer;
   };

@@ -1,6 +1,6 @@
 import { fields } from '../../shared/fields.ts';
 import type { JiraDetail, JiraList, JiraResult, JiraTransition } from '../../shared/jira.ts';
-import { type Call, failed } from './connection.ts';
+import { API, type Call, failed } from './connection.ts';
 import {
   ISSUE_FIELDS,
   isAmount,
@@ -15,8 +15,6 @@ import {
 const MINE =
   'assignee = currentUser() AND resolution = Unresolved ORDER BY duedate ASC, priority DESC, updated DESC';
 const MAX_WORKLOGS = 50;
-
-const API = '/rest/api/2';
 
 /** Issues that a query finds. Jira counts also those beyond the page. */
 export async function search(call: Call, jql: string, page: string): Promise<JiraResult<JiraList>> {

@@ -9,7 +9,7 @@ import {
   type ProjectOverview,
 } from '../../shared/jira.ts';
 import { byName, summarizeProject } from '../../shared/project-figures.ts';
-import { type Call, failed } from './connection.ts';
+import { API, type Call, failed } from './connection.ts';
 import { search } from './issues.ts';
 import { isWhole, mapped, personOf } from './records.ts';
 import { AGILE, mapBoard, mapSprint } from './sprints.ts';
@@ -59,7 +59,7 @@ export function createProjects(call: Call, userName: () => string | undefined) {
 
   return {
     async projects(): Promise<JiraResult<{ projects: JiraProject[] }>> {
-      const answer = await call('GET', '/rest/api/2/project?expand=lead');
+      const answer = await call('GET', `${API}/project?expand=lead`);
       if (!answer.ok) return answer;
       if (!Array.isArray(answer.body)) return failed('badResponse');
       return { ok: true, projects: mapped(answer.body.slice(0, MAX_PROJECTS), mapProject)!.sort(byName) };
@@ -69,7 +69,7 @@ export function createProjects(call: Call, userName: () => string | undefined) {
       if (!isProjectKey(key)) return failed('invalidInput');
       const jql = `project = "${key}" AND resolution = Unresolved ORDER BY updated DESC`;
       const [itself, sample, boards] = await Promise.all([
-        call('GET', `/rest/api/2/project/${key}`),
+        call('GET', `${API}/project/${key}`),
         search(call, jql, 'maxResults=200'),
         boardsOf(key),
       ]);

@@ -5,7 +5,7 @@
 import type { TestContext } from 'node:test';
 import type { Page } from 'playwright-core';
 import { openScripted } from '../kit/demo.ts';
-import { measureAsTest } from '../kit/measure.ts';
+import { measureAsTest, median } from '../kit/measure.ts';
 import { withoutBrowser } from '../kit/page.ts';
 
 declare const talvero: any;
@@ -87,7 +87,6 @@ async function meter(page: Page) {
   };
 }
 
-const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1]!;
 const show = (what: string, ms: number, goal: string) =>
   console.log(`${what.padEnd(56)}${ms.toFixed(1).padStart(7)} ms   goal ${goal}`);
 

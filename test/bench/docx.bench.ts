@@ -8,7 +8,7 @@ import {
 } from '../../src/shared/office/package-parts.ts';
 import { withoutBrowser } from '../kit/browser.ts';
 import { openDemo } from '../kit/demo.ts';
-import { measureAsTest } from '../kit/measure.ts';
+import { measureAsTest, median } from '../kit/measure.ts';
 
 declare const ui: any;
 
@@ -38,7 +38,6 @@ const docx = (body: string, others: PackagePart[] = []) =>
     ...others,
   ]);
 
-const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1]!;
 const show = (what: string, ms: number, baseline: string, goal: string) =>
   console.log(`${what.padEnd(50)}${ms.toFixed(0).padStart(6)} ms   ${baseline}   goal ${goal}`);
 

@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { Store } from '../../src/main/store/store.ts';
 import type { StoredMessage } from '../../src/shared/messages/kinds.ts';
-import { longestBlock } from '../kit/measure.ts';
+import { longestBlock, median } from '../kit/measure.ts';
 import { temporaryFolder } from '../kit/temporary-folder.ts';
 import { groupsOf, write } from './office.ts';
 
@@ -22,7 +22,6 @@ const fastest = (...works: (() => unknown)[]): number[] => {
     for (const [i, work] of works.entries()) times[i] = Math.min(times[i]!, timed(work));
   return times;
 };
-const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1]!;
 
 const show = (what: string, ours: number, goal: string, baseline: string) =>
   console.log(`${what.padEnd(44)}${ours.toFixed(2).padStart(8)} ms   goal ${goal.padEnd(14)}${baseline}`);

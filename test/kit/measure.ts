@@ -27,6 +27,8 @@ export async function longestBlock(holds: () => boolean): Promise<number> {
   return delays.max / 1e6 - 1;
 }
 
+export const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1]!;
+
 /** Takes turns, so that whatever else the machine does slows both alike; answers each one's median and longest block. */
 export async function compare(rounds: number, ...works: (() => Promise<unknown>)[]) {
   const results = works.map(() => ({ times: [] as number[], blocks: [] as number[] }));
@@ -43,7 +45,6 @@ export async function compare(rounds: number, ...works: (() => Promise<unknown>)
       results[i]!.times.push(time);
       results[i]!.blocks.push(delays.max / 1e6);
     }
-  const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1]!;
   return results.map(({ times, blocks }) => ({ time: median(times), block: median(blocks) }));
 }
 export type Measured = Awaited<ReturnType<typeof compare>>;

@@ -1,5 +1,6 @@
 import { rmSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { HOUR_MS } from '../../shared/units.ts';
 import { replaceFile, replaceFileSync, retryHeldSync } from './replace-file.ts';
 import { freeBytes, isDiskFull } from './room.ts';
 
@@ -15,7 +16,6 @@ export interface SaveWatch {
 const RETRY_MS = 5_000;
 /** A large file that is written for every message wears a disk out within years, and keeps an old one busy all day. */
 const PER_HOUR = 1_000_000_000;
-const HOUR_MS = 3_600_000;
 /** Some disks are wrong about their room, so after this time a write is tried whatever they say. */
 const LONGEST_WAIT_MS = 300_000;
 

@@ -248,7 +248,10 @@ test('documents know the chat that they belong to', async t => {
     { sources: () => sources },
   );
   const source = {
-    ...{ peerId: 'binh', peerName: 'Bình', chatId: 'binh', chatName: 'Bình' },
+    peerId: 'binh',
+    peerName: 'Bình',
+    chatId: 'binh',
+    chatName: 'Bình',
     direction: 'in',
     msgId: 'm1',
   } as const;
@@ -272,9 +275,14 @@ test('documents know the chat that they belong to', async t => {
 
 test('finds documents of equal content, the most room first', async t => {
   const { library } = openLibrary(t, {
-    ...{ 'empty1.txt': '', 'empty2.txt': '', 'other.txt': '987654321x' },
-    ...{ '1.txt': '123456789x', '2.txt': '123456789x', '3.txt': '123456789x' },
-    ...{ 'big1.pdf': 'x'.repeat(100), 'big2.pdf': 'x'.repeat(100) },
+    'empty1.txt': '',
+    'empty2.txt': '',
+    'other.txt': '987654321x',
+    '1.txt': '123456789x',
+    '2.txt': '123456789x',
+    '3.txt': '123456789x',
+    'big1.pdf': 'x'.repeat(100),
+    'big2.pdf': 'x'.repeat(100),
   });
   const { groups, reclaimable } = await library.findDuplicates();
   assert.deepEqual(

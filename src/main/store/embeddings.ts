@@ -2,6 +2,7 @@ import { closeSync, openSync } from 'node:fs';
 import { setImmediate as breath } from 'node:timers/promises';
 import { isAiPeer } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { MIB } from '../../shared/units.ts';
 import { JsonReader } from '../disk/json-reader.ts';
 import { retryHeldSync } from '../disk/replace-file.ts';
 import { SavedFile } from '../disk/saved-file.ts';
@@ -11,7 +12,7 @@ import { newestOf } from './search.ts';
 
 const SLICE_MS = 4;
 /** Read at once, while nothing else runs. */
-const PIECE_BYTES = 2 ** 20;
+const PIECE_BYTES = MIB;
 
 interface Vector {
   /** Half the memory of plain numbers, and read in half the time. */

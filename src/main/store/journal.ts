@@ -12,6 +12,7 @@ import {
   truncateSync,
 } from 'node:fs';
 import { basename, dirname } from 'node:path';
+import { MIB } from '../../shared/units.ts';
 import { retryHeldSync } from '../disk/replace-file.ts';
 
 /** The section of the store, the id in it, and the new value; null for one that was deleted. */
@@ -30,7 +31,7 @@ interface Part {
  * brought them there before.
  */
 const SYNC_AFTER_MS = 1_000;
-const PIECE_BYTES = 2 ** 20;
+const PIECE_BYTES = MIB;
 
 /**
  * The changes that aren't in the store's file yet. Each is appended as it is made, which takes microseconds, so that the

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { EventEmitter } from 'node:events';
-import { writeFileSync } from 'node:fs';
+import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { mock, test } from 'node:test';
 import { setFlagsFromString } from 'node:v8';
@@ -64,7 +64,8 @@ class Window extends EventEmitter {
     if (closes) this.webContents.emit('will-prevent-unload', { preventDefault: () => note('closed') });
   }
 }
-const paths: Record<string, string> = { appData: '/settings', exe: '/program/talvero' };
+const settings = temporaryFolder();
+const paths: Record<string, string> = { appData: settings, exe: '/program/talvero' };
 const app = Object.assign(new EventEmitter(), {
   isPackaged: true,
   getVersion: () => '1.0.0',
@@ -74,6 +75,7 @@ const app = Object.assign(new EventEmitter(), {
     return paths[name] ?? `/${name}`;
   },
   setPath: (name: string, path: string) => {
+    assert.ok(existsSync(path), 'the desktop refuses a folder that is missing');
     paths[name] = path;
   },
   setAppUserModelId() {},
@@ -207,7 +209,7 @@ test('what is not saved keeps the program, and Windows from shutting down', asyn
 
 test('each profile has its own data, and a folder out of reach keeps nobody from starting', async () => {
   const { platform } = await open();
-  assert.equal(platform.folders.userData, join('/settings/Talvero/profiles/an'));
+  assert.equal(platform.folders.userData, join(settings, 'Talvero/profiles/an'));
   assert.equal(platform.folders.documents, join('/home/Documents'));
 });
 

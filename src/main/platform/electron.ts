@@ -1,3 +1,4 @@
+import { mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import {
@@ -72,7 +73,9 @@ export function electronPlatform({
   application: string;
 }): Platform {
   // Both hosts keep the data in the same place.
-  app.setPath('userData', join(app.getPath('appData'), 'Talvero', ...(profile ? ['profiles', profile] : [])));
+  const userData = join(app.getPath('appData'), 'Talvero', ...(profile ? ['profiles', profile] : []));
+  mkdirSync(userData, { recursive: true, mode: 0o700 }); // a folder that isn't there yet is refused
+  app.setPath('userData', userData);
   app.setAppUserModelId('app.talvero'); // without it Windows shows no notices
   protocol.registerSchemesAsPrivileged([
     { scheme: 'app', privileges: { standard: true, secure: true, supportFetchAPI: true, stream: true } },

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { effort } from '../../test/kit/process-costs.ts';
 import { decodeText } from './encoding.ts';
 
 const hex = (text: string) => Uint8Array.from(Buffer.from(text, 'hex'));
@@ -36,3 +37,7 @@ for (const [why, data, text] of [
   ['Japanese', hex('a5b3a5f3a5bda1bca5eb'), 'コンソール'],
 ] as const)
   test(`reads ${why}`, () => assert.equal(decodeText(data).normalize(), text.normalize()));
+
+test('a picture that is called a text is decoded in time', () => {
+  assert.ok(effort(() => decodeText(new Uint8Array(200_000).fill(0xff))) < 5000);
+});

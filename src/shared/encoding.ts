@@ -23,8 +23,16 @@ const SCRIPTS: [encoding: string, isLikely: (share: Share) => boolean][] = [
 ];
 const VIETNAMESE = /[aeiouyâăêôơư][\u0300\u0301\u0303\u0309\u0323]/gi;
 const FOREIGN = /[^\0-\x7f]/g;
+/** Tried only where such signs begin: a picture that is called a text has a million of them in a row. */
+const BESIDE_LETTER = /(?<=[a-z])[^\0-\x7f]+|(?<![^\0-\x7f])[^\0-\x7f]+(?=[a-z])/gi;
 
-const count = (text: string, signs: RegExp) => text.match(signs)?.length ?? 0;
+/** Without keeping them: a file of another kind may have millions. */
+function count(text: string, signs: RegExp): number {
+  let found = 0;
+  signs.lastIndex = 0;
+  while (signs.test(text)) found++;
+  return found;
+}
 
 /** Where bytes aren't UTF-8, decoding them as such leaves one of these signs. */
 export const isForeign = (text: string) => /[\ufffd\0]/.test(text);
@@ -68,7 +76,7 @@ function decodeDamaged(bytes: Uint8Array): string | null {
 function decodeScript(bytes: Uint8Array): string | null {
   // In a Latin text the other letters stand beside ASCII ones, as in "café".
   const latin = decode(bytes, 'windows-1252');
-  const isLatin = count(latin, /[a-z][^\0-\x7f]+|[^\0-\x7f]+[a-z]/gi) * 2 > count(latin, /[^\0-\x7f]+/g);
+  const isLatin = count(latin, BESIDE_LETTER) * 2 > count(latin, /[^\0-\x7f]+/g);
   for (const [encoding, isLikely] of SCRIPTS) {
     // Half of a Japanese letter may look like an ASCII one.
     if (isLatin && encoding !== 'shift_jis') continue;

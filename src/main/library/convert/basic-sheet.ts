@@ -1,4 +1,5 @@
 /** Spreadsheets without an office program: what they hold comes over, and most of their looks is lost. */
+import { readWorkbook } from '../../../shared/office/read-workbook.ts';
 import { openZip } from '../../../shared/office/zip.ts';
 import { MIB } from '../../../shared/units.ts';
 import { isCompoundFile } from '../documents/word/compound-file.ts';
@@ -27,7 +28,8 @@ const MARKUP = /^(<\?xml|<!doctype html|<html|<table|<meta|<workbook)/i;
 export function basicSheetToXlsx(bytes: Buffer, sheets: SheetLibrary, ext: BasicSheetExt): Uint8Array {
   if (!(ext === 'ods' ? isPackage(bytes) : isCompoundFile(bytes) || isMarkup(bytes)))
     throw new Error('not a spreadsheet');
-  const workbook = sheets.read(bytes, { type: 'buffer', cellFormula: true, cellNF: true, cellStyles: true });
+  const options = { type: 'buffer', cellFormula: true, cellNF: true, cellStyles: true } as const;
+  const workbook = readWorkbook(sheets.read, bytes, options);
   if (!workbook.SheetNames.length) throw new Error('empty');
   return sheets.write(workbook, { type: 'buffer', bookType: 'xlsx', compression: true, cellStyles: true });
 }

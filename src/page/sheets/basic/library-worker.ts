@@ -1,6 +1,7 @@
 /** Reads a workbook with the spreadsheet library, beside the page, which ends it when it takes too long. */
 import { type CellObject, read, set_cptable, utils, type WorkSheet } from '@e965/xlsx';
 import { UNPACKED } from '../../../shared/office/limits.ts';
+import { readWorkbook } from '../../../shared/office/read-workbook.ts';
 import { openZip } from '../../../shared/office/zip.ts';
 import type { LibraryCell, LibraryNews, LibrarySheet } from './library.ts';
 
@@ -25,7 +26,7 @@ self.onmessage = async ({ data: { bytes, ext } }: MessageEvent<LibraryOrder>) =>
     if (!isPackage && ext !== 'xls') throw new Error('no package');
     if (isPackage) await checkSizes(bytes);
     if (ext === 'xls') set_cptable(await import('@e965/xlsx/dist/cpexcel.full.mjs'));
-    const book = read(bytes, {
+    const book = readWorkbook(read, bytes, {
       dense: true,
       cellFormula: true,
       cellNF: true,

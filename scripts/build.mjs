@@ -1,5 +1,5 @@
 // Builds the application into one folder: back end, bridge scripts, page and dictionaries.
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { gunzipSync } from 'node:zlib';
 import { build as bundle } from 'esbuild';
@@ -7,11 +7,9 @@ import { drawIcons } from './icon.mjs';
 import { makePayroll } from './payroll.mjs';
 import { makeTones } from './tones.mjs';
 
-const LANGUAGES = ['vi', 'en', 'pt', 'th', 'id'];
-
 /** Joins the area files of a language into its flat dictionary. */
-export function dictionary(language, root = 'locales') {
-  const folder = join(root, language);
+function dictionary(language) {
+  const folder = join('locales', language);
   const areas = readdirSync(folder).sort();
   return Object.assign({}, ...areas.map(area => JSON.parse(readFileSync(join(folder, area), 'utf8'))));
 }
@@ -104,9 +102,9 @@ export async function build(out = 'dist') {
   makeTones(join(out, 'page/assets'));
   makePayroll(join(out, 'page/assets'));
   mkdirSync(join(out, 'page/locales'), { recursive: true });
-  for (const language of LANGUAGES)
+  for (const language of readdirSync('locales').filter(name => !name.includes('.')))
     writeFileSync(join(out, `page/locales/${language}.json`), JSON.stringify(dictionary(language)));
-  if (existsSync('assets/page')) cpSync('assets/page', join(out, 'page/assets'), { recursive: true });
+  cpSync('assets/page', join(out, 'page/assets'), { recursive: true });
   copyPdfRenderer(join(out, 'page/pdf'));
   unpackOcrData(join(out, 'assets/tessdata'));
   await Promise.all(jobs);

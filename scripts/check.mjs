@@ -19,17 +19,17 @@ const placeholders = text =>
     .join();
 
 /** Every area file holds the same keys in every language, and keys that begin alike stand in one file. */
-function textFaults(root = 'locales') {
+function textFaults() {
   const faults = [];
   const seen = new Map();
-  const read = (language, area) => JSON.parse(readFileSync(`${root}/${language}/${area}`, 'utf8'));
-  for (const area of readdirSync(`${root}/en`)) {
+  const read = (language, area) => JSON.parse(readFileSync(`locales/${language}/${area}`, 'utf8'));
+  for (const area of readdirSync('locales/en')) {
     const english = read('en', area);
     for (const group of new Set(Object.keys(english).map(key => key.split('.', 1)[0]))) {
       if (seen.has(group)) faults.push(`texts of "${group}" stand in ${seen.get(group)} and ${area}`);
       seen.set(group, area);
     }
-    for (const language of readdirSync(root).filter(name => !name.includes('.'))) {
+    for (const language of readdirSync('locales').filter(name => !name.includes('.'))) {
       const texts = read(language, area);
       const missing = Object.keys(english).filter(key => !(key in texts));
       const extra = Object.keys(texts).filter(key => !(key in english));

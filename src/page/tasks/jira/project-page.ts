@@ -127,13 +127,11 @@ const boardHtml = ({ board, sprints }: { board: JiraBoard; sprints: readonly Jir
 
 function peopleHtml(people: ProjectOverview['byAssignee']): Html {
   return workload(
-    people
-      .slice(0, 8)
-      .map(({ name, count, spent }) => ({
-        name,
-        count,
-        text: [fmtCount(count), spent > 0 && durationText(spent)].filter(Boolean).join(' · '),
-      })),
+    people.slice(0, 8).map(({ name, count, spent }) => ({
+      name,
+      count,
+      text: [fmtCount(count), spent > 0 && durationText(spent)].filter(Boolean).join(' · '),
+    })),
     people[0]!.count,
   );
 }

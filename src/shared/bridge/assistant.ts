@@ -62,6 +62,8 @@ export interface ModelStatus {
   /** Shown before the download. */
   sizeMB: number;
   ready: boolean;
+  /** It is here, but no model can be read from its file. */
+  damaged?: true;
 }
 /** Either how far a download has come, or that a model is there now. `genId` tells which model that writes. */
 export type ModelProgress = { kind: ModelKind; genId?: string } & (
@@ -83,6 +85,7 @@ export interface GenModel {
   sizeMB: number;
   experimental: boolean;
   ready: boolean;
+  damaged?: true;
   /** Too large for this computer's memory, or slow on it. */
   warning: 'ram' | 'slow' | null;
 }

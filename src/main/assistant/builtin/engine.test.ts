@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
-import { writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
 import { EMBED_MODEL, modelSpec } from './catalog.ts';
 import { createBuiltinAi } from './engine.ts';
-import type { Runtime } from './runtime.ts';
+import { NoModel, type Runtime } from './runtime.ts';
 
 const MINUTE = 60_000;
 const HI = { messages: [{ role: 'user' as const, content: 'Hi' }] };
@@ -38,7 +38,9 @@ function open({ files = [modelSpec('gen', '').file, EMBED] } = {}) {
       };
     },
     gpu: async () => null,
-    check: async () => {},
+    async check(path) {
+      if (readFileSync(path, 'utf8') !== 'GGUF') throw new NoModel();
+    },
   };
   return { ai: createBuiltinAi({ modelsDir, runtime }), loaded, asked, modelsDir };
 }
@@ -50,6 +52,25 @@ test('without its file a model is missing; an empty file is none', async () => {
   assert.deepEqual([ai.ready('gen'), ai.ready('embed')], [false, false]);
   const missing = { ok: false, error: 'ai.err.modelMissing' };
   assert.deepEqual([await ai.chat(HI), await ai.embed([])], [missing, missing]);
+});
+
+test('a file that turns out to be damaged counts as missing until another one takes its place', async () => {
+  const { ai, asked, modelsDir } = open();
+  const path = join(modelsDir, modelSpec('gen', '').file);
+  const fail = async () => {
+    const failing = ai.chat(HI);
+    await turn();
+    asked.pop()!.fail();
+    const { error } = (await failing) as { error: string };
+    return [error, ai.ready('gen')];
+  };
+  assert.deepEqual(await fail(), ['ai.err.builtinFail', true]);
+  await ai.replace(path, async () => writeFileSync(path, 'GG'));
+  assert.deepEqual(await fail(), ['ai.err.modelDamaged', false]);
+  assert.deepEqual(await ai.chat(HI), { ok: false, error: 'ai.err.modelDamaged' });
+  assert.deepEqual([ai.isDamaged('gen'), ai.ready('embed')], [true, true]);
+  await ai.replace(path, async () => writeFileSync(path, 'GGUF'));
+  assert.ok(ai.ready('gen'));
 });
 
 test('questions are answered one after another, while texts are embedded beside them', async () => {

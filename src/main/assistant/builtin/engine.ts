@@ -1,13 +1,14 @@
 import { join } from 'node:path';
 import type { AiChatRequest, AiText, AiVectors, HardwareInfo } from '../../../shared/bridge/assistant.ts';
 import { createTurns } from '../../../shared/turns.ts';
+import { ProcessEnded } from '../../engine-process.ts';
 import { failed } from '../failed.ts';
 import { modelExists } from '../models/model-files.ts';
 import { unlessAborted, within } from '../signals.ts';
 import { type BuiltinKind, DEFAULT_GEN_ID, genSpec, modelSpec } from './catalog.ts';
 import { questionOf, withoutThoughts } from './conversation.ts';
 import { describeHardware } from './hardware.ts';
-import type { Model, Runtime } from './runtime.ts';
+import { type Model, NoModel, type Runtime } from './runtime.ts';
 
 export interface AiCallOptions {
   signal?: AbortSignal;
@@ -23,8 +24,10 @@ export interface BuiltinAi {
   getGenId(): string;
   /** An id that the catalog lacks chooses the default model. */
   setGenId(id: string): void;
-  /** The model's file is there. */
-  ready(kind: BuiltinKind): boolean;
+  /** The model's file is there, and nothing speaks against it. `genId` names another model that writes. */
+  ready(kind: BuiltinKind, genId?: string): boolean;
+  /** It turned out to be damaged when the model was needed. */
+  isDamaged(kind: BuiltinKind, genId?: string): boolean;
   chat(options: AiChatOptions): Promise<AiText>;
   embed(texts: unknown[], options?: AiCallOptions): Promise<AiVectors>;
   /** Loads the writing model ahead of its first use; settles when that is done or has failed. */
@@ -59,8 +62,31 @@ export function createBuiltinAi({ modelsDir, runtime }: { modelsDir: string; run
   let idle: NodeJS.Timeout | undefined;
   let hardware: Promise<HardwareInfo> | undefined;
 
-  const modelPath = (kind: BuiltinKind) => join(modelsDir, modelSpec(kind, genId).file);
-  const ready = (kind: BuiltinKind) => modelExists(kind, modelsDir, genId);
+  /** The files of models that have failed, and whether they are to blame; until others take their places. */
+  const suspects = new Map<string, boolean>();
+
+  const modelPath = (kind: BuiltinKind, id = genId) => join(modelsDir, modelSpec(kind, id).file);
+  const isDamaged = (kind: BuiltinKind, id?: string) => suspects.get(modelPath(kind, id)) === true;
+  const ready = (kind: BuiltinKind, id = genId) => modelExists(kind, modelsDir, id) && !isDamaged(kind, id);
+
+  async function suspect(kind: BuiltinKind, error: unknown): Promise<void> {
+    const path = modelPath(kind);
+    // The end of a process, such as that of the whole program, says nothing of the file.
+    if (suspects.has(path) || error instanceof ProcessEnded) return;
+    suspects.set(path, false);
+    const isToBlame = await runtime.check(path, kind).then(
+      () => false,
+      error => error instanceof NoModel,
+    );
+    suspects.set(path, isToBlame);
+  }
+
+  const missing = (kind: BuiltinKind) => failed(isDamaged(kind) ? 'modelDamaged' : 'modelMissing');
+  async function failure(kind: BuiltinKind, error: unknown, ending: AbortSignal, signal?: AbortSignal) {
+    if (signal?.aborted) return failed('cancelled');
+    if (!ending.aborted) await suspect(kind, error);
+    return failed(isDamaged(kind) ? 'modelDamaged' : 'builtinFail');
+  }
 
   async function run<T>(task: () => Promise<T>): Promise<T> {
     busy++;
@@ -102,9 +128,10 @@ export function createBuiltinAi({ modelsDir, runtime }: { modelsDir: string; run
       else void release('gen');
     },
     ready,
+    isDamaged,
 
     async chat({ signal, timeoutMs = DEFAULT_TIMEOUT, onToken, ...request }) {
-      if (!ready('gen')) return failed('modelMissing');
+      if (!ready('gen')) return missing('gen');
       return unlessCancelled(
         signal,
         runOn('gen', async () => {
@@ -124,14 +151,14 @@ export function createBuiltinAi({ modelsDir, runtime }: { modelsDir: string; run
             return { ok: true, text: withoutThoughts(text), ...(isCut && { isCut }) };
           } catch (error) {
             console.error('[builtin-ai] chat lỗi:', error instanceof Error ? error.message : error);
-            return failed(signal?.aborted ? 'cancelled' : 'builtinFail');
+            return failure('gen', error, ending, signal);
           }
         }),
       );
     },
 
     async embed(texts, { signal, timeoutMs = DEFAULT_TIMEOUT } = {}) {
-      if (!ready('embed')) return failed('modelMissing');
+      if (!ready('embed')) return missing('embed');
       if (!texts.length) return { ok: true, vectors: [] };
       const isSearch = texts.length === 1;
       async function embedAll() {
@@ -144,9 +171,9 @@ export function createBuiltinAi({ modelsDir, runtime }: { modelsDir: string; run
         try {
           for (const text of texts) vectors.push(await textInTurn(() => embedOne(text), isSearch));
           return { ok: true as const, vectors };
-        } catch {
+        } catch (error) {
           console.error('[builtin-ai] embed lỗi');
-          return failed(signal?.aborted ? 'cancelled' : 'builtinFail');
+          return failure('embed', error, ending, signal);
         }
       }
       return unlessCancelled(signal, isSearch ? run(embedAll) : runOn('embed', embedAll));
@@ -156,7 +183,7 @@ export function createBuiltinAi({ modelsDir, runtime }: { modelsDir: string; run
       if (!ready('gen')) return;
       // Questions wait for their turn behind it, and a driver may hang for ever.
       const load = async () => (await ensure('gen')).load(within(DEFAULT_TIMEOUT));
-      await runOn('gen', load).catch(() => {}); // The first question will tell.
+      await runOn('gen', load).catch(error => suspect('gen', error)); // Of all else the first question will tell.
     },
     dispose,
     stop() {
@@ -176,11 +203,12 @@ export function createBuiltinAi({ modelsDir, runtime }: { modelsDir: string; run
     check: runtime.check,
     async replace(path, put) {
       const kind = KINDS.find(kind => modelPath(kind) === path);
-      if (!kind) return put();
       const putInPlace = async () => {
-        await release(kind);
+        if (kind) await release(kind);
         await put();
+        suspects.delete(path);
       };
+      if (!kind) return putInPlace();
       await runOn(kind, kind === 'embed' ? () => textInTurn(putInPlace) : putInPlace);
     },
   };

@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
 import { writeEmbedder, writeTalker } from '../../../../test/kit/tiny-model.ts';
 import { exceptOnWine } from '../../../../test/kit/wine.ts';
-import { createRuntime } from './runtime.ts';
+import { createRuntime, NoModel } from './runtime.ts';
 
 // More threads would wait for each other when other tests are at work.
 const runtime = createRuntime(join(process.env.TALVERO_BUILD!, 'main/model-worker.js'), { threads: 1 });
@@ -69,7 +69,7 @@ test('only a whole model of the right kind passes the check', { skip }, async ()
   writeEmbedder(embedder);
   await Promise.all([
     runtime.check(whole, 'gen'),
-    assert.rejects(runtime.check(half, 'gen')),
+    assert.rejects(runtime.check(half, 'gen'), NoModel),
     assert.rejects(runtime.check(embedder, 'gen'), /something else/),
   ]);
 });

@@ -22,11 +22,13 @@ export interface Model {
   /** Frees its memory and its file; settles when that has happened. */
   release(): Promise<void>;
 }
+export class NoModel extends Error {}
+
 /** Asked one thing at a time, each model rejects with the runtime's own message. */
 export interface Runtime {
   open(kind: BuiltinKind, path: string): Model;
   gpu(): Promise<RuntimeGpu | null>;
-  /** Rejects unless the file is a whole model of this kind that the runtime knows. */
+  /** Rejects unless the file is a whole model of this kind that the runtime knows; with `NoModel` if the file is to blame. */
   check(path: string, kind: BuiltinKind): Promise<void>;
 }
 
@@ -77,8 +79,8 @@ export function createRuntime(program: string, { threads = 0 } = {}): Runtime {
     },
     gpu: () => once('gpu'),
     async check(path, kind) {
-      const found = await once<BuiltinKind>('check', path, '', 'processor');
-      if (found !== kind) throw new Error('a model for something else');
+      const found = await once<BuiltinKind | null>('check', path, '', 'processor');
+      if (found !== kind) throw new NoModel(found ? 'a model for something else' : 'no whole model');
     },
   };
 }

@@ -89,13 +89,14 @@ async function readGpu(): Promise<RuntimeGpu | null> {
 }
 
 /**
- * What the model in a file is for. Even for the words alone, the runtime compares the file's length with what it should
- * hold.
+ * What the model in a file is for, or null for no whole model. Even for the words alone, the runtime compares the file's
+ * length with what it should hold.
  */
-async function check(): Promise<BuiltinKind> {
+async function check(): Promise<BuiltinKind | null> {
   const llama = await startRuntime();
-  const { fileInfo } = await llama.loadModel({ modelPath: path, vocabOnly: true });
-  const { metadata, architectureMetadata } = fileInfo;
+  const model = await llama.loadModel({ modelPath: path, vocabOnly: true }).catch(() => null);
+  if (!model) return null;
+  const { metadata, architectureMetadata } = model.fileInfo;
   const isEmbedder =
     /bert|embed/.test(metadata.general.architecture) || 'pooling_type' in architectureMetadata;
   return isEmbedder ? 'embed' : 'gen';

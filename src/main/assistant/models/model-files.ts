@@ -3,7 +3,7 @@ import { createReadStream, createWriteStream, statSync } from 'node:fs';
 import { mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import type { AiResult, ModelStatus } from '../../../shared/bridge/assistant.ts';
+import type { AiResult } from '../../../shared/bridge/assistant.ts';
 import { createTurns } from '../../../shared/turns.ts';
 import { MIB } from '../../../shared/units.ts';
 import { codeOf } from '../../disk/errors.ts';
@@ -28,17 +28,12 @@ export function modelExists(kind: BuiltinKind, modelsDir: string, genId: string)
   }
 }
 
-export const modelStatus = (modelsDir: string, genId: string): ModelStatus[] =>
-  (['gen', 'embed'] as const).map(kind => {
-    const { sizeMB } = modelSpec(kind, genId);
-    return { kind, sizeMB, ready: modelExists(kind, modelsDir, genId) };
-  });
-
 class FullDisk extends Error {}
 
 export function createModelFiles(deps: {
   modelsDir: string;
   fetch: typeof globalThis.fetch;
+  ready: (kind: BuiltinKind, genId: string) => boolean;
   /** Rejects unless the file is a whole model of this kind. */
   check: (path: string, kind: BuiltinKind) => Promise<void>;
   /** Runs `put` while nothing reads the old file. */
@@ -80,7 +75,7 @@ export function createModelFiles(deps: {
       onProgress: (progress: { received: number; total: number }) => void,
     ): Promise<AiResult> {
       const spec = modelSpec(kind, genId);
-      if (modelExists(kind, modelsDir, genId)) return { ok: true };
+      if (deps.ready(kind, genId)) return { ok: true };
       const expected = spec.sizeMB * MIB;
       try {
         await place(kind, spec, '.part', expected, partial =>

@@ -8,8 +8,9 @@ import { eventually } from '../../../../test/kit/eventually.ts';
 import { openHttpServer } from '../../../../test/kit/http-server.ts';
 import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
 import type { ModelProgress } from '../../../shared/bridge/assistant.ts';
-import { EMBED_MODEL, GEN_MODELS, genSpec } from '../builtin/catalog.ts';
+import { type BuiltinKind, EMBED_MODEL, GEN_MODELS, genSpec } from '../builtin/catalog.ts';
 import type { BuiltinAi } from '../builtin/engine.ts';
+import { modelExists } from './model-files.ts';
 import { createModels } from './models.ts';
 
 const MODEL = Buffer.alloc(100_000, 'GGUF');
@@ -30,6 +31,8 @@ async function open(t: TestContext, serve: RequestListener = sendModel) {
   let embedders = 0;
   const builtin = {
     getGenId: () => genId,
+    ready: (kind: BuiltinKind, id = genId) => modelExists(kind, modelsDir, id),
+    isDamaged: () => false,
     setGenId(id: string) {
       genId = id;
     },

@@ -7,11 +7,18 @@ import type {
 } from '../../../shared/bridge/assistant.ts';
 import type { Platform } from '../../platform/types.ts';
 import type { Flags } from '../../shell/notify-settings.ts';
-import { fitWarning, GEN_MODELS, isGenId, recommendGen } from '../builtin/catalog.ts';
+import {
+  type BuiltinKind,
+  fitWarning,
+  GEN_MODELS,
+  isGenId,
+  modelSpec,
+  recommendGen,
+} from '../builtin/catalog.ts';
 import type { BuiltinAi } from '../builtin/engine.ts';
 import { failed } from '../failed.ts';
 import { downloadStt, importSttDir, ORVIK_STT_SIZE_MB, sttReady } from '../speech/model-files.ts';
-import { createModelFiles, modelExists, modelStatus } from './model-files.ts';
+import { createModelFiles } from './model-files.ts';
 
 const GGUF = { name: 'GGUF model', extensions: ['gguf'] };
 
@@ -33,13 +40,19 @@ export function createModels(deps: {
 }) {
   const { modelsDir, builtin, flags, platform, onProgress } = deps;
   const { fetch, pickFiles, pickFolder } = platform;
-  const { check, replace } = builtin;
-  const files = createModelFiles({ modelsDir, fetch, check, replace, hub: deps.hub });
+  const { ready, check, replace } = builtin;
+  const files = createModelFiles({ modelsDir, fetch, ready, check, replace, hub: deps.hub });
   let download: AbortController | null = null;
 
   const validGenId = (id: unknown) => (isGenId(id) ? id : builtin.getGenId());
   /** What the page is told beside a kind. */
   const ofKind = (kind: ModelKind, genId: string) => (kind === 'gen' ? { kind, genId } : { kind });
+
+  /** Whether a model can be used, and else whether that is its file's fault. */
+  const stateOf = (kind: BuiltinKind, genId?: string) => ({
+    ready: ready(kind, genId),
+    ...(builtin.isDamaged(kind, genId) && { damaged: true as const }),
+  });
 
   /** Tells of a model that has come. */
   function announce(result: AiResult, kind: ModelKind, genId: string): AiResult {
@@ -58,8 +71,8 @@ export function createModels(deps: {
       recommended: recommendGen(hw),
       models: GEN_MODELS.map(model => {
         const { id, label, tier, sizeMB, experimental = false } = model;
-        const ready = modelExists('gen', modelsDir, id);
-        return { id, label, tier, sizeMB, experimental, ready, warning: fitWarning(model, hw) };
+        const warning = fitWarning(model, hw);
+        return { id, label, tier, sizeMB, experimental, ...stateOf('gen', id), warning };
       }),
     };
   }
@@ -67,7 +80,10 @@ export function createModels(deps: {
   void files.sweep();
   return {
     modelStatus: (): ModelStatus[] => [
-      ...modelStatus(modelsDir, builtin.getGenId()),
+      ...(['gen', 'embed'] as const).map(kind => {
+        const { sizeMB } = modelSpec(kind, builtin.getGenId());
+        return { kind, sizeMB, ...stateOf(kind) };
+      }),
       { kind: 'stt', sizeMB: ORVIK_STT_SIZE_MB, ready: sttReady(modelsDir) },
     ],
 

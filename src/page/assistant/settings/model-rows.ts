@@ -13,6 +13,7 @@ interface Row {
   tags?: Html;
   facts: string;
   warning?: string | false | null;
+  damaged?: true;
   isInUse?: boolean;
   /** Nothing works before this one is here. */
   isNext?: boolean;
@@ -20,10 +21,10 @@ interface Row {
   ready: Html | false;
 }
 
-function modelRow({ kind, genId, name, tags, facts, warning, isInUse, isNext, ready }: Row): Html {
+function modelRow({ kind, genId, name, tags, facts, warning, damaged, isInUse, isNext, ready }: Row): Html {
   const key = keyOf({ kind, genId });
   const coming = models.coming.get(key);
-  const failure = models.failures.get(key);
+  const failure = models.failures.get(key) ?? (damaged && !ready && !coming && 'ai.fileDamaged');
   return html`
     <li class="setting ai-model" data-key="${key}" data-kind="${kind}" data-gen="${genId}" aria-current="${String(!!isInUse)}">
       <span class="setting-text">
@@ -67,7 +68,8 @@ export function singleModel(kind: 'embed' | 'stt'): Html | false {
   return html`<ul>${modelRow({
     kind,
     name: t(NAMES[kind]),
-    facts: known.ready ? '' : t('settings.aiModelSize', { mb: known.sizeMB }),
+    facts: known.ready || known.damaged ? '' : t('settings.aiModelSize', { mb: known.sizeMB }),
+    damaged: known.damaged,
     isNext: kind === 'embed' && modelInUse()?.ready,
     ready: known.ready && status('settings.aiModelReady'),
   })}</ul>`;
@@ -99,6 +101,7 @@ export function catalogRows({ models, selected, recommended }: GenCatalog): Html
         ${model.experimental && html`<span class="chip warn">${t('ai.tagExperimental')}</span>`}`,
       facts: `${t(TIERS[model.tier])} · ${sizeText(model.sizeMB)}`,
       warning: model.warning && t(WARNINGS[model.warning]),
+      damaged: model.damaged,
       isInUse,
       isNext: isRecommended && !isAnyReady,
       ready:

@@ -65,7 +65,7 @@ function progress({ step, total, isWaiting }: Extract<Run, { is: 'running' }>): 
 }
 
 /** What is missing can be set there. */
-const SET_UP = ['ai.err.off', 'ai.err.noUrl', 'ai.err.modelMissing'];
+const SET_UP = ['ai.err.off', 'ai.err.noUrl', 'ai.err.modelMissing', 'ai.err.modelDamaged'];
 
 function failure(error: string): Html {
   const text = /^(fm\.)?ai\.err\./.test(error) ? textOf(error) : error;

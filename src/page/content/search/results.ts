@@ -8,7 +8,6 @@ import type { Panels } from '../../documents/panels.ts';
 import { API, isDemo, quietly } from '../../state.ts';
 import { emptyState } from '../../ui/empty.ts';
 import { fileBadge } from '../../ui/file-badge.ts';
-import { fmtCount } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
@@ -18,7 +17,7 @@ import { locLabel } from '../locations.ts';
 import { byDocument, snippetView } from './hits.ts';
 import { found, foundChanged, isLongEnough, search } from './search.ts';
 import { openIndexSettings } from './settings.ts';
-import { docIndex, extentText, loadStatus, pauseText, privacyNote, statusChanged } from './status.ts';
+import { docIndex, extentText, loadStatus, noteOn, privacyNote, statusChanged } from './status.ts';
 import './results.css';
 
 let area: HTMLElement | null = null;
@@ -72,17 +71,10 @@ function content(): Html {
       text: t('fm.idx.res.off'),
       button: html`<button class="button solid" id="indexSetUp">${t('fm.idx.res.setup')}</button>`,
     });
-  const note = noteOn(status);
+  const note = noteOn(status, found.result?.mode);
   return html`
-    <p class="found-note ${status.paused && 'warn'}" role="status" ${!note && 'hidden'}>${note}</p>
+    <p class="found-note ${(status.paused || status.limitHit) && 'warn'}" role="status" ${!note && 'hidden'}>${note}</p>
     ${isLongEnough() ? results() : hint(status)}`;
-}
-
-/** Why there may be more than is found. */
-function noteOn({ paused, running, done, total }: DocIndexStatus): string {
-  if (paused) return pauseText(paused);
-  if (running && total) return t('fm.idx.res.indexing', { done: fmtCount(done), total: fmtCount(total) });
-  return found.result?.mode === 'keyword' ? t('fm.idx.res.keyword') : '';
 }
 
 const hint = (status: DocIndexStatus): Html => html`

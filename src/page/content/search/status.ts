@@ -43,6 +43,18 @@ export const reasonText = (reason: string): string => textOfCode('fm.idx.reason'
 export const extentText = ({ files, chunks }: DocIndexStatus): string =>
   t('fm.idx.stats', { files: fmtCount(files), chunks: fmtCount(chunks) });
 
+/** Why there may be more than a search finds. */
+export function noteOn(status: DocIndexStatus, mode?: 'semantic' | 'keyword'): string {
+  const { paused, running, done, total, limitHit } = status;
+  const notes: string[] = [];
+  if (paused) notes.push(pauseText(paused));
+  else if (running && total)
+    notes.push(t('fm.idx.res.indexing', { done: fmtCount(done), total: fmtCount(total) }));
+  else if (mode === 'keyword') notes.push(t('fm.idx.res.keyword'));
+  if (limitHit) notes.push(t('fm.idx.res.full'));
+  return notes.join(' ');
+}
+
 /** For the notice on privacy, in the menu of the documents. */
 export function privacyNote(): string {
   const { enabled, roots, embedder } = docIndex.status ?? {};

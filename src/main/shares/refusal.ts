@@ -1,3 +1,4 @@
+import { codeOf } from '../disk/errors.ts';
 import type { ShareCode } from './protocol.ts';
 
 /** Why a colleague's documents don't come: what their computer answered, or what this one found. */
@@ -31,6 +32,6 @@ export class Refusal extends Error {
 export function refusalOf(error: unknown): Refusal {
   if (error instanceof Refusal) return error;
   // The text of a system error names the file.
-  console.error('[share]', (error as NodeJS.ErrnoException).code ?? error);
+  console.error('[share]', codeOf(error) || error);
   return new Refusal('failed');
 }

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { copyFileSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { openZip } from '../src/shared/office/zip.ts';
@@ -89,9 +89,14 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
     await row(NAME).waitFor({ state: 'detached' });
   });
 
-  await t.test('one that vanishes stays open, and says so', async () => {
+  await t.test('one that vanishes stays open, and says so until it is back', async () => {
+    const gone = page.locator('#filesGone');
+    renameSync(path('Mới.txt'), path('.away'));
+    await gone.waitFor();
+    renameSync(path('.away'), path('Mới.txt'));
+    await gone.waitFor({ state: 'hidden' });
     rmSync(path('Mới.txt'));
-    await page.locator('#filesGone').waitFor();
+    await gone.waitFor();
     await page.keyboard.press('Escape');
     await page.locator('#filesOverview h2').waitFor();
   });

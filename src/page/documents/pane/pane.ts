@@ -181,7 +181,8 @@ async function followFile(news: FilesChange) {
     opened.file = now;
     openedEdited();
   }
-  if (now?.mtimeMs === file.mtimeMs) return;
+  // One that was gone, as with its drive, comes back as it was.
+  if (now?.mtimeMs === file.mtimeMs && element('filesGone').hidden) return;
   const isOpen = whileOpen();
   const found = await quietly(look(file.path));
   if (found?.ok && isOpen()) await viewer?.checkChanged();

@@ -14,6 +14,8 @@ import { openViewer } from '../kit/viewer.ts';
 
 const ROWS = 100_000;
 const ROUNDS = 4;
+/** How often each movement is made. */
+const STEPS = 40;
 
 /** Scales, bars, signs, comparisons, and rules that count in a whole column. */
 const RULES = Array.from({ length: 50 }, (_, i) => {
@@ -52,23 +54,25 @@ async function measure(t: TestContext) {
     bundle: true,
     write: false,
   });
-  await page.evaluate(() => {
+  await page.evaluate(STEPS => {
     const painted = () => new Promise<void>(done => requestAnimationFrame(() => setTimeout(done)));
     const field = () => document.querySelector<HTMLTextAreaElement>('.xr-edit')!;
     const press = (key: string) =>
       field().dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
-    /** Only what is slowest counts of frames. The wait for the screen's next beat, up to 16 ms, is no work. */
-    const slowest = async (steps: number, step: (i: number) => void) => {
-      let most = 0;
-      for (let i = 1; i <= steps; i++) {
-        const start = performance.now();
+    /** The longest frame of all, 0 when none took more than 50 ms: the browser doesn't tell of others. */
+    const longestFrame = async (step: (i: number) => void) => {
+      const frames: PerformanceEntry[] = [];
+      const watch = new PerformanceObserver(list => void frames.push(...list.getEntries()));
+      watch.observe({ type: 'long-animation-frame' });
+      const start = performance.now();
+      for (let i = 1; i <= STEPS; i++) {
         step(i);
-        const stepped = performance.now();
-        const begun = await new Promise<number>(done => requestAnimationFrame(done));
-        await new Promise(done => setTimeout(done)); // behind the drawing of the frame
-        most = Math.max(most, performance.now() - Math.max(begun, stepped) + stepped - start);
+        await new Promise(done => setTimeout(done, 33)); // as fast as a key that is held down
       }
-      return most;
+      await new Promise(done => setTimeout(done, 100)); // the browser tells later
+      watch.disconnect();
+      const own = frames.filter(({ startTime }) => startTime >= start);
+      return Math.max(0, ...own.map(({ duration }) => duration));
     };
     // The kit's own copy of the file is no work of the viewer.
     api.readBinary = async name => ({ ok: true, ...shelf.get(name)! });
@@ -104,14 +108,14 @@ async function measure(t: TestContext) {
         api.writeBinary = writeBinary;
         return written;
       },
-      roll: () => slowest(20, i => void document.querySelector('.xr-vp')!.scrollTo(0, 400_000 + i * 60)),
-      page: () => slowest(10, () => press('PageDown')),
-      select: () => slowest(10, () => press('ArrowUp')),
+      roll: () => longestFrame(i => void document.querySelector('.xr-vp')!.scrollTo(0, 400_000 + i * 60)),
+      page: () => longestFrame(() => press('PageDown')),
+      select: () => longestFrame(() => press('ArrowUp')),
       async boxes() {
         const host = document.createElement('div');
         host.style.cssText = 'position:fixed;inset:0;overflow:clip;background:#fff;z-index:2000';
         document.body.append(host);
-        const most = await slowest(10, i => {
+        const most = await longestFrame(i => {
           const boxes = Array.from({ length: 800 }, (_, k) => {
             const place = `left:${(k % 20) * 64}px;top:${Math.floor(k / 20) * 20}px;width:64px;height:20px`;
             return `<div style="position:absolute;${place}">${i * k}</div>`;
@@ -147,13 +151,14 @@ async function measure(t: TestContext) {
       return { ms, block };
     };
     Object.assign(globalThis, { measured });
-  });
+  }, STEPS);
 
+  const once = (name: string): Promise<Result> =>
+    page.evaluate(name => (globalThis as any).measured(name), name);
   /** The least of several, since whatever else the machine does only adds. */
   const least = async (name: string, rounds = ROUNDS): Promise<Result> => {
     const results: Result[] = [];
-    for (let round = 0; round < rounds; round++)
-      results.push(await page.evaluate(name => (globalThis as any).measured(name), name));
+    for (let round = 0; round < rounds; round++) results.push(await once(name));
     return {
       ms: Math.min(...results.map(({ ms }) => ms)),
       block: Math.min(...results.map(({ block }) => block)),
@@ -168,12 +173,13 @@ async function measure(t: TestContext) {
   const open = await least('open');
   const edit = await least('edit');
   const save = await least('save');
-  await least('rules', 1);
-  const roll = await least('roll');
-  const turn = await least('page');
-  const select = await least('select');
+  await once('rules');
+  // From the first frame on, since people feel each.
+  const turn = await once('page');
+  const roll = await once('roll');
+  const select = await once('select');
   const memory = (await memoryOf(page)) - before;
-  const boxes = await least('boxes');
+  const boxes = await once('boxes');
   await put('sheet1.xml', await zip.bytes(zip.entry('xl/worksheets/sheet1.xml')!));
   const compress = await least('compress', 2);
   const script = { contentType: 'text/javascript', body: outputFiles[0]!.text };
@@ -188,10 +194,15 @@ async function measure(t: TestContext) {
     longest(open, 50),
   );
   show('Into edit mode', edit, '<= 200 ms');
-  const frame = `<= 50 ms (800 plain boxes: ${boxes.ms.toFixed()} ms)`;
-  show('Slowest frame of scrolling', roll, frame);
-  show('Slowest frame of turning pages', turn, frame);
-  show('Slowest frame of choosing cells', select, frame);
+  const frames = (what: string, { ms }: Result) => {
+    const of = (ms: number) => (ms ? `${ms.toFixed()} ms` : 'none');
+    console.log(
+      `${`Frames above 50 ms: ${what}`.padEnd(38)}${of(ms).padStart(9)}   goal none (800 plain boxes: ${of(boxes.ms)})`,
+    );
+  };
+  frames('scrolling', roll);
+  frames('turning pages', turn);
+  frames('choosing cells', select);
   const bare = ` (compressing the same sheet alone: ${compress.ms.toFixed()} ms)`;
   show('One edit is written', save, '<= 2000 ms', bare + longest(save, 100));
   console.log(`Memory ${(memory / unpacked).toFixed(1)} × the unpacked text, goal <= 5`);

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { withoutBrowser } from '../../../test/kit/browser.ts';
+import { eventually } from '../../../test/kit/eventually.ts';
 import { compose, openViewer, saved } from '../../../test/kit/viewer.ts';
 import { workbook } from '../../../test/kit/workbook.ts';
 import { type PackagePart, relationships } from '../../shared/office/package-parts.ts';
@@ -366,6 +367,23 @@ test('a sheet of a million rows is reached to its end at any size', skip, async 
   const mark = (await page.locator('.xr-ac').first().boundingBox())!;
   assert.ok(cell.y > 0 && cell.y + cell.height <= 800);
   assert.ok(Math.abs(cell.y - mark.y) <= 2, 'the mark lies on its cell');
+});
+
+test('rows for which a frame has no time follow in the next ones', skip, async t => {
+  const rows = Array.from({ length: 200 }, (_, r) => `<row><c><v>${r + 1}</v></c></row>`);
+  const { page, cells } = await openSheet(t, { sheet: `<sheetData>${rows.join('')}</sheetData>` });
+  await page.mouse.click(200, 200);
+  const heads = () => page.locator('[data-head="rows"] .xr-h').allTextContents();
+  const inOrder = async () => (await cells()).sort((a, b) => Number(a) - Number(b));
+  await page.evaluate(() => {
+    let time = 0;
+    performance.now = () => (time += 1000); // each look at the clock comes too late
+  });
+  for (const key of ['PageDown', 'PageDown', 'PageUp']) {
+    await page.keyboard.press(key);
+    await eventually(async () => assert.deepEqual(await inOrder(), await heads()));
+  }
+  await page.evaluate(() => delete (performance as Partial<Performance>).now);
 });
 
 test('what cannot be shown ends in a card, and the page stays alive', skip, async t => {

@@ -14,6 +14,9 @@ import type { Shown } from './shown.ts';
  */
 const CHUNK = 1_000_000;
 
+/** So many rows are drawn at least, however long it takes. */
+const FEW_ROWS = 8;
+
 export interface Scrolled {
   x: number;
   y: number;
@@ -45,9 +48,12 @@ export class DrawnPane {
   readonly marks: HTMLElement;
   /** That of cells which don't say another one. */
   private font = '';
-  /** Null for a cell that needs no element. */
-  private drawn = new Map<number, Strip | null>();
+  /** Null for a cell that needs no element, undefined for one whose turn is still to come. */
+  private drawn = new Map<number, Strip | null | undefined>();
   private strips = new Set<Strip>();
+  /** Drawn cells that have changed since. They stay as they are until their row is drawn anew. */
+  private readonly stale = new Set<number>();
+  private hasAllRows = true;
   private objectsDrawn = new Map<Drawing, Element>();
 
   constructor(private readonly el: HTMLElement) {
@@ -70,6 +76,7 @@ export class DrawnPane {
   clear({ objects = true } = {}) {
     this.range = null;
     this.late.clear();
+    this.stale.clear();
     this.drawn = new Map();
     this.strips.clear();
     this.cells.replaceChildren();
@@ -81,29 +88,28 @@ export class DrawnPane {
   /** Drawn cells that lack what conditions say of them. */
   private readonly late = new Set<number>();
 
-  /** Goes on finding out what conditions say, for a moment; those cells are drawn anew once all is known. */
-  catchUp({ looks }: Shown) {
-    if (!this.late.size || !this.range) return;
+  /**
+   * Goes on finding out what conditions say, for a moment; those cells are drawn anew once all is known. Answers whether
+   * there was anything to find out.
+   */
+  catchUp({ looks }: Shown): boolean {
+    if (!this.late.size || !this.range || !this.hasAllRows) return false;
     const { r0, c0, r1, c1 } = withEdges(this.range);
     looks.conditional!.look({ r0, c0, r1, c1 });
     for (let r = r0; r <= r1 && !looks.conditional!.isUnfinished; r++)
       for (let c = c0; c <= c1; c++) looks.condition(r, c);
-    if (looks.conditional!.isUnfinished) return;
-    for (const key of this.late) this.forget(key);
+    if (looks.conditional!.isUnfinished) return true;
+    for (const key of this.late) this.stale.add(key);
     this.late.clear();
     this.range = null;
+    return true;
   }
 
   /** A changed text may reach over its neighbours in the row, or no longer do so. */
   forgetRows(r0: number, r1: number) {
     this.range = null;
     for (const key of this.drawn.keys())
-      if (key >= cellKey(r0, 0) && key < cellKey(r1 + 1, 0)) this.forget(key);
-  }
-  private forget(key: number) {
-    const strip = this.drawn.get(key);
-    if (strip) this.removeCell(key, strip);
-    this.drawn.delete(key);
+      if (key >= cellKey(r0, 0) && key < cellKey(r1 + 1, 0)) this.stale.add(key);
   }
   private removeCell(key: number, { element, keys, cells }: Strip) {
     const i = keys.indexOf(key);
@@ -112,12 +118,11 @@ export class DrawnPane {
     cells.splice(i, 1);
   }
 
-  /** Only the given share of its height. Answers false when conditional formats need another frame. */
-  draw(shown: Shown, scrolled: Scrolled, share: number): boolean {
+  /** As many rows as there is time for. Answers false when some, or their conditional formats, need another frame. */
+  draw(shown: Shown, scrolled: Scrolled, until: number): boolean {
     if (this.el.hidden) return true;
     const { plan, sheet } = shown;
-    const { kind, span, width } = this.pane;
-    const height = this.pane.height * share;
+    const { kind, span, width, height } = this.pane;
     // What is seen, in pixels of the sheet.
     const x = plan.x(span.c0) + (rollsX(kind) ? scrolled.x : 0);
     const y = plan.y(span.r0) + (rollsY(kind) ? scrolled.y : 0);
@@ -136,57 +141,79 @@ export class DrawnPane {
       c1: Math.min(span.c1, plan.columnAt(lastSeen(x + width))),
     };
     const old = this.range;
-    if (old && (['r0', 'c0', 'r1', 'c1'] as const).every(edge => old[edge] === range[edge]))
-      return !this.late.size;
+    const isSame = !!old && (['r0', 'c0', 'r1', 'c1'] as const).every(edge => old[edge] === range[edge]);
+    if (isSame && this.hasAllRows) return !this.late.size;
     this.range = range;
     const { conditional } = shown.looks;
-    conditional?.look(withEdges(range));
-    this.drawCells(shown, range);
-    this.drawLines(shown, range);
-    this.drawObjects(shown, { x, y, width, height });
-    return !this.late.size;
+    conditional?.look(withEdges(range), { isInHurry: true });
+    this.drawCells(shown, range, until);
+    if (!isSame) {
+      this.drawLines(shown, range);
+      this.drawObjects(shown, { x, y, width, height });
+    }
+    return this.hasAllRows && !this.late.size;
   }
 
-  private drawCells(shown: Shown, range: Range) {
-    const wanted = new Map<number, Strip | null>();
-    /** By row. */
-    const fresh = new Map<number, Pick<Strip, 'keys' | 'cells'>>();
-    const font = usualFont(shown);
-    if (font !== this.font) this.cells.style.cssText = fontLook(font);
-    this.font = font;
-    const ground = { x: this.origin.x, span: this.pane.span, font };
+  private drawCells(shown: Shown, range: Range, until: number) {
+    const wanted: typeof this.drawn = new Map();
+    /** The cells to be drawn, by row. */
+    const fresh = new Map<number, number[]>();
     const kept = new Set<Strip>();
     for (const key of cellsFor(shown, range, this.pane.span)) {
       if (wanted.has(key)) continue;
       const known = this.drawn.get(key);
-      wanted.set(key, known ?? null);
+      wanted.set(key, known);
       if (known) kept.add(known);
-      if (known !== undefined) continue;
+      if (known !== undefined && !this.stale.has(key)) continue;
       const r = Math.floor(key / COLS);
-      const cell = drawCell(shown, r, key % COLS, ground);
-      if (shown.looks.conditional?.isUnfinished) this.late.add(key);
-      if (!cell) continue;
-      const row = fresh.get(r) ?? { keys: [], cells: [] };
-      fresh.set(r, row);
-      row.keys.push(key);
-      row.cells.push(cell);
+      const row = fresh.get(r);
+      if (row) row.push(key);
+      else fresh.set(r, [key]);
     }
+    this.drawn = wanted;
     const spare: Strip[] = [];
     for (const strip of this.strips)
       if (!kept.has(strip)) {
         spare.push(strip);
         this.strips.delete(strip);
       } else for (const key of strip.keys.filter(key => !wanted.has(key))) this.removeCell(key, strip);
-    for (const [r, { keys, cells }] of fresh) {
-      const strip = { element: this.drawStrip(cells, spare.pop()), keys, cells };
-      const { style } = strip.element;
-      style.top = `${shown.plan.y(r) - this.origin.y}px`;
-      style.zIndex = `${r}`; // a line above a cell lies on the one before
-      this.strips.add(strip);
-      for (const key of keys) wanted.set(key, strip);
+
+    const font = usualFont(shown);
+    if (font !== this.font) this.cells.style.cssText = fontLook(font);
+    this.font = font;
+    let count = 0;
+    for (const [r, keys] of fresh) {
+      if (count++ >= FEW_ROWS && performance.now() > until) break;
+      this.drawRow(shown, r, keys, spare);
+      fresh.delete(r);
     }
-    for (const { element } of spare) element.remove();
-    this.drawn = wanted;
+    this.hasAllRows = !fresh.size;
+    for (const strip of spare)
+      if (this.hasAllRows) strip.element.remove();
+      else this.strips.add(strip); // out of view, where it waits for its next row
+  }
+
+  private drawRow(shown: Shown, r: number, keys: number[], spare: Strip[]) {
+    const ground = { x: this.origin.x, span: this.pane.span, font: this.font };
+    const drawn: Pick<Strip, 'keys' | 'cells'> = { keys: [], cells: [] };
+    for (const key of keys) {
+      const old = this.drawn.get(key);
+      if (old) this.removeCell(key, old);
+      this.drawn.set(key, null);
+      this.stale.delete(key);
+      const cell = drawCell(shown, r, key % COLS, ground);
+      if (shown.looks.conditional?.isUnfinished) this.late.add(key);
+      if (!cell) continue;
+      drawn.keys.push(key);
+      drawn.cells.push(cell);
+    }
+    if (!drawn.keys.length) return;
+    const strip = { ...drawn, element: this.drawStrip(drawn.cells, spare.pop()) };
+    const { style } = strip.element;
+    style.top = `${shown.plan.y(r) - this.origin.y}px`;
+    style.zIndex = `${r}`; // a line above a cell lies on the one before
+    this.strips.add(strip);
+    for (const key of drawn.keys) this.drawn.set(key, strip);
   }
 
   /** Rows that go out of view become those that come: new elements leave much behind, and clearing it up holds up frames. */

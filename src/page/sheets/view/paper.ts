@@ -8,6 +8,12 @@ import type { Selection } from './selection.ts';
 import { type Shown, wholeCell } from './shown.ts';
 import { Track } from './track.ts';
 
+/**
+ * New rows are drawn for so many milliseconds of a frame; the rest follows in the next ones. The browser needs about as
+ * long again to lay them out and paint them.
+ */
+const MOMENT = 5;
+
 /** The part of a worksheet that is in view: how far it's scrolled, and what of it is drawn. */
 export class Paper {
   /** Null while a chart or a message stands in the place of cells. */
@@ -39,7 +45,8 @@ export class Paper {
     const { frame } = this;
     this.room = this.measure();
     const { room } = this;
-    frame.vp.dir = sheet.view.rightToLeft ? 'rtl' : 'ltr';
+    const dir = sheet.view.rightToLeft ? 'rtl' : 'ltr';
+    if (frame.vp.dir !== dir) frame.vp.dir = dir; // the browser looks at every cell then
     const [width, height] = [plan.headWidth + plan.x(plan.C), plan.headHeight + plan.y(plan.R)];
     this.tracks = { x: new Track(width, room.width), y: new Track(height, room.height) };
     const size = (element: HTMLElement, width: number, height: number) =>
@@ -68,11 +75,14 @@ export class Paper {
    */
   scrolled = { x: 0, y: 0 };
   bars = { left: 0, top: 0 };
-  readScroll() {
+  /** Answers whether anything has moved. */
+  readScroll(): boolean {
     const { scrollLeft, scrollTop } = this.frame.vp;
     const [left, top] = [Math.abs(scrollLeft), scrollTop];
+    const old = this.bars;
     this.bars = { left, top };
     this.scrolled = { x: this.tracks.x.toSheet(left), y: this.tracks.y.toSheet(top) };
+    return left !== old.left || top !== old.top;
   }
   /** In pixels of the scroll bars. */
   scrollTo({ left, top }: { left: number; top: number }) {
@@ -132,11 +142,12 @@ export class Paper {
     };
   }
 
-  /** Only the given share of the height. Answers false when conditional formats need another frame. */
-  draw(selection: Selection, copied: Range | null, share: number): boolean {
+  /** Answers false when another frame is needed for all that is in view. */
+  draw(selection: Selection, copied: Range | null): boolean {
     const shown = this.shown!;
+    const until = performance.now() + MOMENT;
     let isDone = true;
-    for (const kind of PANES) if (!this.drawn[kind].draw(shown, this.scrolled, share)) isDone = false;
+    for (const kind of PANES) if (!this.drawn[kind].draw(shown, this.scrolled, until)) isDone = false;
     this.heads.draw(shown.plan, this.drawn, selection.range, this.isBackwards);
     this.drawMarks(selection, copied);
     return isDone;
@@ -144,9 +155,9 @@ export class Paper {
   drawMarks(selection: Selection, copied: Range | null) {
     for (const kind of PANES) drawMarks(this.drawn[kind], this.shown!, selection, copied);
   }
-  /** Goes on with conditional formats that needed more time. */
-  catchUp() {
-    for (const kind of PANES) this.drawn[kind].catchUp(this.shown!);
+  /** Goes on with conditional formats that needed more time. Answers whether there were any. */
+  catchUp(): boolean {
+    return PANES.some(kind => this.drawn[kind].catchUp(this.shown!));
   }
   clear() {
     for (const kind of PANES) this.drawn[kind].clear();

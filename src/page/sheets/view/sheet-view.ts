@@ -70,6 +70,8 @@ export class SheetView {
   });
   private isResized = false;
   private readonly drawSoon = everyFrame(() => this.redraw());
+  private readonly drawRest = everyFrame(() => void this.goOn());
+  private isGoingOn = false;
   private isEditing = false;
   private isDestroyed = false;
   /** The number of the newest choice of a sheet, and of the newest figures. */
@@ -103,8 +105,7 @@ export class SheetView {
     vp.addEventListener(
       'scroll',
       () => {
-        this.paper.readScroll();
-        this.draw();
+        if (this.paper.readScroll()) this.draw();
       },
       { passive: true },
     );
@@ -165,8 +166,6 @@ export class SheetView {
       await yieldNow(); // drawing takes as long again
       if (!isCurrent()) return;
       this.mount(sheet, plan, state);
-      await yieldNow();
-      if (isCurrent()) this.drawAndLayOut();
     } catch (error) {
       if (!isCurrent()) return;
       if (isFirst) throw error;
@@ -199,7 +198,7 @@ export class SheetView {
     this.paper.layOut();
     if (kept) this.paper.scrollTo(kept);
     else this.paper.scrollToPlace(this.firstPlace());
-    this.drawAndLayOut(0.5); // the other half follows, since all of it at once would hold up the page
+    this.draw();
     this.drawBar();
     if (sheet.truncated) this.flash(t('fm.xr.truncated', { n: grouped(sheet.cells.count) }));
   }
@@ -249,21 +248,23 @@ export class SheetView {
     if (!this.shown || this.isDestroyed) return;
     if (this.isResized && this.paper.hasNewRoom()) this.resize();
     this.isResized = false;
-    this.paper.catchUp();
     this.draw();
   }
 
-  /** All that is in view, or only the given share of its height. */
-  draw(share = 1) {
+  draw() {
     if (!this.shown || this.isDestroyed) return;
-    const isDone = this.paper.draw(this.selection, this.copied, share);
+    const isDone = this.paper.draw(this.selection, this.copied);
     this.box.place();
-    if (!isDone) this.drawSoon();
+    if (!isDone) this.drawRest();
   }
-  /** The frame that follows has only to paint. */
-  private drawAndLayOut(share?: number) {
-    this.draw(share);
-    this.paper.readScroll();
+  /** Behind the frame, which has enough to do with what was just drawn. */
+  private async goOn() {
+    if (this.isGoingOn) return;
+    this.isGoingOn = true;
+    do await yieldNow();
+    while (this.shown && !this.isDestroyed && this.paper.catchUp());
+    this.isGoingOn = false;
+    this.draw();
   }
   drawMarks() {
     this.paper.drawMarks(this.selection, this.copied);

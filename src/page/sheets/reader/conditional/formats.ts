@@ -1,6 +1,7 @@
 import { performance } from '../../../../shared/web.ts';
 import type { ConditionalLook, Range, Sheet } from '../../types.ts';
 import { Counts } from '../formula/counts.ts';
+import { NOT_YET } from '../formula/long-work.ts';
 import { SheetValues } from '../formula/sheet-values.ts';
 import { cellKey, inRange, touches } from '../references.ts';
 import type { Rule } from './rule.ts';
@@ -8,8 +9,8 @@ import { RuleOnSheet } from './rule-on-sheet.ts';
 import { Statistics } from './statistics.ts';
 
 const MOST_KEPT = 200_000;
-/** So long may all the cells of one redraw take. */
-const REDRAW_MS = 20;
+/** So long may all the cells of one redraw take, and a little more for what is done in one go. */
+const REDRAW_MS = 8;
 
 interface Near {
   on: RuleOnSheet;
@@ -30,6 +31,7 @@ export class ConditionalFormats {
   private near: Near[][] = [];
   /** Milliseconds of this redraw; drawing itself doesn't count. */
   private spent = 0;
+  private isInHurry = false;
 
   constructor(sheet: Sheet) {
     this.values = new SheetValues(sheet.cells, sheet);
@@ -45,14 +47,18 @@ export class ConditionalFormats {
     });
   }
 
-  /** To be called at the beginning of a redraw: of many rules, few lie where the user looks. */
-  look(area: Range) {
+  /**
+   * To be called at the beginning of a redraw: of many rules, few lie where the user looks. In a hurry, rules that have
+   * yet to look through a long list aren't asked.
+   */
+  look(area: Range, { isInHurry = false } = {}) {
     this.area = area;
     const near = reaching(this.rules, area);
     this.near = Array.from({ length: area.c1 - area.c0 + 1 }, (_, i) =>
       reaching(near, { ...area, c0: area.c0 + i, c1: area.c0 + i }),
     );
     this.spent = 0;
+    this.isInHurry = isInHurry;
     this.isUnfinished = false;
   }
 
@@ -63,7 +69,11 @@ export class ConditionalFormats {
     const known = this.known.get(key);
     if (known !== undefined) return known;
     const start = performance.now();
-    const look = this.spent > REDRAW_MS ? undefined : this.evalCF(rules, r, c, start - this.spent);
+    const end = start + REDRAW_MS - this.spent;
+    let look: ConditionalLook | null | undefined;
+    if (end > start)
+      do look = this.evalCF(rules, r, c);
+      while (look === undefined && !this.isInHurry && performance.now() < end);
     this.spent += performance.now() - start;
     if (look === undefined) {
       this.isUnfinished = true;
@@ -74,19 +84,23 @@ export class ConditionalFormats {
     return look;
   }
 
-  /**
-   * The first rule that says something about a font, a fill and so on decides it. Undefined when there's no time left to
-   * prepare a rule. Each redraw prepares at least one.
-   */
-  private evalCF(rules: Near[], r: number, c: number, since: number): ConditionalLook | null | undefined {
+  /** Undefined while there is more to find out; asking again goes on with that. */
+  private evalCF(rules: Near[], r: number, c: number): ConditionalLook | null | undefined {
+    try {
+      return this.lookOf(rules, r, c);
+    } catch (error) {
+      if (error !== NOT_YET) throw error;
+      return undefined;
+    }
+  }
+  /** The first rule that says something about a font, a fill and so on decides it. */
+  private lookOf(rules: Near[], r: number, c: number): ConditionalLook | null {
     const value = this.values.getV(r, c);
     let look = null as ConditionalLook | null;
     for (const { on, ranges } of rules) {
       if (on.isUseless || !ranges.some(range => inRange(range, r, c))) continue;
-      if (!on.isPrepared) {
-        if (performance.now() - since > REDRAW_MS) return undefined;
-        on.prepare();
-      }
+      if (this.isInHurry && on.isSlow) throw NOT_YET;
+      if (!on.isPrepared) on.prepare();
       const { type, stop } = on.rule;
       if (type === 'colorScale' || type === 'dataBar' || type === 'iconSet') {
         const measured = typeof value === 'number' ? on.measure(value) : null;

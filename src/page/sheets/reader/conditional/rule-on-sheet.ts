@@ -3,6 +3,7 @@ import type { CellRef, ConditionalLook } from '../../types.ts';
 import { mix } from '../colors.ts';
 import { type Counts, valueKey } from '../formula/counts.ts';
 import { evalAst, unwrap } from '../formula/evaluate.ts';
+import { NOT_YET } from '../formula/long-work.ts';
 import { type Ast, parseFormula } from '../formula/parse.ts';
 import type { SheetValues } from '../formula/sheet-values.ts';
 import {
@@ -21,6 +22,8 @@ import { percentile, type Statistics } from './statistics.ts';
 
 /** A rule that takes longer than this altogether isn't worth its colours. */
 const MOST_MS = 3000;
+/** How often a threshold is asked for again; enough for a few ranges of the greatest size. */
+const MOST_TIMES = 500;
 
 const OPERATORS = new Map<string, Comparison>([
   ['equal', '='],
@@ -50,12 +53,18 @@ export class RuleOnSheet {
     this.look = withoutGaps({ fill, border, numFmt, font });
   }
 
-  /** Finds out what the rule needs to know of its ranges, which may take as long as all cells together. */
+  /** Whether it has yet to look through a long list. */
+  get isSlow(): boolean {
+    return !this.isPrepared && this.stats.isLarge;
+  }
+
+  /** Finds out what the rule needs to know of its ranges. It may throw `NOT_YET`, as all that follows may. */
   prepare() {
     const { stats, rule } = this;
     if (rule.type === 'top10') void stats.sorted;
     else if (rule.type === 'aboveAverage') void stats.figures;
     else if (rule.type === 'duplicateValues' || rule.type === 'uniqueValues') void stats.counts;
+    else if (rule.type === 'dataBar') void this.ends();
     else if (rule.cfvo.length) void this.limits;
     this.isPrepared = true;
   }
@@ -68,7 +77,8 @@ export class RuleOnSheet {
     const start = performance.now();
     try {
       return this.test(cell, value);
-    } catch {
+    } catch (error) {
+      if (error === NOT_YET) throw error;
       return false; // a range with too many cells: this rule doesn't show, all others do
     } finally {
       this.spent += performance.now() - start;
@@ -206,11 +216,13 @@ export class RuleOnSheet {
     return isFormula ? this.limitByFormula(val) : number;
   }
   private limitByFormula(text: string): number {
-    try {
-      return toNumber(this.evaluate(parseFormula(text), this.rule.origin)) || 0;
-    } catch {
-      return 0; // a formula that isn't understood
-    }
+    for (let times = 0; times < MOST_TIMES; times++)
+      try {
+        return toNumber(this.evaluate(parseFormula(text), this.rule.origin)) || 0;
+      } catch (error) {
+        if (error !== NOT_YET) break; // a formula that isn't understood
+      }
+    return 0;
   }
 }
 

@@ -1,72 +1,104 @@
-import type { Range } from '../../types.ts';
-import { valueKey } from '../formula/counts.ts';
+import { CELL, type Range } from '../../types.ts';
+import { countValues } from '../formula/counts.ts';
+import { LongWork } from '../formula/long-work.ts';
 import type { SheetValues } from '../formula/sheet-values.ts';
 import { CellError, isBlank, type Scalar } from '../formula/values.ts';
 
 const MOST_NUMBERS = 2_000_000;
+/** So many are looked at in one go. */
+const PORTION = 10_000;
 
 /** What is known of all that a rule's ranges hold. Each part is found out when a rule first needs it. */
 export class Statistics {
-  private knownFigures?: ReturnType<typeof figuresOf>;
-  private knownSorted?: Float64Array;
-  private knownCounts?: Map<Scalar, number>;
+  readonly isLarge: boolean;
+  private readonly knownFigures = new LongWork(this.findFigures());
+  private readonly knownSorted = new LongWork(this.sort());
+  private readonly knownCounts = new LongWork(countValues(this.values()));
   constructor(
     private readonly ranges: Range[],
     private readonly sheet: SheetValues,
-  ) {}
+  ) {
+    const count = ({ r0, c0, r1, c1 }: Range) => (Math.min(r1, sheet.maxR) - r0 + 1) * (c1 - c0 + 1);
+    this.isLarge = ranges.reduce((sum, range) => sum + count(range), 0) > PORTION;
+  }
 
   /** The least, the greatest, the mean, and the standard deviation of a sample. */
   get figures() {
-    this.knownFigures ??= figuresOf(this.numbers());
-    return this.knownFigures;
+    return this.knownFigures.value;
   }
   /** The numbers, ascending. */
   get sorted(): Float64Array {
-    this.knownSorted ??= Float64Array.from(this.numbers()).sort();
-    return this.knownSorted;
+    return this.knownSorted.value;
   }
   /** How often each value occurs. */
   get counts(): ReadonlyMap<Scalar, number> {
-    this.knownCounts ??= this.count();
-    return this.knownCounts;
+    return this.knownCounts.value;
   }
 
-  private *values(): Generator<Scalar> {
+  private *places(): Generator<number> {
     const { cells, maxR } = this.sheet;
     for (const range of this.ranges)
       for (let r = range.r0; r <= Math.min(range.r1, maxR); r++) {
         const end = cells.end(r);
-        for (let at = cells.from(r, range.c0); at < end && cells.column(at) <= range.c1; at++)
-          yield this.sheet.valueAt(at);
+        for (let at = cells.from(r, range.c0); at < end && cells.column(at) <= range.c1; at++) yield at;
       }
   }
-  private numbers(): number[] {
-    const numbers: number[] = [];
-    for (const value of this.values())
-      if (typeof value === 'number' && numbers.push(value) >= MOST_NUMBERS) break;
-    return numbers;
-  }
-  private count(): Map<Scalar, number> {
-    const counts = new Map<Scalar, number>();
-    for (const value of this.values()) {
-      if (isBlank(value) || value instanceof CellError) continue;
-      const key = valueKey(value);
-      counts.set(key, (counts.get(key) ?? 0) + 1);
+  private *values(): Generator<Scalar> {
+    for (const at of this.places()) {
+      const value = this.sheet.valueAt(at);
+      if (!isBlank(value) && !(value instanceof CellError)) yield value;
     }
-    return counts;
   }
-}
+  /** In portions, which are soon worked off. Each is overwritten by the next. */
+  private *numbers(): Generator<Float64Array> {
+    const { cells } = this.sheet;
+    const portion = new Float64Array(PORTION);
+    let [count, left] = [0, MOST_NUMBERS];
+    for (const at of this.places()) {
+      if (cells.type(at) !== CELL.number) continue;
+      portion[count++] = cells.value(at) as number;
+      if (!--left) break;
+      if (count < portion.length) continue;
+      yield portion;
+      count = 0;
+    }
+    yield portion.subarray(0, count);
+  }
 
-function figuresOf(numbers: number[]) {
-  let [min, max, sum, squares] = [numbers[0] ?? 0, numbers[0] ?? 0, 0, 0];
-  for (const number of numbers) {
-    if (number < min) min = number;
-    if (number > max) max = number;
-    sum += number;
+  private *findFigures() {
+    let [min, max, sum, count] = [Infinity, -Infinity, 0, 0];
+    for (const portion of this.numbers()) {
+      for (const number of portion) {
+        if (number < min) min = number;
+        if (number > max) max = number;
+        sum += number;
+      }
+      count += portion.length;
+      if (portion.length === PORTION) yield;
+    }
+    if (!count) return { min: 0, max: 0, avg: 0, sd: 0 };
+    const avg = sum / count;
+    let squares = 0;
+    for (const portion of this.numbers()) {
+      for (const number of portion) squares += (number - avg) ** 2;
+      if (portion.length === PORTION) yield;
+    }
+    return { min, max, avg, sd: count > 1 ? Math.sqrt(squares / (count - 1)) : 0 };
   }
-  const avg = numbers.length ? sum / numbers.length : 0;
-  for (const number of numbers) squares += (number - avg) ** 2;
-  return { min, max, avg, sd: numbers.length > 1 ? Math.sqrt(squares / (numbers.length - 1)) : 0 };
+  private *sort() {
+    const portions: Float64Array[] = [];
+    for (const portion of this.numbers()) {
+      portions.push(portion.slice());
+      if (portion.length === PORTION) yield;
+    }
+    const all = new Float64Array(portions.reduce((sum, { length }) => sum + length, 0));
+    let end = 0;
+    for (const portion of portions) {
+      all.set(portion, end);
+      end += portion.length;
+    }
+    return all.sort();
+  }
 }
 
 /** The value below which a share of all lies; between two values in proportion. */

@@ -1,5 +1,6 @@
 import { critMatch } from './criteria.ts';
 import type { Value } from './evaluate.ts';
+import { LongWork } from './long-work.ts';
 import { RangeValue } from './sheet-values.ts';
 import { type Scalar, toNumber } from './values.ts';
 
@@ -9,14 +10,31 @@ export const valueKey = (value: Scalar): Scalar => (typeof value === 'string' ? 
 /** Counting all values pays only for a range that is asked again and again, not for one that grows from cell to cell. */
 const OFTEN = 8;
 const MOST_KEPT = 5_000_000;
+const AT_ONCE = 10_000;
+
+type Counted = ReadonlyMap<Scalar, number>;
+
+/** How often each value occurs. */
+export function* countValues(values: Iterable<Scalar>): Generator<void, Counted> {
+  const counts = new Map<Scalar, number>();
+  let left = AT_ONCE;
+  for (const value of values) {
+    const key = valueKey(value);
+    counts.set(key, (counts.get(key) ?? 0) + 1);
+    if (--left) continue;
+    left = AT_ONCE;
+    yield;
+  }
+  return counts;
+}
 
 /**
  * How often values occur. A rule that marks duplicates asks the same column once for each cell, so the answers for all
  * its values are soon looked up.
  */
 export class Counts {
-  /** By range: how often it was asked, and then how often each value occurs in it. */
-  private readonly asked = new Map<string, number | Map<Scalar, number>>();
+  /** By range: how often it was asked, and then what it holds. */
+  private readonly asked = new Map<string, number | LongWork<Counted>>();
   private kept = 0;
 
   of(range: Value, criterion: Scalar): number {
@@ -25,10 +43,12 @@ export class Counts {
     if (key === null) return this.scan(range, criterion);
     const name = `${range.r},${range.c},${range.width},${range.length}`;
     const known = this.asked.get(name) ?? 0;
-    if (typeof known === 'object') return known.get(key) ?? 0;
-    if (known >= OFTEN) return this.countAll(name, range).get(key) ?? 0;
-    this.asked.set(name, known + 1);
-    return this.scan(range, criterion);
+    if (typeof known === 'number' && known < OFTEN) {
+      this.asked.set(name, known + 1);
+      return this.scan(range, criterion);
+    }
+    const counted = typeof known === 'number' ? this.countAll(name, range) : known;
+    return counted.value.get(key) ?? 0;
   }
 
   private scan(range: RangeValue, criterion: Scalar): number {
@@ -40,19 +60,15 @@ export class Counts {
     return found;
   }
 
-  private countAll(name: string, range: RangeValue): Map<Scalar, number> {
+  private countAll(name: string, range: RangeValue): LongWork<Counted> {
     this.kept += range.length;
     if (this.kept > MOST_KEPT) {
       this.asked.clear();
       this.kept = range.length;
     }
-    const counts = new Map<Scalar, number>();
-    range.each(value => {
-      const key = valueKey(value);
-      counts.set(key, (counts.get(key) ?? 0) + 1);
-    });
-    this.asked.set(name, counts);
-    return counts;
+    const counted = new LongWork(countValues(range));
+    this.asked.set(name, counted);
+    return counted;
   }
 }
 

@@ -1,8 +1,10 @@
 import { CELL, type Cells } from '../../types.ts';
+import { NOT_YET } from './long-work.ts';
 import { CellError, type Scalar } from './values.ts';
 
 /** Far more than the ranges of any real rule hold. */
 const MOST_KEPT = 5_000_000;
+const PORTION = 20_000;
 
 /** What formulas read of a sheet. Columns that whole ranges cover are kept, since the next cell asks for them again. */
 export class SheetValues {
@@ -27,17 +29,17 @@ export class SheetValues {
     return this.cells.type(at) === CELL.error ? new CellError(String(value)) : value;
   }
 
-  /** From the first row on, at least so many. */
+  /** From the first row on, at least so many. A long one isn't read in one go: it throws `NOT_YET` meanwhile. */
   column(c: number, rows: number): readonly Scalar[] {
     const column = this.columns.get(c) ?? [];
-    if (column.length < rows) {
-      this.kept += rows - column.length;
-      if (this.kept > MOST_KEPT) {
-        this.columns.clear();
-        this.kept = rows;
-      }
-      while (column.length < rows) column.push(this.getV(column.length, c));
+    this.columns.set(c, column);
+    for (let left = PORTION; column.length < rows; left--) {
+      if (!left) throw NOT_YET;
+      column.push(this.getV(column.length, c));
+      if (++this.kept <= MOST_KEPT) continue;
+      this.columns.clear();
       this.columns.set(c, column);
+      this.kept = column.length;
     }
     return column;
   }
@@ -60,6 +62,9 @@ export class RangeValue {
   at(index: number): Scalar {
     const row = Math.floor(index / this.width);
     return this.columns[index - row * this.width]?.[this.r + row] ?? null;
+  }
+  *[Symbol.iterator](): Iterator<Scalar> {
+    for (let index = 0; index < this.length; index++) yield this.at(index);
   }
   each(visit: (value: Scalar, index: number) => void) {
     for (let index = 0, row = this.r; index < this.length; row++)

@@ -40,6 +40,7 @@ export async function openDiagnosis(options: { sweep?: boolean } = {}) {
       dialog = null;
     },
   });
+  dialog.body.ariaLive = 'polite'; // screen readers tell what the check finds
   draw();
   if (options.sweep) void sweep();
   const found = await quietly(API.diagnose());

@@ -12,5 +12,7 @@
 !macro customUnInstall
   ${ifNot} ${isUpdated}
     nsExec::Exec 'netsh advfirewall firewall delete rule name="Talvero"'
+    ; The program's own entry for the start at login, under the name that Windows knows it by.
+    DeleteRegValue HKCU "Software\Microsoft\Windows\CurrentVersion\Run" "app.talvero"
   ${endIf}
 !macroend

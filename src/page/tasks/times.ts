@@ -1,6 +1,6 @@
 /** When tasks are due, in words, and the times that can be chosen with one press. */
 
-import { MINUTE_MS } from '../../shared/units.ts';
+import { HOUR_MS, MINUTE_MS } from '../../shared/units.ts';
 import { fmtTime, needsYear } from '../ui/format.ts';
 import { currentLocale, t } from '../ui/texts.ts';
 
@@ -49,5 +49,5 @@ export function taskDueQuick(kind: QuickDue, now = Date.now()): number {
   };
   if (kind !== 'today') return at(kind === 'tomorrow' ? 1 : 7, 9);
   const evening = at(0, 18);
-  return evening < now + 30 * MINUTE_MS ? Math.min(now + HOUR_MINUTES * MINUTE_MS, at(1, 0) - 1) : evening;
+  return evening < now + 30 * MINUTE_MS ? Math.min(now + HOUR_MS, at(1, 0) - 1) : evening;
 }

@@ -31,6 +31,9 @@ const FLAGS = [
   '--disable-sync',
   '--disable-background-networking',
   '--disable-component-update',
+  // It would still ask its makers for the time, for advice on pages, and for a few parts of itself.
+  '--disable-features=NetworkTimeServiceQuerying,OptimizationHints,OptimizationGuideModelDownloading',
+  '--component-updater=url-source=http://127.0.0.1:9/',
   '--disable-quic',
   `--enable-features=${DATES_FOLLOW_PAGE}`,
   // Else the page stays blank until someone answers the keyring's question for a password.

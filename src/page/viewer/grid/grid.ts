@@ -304,7 +304,7 @@ export function createGrid(model: GridModel) {
     } else if ((event.key === 'Delete' || event.key === 'Backspace') && !far) {
       if (canEdit() && model.editValue(r, c)) model.commit(r, c, '');
       update();
-    } else return;
+    } else if (!far || !/^[zy]$/i.test(event.key)) return; // those would take back what was typed elsewhere in the window
     event.preventDefault();
   }
 

@@ -27,6 +27,7 @@ test('a table is edited by keyboard, and only its edited cells change', skip, as
   // An input method writes into the chosen cell from its first letter on.
   await page.keyboard.press('ArrowLeft');
   await compose(viewer, 'd', 'đ', 'đư', 'được');
+  for (const key of ['Enter', 'ArrowUp', 'Control+z']) await page.keyboard.press(key); // no cell is emptied
   await page.keyboard.press('Control+s');
   await saved(page);
   assert.equal(await read('a.csv'), 'Tên,Ghi chú\n"An","hai\ndòng"\nđược,"x"\n');

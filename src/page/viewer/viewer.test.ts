@@ -136,10 +136,15 @@ test('a file that cannot be shown says why, and can be opened elsewhere', skip, 
   await put('ảnh.psd', 'x');
   await put('old.ppt', 'x');
   await put('hỏng.pdf', 'not a document');
+  const oldPackage = (part: string) => Buffer.from(`\ucfd0\ue011${part}`, 'utf16le');
+  await put('cũ.docx', oldPackage('WordDocument'));
+  await put('khoá.docx', oldPackage('EncryptedPackage'));
   for (const [name, reason] of [
     ['ảnh.psd', "can't be viewed in the app yet"],
     ['old.ppt', 'legacy Office format (.ppt)'],
     ['hỏng.pdf', 'may be password-protected or damaged'],
+    ['cũ.docx', 'may be password-protected or damaged'],
+    ['khoá.docx', 'The file is password-protected'],
     ['mất.txt', 'File not found'],
   ] as const) {
     await show(name);

@@ -22,12 +22,15 @@ const REASONS: Record<ReadOnlyReason, TextKey> = {
 };
 const SMALL = { size: 18 as const };
 
+const LOCKED_PART = 'EncryptedPackage';
+
 /** Says why a file can't be shown; the libraries explain themselves in English. */
 export function explained(error: unknown, bytes: Uint8Array, ext = 'docx') {
   console.warn('[FileViewer]', ext, error);
   if (error instanceof ZipError && /tooBig|zipLimit/.test(error.code)) return { error: 'tooBig' };
-  // Encrypted documents lie in a package of the old format.
-  const isLocked = bytes[0] === 0xd0 && bytes[1] === 0xcf;
+  // Encrypted documents lie in a package of the old format, as old documents under a new name do.
+  const isLocked =
+    bytes[0] === 0xd0 && bytes[1] === 0xcf && new TextDecoder('utf-16le').decode(bytes).includes(LOCKED_PART);
   return { fvMessage: isLocked ? t('fm.convert.err.protected') : t('fm.viewer.legacyFail', { ext }) };
 }
 

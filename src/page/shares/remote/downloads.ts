@@ -29,8 +29,9 @@ export const downloadsGrown = signal();
 
 /** The last download of each file that was started on this page. */
 const started = new Map<string, string>();
-export const keyOf = ({ peerId, shareId, path }: Pick<RemoteFile, 'peerId' | 'shareId' | 'path'>): string =>
-  [peerId, shareId, path].join('|');
+/** Once the colleague has saved it again, it is another file. */
+export const keyOf = ({ peerId, shareId, path, size, mtimeMs }: RemoteFile): string =>
+  [peerId, shareId, path, size, mtimeMs].join('|');
 export const downloadOf = (key: string): RemoteJob | undefined => downloads.get(started.get(key) ?? '');
 
 export const isRunning = ({ state }: RemoteJob): boolean =>

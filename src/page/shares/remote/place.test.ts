@@ -183,6 +183,8 @@ test('a download is followed from whichever news comes first, and ends in the li
   for (let i = 0; i < 2; i++) tell({ ...job, state: 'done', received: 100, total: 100, file: saved });
   assert.equal(library.files.get('f1'), saved);
   assert.deepEqual(toasts, ['Downloaded: b.txt']);
+  assert.equal(downloadOf(keyOf(file))?.state, 'done');
+  assert.equal(downloadOf(keyOf({ ...file, mtimeMs: 1 })), undefined, 'what was saved since can be fetched');
 
   void download({ ...file, name: 'c.txt', path: 'c.txt' });
   await next('download').answer(refused('noSpace'));

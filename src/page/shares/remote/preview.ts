@@ -6,7 +6,7 @@ import { signal } from '../../ui/signal.ts';
 import type { ViewerHandle } from '../../viewer/contract.ts';
 import { isTooBig } from '../../viewer/formats.ts';
 import { FileViewer } from '../../viewer/viewer.ts';
-import { download, type RemoteFile } from './downloads.ts';
+import { download, keyOf, type RemoteFile } from './downloads.ts';
 import { asked, type Refusal } from './refusals.ts';
 
 const MOST_BYTES = 60 * MIB;
@@ -50,7 +50,7 @@ function drop() {
 
 /** The file that is open already stays as it is, unless it is to be fetched again. */
 export async function openPreview(file: RemoteFile, { again = false } = {}) {
-  const isSame = preview.file?.path === file.path && preview.file.shareId === file.shareId;
+  const isSame = preview.file && keyOf(preview.file) === keyOf(file);
   if (!again && isSame && (preview.state === 'loading' || preview.state === 'shown')) return;
   drop();
   const mine = turn;

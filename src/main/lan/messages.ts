@@ -73,8 +73,8 @@ export function createMessages(channel: Channel) {
 
   /** Not before what its author wrote earlier, however long each of them was on its way. */
   function placeBehind(message: StoredMessage): number {
-    const before = store.newestReceived(message.peerId, authorOf(message));
-    return before && before.ts <= message.ts ? placeTs(before) : Number.NEGATIVE_INFINITY;
+    const before = store.newestReceived(message.peerId, authorOf(message), message.ts);
+    return before ? placeTs(before) : Number.NEGATIVE_INFINITY;
   }
 
   function applyEffects(message: StoredMessage): void {

@@ -65,19 +65,34 @@ test('a message without a usable time gets that of its arrival', async t => {
 
 test('messages that had to wait stand as they were written, however long each was on its way', async t => {
   const { an, peer } = await meetScriptedPeer(t);
-  const waited = (text: string, ts: number, age: number) => ({
+  const waited = (text: string, ts: number, age?: number) => ({
     type: 'MSG',
     id: text,
     ts,
     age,
     body: { kind: 'text', text },
   });
+  // A change gets a time after what it replaces, which may be that of a clock far ahead.
+  const note = {
+    type: 'MSG',
+    id: 'note',
+    ts: 9e12,
+    age: 70_000,
+    body: { kind: 'note-update', note: { text: '' } },
+  };
   // By its age alone, the second would be older than the first.
-  await peer.say(waited('one', 1_000, 60_000), waited('two', 1_010, 60_300), waited('three', 1_020, 59_900));
+  await peer.say(
+    note,
+    waited('one', 1_000, 60_000),
+    waited('two', 1_010, 60_300),
+    waited('three', 1_020, 59_900),
+  );
+  // This one was on its way all the while, as the next one knows.
+  await peer.say(waited('four', 1_030), waited('five', 1_040, 50_000));
   await peer.settled();
   assert.deepEqual(
     an.store.getMessages(peer.id).map(({ text }) => text),
-    ['one', 'two', 'three'],
+    ['', 'one', 'two', 'three', 'four', 'five'],
   );
 });
 

@@ -254,9 +254,10 @@ export class ChatLog {
       yield this.#byTime[i]!.message;
   }
 
-  /** By time, from the newest to the oldest. */
-  *backwards(): Generator<StoredMessage> {
-    for (let i = this.#byTime.length - 1; i >= 0; i--) yield this.#byTime[i]!.message;
+  /** By time, from the newest, or the newest up to `from`, to the oldest. */
+  *backwards(from = Number.POSITIVE_INFINITY): Generator<StoredMessage> {
+    for (let i = firstWhere(this.#byTime, entry => entry.message.ts > from) - 1; i >= 0; i--)
+      yield this.#byTime[i]!.message;
   }
 
   /** Everyone of whom messages were received, with the time of the newest. */
@@ -264,9 +265,13 @@ export class ChatLog {
     return [...this.#newest].map(([author, { ts }]) => [author, ts]);
   }
 
-  /** The newest message received from an author. */
-  newestFrom(author: string): StoredMessage | undefined {
-    return this.#newest.get(author);
+  /** The newest message received from an author, of those up to a time. */
+  newestFrom(author: string, upToTs = Number.POSITIVE_INFINITY): StoredMessage | undefined {
+    const newest = this.#newest.get(author);
+    if (!newest || newest.ts <= upToTs) return newest;
+    for (const message of this.backwards(upToTs))
+      if (isReceived(message) && (message.from ?? this.id) === author) return message;
+    return undefined;
   }
 
   acknowledge(entry: Entry, deviceId: string): void {

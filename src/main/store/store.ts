@@ -386,9 +386,9 @@ export class Store {
   getPendingAnnouncesFor(deviceId: string): StoredMessage[] {
     return this.getPendingGroupFor(ANNOUNCE_CHAT_ID, deviceId);
   }
-  /** The newest message received in a chat: from its peer, or in a group from the given member. */
-  newestReceived(chatId: string, from = chatId): StoredMessage | undefined {
-    return this.#messages.chat(chatId).newestFrom(from);
+  /** The newest message received in a chat, of those up to a time: from its peer, or in a group from a member. */
+  newestReceived(chatId: string, from = chatId, upToTs?: number): StoredMessage | undefined {
+    return this.#messages.chat(chatId).newestFrom(from, upToTs);
   }
   /** Its time, also when it was deleted here. */
   newestReceivedTs(chatId: string, from = chatId): number {

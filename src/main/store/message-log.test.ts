@@ -135,6 +135,20 @@ test('a pin marks its target in the same chat only', t => {
   }
 });
 
+test('pins that had to wait, and messages that come after their pin, stand as they were left', t => {
+  const { store, add } = openStore(t);
+  const take = (fields: Fields) => store.applyMessageEffects(add(fields)[0]!).pinChanged?.on;
+  const pin = (refId: string, on: boolean, lateTs?: number) =>
+    take({ kind: 'pin', pin: { refId, on }, lateTs });
+  const [target] = add({ ts: 1 });
+  assert.equal(pin(target!.id, true), true);
+  assert.equal(pin(target!.id, false, 2), true, 'somebody has pinned it since');
+  pin('awaited', true);
+  assert.equal(take({ id: 'awaited', lateTs: 3 }), true);
+  assert.equal(take({ id: 'other', lateTs: 3 }), undefined);
+  assert.equal(ids(store.getPinned('binh')), `${target!.id} awaited`);
+});
+
 test('the indexes answer like a walk through the whole log, after any change and any restart', t => {
   const desk = openStore(t);
   const members = ['an', 'binh', 'chi', 'dung'];

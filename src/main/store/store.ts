@@ -275,15 +275,21 @@ export class Store {
   }
   /** What a message just added does to others: a pin marks its target, which must stand in the same chat. */
   applyMessageEffects(message: StoredMessage): { pinChanged?: PinChange } {
-    if (message.kind !== 'pin' || message.deleted) return {};
-    const { refId } = message.pin;
-    const on = message.pin.on === true;
+    const { peerId: chatId } = message;
+    const isPin = message.kind === 'pin' && !message.deleted;
+    // What had to wait may come after its own pin.
+    if (!isPin && message.lateTs === undefined) return {};
+    const refId = isPin ? message.pin.refId : message.id;
+    // Nor does a pin that had to wait undo what was done since.
+    const pin = this.getOfKind(chatId, 'pin').findLast(one => !one.deleted && one.pin.refId === refId);
+    if (!pin) return {};
+    const on = pin.pin.on === true;
     const target = this.getById(refId);
-    if (target?.peerId === message.peerId) {
+    if (target?.peerId === chatId) {
       target.pinned = on;
       this.touch(target);
     }
-    return { pinChanged: { chatId: message.peerId, refId, on } };
+    return { pinChanged: { chatId, refId, on } };
   }
   /** A whole chat in its order; the operations below answer faster what is asked often. */
   getMessages(chatId: string): StoredMessage[] {

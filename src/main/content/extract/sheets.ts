@@ -1,4 +1,5 @@
 /** The cells of a spreadsheet as they are shown, a line for each row. */
+import { readWorkbook } from '../../../shared/office/read-workbook.ts';
 import { buildPackage, type PackedPart, type ZipPackage } from '../../../shared/office/zip.ts';
 import { loadSheetLibrary } from '../../library/convert/basic-sheet.ts';
 import { isCompoundFile } from '../../library/documents/word/compound-file.ts';
@@ -22,7 +23,7 @@ export async function readSheets(
   if (!isPackage && !isCompoundFile(bytes) && ext !== 'xls') throw new Unreadable('corrupt');
   const source = isPackage ? await unpacked(openDocument(bytes)) : bytes;
   const options = { cellFormula: false, cellHTML: false, cellStyles: false, cellDates: false, dense: true };
-  const workbook = read(source, { type: 'buffer', sheetRows: MAX_ROWS, ...options });
+  const workbook = readWorkbook(read, source, { type: 'buffer', sheetRows: MAX_ROWS, ...options });
 
   for (const [index, name] of workbook.SheetNames.entries()) {
     const rows = workbook.Sheets[name]?.['!data'] ?? [];

@@ -120,8 +120,8 @@ test('long texts go over several pages with their lists, notes and margins', opt
   );
   const sheets = await page.frameLocator('.dxr-sheets iframe').locator('section').allTextContents();
   assert.equal(sheets.length, 2);
-  assert.match(sheets[0]!, /^Điều I\.mục(ô)+1\/2$/);
-  assert.match(sheets[1]!, /^(ô)+Điều II\.mụccuối11 nguồn2\/2$/);
+  assert.match(sheets[0]!, /^Điều I\.\tmục(ô)+1\/2$/);
+  assert.match(sheets[1]!, /^(ô)+Điều II\.\tmụccuối11 nguồn2\/2$/);
   assert.equal(sheets.join('').split('ô').length - 1, 80);
   const number = page.frameLocator('.dxr-sheets iframe').locator('footer p').first();
   assert.equal(await number.evaluate(paragraph => getComputedStyle(paragraph).float), 'right');

@@ -38,6 +38,7 @@ body { margin: 0 }
 .docx .${MIDDLE} { margin-inline: auto }
 :is(header, footer) > .${MIDDLE} { height: 0; margin-block: 0 }
 .dx-break:not(td *) { display: block }
+.docx .dx-tab { overflow: hidden; font-size: 0; line-height: 0; white-space: pre; tab-size: 0 }
 .dx-rest { margin-top: 0 !important; text-indent: 0 !important }
 .dx-cut, .dx-cut-justified { margin-bottom: 0 !important }
 .dx-cut-justified { text-align-last: justify }
@@ -116,6 +117,8 @@ export class Stage {
       top += height + GAP;
       return at;
     });
+    // Nobody sees them, but whoever copies the text gets them.
+    for (const tab of wrapper.querySelectorAll('.dx-tab')) tab.textContent = '\t';
     const text = serialize([...this.styles, wrapper]);
     this.written += text.length;
     if (this.written > MAX_MARKUP) throw new ZipError('tooBig');

@@ -46,6 +46,16 @@ test('dialogs and menus', { skip: withoutBrowser }, async t => {
     assert.equal(await answer(), false);
   });
 
+  await t.test('a double click answers one question, not also the next', async () => {
+    await page.evaluate(() => {
+      const asked = ['Một', 'Hai'].map(title => ui.confirmModal({ title, act: 'Đồng ý' }));
+      Object.assign(globalThis, { answers: Promise.all(asked) });
+    });
+    await page.dblclick('text=Đồng ý', { delay: 50 });
+    await page.click('.dialog:has-text("Hai") >> text=Huỷ');
+    assert.deepEqual(await answer(), [true, false]);
+  });
+
   await t.test('two questions at once are asked one after the other, and both answered', async () => {
     await page.evaluate(() => {
       const asked = [

@@ -18,7 +18,8 @@ import { createVersions } from './versions.ts';
 /** The document library: the office documents in the user's own folders, and everything that can be done with them. */
 export function createFilesManager(deps: FmDeps) {
   const { dataDir } = deps;
-  const { getRoots, ...roots } = createRoots({ ...deps, changed: () => list.rootsChanged() });
+  const roots = createRoots({ ...deps, changed: () => list.rootsChanged() });
+  const { getRoots } = roots;
   const check = createGate({ getRoots, dataDir });
   const records = createRecords(deps.sources);
   const { toFile } = records;
@@ -44,7 +45,6 @@ export function createFilesManager(deps: FmDeps) {
 
   return {
     ...createTemplates({ ...deps, getRoots, newFiles }),
-    getRoots,
     ...roots,
     scan,
     getCached,

@@ -139,7 +139,11 @@ test('a file that cannot be shown says why, and can be opened elsewhere', skip, 
   const oldPackage = (part: string) => Buffer.from(`\ucfd0\ue011${part}`, 'utf16le');
   await put('cũ.docx', oldPackage('WordDocument'));
   await put('khoá.docx', oldPackage('EncryptedPackage'));
+  await page.evaluate(() => {
+    api.readDocText = async () => ({ ok: false, error: 'invalid', code: 'protected' });
+  });
   for (const [name, reason] of [
+    ['khoá.doc', 'The file is password-protected'],
     ['ảnh.psd', "can't be viewed in the app yet"],
     ['old.ppt', 'legacy Office format (.ppt)'],
     ['hỏng.pdf', 'may be password-protected or damaged'],

@@ -2,6 +2,7 @@
 import './grid/grid.css';
 import './viewer.css';
 import { decodeText, isForeign } from '../../shared/encoding.ts';
+import { t } from '../ui/texts.ts';
 import type { FormatHandle, ViewerHandle, ViewerOptions } from './contract.ts';
 import { createConversion, engines } from './conversion.ts';
 import {
@@ -82,6 +83,7 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
         show(build(ctx, result, api));
         void setupLegacy(ctx);
       } else if (result.error === 'tooBig') frame.showCard('tooBig');
+      else if (result.code === 'protected') frame.showError({ fvMessage: t('fm.convert.err.protected') });
       else if (result.error === 'invalid') frame.showCard('legacy');
       else frame.showError(result);
     }

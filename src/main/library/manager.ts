@@ -18,8 +18,7 @@ import { createVersions } from './versions.ts';
 /** The document library: the office documents in the user's own folders, and everything that can be done with them. */
 export function createFilesManager(deps: FmDeps) {
   const { dataDir } = deps;
-  const roots = createRoots({ ...deps, changed: () => list.rootsChanged() });
-  const { getRoots } = roots;
+  const { getRoots, ...roots } = createRoots({ ...deps, changed: () => list.rootsChanged() });
   const check = createGate({ getRoots, dataDir });
   const records = createRecords(deps.sources);
   const { toFile } = records;
@@ -45,6 +44,7 @@ export function createFilesManager(deps: FmDeps) {
 
   return {
     ...createTemplates({ ...deps, getRoots, newFiles }),
+    getRoots,
     ...roots,
     scan,
     getCached,

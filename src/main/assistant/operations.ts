@@ -146,7 +146,8 @@ export function assistantOperations(
     async searchSemantic(query) {
       const words = asText(query).trim();
       if (ai.getMode() === 'off' || words.length < 2) return [];
-      parts.embedder.tick();
+      parts.embedder.tick(); // first, so that the newest message is found, too
+      await store.loadEmbeddings();
       const answer = await ai.embed([words]);
       const vector = answer.ok ? answer.vectors[0] : undefined;
       return vector?.length ? store.semanticSearch(vector) : [];

@@ -1,4 +1,4 @@
-import { closeSync, openSync } from 'node:fs';
+import { closeSync, existsSync, openSync } from 'node:fs';
 import { setImmediate as breath } from 'node:timers/promises';
 import { isAiPeer } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
@@ -50,8 +50,9 @@ export class Embeddings {
   /** The texts that are being worked on. */
   readonly #handedOut = new Map<string, string>();
 
-  /** What is on the disk is read while the program already runs. Until then the file can't be written anew. */
-  #isRead = false;
+  #loading: Promise<void> | undefined;
+  /** Until then the file can't be written anew. */
+  #isRead: boolean;
   /** What the disk says of these ids is out of date. */
   readonly #changedMeanwhile = new Set<string>();
   /** The file is to be written anew with the next change. */
@@ -61,6 +62,7 @@ export class Embeddings {
     this.#path = path;
     this.#log = log;
     this.#journal = new Journal(path);
+    this.#isRead = this.#journal.isEmpty && !existsSync(path);
     this.#file = new SavedFile({
       path,
       delayMs: 10_000,
@@ -78,8 +80,12 @@ export class Embeddings {
         logError(error);
       },
     });
-    const reading = this.#read();
-    if (!reading.next().done) void inBackground(reading);
+  }
+
+  /** Reads what is on the disk, while everything else goes on. */
+  load(): Promise<void> {
+    this.#loading ??= this.#isRead ? Promise.resolve() : inBackground(this.#read());
+    return this.#loading;
   }
 
   /** Whatever the file lacks is in the journal, and writing it anew would keep the program from ending for seconds. */
@@ -108,6 +114,7 @@ export class Embeddings {
   }
 
   pending(recentLimit: number, batch: number): { id: string; text: string }[] {
+    void this.load();
     if (!this.#isRead) return [];
     this.#queue ??= new Set(newestOf(this.#log.chats.values(), recentLimit, isEmbedded).map(({ id }) => id));
     const texts: { id: string; text: string }[] = [];
@@ -129,6 +136,7 @@ export class Embeddings {
    * score alone doesn't: unrelated texts score 0.15 with one model and 0.45 with another.
    */
   search(query: number[], limit: number, minScore: number): ScoredMessage[] {
+    void this.load();
     const { values: sought, norm } = vectorOf(query);
     if (!norm) return [];
     const scored: { m: StoredMessage; s: number }[] = [];
@@ -163,7 +171,9 @@ export class Embeddings {
       logError(error);
     }
     this.#isOutdated ||= this.#isGone(id) || !this.#journal.isWhole;
-    if (this.#isRead && this.#isOutdated) this.#file.changed();
+    if (!this.#isOutdated) return;
+    if (this.#isRead) this.#file.changed();
+    else void this.load().then(() => this.#file.changed());
   }
   /** Its vector shall leave the disk. That of an edited text is followed by another one. */
   #isGone(id: string): boolean {
@@ -202,7 +212,6 @@ export class Embeddings {
     let file: number | undefined;
     try {
       file = retryHeldSync(() => openSync(this.#path, 'r'));
-      yield; // the start of the program doesn't wait for more
       const json = new JsonReader(file, PIECE_BYTES);
       for (const id of json.members()) {
         this.#take(id, json.value());

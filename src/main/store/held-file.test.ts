@@ -110,9 +110,10 @@ test('the search vectors are not being read while they are replaced', {
   });
   syncBuiltinESMExports();
   t.after(syncBuiltinESMExports);
-  t.mock.timers.enable({ apis: ['setTimeout'] });
   const store = new Store(folder);
-  assert.ok(isOpen(path));
+  void store.loadEmbeddings();
+  await until(() => isOpen(path));
+  t.mock.timers.enable({ apis: ['setTimeout'] });
   store.deleteEmbedding('0'); // its message is gone, so it leaves the disk
   for (let turn = 0; turn < 100_000 && !renamed.length; turn++) {
     store.setEmbedding('new', [1, 0]);

@@ -59,6 +59,10 @@ export class Journal {
     this.#last = numbers.at(-1) ?? 0;
   }
 
+  get isEmpty(): boolean {
+    return !this.#parts.length;
+  }
+
   /** What an earlier run of the program has left. */
   *changes(): Generator<Change> {
     for (const { path } of this.#parts)

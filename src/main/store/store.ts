@@ -577,6 +577,10 @@ export class Store {
     const notes = [...this.#messages.chats.values()].filter(chat => isNoteChat(chat.id));
     return matches ? newestOf(notes, limit, matches) : [];
   }
+  /** To be waited for before the operations below; whoever has turned AI off needs neither the time nor the memory. */
+  loadEmbeddings(): Promise<void> {
+    return this.#embeddings.load();
+  }
   /** A vector for a text that was changed since it was handed out is ignored. */
   setEmbedding(id: string, vector: number[]): void {
     this.#embeddings.set(id, vector);

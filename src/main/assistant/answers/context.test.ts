@@ -39,6 +39,7 @@ async function contextOf(
       store: {
         getPeers: () => [],
         getGroups: () => [],
+        loadEmbeddings: async () => {},
         semanticSearchScored: () => found,
         recentTexts: () => [],
       },

@@ -40,7 +40,7 @@ const MESSAGE_CHARS = 500;
 const FOLLOW_UP_CHARS = 80;
 
 export interface AssistantDeps {
-  store: Pick<Store, 'getPeers' | 'getGroups' | 'semanticSearchScored' | 'recentTexts'>;
+  store: Pick<Store, 'getPeers' | 'getGroups' | 'loadEmbeddings' | 'semanticSearchScored' | 'recentTexts'>;
   ai: Pick<Ai, 'embed'>;
   nameOf: (chatId: string) => string;
   docs: {
@@ -76,6 +76,7 @@ export async function buildAssistantContext(
 ): Promise<AssistantContext | null> {
   const filter = parseQuery(question, entitiesOf(store), now);
   async function find(text: string) {
+    await store.loadEmbeddings();
     const embedded = await ai.embed([text], { signal });
     if (signal?.aborted) return null;
     const vector = embedded.ok ? embedded.vectors[0] : undefined;

@@ -20,7 +20,7 @@ interface Waiting {
 
 /** Gives each text message its vector, a few at a time, whenever something wakes it. */
 export function createEmbedder(deps: {
-  store: Pick<Store, 'pendingEmbeddings' | 'setEmbedding'>;
+  store: Pick<Store, 'loadEmbeddings' | 'pendingEmbeddings' | 'setEmbedding'>;
   ai: Pick<Ai, 'getMode' | 'embed'>;
   pauseMs?: number;
 }) {
@@ -62,6 +62,7 @@ export function createEmbedder(deps: {
     clearTimeout(next);
     isRunning = true;
     try {
+      await store.loadEmbeddings();
       const texts = batch();
       if (!texts.length) return;
       const answer = await ai.embed(

@@ -37,13 +37,13 @@ export function decodeRange(text: string): Range | null {
   const [from, to = from, isPair] = splitOnce(placeOf(text.trim()));
   const columns = [from, to].map(side => /^\$?([a-z]{1,3})$/i.exec(side)?.[1]);
   if (columns[0] && columns[1])
-    return ordered({ r: 0, c: columnOf(columns[0]) }, { r: ROWS - 1, c: columnOf(columns[1]) });
+    return spanned({ r: 0, c: columnOf(columns[0]) }, { r: ROWS - 1, c: columnOf(columns[1]) });
   const rows = [from, to].map(side => /^\$?(\d+)$/.exec(side)?.[1]);
   if (rows[0] && rows[1])
-    return ordered({ r: Number(rows[0]) - 1, c: 0 }, { r: Number(rows[1]) - 1, c: COLS - 1 });
+    return spanned({ r: Number(rows[0]) - 1, c: 0 }, { r: Number(rows[1]) - 1, c: COLS - 1 });
   const start = decodeCell(from);
   const end = isPair ? decodeCell(to) : start;
-  return Math.min(start.r, start.c, end.r, end.c) < 0 ? null : ordered(start, end);
+  return Math.min(start.r, start.c, end.r, end.c) < 0 ? null : spanned(start, end);
 }
 
 function splitOnce(text: string): [string, string | undefined, boolean] {
@@ -51,7 +51,7 @@ function splitOnce(text: string): [string, string | undefined, boolean] {
   return colon < 0 ? [text, undefined, false] : [text.slice(0, colon), text.slice(colon + 1), true];
 }
 
-const ordered = (a: CellRef, b: CellRef): Range => ({
+export const spanned = (a: CellRef, b: CellRef): Range => ({
   r0: Math.min(a.r, b.r),
   c0: Math.min(a.c, b.c),
   r1: Math.max(a.r, b.r),

@@ -1,8 +1,8 @@
 import { everyFrame } from '../../ui/on.ts';
 import { pageZoom } from '../../ui/zoom.ts';
-import { cellKey } from '../reader/references.ts';
+import { cellKey, spanned } from '../reader/references.ts';
 import type { CellRef } from '../types.ts';
-import { extendTo, spanned } from './selection.ts';
+import { extendTo } from './selection.ts';
 import type { SheetView } from './sheet-view.ts';
 import { wholeCell } from './shown.ts';
 

@@ -1,4 +1,4 @@
-import { touches } from '../reader/references.ts';
+import { spanned, touches } from '../reader/references.ts';
 import { CELL, type CellRef, type Range, type Sheet } from '../types.ts';
 import { nextVisible, type Plan } from './plan.ts';
 import { oneCell } from './shown.ts';
@@ -33,13 +33,6 @@ export function expandMerges({ merges }: Sheet, range: Range): Range {
   }
   return wide;
 }
-
-export const spanned = (a: CellRef, b: CellRef): Range => ({
-  r0: Math.min(a.r, b.r),
-  c0: Math.min(a.c, b.c),
-  r1: Math.max(a.r, b.r),
-  c1: Math.max(a.c, b.c),
-});
 
 export function selectOne(sheet: Sheet, cell: CellRef): Selection {
   const merge = sheet.merges.at(cell.r, cell.c);

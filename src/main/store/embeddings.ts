@@ -76,7 +76,7 @@ export class Embeddings {
         this.#isOutdated = false;
       },
       onError: error => {
-        this.#journal.failed();
+        this.#journal.goOn();
         logError(error);
       },
     });
@@ -202,6 +202,7 @@ export class Embeddings {
     } catch (error) {
       logError(error);
     }
+    this.#journal.goOn();
     this.#isRead = true;
     this.#changedMeanwhile.clear();
     // Only once it has grown by half, or each day would begin with writing all of it.

@@ -104,7 +104,7 @@ test('what is changed after a save has failed is there, also when nothing was be
   const path = join(temporaryFolder(), 'data.json');
   const journal = new Journal(path);
   journal.saving();
-  journal.failed();
+  journal.goOn();
   journal.add('flags', 'a', '1');
   assert.deepEqual([...new Journal(path).changes()], [['flags', 'a', '1']]);
 });

@@ -56,6 +56,7 @@ export class Journal {
       .filter(number => number > 0) // somebody may have made a copy
       .sort((a, b) => a - b);
     this.#parts = numbers.map(number => ({ path: this.#prefix + number }));
+    this.#covered = this.#parts.length;
     this.#last = numbers.at(-1) ?? 0;
   }
 
@@ -74,9 +75,7 @@ export class Journal {
 
   /** Changes from before this time would undo what the file has got since. */
   forgetBefore(timeMs: number): void {
-    if (this.#parts.some(({ path }) => statSync(path).mtimeMs > timeMs)) return;
-    this.saving();
-    this.saved();
+    if (!this.#parts.some(({ path }) => statSync(path).mtimeMs > timeMs)) this.saved();
   }
 
   /** Whether everything would be there again if the program ended now. */
@@ -111,8 +110,8 @@ export class Journal {
     this.#covered = this.#parts.length;
   }
 
-  /** It came to nothing: the newest part goes on, or there would be one for each try. */
-  failed(): void {
+  /** It came to nothing, or there is none for now: the newest part goes on, or there would be one for each try or start. */
+  goOn(): void {
     this.#covered = Math.max(0, Math.min(this.#covered, this.#parts.length - 1));
   }
 

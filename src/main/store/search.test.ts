@@ -108,6 +108,9 @@ test('a new vector is appended; only for one whose message is gone all are writt
   assert.deepEqual(saved(), vectors);
   await until(isRead);
   assert.equal(ids(desk.store.semanticSearch([1, 0])), '0 new');
+  desk.store.setEmbedding('new', [1, 0.1]);
+  const parts = readdirSync(desk.folder).filter(name => name.startsWith('embeddings.json.'));
+  assert.equal(parts.length, 1, 'there is not another one for each start');
 
   t.mock.timers.enable({ apis: ['setTimeout'] });
   desk.store.deleteLocalMessage('0');

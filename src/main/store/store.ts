@@ -100,7 +100,7 @@ export class Store {
         watch?.saved(path);
       },
       onError: error => {
-        this.#journal.failed();
+        this.#journal.goOn();
         this.#onError(error);
       },
     });

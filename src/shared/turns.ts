@@ -22,13 +22,14 @@ export type InTurn = ReturnType<typeof createTurns>;
  * For reading a list anew after each change: one run at a time, and whoever asks meanwhile shares the next one, which
  * sees everything that has happened until it begins.
  */
-export function createReload(read: () => Promise<void>): () => Promise<void> {
-  let last = Promise.resolve();
-  let next: Promise<void> | null = null;
+export function createReload<T>(read: () => Promise<T>): () => Promise<T> {
+  let last: Promise<unknown> = Promise.resolve();
+  let next: Promise<T> | null = null;
   const run = () => {
     next = null;
-    last = read();
-    return last;
+    const now = read();
+    last = now;
+    return now;
   };
   return () => {
     next ??= last.then(run, run);

@@ -123,20 +123,25 @@ async function showDuplicates() {
   mkdirSync(documents);
   const paths = Array.from({ length: 10_000 }, (_, at) => join(documents, `${at}.txt`));
   for (const [at, path] of paths.entries()) writeFileSync(path, `${at >> 1}`.padEnd(10_000));
-  const library = openLibrary(folder);
-  await library.scan();
+  const libraries = Array.from({ length: 4 }, () => openLibrary(folder));
+  for (const { scan } of libraries) await scan();
+  const [...unread] = libraries; // each reads the documents only once
   show(
     'duplicates among 10,000 documents of one size',
-    await compare(3, library.findDuplicates, async () => {
-      for (const path of paths)
-        createHash('sha256')
-          .update(await readFile(path))
-          .digest('hex');
-    }),
+    await compare(
+      3,
+      () => unread.pop()!.findDuplicates(),
+      async () => {
+        for (const path of paths)
+          createHash('sha256')
+            .update(await readFile(path))
+            .digest('hex');
+      },
+    ),
     'bare reading and hashing',
     'at most 1.5 times',
   );
-  library.dispose();
+  for (const { dispose } of libraries) dispose();
 }
 
 async function showIdle(folder: string) {

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, symlinkSync, truncateSync, utimesSync, writeFileSync } from 'node:fs';
 import promises from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { mock, test } from 'node:test';
@@ -26,6 +26,11 @@ const readdir = async (folder: string, options?: { withFileTypes: true }) => {
     : entries;
 };
 const opendir = (folder: string) => readdir(folder, { withFileTypes: true });
+const opened: string[] = [];
+const open = (path: string, ...rest: [flags?: string, mode?: number]) => {
+  opened.push(basename(path));
+  return promises.open(path, ...rest);
+};
 /** A file server that has gone, whose folders nobody hears of for a minute. */
 const SERVER = '/server';
 let questions = 0;
@@ -41,7 +46,9 @@ async function setTimeout<T>(ms: number, value: T, options: object) {
 }
 
 mock.module('node:timers/promises', { namedExports: { ...timers, setTimeout } });
-mock.module('node:fs/promises', { namedExports: { ...promises, link, rm, readdir, opendir, realpath } });
+mock.module('node:fs/promises', {
+  namedExports: { ...promises, link, rm, readdir, opendir, open, realpath },
+});
 const { createFirstFree } = await import('./new-files.ts');
 const { countFiles } = await import('../shares/own/count-files.ts');
 const { WIN } = await import('./paths.ts');
@@ -80,6 +87,27 @@ test('documents that still lie in the cloud are listed, but not fetched to compa
     groups.map(group => group.map(({ name }) => name).sort()),
     [['a.txt', 'b.txt']],
   );
+});
+
+test('equal documents are read once, until they change', async t => {
+  const names = ['a.txt', 'b.txt', 'c.txt'];
+  const { library, put } = openLibrary(t);
+  const write = (name: string, content: string) =>
+    utimesSync(put(name, content), 1_700_000_000, 1_700_000_000);
+  for (const name of names) write(name, 'equal');
+  const find = async () => {
+    opened.length = 0;
+    const { groups } = await library.findDuplicates();
+    return [
+      groups.map(group => group.map(({ name }) => name).sort()),
+      opened.filter(name => names.includes(name)).sort(),
+    ];
+  };
+  assert.deepEqual(await find(), [[names], names]);
+  assert.deepEqual(await find(), [[names], []]);
+  // Some programs give a file its old time back.
+  write('a.txt', 'other');
+  assert.deepEqual(await find(), [[names.slice(1)], ['a.txt']]);
 });
 
 test('a file server that has gone keeps no other folder’s documents waiting', async t => {

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { open } from 'node:fs/promises';
+import { lstat, open } from 'node:fs/promises';
 import { setImmediate as yieldLoop } from 'node:timers/promises';
 import type { FmDuplicates, FmFile } from '../../shared/bridge/library.ts';
 import { MIB } from '../../shared/units.ts';
@@ -9,37 +9,67 @@ import { READ_ITSELF } from './open.ts';
 
 const READ_BYTES = MIB;
 
-/** Documents of equal content, those first that would free the most room. Hashes only files of equal size. */
-export async function findDuplicates(list: DocumentList): Promise<FmDuplicates> {
-  const groups: FmFile[][] = [];
-  const buffer = Buffer.allocUnsafe(READ_BYTES);
-  for (const sameSize of list.ofEqualSize()) {
-    const hashes = new Map<string, FmFile[]>();
-    const seen = new Set<string>();
-    for (const file of sameSize) {
-      const hash = await hashFile(file, buffer, seen).catch(() => null);
-      if (hash) hashes.set(hash, [...(hashes.get(hash) ?? []), file]);
-      await yieldLoop();
-    }
-    groups.push(...[...hashes.values()].filter(group => group.length > 1));
-  }
-  const spare = (group: FmFile[]) => group[0]!.size * (group.length - 1);
-  groups.sort((a, b) => spare(b) - spare(a));
-  return { groups, reclaimable: groups.reduce((sum, group) => sum + spare(group), 0) };
+/** The clumsiest drives tell the time of a change no more exactly. */
+const TICK_MS = 2_000;
+
+interface Hashed {
+  hash: string;
+  /** Another one after each change. */
+  version: string;
 }
 
-/** Rejects for one that can't be compared, or was `seen` under another path. */
-async function hashFile({ path, size }: FmFile, buffer: Buffer, seen: Set<string>): Promise<string> {
-  const hash = createHash('sha256');
-  const file = await open(path, READ_ITSELF);
-  try {
-    const { dev, ino, blocks } = await file.stat({ bigint: true });
+/**
+ * Finds documents of equal content, one search at a time. Only those of equal size are read, and only what has changed
+ * since the last search.
+ */
+export function createDuplicateSearch() {
+  /** By the documents' ids, of the last search and of this one. */
+  let before = new Map<string, Hashed>();
+  let now = new Map<string, Hashed>();
+
+  /** Rejects for one that can't be compared, or was `seen` under another path. */
+  async function hashOf({ id, path, size }: FmFile, buffer: Buffer, seen: Set<string>): Promise<string> {
+    const { dev, ino, blocks, mtimeMs, mtimeNs, ctimeNs } = await lstat(path, { bigint: true });
     // All others that are as long would be fetched, too.
     if (isElsewhere(size, blocks)) throw new Error('not on this disk');
     // A server may share a folder twice, and both be in the library. Whoever removed such a copy would lose the document.
     const identity = `${dev} ${ino}`;
     if (ino && seen.has(identity)) throw new Error('the same file');
     seen.add(identity);
+    const version = `${ino} ${mtimeNs} ${ctimeNs}`;
+    const known = before.get(id);
+    const hash = known?.version === version ? known.hash : await hashFile(path, size, buffer);
+    // Another change within the same tick would go unseen.
+    if (Date.now() - Number(mtimeMs) > TICK_MS) now.set(id, { hash, version });
+    return hash;
+  }
+
+  /** Those first that would free the most room. */
+  return async (list: DocumentList): Promise<FmDuplicates> => {
+    before = now;
+    now = new Map();
+    const groups: FmFile[][] = [];
+    const buffer = Buffer.allocUnsafe(READ_BYTES);
+    for (const sameSize of list.ofEqualSize()) {
+      const hashes = new Map<string, FmFile[]>();
+      const seen = new Set<string>();
+      for (const file of sameSize) {
+        const hash = await hashOf(file, buffer, seen).catch(() => null);
+        if (hash) hashes.set(hash, [...(hashes.get(hash) ?? []), file]);
+        await yieldLoop();
+      }
+      groups.push(...[...hashes.values()].filter(group => group.length > 1));
+    }
+    const spare = (group: FmFile[]) => group[0]!.size * (group.length - 1);
+    groups.sort((a, b) => spare(b) - spare(a));
+    return { groups, reclaimable: groups.reduce((sum, group) => sum + spare(group), 0) };
+  };
+}
+
+async function hashFile(path: string, size: number, buffer: Buffer): Promise<string> {
+  const hash = createHash('sha256');
+  const file = await open(path, READ_ITSELF);
+  try {
     for (let length = 0; ; ) {
       const { bytesRead } = await file.read(buffer, 0, buffer.length, null);
       length += bytesRead;

@@ -5,7 +5,7 @@ import { ChangeBatch, type Changes } from './change-batch.ts';
 import { applyChanges, isReached } from './changes.ts';
 import type { FmDeps } from './deps.ts';
 import { type DocumentList, toPageList } from './document-list.ts';
-import { findDuplicates } from './duplicates.ts';
+import { createDuplicateSearch } from './duplicates.ts';
 import { createListCache } from './list-cache.ts';
 import { EXT_CAT, extOf, fileId, norm, realRootWithin } from './paths.ts';
 import type { Records } from './records.ts';
@@ -49,6 +49,7 @@ export function createList(
   let applying = Promise.resolve();
   let pollTimer: NodeJS.Timeout | undefined;
   let sourcesTimer: NodeJS.Timeout | undefined;
+  const searchDuplicates = createDuplicateSearch();
   let duplicates: string[][] = [];
   let isDisposed = false;
 
@@ -165,11 +166,12 @@ export function createList(
       return cache.read(await deps.getRoots(), toFile);
     },
 
-    async findDuplicates(): Promise<FmDuplicates> {
-      const found = await findDuplicates(await scan());
+    /** Asked for after each change, while the last search may still be reading. */
+    findDuplicates: createReload(async (): Promise<FmDuplicates> => {
+      const found = await searchDuplicates(await scan());
       duplicates = found.groups.map(group => group.map(file => norm(file.path)));
       return found;
-    },
+    }),
     /** The groups of the last search, by their paths' `norm`. */
     duplicateGroups: (): readonly string[][] => duplicates,
 

@@ -100,6 +100,9 @@ function draw() {
   if (!list.querySelector('[tabindex="0"]')) list.firstElementChild?.setAttribute('tabindex', '0');
 }
 
+/** Behind other screens it isn't drawn: whoever comes back to it changes the state. */
+export const isListShown = (): boolean => state.railMode === 'chat' || state.railMode === 'today';
+
 /** Shows only chats whose name holds the text. */
 export function searchChats(text: string) {
   searched = text;
@@ -128,7 +131,7 @@ export function setUpChatList() {
   });
   drawTabs();
   draw();
-  drawWithState(() => keepFocus(list, draw));
+  drawWithState(() => isListShown() && keepFocus(list, draw));
 }
 
 const TABS = [

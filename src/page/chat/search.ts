@@ -6,12 +6,13 @@ import { isNoteChat } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { avatar } from '../people.ts';
 import { aiCloudBadge, aiUsable } from '../shell/readiness.ts';
-import { API, activeChat, answerOf, type ChatRecord, findChat, quietly, state } from '../state.ts';
+import { API, activeChat, answerOf, type ChatRecord, findChat, quietly } from '../state.ts';
 import { fmtTime, stampOf } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
+import { isListShown } from './list.ts';
 import { openChat } from './open.ts';
 import { refreshNotes } from './own-chats.ts';
 import { previewText } from './preview.ts';
@@ -26,7 +27,6 @@ let timer: ReturnType<typeof setTimeout> | undefined;
 let latest = 0;
 
 const area = () => document.getElementById('msgResults')!;
-const isListShown = () => state.railMode === 'chat' || state.railMode === 'today';
 
 export function setUpSearch() {
   area().hidden = true;

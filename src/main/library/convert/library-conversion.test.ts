@@ -180,7 +180,8 @@ test('LibreOffice converts into every new format and asks nobody for anything', 
   const folder = temporaryFolder();
   // It takes seconds to start, so one document has to do for each format.
   const documents = {
-    'a.doc': readFileSync('test/files/every-kind-of-text.doc'),
+    // Many a web site calls its pages so.
+    'a.doc': `<html><link rel="stylesheet" href="${url}/a.css"><img src="${url}/a.png"><p>Xin chào`,
     'b.ods': await openDocument('spreadsheet', url),
     'c.odp': await openDocument('presentation', url),
   };
@@ -194,7 +195,7 @@ test('LibreOffice converts into every new format and asks nobody for anything', 
       answer.ok && answer.engine === 'libreoffice' && !answer.lossy,
       `${name}: ${JSON.stringify(answer)}`,
     );
-    assert.match(await wordsOf(answer.file.path), /Xin chào|Tiêu đề/, name);
+    assert.match(await wordsOf(answer.file.path), /Xin chào/, name);
   }
   assert.deepEqual(asked, []);
   await asInstalled;

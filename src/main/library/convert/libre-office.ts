@@ -39,6 +39,16 @@ export async function writeProfile(profile: string, settings = SAFE): Promise<vo
   );
 }
 
+/**
+ * Many programs and web sites save a page and call it .doc. LibreOffice writes such a page as a Word file only when it's
+ * told how; all others it writes so anyway.
+ */
+const FILTERS: Record<ConvTarget, string> = {
+  docx: 'docx:MS Word 2007 XML',
+  xlsx: 'xlsx',
+  pptx: 'pptx',
+};
+
 export const libreOfficeArguments = (job: {
   profile: string;
   target: ConvTarget;
@@ -54,7 +64,7 @@ export const libreOfficeArguments = (job: {
   '--nolockcheck',
   '--nofirststartwizard',
   '--convert-to',
-  job.target,
+  FILTERS[job.target],
   '--outdir',
   job.outFolder,
   job.input,

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import { findBrowser } from '../../src/main/platform/browser/chrome.ts';
 
 /** Without a window to draw it starts three times as fast. */
@@ -8,6 +9,15 @@ export const testBrowser = process.platform === 'linux' && existsSync(SMALL) ? S
 
 /** Milliseconds; nothing on a page takes so long, also while the machine is busy with something else. */
 export const PATIENCE_MS = 90_000;
+
+/** Its files are large; an import would read them twice. */
+const { chromium }: typeof import('playwright-core') = createRequire(import.meta.url)('playwright-core');
+
+/** Without a graphics card, drawing needs no process of its own, which takes long to start. */
+const NO_CARD = ['--disable-gpu', '--in-process-gpu'];
+
+export const launchBrowser = (executablePath: string, ...args: string[]) =>
+  chromium.launch({ executablePath, args: [...NO_CARD, '--disable-quic', ...args] });
 
 /** Why there are no page tests here, for their `skip` option. CI must have a browser. */
 export const withoutBrowser: string | false =

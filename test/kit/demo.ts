@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { after, type TestContext } from 'node:test';
 import { build } from 'esbuild';
-import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core';
+import type { Browser, BrowserContextOptions, Page } from 'playwright-core';
 import { readAsset } from '../../src/main/platform/assets.ts';
 import type { ToPage } from '../../src/shared/bridge/index.ts';
-import { PATIENCE_MS, testBrowser } from './browser.ts';
+import { launchBrowser, PATIENCE_MS, testBrowser } from './browser.ts';
 
 /**
  * The page without a back end, in a browser. The given page modules are there too, with all they export as the global
@@ -77,7 +77,7 @@ async function newPage(t: TestContext, options?: BrowserContextOptions): Promise
 }
 
 async function openPage(options?: BrowserContextOptions) {
-  browser ??= chromium.launch({ executablePath: testBrowser!, args: ['--disable-quic'] });
+  browser ??= launchBrowser(testBrowser!);
   const errors: string[] = [];
   const page = await (await browser).newPage({
     locale: 'vi',

@@ -47,8 +47,11 @@ export async function openNetwork(t: TestContext) {
     ...OWN_USER,
     '-n',
   ];
-  const run = ([program, ...args]: string[]) =>
-    execFileSync(program!, args, { stdio: ['ignore', 'ignore', 'inherit'] });
+  /** Changes a machine's network, with all lines in one process. */
+  const ip = (machine: ChildProcess, ...lines: string[]) => {
+    const [program, ...args] = [...within(machine), 'ip', '-batch', '-'];
+    execFileSync(program!, args, { input: lines.join('\n'), stdio: ['pipe', 'ignore', 'inherit'] });
+  };
 
   async function start(): Promise<ChildProcess> {
     const first = machines[0];
@@ -66,25 +69,24 @@ export async function openNetwork(t: TestContext) {
     const machine = spawn(command[0]!, command.slice(1), { stdio: ['pipe', 'pipe', 'inherit'] });
     await once(machine.stdout!, 'data');
     machines.push(machine);
-    run([...within(machine), 'ip', 'link', 'set', 'lo', 'up']);
     return machine;
   }
 
   const hub = await start();
-  const onHub = (...args: string[]) => run([...within(hub), 'ip', ...args]);
-  onHub('link', 'add', 'switch', 'type', 'bridge');
-  onHub('link', 'set', 'switch', 'up');
+  ip(hub, 'link add switch type bridge', 'link set switch up');
 
   return {
     async addComputer(): Promise<Computer> {
       const machine = await start();
       const port = `port${machines.length}`;
-      const ip = (...args: string[]) => run([...within(machine), 'ip', ...args]);
       let address = '';
-      onHub('link', 'add', port, 'type', 'veth', 'peer', 'name', 'eth0', 'netns', String(machine.pid));
+      ip(
+        hub,
+        `link add ${port} type veth peer name eth0 netns ${machine.pid}`,
+        `link set ${port} master switch up`,
+      );
       // An address that appears by itself a second later would look to the browser like another network.
-      ip('link', 'set', 'eth0', 'addrgenmode', 'none');
-      onHub('link', 'set', port, 'master', 'switch', 'up');
+      ip(machine, 'link set lo up', 'link set eth0 addrgenmode none');
       const computer: Computer = {
         get address() {
           return address;
@@ -93,14 +95,17 @@ export async function openNetwork(t: TestContext) {
           const [first, ...rest] = [...within(machine), program, ...args];
           return [first!, rest];
         },
-        pullCable: () => onHub('link', 'set', port, 'down'),
-        plugCable: () => onHub('link', 'set', port, 'up'),
+        pullCable: () => ip(hub, `link set ${port} down`),
+        plugCable: () => ip(hub, `link set ${port} up`),
         changeAddress(next) {
-          if (address) ip('address', 'del', `${address}/24`, 'dev', 'eth0');
+          ip(
+            machine,
+            ...(address ? [`address del ${address}/24 dev eth0`] : []),
+            `address add ${next}/24 broadcast + dev eth0`,
+            'link set eth0 up',
+            'route replace default dev eth0', // broadcasts need one
+          );
           address = next;
-          ip('address', 'add', `${address}/24`, 'broadcast', '+', 'dev', 'eth0');
-          ip('link', 'set', 'eth0', 'up');
-          ip('route', 'replace', 'default', 'dev', 'eth0'); // broadcasts need one
         },
       };
       computer.changeAddress(`10.77.0.${machines.length - 1}`);

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { chmodSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
-import { chromium, type Page } from 'playwright-core';
-import { PATIENCE_MS, testBrowser } from './browser.ts';
+import type { Page } from 'playwright-core';
+import { launchBrowser, PATIENCE_MS, testBrowser } from './browser.ts';
 import { openNetwork, withoutNetwork } from './network.ts';
 import { createProgram, type ProgramOptions } from './program.ts';
 
@@ -37,10 +37,11 @@ export async function openDesk(t: TestContext, options: ProgramOptions = {}): Pr
   const opening = openPage(); // the browser starts beside the back end
 
   async function openPage(): Promise<Page> {
-    const browser = await chromium.launch({
-      executablePath: computer ? launcher(home, computer.command(testBrowser!)) : testBrowser!,
-      args: ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream', '--disable-quic'],
-    });
+    const browser = await launchBrowser(
+      computer ? launcher(home, computer.command(testBrowser!)) : testBrowser!,
+      '--use-fake-ui-for-media-stream',
+      '--use-fake-device-for-media-stream',
+    );
     const page = await browser.newPage({
       locale: 'vi',
       viewport: { width: 1120, height: 740 },

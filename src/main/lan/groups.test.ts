@@ -280,6 +280,23 @@ test('whoever was away when somebody left a group hears of it later', async t =>
   assert.equal(an.store.getGroup(groupId)?.members.length, 2);
 });
 
+test('a creator who leaves hands the group over, also to whoever is away', async t => {
+  const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
+  const { groupId } = an.chat.createGroup('Kế toán', [chi.id]);
+  await until(() => chi.store.getGroup(groupId));
+  await chi.stop();
+  an.chat.addMembers(groupId, [binh.id]);
+  an.chat.setGroupAdmin(groupId, binh.id, true);
+  an.chat.leaveGroup(groupId);
+  await until(() => binh.store.getGroup(groupId)?.members.length === 2);
+  await chi.start();
+  await until(() => chi.store.getGroup(groupId)?.members.every(({ name }) => name !== 'an'));
+  binh.chat.renameGroup(groupId, 'Thuế');
+  await until(() => chi.store.getGroup(groupId)?.name === 'Thuế');
+  await chi.chat.sendGroupRich(groupId, 'text', 'Chào');
+  assert.equal((await binh.nextMessage()).text, 'Chào');
+});
+
 test('a group whose record was lost on its way is asked for again, and gets what was written meanwhile', async t => {
   const { an, peer } = await meetScriptedPeer(t);
   const body = { kind: 'text', text: 'Chào nhóm' };

@@ -159,9 +159,12 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
 
   /** Else a member that was away goes on writing to this device, which has left, or stays in a group without a name. */
   async function sayAgain(peerId: string): Promise<void> {
-    for (const { groupId, untold, pendingInfo, createdBy } of store.getGroups()) {
+    for (const known of store.getGroups()) {
+      const { groupId, untold, pendingInfo, createdBy } = known;
       if (pendingInfo && createdBy === peerId) post([peerId], pack('GROUP_INFO_REQ', { groupId }));
       if (!untold?.includes(peerId)) continue;
+      // Nobody else may tell of the last changes, above all of who looks after the group now.
+      if (isGroupAdmin(known, getSelf().deviceId)) post([peerId], invite(known));
       if ((await send(peerId, () => pack('GROUP_LEAVE', { groupId }))) !== 'sent') return;
       const group = store.getGroup(groupId)!;
       store.upsertGroup({ ...group, untold: group.untold?.filter(member => member !== peerId) });

@@ -98,6 +98,14 @@ test('cells are edited by keyboard and input method, and only they are written',
     '3,001.00',
   ]);
   assert.equal(await active(), 'C2: =SUM(1,2)');
+
+  // Undo on a chosen cell leaves alone what was typed elsewhere in the window.
+  await page.evaluate(() => document.querySelector('#viewer')!.prepend(document.createElement('input')));
+  await page.locator('#viewer > input').fill('tìm');
+  await page.locator('.xr-c').first().click();
+  await press('Control+z');
+  assert.equal(await page.locator('#viewer > input').inputValue(), 'tìm');
+  await page.evaluate(() => document.querySelector('#viewer > input')!.remove());
   const xml = await part('xl/worksheets/sheet1.xml');
   const kept = ROWS.split('\n').filter((_, i) => i === 1 || i === 2);
   assert.ok(xml.includes(kept[0]!.trim()), 'the first row is as it was');

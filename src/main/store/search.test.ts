@@ -109,8 +109,8 @@ test('a new vector is appended; only for one whose message is gone all are writt
   await until(isRead);
   assert.equal(ids(desk.store.semanticSearch([1, 0])), '0 new');
   desk.store.setEmbedding('new', [1, 0.1]);
-  const parts = readdirSync(desk.folder).filter(name => name.startsWith('embeddings.json.'));
-  assert.equal(parts.length, 1, 'there is not another one for each start');
+  const journal = () => readdirSync(desk.folder).filter(name => name.startsWith('embeddings.json.'));
+  assert.equal(journal().length, 1, 'there is not another one for each start');
 
   t.mock.timers.enable({ apis: ['setTimeout'] });
   desk.store.deleteLocalMessage('0');
@@ -118,7 +118,8 @@ test('a new vector is appended; only for one whose message is gone all are writt
   t.mock.timers.reset();
   const { 0: _, ...others } = vectors;
   await eventually(() => assert.deepEqual(saved(), { ...others, new: [1, 0.1] }));
-  await until(() => !readdirSync(desk.folder).some(name => name.startsWith('embeddings.json.')));
+  // On Windows a part that the closed store still holds stays, but empty.
+  await until(() => journal().every(name => !readFileSync(join(desk.folder, name)).length));
 });
 
 test('of a damaged file of vectors, what can be read is kept', async t => {

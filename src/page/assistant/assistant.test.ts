@@ -7,7 +7,7 @@ const { taskTitleFromAnswer } = await import('./conversation/task-title.ts');
 const { belowAnswer } = await import('./conversation/below-answer.ts');
 const { gpuText, sizeText } = await import('./settings/model-rows.ts');
 const { aiStatus } = await import('./settings/status.ts');
-const { aiState } = await import('../shell/readiness.ts');
+const { aiState } = await import('../shell/ai-readiness.ts');
 
 const LONG = `${'việc '.repeat(20)}này`;
 for (const [answer, title] of [

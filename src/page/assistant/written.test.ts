@@ -14,7 +14,7 @@ Object.assign((globalThis as any).talvero, {
     },
   },
 });
-const { aiState } = await import('../shell/readiness.ts');
+const { aiState } = await import('../shell/ai-readiness.ts');
 const { toTranslate } = await import('./writing/language.ts');
 const { nothingYet, write, writtenHtml } = await import('./written.ts');
 

@@ -5,7 +5,7 @@
 import { isNoteChat } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { avatar } from '../people.ts';
-import { aiCloudBadge, aiUsable } from '../shell/readiness.ts';
+import { aiCloudBadge, aiUsable } from '../shell/ai-readiness.ts';
 import { API, activeChat, answerOf, type ChatRecord, findChat, quietly } from '../state.ts';
 import { fmtTime, stampOf } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';

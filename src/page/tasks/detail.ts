@@ -3,7 +3,6 @@ import { TASK_PRIORITIES, type TaskPriority, type TaskStatus } from '../../share
 import { MAX_DESCRIPTION, MAX_TITLE } from '../../shared/messages/tasks.ts';
 import { openChatAtMessage } from '../chat/actions.ts';
 import { statusChip, statusLabel } from '../chat/cards/task.ts';
-import { momentField, momentOf, momentText } from '../chat/dialogs/moment.ts';
 import { assigneesOf } from '../chat/dialogs/task.ts';
 import { chatNameOf } from '../people.ts';
 import { findChat } from '../state.ts';
@@ -11,6 +10,7 @@ import { segments } from '../ui/controls.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon, iconButton } from '../ui/icons.ts';
 import { openMenu } from '../ui/menu.ts';
+import { momentField, momentOf, momentText } from '../ui/moment.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';

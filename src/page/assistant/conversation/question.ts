@@ -3,7 +3,7 @@ import type { AssistantAnswer } from '../../../shared/bridge/assistant.ts';
 import { aiNeeded } from '../../chat/menus/ai.ts';
 import { composerText, giveBackText, takeText } from '../../chat/writing.ts';
 import { askConsent } from '../../content/consent.ts';
-import { aiUsable } from '../../shell/readiness.ts';
+import { aiUsable } from '../../shell/ai-readiness.ts';
 import { API, activeChat, findChat, quietly } from '../../state.ts';
 import { signal } from '../../ui/signal.ts';
 import { t, textOf } from '../../ui/texts.ts';

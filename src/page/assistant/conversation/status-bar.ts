@@ -1,5 +1,5 @@
 /** Above a chat with the assistant: whether it can answer, and where it runs. */
-import { aiCloudBadge } from '../../shell/readiness.ts';
+import { aiCloudBadge } from '../../shell/ai-readiness.ts';
 import { activeChat, drawWithState } from '../../state.ts';
 import { html } from '../../ui/html.ts';
 import { on } from '../../ui/on.ts';

@@ -1,5 +1,5 @@
 /** The block under a picture or a voice message with the text that was read out of it. */
-import { aiCloudBadge, aiVisionUsable } from '../../shell/readiness.ts';
+import { aiCloudBadge, aiVisionUsable } from '../../shell/ai-readiness.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';

@@ -11,7 +11,7 @@ declare const talvero: any;
 declare const calls: string[];
 
 const { extractedHtml } = await import('./block.ts');
-const { aiState } = await import('../../shell/readiness.ts');
+const { aiState } = await import('../../shell/ai-readiness.ts');
 
 const HINT = /hard to read/;
 const LOOK = /data-extracted="look"/;

@@ -5,7 +5,7 @@ import { addBlock, assistance, textGone } from '../../chat/assistance.ts';
 import { messageById } from '../../chat/log.ts';
 import { refreshBubble } from '../../chat/timeline.ts';
 import { thenWrite } from '../../chat/writing.ts';
-import { aiState } from '../../shell/readiness.ts';
+import { aiState } from '../../shell/ai-readiness.ts';
 import { API, activeChat, quietly } from '../../state.ts';
 import { copyText } from '../../ui/copy.ts';
 import { everyFrame, on } from '../../ui/on.ts';

@@ -1,6 +1,6 @@
 /** Where AI runs, and the models for it. Every control saves on its own; the back end answers what holds then. */
 import type { AiConfigPatch, AiMode, ModelKind } from '../../../shared/bridge/assistant.ts';
-import { aiSettings, takeAiConfig } from '../../shell/readiness.ts';
+import { aiSettings, takeAiConfig } from '../../shell/ai-readiness.ts';
 import { API, answerOf, isDemo, quietly, stateChanged } from '../../state.ts';
 import { type Dialog, openDialog } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';

@@ -6,8 +6,8 @@ import type {
   ModelProgress,
   ModelStatus,
 } from '../../../shared/bridge/assistant.ts';
+import { loadAiReadiness } from '../../shell/ai-readiness.ts';
 import { listen } from '../../shell/events.ts';
-import { loadAiReadiness } from '../../shell/readiness.ts';
 import { API, answerOf, quietly } from '../../state.ts';
 import { signal } from '../../ui/signal.ts';
 

@@ -1,5 +1,5 @@
 import type { TextKey } from '../../../shared/texts.ts';
-import { aiState } from '../../shell/readiness.ts';
+import { aiState } from '../../shell/ai-readiness.ts';
 
 export interface AiStatus {
   look: 'off' | 'ok' | 'warn';

@@ -3,7 +3,7 @@ import { assistance } from '../../chat/assistance.ts';
 import { aiNeeded } from '../../chat/menus/ai.ts';
 import { composerText, field, insertAtEnd, updateComposerContext } from '../../chat/writing.ts';
 import { hasColleagues } from '../../people.ts';
-import { aiCloudBadge, aiUsable } from '../../shell/readiness.ts';
+import { aiCloudBadge, aiUsable } from '../../shell/ai-readiness.ts';
 import { API, activeChat, type ChatRecord, quietly } from '../../state.ts';
 import type { IconName } from '../../ui/icons.ts';
 import { openMenu } from '../../ui/menu.ts';

@@ -2,7 +2,7 @@ import { AI_LANG_NAMES } from '../../../shared/assistant.ts';
 import type { AiChatRequest } from '../../../shared/bridge/assistant.ts';
 import { chunkText, TRANSLATED_AT_ONCE } from '../../../shared/chunk-text.ts';
 import { isLocale } from '../../../shared/texts.ts';
-import { aiState } from '../../shell/readiness.ts';
+import { aiState } from '../../shell/ai-readiness.ts';
 import { currentLocale } from '../../ui/texts.ts';
 
 /** The language of the window, as a model is told. */

@@ -1,6 +1,6 @@
 /** Sums up the open conversation in a dialog. The summary is only shown, never sent or kept. */
 import { assistance } from '../../chat/assistance.ts';
-import { aiCloudBadge } from '../../shell/readiness.ts';
+import { aiCloudBadge } from '../../shell/ai-readiness.ts';
 import { activeChat } from '../../state.ts';
 import { copyText } from '../../ui/copy.ts';
 import { openDialog } from '../../ui/dialogs.ts';

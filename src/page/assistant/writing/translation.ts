@@ -3,7 +3,7 @@ import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { addBlock, assistance, textGone } from '../../chat/assistance.ts';
 import { refreshBubble } from '../../chat/timeline.ts';
 import { thenWrite } from '../../chat/writing.ts';
-import { aiCloudBadge } from '../../shell/readiness.ts';
+import { aiCloudBadge } from '../../shell/ai-readiness.ts';
 import { activeChat } from '../../state.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { iconButton } from '../../ui/icons.ts';

@@ -9,7 +9,7 @@ import { refreshBubble } from '../../chat/timeline.ts';
 import { thenWrite } from '../../chat/writing.ts';
 import { timeOf } from '../../content/document-ai/work-items.ts';
 import { hasColleagues } from '../../people.ts';
-import { aiCloudBadge, aiUsable } from '../../shell/readiness.ts';
+import { aiCloudBadge, aiUsable } from '../../shell/ai-readiness.ts';
 import { API, activeChat, findChat, quietly } from '../../state.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { on } from '../../ui/on.ts';

@@ -3,13 +3,13 @@ import { hasColleagues } from '../../people.ts';
 import { API, activeChat } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
+import { addDays, atTime, momentField, momentOf, momentText, nextFullHour } from '../../ui/moment.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
 import { sortedChats } from '../order.ts';
 import { showCreated } from '../sent.ts';
 import { missing } from './fields.ts';
-import { addDays, atTime, momentField, momentOf, momentText, nextFullHour } from './moment.ts';
 
 export interface EventPrefill {
   title?: string;

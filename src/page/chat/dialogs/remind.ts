@@ -3,13 +3,13 @@ import { API, activeChat, quietly } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { fmtDateTime } from '../../ui/format.ts';
 import { html } from '../../ui/html.ts';
+import { momentField, momentOf } from '../../ui/moment.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { previewText } from '../preview.ts';
 import { showHeaderNotice } from '../standing.ts';
 import { missing } from './fields.ts';
-import { momentField, momentOf } from './moment.ts';
 
 const MINUTES = [30, 60, 180] as const;
 

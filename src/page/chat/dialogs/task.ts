@@ -5,13 +5,13 @@ import { hasColleagues } from '../../people.ts';
 import { API, type ChatRecord, findChat, state } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { type Html, html } from '../../ui/html.ts';
+import { momentField, momentOf, momentText } from '../../ui/moment.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { typed } from '../../ui/typed.ts';
 import { showCreated } from '../sent.ts';
 import { missing } from './fields.ts';
-import { momentField, momentOf, momentText } from './moment.ts';
 
 export interface TaskPrefill {
   title?: string;

@@ -1,4 +1,4 @@
-import { aiState } from '../../shell/readiness.ts';
+import { aiState } from '../../shell/ai-readiness.ts';
 import { t } from '../../ui/texts.ts';
 
 /** What the user has to do before AI can write or translate. */

@@ -1,6 +1,6 @@
 /** The menus of whole conversations: the header's and that of a row in the chat list. */
 import { hasColleagues } from '../../people.ts';
-import { aiCloudBadge, aiUsable } from '../../shell/readiness.ts';
+import { aiCloudBadge, aiUsable } from '../../shell/ai-readiness.ts';
 import { API, activeChat, type ChatRecord, changeChat, state } from '../../state.ts';
 import { type MenuItem, openMenu, type Place } from '../../ui/menu.ts';
 import { t } from '../../ui/texts.ts';

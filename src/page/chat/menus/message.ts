@@ -1,6 +1,6 @@
 /** The menu of a message in the timeline. */
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
-import { aiCloudBadge, aiState, aiUsable, aiVisionUsable } from '../../shell/readiness.ts';
+import { aiCloudBadge, aiState, aiUsable, aiVisionUsable } from '../../shell/ai-readiness.ts';
 import { API, activeChat, type ChatRecord, messageChanged, stateChanged } from '../../state.ts';
 import { copyText } from '../../ui/copy.ts';
 import { type MenuItem, openMenu } from '../../ui/menu.ts';

@@ -1,7 +1,7 @@
 import type { WorkItem } from '../../../shared/assistant.ts';
 import type { DocAiKind } from '../../../shared/bridge/content.ts';
 import { LOCALES } from '../../../shared/texts.ts';
-import { aiCloudBadge, aiSettings } from '../../shell/readiness.ts';
+import { aiCloudBadge, aiSettings } from '../../shell/ai-readiness.ts';
 import { fmtCount } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { type IconName, icon, iconButton } from '../../ui/icons.ts';

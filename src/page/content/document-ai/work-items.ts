@@ -1,11 +1,11 @@
 import type { WorkItem } from '../../../shared/assistant.ts';
 import { SELF_CHAT_ID } from '../../../shared/messages/chats.ts';
 import { openEventModal } from '../../chat/dialogs/event.ts';
-import { momentOf } from '../../chat/dialogs/moment.ts';
 import { openTaskModal } from '../../chat/dialogs/task.ts';
 import { hasColleagues } from '../../people.ts';
 import { activeChat } from '../../state.ts';
 import { fmtDate, fmtTime } from '../../ui/format.ts';
+import { momentOf } from '../../ui/moment.ts';
 
 /** Where a document names only the day: a meeting is in the morning, work is due in the evening. */
 const TIMES = { event: '09:00', task: '18:00' };

@@ -9,11 +9,11 @@ import {
   MAX_SUMMARY,
   type SprintData,
 } from '../../../shared/jira.ts';
-import { momentText } from '../../chat/dialogs/moment.ts';
 import { API } from '../../state.ts';
 import { fmtDateTime } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { type IconName, icon } from '../../ui/icons.ts';
+import { momentText } from '../../ui/moment.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';

@@ -1,10 +1,10 @@
 /** Time spent on an issue: what is logged, and what the user adds to it. */
 import { type JiraIssue, type JiraWorklog, MAX_LOG_NOTE } from '../../../shared/jira.ts';
-import { momentField, momentOf, momentText } from '../../chat/dialogs/moment.ts';
 import { confirmModal } from '../../ui/dialogs.ts';
 import { fmtDateTime } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { iconButton } from '../../ui/icons.ts';
+import { momentField, momentOf, momentText } from '../../ui/moment.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { typed } from '../../ui/typed.ts';

@@ -4,7 +4,7 @@ import { API, quietly, stateChanged } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { t } from '../ui/texts.ts';
-import './readiness.css';
+import './ai-readiness.css';
 
 /** Loaded with the page, raised by finished model downloads, set anew by the AI settings. */
 export const aiState = {

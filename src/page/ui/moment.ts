@@ -1,5 +1,5 @@
 /** Date-and-time fields, and their values: local time as "YYYY-MM-DDTHH:mm". */
-import { html } from '../../ui/html.ts';
+import { html } from './html.ts';
 
 /** Without a last year, browsers take six digits for one: whoever types on would be writing the hour into it. */
 export const momentField = html`type="datetime-local" min="1970-01-02T00:00" max="9999-12-31T23:59"`;

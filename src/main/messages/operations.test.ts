@@ -47,6 +47,7 @@ test('a task travels with its fields, and each change carries the status', async
   assert.deepEqual(await update({ title: ' Báo cáo quý ', deadline: null, assignee: '', checklist: [] }), {
     taskId,
     status: 'doing',
+    keepsStatus: true,
     title: 'Báo cáo quý',
     deadline: null,
     assignee: null,
@@ -64,6 +65,18 @@ test('a task travels with its fields, and each change carries the status', async
   ])
     assert.equal(await update(refused), null, JSON.stringify(refused));
   await assert.rejects(async () => an.operations.createTask(binh.id, null), TypeError);
+});
+
+test('a task that was done meanwhile stays so when somebody changes its text', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const { task } = (await an.operations.createTask(binh.id, { title: 'Báo giá' })) as Any;
+  await binh.nextMessage();
+  await binh.stop();
+  await an.operations.updateTask(binh.id, { taskId: task!.taskId, status: 'done' });
+  await binh.operations.updateTask(an.id, { taskId: task!.taskId, description: 'Kèm bảng giá mới' });
+  await binh.start();
+  await until(() => an.store.getTasks()[0]!.description);
+  assert.equal(an.store.getTasks()[0]!.status, 'done');
 });
 
 test('the last change counts, whatever the clocks say', async t => {

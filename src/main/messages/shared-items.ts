@@ -105,6 +105,7 @@ export function sharedItemOperations(
       const task = store.getTask(plainText(taskId));
       if (!task || task.chatId !== chatId || (status !== undefined && !isStatus(status))) return null;
       const update: TaskUpdate = { taskId: task.taskId, status: status ?? task.status };
+      if (status === undefined) update.keepsStatus = true;
       if (typeof title === 'string') {
         if (!title.trim()) return null;
         update.title = title.trim().slice(0, MAX_TITLE);

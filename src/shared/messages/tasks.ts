@@ -33,6 +33,8 @@ export interface TaskBody {
 export interface TaskUpdate {
   taskId: string;
   status: TaskStatus;
+  /** The status is only what its author knew; versions before can't do without one. */
+  keepsStatus?: true;
   deadline?: number | null;
   assignee?: string | null;
   assigneeName?: string | null;
@@ -82,6 +84,7 @@ export function readTaskUpdate(received: Fields): TaskUpdate | null {
   const { taskId, status, deadline, assignee, assigneeName, title, description, priority } = received;
   if (typeof taskId !== 'string' || !isStatus(status)) return null;
   const update: TaskUpdate = { taskId: taskId.slice(0, 128), status };
+  if (received.keepsStatus === true) update.keepsStatus = true;
   if (deadline !== undefined) {
     if (deadline !== null && !isDeadline(deadline)) return null;
     update.deadline = deadline;
@@ -115,7 +118,7 @@ export function taskAfter(
   // A spread that is followed by further fields takes ten times as long, and the store folds thousands.
   const now: TaskState = Object.assign({}, task, { status: 'open' as const });
   for (const { taskUpdate: change } of [...updates].sort((a, b) => a.ts - b.ts)) {
-    if (change.status) now.status = change.status;
+    if (change.status && !change.keepsStatus) now.status = change.status;
     if (change.title) now.title = change.title;
     if (change.priority) now.priority = change.priority;
     if (change.deadline !== undefined) now.deadline = change.deadline ?? undefined;

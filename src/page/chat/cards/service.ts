@@ -38,7 +38,7 @@ function taskLabel(message: Message<'task-update'>, who: string): string {
       (last, update) => (last && last.ts > update.ts ? last : update),
       null,
     );
-  const isSame = status === (before?.taskUpdate.status ?? 'open');
+  const isSame = message.taskUpdate.keepsStatus || status === (before?.taskUpdate.status ?? 'open');
   const verb = t(isSame ? 'service.taskVerbEdited' : (VERBS[status] ?? 'service.taskVerbDefault'));
   const task = subjectMessage(findChat(message.peerId), taskId);
   const title = task?.kind === 'task' && !task.deleted ? `: “${task.task.title}”` : '';

@@ -53,6 +53,7 @@ test('a task travels with its fields, and each change carries the status', async
     assignee: null,
     assigneeName: null,
     checklist: [],
+    steps: ['a'],
   });
   for (const refused of [
     { status: 'blocked' },
@@ -67,16 +68,20 @@ test('a task travels with its fields, and each change carries the status', async
   await assert.rejects(async () => an.operations.createTask(binh.id, null), TypeError);
 });
 
-test('a task that was done meanwhile stays so when somebody changes its text', async t => {
+test('what two people change in one task without knowing of each other stays', async t => {
   const { an, binh } = await openChatDesks(t, 'an', 'binh');
-  const { task } = (await an.operations.createTask(binh.id, { title: 'Báo giá' })) as Any;
+  const steps = (...done: boolean[]) => done.map((isDone, i) => ({ id: `${i}`, text: `${i}`, done: isDone }));
+  const draft = { title: 'Báo giá', checklist: steps(false, false) };
+  const { task } = (await an.operations.createTask(binh.id, draft)) as Any;
+  const { taskId } = task!;
   await binh.nextMessage();
   await binh.stop();
-  await an.operations.updateTask(binh.id, { taskId: task!.taskId, status: 'done' });
-  await binh.operations.updateTask(an.id, { taskId: task!.taskId, description: 'Kèm bảng giá mới' });
+  await an.operations.updateTask(binh.id, { taskId, status: 'done', checklist: steps(true, false) });
+  await binh.operations.updateTask(an.id, { taskId, description: 'x', checklist: steps(false, true) });
   await binh.start();
   await until(() => an.store.getTasks()[0]!.description);
-  assert.equal(an.store.getTasks()[0]!.status, 'done');
+  const { status, checklist } = an.store.getTasks()[0]!;
+  assert.deepEqual({ status, checklist }, { status: 'done', checklist: steps(true, true) });
 });
 
 test('the last change counts, whatever the clocks say', async t => {

@@ -14,7 +14,7 @@ import {
   type TaskBody,
   type TaskUpdate,
 } from '../../shared/messages/kinds.ts';
-import { MAX_DESCRIPTION, MAX_TITLE } from '../../shared/messages/tasks.ts';
+import { changedSteps, MAX_DESCRIPTION, MAX_TITLE } from '../../shared/messages/tasks.ts';
 import type { MessageDeps } from './operations.ts';
 import { answerStored } from './send.ts';
 
@@ -112,7 +112,10 @@ export function sharedItemOperations(
       }
       if (description === null) update.description = null;
       else if (typeof description === 'string') update.description = description.slice(0, MAX_DESCRIPTION);
-      if (Array.isArray(checklist)) update.checklist = sanitizeChecklist(checklist);
+      if (Array.isArray(checklist)) {
+        update.checklist = sanitizeChecklist(checklist);
+        update.steps = changedSteps(task.checklist, update.checklist);
+      }
       if (priority !== undefined) {
         if (!isPriority(priority)) return null;
         update.priority = priority;

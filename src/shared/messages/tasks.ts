@@ -1,5 +1,5 @@
 /** Tasks and their changes, and what of a received one is kept. */
-import { type Fields, fields, isText, isTime, list } from '../fields.ts';
+import { type Fields, fields, isId, isText, isTime, list } from '../fields.ts';
 
 export const TASK_PRIORITIES = ['low', 'normal', 'high', 'urgent'] as const;
 export type TaskPriority = (typeof TASK_PRIORITIES)[number];
@@ -35,6 +35,8 @@ export interface TaskUpdate {
   status: TaskStatus;
   /** The status is only what its author knew; versions before can't do without one. */
   keepsStatus?: true;
+  /** The ids of the items that this changes; the others are only what its author knew. Versions before don't send it. */
+  steps?: string[];
   deadline?: number | null;
   assignee?: string | null;
   assigneeName?: string | null;
@@ -99,6 +101,7 @@ export function readTaskUpdate(received: Fields): TaskUpdate | null {
   else if (description === null) update.description = null;
   if (isPriority(priority)) update.priority = priority;
   if (Array.isArray(received.checklist)) update.checklist = sanitizeChecklist(received.checklist);
+  if (Array.isArray(received.steps)) update.steps = received.steps.slice(0, 2 * MAX_CHECKLIST).filter(isId);
   return update;
 }
 
@@ -127,7 +130,30 @@ export function taskAfter(
       now.assignee = change.assignee || undefined;
       now.assigneeName = change.assigneeName || undefined;
     }
-    if (change.checklist) now.checklist = change.checklist.length ? change.checklist : undefined;
+    if (change.checklist) {
+      const items = change.steps
+        ? withSteps(now.checklist, change.checklist, change.steps)
+        : change.checklist;
+      now.checklist = items.length ? items : undefined;
+    }
   }
   return now;
+}
+
+/** The ids of the items that are new, other or gone. */
+export function changedSteps(before: ChecklistItem[] = [], after: ChecklistItem[]): string[] {
+  const texts = (items: ChecklistItem[]) => new Map(items.map(item => [item.id, JSON.stringify(item)]));
+  const [old, now] = [texts(before), texts(after)];
+  return [...new Set([...old.keys(), ...now.keys()])].filter(id => old.get(id) !== now.get(id));
+}
+
+/** Two people may tick items of one list without knowing of each other. */
+function withSteps(known: ChecklistItem[] = [], given: ChecklistItem[], steps: string[]): ChecklistItem[] {
+  const items = new Map(known.map(item => [item.id, item]));
+  for (const id of steps) {
+    const item = given.find(one => one.id === id);
+    if (item) items.set(id, item);
+    else items.delete(id);
+  }
+  return [...items.values()].slice(0, MAX_CHECKLIST);
 }

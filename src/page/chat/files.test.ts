@@ -10,6 +10,10 @@ for (const [reason, shown] of [
   ['incomplete', 'The download was interrupted — click the file to continue'],
   ['read ECONNRESET', 'The download was interrupted — click the file to continue'],
   ['connect EHOSTUNREACH 10.0.0.7:45456', 'The download was interrupted — click the file to continue'],
+  [
+    "ENOENT: no such file or directory, open 'E:\\Talvero\\a.txt'",
+    "This file couldn't be saved. Is the download folder from the settings still there?",
+  ],
   ['ENOSPC: no space left on device, write', 'The disk is full — free some space and try again'],
 ] as const)
   test(`a failed download says "${shown}" for "${reason}"`, () => {

@@ -25,10 +25,13 @@ export const openOutside = (messageId: string) =>
 /** What breaks off a transfer comes as a code, or in the words of the system. */
 const INTERRUPTED =
   /^(timeout|incomplete|overflow|protocol)$|\bE(CONN|HOST|NET|PIPE|TIMEDOUT)|before secure TLS/;
+/** The system's own words name a path, in English; mostly a drive was taken out. */
+const UNSAVED = /^E[A-Z]+: /;
 
 /** A sentence for the user. The back end's own stands behind what the transport put in front of it. */
 export function reasonOf(error: unknown): string {
   const reason = (error instanceof Error ? error.message : String(error)).replace(/^.*Error: /s, '');
   if (reason.startsWith('ENOSPC')) return t('file.diskFull');
-  return INTERRUPTED.test(reason) ? t('file.interrupted') : reason;
+  if (INTERRUPTED.test(reason)) return t('file.interrupted');
+  return UNSAVED.test(reason) ? t('file.notSaved') : reason;
 }

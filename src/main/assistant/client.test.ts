@@ -154,7 +154,7 @@ const json =
 test('whatever a server does, a call ends with a reason', async t => {
   const trap = await openStrangeServer(t, json({ choices: [{ message: { content: 'caught' } }] }));
   const endless: RequestListener = (_, response) => {
-    const more = () => void (response.writable && response.write(Buffer.alloc(2 ** 20, ' '), more));
+    const more = (error?: Error | null) => void (error || response.write(Buffer.alloc(2 ** 20, ' '), more));
     more();
   };
   const cases: [why: string, answer: RequestListener, error: string, timeoutMs?: number][] = [

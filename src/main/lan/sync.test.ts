@@ -35,14 +35,14 @@ test('a device hands over its own messages, newer ones only', async t => {
   });
 });
 
-test('what was never delivered goes ahead of the history, so that it raises a notice', async t => {
+test('what was never delivered comes as a message and not as history, so that it raises a notice', async t => {
   const { peer, add } = await meetScriptedPeer(t);
   add({ id: 'm1', out: true, state: 'queued' });
   await peer.open();
   peer.announce();
   await peer.say({ type: 'SYNC_REQ', peerScope: peer.id, sinceTs: 0 });
-  await peer.next('SYNC_RES');
-  assert.equal(peer.heard.find(({ type }) => type === 'MSG')?.id, 'm1');
+  assert.deepEqual((await peer.next('SYNC_RES')).messages, []);
+  assert.equal((await peer.next('MSG')).id, 'm1');
 });
 
 test('a group answers its members only, and nobody for other chats', async t => {

@@ -1,16 +1,55 @@
-/** The kinds of office documents, in the order in which they are listed everywhere. */
-const EXTENSIONS = {
-  doc: ['doc', 'docx', 'odt', 'rtf'],
-  sheet: ['xls', 'xlsx', 'ods', 'csv'],
-  slide: ['ppt', 'pptx', 'odp'],
-  pdf: ['pdf'],
-  text: ['txt', 'md', 'json'],
-};
-export type FileCategory = keyof typeof EXTENSIONS;
-export const FILE_CATEGORIES = Object.keys(EXTENSIONS) as FileCategory[];
+/** Every kind of office document that the program knows, and what each part of it does with them. */
+import { MIB } from './units.ts';
+
+/** In the order in which they are listed everywhere. */
+export const FILE_CATEGORIES = ['doc', 'sheet', 'slide', 'pdf', 'text'] as const;
+export type FileCategory = (typeof FILE_CATEGORIES)[number];
+
+export interface Format {
+  category: FileCategory;
+  /** The viewer's part that shows it; what has none is converted first. */
+  view?: 'text' | 'docText' | 'docx' | 'xlsx' | 'pptx' | 'pdf';
+  /** The newer format that a conversion makes of it. */
+  becomes?: 'docx' | 'xlsx' | 'pptx';
+  /** The viewer writes it back, as a text or as bytes. */
+  written?: 'text' | 'bytes';
+  /** Its text can be read, to search in it and for the AI. */
+  hasText: boolean;
+  /** The viewer shows no larger ones. */
+  maxBytes?: number;
+}
+const plain = (category: FileCategory) =>
+  ({ category, view: 'text', written: 'text', hasText: true, maxBytes: 5 * MIB }) as const;
+
+export const FORMATS = {
+  doc: { category: 'doc', view: 'docText', becomes: 'docx', hasText: true, maxBytes: 30 * MIB },
+  docx: { category: 'doc', view: 'docx', written: 'bytes', hasText: true, maxBytes: 25 * MIB },
+  odt: { category: 'doc', becomes: 'docx', hasText: true },
+  rtf: { category: 'doc', becomes: 'docx', hasText: false },
+  xls: { category: 'sheet', view: 'xlsx', becomes: 'xlsx', hasText: true, maxBytes: 30 * MIB },
+  xlsx: { category: 'sheet', view: 'xlsx', written: 'bytes', hasText: true, maxBytes: 30 * MIB },
+  ods: { category: 'sheet', view: 'xlsx', becomes: 'xlsx', hasText: true, maxBytes: 30 * MIB },
+  csv: plain('sheet'),
+  ppt: { category: 'slide', becomes: 'pptx', hasText: false },
+  pptx: { category: 'slide', view: 'pptx', hasText: true, maxBytes: 60 * MIB },
+  odp: { category: 'slide', becomes: 'pptx', hasText: true },
+  pdf: { category: 'pdf', view: 'pdf', hasText: true, maxBytes: 60 * MIB },
+  txt: plain('text'),
+  md: plain('text'),
+  json: plain('text'),
+} as const satisfies Record<string, Format>;
+export type Extension = keyof typeof FORMATS;
+
+/** By its extension, in lower case; nothing for what is no office document. */
+export const formatOf = (extension: string): Format | undefined =>
+  Object.hasOwn(FORMATS, extension) ? FORMATS[extension as Extension] : undefined;
+/** The extensions of which something holds. */
+export const extensionsThat = (holds: (format: Format) => unknown): ReadonlySet<string> =>
+  new Set(Object.keys(FORMATS).filter(extension => holds(FORMATS[extension as Extension])));
+
 /** Every extension of an office document; the document library takes no others. */
 export const EXT_CAT: ReadonlyMap<string, FileCategory> = new Map(
-  FILE_CATEGORIES.flatMap(category => EXTENSIONS[category].map(extension => [extension, category])),
+  Object.entries(FORMATS).map(([extension, { category }]) => [extension, category]),
 );
 
 /** By the extension of the name; nothing for what is no office document. */
@@ -19,7 +58,7 @@ export function categoryOf(name: string): FileCategory | undefined {
   return EXT_CAT.get(extension);
 }
 
-const PLAIN = ['txt', 'md', 'csv', 'json'] as const;
-/** Office documents whose text can be read, to search in it and for the AI: all but two old formats. */
-export const READABLE = [...PLAIN, 'docx', 'doc', 'odt', 'xlsx', 'xls', 'ods', 'pptx', 'odp', 'pdf'] as const;
-export const isReadable = (extension: string): boolean => (READABLE as readonly string[]).includes(extension);
+export type ReadableExt = {
+  [E in Extension]: (typeof FORMATS)[E]['hasText'] extends true ? E : never;
+}[Extension];
+export const isReadable = (extension: string): boolean => !!formatOf(extension)?.hasText;

@@ -1,6 +1,7 @@
 import { lstat } from 'node:fs/promises';
 import { basename, dirname, resolve } from 'node:path';
 import type { FmRoot } from '../../shared/bridge/library.ts';
+import { extensionsThat } from '../../shared/file-categories.ts';
 import { codeOf } from '../disk/errors.ts';
 import { Refusal } from './answer.ts';
 import {
@@ -15,9 +16,9 @@ import {
 } from './paths.ts';
 
 /** Written as text. */
-export const TEXT_EDIT_EXTS: ReadonlySet<string> = new Set(['txt', 'md', 'csv', 'json']);
+export const TEXT_EDIT_EXTS = extensionsThat(({ written }) => written === 'text');
 /** Written as bytes. */
-export const BINARY_EDIT_EXTS: ReadonlySet<string> = new Set(['xlsx', 'docx']);
+export const BINARY_EDIT_EXTS = extensionsThat(({ written }) => written === 'bytes');
 
 /** A file that an operation may touch, by its real path. */
 export interface CheckedFile {

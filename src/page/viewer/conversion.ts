@@ -5,7 +5,7 @@ import { on } from '../ui/on.ts';
 import { append, render } from '../ui/render.ts';
 import { t, textOf } from '../ui/texts.ts';
 import type { ConvertApi, FormatCtx, ViewerApi, ViewerFile } from './contract.ts';
-import { buildBinary, CONV_TARGET, editAs } from './formats.ts';
+import { buildBinary, convTarget, editAs } from './formats.ts';
 import type { Frame } from './frame.ts';
 
 const ENGINES_KEPT_MS = 60_000;
@@ -37,7 +37,7 @@ const answered = <T>(work: Promise<T>) =>
 export function createConversion(frame: Frame, load: () => Promise<void>) {
   const { banners, options, ext } = frame;
   const convert = typeof options.api.convert?.preview === 'function' ? options.api.convert : null;
-  const target = CONV_TARGET[ext];
+  const target = convTarget(ext);
   let engine: ConvEngine | undefined;
   let isBusy = false;
   /** The user chose the quick view; it stays for as long as the frame lives. */

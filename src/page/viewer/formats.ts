@@ -1,41 +1,21 @@
 /** Which files the viewer shows and edits, how large they may be, and who builds their views. */
 import type { ConvTarget, DocText } from '../../shared/bridge/library.ts';
-import { MIB } from '../../shared/units.ts';
+import { extensionsThat, type Format, formatOf } from '../../shared/file-categories.ts';
 import type { Builder, FormatCtx, FormatHandle, ViewerApi, ViewerFile } from './contract.ts';
 
-export const TEXT_EXT = new Set(['txt', 'md', 'json', 'csv']);
+export const TEXT_EXT = extensionsThat(({ view }) => view === 'text');
 /** What the viewer shows by itself. */
-export const VIEW_EXT = new Set([...TEXT_EXT, 'pdf', 'docx', 'xlsx', 'pptx', 'doc', 'xls', 'ods']);
+export const VIEW_EXT = extensionsThat(({ view }) => view);
 /** Edits of a .doc are saved as a new .docx. */
-export const EDIT_EXT = new Set([...TEXT_EXT, 'xlsx', 'docx', 'doc']);
+export const EDIT_EXT = extensionsThat(({ view, written }) => written || view === 'docText');
 /** Old sheets are shown, but never edited in place. */
-export const SHEET_LEGACY = new Set(['xls', 'ods']);
+export const SHEET_LEGACY = extensionsThat(({ view, becomes }) => view === 'xlsx' && becomes);
 
-/** The old formats, and the newer one that a conversion makes of each. */
-export const CONV_TARGET: { [ext: string]: ConvTarget | undefined } = {
-  doc: 'docx',
-  rtf: 'docx',
-  odt: 'docx',
-  xls: 'xlsx',
-  ods: 'xlsx',
-  ppt: 'pptx',
-  odp: 'pptx',
-};
+/** The newer format that a conversion makes of an old one. */
+export const convTarget = (ext: string): ConvTarget | undefined => formatOf(ext)?.becomes;
 
-const MAX_SIZE: Record<string, number> = {
-  txt: 5 * MIB,
-  md: 5 * MIB,
-  json: 5 * MIB,
-  csv: 5 * MIB,
-  docx: 25 * MIB,
-  xlsx: 30 * MIB,
-  doc: 30 * MIB,
-  xls: 30 * MIB,
-  ods: 30 * MIB,
-  pdf: 60 * MIB,
-  pptx: 60 * MIB,
-};
-export const isTooBig = (ext: string, size: number | undefined) => (size ?? 0) > (MAX_SIZE[ext] ?? Infinity);
+export const isTooBig = (ext: string, size: number | undefined) =>
+  (size ?? 0) > (formatOf(ext)?.maxBytes ?? Infinity);
 
 /** The extension in lower case, without its dot. */
 export function extOf(file: Pick<ViewerFile, 'name' | 'ext'>): string {
@@ -47,7 +27,7 @@ export const canView = (file: ViewerFile) => VIEW_EXT.has(extOf(file));
 
 /** What editing an old format makes of it; null where it's edited in place, or not at all. */
 export function editAs(file: ViewerFile): 'docx' | 'xlsx' | null {
-  const target = CONV_TARGET[extOf(file)];
+  const target = convTarget(extOf(file));
   return target === 'docx' || target === 'xlsx' ? target : null;
 }
 
@@ -64,14 +44,15 @@ type BuildSheet = (
 ) => Promise<FormatHandle | undefined>;
 type BuildDocText = (ctx: FormatCtx, text: DocText, api: ViewerApi) => FormatHandle;
 
+type View = Exclude<NonNullable<Format['view']>, 'text'>;
+type BuilderOf<V extends View> = V extends 'xlsx'
+  ? BuildSheet
+  : V extends 'docText'
+    ? BuildDocText
+    : Builder<Uint8Array>;
+
 /** Views with large libraries are loaded when the first such file is opened. */
-export const BUILDERS: {
-  pdf: () => Promise<Builder<Uint8Array>>;
-  docx: () => Promise<Builder<Uint8Array>>;
-  pptx: () => Promise<Builder<Uint8Array>>;
-  xlsx: () => Promise<BuildSheet>;
-  docText: () => Promise<BuildDocText>;
-} = {
+export const BUILDERS: { [V in View]: () => Promise<BuilderOf<V>> } = {
   pdf: async () => (await import('./pdf/pdf.ts')).buildPdf,
   docx: async () => (await import('./docx/view.ts')).buildDocx,
   docText: async () => (await import('./docx/doc-text.ts')).buildDocText,
@@ -79,17 +60,15 @@ export const BUILDERS: {
   xlsx: async () => (await import('../sheets/sheets.ts')).buildSheets,
 };
 
-/** The library comes while the file is still being read. */
-export const fetchBuilder = (ext: string) =>
-  void BUILDERS[isSheet(ext) ? 'xlsx' : (ext as 'pdf')]().catch(() => {});
+/** A .doc that is read as bytes is one that was converted. */
+const viewOf = (ext: string) => formatOf(ext)!.view as Exclude<View, 'docText'>;
 
-const isSheet = (ext: string) => ext === 'xlsx' || ext === 'xls' || ext === 'ods';
+/** The library comes while the file is still being read. */
+export const fetchBuilder = (ext: string) => void BUILDERS[viewOf(ext)]().catch(() => {});
 
 /** The view of a file that isn't plain text. */
 export async function buildBinary(ctx: FormatCtx, ext: string, data: Uint8Array) {
-  if (isSheet(ext)) {
-    const legacy = ext === 'xls' || ext === 'ods' ? ext : undefined;
-    return (await BUILDERS.xlsx())(ctx, data, { legacy });
-  }
-  return (await BUILDERS[ext as 'pdf']())(ctx, data);
+  const view = viewOf(ext);
+  if (view !== 'xlsx') return (await BUILDERS[view]())(ctx, data);
+  return (await BUILDERS.xlsx())(ctx, data, { legacy: ext === 'xls' || ext === 'ods' ? ext : undefined });
 }

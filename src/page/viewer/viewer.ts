@@ -8,9 +8,9 @@ import { createConversion, engines } from './conversion.ts';
 import {
   BUILDERS,
   buildBinary,
-  CONV_TARGET,
   canEdit,
   canView,
+  convTarget,
   EDIT_EXT,
   editAs,
   fetchBuilder,
@@ -38,7 +38,7 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
     const { file } = frame;
     try {
       if (ext === 'doc' && api.readDocText) await loadDocText();
-      else if (CONV_TARGET[ext] && !SHEET_LEGACY.has(ext)) offerConversion('legacy');
+      else if (convTarget(ext) && !SHEET_LEGACY.has(ext)) offerConversion('legacy');
       else if (!VIEW_EXT.has(ext)) frame.showCard('unsupported');
       else if (isTooBig(ext, file.size)) frame.showCard('tooBig');
       else await loadFile();

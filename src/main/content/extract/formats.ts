@@ -1,7 +1,7 @@
-import { READABLE } from '../../../shared/file-categories.ts';
+import { extensionsThat, type ReadableExt } from '../../../shared/file-categories.ts';
 
-export type IndexedExt = (typeof READABLE)[number];
-export const INDEX_EXTS: ReadonlySet<string> = new Set(READABLE);
-export const SHEET_EXTS: ReadonlySet<string> = new Set(['xlsx', 'xls', 'ods']);
+export type IndexedExt = ReadableExt;
+export const INDEX_EXTS = extensionsThat(({ hasText }) => hasText);
+export const SHEET_EXTS = extensionsThat(({ view }) => view === 'xlsx');
 /** Documents that nobody here can read. */
-export const UNSUPPORTED_EXTS: ReadonlySet<string> = new Set(['rtf', 'ppt']);
+export const UNSUPPORTED_EXTS = extensionsThat(({ hasText }) => !hasText);

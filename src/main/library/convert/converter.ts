@@ -4,11 +4,12 @@ import { constants } from 'node:fs';
 import { copyFile, mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { ConvEngine, ConvEngineId, ConvProgress, ConvTarget } from '../../../shared/bridge/library.ts';
+import { formatOf } from '../../../shared/file-categories.ts';
 import { DAY_MS, HOUR_MS, MIB } from '../../../shared/units.ts';
 import { MAX_BIN } from '../content.ts';
 import { extOf } from '../paths.ts';
 import { type Detection, detectEngines } from './engines.ts';
-import { JOB_ID_RE, SRC_TARGET, TARGETS } from './formats.ts';
+import { JOB_ID_RE, TARGETS } from './formats.ts';
 import { killTreeDefault, regQueryDefault, runProcess } from './processes.ts';
 import { createResultCache, type Source } from './result-cache.ts';
 import { type Environment, type Run, type RunFault, runEngine } from './run-engine.ts';
@@ -109,7 +110,7 @@ export function createLegacyConverter(deps: LegacyConverterDeps) {
   ): Promise<ConvResult> {
     if (isDisposed) return refused('cancelled');
     if (typeof real !== 'string' || !real || !TARGETS.includes(target)) return refused('invalid');
-    if (SRC_TARGET.get(extOf(real)) !== target) return refused('unsupported');
+    if (formatOf(extOf(real))?.becomes !== target) return refused('unsupported');
     const id = typeof jobId === 'string' && JOB_ID_RE.test(jobId) ? jobId : `j${hex(6)}`;
     if (jobs.has(id)) return refused('invalid');
     // Taken before the first wait: no second job gets this id, and the job can be cancelled from here on.

@@ -2,17 +2,6 @@ import type { ConvTarget } from '../../../shared/bridge/library.ts';
 
 export const TARGETS: ConvTarget[] = ['docx', 'xlsx', 'pptx'];
 
-/** What each old format is converted to, by extension. */
-export const SRC_TARGET: ReadonlyMap<string, ConvTarget> = new Map([
-  ['doc', 'docx'],
-  ['rtf', 'docx'],
-  ['odt', 'docx'],
-  ['xls', 'xlsx'],
-  ['ods', 'xlsx'],
-  ['ppt', 'pptx'],
-  ['odp', 'pptx'],
-]);
-
 /** What the automation script is told of a target: the program's name, and Office's own number of the format. */
 export const OFFICE_APP: Record<ConvTarget, string> = { docx: 'word', xlsx: 'excel', pptx: 'powerpoint' };
 export const OFFICE_FMT: Record<ConvTarget, string> = { docx: '16', xlsx: '51', pptx: '24' };

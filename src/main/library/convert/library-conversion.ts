@@ -9,6 +9,7 @@ import type {
   FmResult,
 } from '../../../shared/bridge/library.ts';
 import { fields } from '../../../shared/fields.ts';
+import { formatOf } from '../../../shared/file-categories.ts';
 import { answer, type ErrorCode, Refusal } from '../answer.ts';
 import { MAX_BIN } from '../content.ts';
 import { MAX_DOC } from '../documents/read-doc-text.ts';
@@ -17,7 +18,7 @@ import type { CheckedFile, Gate } from '../gate.ts';
 import { type NewFiles, nameSuffix } from '../new-files.ts';
 import { openChecked } from '../open.ts';
 import type { ConvResult, LegacyConverter } from './converter.ts';
-import { JOB_ID_RE, SRC_TARGET, TARGETS } from './formats.ts';
+import { JOB_ID_RE, TARGETS } from './formats.ts';
 
 const PREVIEW_MAX = 16;
 const PREVIEW_TTL = 1_800_000;
@@ -50,7 +51,7 @@ export function createConversion(deps: ConversionDeps) {
   async function convertCheck(path: unknown, jobId: unknown) {
     if (jobId !== undefined && jobId !== null && !isJobId(jobId)) throw new Refusal('invalid');
     const source = await check(path);
-    const target = SRC_TARGET.get(source.ext);
+    const target = formatOf(source.ext)?.becomes;
     if (!target) throw new Refusal('denied');
     return { source, target, jobId: jobId ? (jobId as string) : undefined };
   }

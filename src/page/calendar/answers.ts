@@ -3,7 +3,7 @@ import { SELF_CHAT_ID } from '../../shared/messages/chats.ts';
 import type { EventView } from '../../shared/messages/views.ts';
 import { type AnswerLog, answerEvent } from '../chat/event-answers.ts';
 import { loadNewest } from '../chat/open.ts';
-import { refreshEventBubble } from '../chat/timeline.ts';
+import { refreshSubject } from '../chat/timeline.ts';
 import { findChat, quietly } from '../state.ts';
 import { calendarChanged } from './view.ts';
 
@@ -32,6 +32,6 @@ export async function answer(event: EventView, status: string) {
   if (!log) return;
   await answerEvent(log, event, status);
   const chat = findChat(event.chatId);
-  if (chat) refreshEventBubble(chat, event.eventId);
+  if (chat) refreshSubject(chat, event.eventId);
   calendarChanged();
 }

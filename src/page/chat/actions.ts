@@ -1,4 +1,5 @@
 /** The controls on message cards. Whatever can be pressed in the timeline stands in one table here. */
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { setRail } from '../shell/modes.ts';
 import { API, activeChat, answerOf, type ChatRecord, findChat } from '../state.ts';
 import { copyText } from '../ui/copy.ts';
@@ -13,7 +14,7 @@ import { openChat } from './open.ts';
 import { sendReaction } from './reactions.ts';
 import { pushSentMessages } from './sent.ts';
 import { tryOpenFileSheet } from './sheet.ts';
-import { findMessage, refreshBubble, refreshEventBubble, refreshPollBubble } from './timeline.ts';
+import { findMessage, refreshSubject } from './timeline.ts';
 import { openImageLightbox } from './viewer.ts';
 import { playVoice } from './voice-player.ts';
 
@@ -27,13 +28,15 @@ const answering =
 
 /** Inner controls stand before the ones around them. */
 const PRESSES: Record<string, Press> = {
-  '.poll-act': answering((chat, { poll, opt }) => vote(chat, poll!, Number(opt))),
+  '.poll-act': answering((chat, { poll, opt }) => send(API.votePoll(chat.id, poll!, [Number(opt)]))),
   '[data-announce]': (_, { announce }) => showUnseenDialog(announce!),
   '[data-react-msg]': answering((chat, { reactMsg, emoji }, chip) =>
     sendReaction(chat.id, reactMsg!, emoji!, !chip.classList.contains('mine')),
   ),
   '.event-rsvp-act': answering((chat, { event, status }) => answer(chat, event!, status!)),
-  '.task-act': answering((chat, { task, act }) => setTaskStatus(chat, task!, act!)),
+  '.task-act': answering((chat, { task, act }) =>
+    send(API.updateTask(chat.id, { taskId: task!, status: act })),
+  ),
   '.file-act': (_, { act }, button) => {
     const id = messageIdAt(button);
     if (act !== 'open' || !tryOpenFileSheet(id)) return runFileAction(act as FileAction, id);
@@ -78,23 +81,14 @@ const messageIdAt = (control: HTMLElement): string =>
   control.closest<HTMLElement>('.msg-row')?.dataset.id ??
   '';
 
-async function vote(chat: ChatRecord, pollId: string, option: number) {
-  const cast = await answerOf(API.votePoll(chat.id, pollId, [option]));
-  if (cast) chat.messages?.push(cast);
-  refreshPollBubble(chat, pollId);
-}
-
-async function setTaskStatus(chat: ChatRecord, taskId: string, status: string) {
-  pushSentMessages([await answerOf(API.updateTask(chat.id, { taskId, status }))]);
-  const task = subjectMessage(chat, taskId);
-  if (task) refreshBubble(chat.id, task.id);
-}
+/** A vote or a change of a task redraws the card that it is about. */
+const send = async (answer: Promise<StoredMessage | null>) => pushSentMessages([await answerOf(answer)]);
 
 async function answer(chat: ChatRecord, eventId: string, status: string) {
   const message = subjectMessage(chat, eventId);
   if (message?.kind !== 'event') return;
   await answerEvent(chat, { ...message.event, msgId: message.id }, status);
-  refreshEventBubble(chat, eventId);
+  refreshSubject(chat, eventId);
 }
 
 /** Opens a chat and goes to one of its messages, loading older pages until it is there. */

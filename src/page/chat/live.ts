@@ -22,7 +22,7 @@ import { downloadText, percentOf } from './cards/file.ts';
 import { messageById } from './log.ts';
 import { previewText } from './preview.ts';
 import { areMessagesSeen, markSeen } from './reading.ts';
-import { appendMessage, insertMessage, refreshBubble, refreshTaskBubble, rowOf } from './timeline.ts';
+import { appendMessage, insertMessage, refreshBubble, rowOf } from './timeline.ts';
 import { renameDays } from './units.ts';
 
 /** Called once, before the page reads its lists. */
@@ -89,7 +89,6 @@ function show(chat: ChatRecord, message: StoredMessage, isLast: boolean) {
   if (isLast) appendMessage(chat, message);
   else insertMessage(chat, message);
   if (!message.out) readOut([senderOf(message) ?? chat.name, previewText(message)].join(': '));
-  if (message.kind === 'task-update') refreshTaskBubble(chat, message.taskUpdate.taskId);
 }
 
 /** For screen readers: the timeline itself also changes while somebody only scrolls. */

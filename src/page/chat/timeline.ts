@@ -131,12 +131,11 @@ function blockStart(chat: ChatRecord, end: number): number {
 /** Shows a message that was just added to the open chat; does nothing for other chats. */
 export function appendMessage(chat: ChatRecord, message: StoredMessage) {
   if (chat !== activeChat()) return;
-  if (isShown(message)) {
-    appendRow(chat, message);
-    scrollToEnd();
-    return messageAppended(message);
-  }
   refreshWhatItIsAbout(chat, message);
+  if (!isShown(message)) return;
+  appendRow(chat, message);
+  scrollToEnd();
+  messageAppended(message);
 }
 
 /** A card shows what its votes, answers and changes add up to. */
@@ -156,6 +155,7 @@ export function refreshAfterChange(chat: ChatRecord, message: StoredMessage) {
 /** Shows a message of the open chat that came late and stands between others. What is seen stays in place. */
 export function insertMessage(chat: ChatRecord, message: StoredMessage) {
   const place = chat.messages!.indexOf(message);
+  refreshWhatItIsAbout(chat, message);
   if (undrawn && place <= undrawn) {
     undrawn++;
     return;
@@ -214,14 +214,11 @@ function besideRow(row: HTMLElement): HTMLElement {
   return rows[at + 1] ?? rows[at - 1] ?? root();
 }
 
-const refreshSubject = (chat: ChatRecord | undefined, id: string) => {
+/** Redraws the card of a task, poll or event. */
+export const refreshSubject = (chat: ChatRecord | undefined, id: string) => {
   const message = subjectMessage(chat, id);
   if (chat && message) refreshBubble(chat.id, message.id);
 };
-export const refreshPollBubble = refreshSubject;
-export const refreshEventBubble = refreshSubject;
-/** Redraws the card of a task after an update of it. */
-export const refreshTaskBubble = refreshSubject;
 
 /** Redraws only the time and the delivery mark of a message. */
 export function updateMessageDom(message: StoredMessage) {

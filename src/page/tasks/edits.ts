@@ -2,7 +2,6 @@
 import type { TaskChange } from '../../shared/bridge/messages.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { pushSentMessages } from '../chat/sent.ts';
-import { refreshTaskBubble } from '../chat/timeline.ts';
 import { API, findChat, quietly } from '../state.ts';
 import { confirmModal } from '../ui/dialogs.ts';
 import { t } from '../ui/texts.ts';
@@ -19,7 +18,6 @@ export async function updateTasks(tasks: readonly ChatTask[], patch: TaskPatch):
     if (message) sent.push(message);
   }
   pushSentMessages(sent); // the tasks are read anew with it
-  for (const { chatId, taskId } of tasks) refreshTaskBubble(findChat(chatId), taskId);
   return sent.length;
 }
 

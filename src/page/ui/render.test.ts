@@ -41,6 +41,31 @@ test('a redraw takes nothing from the user', { skip: withoutBrowser }, async t =
     assert.equal(await page.inputValue('#a'), '3', 'a field that nobody types in shows what was drawn');
   });
 
+  await t.test('the same, when parts of its kind come and go beside it', async () => {
+    for (const isNamed of [false, true]) {
+      await clean(page);
+      const shown = await page.evaluate(isNamed => {
+        const { html, render } = ui;
+        const root = document.querySelector('#overlays section')!;
+        const field = html`<textarea ${isNamed ? html`name="b"` : html`id="b"`}></textarea>`;
+        const part = (name: string) => html`<div><i>${name}</i>${name === 'b' ? field : html`<input>`}</div>`;
+        const draw = (...names: string[]) => render(root, html`${names.map(part)}`);
+        draw('a', 'b', 'c');
+        const typed = root.querySelector('textarea')!;
+        typed.focus();
+        typed.value = 'đang gõ';
+        return ['xaybc', 'bc', 'cb'].map(names => {
+          draw(...names);
+          return [root.textContent, document.activeElement === typed && typed.value];
+        });
+      }, isNamed);
+      assert.deepEqual(
+        shown,
+        ['xaybc', 'bc', 'cb'].map(names => [names, 'đang gõ']),
+      );
+    }
+  });
+
   await t.test('the scroll position and the selected text', async () => {
     await clean(page);
     const draw = (rows: number) =>

@@ -56,7 +56,24 @@ const keyOf = (node: Node) =>
   node instanceof Element ? (node.getAttribute('data-key') ?? node.id) || null : null;
 const fits = (old: Node, next: Node) => old.nodeName === next.nodeName && keyOf(old) === keyOf(next);
 
+/**
+ * The child with the focused field, and the new one that has it: whatever comes or goes beside them, the user types on.
+ * Rows with a key find each other without it.
+ */
+function withFocus(root: Element, next: ParentNode): [Element?, Element?] {
+  const field = document.activeElement;
+  if (!field || field === root || !root.contains(field)) return [];
+  const name = field.id
+    ? `#${CSS.escape(field.id)}`
+    : `[name="${CSS.escape(field.getAttribute('name') ?? '')}"]`;
+  const [wanted, another] = next.querySelectorAll(name); // the choices of one question share their name
+  const childWith = (parent: ParentNode, part: Element) =>
+    [...parent.children].find(one => one.contains(part));
+  return wanted && !another ? [childWith(root, field), childWith(next, wanted)] : [];
+}
+
 function patchChildren(root: Element, next: ParentNode) {
+  const [held, heldNext] = withFocus(root, next);
   const keyed = new Map<string, Element>();
   for (const child of root.children) {
     const key = keyOf(child);
@@ -65,7 +82,8 @@ function patchChildren(root: Element, next: ParentNode) {
   let at: ChildNode | null = root.firstChild;
   for (const wanted of [...next.childNodes]) {
     const key = keyOf(wanted);
-    const known = key ? keyed.get(key) : at && fits(at, wanted) ? at : null;
+    const inPlace = at !== held && at;
+    const known = wanted === heldNext ? held : key ? keyed.get(key) : inPlace;
     if (!known || !fits(known, wanted)) {
       root.insertBefore(wanted, at);
       continue;

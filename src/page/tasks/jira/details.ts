@@ -55,10 +55,11 @@ function entryOf(key: string): Entry {
 
 export const jiraDetailOf = (key: string): Readonly<Entry> | undefined => entries.get(key);
 
-/** An issue as it was told last: its details are read anew after each change, the lists a moment later. */
+/** An issue as Jira told it last, whether in its details or in a list: a text from before would undo a colleague's. */
 export function jiraIssueOf(key: string): JiraIssue | undefined {
   const { data, listed } = entries.get(key) ?? {};
-  return data?.issue ?? jiraState.issues.find(issue => issue.key === key) ?? listed;
+  const told = [data?.issue, jiraState.issues.find(issue => issue.key === key), listed];
+  return told.filter(issue => !!issue).sort((a, b) => b.updated - a.updated)[0];
 }
 
 /** Of an issue that isn't the user's, only the list that it stands in knows something at once. */

@@ -5,7 +5,7 @@ import '../../../../test/kit/page-texts.ts';
 import type { JiraConfig, JiraDetail, JiraResult } from '../../../shared/jira.ts';
 
 const { API } = await import('../../state.ts');
-const { jiraErrText, jiraState, loadJiraIssues, setJiraConfig } = await import('./issues.ts');
+const { applyIssues, jiraErrText, jiraState, loadJiraIssues, setJiraConfig } = await import('./issues.ts');
 const { ensureJiraDetail, jiraDetailOf, jiraIssueOf, reloadJiraDetail } = await import('./details.ts');
 
 /** A Jira that answers when the test says so. */
@@ -79,6 +79,11 @@ test('details are read again once they are old, or changed', async t => {
   assert.deepEqual([jiraIssueOf('KT-7')?.summary, jiraDetailOf('KT-7')?.error], ['after', 'forbidden']);
   await ensureJiraDetail('KT-7'); // a failure isn't tried again at once
   assert.equal(details.open.length, 3);
+
+  applyIssues({ issues: [jiraIssue({ summary: "a colleague's", updated: 1 })], total: 1 });
+  assert.equal(jiraIssueOf('KT-7')?.summary, "a colleague's", 'the list is newer than the details');
+  applyIssues({ issues: [jiraIssue({ summary: 'old' })], total: 1 });
+  assert.equal(jiraIssueOf('KT-7')?.summary, 'after');
 
   setJiraConfig(connected('https://other'));
   assert.equal(jiraIssueOf('KT-7'), undefined);

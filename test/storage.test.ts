@@ -12,7 +12,8 @@ test('damaged files are set aside and named once, with their place', { skip: wit
   assert.equal(await banner.isVisible(), false);
   await desk.quit();
   const data = dataOf(home);
-  for (const name of ['data.json', 'identity.json']) writeFileSync(join(data, name), '{"peers":{"an');
+  for (const name of ['data.json', 'identity.json', 'share.json'])
+    writeFileSync(join(data, name), '{"peers":{"an');
   await desk.start();
   await banner.getByText('started with an empty list').waitFor();
   for (const name of readdirSync(data).filter(name => name.includes('damaged')))

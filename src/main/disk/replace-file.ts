@@ -115,3 +115,10 @@ export function retryHeldSync<T>(work: () => T): T {
   }
 }
 export const renameRetrySync = (from: string, to: string): void => retryHeldSync(() => renameSync(from, to));
+
+/** A damaged file may still be of use, and the next save would replace it. Answers where it stands now. */
+export function setAside(path: string): string {
+  const newPath = `${path}.damaged-${Date.now()}`;
+  renameRetrySync(path, newPath);
+  return newPath;
+}

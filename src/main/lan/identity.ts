@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { hostname, userInfo } from 'node:os';
 import { join } from 'node:path';
 import type { PublicIdentity } from '../../shared/people.ts';
-import { renameRetrySync, retryHeldSync } from '../disk/replace-file.ts';
+import { retryHeldSync, setAside } from '../disk/replace-file.ts';
 import { SavedFile, type SaveWatch } from '../disk/saved-file.ts';
 import { generateTlsMaterial, type TlsMaterial } from './certificate.ts';
 
@@ -96,8 +96,7 @@ function read(path: string, watch?: SaveWatch): Known | undefined {
   } catch {
     // Handled below like a file without an id.
   }
-  const aside = `${path}.damaged-${Date.now()}`;
-  renameRetrySync(path, aside);
+  const aside = setAside(path);
   watch?.setAside(path, aside);
   console.error('[identity] tệp danh tính bị hỏng, thiết bị nhận mã mới; tệp cũ:', aside);
 }

@@ -7,6 +7,7 @@ import type { Flags } from './notify-settings.ts';
 
 /** Files set aside of which the user hasn't read yet: the window may be closed until after the next start. */
 const UNREAD_FLAG = 'storage.setAside';
+const WHAT: Record<string, SetAsideFile['what']> = { 'identity.json': 'identity', 'share.json': 'shares' };
 
 /** Tells the user when nothing can be saved, and what became of a file that couldn't be read. */
 export function createStorageNews() {
@@ -25,11 +26,12 @@ export function createStorageNews() {
       tell();
     },
     setAside(path, newPath) {
-      found.push({ what: basename(path) === 'identity.json' ? 'identity' : 'messages', path: newPath });
+      found.push({ what: WHAT[basename(path)] ?? 'messages', path: newPath });
+      tell();
     },
   };
 
-  /** To be called when the files were read: the store remembers what the user hasn't seen. */
+  /** To be called when the store was read, which remembers what the user hasn't seen. */
   function operations({
     flags,
     toPage,
@@ -38,9 +40,15 @@ export function createStorageNews() {
     toPage: Pick<ToPage, 'onStorageNews'>;
   }): Handlers<typeof storage> {
     const unread = (): SetAsideFile[] => JSON.parse(flags.getFlag(UNREAD_FLAG) || '[]');
+    const remember = () => {
+      if (found.length) flags.setFlag(UNREAD_FLAG, JSON.stringify([...unread(), ...found.splice(0)]));
+    };
     const news = () => ({ fault: [...faults.values()][0] ?? null, setAside: unread() });
-    if (found.length) flags.setFlag(UNREAD_FLAG, JSON.stringify([...unread(), ...found]));
-    tell = () => toPage.onStorageNews(news());
+    remember();
+    tell = () => {
+      remember();
+      toPage.onStorageNews(news());
+    };
     return {
       getStorageNews: news,
       setAsideRead() {

@@ -5,7 +5,7 @@ import type { AiChatInfo, PersonalNote, Unread } from '../../shared/messages/vie
 import type { GroupInfo, PeerInfo } from '../../shared/people.ts';
 import { codeOf } from '../disk/errors.ts';
 import { JsonReader } from '../disk/json-reader.ts';
-import { renameRetrySync, retryHeldSync } from '../disk/replace-file.ts';
+import { retryHeldSync, setAside } from '../disk/replace-file.ts';
 import { Journal } from './journal.ts';
 import { MessageLog } from './message-log.ts';
 import { List, type Section, Table, Unknown } from './sections.ts';
@@ -91,10 +91,8 @@ function read(path: string): ReadData {
   } finally {
     closeSync(file);
   }
-  // The next save would replace it. When it can't even be renamed, the start ends here too, and nothing is lost.
-  const setAside = `${path}.damaged-${Date.now()}`;
-  renameRetrySync(path, setAside);
-  return { data: newSections(), order: new Map(), setAside };
+  // When it can't even be renamed, the start ends here too, and nothing is lost.
+  return { data: newSections(), order: new Map(), setAside: setAside(path) };
 }
 
 function hasEnd(file: number): boolean {

@@ -74,7 +74,7 @@ export interface UpdateState {
 
 /** A file that couldn't be read. The program began anew without it. */
 export interface SetAsideFile {
-  what: 'messages' | 'identity';
+  what: 'messages' | 'identity' | 'shares';
   /** Where it stands now. */
   path: string;
 }

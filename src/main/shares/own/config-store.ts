@@ -4,7 +4,7 @@ import { stat } from 'node:fs/promises';
 import { basename, isAbsolute, join, resolve } from 'node:path';
 import type { SharedFolder } from '../../../shared/bridge/shares.ts';
 import { codeOf, isGone } from '../../disk/errors.ts';
-import { retryHeldSync } from '../../disk/replace-file.ts';
+import { retryHeldSync, setAside } from '../../disk/replace-file.ts';
 import { SavedFile, type SaveWatch } from '../../disk/saved-file.ts';
 import { forbiddenRoot, isInside, norm, realNative } from '../../library/paths.ts';
 import { cleanLabel } from '../names.ts';
@@ -36,17 +36,23 @@ export function createShareConfig(deps: {
 }) {
   const path = join(deps.dataDir, 'share.json');
   const config = defaultShareConfig();
-  /** Until the file can be read nobody is let in. */
+  let isRead = false;
+  /** To be called before each change, since its save replaces what the file holds. Throws while that can't be read. */
   function load(): void {
-    if (config.revision) return; // the user has chosen anew meanwhile
+    if (isRead) return;
+    Object.assign(config, sanitizeShareConfig(read(path, deps.watch)));
+    isRead = true;
+  }
+  /** Until the file can be read nobody is let in. */
+  function loadSoon(): void {
     try {
-      Object.assign(config, sanitizeShareConfig(read(path)));
+      load();
     } catch (error) {
       console.error('[share] không đọc được cấu hình:', codeOf(error));
-      setTimeout(load, READ_AGAIN_MS).unref();
+      setTimeout(loadSoon, READ_AGAIN_MS).unref();
     }
   }
-  load();
+  loadSoon();
   const file = new SavedFile({
     path,
     delayMs: 0,
@@ -79,6 +85,7 @@ export function createShareConfig(deps: {
     isForbidden,
 
     setEnabled(on: boolean): void {
+      load();
       if (on === config.enabled) return;
       config.enabled = on;
       commit();
@@ -86,6 +93,7 @@ export function createShareConfig(deps: {
 
     /** Takes what the user has picked in the system's own dialog, never a path of the page. */
     async addFolder(picked: string, options: { kind?: unknown; label?: unknown } = {}): Promise<Added> {
+      load();
       const real = await realFolder(picked);
       if (!real) return { ok: false, error: 'invalid' };
       if (isForbidden(real)) return { ok: false, error: 'denied' };
@@ -105,6 +113,7 @@ export function createShareConfig(deps: {
     },
 
     removeFolder(id: string): boolean {
+      load();
       const index = config.shares.findIndex(share => share.id === id);
       if (index < 0) return false;
       config.shares.splice(index, 1);
@@ -114,6 +123,7 @@ export function createShareConfig(deps: {
 
     /** A blank label brings back the folder's own name. */
     setFolder(id: string, patch: { enabled?: unknown; label?: unknown }): boolean {
+      load();
       const share = config.shares.find(each => each.id === id);
       if (!share) return false;
       const enabled = typeof patch.enabled === 'boolean' ? patch.enabled : share.enabled;
@@ -127,6 +137,7 @@ export function createShareConfig(deps: {
 
     /** False for a mode that doesn't exist. */
     setAcl(access: unknown): boolean {
+      load();
       const acl = readAccess(access);
       if (!acl) return false;
       config.acl = acl;
@@ -135,6 +146,7 @@ export function createShareConfig(deps: {
     },
 
     setApprove(on: boolean): void {
+      load();
       if (on === config.approve) return;
       config.approve = on;
       commit();
@@ -142,6 +154,7 @@ export function createShareConfig(deps: {
 
     /** Takes the device's certificate as it is remembered now; without one nobody can be let in. */
     decide(deviceId: string, decision: unknown, fp = ''): boolean {
+      load();
       const { approvals } = config;
       if (!isDeviceId(deviceId)) return false;
       if (decision === 'reset') {
@@ -156,6 +169,7 @@ export function createShareConfig(deps: {
 
     /** False for a speed that can't be set. */
     setLimits(limits: unknown): boolean {
+      load();
       const mbps = readMbps(limits);
       if (mbps === null) return false;
       if (mbps !== config.limits.mbps) {
@@ -168,13 +182,17 @@ export function createShareConfig(deps: {
 }
 export type ShareConfigStore = ReturnType<typeof createShareConfig>;
 
-/** Nothing without a file, or with one that holds no JSON. Throws when another program holds it. */
-function read(path: string): unknown {
+/** Nothing without a file, or with a damaged one, which is set aside. Throws when another program holds it. */
+function read(path: string, watch?: SaveWatch): unknown {
   try {
-    return JSON.parse(retryHeldSync(() => readFileSync(path, 'utf8')));
+    const json = JSON.parse(retryHeldSync(() => readFileSync(path, 'utf8')));
+    if (typeof json === 'object' && json) return json;
   } catch (error) {
-    if (!isGone(error) && !(error instanceof SyntaxError)) throw error;
+    if (isGone(error)) return;
+    if (!(error instanceof SyntaxError)) throw error;
   }
+  const newPath = setAside(path);
+  watch?.setAside(path, newPath);
 }
 
 const toJson = (config: ShareConfig): string =>

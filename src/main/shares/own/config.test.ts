@@ -122,7 +122,7 @@ test('every change is saved and told, and a folder is shared once', async () => 
   assert.deepEqual(open().get(), config.get());
 });
 
-test('settings that another program holds at the start come a little later', t => {
+test('settings that another program holds at the start come a little later, and no change replaces them', t => {
   t.mock.method(console, 'error', () => {});
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const dataDir = temporaryFolder();
@@ -131,8 +131,23 @@ test('settings that another program holds at the start come a little later', t =
   const config = createShareConfig({ dataDir, home: dataDir });
   assert.equal(config.get().enabled, false);
   t.mock.timers.tick(5_000);
+  assert.throws(() => config.decide('an', 'deny'));
   rmdirSync(path);
   writeFileSync(path, '{"enabled": true, "revision": 7}');
+  config.decide('an', 'deny');
   t.mock.timers.tick(5_000);
-  assert.deepEqual([config.get().enabled, config.get().revision], [true, 7]);
+  const { enabled, revision, approvals } = JSON.parse(readFileSync(path, 'utf8'));
+  assert.deepEqual([enabled, revision, approvals.an.state], [true, 8, 'deny']);
+});
+
+test('damaged settings are set aside', () => {
+  const dataDir = temporaryFolder();
+  const path = join(dataDir, 'share.json');
+  const moved: string[] = [];
+  const watch = { saved() {}, failed() {}, setAside: (from: string, to: string) => moved.push(from, to) };
+  writeFileSync(path, '{"enabled": true, "appro');
+  const config = createShareConfig({ dataDir, home: dataDir, watch });
+  config.setEnabled(true);
+  assert.equal(moved[0], path);
+  assert.equal(readFileSync(moved[1]!, 'utf8'), '{"enabled": true, "appro');
 });

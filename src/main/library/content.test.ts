@@ -1,5 +1,13 @@
 import assert from 'node:assert/strict';
-import { chmodSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { holdFile, limitFiles } from '../../../test/kit/disk.ts';
@@ -102,6 +110,26 @@ test('every content that was written over is among the versions', async t => {
   ] as const) {
     const read = await library.readVersion(path('a.txt'), id);
     assert.equal(!read.ok && read.error, error, `${id}`);
+  }
+});
+
+test('the old text is kept, whatever becomes of the new file', async t => {
+  const { library, path, put } = openLibrary(t, { 'a.txt': 'old' });
+  let isSaving = true;
+  // Another program sorts new files away as soon as it sees them.
+  const sortAway = () => {
+    if (readFileSync(path('a.txt'), 'utf8') === 'new') renameSync(path('a.txt'), path('sorted.txt'));
+    else if (isSaving) setImmediate(sortAway);
+  };
+  const answers = new Set<string>();
+  for (let round = 1; round <= 20; round++) {
+    isSaving = true;
+    setImmediate(sortAway);
+    const saved = await save(library, path('a.txt'), 'new');
+    isSaving = false;
+    answers.add(saved.ok ? 'ok' : saved.error);
+    put('a.txt', 'old');
+    assert.equal((await versionsOf(library, path('a.txt'))).length, Math.min(round, 20), `${[...answers]}`);
   }
 });
 

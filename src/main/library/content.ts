@@ -84,19 +84,20 @@ export function createWriters(check: Gate, versions: Versions) {
     await Promise.allSettled([kept, written]);
     try {
       await written;
-      const version = await kept; // without a copy the file stays as it is
+      await kept; // without a copy the file stays as it is
       await retryHeld(async () => {
         await checkUnchanged(real, before);
         await rename(temporary, real);
       });
-      const { mtimeMs } = await lstat(real);
-      version.settle();
-      return { mtimeMs };
     } catch (error) {
       await removeTemporary(temporary);
       await kept.then(version => version.discard()).catch(() => {}); // the file itself still holds it
       throw error;
     }
+    // From here on the copy is all that is left of the old text, whatever another program does with the new one.
+    (await kept).settle();
+    const { mtimeMs } = await lstat(real);
+    return { mtimeMs };
   }
 
   const ownVersions = async (path: unknown) => {

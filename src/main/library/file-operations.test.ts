@@ -42,6 +42,13 @@ test('the last copy of a document never goes to the trash', async t => {
   assert.equal(errorOf(await library.trash(Array(5001).fill(''))), 'invalid');
 });
 
+test('of two that are put into the trash at once, one copy stays', async t => {
+  const { library, documents, path } = openLibrary(t, { 'a.txt': 'same', 'b.txt': 'same' }, { trashItem });
+  await library.findDuplicates();
+  await Promise.all([library.trash([path('a.txt')]), library.trash([path('b.txt')])]);
+  assert.equal(readdirSync(documents).length, 1);
+});
+
 test('a document that is listed under two paths is no copy of itself', async t => {
   const { library, path } = openLibrary(t, { 'a.txt': 'same' });
   linkSync(path('a.txt'), path('b.txt'));
@@ -77,6 +84,18 @@ test('renames within the folder, with stars and place in the list', async t => {
   ] as const)
     assert.equal(errorOf(await library.rename(path('b.docx'), name)), error, `${name}`);
   assert.deepEqual(readdirSync(documents).sort(), ['Kế hoạch.txt', 'b.docx', 'c.docx']);
+});
+
+test('of two documents that are given one name, one gets it', async t => {
+  const { library, documents, path, put } = openLibrary(t);
+  for (let round = 0; round < 20; round++) {
+    for (const name of ['a.txt', 'b.txt']) put(name);
+    const renamed = await Promise.all(['a.txt', 'b.txt'].map(name => library.rename(path(name), 'c.txt')));
+    assert.deepEqual(renamed.map(errorOf).sort(), ['exists', undefined]);
+    const texts = readdirSync(documents).map(name => readFileSync(path(name), 'utf8'));
+    assert.deepEqual(texts.sort(), ['a.txt', 'b.txt']);
+    for (const name of readdirSync(documents)) rmSync(path(name));
+  }
 });
 
 test('a name that somebody takes while the document is held stays theirs', async t => {

@@ -1,16 +1,17 @@
-import { lstat, rename } from 'node:fs/promises';
+import { lstat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { FmFile, FmResult, FmRoot } from '../../shared/bridge/library.ts';
 import { BAD_NAME, splitExtension, WIN_RESERVED } from '../../shared/file-name.ts';
+import { createTurns } from '../../shared/turns.ts';
 import { isGone } from '../disk/errors.ts';
 import { copyMark } from '../disk/mark-of-the-web.ts';
-import { retryHeld } from '../disk/replace-file.ts';
+import { renameRetry } from '../disk/replace-file.ts';
 import { answer, Refusal } from './answer.ts';
 import type { FmDeps } from './deps.ts';
 import { checkRecv, type Gate } from './gate.ts';
 import type { List } from './list.ts';
 import type { Marks } from './marks.ts';
-import type { NewFiles } from './new-files.ts';
+import { moveTo, type NewFiles } from './new-files.ts';
 import { EXT_CAT, extOf, fileId, isHiddenName, metaKey, norm, realNative } from './paths.ts';
 import type { ToFile } from './records.ts';
 
@@ -30,6 +31,33 @@ export function createFileOperations(deps: {
   desktop: Pick<FmDeps, 'trashItem' | 'openPath' | 'showItem'>;
 }) {
   const { check, list, marks, toFile, desktop } = deps;
+  /** Beside each other, two requests would each take the other one's document for the copy that stays. */
+  const trashInTurn = createTurns(1);
+
+  async function trashAll(paths: string[]): Promise<{ done: string[]; failed: Failed[] }> {
+    const kept = await lastCopies(paths, list.duplicateGroups());
+    const done: string[] = [];
+    const failed: Failed[] = [];
+    const droppedMarks: string[] = [];
+    for (const path of paths) {
+      if (kept.has(path)) {
+        failed.push({ path, error: 'denied', message: 'lastCopy' });
+        continue;
+      }
+      const moved = await answer(async () => {
+        const { real } = await check(path);
+        await desktop.trashItem(real);
+        return { real };
+      });
+      if (moved.ok) {
+        done.push(path);
+        list.remove(fileId(moved.real));
+        droppedMarks.push(metaKey(moved.real));
+      } else failed.push({ path, error: moved.error });
+    }
+    await marks.dropMetaKeys(droppedMarks);
+    return { done, failed };
+  }
 
   return {
     /** Answers success however many failed: each failure stands beside its path. */
@@ -37,28 +65,7 @@ export function createFileOperations(deps: {
       answer(async () => {
         const isValid = Array.isArray(paths) && paths.length <= MAX_TRASH;
         if (!isValid || paths.some(path => typeof path !== 'string')) throw new Refusal('invalid');
-        const kept = await lastCopies(paths, list.duplicateGroups());
-        const done: string[] = [];
-        const failed: Failed[] = [];
-        const droppedMarks: string[] = [];
-        for (const path of paths as string[]) {
-          if (kept.has(path)) {
-            failed.push({ path, error: 'denied', message: 'lastCopy' });
-            continue;
-          }
-          const moved = await answer(async () => {
-            const { real } = await check(path);
-            await desktop.trashItem(real);
-            return { real };
-          });
-          if (moved.ok) {
-            done.push(path);
-            list.remove(fileId(moved.real));
-            droppedMarks.push(metaKey(moved.real));
-          } else failed.push({ path, error: moved.error });
-        }
-        await marks.dropMetaKeys(droppedMarks);
-        return { done, failed };
+        return trashInTurn(() => trashAll(paths));
       }),
 
     rename: (path: unknown, newName: unknown): Promise<FmResult<{ file: FmFile }>> =>
@@ -66,11 +73,8 @@ export function createFileOperations(deps: {
         const { real, root } = await check(path);
         const target = join(dirname(real), checkName(newName));
         const isSameFile = norm(target) === norm(real); // in other letter case
-        // While another program holds the document, somebody else may take the name, and lose that file to the rename.
-        await retryHeld(async () => {
-          if (!isSameFile && (await exists(target))) throw new Refusal('exists');
-          if (target !== real) await rename(real, target);
-        });
+        if (!isSameFile && !(await moveTo(real, target))) throw new Refusal('exists');
+        if (isSameFile && target !== real) await renameRetry(real, target);
         const file = toFile(target, root.id, await lstat(target));
         list.rename(fileId(real), file);
         if (metaKey(target) !== metaKey(real)) await marks.moveMetaKey(metaKey(real), metaKey(target));

@@ -1,11 +1,11 @@
 /** Documents that the library makes itself. No file of the user's is ever overwritten, and none is left half written. */
 import { randomBytes } from 'node:crypto';
-import { type FileHandle, link, open, rm, stat } from 'node:fs/promises';
+import { type FileHandle, link, open, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { FmFile } from '../../shared/bridge/library.ts';
 import { BAD_NAME, splitExtension } from '../../shared/file-name.ts';
 import { codeOf } from '../disk/errors.ts';
-import { renameRetry, retryHeld } from '../disk/replace-file.ts';
+import { retryHeld } from '../disk/replace-file.ts';
 import { Refusal } from './answer.ts';
 import type { CheckedFile } from './gate.ts';
 import { piecesOf } from './open.ts';
@@ -145,18 +145,30 @@ export async function place(temporary: string, path: string): Promise<boolean> {
     if (codeOf(error) === 'EEXIST') return false;
     if (codeOf(error) === 'ENAMETOOLONG') throw error;
   }
-  // USB drives and many shares know no links. There an empty file holds the name until the content has moved in.
-  try {
-    await (await open(path, 'wx')).close();
-  } catch (error) {
-    if (codeOf(error) === 'EEXIST') return false;
-    throw error;
-  }
-  try {
-    await renameRetry(temporary, path);
-    return true;
-  } catch (error) {
-    await rm(path, { force: true });
-    throw error;
-  }
+  return moveTo(temporary, path); // USB drives and many shares know no links
 }
+
+/**
+ * Renames a file, unless the new name is taken. An empty file holds the name until the content has moved in, and never
+ * while the content is waited for: whoever takes the name then keeps it.
+ */
+export const moveTo = (from: string, to: string): Promise<boolean> =>
+  retryHeld(async () => {
+    try {
+      await (await open(to, 'wx')).close();
+    } catch (error) {
+      if (codeOf(error) === 'EEXIST') return false;
+      throw error;
+    }
+    try {
+      await rename(from, to);
+      return true;
+    } catch (error) {
+      const isOurs = await stat(to).then(
+        ({ size }) => !size,
+        () => false,
+      );
+      if (isOurs) await rm(to, { force: true });
+      throw error;
+    }
+  });

@@ -44,6 +44,10 @@ test('dialogs and menus', { skip: withoutBrowser }, async t => {
     await ask('confirmModal', { title: 'Xoá?' });
     await page.click('text=Huỷ');
     assert.equal(await answer(), false);
+    // A blank that was meant for something else destroys nothing.
+    await ask('confirmModal', { title: 'Xoá?', destroys: true });
+    await page.keyboard.press('Space');
+    assert.equal(await answer(), false);
   });
 
   await t.test('a double click answers one question, not also the next', async () => {

@@ -72,7 +72,11 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
     if (options.escape !== false && !holdsText(veil)) leave();
   });
   // The press must have begun outside too: selecting a text may end there.
-  if (options.clickOutside) veil.addEventListener('pointerdown', event => event.target === veil && leave());
+  veil.addEventListener('mousedown', event => {
+    if (event.target !== veil) return;
+    event.preventDefault(); // the focus stays inside, where the keys are heard
+    if (options.clickOutside && event.detail < 2) leave();
+  });
 
   document.getElementById('overlays')!.append(veil);
   open.push(own);
@@ -90,12 +94,13 @@ export function holdsText(veil: HTMLElement): boolean {
   return changed.length > 1 || changed.some(field => field instanceof HTMLTextAreaElement);
 }
 
-/** The field to fill in, else the main button, else the content itself. */
+/** The field to fill in, else the main button unless it destroys something, else the content itself. */
 function focusFirst(veil: HTMLElement) {
   const wanted = [
     '[autofocus]',
     '.dialog-body :is(input:not([type="checkbox"]), textarea, select):not(:disabled)',
-    '.dialog-actions > :last-child',
+    '.dialog-actions > :last-child:not(.danger)',
+    '.dialog-actions > :has(+ .danger)',
     '[tabindex="-1"]',
   ];
   for (const selector of wanted) {

@@ -5,8 +5,8 @@ import { append } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import type { BannerAction, BannerKind, FormatCtx } from './contract.ts';
 
-/** Who has typed within this time goes on typing when a question comes up. */
-const TYPING_MS = 1500;
+/** Where letters, blanks and Enter are meant for a text. */
+const TEXT = 'input, textarea, [contenteditable]';
 
 interface Question {
   answer: Promise<any>;
@@ -16,9 +16,13 @@ interface Question {
 /** Notices and questions between the toolbar and the document; newer ones stand below. */
 export function createBanners(root: HTMLElement, area: HTMLElement) {
   const questions = new Map<string, Question>();
-  let lastTyped = -Infinity;
-  root.addEventListener('input', event => {
-    lastTyped = event.timeStamp;
+  // The Tab key leaves a text for the question that came up over it, but not yet for a button: a blank may follow.
+  root.addEventListener('keydown', event => {
+    const question = area.querySelector<HTMLElement>('[role="alertdialog"]');
+    if (event.key !== 'Tab' || event.shiftKey || event.defaultPrevented || !question) return;
+    if (!(event.target as Element).matches(TEXT)) return;
+    event.preventDefault();
+    question.focus({ preventScroll: true });
   });
 
   function post(kind: BannerKind, role: string, content: Html): HTMLElement {
@@ -62,7 +66,11 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
           html`<button class="button small ${primary && 'solid'}" data-answer="${i}">${label}</button>`,
       )}${cross()}`,
     );
-    const before = document.activeElement;
+    banner.tabIndex = -1;
+    let before: EventTarget | null = null;
+    banner.addEventListener('focusin', ({ relatedTarget }) => {
+      if (!banner.contains(relatedTarget as Node | null)) before = relatedTarget;
+    });
     const end = (chosen: unknown) => {
       const hadFocus = banner.contains(document.activeElement);
       questions.delete(key);
@@ -75,12 +83,9 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
       '[data-answer]': button => end(buttons[Number(button.dataset.answer)]?.value),
     });
     questions.set(key, { answer, close: () => end(null) });
-    if (performance.now() - lastTyped > TYPING_MS)
-      (
-        banner.querySelector<HTMLElement>('.solid') ?? banner.querySelector<HTMLElement>('[data-answer]')
-      )?.focus({
-        preventScroll: true,
-      });
+    const main = banner.querySelector<HTMLElement>('.solid') ?? banner.querySelector<HTMLElement>('button');
+    // Whoever writes goes on writing, and presses nothing with the next blank.
+    if (!document.activeElement?.matches(TEXT)) main?.focus({ preventScroll: true });
     return answer;
   };
 
@@ -94,10 +99,6 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
     },
     /** For content that changes while it stands, such as progress. */
     post,
-    /** A question that follows a command takes the focus, however quickly the command followed the typing. */
-    endTyping() {
-      lastTyped = -Infinity;
-    },
     /** Open questions are answered with null. */
     clear() {
       for (const { close } of [...questions.values()]) close();

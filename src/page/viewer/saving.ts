@@ -27,22 +27,42 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
     if (!view || view.readOnly || !(view.payload || view.createNew)) return false;
     view.settle?.();
     if (!frame.hasEdits()) return false;
-    banners.endTyping();
     const { ctx } = frame;
     const isCurrent = () => !ctx.stale();
     if (!(await mayLoseFormatting(view, file.path)) || !isCurrent()) return false;
 
     failureNotice?.remove();
     const taken = frame.say(t('fm.edit.saving'));
-    const wake = view.rests ? putToRest(frame.body) : null;
     try {
-      return view.createNew ? await writeNew(view, isCurrent) : await write(view, isCurrent);
+      return view.createNew
+        ? await atRest(view, () => writeNew(view, isCurrent))
+        : await write(view, isCurrent);
     } catch (failure) {
       if (isCurrent()) tellFailure(failure);
       return false;
     } finally {
-      wake?.();
       taken();
+    }
+  }
+
+  /**
+   * A view that is opened again from the written bytes would lose what is typed until then, so it takes no input. The keys
+   * go to the frame meanwhile: elsewhere Delete could mean the document.
+   */
+  async function atRest<T>(view: FormatHandle, work: () => Promise<T>): Promise<T> {
+    const { body, root } = frame;
+    const focused = document.activeElement;
+    const isWritten = body.contains(focused);
+    if (!view.rests) return work();
+    root.tabIndex = -1;
+    if (isWritten) root.focus({ preventScroll: true });
+    body.inert = true;
+    try {
+      return await work();
+    } finally {
+      body.inert = false;
+      if (isWritten && document.activeElement === root)
+        (focused as HTMLElement).focus({ preventScroll: true });
     }
   }
 
@@ -68,17 +88,22 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
 
   async function write(view: FormatHandle, isCurrent: () => boolean): Promise<boolean> {
     const { path } = frame.file;
-    const payload = await view.payload!();
     let expected = frame.mtimeMs;
-    for (let mayAsk = true; isCurrent(); mayAsk = false) {
+    const attempt = async () => {
+      view.settle?.(); // somebody may have typed on while the question was open
+      const payload = await view.payload!();
       const result = await (typeof payload === 'string'
         ? options.api.writeText?.(path, payload, expected)
         : options.api.writeBinary?.(path, payload, expected));
+      if (!result?.ok || !isCurrent()) return result;
+      frame.mtimeMs = result.mtimeMs;
+      await view.committed?.(payload);
+      return result;
+    };
+    for (let mayAsk = true; isCurrent(); mayAsk = false) {
+      const result = await atRest(view, attempt);
       if (!isCurrent()) return false;
       if (result?.ok) {
-        frame.mtimeMs = result.mtimeMs;
-        await view.committed?.(payload);
-        if (!isCurrent()) return false;
         tellSaved(view);
         return true;
       }
@@ -182,18 +207,4 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
   }
 
   return { save, checkExternal };
-}
-
-/**
- * A view that is opened again from the written bytes would lose what is typed until then, so it takes no input. The
- * focus comes back at the end.
- */
-function putToRest(body: HTMLElement) {
-  const focused = document.activeElement;
-  body.inert = true;
-  return () => {
-    body.inert = false;
-    if (document.activeElement === document.body && body.contains(focused))
-      (focused as HTMLElement).focus({ preventScroll: true });
-  };
 }

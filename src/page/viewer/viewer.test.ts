@@ -39,10 +39,20 @@ test('edits are written, and never over what others wrote without asking', skip,
   await question.getByRole('button', { name: 'Close' }).click();
   assert.equal(await read('Biên bản.txt'), 'của người khác');
   assert.equal(await text.inputValue(), 'đã sửa thêm');
+  // It takes no key from who types on.
   await text.press('Control+s');
-  await question.getByRole('button', { name: 'Overwrite' }).click();
+  await question.waitFor();
+  await page.keyboard.type(' hai cốc');
+  await page.keyboard.press('Enter');
+  assert.equal(await text.inputValue(), 'đã sửa thêm hai cốc\n');
+  assert.equal(await read('Biên bản.txt'), 'của người khác');
+  for (const key of ['Tab', 'Space', 'Tab']) await page.keyboard.press(key);
+  assert.equal(await page.locator(':focus').textContent(), 'Reload');
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
   await saved(page);
-  assert.equal(await read('Biên bản.txt'), 'đã sửa thêm');
+  assert.equal(await read('Biên bản.txt'), 'đã sửa thêm hai cốc\n');
+  assert.equal(await text.evaluate(field => field === document.activeElement), true);
 
   await text.fill('bỏ');
   await page.evaluate(() => touch('Biên bản.txt', 'mới nhất'));

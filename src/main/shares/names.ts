@@ -30,6 +30,9 @@ export function hiddenSegment(name: string): boolean {
   return isHiddenName(name) || name.startsWith('$') || SYSTEM_FILES.includes(lower) || SKIP_DIRS.has(lower);
 }
 
+/** What colleagues call an entry: Windows' own Vietnamese keyboard writes a letter and its mark apart, and so do Macs. */
+export const joined = (name: string): string => name.normalize('NFC');
+
 /** Whether colleagues may see it, and ask for it. */
 export const isVisible = (name: unknown): name is string => validSegment(name) && !hiddenSegment(name);
 

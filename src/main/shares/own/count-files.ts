@@ -1,7 +1,7 @@
 import { opendir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SHARE_MAX_SEGS } from '../../../shared/protocol.ts';
-import { isShared, isVisible } from '../names.ts';
+import { isShared, isVisible, joined } from '../names.ts';
 import { isFolderIn } from './listing.ts';
 
 const MAX_ENTRIES = 10_000;
@@ -19,7 +19,7 @@ export async function countFiles(folder: string): Promise<{ count: number; trunc
       for await (const entry of await opendir(path, { bufferSize: 256 })) {
         if (++seen > MAX_ENTRIES || performance.now() > end) return { count, truncated: true };
         const { name } = entry;
-        if (!isVisible(name)) continue;
+        if (!isVisible(joined(name))) continue;
         const isFolder = await isFolderIn(path, entry);
         if (isFolder && depth < SHARE_MAX_SEGS) folders.push({ path: join(path, name), depth: depth + 1 });
         else if (isFolder === false && isShared(name)) count++;

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
-import {
+import fs, {
   mkdirSync,
   realpathSync,
   renameSync,
@@ -10,12 +10,14 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
 import { exceptOnWine } from '../../../../test/kit/wine.ts';
 import { SHARE_LIST_MAX, SHARE_MAX_FILE, SHARE_MAX_SEG, SHARE_RES_MAX } from '../../../shared/protocol.ts';
 import { WIN } from '../../library/paths.ts';
+import { countFiles } from './count-files.ts';
 import { bytesOf, checkShared, openForRead } from './folder.ts';
 import { createHashQueue } from './hash-queue.ts';
 import { createListing } from './listing.ts';
@@ -62,6 +64,38 @@ test('a path leads to what stands in the folder under exactly this name', async 
     ['Hợp đồng/a.pdf/b.pdf', 'file', 'notFound'],
   ] as const)
     await assert.rejects(checkShared(root, path, want), refuses(code), path);
+});
+
+test('names written with separate marks are found by the joined ones that colleagues see', async () => {
+  const { root, write } = sharedFolder();
+  const folder = 'Tiến độ'.normalize('NFD');
+  mkdirSync(join(root, folder));
+  write(`${folder}/${'Kế hoạch.pdf'.normalize('NFD')}`);
+  const list = async (path: string) => (await createListing()(await checkShared(root, path, 'dir'))).entries;
+  assert.deepEqual(
+    (await list('')).map(({ n }) => n),
+    ['Hợp đồng', 'Tiến độ'],
+  );
+  assert.equal((await list('Tiến độ'))[0]!.n, 'Kế hoạch.pdf');
+  const found = await checkShared(root, 'Tiến độ/Kế hoạch.pdf', 'file');
+  await (await openForRead(found)).file.close();
+  await assert.rejects(checkShared(root, 'Tiến độ/Kế toán.pdf', 'file'), refuses('notFound'));
+  assert.equal((await countFiles(root)).count, 1);
+});
+
+test('a document that another program keeps for itself is busy, not forbidden', async t => {
+  const { root, write } = sharedFolder();
+  write('a.xlsx');
+  const checked = await checkShared(root, 'a.xlsx', 'file');
+  t.mock.method(fs.promises, 'open', async () => {
+    throw Object.assign(new Error('held'), { code: 'EBUSY' });
+  });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  await assert.rejects(openForRead(checked), { code: 'busy', retryMs: 1_000 });
 });
 
 test('what is replaced, moved or cut after its check is not served', async () => {

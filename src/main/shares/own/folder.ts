@@ -1,11 +1,11 @@
 /** Finds and opens what lies in a shared folder, and never leaves it. What is thrown is a `Refusal`. */
 import { constants } from 'node:fs';
-import { type FileHandle, lstat, open } from 'node:fs/promises';
+import { type FileHandle, lstat, open, readdir } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { SHARE_MAX_FILE } from '../../../shared/protocol.ts';
 import { isGone } from '../../disk/errors.ts';
 import { norm, realNative } from '../../library/paths.ts';
-import { isShared, validateRel } from '../names.ts';
+import { isShared, joined, validateRel } from '../names.ts';
 import type { ShareVersion } from '../protocol.ts';
 import { Refusal } from '../refusal.ts';
 
@@ -28,8 +28,8 @@ export interface OpenedShareFile extends SharedPath {
   file: FileHandle;
 }
 
-const refuse = (code: Refusal['code']): never => {
-  throw new Refusal(code);
+const refuse = (...why: ConstructorParameters<typeof Refusal>): never => {
+  throw new Refusal(...why);
 };
 
 /** Looks up a path from outside. The folder's own path must be a real one, found anew for each request. */
@@ -40,9 +40,15 @@ export async function checkShared(
 ): Promise<SharedPath> {
   const names = validateRel(path) ?? refuse('denied');
   if (want === 'file' && !isShared(names.at(-1) ?? '')) refuse('denied');
-  const wished = join(shareReal, ...names);
+  let wished = join(shareReal, ...names);
   const missing = (error: unknown) => refuse(isGone(error) ? 'notFound' : 'denied');
-  const real = await realNative(wished).catch(missing);
+  const real = await realNative(wished)
+    .catch(async error => {
+      if (!isGone(error) || names.every(hasOneSpelling)) throw error;
+      wished = await asOnDisk(shareReal, names);
+      return realNative(wished);
+    })
+    .catch(missing);
   // A link, a junction or a short name anywhere on the way leads to another path than the one that was asked for.
   if (norm(relative(shareReal, real)) !== norm(relative(shareReal, wished))) refuse('denied');
   const stats = await lstat(real, { bigint: true }).catch(missing);
@@ -51,12 +57,30 @@ export async function checkShared(
   return { real, rel: names.join('/'), kind: want, ino, dev, ...versionOf(stats) };
 }
 
+const hasOneSpelling = (name: string): boolean => name === name.normalize('NFD');
+
+/** Finds names whose letters and marks are written apart there. */
+async function asOnDisk(folder: string, names: string[]): Promise<string> {
+  for (const name of names) {
+    const isSameName = (each: string) => norm(joined(each)) === norm(name);
+    const found = hasOneSpelling(name) ? name : (await readdir(folder)).find(isSameName);
+    folder = join(folder, found ?? name);
+  }
+  return folder;
+}
+
+const HELD_RETRY_MS = 1_000;
+/** Excel keeps an open workbook for itself, and a cloud drive may not reach its cloud. That forbids nobody anything. */
+const refuseHeld = () => refuse('busy', HELD_RETRY_MS);
+
 /** A named pipe that has taken the file's place would keep whoever opens it waiting. */
 const READ = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
 
 /** Opens a file that was checked. One that isn't the same any more, or not the `expected` version, has "changed". */
 export async function openForRead(checked: SharedPath, expected?: ShareVersion): Promise<OpenedShareFile> {
-  const file = await open(checked.real, READ).catch(error => refuse(isGone(error) ? 'changed' : 'denied'));
+  const file = await open(checked.real, READ).catch(error =>
+    isGone(error) ? refuse('changed') : refuseHeld(),
+  );
   try {
     const stats = await file.stat({ bigint: true });
     if (!stats.isFile() || !isSame(stats, checked) || !(await stillLeadsTo(checked))) refuse('changed');
@@ -100,7 +124,7 @@ const BLOCK = 262_144;
 export async function* bytesOf({ file, size }: OpenedShareFile, start = 0): AsyncGenerator<Buffer> {
   for (let at = start; at < size; ) {
     const buffer = Buffer.allocUnsafe(Math.min(BLOCK, size - at));
-    const { bytesRead } = await file.read(buffer, 0, buffer.length, at);
+    const { bytesRead } = await file.read(buffer, 0, buffer.length, at).catch(refuseHeld);
     if (!bytesRead) refuse('changed');
     yield buffer.subarray(0, bytesRead);
     at += bytesRead;

@@ -3,7 +3,7 @@ import { lstat, opendir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SHARE_LIST_DEFAULT, SHARE_MAX_DIR_READ, SHARE_MAX_FILE } from '../../../shared/protocol.ts';
 import { norm } from '../../library/paths.ts';
-import { isShared, isVisible } from '../names.ts';
+import { isShared, isVisible, joined } from '../names.ts';
 import type { ShareEntry, SharePage } from '../protocol.ts';
 import { Refusal } from '../refusal.ts';
 import { type SharedPath, stillLeadsTo, versionOf } from './folder.ts';
@@ -15,7 +15,7 @@ const KEPT_MS = 60_000;
 const FRESH_MS = 1_000;
 
 interface Reading {
-  /** In the order in which colleagues see them: folders before files, each by name. */
+  /** As they are on the disk, in the order in which colleagues see them: folders before files, each by name. */
   names: string[];
   truncated?: true;
   at: number;
@@ -66,7 +66,7 @@ async function readNames(folder: string): Promise<Omit<Reading, 'at'>> {
     for await (const entry of entries) {
       if (++count > SHARE_MAX_DIR_READ) break;
       const { name } = entry;
-      if (!isVisible(name)) continue;
+      if (!isVisible(joined(name))) continue;
       const isFolder = await isFolderIn(folder, entry);
       if (isFolder) folders.push(name);
       else if (isFolder === false && isShared(name)) files.push(name);
@@ -83,7 +83,7 @@ async function readNames(folder: string): Promise<Omit<Reading, 'at'>> {
 /** By code units, on Windows without regard to case. No name holds the character that ends the key. */
 const inOrder = (names: string[]): string[] =>
   names
-    .map(name => `${norm(name)}\0${name}`)
+    .map(name => `${norm(joined(name))}\0${name}`)
     .sort()
     .map(key => key.slice(key.indexOf('\0') + 1));
 
@@ -96,9 +96,10 @@ export async function isFolderIn(folder: string, entry: Dirent): Promise<boolean
 
 async function entryOf(folder: string, name: string): Promise<ShareEntry | null> {
   const stats = await lstat(join(folder, name), { bigint: true }).catch(() => null);
-  if (stats?.isDirectory()) return { n: name, t: 'd' };
+  const n = joined(name);
+  if (stats?.isDirectory()) return { n, t: 'd' };
   if (!stats?.isFile() || !isShared(name)) return null; // replaced or gone meanwhile
   const { size, mtimeMs } = versionOf(stats);
   const m = Math.round(mtimeMs / 1_000) * 1_000;
-  return { n: name, t: 'f', s: size, m, ...(size > SHARE_MAX_FILE && { big: true }) };
+  return { n, t: 'f', s: size, m, ...(size > SHARE_MAX_FILE && { big: true }) };
 }

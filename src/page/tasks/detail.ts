@@ -24,7 +24,19 @@ import {
   finishStep,
 } from './checklist.ts';
 import { confirmCancel, type TaskPatch, updateTaskFromHub } from './edits.ts';
-import { catchUp, dueChip, onEnter, restore, saveDate, section, typedLine, waitForDate } from './fields.ts';
+import {
+  catchUp,
+  dueChip,
+  type Field,
+  isTyped,
+  onEnter,
+  restore,
+  saveDate,
+  section,
+  typedLine,
+  waitForDate,
+  whenLeft,
+} from './fields.ts';
 import { changeHub, hub, hubChanged } from './hub.ts';
 import {
   type ChatTask,
@@ -62,17 +74,17 @@ export function setUpDetail() {
     '#taskCancel': cancelTask,
     ...CHECKLIST_PRESSES,
   });
-  on(panel, 'change', {
-    '#taskTitle': field => saveTitle(field as HTMLTextAreaElement),
-    '#taskText': field => saveDescription(field as HTMLTextAreaElement),
-    ...CHECKLIST_CHANGES,
-  });
+  on(panel, 'change', CHECKLIST_CHANGES);
   on(panel, 'input', { '#taskDue': field => waitForDate(field as HTMLInputElement, saveDue) });
   on(panel, 'keydown', {
     '#taskTitle': (field, event) => onEnter(event, () => field.blur()),
     ...CHECKLIST_KEYS,
   });
-  on(panel, 'focusout', { '#taskDue': field => saveDate(field as HTMLInputElement, saveDue) });
+  on(panel, 'focusout', {
+    '#taskDue': field => saveDate(field as HTMLInputElement, saveDue),
+    '#taskTitle': whenLeft(saveTitle),
+    '#taskText': whenLeft(saveDescription),
+  });
   panel.addEventListener('focusout', ({ target }) => {
     const field = target as HTMLInputElement;
     const task = taskAt(field);
@@ -107,13 +119,15 @@ function choose<K extends 'status' | 'priority'>(button: HTMLElement, field: K, 
   if (button.ariaPressed !== 'true') void save(button, { [field]: value }, false);
 }
 
-function saveTitle(field: HTMLTextAreaElement) {
+function saveTitle(field: Field) {
+  if (!isTyped(field)) return;
   const title = typedLine(field);
   if (!title || title === taskAt(field)?.title) return restore(field);
   void save(field, { title });
 }
 
-function saveDescription(field: HTMLTextAreaElement) {
+function saveDescription(field: Field) {
+  if (!isTyped(field)) return;
   const description = typed(field).trim();
   if (description !== (taskAt(field)?.description ?? ''))
     void save(field, { description: description || null });

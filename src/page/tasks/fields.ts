@@ -31,13 +31,25 @@ export function onEnter(event: KeyboardEvent, act: () => unknown) {
   act();
 }
 
+/** Who only looked doesn't take back what a colleague has written meanwhile. */
+export const isTyped = (field: Field): boolean => field.value !== field.defaultValue;
+
 /** No drawing changes a field that has the focus: what has changed meanwhile is seen once it is left. */
 export function catchUp(field: Field, text: string) {
   if (field.defaultValue === text) return;
-  const isUntouched = field.value === field.defaultValue;
+  const isUntouched = !isTyped(field);
   field.defaultValue = text;
   if (isUntouched) field.value = text;
 }
+
+/**
+ * A text counts once its field is left. With another window in front, where the user looks something up, the field still
+ * has the focus in its own.
+ */
+export const whenLeft =
+  (save: (field: Field) => unknown) =>
+  (field: HTMLElement): unknown =>
+    field !== document.activeElement && save(field as Field);
 
 /** Shows the task's own text again. */
 export const restore = (field: Field) => {
@@ -56,6 +68,5 @@ export function waitForDate(field: HTMLInputElement, save: (field: HTMLInputElem
 export function saveDate(field: HTMLInputElement, save: (field: HTMLInputElement) => unknown) {
   clearTimeout(resting);
   if (!field.validity.valid) return field === document.activeElement || restore(field); // half a date
-  // Who only looked doesn't take back what a colleague has set meanwhile.
-  if (field.value !== field.defaultValue) save(field);
+  if (isTyped(field)) save(field);
 }

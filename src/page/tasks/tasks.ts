@@ -19,6 +19,7 @@ export function setUpTasks() {
   listen(API.onJiraUpdated, list => applyIssues(list));
   // Keys of issues stand in messages, and wherever else their text is shown.
   on(document, 'click', { '[data-jira-key]': ({ dataset }) => openJiraIssue(dataset.jiraKey!) });
+  addEventListener('pagehide', hide);
   followTasks();
   void loadJiraConfig();
 }

@@ -27,6 +27,7 @@ import {
   section,
   typedLine,
   waitForDate,
+  whenLeft,
 } from '../fields.ts';
 import { changeHub } from '../hub.ts';
 import type { JiraTask } from '../hub-task.ts';
@@ -83,7 +84,7 @@ export function setUpJiraDetail(panel: HTMLElement) {
       saveDate(field as HTMLInputElement, saveTypedDue);
       catchUp(field as Field, dayOf(jiraIssueOf(keyAt(field))));
     },
-    '#jiraTitle, #jiraText': field => saveText(field as Field),
+    '#jiraTitle, #jiraText': whenLeft(saveText),
   });
 }
 

@@ -1,0 +1,78 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openScripted } from '../../../test/kit/demo.ts';
+import { eventually } from '../../../test/kit/eventually.ts';
+import { withoutBrowser } from '../../../test/kit/page.ts';
+
+declare const talvero: any;
+declare const sent: string[];
+declare const tell: (stream: string, payload: unknown) => void;
+
+/** Keeps the texts that were sent, of tasks and of issues in Jira. */
+function keepSent() {
+  const sent: string[] = [];
+  Object.assign(globalThis, { sent });
+  const { updateTask, jiraUpdateIssue } = talvero;
+  talvero.updateTask = (chatId: string, change: any) => {
+    sent.push(change.title ?? change.description);
+    return updateTask(chatId, change);
+  };
+  talvero.jiraUpdateIssue = (key: string, change: any) => {
+    sent.push(change.summary ?? change.description);
+    return jiraUpdateIssue(key, change);
+  };
+}
+
+test('a text of a task is sent once, when its field is left', { skip: withoutBrowser }, async t => {
+  const { page, tell: tellPage } = await openScripted(t, keepSent);
+  const texts = () => page.evaluate(() => sent.splice(0));
+  /** The same events reach a field whose window goes to the back; it keeps the focus there. */
+  const useOtherWindow = () =>
+    page.evaluate(() => {
+      for (const type of ['change', 'blur', 'focusout'])
+        document.activeElement!.dispatchEvent(new FocusEvent(type, { bubbles: type !== 'blur' }));
+    });
+  await page.click('#railTasks');
+  const rows = page.locator('.task-row');
+  for (const [kind, title, text] of [
+    ['chat', '#taskTitle', '#taskText'],
+    ['jira', '#jiraTitle', '#jiraText'],
+  ] as const) {
+    await page.click(`[data-source="${kind}"]`);
+    await rows.first().click();
+    for (const field of [title, text]) {
+      await page.fill(field, 'Nửa');
+      await useOtherWindow();
+      await page.fill(field, 'Nửa câu');
+      await useOtherWindow();
+      assert.deepEqual(await texts(), [], field);
+      await page.locator(field).blur();
+      await eventually(async () => assert.deepEqual(await texts(), ['Nửa câu'], field));
+    }
+  }
+  // Another task takes its place, or the window closes.
+  await page.fill('#jiraText', 'Cả câu');
+  await tellPage('onOpenTasks', (await rows.nth(1).getAttribute('data-key'))!);
+  await eventually(async () => assert.deepEqual(await texts(), ['Cả câu']));
+  await page.click('[data-source="chat"]');
+  await rows.first().click();
+  await page.fill('#taskText', 'Cả câu');
+  await page.evaluate(() => dispatchEvent(new Event('pagehide')));
+  assert.deepEqual(await texts(), ['Cả câu']);
+
+  // Who only looks at a text doesn't take back what a colleague has made of it meanwhile.
+  await page.focus('#taskTitle');
+  await page.evaluate(async () => {
+    const [task] = (await talvero.getTasks()).filter(
+      ({ title }: { title: string }) =>
+        title === document.querySelector<HTMLTextAreaElement>('#taskTitle')!.value,
+    );
+    const change = await talvero.updateTask(task.chatId, { taskId: task.taskId, title: 'Của Bình' });
+    tell('onMessageNew', change);
+  });
+  await rows.filter({ hasText: 'Của Bình' }).waitFor();
+  assert.deepEqual(await texts(), ['Của Bình']);
+  await page.locator('#taskTitle').blur();
+  assert.equal(await page.inputValue('#taskTitle'), 'Của Bình');
+  assert.deepEqual(await texts(), []);
+});

@@ -1,53 +1,13 @@
 import assert from 'node:assert/strict';
-import { type TestContext, test } from 'node:test';
+import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { withoutBrowser } from '../../../../test/kit/browser.ts';
+import { docx, openFile, p, show, W } from '../../../../test/kit/docx.ts';
 import { openViewer } from '../../../../test/kit/viewer.ts';
 import { openDocx } from '../../../shared/office/docx/package.ts';
 import { flatText } from '../../../shared/office/docx/paragraph.ts';
-import {
-  buildZip,
-  contentTypes,
-  type PackagePart,
-  relationships,
-} from '../../../shared/office/package-parts.ts';
 
-declare const saved: Uint8Array[];
 const options = { skip: withoutBrowser };
-
-const W = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
-const p = (text: string, pPr = '') => `<w:p><w:pPr>${pPr}</w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`;
-/** A file whose main part has this body. */
-const docx = (body: string, others: PackagePart[] = [], rels: [string, string, string][] = []) =>
-  buildZip([
-    contentTypes([['word/document.xml', 'wordprocessingml.document.main']]),
-    relationships('_rels/.rels', [['r1', 'officeDocument', 'word/document.xml']]),
-    ['word/document.xml', `<w:document ${W}><w:body>${body}</w:body></w:document>`],
-    relationships('word/_rels/document.xml.rels', rels),
-    ...others,
-  ]);
-
-/** Puts the file into the viewer; answers how long that took. */
-const show = (page: Page, bytes: Uint8Array): Promise<number> =>
-  page.evaluate(
-    async bytes => {
-      const written: Uint8Array[] = [];
-      Object.assign(globalThis, { saved: written });
-      Object.assign(api, {
-        readBinary: async () => ({ ok: true, data: Uint8Array.from(bytes), mtimeMs: 1 }),
-        writeBinary: async (_: string, data: Uint8Array) => ({ ok: written.push(data) > 0, mtimeMs: 2 }),
-      });
-      const start = performance.now();
-      await showFile('Hợp đồng.docx');
-      return performance.now() - start;
-    },
-    [...bytes],
-  );
-async function openFile(t: TestContext, bytes: Uint8Array) {
-  const { page } = await openViewer(t);
-  await show(page, bytes);
-  return page;
-}
 
 const bar = (page: Page) => page.locator('.fv-bar').innerText();
 

@@ -1,13 +1,14 @@
 import './editor.css';
 import type { Para } from '../../../shared/office/docx/analysis.ts';
 import type { AtomKind } from '../../../shared/office/docx/paragraph.ts';
-import type { EditItem } from '../../../shared/office/docx/splice.ts';
+import { commonEnds, type EditItem } from '../../../shared/office/docx/splice.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { type IconName, icon, iconButton } from '../../ui/icons.ts';
 import { everyFrame, on } from '../../ui/on.ts';
 import { render, replace } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { addRows } from './rows.ts';
+import { createSteps, type Step } from './steps.ts';
 
 const ATOM_ICON: Record<AtomKind, IconName> = {
   image: 'image',
@@ -91,8 +92,11 @@ function placeCaret(span: HTMLElement, atEnd: boolean) {
 
 export type ParaEditor = ReturnType<typeof createParaEditor>;
 
-/** Edits the text of a document paragraph by paragraph. Everything else in it stands there as a chip. */
-export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: boolean) => void) {
+/**
+ * Edits the text of a document paragraph by paragraph. Everything else in it stands there as a chip. It begins where
+ * somebody has read: `from` is that part of the document, from 0 to 1.
+ */
+export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: boolean) => void, from = 0) {
   const el = document.createElement('div');
   el.className = 'fv-dx';
   const page = document.createElement('div');
@@ -136,7 +140,52 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
   }
   const readInto = (span: HTMLElement) => setText(entryAt(span), Number(span.dataset.part), readSpan(span));
 
-  function insertAfter(entry: ParaEntry, text: string) {
+  /** Writes a text where it's shown; the caret stands behind what changed, unless its place is given. */
+  const write =
+    (entry: ParaEntry, part: number, text: string, caret?: number): Step =>
+    () => {
+      const old = entry.texts[part]!;
+      const span = entry.row!.querySelector<HTMLElement>(`[data-part="${part}"]`)!;
+      const before = caretOffset(span) ?? undefined;
+      span.textContent = displayed(text);
+      setText(entry, part, text);
+      span.focus();
+      const at = caret ?? text.length - commonEnds(old, text)[1];
+      getSelection()!.collapse(span.firstChild ?? span, span.firstChild ? at : 0);
+      return write(entry, part, old, before);
+    };
+
+  /** A new entry comes to its place in the list; a paragraph of the document has never left it. */
+  const put =
+    (entry: ParaEntry, at: number): Step =>
+    () => {
+      if (entry.deleted) entry.deleted = false;
+      else entries.splice(at, 0, entry);
+      const row = document.createElement('div');
+      const before = entries.slice(0, at).findLast(other => other.row);
+      if (before) before.row!.after(row);
+      else entries.find(other => other.row)!.row!.before(row);
+      bind(entry, replace(row, rowOf(entry)) as HTMLElement);
+      report();
+      focus(entry, false);
+      return drop(entry);
+    };
+  const drop =
+    (entry: ParaEntry): Step =>
+    () => {
+      const at = entries.indexOf(entry);
+      const near =
+        entries.slice(0, at).findLast(other => other.row) ?? entries.slice(at + 1).find(other => other.row);
+      if (entry.src === null) entries.splice(at, 1);
+      else entry.deleted = true;
+      entry.row!.remove();
+      entry.row = undefined;
+      report();
+      focus(near, true);
+      return put(entry, at);
+    };
+
+  function insertAfter(entry: ParaEntry, text: string): Step {
     const { para, ref } = entry;
     const added: ParaEntry = {
       src: null,
@@ -154,27 +203,13 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
       orig: [''],
       deleted: false,
     };
-    entries.splice(entries.indexOf(entry) + 1, 0, added);
-    const row = document.createElement('div');
-    entry.row!.after(row);
-    bind(added, replace(row, rowOf(added)) as HTMLElement);
-    report();
-    focus(added, false);
+    return put(added, entries.indexOf(entry) + 1);
   }
 
-  function remove(entry: ParaEntry): boolean {
+  function mayRemove(entry: ParaEntry): boolean {
     const { container } = entry.para;
     const isLast = entries.filter(other => !other.deleted && other.para.container === container).length <= 1;
-    if (isLast || !(entry.src === null || entry.para.deletable)) return false;
-    const at = entries.indexOf(entry);
-    const before = entries.slice(0, at).findLast(other => !other.deleted && other.row);
-    if (entry.src === null) entries.splice(at, 1);
-    else entry.deleted = true;
-    entry.row!.remove();
-    entry.row = undefined;
-    report();
-    focus(before, true);
-    return true;
+    return !isLast && (entry.src === null || entry.para.deletable);
   }
 
   function split(span: HTMLElement) {
@@ -182,9 +217,7 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
     if (!entry.para.canSplit || !entry.para.canInsertAfter) return;
     const text = readSpan(span);
     const at = caretOffset(span) ?? text.length;
-    span.textContent = displayed(text.slice(0, at));
-    setText(entry, 0, text.slice(0, at));
-    insertAfter(entry, text.slice(at));
+    history.make(write(entry, 0, text.slice(0, at)), insertAfter(entry, text.slice(at)));
   }
 
   /** Takes an Enter back: the text of a new paragraph goes on where the one before it ends. */
@@ -193,32 +226,91 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
     const before = entries[entries.indexOf(entry) - 1];
     const isAtStart = getSelection()!.isCollapsed && caretOffset(span) === 0;
     if (entry.src !== null || !isAtStart || !before?.row || !before.para.canSplit) return false;
-    const [text, added] = [before.texts[0]!, readSpan(span)];
-    const [into] = spansOf(before)!;
-    remove(entry);
-    into!.textContent = displayed(text + added);
-    setText(before, 0, text + added);
-    getSelection()!.collapse(into!.firstChild, text.length);
+    const text = before.texts[0]!;
+    history.make(drop(entry), write(before, 0, text + readSpan(span), text.length));
     return true;
   }
 
-  on(page, 'input', { '.fv-dx-t': readInto });
+  /** The browser knows one history for all paragraphs, and nothing of new and deleted ones. */
+  const history = createSteps();
+  on(page, 'input', {
+    '.fv-dx-t': span => {
+      const [entry, part] = [entryAt(span), Number(span.dataset.part)];
+      const before = entry.texts[part]!;
+      readInto(span);
+      if (entry.texts[part] !== before) history.typed(span, write(entry, part, before));
+    },
+  });
+  on(page, 'beforeinput', {
+    '.fv-dx-t': (_, event) => {
+      if (!event.inputType.startsWith('history')) return;
+      event.preventDefault();
+      if (event.inputType === 'historyUndo') history.undo();
+      else history.redo();
+    },
+  });
+  on(page, 'paste', {
+    '.fv-dx-t': (span, event) => {
+      const text = event.clipboardData?.getData('text/plain').replace(/\r\n?/g, '\n') ?? '';
+      // Word ends each paragraph that is copied, also a single one. Before other text that may be meant.
+      const isMeant = text.trimEnd().includes('\n') && caretOffset(span) !== readSpan(span).length;
+      if (!text.endsWith('\n') || isMeant) return;
+      event.preventDefault();
+      document.execCommand('insertText', false, text.slice(0, -1));
+    },
+  });
+  /** The browser's caret never leaves an editable element: where a key has no further place for it, the next one gets it. */
+  function moveOn(span: HTMLElement, key: string) {
+    const isForward = /Down|Right/.test(key);
+    const place = () => {
+      const { focusNode, focusOffset } = getSelection()!;
+      if (/Left|Right/.test(key)) return { focusNode, focusOffset };
+      return { line: getSelection()!.getRangeAt(0).getClientRects()[0]?.top };
+    };
+    const before = Object.values(place());
+    setTimeout(() => {
+      if (!span.isConnected || Object.values(place()).some((value, i) => value !== before[i])) return;
+      const at = entries.indexOf(entryAt(span));
+      const own = [...spansOf(entries[at]!)!];
+      const near = own[own.indexOf(span) + (isForward ? 1 : -1)];
+      if (near) return placeCaret(near, !isForward);
+      const hasText = (entry: ParaEntry) => !!spansOf(entry)?.length;
+      focus(
+        isForward ? entries.slice(at + 1).find(hasText) : entries.slice(0, at).findLast(hasText),
+        !isForward,
+      );
+    });
+  }
   on(page, 'keydown', {
     '.fv-dx-t': (span, event) => {
-      if (event.ctrlKey || event.metaKey || event.altKey || event.isComposing) return;
+      if (event.isComposing || event.altKey) return;
+      if (event.ctrlKey || event.metaKey) {
+        const key = event.key.toLowerCase();
+        if (key !== 'z' && key !== 'y') return;
+        event.preventDefault();
+        return key === 'y' || event.shiftKey ? history.redo() : history.undo();
+      }
+      if (event.key.startsWith('Arrow') && !event.shiftKey) moveOn(span, event.key);
       if (event.key === 'Enter' && !event.shiftKey) {
         event.preventDefault();
         split(span);
       }
       if (event.key !== 'Backspace') return;
       const entry = entryAt(span);
-      const isDone = readSpan(span) ? join(span) : entry.para.parts.length === 1 && remove(entry);
-      if (isDone) event.preventDefault();
+      if (readSpan(span)) {
+        if (join(span)) event.preventDefault();
+      } else if (entry.para.parts.length === 1 && mayRemove(entry)) {
+        event.preventDefault();
+        history.make(drop(entry));
+      }
     },
   });
   on(page, 'click', {
-    '[data-add]': button => insertAfter(entryAt(button), ''),
-    '[data-delete]': button => remove(entryAt(button)),
+    '[data-add]': button => history.make(insertAfter(entryAt(button), '')),
+    '[data-delete]': button => {
+      const entry = entryAt(button);
+      if (mayRemove(entry)) history.make(drop(entry));
+    },
     '.fv-dx-t, .fv-dx-a': () => {},
     '.fv-dx-c': box => focus(entryAt(box), true),
   });
@@ -235,11 +327,16 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
   };
   on(page, 'mouseover', { '.fv-dx-p': showTools });
   on(page, 'focusin', { '.fv-dx-p': showTools });
+  const first = from > 0 && entries[Math.floor(from * entries.length)];
   void addRows(
     page,
     count => (destroyed ? [] : entries.filter(entry => !entry.row && !entry.deleted).slice(0, count)),
     rowOf,
-    bind,
+    (entry, row) => {
+      bind(entry, row);
+      // The first rows are there before the page is.
+      if (entry === first) queueMicrotask(() => !el.scrollTop && !isDirty() && focus(entry, false));
+    },
   );
 
   return {
@@ -268,14 +365,17 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
     /** The document was saved: what stands here is now what it holds, as these paragraphs. */
     rebase(saved: readonly EditedPara[]) {
       const shown = entries.filter(entry => !entry.deleted);
+      if (shown.length < entries.length) history.clear(); // a paragraph that is gone from the file can't come back
       entries = saved.map((para, i) => {
-        const { row, para: old, texts } = shown[i]!;
-        const entry = loaded(para);
+        const entry = shown[i]!;
+        const { row, para: old, texts } = entry;
+        Object.assign(entry, loaded(para));
         if (!row) return entry;
         const isSame =
           old.parts.length === para.parts.length &&
           old.parts.every((part, at) => part.type === para.parts[at]!.type) &&
           entry.texts.every((text, at) => text === texts[at]);
+        if (!isSame) history.clear();
         bind(entry, isSame ? row : (replace(row, rowOf(entry)) as HTMLElement));
         entry.row!.classList.remove('fv-dx-edited', 'fv-dx-new');
         return entry;

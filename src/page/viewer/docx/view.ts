@@ -134,8 +134,9 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
   }
 
   function showEditor() {
+    const from = pages ? (pages.currentPage() - 1) / pages.pageCount() : 0;
     begin();
-    editor = createParaEditor(opened!.analysis.paragraphs, ctx.setDirty);
+    editor = createParaEditor(opened!.analysis.paragraphs, ctx.setDirty, from);
     showWithNote(ctx.body, t('fm.edit.docxNote'), editor.el);
   }
 

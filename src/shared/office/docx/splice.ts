@@ -125,7 +125,7 @@ const isHigh = (text: string, at: number) => (text.charCodeAt(at) & 0xfc00) === 
 const isLow = (text: string, at: number) => (text.charCodeAt(at) & 0xfc00) === 0xdc00;
 
 /** How many characters at the beginning and at the end are the same in both. No character is cut in two. */
-function commonEnds(old: string, text: string): [prefix: number, suffix: number] {
+export function commonEnds(old: string, text: string): [prefix: number, suffix: number] {
   const shorter = Math.min(old.length, text.length);
   let prefix = 0;
   while (prefix < shorter && old[prefix] === text[prefix]) prefix++;

@@ -1,0 +1,91 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { withoutBrowser } from '../../../../test/kit/browser.ts';
+import { docx, openFile, p } from '../../../../test/kit/docx.ts';
+
+const options = { skip: withoutBrowser };
+
+test('what was changed last is undone where it was changed', options, async t => {
+  const page = await openFile(t, await docx(p('Một') + p('Hai') + p('Ba')));
+  await page.evaluate(() => handle.setEditing(true));
+  const paragraph = (nth: number) => page.locator('.fv-dx-t').nth(nth);
+  const steps = [(await page.locator('.fv-dx-t').allTextContents()).join('|')];
+  const after = async (change: () => Promise<unknown>) => {
+    await change();
+    steps.push((await page.locator('.fv-dx-t').allTextContents()).join('|'));
+  };
+  const press = (...keys: string[]) =>
+    after(async () => {
+      for (const key of keys) await page.keyboard.press(key);
+    });
+  await paragraph(0).click();
+  await press('End', 'a', 'b');
+  await paragraph(2).click();
+  await press('End', 'c');
+  await paragraph(0).click();
+  await press('Home', 'ArrowRight', 'Enter');
+  await press('x');
+  await after(() =>
+    paragraph(2)
+      .hover()
+      .then(() => page.click('[data-delete]')),
+  );
+  assert.deepEqual(steps, [
+    'Một|Hai|Ba',
+    'Mộtab|Hai|Ba',
+    'Mộtab|Hai|Bac',
+    'M|ộtab|Hai|Bac',
+    'M|xộtab|Hai|Bac',
+    'M|xộtab|Bac',
+  ]);
+  const made = [...steps];
+  for (const before of made.slice(0, -1).reverse()) {
+    await press('Control+z');
+    assert.equal(steps.at(-1), before);
+  }
+  assert.equal(await page.evaluate(() => document.activeElement?.textContent), 'Một');
+  await page.waitForFunction(() => !handle.isDirty());
+  for (const next of made.slice(1)) {
+    await press('Control+Shift+z');
+    assert.equal(steps.at(-1), next);
+  }
+});
+
+test(
+  'the caret goes from one paragraph to the next, and a pasted one brings no empty one',
+  options,
+  async t => {
+    const page = await openFile(t, await docx(p('Một') + p('Hai') + p('Ba')));
+    await page.evaluate(() => handle.setEditing(true));
+    await page.locator('.fv-dx-t').first().click();
+    const press = async (...keys: string[]) => {
+      for (const key of keys) await page.keyboard.press(key);
+      return page.waitForTimeout(50);
+    };
+    await press('End', 'ArrowRight');
+    await press('1', 'ArrowDown');
+    await press('2', 'ArrowUp');
+    await press('3');
+    assert.deepEqual(await page.locator('.fv-dx-t').allTextContents(), ['Một', '1Hai3', '2Ba']);
+
+    const paste = (text: string) =>
+      page.evaluate(text => {
+        const clipboardData = new DataTransfer();
+        clipboardData.setData('text/plain', text);
+        const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+        if (document.activeElement!.dispatchEvent(event)) document.execCommand('insertText', false, text);
+      }, text);
+    await paste(' từ Word\r\n');
+    assert.equal(await page.locator('.fv-dx-t').nth(1).innerText(), '1Hai3 từ Word');
+  },
+);
+
+test('editing begins where the document was read', options, async t => {
+  const page = await openFile(t, await docx(p('dòng').repeat(400)));
+  await page
+    .locator('.dxr-scroll')
+    .evaluate(pages => pages.scrollTo({ top: pages.scrollHeight, behavior: 'instant' }));
+  await page.waitForFunction(() => !document.querySelector('.fv-bar')!.textContent!.includes(' 1/'));
+  await page.evaluate(() => handle.setEditing(true));
+  await page.waitForFunction(() => document.querySelector('.fv-dx')!.scrollTop > 3000);
+});

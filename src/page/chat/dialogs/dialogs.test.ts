@@ -52,7 +52,10 @@ test('tasks and events that are made elsewhere choose their chat', { skip: witho
 
   await page.evaluate(() => {
     const common = { color: 0, online: false, unread: 0, messages: null, preview: null };
-    const members = [{ deviceId: 'chi', name: 'Chi' }];
+    const members = [
+      { deviceId: 'chi', name: 'Chi' },
+      { deviceId: 'binh', name: 'Bình' },
+    ];
     ui.state.chats.push(
       { ...common, id: 'binh', kind: 'person', name: 'Bình' },
       { ...common, id: 'group', name: 'Kế toán', kind: 'group', members },
@@ -65,8 +68,13 @@ test('tasks and events that are made elsewhere choose their chat', { skip: witho
   assert.deepEqual(await options('chat'), ['Bình', 'Kế toán']);
   assert.deepEqual(await options('assignee'), ['Tôi', 'Bình']);
   await page.selectOption('[name="chat"]', 'group');
-  assert.deepEqual(await options('assignee'), ['Tôi', 'Chi']);
+  assert.deepEqual(await options('assignee'), ['Tôi', 'Chi', 'Bình']);
   assert.equal(await page.inputValue('[name="assignee"]'), 'chi');
+  await page.selectOption('[name="chat"]', 'binh');
+  assert.equal(await page.inputValue('[name="assignee"]'), 'me', 'nobody else here was meant');
+  await page.selectOption('[name="assignee"]', 'binh');
+  await page.selectOption('[name="chat"]', 'group');
+  assert.equal(await page.inputValue('[name="assignee"]'), 'binh', 'the same person in another line');
   await page.keyboard.press('Escape');
 
   await page.evaluate(() => ui.openEventModal({ pickChat: true }));

@@ -83,15 +83,21 @@ export function openTaskModal(
   const target = () => chatId ?? field<HTMLSelectElement>('chat').value;
 
   const wanted = fold(prefill.assignee?.trim() ?? '');
+  /** Whom the user has chosen: in another chat the same person, and not whoever stands in the same line there. */
+  let picked = '';
   const drawAssignees = () => {
     const people = assigneesOf(findChat(target()));
-    const chosen = wanted ? people.find(person => fold(person.name).includes(wanted)) : undefined;
-    render(
-      field('assignee'),
-      html`${people.map(person => option(person.id, person.name, person === chosen))}`,
-    );
+    const assignee =
+      people.find(({ id }) => id === picked) ??
+      people.find(({ name }) => wanted && fold(name).includes(wanted)) ??
+      people[0]!;
+    render(field('assignee'), html`${people.map(({ id, name }) => option(id, name))}`);
+    field('assignee').value = assignee.id;
   };
   drawAssignees();
+  field('assignee').addEventListener('change', () => {
+    picked = field('assignee').value;
+  });
   if (!chatId) field('chat').addEventListener('change', drawAssignees);
 
   async function create() {

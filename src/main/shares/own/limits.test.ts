@@ -3,7 +3,7 @@ import { EventEmitter } from 'node:events';
 import type { Socket } from 'node:net';
 import { test } from 'node:test';
 import { createAdmission } from './admission.ts';
-import { createBuckets, createPace, DEFAULT_SHARE_LIMITS } from './limits.ts';
+import { createBuckets, createPace, createTransferSlots, DEFAULT_SHARE_LIMITS } from './limits.ts';
 import { createWaitingList } from './waiting-list.ts';
 
 const MB = 1_048_576;
@@ -25,6 +25,23 @@ test('requests and bytes are spread over time', () => {
   assert.equal(pace(0), 2_000);
   time += 3_600_000;
   assert.equal(pace(MB), 750); // no more than a quarter of a second is saved up
+});
+
+test('who has no download yet goes before those who fetch one file after another', () => {
+  let time = 0;
+  const slots = createTransferSlots({ each: 2, total: 4 }, () => time);
+  const leave = ['an', 'an', 'binh', 'binh'].map(device => slots.take(device)!);
+  assert.equal(slots.take('chi'), undefined);
+  leave[0]!();
+  assert.equal(slots.take('an'), undefined);
+  time += 2_000;
+  const text = slots.take('chi')!;
+  text();
+  leave[0] = slots.take('an')!;
+  assert.equal(slots.take('chi'), undefined);
+  leave[0]();
+  time += 5_000; // Chi has gone home
+  assert.ok(slots.take('an'));
 });
 
 test('who keeps failing is sent away for five minutes, and nobody else', () => {

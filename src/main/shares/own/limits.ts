@@ -66,6 +66,7 @@ export function createSlots(limits: { each: number; total: number }) {
     get total() {
       return total;
     },
+    has: (key: string): boolean => taken.has(key),
     /** Answers how to give the place back; nothing when there is none. */
     take(key: string): (() => void) | undefined {
       const own = taken.get(key) ?? 0;
@@ -78,6 +79,31 @@ export function createSlots(limits: { each: number; total: number }) {
         if (left) taken.set(key, left);
         else taken.delete(key);
       };
+    },
+  };
+}
+
+/** Who was sent away comes back within this time. */
+const COMES_BACK_MS = 4_000;
+
+/**
+ * The same for downloads, which last. Who has none yet goes before those who fetch one file after another: these would
+ * take each place at the moment in which it becomes free.
+ */
+export function createTransferSlots(limits: { each: number; total: number }, now = tick) {
+  const slots = createSlots(limits);
+  const sentAway = new Map<string, number>();
+  return {
+    get total() {
+      return slots.total;
+    },
+    take(deviceId: string): (() => void) | undefined {
+      for (const [id, at] of sentAway) if (now() - at > COMES_BACK_MS) sentAway.delete(id);
+      const hasOne = slots.has(deviceId);
+      const leave = hasOne && sentAway.size ? undefined : slots.take(deviceId);
+      if (leave) sentAway.delete(deviceId);
+      else if (!hasOne) remember(sentAway, deviceId, now());
+      return leave;
     },
   };
 }

@@ -12,7 +12,7 @@ import { Refusal, refusalOf } from '../refusal.ts';
 import { createAdmission } from './admission.ts';
 import { createAnswers } from './answers.ts';
 import { type AccessFacts, aclAllows, approvalState, type ShareConfig } from './config.ts';
-import { createBuckets, createSlots, DEFAULT_SHARE_LIMITS, type ShareLimits } from './limits.ts';
+import { createBuckets, createTransferSlots, DEFAULT_SHARE_LIMITS, type ShareLimits } from './limits.ts';
 import type { Reach } from './reach.ts';
 import type { Visit } from './visit.ts';
 import { createWaitingList } from './waiting-list.ts';
@@ -47,7 +47,7 @@ export function createShareServer(deps: ShareServerDeps) {
   const limits = { ...DEFAULT_SHARE_LIMITS, ...deps.limits };
   const visits = new Map<string, Set<Visit>>();
   const buckets = createBuckets(limits);
-  const slots = createSlots({ each: limits.getPerDevice, total: limits.getTotal });
+  const slots = createTransferSlots({ each: limits.getPerDevice, total: limits.getTotal });
   const waiting = createWaitingList(limits, deps.onApprovalRequest);
   const answers = createAnswers({ ...deps, limits, mayStay });
   const banned = new Set<string>();

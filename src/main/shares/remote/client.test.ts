@@ -316,6 +316,19 @@ test('a scanner that holds the fresh file costs a second try, not the content', 
   );
 });
 
+test('a download waits while others fetch large files, a preview is told soon', async t => {
+  const { client, next, fetch, events } = await visit(t);
+  const busy = say({ ok: false, code: 'busy', retryMs: 1 });
+  next.GET = Array.from({ length: 8 }, () => busy);
+  assert((await fetch()).ok);
+  assert.deepEqual(
+    events.map(({ state }) => state).filter((state, i, all) => state !== all[i - 1]),
+    ['downloading', 'queued', 'downloading', 'verifying', 'done'],
+  );
+  next.GET = Array.from({ length: 4 }, () => busy);
+  assert.equal(((await client.preview('binh', SHARE, PLAN)) as { error: string }).error, 'busy');
+});
+
 test('a document that is saved meanwhile is fetched anew, once', async t => {
   const { next, document, fetch, folder } = await visit(t);
   const save: Answer = (_, socket) => {
@@ -382,6 +395,25 @@ test('a cancelled download ends, also one that still waits for its turn', async 
   assert(!client.cancel(ids[0]) && !client.cancel('j_0'));
   assert.deepEqual(inFolder(), []);
   assert.equal(events.filter(({ error }) => error === 'cancelled').length, 2);
+});
+
+test('a document that was cancelled comes after all when it is asked for again', async t => {
+  const { client, next, inFolder, document } = await visit(t, { limits: { perPeerGets: 1 } });
+  const header = frame({ ok: true, length: document.bytes.length });
+  next.GET = [(_, socket) => void socket.write(Buffer.concat([header, document.bytes.subarray(0, 9_000)]))];
+  const start = async (path: string) => {
+    const begun = await client.download('binh', SHARE, path);
+    assert(begun.ok && !begun.existing);
+    return begun.jobId;
+  };
+  const [running, waiting] = [await start(PLAN), await start('b.pdf')];
+  await until(() => client.jobs()[0]!.received > 0);
+  client.cancel(waiting);
+  assert.deepEqual(await client.result(waiting), { ok: false, error: 'cancelled' });
+  const again = await start('b.pdf');
+  client.cancel(running);
+  for (const id of [await start(PLAN), again]) assert((await client.result(id)!).ok);
+  assert.deepEqual(inFolder(), ['Kế hoạch 2027.pdf', 'b.pdf']);
 });
 
 test('a preview is a copy behind a token, and the last ones stay', async t => {

@@ -32,6 +32,8 @@ const DEFAULT_CLIENT_LIMITS = {
   /** A download that breaks off is tried again so often, after at most this time. */
   resumeTries: 3,
   maxRetryWaitMs: 10_000,
+  /** Others may be fetching large files, and leave no place for so long. */
+  busyMs: 300_000,
   /** Documents that one colleague sends at a time. */
   perPeerGets: 2,
   previewKeep: 8,

@@ -4,7 +4,7 @@ import { cut, sanitizeFileName } from '../../../shared/file-name.ts';
 import { SHARE_MAX_FILE } from '../../../shared/protocol.ts';
 import { norm } from '../../library/paths.ts';
 import { hiddenSegment, validSegment } from '../names.ts';
-import type { Jobs, RemoteFile } from './jobs.ts';
+import type { Jobs, RemoteFile, Started } from './jobs.ts';
 import type { FetchInto } from './transfer.ts';
 
 const MAX_FOLDER = 60;
@@ -18,31 +18,27 @@ export function createDownloads(deps: {
   peerName: (deviceId: string) => string;
 }) {
   /** The job of each document that is on its way; at first the folder for it is still being made. */
-  const running = new Map<string, Promise<string>>();
+  const running = new Map<string, Promise<Started>>();
 
-  async function begin(file: RemoteFile, key: string): Promise<string> {
-    try {
-      const folder = join(deps.folder(), peerFolderName(deps.peerName(file.peerId), file.peerId));
-      await mkdir(folder, { recursive: true });
-      const { jobId, done } = deps.jobs.start('download', file, job =>
-        deps.fetchInto(folder, SHARE_MAX_FILE, job),
-      );
-      void done.then(() => running.delete(key));
-      return jobId;
-    } catch (error) {
-      running.delete(key);
-      throw error;
-    }
+  async function begin(file: RemoteFile, earlier?: Promise<Started>): Promise<Started> {
+    const last = await earlier;
+    if (last && !last.signal.aborted) return last;
+    const folder = join(deps.folder(), peerFolderName(deps.peerName(file.peerId), file.peerId));
+    await mkdir(folder, { recursive: true });
+    await last?.done; // a cancelled job may still be deleting what it had, under the same name
+    return deps.jobs.start('download', file, job => deps.fetchInto(folder, SHARE_MAX_FILE, job));
   }
 
   /** Answers as soon as the download has begun. Asked for twice, a document still comes once. */
   return async function download(file: RemoteFile): Promise<{ jobId: string; existing?: true }> {
     const key = [file.peerId, file.shareId, norm(file.path)].join('|');
-    const known = running.get(key);
-    if (known !== undefined) return { jobId: await known, existing: true };
-    const begun = begin(file, key);
-    running.set(key, begun);
-    return { jobId: await begun };
+    const last = running.get(key);
+    const wanted = begin(file, last);
+    running.set(key, wanted);
+    const forget = () => void (running.get(key) === wanted && running.delete(key));
+    wanted.then(({ done }) => done.then(forget), forget);
+    const { jobId } = await wanted;
+    return { jobId, ...((await last)?.jobId === jobId && { existing: true }) };
   };
 }
 

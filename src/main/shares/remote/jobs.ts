@@ -28,6 +28,8 @@ export interface Job extends RemoteFile, Omit<RemoteJob, 'error' | 'file'> {
   hasAsked: boolean;
   /** How often it was tried again after it broke off. */
   retries: number;
+  /** Since when the colleague has had no time for it. */
+  busySince?: number;
 }
 export interface Fetched {
   path: string;
@@ -42,6 +44,7 @@ interface Entry {
   abort: AbortController;
   done: Promise<Answer<Fetched>>;
 }
+export type Started = Pick<Job, 'jobId' | 'signal'> & Pick<Entry, 'done'>;
 
 /** What is being fetched, a few documents at a time from each colleague, and what became of the last ones. */
 export function createJobs(deps: {
@@ -73,23 +76,26 @@ export function createJobs(deps: {
 
   async function run(job: Job, fetch: (job: Job) => Promise<Fetched>): Promise<Answer<Fetched>> {
     try {
-      job.signal.throwIfAborted();
       tell(job, 'downloading');
       const fetched = await fetch(job);
       job.received = fetched.size;
       deps.log(job, 'ok');
       tell(job, 'done');
+      prune();
       return { ok: true, ...fetched };
     } catch (error) {
-      const refusal = job.signal.aborted ? networkFault(error, job.signal) : refusalOf(error);
-      const { code } = refusal;
-      // Of a file that was complete already nothing was asked for, but that it is wrong must be told.
-      if (job.hasAsked || code === 'integrity') deps.log(job, code);
-      tell(job, code === 'cancelled' ? 'cancelled' : 'failed', code);
-      return refused(refusal);
-    } finally {
-      prune();
+      return fail(job, error);
     }
+  }
+
+  function fail(job: Job, error: unknown): Answer<never> {
+    const refusal = job.signal.aborted ? networkFault(error, job.signal) : refusalOf(error);
+    const { code } = refusal;
+    // Of a file that was complete already nothing was asked for, but that it is wrong must be told.
+    if (job.hasAsked || code === 'integrity') deps.log(job, code);
+    tell(job, code === 'cancelled' ? 'cancelled' : 'failed', code);
+    prune();
+    return refused(refusal);
   }
 
   function prune(): void {
@@ -110,11 +116,7 @@ export function createJobs(deps: {
     tell,
     advance,
     /** `fetch` runs when it is the job's turn. */
-    start(
-      kind: Job['kind'],
-      file: RemoteFile,
-      fetch: (job: Job) => Promise<Fetched>,
-    ): Pick<Entry, 'done'> & { jobId: string } {
+    start(kind: Job['kind'], file: RemoteFile, fetch: (job: Job) => Promise<Fetched>): Started {
       const abort = new AbortController();
       const job: Job = {
         ...file,
@@ -127,10 +129,19 @@ export function createJobs(deps: {
         hasAsked: false,
         retries: 0,
       };
-      // Somebody waits for a preview, but not for all that was to be downloaded before.
-      const done = turnsOf(job.peerId)(() => run(job, fetch), kind === 'preview');
+      const done = new Promise<Answer<Fetched>>(resolve => {
+        const endWaiting = () => resolve(fail(job, job.signal.reason));
+        job.signal.addEventListener('abort', endWaiting);
+        const begin = async () => {
+          if (isOver(job)) return;
+          job.signal.removeEventListener('abort', endWaiting);
+          resolve(await run(job, fetch));
+        };
+        // Somebody waits for a preview, but not for all that was to be downloaded before.
+        void turnsOf(job.peerId)(begin, kind === 'preview');
+      });
       entries.set(job.jobId, { job, abort, done });
-      return { jobId: job.jobId, done };
+      return { jobId: job.jobId, signal: job.signal, done };
     },
     /** False for one that is over or was never there. */
     cancel: (jobId: unknown): boolean => {

@@ -30,7 +30,7 @@ export function createTransfer(deps: {
   /** What the document holds now. */
   content: (job: Job) => Promise<Content>;
   jobs: Pick<Jobs, 'tell' | 'advance'>;
-  limits: { resumeTries: number; maxRetryWaitMs: number; spareBytes: number };
+  limits: { resumeTries: number; maxRetryWaitMs: number; busyMs: number; spareBytes: number };
   /** Null where the disk doesn't tell. */
   freeBytes: (folder: string) => Promise<number | null>;
   motw?: boolean;
@@ -79,22 +79,32 @@ export function createTransfer(deps: {
       return true;
     } catch (error) {
       const refusal = refusalOf(error);
-      if (!isPassing(refusal) || job.signal.aborted || job.retries === limits.resumeTries) throw refusal;
-      await pause(waitMs(refusal, job.retries++), undefined, { signal: job.signal }).catch(() => {});
+      if (!isPassing(refusal) || job.signal.aborted || !mayTryAgain(refusal, job)) throw refusal;
+      await pause(waitMs(refusal, job.retries), undefined, { signal: job.signal }).catch(() => {});
       job.signal.throwIfAborted();
       return false;
     }
   }
 
+  function mayTryAgain({ code }: Refusal, job: Job): boolean {
+    // Somebody waits for a preview, and is told.
+    if (code !== 'busy' || job.kind === 'preview') return job.retries++ < limits.resumeTries;
+    job.busySince ??= performance.now();
+    if (job.state !== 'queued') jobs.tell(job, 'queued');
+    return performance.now() - job.busySince < limits.busyMs;
+  }
+
   /** Longer each time, so that a cable may be out for some seconds. */
   const waitMs = ({ code, retryMs = 1_000 }: Refusal, retries: number) =>
-    Math.min(code === 'busy' ? retryMs : 1_000 * 4 ** retries, limits.maxRetryWaitMs);
+    Math.min(code === 'busy' ? retryMs : 1_000 * 4 ** (retries - 1), limits.maxRetryWaitMs);
 
   async function receive(partial: string, { size, mtimeMs }: Content, job: Job): Promise<void> {
     job.hasAsked = true;
     const { peerId, shareId: share, path, received: offset, signal } = job;
     const question = { op: 'GET' as const, share, path, offset, expect: { size, mtimeMs } };
     const { header, connection } = await deps.exchange.ask(peerId, question, signal);
+    if (job.state === 'queued') jobs.tell(job, 'downloading');
+    job.busySince = undefined;
     let fault: unknown;
     async function* body() {
       try {

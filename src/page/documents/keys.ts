@@ -44,7 +44,8 @@ function onKey(event: KeyboardEvent): boolean {
     else if (focused === search || !isEditable(focused)) void stepBack();
     return false;
   }
-  if (key === 'Delete' && !isEditable(focused) && !isInDocument) {
+  // Nobody who edits a document means the document itself, unless they are in the list.
+  if (key === 'Delete' && !isEditable(focused) && !isInDocument && (isInList || !opened.editing)) {
     const chosen = selectedFiles();
     const atHand = fileAtHand();
     const files = chosen.length || !atHand ? chosen : [atHand];

@@ -9,6 +9,7 @@ import { confirmModal } from '../ui/dialogs.ts';
 import { fmtCount } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
+import { saveBefore } from './pane/pane.ts';
 
 /** The demo has nobody to send to. */
 export const canSend = !isDemo;
@@ -18,7 +19,7 @@ export const takesDocuments = (chat: ChatRecord): boolean => hasColleagues(chat)
 
 /** Lets the user choose chats, and sends the documents to each. Answers how many messages that made. */
 export async function sendFiles(files: readonly FmFile[]): Promise<number> {
-  if (!canSend || !files.length) return 0;
+  if (!canSend || !files.length || !(await saveBefore(files))) return 0;
   const chatIds = await pickChats({
     title: t('fm.action.sendToChat'),
     hint: t('forward.selectChats'),
@@ -38,7 +39,7 @@ export async function sendToChat(chat: ChatRecord, files: readonly FmFile[]) {
     desc: [...names, files.length > NAMED && '…'].filter(Boolean).join('\n'),
     act: t('forward.send'),
   });
-  if (isSure) await send([chat.id], files);
+  if (isSure && (await saveBefore(files))) await send([chat.id], files);
 }
 
 /** One chat after the other. The back end leaves out what is empty or gone, and the user hears of it. */

@@ -2,6 +2,7 @@
 import './grid/grid.css';
 import './viewer.css';
 import { decodeText, isForeign } from '../../shared/encoding.ts';
+import { everyFrame } from '../ui/on.ts';
 import { t } from '../ui/texts.ts';
 import type { FormatHandle, ViewerHandle, ViewerOptions } from './contract.ts';
 import { createConversion, engines } from './conversion.ts';
@@ -105,6 +106,12 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
     event.preventDefault();
     event.stopPropagation();
   });
+  /** An open cell counts from its first letter on, until it's given up. */
+  const tellEdits = everyFrame(() => {
+    if (frame.view?.isDirty && !frame.view.readOnly) frame.setDirty(frame.view.isDirty());
+  });
+  root.addEventListener('input', tellEdits);
+  root.addEventListener('keydown', event => event.key === 'Escape' && tellEdits(), true);
   const onFocus = () => void checkExternal();
   addEventListener('focus', onFocus);
 

@@ -48,6 +48,8 @@ export function setUpPaneHead() {
     '[data-do="copy"]': onFile(copyPath),
     '[data-do="more"]': openFileActions,
   });
+  // Whoever saves with the mouse writes on where they were; the button couldn't keep the focus either.
+  on(head, 'mousedown', { '[data-do="save"]': (_, event) => event.preventDefault() });
   openedChanged.on(() => panels.assistant?.fileChanged(opened.file));
   drawWith(draw, openedChanged, openedEdited, marksChanged, historyChanged, panelsChanged);
 }

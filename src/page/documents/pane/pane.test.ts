@@ -10,6 +10,8 @@ declare const finish: Record<'read' | 'write', () => void>;
 declare const tellChange: () => void;
 /** What the back end was told: whether there are unsaved edits, and that the program may end. */
 declare const told: { unsaved?: boolean; quit?: true };
+/** Whether the disk takes anything, and the texts that other programs were given. */
+declare const disk: { isFull: boolean; text: string; opened: string[] };
 
 /** Runs in the page: two texts, of which the first takes long to read and everything to write. */
 function prepare() {
@@ -23,7 +25,8 @@ function prepare() {
       finish[what] = done;
     });
   const told: { unsaved?: boolean; quit?: true } = {};
-  Object.assign(globalThis, { finish, told });
+  const disk = { isFull: false, text: '', opened: [] as string[] };
+  Object.assign(globalThis, { finish, told, disk });
   Object.assign(talvero, {
     async setUnsaved(isUnsaved: boolean) {
       told.unsaved = isUnsaved;
@@ -48,7 +51,13 @@ function prepare() {
       if (path === '/d/a.txt') await wait('read');
       return { ok: true, text: path, mtimeMs: files.find(file => file.path === path)!.mtimeMs };
     },
-    async writeText() {
+    async open() {
+      disk.opened.push(disk.text);
+      return { ok: true };
+    },
+    async writeText(_: string, text: string) {
+      if (disk.isFull) return { ok: false, error: 'busy' };
+      disk.text = text;
       files[1] = { ...files[1]!, mtimeMs: 2.1e12 };
       await wait('write');
       return { ok: true, mtimeMs: 2.1e12 };
@@ -82,6 +91,38 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     assert.equal(await page.locator('.fv-banner:visible').count(), 0);
     assert.equal(await field.inputValue(), 'mine');
     await page.locator('[data-do="save"]:disabled').waitFor();
+  });
+
+  await t.test('what other programs and colleagues get is saved first', async () => {
+    const openElsewhere = async () => {
+      await page.click('#filesHead [data-do="more"]');
+      await page.locator('.menu-item').first().click();
+    };
+    await field.fill('new price');
+    await page.evaluate(() => {
+      disk.isFull = true;
+    });
+    await openElsewhere();
+    await page.getByRole('alert').waitFor();
+    await page.click('#filesHead [data-do="send"]');
+    await page.waitForTimeout(100);
+    assert.equal(await page.locator('.dialog').count(), 0);
+    await page.evaluate(() => {
+      disk.isFull = false;
+    });
+    await openElsewhere();
+    await page.evaluate(() => finish.write());
+    await page.waitForFunction(() => disk.opened.length);
+    assert.deepEqual(await page.evaluate(() => disk.opened), ['new price']);
+  });
+
+  await t.test('a click on Save leaves the caret where it was', async () => {
+    await field.fill('mine');
+    await page.click('#filesHead [data-do="save"]');
+    await page.evaluate(() => finish.write());
+    await page.locator('[data-do="save"]:disabled').waitFor();
+    await page.keyboard.type('!');
+    assert.equal(await field.inputValue(), 'mine!');
   });
 
   await t.test('what would take unsaved edits: a new start, or the end of the program', async () => {

@@ -210,6 +210,15 @@ function setEditing(on: boolean) {
 
 export const saveFile = async () => void (await viewer?.save());
 
+/**
+ * What goes to somebody else or to another program goes as it lies on the disk. Answers whether that is what the user
+ * sees: an old Word file is saved as a new one, which they are told of.
+ */
+export async function saveBefore(files: readonly FmFile[]): Promise<boolean> {
+  if (!hasEdits() || !files.some(({ id }) => id === opened.file?.id)) return true;
+  return !!(await viewer?.save()) && !hasEdits() && opened.file?.ext !== 'doc';
+}
+
 /** Leaves edit mode, with the document as it lies on the disk. */
 export async function discardEdits(question?: string): Promise<boolean> {
   if (!(await mayDropEdits(question))) return false;
@@ -221,7 +230,7 @@ export async function discardEdits(question?: string): Promise<boolean> {
 
 export async function openOutside() {
   const { file } = opened;
-  if (file) await done(API.fm.open(file.path));
+  if (file && (await saveBefore([file]))) await done(API.fm.open(file.path));
 }
 
 /** The Escape key: leaves the clean-up screen or the document, after asking about its edits. */

@@ -1,4 +1,3 @@
-import { everyFrame } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import type { FormatCtx, FormatHandle } from '../contract.ts';
@@ -38,7 +37,6 @@ export function buildText(ctx: FormatCtx, text: string, ext: string, readOnly: b
       if (!field?.holds(content)) {
         field = createTextField(content, ctx.file.name);
         field.element.classList.toggle('fv-nowrap', ext === 'json' || ext === 'csv');
-        field.element.addEventListener('input', everyFrame(tellDirty));
         field.setReadOnly(!editing);
       }
       ctx.body.replaceChildren(field.element);

@@ -3,6 +3,7 @@ import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { setRail } from '../shell/modes.ts';
 import { API, activeChat, answerOf, type ChatRecord, findChat } from '../state.ts';
 import { copyText } from '../ui/copy.ts';
+import { safeUrl } from '../ui/html.ts';
 import { on } from '../ui/on.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
@@ -56,20 +57,22 @@ export function setUpCardActions() {
   const timeline = document.getElementById('messages')!;
   // A mouse leaves the focus in the composer: the next blank typed there would press the button again.
   on(timeline, 'mousedown', {
-    '.poll-act, [data-react-msg], .event-rsvp-act, .task-act': (_, event) => event.preventDefault(),
+    '.poll-act, [data-react-msg], .event-rsvp-act, .task-act, [data-act="accept"]': (_, event) =>
+      event.preventDefault(),
   });
   const presses = Object.entries(PRESSES).map(([selector, press]) => [
     selector,
-    (element: HTMLElement) => {
+    (element: HTMLElement, { detail }: MouseEvent) => {
       const chat = activeChat();
-      if (chat) void press(chat, element.dataset, element);
+      // The second press of a double click may be faster than the answer to the first, and would tell everyone again.
+      if (chat && detail < 2) void press(chat, element.dataset, element);
     },
   ]);
   on(timeline, 'click', {
     'a[href]': (link, event) => {
       event.preventDefault();
-      const address = link.getAttribute('href')!;
-      if (/^https?:\/\//i.test(address)) void API.openExternal(address);
+      const address = safeUrl(link.getAttribute('href'));
+      if (address && event.detail < 2) void API.openExternal(address);
     },
     ...Object.fromEntries(presses),
   });

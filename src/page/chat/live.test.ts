@@ -235,6 +235,10 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
   await t.test('a download shows how far it is, in a card and in an album', async () => {
     const file = { fileId: 'f', name: 'a.zip', size: 3 * 2 ** 20, mime: '', fstate: 'offered', received: 0 };
     await tell('onMessageNew', message('4', 'file', { kind: 'file', text: '', file }));
+    await page.focus('#msgInput');
+    await timeline.locator('[data-id="file"] [data-act="accept"]').click();
+    await page.keyboard.type('ok'); // who is writing meanwhile goes on
+    assert.equal(await page.inputValue('#msgInput'), 'ok');
     for (const received of [1, 2 ** 20 * 1.5])
       await tell('onFileProgress', { id: 'file', peerId: '4', received, size: file.size });
     await timeline.getByText('1.5 MB / 3.0 MB · 50%').waitFor();

@@ -1,16 +1,25 @@
+const CONTROLS = 'button, a, label, input';
+
+/** Differs once a press would do something else than before: record in place of send, close in place of open. */
+function meaningOf(control: HTMLElement | null): unknown {
+  const field = control instanceof HTMLLabelElement ? control.control : control;
+  return field instanceof HTMLInputElement ? field.checked : control?.outerHTML;
+}
+
 /**
  * Many people double-click everything. Their second click is for what the first one pressed, not for what that has
- * brought under the pointer: it would answer a poll in the chat that was just opened, or mark the next chat as read.
+ * brought under the pointer: it would answer a poll in the chat that was just opened, or take back what the first did.
  */
 export function setUpDoubleClicks() {
-  let pressed: Element | null = null;
+  let pressed: { control: HTMLElement | null; meaning: unknown } | null = null;
   let isStray = false;
   addEventListener(
     'mousedown',
     event => {
-      const control = (event.target as Element).closest('button, a, label, input');
-      if (event.detail < 2) pressed = control;
-      isStray = control !== pressed;
+      const control = (event.target as Element).closest<HTMLElement>(CONTROLS);
+      if (event.detail < 2 || !pressed) pressed = { control, meaning: meaningOf(control) };
+      isStray = control !== pressed.control || meaningOf(control) !== pressed.meaning;
+      if (isStray) event.preventDefault(); // the focus stays where the first click has put it
     },
     true,
   );

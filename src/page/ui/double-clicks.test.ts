@@ -1,0 +1,70 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openScripted } from '../../../test/kit/demo.ts';
+import { withoutBrowser } from '../../../test/kit/page.ts';
+
+declare const talvero: any;
+declare const calls: string[];
+
+test('a double click does what one click does', { skip: withoutBrowser }, async t => {
+  const { page, tell } = await openScripted(t, () => {
+    Object.assign(globalThis, { calls: [] });
+    const { send, updateTask } = talvero;
+    talvero.send = (...args: unknown[]) => {
+      calls.push('send');
+      return send(...args);
+    };
+    talvero.updateTask = (...args: unknown[]) => {
+      calls.push('task');
+      return updateTask(...args);
+    };
+    const getUserMedia = async () => void calls.push('microphone');
+    Object.defineProperty(navigator, 'mediaDevices', { value: { getUserMedia } });
+  });
+  const called = () => page.evaluate(() => calls.splice(0));
+  const dblclick = (selector: string, delay = 30) => page.dblclick(selector, { delay });
+  await page.click('#chatList [data-chat="4"]');
+
+  await t.test('on "Send": nothing is recorded, and writing goes on', async () => {
+    await page.fill('#msgInput', 'một');
+    await dblclick('#sendBtn');
+    await page.keyboard.type(' hai');
+    assert.equal(await page.inputValue('#msgInput'), ' hai');
+    assert.deepEqual(await called(), ['send']);
+    await page.fill('#msgInput', '');
+  });
+
+  await t.test(
+    'on what opens a dialog: that takes texts and keys, also after a click beside it',
+    async () => {
+      await dblclick('#taskBtn');
+      await page.keyboard.type('Báo giá');
+      assert.equal(await page.locator('.dialog input').first().inputValue(), 'Báo giá');
+      await page.mouse.click(5, 400);
+      await page.keyboard.press('Escape');
+      await page.locator('.dialog').waitFor({ state: 'detached' });
+    },
+  );
+
+  await t.test('on what opens a menu', async () => {
+    await dblclick('#chatMenuBtn');
+    await page.getByRole('menu').waitFor();
+    await page.keyboard.press('Escape');
+  });
+
+  await t.test('on a card, however fast it is', async () => {
+    const task = { taskId: 't', title: 'Báo giá', status: 'open' };
+    const ts = Date.now();
+    await tell('onMessageNew', {
+      id: 't',
+      peerId: '4',
+      out: false,
+      ts,
+      kind: 'task',
+      text: '',
+      task,
+    } as never);
+    for (const delay of [0, 60]) await dblclick('[data-id="t"] .task-act', delay);
+    assert.deepEqual(await called(), ['task', 'task']);
+  });
+});

@@ -3,18 +3,14 @@ import type { Handlers } from '../../shared/bridge/entry.ts';
 import type { sharedItems } from '../../shared/bridge/messages.ts';
 import { asText, fields, list, plainText } from '../../shared/fields.ts';
 import { ANNOUNCE_CHAT_ID } from '../../shared/messages/chats.ts';
+import { KINDS, MAX_OPTIONS, type MessageKind, type StoredMessage } from '../../shared/messages/kinds.ts';
 import {
-  isPriority,
+  changedSteps,
   isStatus,
-  KINDS,
-  MAX_OPTIONS,
-  type MessageKind,
-  type StoredMessage,
-  sanitizeChecklist,
-  type TaskBody,
+  readChanges,
+  sanitizeTask,
   type TaskUpdate,
-} from '../../shared/messages/kinds.ts';
-import { changedSteps, MAX_DESCRIPTION, MAX_TITLE } from '../../shared/messages/tasks.ts';
+} from '../../shared/messages/tasks.ts';
 import type { MessageDeps } from './operations.ts';
 import { answerStored } from './send.ts';
 
@@ -85,51 +81,29 @@ export function sharedItemOperations(
     getNote: chatId => store.getNote(asText(chatId)),
 
     createTask(chatId, draft) {
-      const { title, assigneeId, deadline, description, priority, checklist } = fields(draft);
-      const items = sanitizeChecklist(checklist);
-      const task: TaskBody = { taskId: randomUUID(), title: asText(title) };
-      if (assigneeId) {
-        task.assignee = asText(assigneeId);
-        task.assigneeName = assigneeName(asText(chatId), task.assignee);
-      }
-      if (typeof deadline === 'number') task.deadline = deadline;
-      if (typeof description === 'string' && description.trim())
-        task.description = description.slice(0, MAX_DESCRIPTION);
-      if (isPriority(priority)) task.priority = priority;
-      if (items.length) task.checklist = items;
+      const { assigneeId, ...details } = fields(draft);
+      const assignee = assigneeId ? asText(assigneeId) : undefined;
+      const name = assignee && assigneeName(asText(chatId), assignee);
+      const task = sanitizeTask({ ...details, taskId: randomUUID(), assignee, assigneeName: name });
+      if (!task) throw new TypeError('no valid task');
       return share(chatId, 'task', task.title, task);
     },
 
     updateTask(chatId, change) {
-      const { taskId, status, title, description, checklist, priority, deadline, assignee } = fields(change);
+      const { taskId, status, ...details } = fields(change);
       const task = store.getTask(plainText(taskId));
-      if (!task || task.chatId !== chatId || (status !== undefined && !isStatus(status))) return null;
-      const update: TaskUpdate = { taskId: task.taskId, status: status ?? task.status };
+      const changes = readChanges(details, true);
+      if (!task || task.chatId !== chatId || !changes) return null;
+      if (status !== undefined && !isStatus(status)) return null;
+      const update: TaskUpdate = { taskId: task.taskId, status: status ?? task.status, ...changes };
       if (status === undefined) update.keepsStatus = true;
-      if (typeof title === 'string') {
-        if (!title.trim()) return null;
-        update.title = title.trim().slice(0, MAX_TITLE);
-      }
-      if (description === null) update.description = null;
-      else if (typeof description === 'string') update.description = description.slice(0, MAX_DESCRIPTION);
-      if (Array.isArray(checklist)) {
-        update.checklist = sanitizeChecklist(checklist);
-        update.steps = changedSteps(task.checklist, update.checklist);
-      }
-      if (priority !== undefined) {
-        if (!isPriority(priority)) return null;
-        update.priority = priority;
-      }
-      if (deadline !== undefined) {
-        if (deadline !== null && !(Number.isFinite(deadline) && (deadline as number) >= 0)) return null;
-        update.deadline = deadline as number | null;
-      }
+      if (update.checklist) update.steps = changedSteps(task.checklist, update.checklist);
+      const { assignee } = update;
       if (assignee !== undefined) {
-        const next = assignee ? asText(assignee) : null;
-        const allowed = !next || next === deps.getSelf().deviceId || next === chatId;
-        if (!allowed && !memberOf(task.chatId, next)) return null;
-        update.assignee = next;
-        update.assigneeName = next && assigneeName(task.chatId, next);
+        const isKnown = assignee === deps.getSelf().deviceId || assignee === chatId;
+        if (assignee && !isKnown && !memberOf(task.chatId, assignee)) return null;
+        update.assignee = assignee || null;
+        update.assigneeName = assignee ? assigneeName(task.chatId, assignee) : null;
       }
       return share(chatId, 'task-update', '', update, task.updatedTs);
     },

@@ -1,4 +1,5 @@
-import type { CallStatus, StoredFile, StoredMessage, TaskPriority } from '../messages/kinds.ts';
+import type { CallStatus, StoredFile, StoredMessage } from '../messages/kinds.ts';
+import type { TaskChanges, TaskDetails } from '../messages/tasks.ts';
 import type {
   ChatSummary,
   DailyActivity,
@@ -19,26 +20,9 @@ export interface ReplyDraft {
   senderName?: string;
 }
 
-export interface TaskDraft {
-  title: string;
-  assigneeId?: string;
-  deadline?: number;
-  description?: string;
-  priority?: TaskPriority;
-  checklist?: { id: string; text: string; done: boolean }[];
-}
-
+export type TaskDraft = Omit<TaskDetails, 'assignee' | 'assigneeName'> & { assigneeId?: string };
 /** The page's changes to a task; null clears a field. */
-export interface TaskChange {
-  taskId: string;
-  status?: string;
-  title?: string;
-  description?: string | null;
-  checklist?: { id: string; text: string; done: boolean }[];
-  priority?: TaskPriority;
-  deadline?: number | null;
-  assignee?: string | null;
-}
+export type TaskChange = Omit<TaskChanges, 'assigneeName'> & { taskId: string; status?: string };
 
 export type CallSignalType = 'CALL_OFFER' | 'CALL_ANSWER' | 'CALL_ICE' | 'CALL_END' | 'CALL_BUSY';
 export interface CallSignal {

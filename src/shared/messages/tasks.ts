@@ -17,8 +17,8 @@ export interface ChecklistItem {
   done: boolean;
 }
 
-export interface TaskBody {
-  taskId: string;
+/** What a task says. Whatever reads, changes or stores one goes by `FIELDS`, which asks for each of these. */
+export interface TaskDetails {
   title: string;
   assignee?: string;
   assigneeName?: string;
@@ -29,43 +29,64 @@ export interface TaskBody {
   checklist?: ChecklistItem[];
 }
 
+interface Field<T> {
+  /** What is kept of a value from outside, within its limits; undefined for one that makes no sense. */
+  read: (value: unknown) => T | undefined;
+  /** Null or an empty value takes it from the task; else they change nothing. */
+  canGo: boolean;
+  /** A change with a wrong value is refused whole: it must not pass as one that leaves this alone. */
+  isStrict?: true;
+}
+const text = (max: number) => (value: unknown) => (isText(value) ? value.slice(0, max) : undefined);
+
+const FIELDS: { [F in keyof TaskDetails]-?: Field<NonNullable<TaskDetails[F]>> } = {
+  title: { read: value => text(MAX_TITLE)(isText(value) ? value.trim() : value), canGo: false },
+  assignee: { read: text(128), canGo: true, isStrict: true },
+  assigneeName: { read: text(200), canGo: true, isStrict: true },
+  deadline: { read: value => (isTime(value) && value >= 0 ? value : undefined), canGo: true, isStrict: true },
+  description: { read: text(MAX_DESCRIPTION), canGo: true },
+  priority: { read: value => TASK_PRIORITIES.find(priority => priority === value), canGo: false },
+  checklist: { read: value => (Array.isArray(value) ? sanitizeChecklist(value) : undefined), canGo: true },
+};
+const FIELD_NAMES = Object.keys(FIELDS) as (keyof TaskDetails)[];
+
+export interface TaskBody extends TaskDetails {
+  taskId: string;
+}
+
 /** A field that is present changes the task, null clears it, an absent one leaves it. */
-export interface TaskUpdate {
+export type TaskChanges = {
+  [F in keyof TaskDetails]?: TaskDetails[F] | (undefined extends TaskDetails[F] ? null : never);
+};
+
+export interface TaskUpdate extends TaskChanges {
   taskId: string;
   status: TaskStatus;
   /** The status is only what its author knew; versions before can't do without one. */
   keepsStatus?: true;
   /** The ids of the items that this changes; the others are only what its author knew. Versions before don't send it. */
   steps?: string[];
-  deadline?: number | null;
-  assignee?: string | null;
-  assigneeName?: string | null;
-  title?: string;
-  description?: string | null;
-  priority?: TaskPriority;
-  checklist?: ChecklistItem[];
 }
 
-const isTextOrNull = (value: unknown): value is string | null => value === null || isText(value);
-const isDeadline = (value: unknown): value is number => isTime(value) && value >= 0;
-export const isPriority = (value: unknown): value is TaskPriority =>
-  TASK_PRIORITIES.includes(value as TaskPriority);
 export const isStatus = (value: unknown): value is TaskStatus => TASK_STATUSES.includes(value as TaskStatus);
+const isEmpty = (value: unknown) =>
+  value === null || (isText(value) && !value.trim()) || (Array.isArray(value) && !value.length);
 
 /** Keeps the known fields within their limits and drops wrong optional ones; null without an id or a title. */
 export function sanitizeTask(received: Fields): TaskBody | null {
-  const { taskId, title, assignee, assigneeName, deadline, description, priority } = received;
-  if (typeof taskId !== 'string' || typeof title !== 'string') return null;
-  const task: TaskBody = { taskId: taskId.slice(0, 128), title: title.slice(0, MAX_TITLE) };
-  if (typeof assignee === 'string') task.assignee = assignee.slice(0, 128);
-  if (typeof assigneeName === 'string') task.assigneeName = assigneeName.slice(0, 200);
-  if (isDeadline(deadline)) task.deadline = deadline;
-  if (typeof description === 'string' && description)
-    task.description = description.slice(0, MAX_DESCRIPTION);
-  if (isPriority(priority)) task.priority = priority;
-  const checklist = sanitizeChecklist(received.checklist);
-  if (checklist.length) task.checklist = checklist;
+  const title = FIELDS.title.read(received.title);
+  if (!isText(received.taskId) || title === undefined) return null;
+  const task: TaskBody = { taskId: received.taskId.slice(0, 128), title };
+  for (const name of FIELD_NAMES) {
+    const value = FIELDS[name].read(received[name]);
+    if (value !== undefined && !isEmpty(value)) put(task, name, value);
+  }
   return task;
+}
+
+/** One field, whichever it is. */
+function put<F extends keyof TaskDetails>(task: TaskChanges, name: F, value: TaskChanges[F]) {
+  task[name] = value;
 }
 
 export function sanitizeChecklist(received: unknown): ChecklistItem[] {
@@ -81,27 +102,30 @@ export function sanitizeChecklist(received: unknown): ChecklistItem[] {
   return [...items.values()];
 }
 
-/** Null rejects the update: a deadline or assignee that can't be understood must not pass as unchanged. */
+/**
+ * The fields that are there, changed. A wrong value is passed over or refuses them all; `isWhole` refuses for each, as
+ * suits what is typed here.
+ */
+export function readChanges(given: Fields, isWhole = false): TaskChanges | null {
+  const changes: TaskChanges = {};
+  for (const name of FIELD_NAMES) {
+    if (given[name] === undefined) continue;
+    const { read, canGo, isStrict } = FIELDS[name];
+    const value = canGo && given[name] === null ? null : read(given[name]);
+    if (value !== undefined && (canGo || !isEmpty(value))) put(changes, name, value);
+    else if (isStrict || isWhole) return null;
+  }
+  if (changes.assignee === undefined) delete changes.assigneeName; // it only says who that is
+  return changes;
+}
+
 export function readTaskUpdate(received: Fields): TaskUpdate | null {
-  const { taskId, status, deadline, assignee, assigneeName, title, description, priority } = received;
-  if (typeof taskId !== 'string' || !isStatus(status)) return null;
-  const update: TaskUpdate = { taskId: taskId.slice(0, 128), status };
-  if (received.keepsStatus === true) update.keepsStatus = true;
-  if (deadline !== undefined) {
-    if (deadline !== null && !isDeadline(deadline)) return null;
-    update.deadline = deadline;
-  }
-  if (assignee !== undefined) {
-    if (!isTextOrNull(assignee) || !(assigneeName === undefined || isTextOrNull(assigneeName))) return null;
-    update.assignee = assignee;
-    if (assigneeName !== undefined) update.assigneeName = assigneeName;
-  }
-  if (typeof title === 'string' && title.trim()) update.title = title.trim().slice(0, MAX_TITLE);
-  if (typeof description === 'string') update.description = description.slice(0, MAX_DESCRIPTION);
-  else if (description === null) update.description = null;
-  if (isPriority(priority)) update.priority = priority;
-  if (Array.isArray(received.checklist)) update.checklist = sanitizeChecklist(received.checklist);
-  if (Array.isArray(received.steps)) update.steps = received.steps.slice(0, 2 * MAX_CHECKLIST).filter(isId);
+  const { taskId, status, keepsStatus, steps } = received;
+  const changes = readChanges(received);
+  if (!isText(taskId) || !isStatus(status) || !changes) return null;
+  const update: TaskUpdate = { taskId: taskId.slice(0, 128), status, ...changes };
+  if (keepsStatus === true) update.keepsStatus = true;
+  if (Array.isArray(steps)) update.steps = steps.slice(0, 2 * MAX_CHECKLIST).filter(isId);
   return update;
 }
 
@@ -122,19 +146,12 @@ export function taskAfter(
   const now: TaskState = Object.assign({}, task, { status: 'open' as const });
   for (const { taskUpdate: change } of [...updates].sort((a, b) => a.ts - b.ts)) {
     if (change.status && !change.keepsStatus) now.status = change.status;
-    if (change.title) now.title = change.title;
-    if (change.priority) now.priority = change.priority;
-    if (change.deadline !== undefined) now.deadline = change.deadline ?? undefined;
-    if (change.description !== undefined) now.description = change.description || undefined;
-    if (change.assignee !== undefined) {
-      now.assignee = change.assignee || undefined;
-      now.assigneeName = change.assigneeName || undefined;
-    }
-    if (change.checklist) {
-      const items = change.steps
-        ? withSteps(now.checklist, change.checklist, change.steps)
-        : change.checklist;
-      now.checklist = items.length ? items : undefined;
+    if (change.assignee !== undefined) now.assigneeName = undefined;
+    for (const name of FIELD_NAMES) {
+      const value = name === 'checklist' ? checklistAfter(now, change) : change[name];
+      if (value === undefined) continue;
+      if (!isEmpty(value)) put(now, name, value);
+      else if (FIELDS[name].canGo) put(now, name, undefined);
     }
   }
   return now;
@@ -148,10 +165,11 @@ export function changedSteps(before: ChecklistItem[] = [], after: ChecklistItem[
 }
 
 /** Two people may tick items of one list without knowing of each other. */
-function withSteps(known: ChecklistItem[] = [], given: ChecklistItem[], steps: string[]): ChecklistItem[] {
+function checklistAfter({ checklist: known = [] }: TaskState, { checklist, steps }: TaskUpdate) {
+  if (!checklist || !steps) return checklist;
   const items = new Map(known.map(item => [item.id, item]));
   for (const id of steps) {
-    const item = given.find(one => one.id === id);
+    const item = checklist.find(one => one.id === id);
     if (item) items.set(id, item);
     else items.delete(id);
   }

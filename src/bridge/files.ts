@@ -13,6 +13,8 @@ export function createFiles(call: Call, token: string) {
   const shown: Record<number, File[]> = {};
   Object.assign(globalThis, { talveroFiles: shown });
   let lastId = 0;
+  /** Questions for files that have no answer yet. */
+  const asked = new Set<number>();
 
   /**
    * The real paths from the window's debugger. An ordinary browser has none, and a picture dragged out of another page
@@ -46,7 +48,14 @@ export function createFiles(call: Call, token: string) {
 
     pick({ id, multiple, accept }: PickRequest) {
       const input = Object.assign(document.createElement('input'), { type: 'file', multiple, accept });
-      const answer = async () => call('host.picked', [id, await locate([...(input.files ?? [])])]);
+      asked.add(id);
+      const answer = async () => {
+        asked.delete(id);
+        // The browser shows one dialog at a time, and says nothing of another that was asked for meanwhile.
+        for (const unseen of asked) void call('host.picked', [unseen, []]);
+        asked.clear();
+        await call('host.picked', [id, await locate([...(input.files ?? [])])]);
+      };
       input.onchange = answer;
       input.oncancel = answer;
       input.click();

@@ -149,11 +149,20 @@ test('dropped and picked files keep their own paths', { skip }, async () => {
 
   await hand.send('Page.enable');
   await hand.send('Page.setInterceptFileChooserDialog', { enabled: true });
-  hand.on('Page.fileChooserOpened', ({ backendNodeId }) => {
-    void hand.send('DOM.setFileInputFiles', { backendNodeId: backendNodeId!, files: [files[0]!] });
-  });
-  const picked = platform.pickFiles({ multiple: true, filter: { name: '', extensions: ['txt'] } });
-  assert.deepEqual(await picked, [files[0]]);
+  // Somebody asks twice, and the browser shows one of the two dialogs.
+  await page.evaluate(`const { click } = HTMLInputElement.prototype;
+    HTMLInputElement.prototype.click = function () {
+      globalThis.asked = (globalThis.asked ?? 0) + 1;
+      click.call(this);
+    };`);
+  const opened: (number | undefined)[] = [];
+  hand.on('Page.fileChooserOpened', ({ backendNodeId }) => opened.push(backendNodeId));
+  const options = { multiple: true, filter: { name: '', extensions: ['txt'] } };
+  const picked = [platform.pickFiles(options), platform.pickFiles(options)];
+  await until(() => opened.length === 1);
+  await holds('globalThis.asked === 2');
+  await hand.send('DOM.setFileInputFiles', { backendNodeId: opened[0]!, files: [files[0]!] });
+  assert.deepEqual(await Promise.all(picked), [[files[0]], []]);
 });
 
 test('zoom, theme and notices work in the page', { skip }, async () => {

@@ -2,12 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { stat } from 'node:fs/promises';
 import { asText, asTexts } from '../../shared/fields.ts';
 import { isAiPeer } from '../../shared/messages/chats.ts';
-import { fileOf, type StoredFile, type StoredMessage } from '../../shared/messages/kinds.ts';
+import { fileOf, type StoredFile, type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
 import { checksum } from '../disk/hash.ts';
 import type { MessageDeps } from './operations.ts';
-
-/** Tasks, polls and the like belong to the chat they were made in, and a voice message to whoever heard it. */
-const FORWARDED = new Set(['text', 'file', 'image']);
 
 export function createForwarding(
   deps: Pick<MessageDeps, 'store' | 'transfer' | 'send' | 'names' | 'getSelf'>,
@@ -31,7 +28,7 @@ export function createForwarding(
 
   return async function forwardMessage(messageId: unknown, toChatIds: unknown): Promise<StoredMessage[]> {
     const source = deps.store.getById(asText(messageId));
-    if (!source || source.deleted || isAiPeer(source.peerId) || !FORWARDED.has(source.kind)) return [];
+    if (!source || source.deleted || isAiPeer(source.peerId) || !traitsOf(source).canMove) return [];
     const original = fileOf(source);
     const file = original && (await offerAgain(original));
     if (original && !file) return [];

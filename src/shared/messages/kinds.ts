@@ -100,11 +100,15 @@ interface Traits {
   isActivity: boolean;
   /** It stands in the chat list and marks its chat as unread. */
   isNews: boolean;
+  /** It can be forwarded. Others belong to the chat they were made in, and a voice message to whoever heard it. */
+  canMove: boolean;
+  /** A summary of its chat mentions it. */
+  isSummed: boolean;
 }
-/** Something new is said or shared. */
-const said = { isDrawn: true, notifies: true, isActivity: true, isNews: true } as const satisfies Traits;
+/** Something new is said or shared. Each such kind says for itself whether it can move and is summed up. */
+const said = { isDrawn: true, notifies: true, isActivity: true, isNews: true } as const;
 /** A line between the others tells of a change. */
-const told = { ...said, notifies: false, isActivity: false } as const;
+const told = { ...said, notifies: false, isActivity: false, canMove: false, isSummed: false } as const;
 /** A card or a notebook changes, without a line of its own. */
 const applied = { ...told, isDrawn: false } as const;
 /** Only counts: a hundred of them may answer one announcement. */
@@ -134,7 +138,9 @@ const cut =
     if (!accepts(payload) || !Array.isArray(items)) return null;
     return (items.length > most ? { ...payload, [list]: items.slice(0, most) } : payload) as P;
   };
-const file = kind(said, 'file', readFile);
+const file = kind({ ...said, canMove: true, isSummed: true }, 'file', readFile);
+/** Stays in its chat. */
+const card = { ...said, canMove: false, isSummed: true } as const;
 
 /** Only what a sender may say of a file; where it lies and what is held of it are this device's own affair. */
 function readFile({ fileId, name, size, mime, sha256, thumb, duration }: Fields): StoredFile | null {
@@ -153,11 +159,11 @@ function readFile({ fileId, name, size, mime, sha256, thumb, duration }: Fields)
 }
 
 export const KINDS = {
-  text: { ...said, field: null },
+  text: { ...said, canMove: true, isSummed: true, field: null },
   file,
   image: file,
-  voice: file,
-  task: kind(said, 'task', sanitizeTask),
+  voice: kind(card, 'file', readFile),
+  task: kind(card, 'task', sanitizeTask),
   'task-update': kind(told, 'taskUpdate', readTaskUpdate),
   pin: kind(
     told,
@@ -165,7 +171,7 @@ export const KINDS = {
     asSent<Pin>(p => isId(p.refId)),
   ),
   poll: kind(
-    said,
+    card,
     'poll',
     cut<Poll>('options', MAX_OPTIONS, p => isText(p.question)),
   ),
@@ -185,7 +191,7 @@ export const KINDS = {
     asSent<NoteLock>(l => typeof l.on === 'boolean'),
   ),
   event: kind(
-    said,
+    card,
     'event',
     asSent<CalendarEvent>(e => isId(e.eventId) && isText(e.title) && isTime(e.at)),
   ),
@@ -200,7 +206,7 @@ export const KINDS = {
     asSent<Reaction>(r => isId(r.refId) && (r.emoji === '' || isId(r.emoji)) && typeof r.on === 'boolean'),
   ),
   announce: kind(
-    said,
+    { ...card, isSummed: false },
     'announce',
     asSent<Announcement>(a => isId(a.announceId) && isText(a.text)),
   ),
@@ -211,7 +217,7 @@ export const KINDS = {
   ),
   /** Written by each side for itself, never sent. */
   'call-log': kind(
-    { ...said, notifies: false },
+    { ...card, notifies: false, isSummed: false },
     'callLog',
     asSent<CallLog>(() => false),
   ),

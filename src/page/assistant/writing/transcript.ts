@@ -1,4 +1,4 @@
-import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { type StoredMessage, traitsOf } from '../../../shared/messages/kinds.ts';
 import { previewText } from '../../chat/preview.ts';
 import { senderOf } from '../../people.ts';
 import { type ChatRecord, state } from '../../state.ts';
@@ -8,11 +8,9 @@ const MESSAGES = 80;
 const LENGTH = 6_000;
 
 /** What isn't said in words stands in brackets. */
-const CARDS: StoredMessage['kind'][] = ['image', 'file', 'voice', 'task', 'event', 'poll'];
-
 function said(message: StoredMessage): string {
   if (message.kind === 'text') return message.text.trim();
-  return CARDS.includes(message.kind) ? `[${previewText(message)}]` : '';
+  return traitsOf(message).isSummed ? `[${previewText(message)}]` : '';
 }
 
 /** The end of a conversation, as a model reads it: a line for each message with who wrote it. */

@@ -1,5 +1,5 @@
 /** Which entries the chat screen's menus show, in their order. */
-import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { type StoredMessage, traitsOf } from '../../../shared/messages/kinds.ts';
 import { isGroupAdmin } from '../../../shared/people.ts';
 import type { ChatRecord } from '../../state.ts';
 import { isDocument } from '../documents.ts';
@@ -40,8 +40,8 @@ export const MESSAGE_MENU = {
   transcribe: about => about.message.kind === 'voice' && isComplete(about),
   forward: about =>
     about.chat.kind !== 'assistant' &&
-    (about.message.kind === 'text' ||
-      ((about.message.kind === 'file' || about.message.kind === 'image') && isComplete(about))),
+    traitsOf(about.message).canMove &&
+    (about.message.kind === 'text' || isComplete(about)),
   showInLibrary: ({ message }) => isDocument(message),
   keepInLibrary: ({ message }) => isDocument(message),
   edit: ({ message, chat }) => message.out && message.kind === 'text' && !chat.left,

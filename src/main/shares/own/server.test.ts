@@ -269,7 +269,7 @@ test('a download ends when it is no longer allowed', async t => {
 });
 
 test('silent connections keep neither colleagues nor chat files out', async t => {
-  const { folder, ask, open, transfer, server } = await openShare(
+  const { folder, ask, open, transfer, server, warned } = await openShare(
     t,
     {},
     { headerMs: 60_000, overflowHeaderMs: 60_000 },
@@ -281,7 +281,10 @@ test('silent connections keep neither colleagues nor chat files out', async t =>
   await until(() => server.stats().preAuth === 6);
   const busy = { ok: false, code: 'busy', retryMs: 1_000 };
   assert.deepEqual((await ask({ op: 'SHARES' }, null)).answer, busy);
-  assert.equal((await ask({ op: 'SHARES' })).answer.ok, true);
+  assert.deepEqual((await ask({ op: 'SHARES', from: 'chi' })).answer, busy);
+  assert.equal(warned.size, 0);
+  for (const who of ['binh', 'chi'] as const)
+    assert.equal((await ask({ op: 'SHARES' }, who)).answer.ok, true);
   // A photo for the whole office is fetched by all at once.
   const photos = Array.from({ length: 40 }, async () => {
     const socket = open(null);

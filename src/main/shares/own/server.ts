@@ -88,9 +88,10 @@ export function createShareServer(deps: ShareServerDeps) {
   function deviceOf(socket: TLSSocket, { from }: Fields): Pick<Visit, 'deviceId' | 'fp'> | undefined {
     const fp = fpOf(socket);
     if (!fp || !isDeviceId(from)) return;
+    if (isProven(from, fp)) return { deviceId: from, fp };
+    // A warning cuts a colleague off. In a crowd guesses aren't counted, so they mustn't raise any.
     const known = deps.getFingerprint(from);
-    if (known && known !== fp) deps.warnKeyChanged(from);
-    return isProven(from, fp) ? { deviceId: from, fp } : undefined;
+    if (known && known !== fp && !admission.isExtra(socket)) deps.warnKeyChanged(from);
   }
 
   function begin(request: Omit<Visit, 'gone'>): Visit {

@@ -22,7 +22,6 @@ const dataDir = temporaryFolder();
 const folder = join(dataDir, 'fm-index');
 const root = { id: 'documents', path: dataDir, enabled: true };
 const key = 'builtin:a';
-const random = (length: number) => Array.from({ length }, () => Math.random() - 0.5);
 
 const records = new IndexRecords();
 Object.assign(records, { embKey: key, dim: DIM });
@@ -51,36 +50,29 @@ writeFileSync(join(folder, 'settings.json'), JSON.stringify({ enabled: true, roo
 const documents = join(dataDir, 'documents');
 mkdirSync(documents);
 const listed: IndexedFile[] = [];
-const vector = random(DIM);
+const vector = Array.from({ length: DIM }, () => Math.random() - 0.5);
+let hasModel = true;
 const index = createDocIndex({
   dataDir,
   throttleMs: 0,
   listFiles: async () => listed,
   roots: async () => [root],
   check: async real => ({ real, rootId: root.id }),
-  embedder: () => ({
-    key,
-    kind: 'builtin',
-    embed: async texts => ({ ok: true, vectors: texts.map(() => vector) }),
-  }),
+  embedder: () =>
+    hasModel
+      ? { key, kind: 'builtin', embed: async texts => ({ ok: true, vectors: texts.map(() => vector) }) }
+      : { error: 'noModel' },
   onStatus: () => {},
   extractWorker: join(process.env.TALVERO_BUILD!, 'main/text-worker.js'),
 });
 
-/** The least that such a search must do. */
-async function allProducts() {
-  const vector = Float32Array.from(random(DIM));
-  let best = 0;
-  for (const { vectors } of records.all())
-    for (let at = 0; at < vectors.length; at += DIM) {
-      let sum = 0;
-      for (let i = 0; i < DIM; i++) sum += vector[i]! * vectors[at + i]!;
-      best = Math.max(best, sum);
-    }
-  return best;
-}
 const search = () => index.search('tiền cọc văn phòng');
-show('Search in 60,000 passages', await compare(9, search, allProducts), 'bare products', 'at most 4');
+async function searchByWords() {
+  hasModel = false;
+  await search();
+  hasModel = true;
+}
+show('Search in 60,000 passages', await compare(5, search, searchByWords), 'by words alone', 'at most 2');
 
 // The same documents over and over, each time as if somebody had just saved them.
 const paragraphs = Array.from({ length: 10_000 }, () => ({ t: 'p' as const, text: TEXT.slice(0, 300) }));

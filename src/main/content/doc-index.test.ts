@@ -122,6 +122,31 @@ test('documents are found by what they say, also after a new start', async t => 
   assert.deepEqual(await desk.find('sữa bò'), []);
 });
 
+test('codes, names and amounts are found among documents that mean the same', async t => {
+  const desk = await openIndex(t, {});
+  const { embed } = desk;
+  const common = 'Hợp đồng thuê văn phòng năm 2024 tại Đà Nẵng, giá trị hợp đồng';
+  desk.embed = texts => embed(texts.map(() => common)); // models know nothing of them
+  for (let i = 100; i < 160; i++) desk.put(`${i}.txt`, `${common} ${i}000000 đồng, số HĐ-2024/${i}`);
+  desk.put('name.txt', `${common}. Bên thuê: bà Trần Thị Thắng`);
+  desk.put('list.txt', `${common}, 2017 đến 2024: 1.999 đồng`);
+  await desk.refresh();
+  for (const [query, name] of [
+    ['HĐ-2024/117', '117.txt'],
+    ['giá trị hợp đồng HĐ 2024/117 là bao nhiêu?', '117.txt'],
+    ['trần thị thắng', 'name.txt'],
+    ['tran thi thang', 'name.txt'],
+    ['131.000.000 đ', '131.txt'],
+    ['1999', 'list.txt'],
+  ] as const) {
+    const found = await desk.index.search(query, { k: 1 });
+    assert.ok(found.ok && found.mode === 'semantic');
+    assert.deepEqual([query, found.results[0]?.name], [query, name]);
+  }
+  desk.embedder = () => ({ error: 'noModel' });
+  assert.deepEqual(await desk.find('hợp đồng thuê văn phòng 2024/017'), []);
+});
+
 test('the index follows the library, but a drive that has gone keeps its texts', async t => {
   const desk = await openIndex(t, { 'a.txt': 'alpha', 'b.txt': 'beta', 'c.txt': 'gamma' });
   assert.ok((await desk.library.trash([desk.path('a.txt')])).ok);

@@ -13,9 +13,10 @@ function fold(code: number): number {
   return lower.length === 1 ? lower.charCodeAt(0) : code;
 }
 
-/** Signs that become one text at a time: as many as a call can take. */
+/** Signs that become one text at a time, with two bytes for each and, since nearly all texts get along with it, with one. */
 const PIECE = 8192;
-const piece = new Uint16Array(PIECE);
+const wide = new Uint16Array(PIECE);
+const narrow = Buffer.alloc(PIECE);
 
 /**
  * Letters without their marks and all of them small, so that "da nang" finds "Đà Nẵng". The length stays the same, so a
@@ -25,11 +26,18 @@ export function foldText(text: string): string {
   let whole = '';
   for (let start = 0; start < text.length; start += PIECE) {
     const length = Math.min(PIECE, text.length - start);
+    let all = 0;
     for (let i = 0; i < length; i++) {
       const code = text.charCodeAt(start + i);
-      piece[i] = folded[code] ||= fold(code);
+      folded[code] ||= fold(code);
+      wide[i] = folded[code]!;
+      narrow[i] = folded[code]!;
+      all |= folded[code]!;
     }
-    whole += String.fromCharCode.apply(null, piece.subarray(0, length) as unknown as number[]);
+    whole +=
+      all < 0x100
+        ? narrow.toString('latin1', 0, length)
+        : Buffer.from(wide.buffer, 0, 2 * length).toString('utf16le');
   }
   return whole;
 }

@@ -10,7 +10,7 @@ const OWNER = { id: '00000000000000aa', at: 7 };
 test('the texts of a document come back as they were, and only all of them', async () => {
   const folder = join(temporaryFolder(), 't');
   const passages = createPassages(folder);
-  const texts = ['"', '","', '\\', 'Đà\nNẵng', '","\\"]}', 'a'];
+  const texts = ['"', '","', '\\', 'Đà\nNẵng', '","\\"]}', '"a",', ',', '\\",', 'a'];
   await passages.write(OWNER, texts);
   const path = join(folder, `${OWNER.id}.json`);
   assert.deepEqual(JSON.parse(readFileSync(path, 'utf8')), { v: 1, ...OWNER, texts });

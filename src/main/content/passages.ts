@@ -72,8 +72,15 @@ export type Passages = ReturnType<typeof createPassages>;
 /** A file is `{"v":1,"id":"…","at":1,"texts":["…","…"]}`. */
 const beginningOf = ({ id, at }: Owner) => `{"v":1,"id":"${id}","at":${at},"texts":[`;
 const END = '}';
-/** Inside a text each quote has a backslash before it, so this stands only between two. */
+/** Stands between two texts, and at the end of one that ends so itself: there a backslash belongs to its first quote. */
 const BETWEEN = '","';
+const BACKSLASH = 0x5c;
+
+function isEscaped(bytes: Buffer, at: number): boolean {
+  let first = at;
+  while (bytes[first - 1] === BACKSLASH) first--;
+  return (at - first) % 2 === 1;
+}
 
 /** A search wants one of three hundred texts, so each is decoded when it is asked for. */
 class StoredTexts {
@@ -84,8 +91,11 @@ class StoredTexts {
   private constructor(bytes: Buffer, start: number) {
     this.#bytes = bytes;
     this.#starts = [start];
-    for (let at = bytes.indexOf(BETWEEN, start); at >= 0; at = bytes.indexOf(BETWEEN, at + BETWEEN.length))
-      this.#starts.push(at + BETWEEN.length);
+    for (let at = bytes.indexOf(BETWEEN, start); at >= 0; at = bytes.indexOf(BETWEEN, at)) {
+      const isBetween = !isEscaped(bytes, at);
+      at += isBetween ? BETWEEN.length : 1;
+      if (isBetween) this.#starts.push(at);
+    }
     this.#starts.push(bytes.length - `"]${END}`.length + BETWEEN.length);
   }
 

@@ -20,12 +20,13 @@ test('single letters of a question don’t count, numbers do', () => {
   assert.deepEqual(queryTokens('Hợp đồng'.normalize('NFD')), ['hop', 'dong']);
 });
 
-test('a snippet shows the first word that was looked for', () => {
+test('a snippet shows where most of the words stand together', () => {
   const filler = 'lorem ipsum '.repeat(40);
   for (const [text, tokens, beginning, marked] of [
     ['Tiền cọc\n ba tháng', ['coc'], 'Tiền cọc ba tháng', ['cọc']],
     [`${filler}Tiền cọc ${filler}`, ['coc', 'tien'], '… ', ['Tiền', 'cọc']],
     ['hợp đồng hợp tác', ['hop', 'hop dong'], 'hợp', ['hợp đồng', 'hợp']],
+    [`cọc ${filler}Tiền cọc ba tháng ${filler}`, ['tien', 'coc', 'thang'], '… ', ['Tiền', 'cọc', 'tháng']],
     [filler, ['none'], 'lorem', []],
   ] as const) {
     const { snippet, hl } = makeSnippet(text, tokens);

@@ -12,7 +12,7 @@ export function queryTokens(query: string): string[] {
   return [...new Set(tokens)].slice(0, MAX_TOKENS);
 }
 
-/** The part of a passage around the first word that was looked for. `hl` tells where such words stand in it. */
+/** The part of a passage that says most of what was looked for. `hl` tells where such words stand in it. */
 export function makeSnippet(
   text: string,
   tokens: readonly string[],
@@ -20,8 +20,8 @@ export function makeSnippet(
 ): { snippet: string; hl: [number, number][] } {
   const flat = text.replace(/\s+/g, ' ').trim();
   const folded = foldText(flat);
-  const places = tokens.map(token => folded.indexOf(token)).filter(place => place >= 0);
-  let start = places.length ? Math.max(0, Math.min(...places) - Math.floor(length / 3)) : 0;
+  const lead = Math.floor(length / 3);
+  let start = Math.max(0, bestPlace(folded, tokens, length - lead) - lead);
   if (start > 0) {
     const blank = flat.indexOf(' ', start);
     if (blank >= 0 && blank - start < 20) start = blank + 1;
@@ -42,11 +42,36 @@ export function makeSnippet(
   };
 }
 
+/** Where most of the words begin to stand together. One that is everywhere in the text says little. */
+function bestPlace(folded: string, tokens: readonly string[], length: number): number {
+  const places = tokens.flatMap(token => {
+    const found = placesOf(token, folded);
+    return found.map(at => ({ at, token, weight: 1 / found.length }));
+  });
+  places.sort((a, b) => a.at - b.at);
+  let best = { at: 0, weight: 0 };
+  for (const [i, { at }] of places.entries()) {
+    const together = new Map<string, number>();
+    for (let j = i; places[j] && places[j]!.at < at + length; j++)
+      together.set(places[j]!.token, places[j]!.weight);
+    const weight = [...together.values()].reduce((sum, each) => sum + each, 0);
+    if (weight > best.weight + 1e-9) best = { at, weight };
+  }
+  return best.at;
+}
+
+function placesOf(token: string, folded: string): number[] {
+  const places: number[] = [];
+  for (let at = folded.indexOf(token); at >= 0; at = folded.indexOf(token, at + token.length))
+    places.push(at);
+  return places;
+}
+
 /** Where the words stand, in order and never one over another. */
 function marksOf(folded: string, tokens: readonly string[]): [number, number][] {
   const found: [number, number][] = [];
   for (const token of tokens)
-    for (let at = folded.indexOf(token); at >= 0; at = folded.indexOf(token, at + token.length))
+    for (const at of placesOf(token, folded))
       if (found.push([at, at + token.length]) === MAX_MARKS) return merged(found);
   return merged(found);
 }

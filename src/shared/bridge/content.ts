@@ -57,6 +57,8 @@ export type DocSearchResult = Result<{
   mode: 'semantic' | 'keyword';
   results: DocSearchHit[];
   indexedFiles: number;
+  /** Time was over before the words were looked for in all documents. */
+  isCut?: true;
 }>;
 
 /** A refusal tells the status too, where it can. */

@@ -71,7 +71,7 @@ function content(): Html {
       text: t('fm.idx.res.off'),
       button: html`<button class="button solid" id="indexSetUp">${t('fm.idx.res.setup')}</button>`,
     });
-  const note = noteOn(status, found.result?.mode);
+  const note = noteOn(status, found.result);
   return html`
     <p class="found-note ${(status.paused || status.limitHit) && 'warn'}" role="status" ${!note && 'hidden'}>${note}</p>
     ${isLongEnough() ? results() : hint(status)}`;

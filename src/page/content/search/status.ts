@@ -1,5 +1,5 @@
 /** What the back end tells of the index of the documents' text. */
-import type { DocIndexStatus, IndexChanged } from '../../../shared/bridge/content.ts';
+import type { DocIndexStatus, DocSearchResult, IndexChanged } from '../../../shared/bridge/content.ts';
 import { listen } from '../../shell/events.ts';
 import { modeChanged } from '../../shell/modes.ts';
 import { API, answerOf, quietly, state } from '../../state.ts';
@@ -43,14 +43,17 @@ export const reasonText = (reason: string): string => textOfCode('fm.idx.reason'
 export const extentText = ({ files, chunks }: DocIndexStatus): string =>
   t('fm.idx.stats', { files: fmtCount(files), chunks: fmtCount(chunks) });
 
+type Found = Pick<Extract<DocSearchResult, { ok: true }>, 'mode' | 'isCut'>;
+
 /** Why there may be more than a search finds. */
-export function noteOn(status: DocIndexStatus, mode?: 'semantic' | 'keyword'): string {
+export function noteOn(status: DocIndexStatus, found?: Found | null): string {
   const { paused, running, done, total, limitHit } = status;
   const notes: string[] = [];
   if (paused) notes.push(pauseText(paused));
   else if (running && total)
     notes.push(t('fm.idx.res.indexing', { done: fmtCount(done), total: fmtCount(total) }));
-  else if (mode === 'keyword') notes.push(t('fm.idx.res.keyword'));
+  else if (found?.mode === 'keyword') notes.push(t('fm.idx.res.keyword'));
+  if (found?.isCut) notes.push(t('fm.idx.res.cut'));
   if (limitHit) notes.push(t('fm.idx.res.full'));
   return notes.join(' ');
 }

@@ -1,0 +1,129 @@
+/** Looks for the words of a question in the texts of all passages: models know nothing of names, codes and amounts. */
+import { setImmediate as yieldLoop } from 'node:timers/promises';
+import { foldText } from './fold.ts';
+import type { Passages } from './passages.ts';
+import type { IndexFileRecord } from './records.ts';
+import { queryTokens } from './snippet.ts';
+
+/** A large index on a slow disk isn't read to its end. */
+const MOST_MS = 5000;
+/** For so long at most the event loop waits. */
+const WORK_MS = 8;
+const MOST_TERMS = 16;
+const PHRASE_BONUS = 0.5;
+const MIN_PHRASE = 4;
+/** Of a word's weight, where only the document's name has it, or another passage has the number. */
+const FROM_ELSEWHERE = 0.5;
+/** What a word is worth that stands in every document. */
+const LEAST_WEIGHT = 0.05;
+
+interface Term {
+  isNumber: boolean;
+  isIn(folded: string): boolean;
+}
+
+/** With its groups of thousands, if it has any. */
+const NUMBERS = /(?<![\p{L}\p{N}])\d+(?:[.,]\d{3})*(?!\d)/gu;
+
+export function termsOf(query: string): Term[] {
+  const numbers = new Set(query.match(NUMBERS)?.map(number => number.replace(/[.,]/g, '')));
+  const words = queryTokens(query.replace(NUMBERS, ' '));
+  return [
+    ...[...numbers].map(numberTerm),
+    ...words.map(word => ({ isNumber: false, isIn: (folded: string) => folded.includes(word) })),
+  ].slice(0, MOST_TERMS);
+}
+
+/** "1500000" is "1.500.000", and the beginning of "15000001", but no end of a longer one. */
+function numberTerm(digits: string): Term {
+  const [first, ...others] = digits.replace(/\B(?=(\d{3})+$)/g, ' ').split(' ') as [string, ...string[]];
+  const pattern = new RegExp(`(?<!\\d)0*${[first, ...others].join('[.,]?')}`);
+  return { isNumber: true, isIn: folded => folded.includes(first) && pattern.test(folded) };
+}
+
+/** What one document has of the words, a bit for each. */
+interface Held {
+  passages: number[];
+  elsewhere: number;
+  /** It has all numbers of the question. */
+  isMeant: boolean;
+}
+
+export interface WordHits {
+  /**
+   * How much of the question's words a passage has, where rare ones count more, and more with the whole phrase: from 0 to
+   * 1.5. `isMeant`: nearly all, in a document that also has the question's numbers.
+   */
+  scoreOf(record: IndexFileRecord, index: number): { lex: number; isMeant: boolean };
+  /** Time was over before all documents were read. */
+  isCut: boolean;
+}
+
+/** In the order in which the documents are given. */
+export async function findWords(
+  query: string,
+  documents: IndexFileRecord[],
+  passages: Passages,
+): Promise<WordHits> {
+  const terms = termsOf(query);
+  const phrase = foldText(query.replace(/\s+/g, ' '));
+  const phraseBit = phrase.length >= MIN_PHRASE ? 1 << terms.length : 0;
+  const numberBits = terms.reduce((bits, { isNumber }, i) => (isNumber ? bits | (1 << i) : bits), 0);
+  const bitsOf = (folded: string) =>
+    terms.reduce((bits, { isIn }, i) => (isIn(folded) ? bits | (1 << i) : bits), 0);
+
+  /** Passages have single blanks, and line feeds between their paragraphs. */
+  const hasPhraseIn = (folded: string) =>
+    folded.includes(phrase) || folded.replaceAll('\n', ' ').includes(phrase);
+
+  const held = new Map<IndexFileRecord, Held>();
+  const counts = terms.map(() => 0);
+  const end = performance.now() + MOST_MS;
+  let since = performance.now();
+  let isCut = false;
+  for (const record of terms.length ? documents : []) {
+    isCut = performance.now() > end;
+    if (isCut) break;
+    const texts = await passages.read(record);
+    const found: number[] = [];
+    const inName = bitsOf(foldText(record.name));
+    let all = inName;
+    for (let index = 0; texts && index < record.n; index++) {
+      const folded = foldText(texts.at(index));
+      const bits = bitsOf(folded);
+      all |= bits;
+      const hasPhrase = bits === phraseBit - 1 && hasPhraseIn(folded);
+      found.push(hasPhrase ? bits | phraseBit : bits);
+    }
+    const isMeant = (all & numberBits) === numberBits;
+    held.set(record, {
+      passages: found,
+      elsewhere: isMeant ? inName | numberBits : inName & ~numberBits,
+      isMeant,
+    });
+    for (let i = 0; i < terms.length; i++) if (all & (1 << i)) counts[i]!++;
+    if (performance.now() - since < WORK_MS) continue;
+    await yieldLoop();
+    since = performance.now();
+  }
+
+  const weights = counts.map(count => LEAST_WEIGHT + Math.log((held.size + 1) / (count + 1)));
+  const weigh = (bits: number) =>
+    weights.reduce((sum, weight, i) => (bits & (1 << i) ? sum + weight : sum), 0);
+  const whole = weigh(-1);
+  /** Of one or two words none may be missing. */
+  const enough = (terms.length >= 3 ? 2 / 3 : 1) - 1e-9;
+  return {
+    isCut,
+    scoreOf(record, index) {
+      const document = held.get(record);
+      const bits = document?.passages[index];
+      if (!document || !bits) return { lex: 0, isMeant: false };
+      const share = (weigh(bits) + FROM_ELSEWHERE * weigh(document.elsewhere & ~bits)) / whole;
+      return {
+        lex: share + (bits & phraseBit ? PHRASE_BONUS : 0),
+        isMeant: document.isMeant && share >= enough,
+      };
+    },
+  };
+}

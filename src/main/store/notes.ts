@@ -1,10 +1,9 @@
 /** Personal notes: each is a chat of its own that never leaves this device. */
 import { SELF_CHAT_ID } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { linksIn } from '../../shared/messages/links.ts';
 import type { NoteSummary, PersonalNote } from '../../shared/messages/views.ts';
 import type { Data } from './data.ts';
-
-const LINK_RE = /(?<![\p{L}\p{N}_])https?:\/\/[^\s<>"')]+/giu;
 
 export const noteChatId = (noteId: string): string => `note:${noteId}`;
 
@@ -27,7 +26,7 @@ function summarize(note: PersonalNote, log: StoredMessage[]): NoteSummary {
     eventCount: count(m => m.kind === 'event'),
     linkCount: messages
       .filter(m => m.kind === 'text' || m.kind === 'announce')
-      .reduce((sum, m) => sum + (m.text.match(LINK_RE)?.length ?? 0), 0),
+      .reduce((sum, m) => sum + linksIn(m.text).length, 0),
   };
 }
 

@@ -14,17 +14,19 @@ import {
 import { authorOf } from '../../shared/messages/log.ts';
 import { notebookOf } from '../../shared/messages/notebook.ts';
 import { isOpenTask } from '../../shared/messages/tasks.ts';
-import type {
-  AiChatInfo,
-  ChatSummary,
-  DailyActivity,
-  EventView,
-  MessagePage,
-  NotebookView,
-  NoteSummary,
-  PersonalNote,
-  TaskView,
-  Unread,
+import {
+  type AiChatInfo,
+  type ChatSummary,
+  type DailyActivity,
+  type EventView,
+  eventsOf,
+  type MessagePage,
+  type NotebookView,
+  type NoteSummary,
+  type PersonalNote,
+  type TaskView,
+  tasksOf,
+  type Unread,
 } from '../../shared/messages/views.ts';
 import type { GroupInfo, PeerInfo } from '../../shared/people.ts';
 import { SavedFile, type SaveWatch } from '../disk/saved-file.ts';
@@ -36,7 +38,7 @@ import { moveSavedTexts, noteChatId, summarizeNotes } from './notes.ts';
 import { containing, newestOf } from './search.ts';
 import type { List, Table } from './sections.ts';
 import { Thumbs } from './thumbs.ts';
-import { activityOf, eventsOf, recentTexts, tasksOf } from './views.ts';
+import { activityOf, recentTexts } from './views.ts';
 
 export type FileMessage = StoredMessage & { file: StoredFile };
 

@@ -1,50 +1,9 @@
-/** Views over the whole log: the items that users share are nowhere else than in its messages. */
+/** Views over the whole log. */
 import { ANNOUNCE_CHAT_ID, isAiPeer, isLocalChat } from '../../shared/messages/chats.ts';
-import { type Message, type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
-import { authorOf } from '../../shared/messages/log.ts';
-import { taskAfter } from '../../shared/messages/tasks.ts';
-import type { DailyActivity, EventView, TaskView } from '../../shared/messages/views.ts';
+import { type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
+import type { DailyActivity } from '../../shared/messages/views.ts';
 import type { MessageLog } from './message-log.ts';
 import { newestOf } from './search.ts';
-
-const originOf = (message: StoredMessage) => ({
-  chatId: message.peerId,
-  msgId: message.id,
-  createdBy: authorOf(message),
-  creatorName: message.out ? undefined : message.senderName,
-  ts: message.ts,
-});
-
-/**
- * By deadline, those without one last; then the newest first. An update counts in whatever chat it stands. With an id
- * only that task is worked out, which costs little beside all of them.
- */
-export function tasksOf(log: MessageLog, only?: string): TaskView[] {
-  const updates = new Map<string, Message<'task-update'>[]>();
-  for (const update of log.ofKind('task-update')) {
-    const { taskId } = update.taskUpdate;
-    if (only !== undefined && taskId !== only) continue;
-    const known = updates.get(taskId);
-    if (known) known.push(update);
-    else updates.set(taskId, [update]);
-  }
-  const tasks = new Map<string, TaskView>();
-  for (const message of log.ofKind('task')) {
-    const { taskId } = message.task;
-    if (only !== undefined && taskId !== only) continue;
-    const changes = updates.get(taskId) ?? [];
-    const updatedTs = changes.reduce((newest, { ts }) => Math.max(newest, ts), message.ts);
-    tasks.set(taskId, Object.assign(taskAfter(message.task, changes), originOf(message), { updatedTs }));
-  }
-  const due = (task: TaskView) => task.deadline || Number.POSITIVE_INFINITY;
-  return [...tasks.values()].sort((a, b) => (due(a) === due(b) ? b.ts - a.ts : due(a) - due(b)));
-}
-
-/** Earliest first. */
-export const eventsOf = (log: MessageLog): EventView[] =>
-  [...log.ofKind('event')]
-    .map(message => Object.assign({}, message.event, originOf(message)))
-    .sort((a, b) => a.at - b.at);
 
 /** What went on between colleagues from `start` to before `end`. */
 export function activityOf(log: MessageLog, start: number, end: number): DailyActivity {

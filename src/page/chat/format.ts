@@ -1,5 +1,6 @@
 /** Message text as markup: code, quotes, bold, links, mentions and issue keys. */
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { LINK, withoutEnd } from '../../shared/messages/links.ts';
 import { type ChatRecord, findChat } from '../state.ts';
 import { type Html, html, safeUrl } from '../ui/html.ts';
 import { iconButton } from '../ui/icons.ts';
@@ -102,26 +103,23 @@ function markAt(line: string, at: number, mentions: readonly Mention[]): Mark | 
     case '~':
       return inside('~~', text => html`<s>${scan(text)}</s>`);
     case 'h':
-      return linkAt(line, at);
+    case 'H':
+      return linkAt(line, at) ?? issueAt(line, at);
     case '@':
       return mentionAt(line, at, mentions);
   }
   return issueAt(line, at);
 }
 
-const LINK = /https?:\/\/\S*/y;
-/** Signs that end a sentence or a bracket around a link, not the link. */
-const AFTER_LINK = '.,;:!?)]}\'"';
+const LINK_HERE = new RegExp(LINK, 'iy');
 
 function linkAt(line: string, at: number): Mark | undefined {
-  LINK.lastIndex = at;
-  const found = LINK.exec(line)?.[0];
+  LINK_HERE.lastIndex = at;
+  const found = LINK_HERE.exec(line)?.[0];
   if (!found) return undefined;
-  let length = found.length;
-  while (AFTER_LINK.includes(found[length - 1]!)) length--;
-  const url = found.slice(0, length);
+  const url = withoutEnd(found);
   return {
-    markup: html`<a href="${safeUrl(url)}" data-ext rel="noreferrer">${url}</a>${found.slice(length)}`,
+    markup: html`<a href="${safeUrl(url)}" data-ext rel="noreferrer">${url}</a>${found.slice(url.length)}`,
     end: at + found.length,
   };
 }

@@ -1,9 +1,9 @@
 /** The demo's conversations: what the user sends is kept on the page, and a colleague answers now and then. */
 import { ANNOUNCE_CHAT_ID, isLocalChat, isNoteChat, SELF_CHAT_ID } from '../../shared/messages/chats.ts';
 import { type Message, type MessageKind, type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
+import { linksIn } from '../../shared/messages/links.ts';
 import { notebookOf } from '../../shared/messages/notebook.ts';
-import { taskAfter } from '../../shared/messages/tasks.ts';
-import type { EventView, NoteSummary, PersonalNote, TaskView } from '../../shared/messages/views.ts';
+import { eventsOf, type NoteSummary, type PersonalNote, tasksOf } from '../../shared/messages/views.ts';
 import type { GroupInfo } from '../../shared/people.ts';
 import type { Answers, Emit } from './answers.ts';
 import { GROUPS, ME, NOTE, PEERS, PINNED, REPLIES, SAMPLE_LOG, UNREAD } from './sample.ts';
@@ -27,7 +27,7 @@ export function chatAnswers(emit: Emit) {
 
   const of = (chatId: string) => log.filter(message => message.peerId === chatId);
   const ofKind = <K extends MessageKind>(kind: K) =>
-    log.filter((message): message is Message<K> & StoredMessage => message.kind === kind);
+    log.filter((message): message is Message<K> & StoredMessage => message.kind === kind && !message.deleted);
   const find = (id: string) => log.find(message => message.id === id);
 
   function add(peerId: string, kind: MessageKind, text: string, more: object = {}): StoredMessage {
@@ -72,32 +72,6 @@ export function chatAnswers(emit: Emit) {
 
   setTimeout(() => emit.onOpenChat('2'));
 
-  const tasks = (): TaskView[] =>
-    ofKind('task').map(message => ({
-      ...taskAfter(
-        message.task,
-        ofKind('task-update').filter(update => update.taskUpdate.taskId === message.task.taskId),
-      ),
-      chatId: message.peerId,
-      msgId: message.id,
-      createdBy: message.out ? 'me' : (message.from ?? message.peerId),
-      creatorName: message.senderName,
-      ts: message.ts,
-      updatedTs: message.ts,
-    }));
-
-  const events = (): EventView[] =>
-    ofKind('event')
-      .map(({ event, peerId, id, out, from, senderName, ts }) => ({
-        ...event,
-        chatId: peerId,
-        msgId: id,
-        createdBy: out ? 'me' : (from ?? peerId),
-        creatorName: senderName,
-        ts,
-      }))
-      .sort((a, b) => a.at - b.at);
-
   const listNotes = (): NoteSummary[] =>
     [...notes.values()].map(note => {
       const content = of(`note:${note.id}`).filter(message => !message.deleted);
@@ -110,7 +84,7 @@ export function chatAnswers(emit: Emit) {
         fileCount: count('file'),
         taskCount: count('task'),
         eventCount: count('event'),
-        linkCount: content.filter(message => /https?:/.test(message.text)).length,
+        linkCount: content.flatMap(message => linksIn(message.text)).length,
       };
     });
 
@@ -240,7 +214,7 @@ export function chatAnswers(emit: Emit) {
     openFile: () => undefined,
     showInFolder: () => undefined,
 
-    getTasks: tasks,
+    getTasks: () => tasksOf({ ofKind }),
     createTask: (chatId, { assigneeId, ...task }) =>
       add(chatId, 'task', task.title, {
         task: {
@@ -251,8 +225,9 @@ export function chatAnswers(emit: Emit) {
         },
       }),
     updateTask: (chatId, change) => {
-      const status = change.status ?? tasks().find(task => task.taskId === change.taskId)?.status ?? 'open';
-      return add(chatId, 'task-update', '', { taskUpdate: { ...change, status } });
+      const { status = 'open' } = change;
+      const keepsStatus = !change.status || undefined;
+      return add(chatId, 'task-update', '', { taskUpdate: { ...change, status, keepsStatus } });
     },
     createPoll: (chatId, question, options) =>
       add(chatId, 'poll', question, { poll: { pollId: newId(), question, options } }),
@@ -260,7 +235,7 @@ export function chatAnswers(emit: Emit) {
     createEvent: (chatId, event) =>
       add(chatId, 'event', event.title, { event: { ...event, eventId: newId() } }),
     rsvpEvent: (chatId, eventId, status) => add(chatId, 'event-rsvp', '', { eventRsvp: { eventId, status } }),
-    getEvents: events,
+    getEvents: () => eventsOf({ ofKind }),
     getDailyActivity: (start, end) => {
       const told = log.filter(
         ({ peerId, ts }) => ts >= start && ts < end && !isLocalChat(peerId) && peerId !== ANNOUNCE_CHAT_ID,

@@ -1,5 +1,7 @@
 /** What the message log adds up to: tasks, events, notebooks, notes and the chat list. */
-import type { CalendarEvent, StoredMessage, TaskBody, TaskStatus } from './kinds.ts';
+import type { CalendarEvent, Message, MessageKind, StoredMessage } from './kinds.ts';
+import { authorOf } from './log.ts';
+import { type TaskState, taskAfter } from './tasks.ts';
 
 interface Origin {
   chatId: string;
@@ -10,8 +12,7 @@ interface Origin {
   ts: number;
 }
 
-export interface TaskView extends TaskBody, Origin {
-  status: TaskStatus;
+export interface TaskView extends TaskState, Origin {
   updatedTs: number;
 }
 
@@ -73,3 +74,46 @@ export interface MessagePage {
   items: StoredMessage[];
   hasMore: boolean;
 }
+
+interface Log {
+  ofKind<K extends MessageKind>(kind: K): Iterable<Message<K>>;
+}
+
+const originOf = (message: Message<'task' | 'event'>): Origin => ({
+  chatId: message.peerId,
+  msgId: message.id,
+  createdBy: authorOf(message),
+  creatorName: message.out ? undefined : message.senderName,
+  ts: message.ts,
+});
+
+/**
+ * By deadline, those without one last; then the newest first. An update counts in whatever chat it stands. With an id
+ * only that task is worked out, which costs little beside all of them.
+ */
+export function tasksOf(log: Log, only?: string): TaskView[] {
+  const updates = new Map<string, Message<'task-update'>[]>();
+  for (const update of log.ofKind('task-update')) {
+    const { taskId } = update.taskUpdate;
+    if (only !== undefined && taskId !== only) continue;
+    const known = updates.get(taskId);
+    if (known) known.push(update);
+    else updates.set(taskId, [update]);
+  }
+  const tasks = new Map<string, TaskView>();
+  for (const message of log.ofKind('task')) {
+    const { taskId } = message.task;
+    if (only !== undefined && taskId !== only) continue;
+    const changes = updates.get(taskId) ?? [];
+    const updatedTs = changes.reduce((newest, { ts }) => Math.max(newest, ts), message.ts);
+    tasks.set(taskId, Object.assign(taskAfter(message.task, changes), originOf(message), { updatedTs }));
+  }
+  const due = (task: TaskView) => task.deadline || Number.POSITIVE_INFINITY;
+  return [...tasks.values()].sort((a, b) => (due(a) === due(b) ? b.ts - a.ts : due(a) - due(b)));
+}
+
+/** Earliest first. */
+export const eventsOf = (log: Log): EventView[] =>
+  [...log.ofKind('event')]
+    .map(message => Object.assign({}, message.event, originOf(message)))
+    .sort((a, b) => a.at - b.at);

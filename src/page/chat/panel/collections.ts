@@ -1,5 +1,6 @@
 /** What has gathered in a conversation, taken from its loaded messages. */
 import type { Message, MessageKind, StoredFile } from '../../../shared/messages/kinds.ts';
+import { linksIn } from '../../../shared/messages/links.ts';
 import type { ChatRecord } from '../../state.ts';
 
 export type WithFile<K extends 'image' | 'file'> = Message<K> & { file: StoredFile };
@@ -30,11 +31,10 @@ export interface SharedLink {
   url: string;
   ts: number;
 }
-const LINK = /\bhttps?:\/\/[^\s<>"')]+/gi;
 
 /** Newest message first; the links of one message keep their order. */
 export const linksOf = (chat: ChatRecord): SharedLink[] =>
   (chat.messages ?? [])
     .filter(({ kind, deleted }) => (kind === 'text' || kind === 'announce') && !deleted)
-    .flatMap(({ id, text, ts }) => (text.match(LINK) ?? []).map(url => ({ id, url, ts })))
+    .flatMap(({ id, text, ts }) => linksIn(text).map(url => ({ id, url, ts })))
     .sort((a, b) => b.ts - a.ts);

@@ -67,10 +67,11 @@ export async function compose({ page }: OpenViewer, ...steps: string[]) {
 /** Runs in the page. The answers are those of the document library. */
 function prepare() {
   const failure = (error: string) => ({ ok: false as const, error });
-  const write = (name: string, data: Uint8Array, expected: number) => {
+  const write = (name: string, data: Uint8Array, expected: number | null) => {
+    if (expected === null && !shelf.has(name)) shelf.set(name, { data, mtimeMs: 0 });
     const file = shelf.get(name);
     if (!file) return failure('notFound');
-    if (Math.abs(file.mtimeMs - expected) > 1) return failure('conflict');
+    if (Math.abs(file.mtimeMs - (expected ?? 0)) > 1) return failure('conflict');
     file.data = data;
     file.mtimeMs += 1000;
     return { ok: true as const, mtimeMs: file.mtimeMs };

@@ -81,6 +81,23 @@ test('a write over a file that has changed is refused', async t => {
   assert.equal((await library.writeText(path('a.txt'), 'mine', 1e12 + 1)).ok, true);
 });
 
+test('a document whose folder was renamed is written anew where it lay, and over nothing', async t => {
+  const { library, path, documents, folder } = openLibrary(t, { 'Kho/a.csv': 'số', 'Kho/b.docx': PACKAGE });
+  renameSync(path('Kho'), path('Kho cũ'));
+  const written = await library.writeText(path('Kho/a.csv'), 'số 2', null);
+  assert.deepEqual(written, { ok: true, mtimeMs: await timeOf(library, path('Kho/a.csv')) });
+  assert.equal(readFileSync(path('Kho/a.csv'), 'utf8'), '\ufeffsố 2', 'for a spreadsheet');
+  assert.equal((await library.writeBinary(path('Kho/b.docx'), PACKAGE, null)).ok, true);
+  for (const [where, error] of [
+    [path('Kho/a.csv'), 'conflict'],
+    [join(folder, 'c.txt'), 'denied'],
+    [join(documents, '../data/c.txt'), 'denied'],
+  ] as const) {
+    const refused = await library.writeText(where, 'x', null);
+    assert.equal(!refused.ok && refused.error, error);
+  }
+});
+
 test('every content that was written over is among the versions', async t => {
   const { library, path } = openLibrary(t, { 'a.txt': '0', 'other/a.txt': 'other 0' });
   await save(library, path('other/a.txt'), 'other 1');

@@ -1,14 +1,15 @@
 /** Reads documents for the viewer and writes them back: only over what was read, and keeping what is replaced. */
 import { constants, type Stats } from 'node:fs';
-import { access, lstat, rename } from 'node:fs/promises';
+import { access, lstat, mkdir, rename } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import type { FmResult, FmVersion } from '../../shared/bridge/library.ts';
 import { MIB } from '../../shared/units.ts';
 import { retryHeld } from '../disk/replace-file.ts';
 import { answer, Refusal } from './answer.ts';
 import { BINARY_EDIT_EXTS, type CheckedFile, type Gate, TEXT_EDIT_EXTS } from './gate.ts';
-import { type Content, removeTemporary, temporaryBeside, writeNew } from './new-files.ts';
+import { type Content, createFirstFree, removeTemporary, temporaryBeside, writeNew } from './new-files.ts';
 import { PIECE, piecesOf, readChecked } from './open.ts';
-import { norm, realNative } from './paths.ts';
+import { norm, realNative, WIN } from './paths.ts';
 import type { Versions } from './versions.ts';
 
 export const MAX_TEXT = 5 * MIB;
@@ -100,6 +101,14 @@ export function createWriters(check: Gate, versions: Versions) {
     return { mtimeMs };
   }
 
+  /** A document that has gone while it was edited is written anew where it lay, and never over another one. */
+  async function writeAnew({ real }: CheckedFile, content: Content): Promise<{ mtimeMs: number }> {
+    await mkdir(dirname(real), { recursive: true });
+    if (!(await createFirstFree([real], content))) throw new Refusal('conflict');
+    const { mtimeMs } = await lstat(real);
+    return { mtimeMs };
+  }
+
   const ownVersions = async (path: unknown) => {
     const file = await check(path, { writableOnly: true });
     return { file, isText: TEXT_EDIT_EXTS.has(file.ext) };
@@ -109,9 +118,11 @@ export function createWriters(check: Gate, versions: Versions) {
     writeText: (path: unknown, text: unknown, expectedMtimeMs: unknown) =>
       answer(async () => {
         if (typeof text !== 'string') throw new Refusal('invalid');
-        const file = await check(path, { writableOnly: true });
+        const isGone = expectedMtimeMs === null;
+        const file = await check(path, { writableOnly: true, isGone });
         if (!TEXT_EDIT_EXTS.has(file.ext)) throw new Refusal('denied');
         if (text.length > MAX_TEXT) throw new Refusal('tooBig'); // its bytes are counted once they are made
+        if (isGone) return writeAnew(file, inForm(usualForm(file), text));
         const { real } = file;
         const form = last?.real === real && last.mtimeMs === expectedMtimeMs ? last.form : await formOf(file);
         const { mtimeMs } = await guardedWrite(file, expectedMtimeMs, inForm(form, text));
@@ -122,11 +133,12 @@ export function createWriters(check: Gate, versions: Versions) {
     writeBinary: (path: unknown, data: unknown, expectedMtimeMs: unknown) =>
       answer(async () => {
         if (!(data instanceof Uint8Array)) throw new Refusal('invalid');
-        const file = await check(path, { writableOnly: true });
+        const isGone = expectedMtimeMs === null;
+        const file = await check(path, { writableOnly: true, isGone });
         if (!BINARY_EDIT_EXTS.has(file.ext)) throw new Refusal('denied');
         if (data.length > MAX_BIN) throw new Refusal('tooBig');
         checkPackage(file, data);
-        return guardedWrite(file, expectedMtimeMs, data);
+        return isGone ? writeAnew(file, data) : guardedWrite(file, expectedMtimeMs, data);
       }),
 
     listVersions: (
@@ -169,6 +181,9 @@ interface Form {
   isMarked: boolean;
   hasCrLf: boolean;
 }
+
+/** Of a text that nobody has read: without the mark a spreadsheet takes it for one of its own code page. */
+const usualForm = ({ ext }: CheckedFile): Form => ({ isMarked: ext === 'csv', hasCrLf: WIN });
 
 /** The bytes of a text in pieces, see `piecesOf`. */
 async function* inForm({ isMarked, hasCrLf }: Form, text: string): AsyncGenerator<Uint8Array> {

@@ -1,5 +1,5 @@
 import { lstat } from 'node:fs/promises';
-import { basename, dirname, resolve } from 'node:path';
+import { basename, dirname, join, relative, resolve } from 'node:path';
 import type { FmRoot } from '../../shared/bridge/library.ts';
 import { extensionsThat } from '../../shared/file-categories.ts';
 import { codeOf } from '../disk/errors.ts';
@@ -28,7 +28,12 @@ export interface CheckedFile {
   ext: string;
 }
 /** Throws a `Refusal` for a path that the operation must not touch. */
-export type Gate = (path: unknown, options?: { writableOnly?: boolean }) => Promise<CheckedFile>;
+export type Gate = (path: unknown, options?: GateOptions) => Promise<CheckedFile>;
+interface GateOptions {
+  writableOnly?: boolean;
+  /** Where a document lay that has been renamed, moved or deleted; its folder may be gone, too. */
+  isGone?: boolean;
+}
 
 /** Library files: documents inside a folder that the user has switched on. */
 export function createGate(deps: { getRoots: () => Promise<FmRoot[]>; dataDir: string }): Gate {
@@ -39,20 +44,20 @@ export function createGate(deps: { getRoots: () => Promise<FmRoot[]>; dataDir: s
   }
   let own: string | undefined;
 
-  return async (path, { writableOnly = false } = {}) => {
+  return async (path, { writableOnly = false, isGone = false } = {}) => {
     const absolute = pathOfDocument(path);
     const enabled = (await deps.getRoots()).filter(root => root.enabled);
     // Each document of a file server that has gone would be waited for.
     const home = enabled.find(root => isInside(root.path, absolute));
     if (home && !(await realRootWithin(home.path))) throw new Refusal('notFound');
-    const { real, ext } = await realDocument(absolute);
+    const { real, ext } = await (isGone ? placeOfGone(absolute) : realDocument(absolute));
     // Roots whose path holds the file's come first: the folder of a file server that has gone takes a minute to answer.
     const isLikely = ({ path }: FmRoot) => isInside(path, real);
     for (const root of [...enabled.filter(isLikely), ...enabled.filter(root => !isLikely(root))]) {
       const rootReal = await realRoot(root.path);
       if (!rootReal || norm(rootReal) === norm(real) || !isInside(rootReal, real)) continue;
       if (await isOwn(rootReal, real)) continue;
-      if (!(await lstat(real)).isFile()) throw new Refusal('denied');
+      if (!isGone && !(await lstat(real)).isFile()) throw new Refusal('denied');
       if (writableOnly && !TEXT_EDIT_EXTS.has(ext) && !BINARY_EDIT_EXTS.has(ext)) throw new Refusal('denied');
       return { real, root, rootReal, ext };
     }
@@ -79,6 +84,15 @@ function pathOfDocument(path: unknown): string {
   const absolute = resolve(path);
   if (!EXT_CAT.has(extOf(absolute)) || isHiddenName(basename(absolute))) throw new Refusal('denied');
   return absolute;
+}
+
+/** By the real path of the innermost folder that is still there. */
+async function placeOfGone(absolute: string): Promise<{ real: string; ext: string }> {
+  for (let folder = dirname(absolute); folder !== dirname(folder); folder = dirname(folder)) {
+    const real = await realNative(folder).catch(() => null);
+    if (real) return { real: join(real, relative(folder, absolute)), ext: extOf(absolute) };
+  }
+  throw new Refusal('notFound');
 }
 
 async function realDocument(absolute: string): Promise<{ real: string; ext: string }> {

@@ -25,11 +25,16 @@ export interface ViewerApi {
   readText(path: string): Promise<FmResult<{ text: string; mtimeMs: number }>>;
   readBinary(path: string): Promise<FmResult<{ data: Uint8Array; mtimeMs: number }>>;
   readDocText?(path: string): Promise<FmResult<DocText & { mtimeMs: number }>>;
-  writeText?(path: string, text: string, expectedMtimeMs: number): Promise<FmResult<{ mtimeMs: number }>>;
+  /** With null the file is gone, and is written anew. */
+  writeText?(
+    path: string,
+    text: string,
+    expectedMtimeMs: number | null,
+  ): Promise<FmResult<{ mtimeMs: number }>>;
   writeBinary?(
     path: string,
     data: Uint8Array,
-    expectedMtimeMs: number,
+    expectedMtimeMs: number | null,
   ): Promise<FmResult<{ mtimeMs: number }>>;
   stat?(path: string): Promise<FmResult<{ size: number; mtimeMs: number }>>;
   createDocx?(path: string, items: DocItem[], extras?: DocExtras): Promise<FmResult<{ file: ViewerFile }>>;

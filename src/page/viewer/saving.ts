@@ -88,7 +88,7 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
 
   async function write(view: FormatHandle, isCurrent: () => boolean): Promise<boolean> {
     const { path } = frame.file;
-    let expected = frame.mtimeMs;
+    let expected: number | null = frame.mtimeMs;
     const attempt = async () => {
       view.settle?.(); // somebody may have typed on while the question was open
       const payload = await view.payload!();
@@ -106,6 +106,11 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
       if (result?.ok) {
         tellSaved(view);
         return true;
+      }
+      if (result?.error === 'notFound' && mayAsk) {
+        if (!(await mayWriteAnew())) return false;
+        expected = null;
+        continue;
       }
       if (result?.error !== 'conflict' || !mayAsk) {
         tellFailure(result ?? { error: 'denied' });
@@ -153,6 +158,12 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
     frame.tellHost('onCreated', file);
     return true;
   }
+
+  /** Somebody has renamed, moved or deleted the file; what was typed is nowhere else. */
+  const mayWriteAnew = async () =>
+    (await banners.ask('gone', 'warn', t('fm.edit.gone'), [
+      { value: 'save', label: t('fm.edit.saveAnew'), primary: true },
+    ])) === 'save';
 
   const askConflict = () =>
     banners.ask(

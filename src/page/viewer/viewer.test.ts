@@ -63,6 +63,14 @@ test('edits are written, and never over what others wrote without asking', skip,
   );
   assert.equal(await page.evaluate(() => handle.isDirty()), false);
 
+  // The file was renamed: it's written anew after a yes.
+  await text.fill('viết tiếp');
+  await page.evaluate(() => shelf.delete('Biên bản.txt'));
+  await text.press('Control+s');
+  await question.getByRole('button', { name: 'Save here again' }).click();
+  await saved(page);
+  assert.equal(await read('Biên bản.txt'), 'viết tiếp');
+
   // A failure leaves everything as it is.
   await text.fill('giữ lại');
   await page.evaluate(() => {

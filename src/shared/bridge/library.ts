@@ -159,9 +159,9 @@ export const library = {
 
   readText: op<(path: string) => FmResult<{ text: string } & Stamp>>(),
   readBinary: op<(path: string) => FmResult<{ data: Uint8Array } & Stamp>>(),
-  /** Writes are refused when the file is no longer the one that was read. */
-  writeText: op<(path: string, text: string, expectedMtimeMs: number) => FmResult<Stamp>>(),
-  writeBinary: op<(path: string, data: Uint8Array, expectedMtimeMs: number) => FmResult<Stamp>>(),
+  /** Writes are refused when the file is no longer the one that was read. With null, when there is one at all. */
+  writeText: op<(path: string, text: string, expectedMtimeMs: number | null) => FmResult<Stamp>>(),
+  writeBinary: op<(path: string, data: Uint8Array, expectedMtimeMs: number | null) => FmResult<Stamp>>(),
   readDocText: op<(path: string) => FmResult<DocText & Stamp>>(),
   createDocx: op<(path: string, items: DocItem[], extras?: DocExtras) => FmResult<{ file: FmFile }>>(),
 

@@ -2,13 +2,13 @@
 
 import { fold } from '../../shared/fold.ts';
 import { avatar, lastActivity, lastOf, nameWithCake, senderOf } from '../people.ts';
-import { type ChatRecord, drawWithState, findChat, state, stateChanged } from '../state.ts';
+import { type ChatRecord, findChat, state, stateChanged } from '../state.ts';
 import { fmtTime, stampOf } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
-import { on } from '../ui/on.ts';
+import { everyFrame, on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
-import { keepFocus, renderRows, walkRows } from '../ui/rows.ts';
+import { keepFocus, renderRows, walkRows, watchAim } from '../ui/rows.ts';
 import { asTab } from '../ui/tabs.ts';
 import { t } from '../ui/texts.ts';
 import { arrivedText } from './cards/parts.ts';
@@ -90,10 +90,17 @@ function drawSkeleton(list: Element) {
   renderRows(list, new Map(keys.map(key => [key, skeletonRow(key)])));
 }
 
+let isAimedAt = () => false;
+
 function draw() {
   const list = document.getElementById('chatList')!;
   if (!state.isListed) return drawSkeleton(list);
   const chats = shownChats(searched);
+  if (isAimedAt()) {
+    const places = new Map([...list.children].map((row, i) => [row.getAttribute('data-key'), i]));
+    const placeOf = ({ id }: ChatRecord) => places.get(id) ?? places.size;
+    chats.sort((a, b) => placeOf(a) - placeOf(b));
+  }
   renderRows(list, new Map(chats.map(chat => [chat.id, chatRow(chat)])));
   document.getElementById('chatListEmpty')!.hidden = chats.length > 0;
   // One row takes the Tab key; the arrow keys go on from there.
@@ -131,7 +138,9 @@ export function setUpChatList() {
   });
   drawTabs();
   draw();
-  drawWithState(() => isListShown() && keepFocus(list, draw));
+  const redraw = everyFrame(() => isListShown() && keepFocus(list, draw));
+  stateChanged.on(redraw);
+  isAimedAt = watchAim(list, redraw);
 }
 
 const TABS = [

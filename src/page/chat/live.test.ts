@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openScripted } from '../../../test/kit/demo.ts';
+import { eventually } from '../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../test/kit/page.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 
@@ -69,6 +70,23 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     );
     assert.equal(await row('announce').textContent(), before);
     assert.deepEqual(await calls(), []);
+  });
+
+  await t.test('rows change places only when nobody is about to press one', async () => {
+    const order = () =>
+      page.locator('#chatList [data-chat]').evaluateAll(rows => rows.map(one => (one as any).dataset.chat));
+    const before = await order();
+    const [last, aimed] = before.slice(-2).reverse();
+    await row(aimed).hover();
+    await page.mouse.down();
+    await tell('onMessageNew', message(last, 'now'));
+    await row(last).getByText('now').waitFor();
+    assert.deepEqual(await order(), before);
+    await page.mouse.up();
+    await row(aimed).and(page.locator('[aria-current="true"]')).waitFor();
+    await eventually(async () => assert.ok((await order()).indexOf(last) < before.indexOf(last)));
+    await row('4').click();
+    await calls();
   });
 
   await t.test('what the open chat shows is read at once', async () => {

@@ -25,6 +25,32 @@ export function renderRows(root: Element, rows: ReadonlyMap<string, Html>) {
   }
 }
 
+/** From the last movement of the pointer to a press. */
+const AIM_MS = 500;
+
+/**
+ * Answers whether the pointer is about to press something in a list: nothing in it changes places then, or the press
+ * would fall on the next row. `redraw` runs afterwards.
+ */
+export function watchAim(list: HTMLElement, redraw: () => void): () => boolean {
+  let isAimedAt = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const end = () => {
+    isAimedAt = false;
+    redraw();
+  };
+  const aim = ({ buttons }: PointerEvent) => {
+    isAimedAt = true;
+    clearTimeout(timer);
+    if (!buttons) timer = setTimeout(end, AIM_MS);
+  };
+  for (const type of ['pointermove', 'pointerdown'] as const) list.addEventListener(type, aim);
+  // The button may be released anywhere.
+  for (const type of ['pointerup', 'pointercancel'] as const)
+    addEventListener(type, event => isAimedAt && aim(event));
+  return () => isAimedAt;
+}
+
 /** Redraws a list. When the row with the focus goes, the one that takes the Tab key gets it. */
 export function keepFocus(list: HTMLElement, redraw: () => void) {
   const hadFocus = list.contains(document.activeElement);

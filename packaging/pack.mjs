@@ -8,7 +8,7 @@ const changed = file => (existsSync(file) ? statSync(file).mtimeMs : 0);
 export async function pack(options) {
   const run = command => execSync(command, { stdio: 'inherit' });
   if (changed('packaging/node_modules/.package-lock.json') < changed('packaging/package-lock.json'))
-    run('npm ci --prefix packaging --loglevel=error');
+    run('npm ci --prefix packaging --ignore-scripts --loglevel=error');
   rmSync('release', { recursive: true, force: true });
   await build('release/app');
   run(

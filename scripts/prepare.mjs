@@ -30,7 +30,7 @@ function removeOldParts() {
 // Two starts at the same moment: the second waits until the first has installed and built.
 const turn = await takeTurn(`prepare-${process.cwd()}`);
 if (changed('node_modules/.package-lock.json') < changed('package-lock.json'))
-  execSync('npm ci --no-audit --no-fund --loglevel=error', { stdio: 'inherit' });
+  execSync('npm ci --ignore-scripts --no-audit --no-fund --loglevel=error', { stdio: 'inherit' });
 const now = sources();
 const isBuilt = existsSync('dist/built') && readFileSync('dist/built', 'utf8') === now;
 if (!isBuilt && !process.argv.includes('--install-only')) {

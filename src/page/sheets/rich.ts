@@ -7,7 +7,9 @@ import { Locks } from './edits/locks.ts';
 import { openBook } from './reader/book.ts';
 import { sourceOf } from './reader/cell-info.ts';
 import { XrError } from './reader/limits.ts';
+import { cellKey } from './reader/references.ts';
 import { saveSheets } from './save/save.ts';
+import { Totals } from './totals/totals.ts';
 import type { Book, CellSource, Sheet } from './types.ts';
 import type { CellEditor } from './view/cell-editor.ts';
 import { SheetView, type ViewState } from './view/sheet-view.ts';
@@ -40,6 +42,7 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
     book: Book;
     view: SheetView;
     sources: Map<number, CellSource>;
+    totals: Totals;
     /** Its cells are older than the file, until another view takes its place. */
     isOld: boolean;
   }
@@ -47,12 +50,16 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
   const editorOf = (mounted: Mounted): CellEditor => ({
     canEdit: (r, c) => !locks.isRefused && edits.canEdit(mounted.view.current, r, c),
     editValue: (r, c) => edits.editValue(mounted.view.current, r, c),
-    commit: (r, c, text) => edits.commit(mounted.view.current, r, c, text),
-    override: (r, c) =>
+    commit(r, c, text) {
+      const { current: sheet } = mounted.view;
+      edits.commit(sheet, r, c, text);
+      mounted.totals.edited(sheet, cellKey(r, c), edits.at(sheet, r, c));
+    },
+    typed: (r, c) =>
       mounted.isOld
         ? edits.override(mounted.view.current, r, c)
         : edits.pendingText(mounted.view.current, r, c),
-    edits: () => edits.inSheet(mounted.view.current),
+    changed: () => mounted.totals.inSheet(mounted.view.current),
     faultOf: text => (text[0] === '=' && text.length > 1 ? formulaText(text.slice(1)) : null),
   });
 
@@ -61,10 +68,16 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
     const book = await openBook(bytes, { locale: currentLocale });
     const first = firstSheet(book);
     const mounted = { book, sources: new Map(), isOld: false } as unknown as Mounted;
+    mounted.totals = new Totals(
+      book,
+      () => edits.all(),
+      () => isDestroyed || mounted.view.renewValues(),
+    );
     const view = new SheetView(book, {
       editor: editorOf(mounted),
       onSheet(sheet) {
         mounted.sources.set(sheet.index, cellsOf(book, sheet));
+        if (sheet.cells.isUnsolved) mounted.totals.update();
         if (isEditing && current === mounted) void prepare(sheet.index);
       },
     });
@@ -99,6 +112,7 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
     next.view.el.classList.remove('xr-next');
     next.view.setEditing(isEditing);
     if (hasFocus) next.view.focus();
+    if (edits.isDirty()) next.totals.takeOver();
     if (draft) next.view.box.resume(draft);
     old?.destroy();
   }
@@ -133,7 +147,8 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
       const { book, view } = current;
       view.flash(t('fm.edit.saving'));
       try {
-        return await saveSheets({ bytes, edits: edits.beginWrite(), names: namesOf(book) });
+        const results = await current.totals.all();
+        return await saveSheets({ bytes, edits: edits.beginWrite(), results, names: namesOf(book) });
       } finally {
         view.flash('');
       }

@@ -93,9 +93,10 @@ test('cells are edited by keyboard and input method, and only they are written',
     'Lương',
     'Hai\ndòng',
     '1/5/2024',
+    '3.00',
     'được !',
     '6/1/2024',
-    '3,001.00',
+    '6.00',
   ]);
   assert.equal(await active(), 'C2: =SUM(1,2)');
 
@@ -110,7 +111,8 @@ test('cells are edited by keyboard and input method, and only they are written',
   const kept = ROWS.split('\n').filter((_, i) => i === 1 || i === 2);
   assert.ok(xml.includes(kept[0]!.trim()), 'the first row is as it was');
   assert.ok(xml.includes('<c r="B3" s="1"><v>45444</v></c>'), 'a date lies where a date belongs');
-  assert.ok(xml.includes('<c r="C2" s="2"><f>SUM(1,2)</f></c>'));
+  assert.ok(xml.includes('<c r="C2" s="2"><f>SUM(1,2)</f><v>3</v></c>'));
+  assert.ok(xml.includes('<c r="C3" s="2"><f>C2*2</f><v>6</v></c>'), 'and what hangs on it');
 
   // What is typed while a save is at work is neither lost nor taken for saved.
   await press('Control+Home');

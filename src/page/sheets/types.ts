@@ -100,6 +100,8 @@ export interface Sheet {
 /** Kinds of stored values. A date is a number. */
 export const CELL = { empty: 0, number: 1, text: 2, boolean: 3, error: 4 } as const;
 export type CellType = (typeof CELL)[keyof typeof CELL];
+/** Stands in a cell whose formula nobody has calculated yet, as an error would. */
+export const NO_RESULT_YET = '…';
 
 /**
  * The stored cells, row by row and by column in each row. A cell is known by its place in this order, so that walking a
@@ -120,6 +122,9 @@ export interface Cells {
   value(at: number): number | string | boolean | null;
   /** The pieces of a text that has several looks. */
   runs(at: number): TextRun[] | null;
+  hasFormula(at: number): boolean;
+  /** Some formulas have no result in the file. */
+  readonly isUnsolved: boolean;
   /** As it's stored; `formulaText` also knows the cells that share one. */
   formula(at: number): Formula | null;
   /** The cell whose formula the others of a group share. */

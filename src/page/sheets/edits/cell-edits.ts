@@ -46,12 +46,19 @@ export class CellEdits {
   }
   /** The typed text of a cell that differs from what was read. */
   override(sheet: number, r: number, c: number): string | undefined {
-    return this.pendingText(sheet, r, c) ?? this.written.get(sheet)?.get(cellKey(r, c))?.raw;
+    return this.at(sheet, r, c)?.raw;
   }
-  /** The same for a whole sheet. */
-  inSheet(sheet: number): ReadonlyMap<number, CellEdit> {
-    const layers = [this.written, this.writing, this.pending];
-    return new Map(layers.flatMap(layer => [...(layer.get(sheet) ?? [])]));
+  /** What a cell is to hold in place of what was read. */
+  at(sheet: number, r: number, c: number): CellEdit | undefined {
+    const key = cellKey(r, c);
+    return this.pending.get(sheet)?.get(key) ?? this.below(sheet, key);
+  }
+  /** The same for all cells. */
+  all(): EditsBySheet {
+    const all: EditsBySheet = new Map();
+    for (const layer of [this.written, this.writing, this.pending])
+      for (const [sheet, edits] of layer) for (const [key, edit] of edits) put(all, sheet, key, edit);
+    return all;
   }
   private below(sheet: number, key: number): CellEdit | undefined {
     return this.writing.get(sheet)?.get(key) ?? this.written.get(sheet)?.get(key);

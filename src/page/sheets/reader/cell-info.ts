@@ -1,5 +1,6 @@
 /** What the grid, the formula bar and the editor say about one cell. */
 import { type Book, CELL, type CellInfo, type CellSource, type Sheet } from '../types.ts';
+import { CellError, type Scalar } from './formula/values.ts';
 import { fmtGeneral, formatNumber, formatText, serialToEdit } from './number-format.ts';
 import { refOf } from './references.ts';
 import { formulaText } from './shift-formula.ts';
@@ -18,17 +19,25 @@ const TYPES = {
   [CELL.error]: 'e',
 } as const;
 
-export function cellInfo(book: Book, sheet: Sheet, r: number, c: number): CellInfo {
+/** `changed` is what the cell holds in place of what was read. */
+export function cellInfo(book: Book, sheet: Sheet, r: number, c: number, changed?: Scalar): CellInfo {
   const { cells } = sheet;
   const at = cells.find(r, c);
   const s = styleAt(sheet, r, c, at);
   const style = book.xf(s);
-  const v = at < 0 ? null : cells.value(at);
+  const isStored = changed === undefined;
+  const v = isStored
+    ? at < 0
+      ? null
+      : cells.value(at)
+    : changed instanceof CellError
+      ? changed.text
+      : changed;
   const info: CellInfo = {
     r,
     c,
     ref: refOf(r, c),
-    t: at < 0 ? 'z' : TYPES[cells.type(at)],
+    t: isStored ? (at < 0 ? 'z' : TYPES[cells.type(at)]) : typeOf(changed),
     v,
     text: '',
     style,
@@ -37,13 +46,23 @@ export function cellInfo(book: Book, sheet: Sheet, r: number, c: number): CellIn
   if (typeof v === 'number') info.text = formatNumber(v, style.fmt, book.env);
   else if (info.t === 's') info.text = formatText(String(v), style.fmt, book.env);
   else info.text = plainText(v);
-  const runs = at < 0 ? null : cells.runs(at);
+  const runs = at < 0 || !isStored ? null : cells.runs(at);
   if (runs) info.rich = runs;
   const formula = at < 0 ? null : cells.formula(at);
   if (formula) info.f = formulaText(cells, r, c, formula);
   return info;
 }
 
+const typeOf = (value: Scalar): CellInfo['t'] =>
+  typeof value === 'number'
+    ? 'n'
+    : typeof value === 'string'
+      ? 's'
+      : typeof value === 'boolean'
+        ? 'b'
+        : value
+          ? 'e'
+          : 'z';
 const plainText = (value: CellInfo['v']) =>
   typeof value === 'boolean' ? (value ? 'TRUE' : 'FALSE') : String(value ?? '');
 

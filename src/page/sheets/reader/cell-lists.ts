@@ -7,12 +7,17 @@ type Numbers = Uint8Array | Uint16Array | Uint32Array | Float64Array;
 /** The cells of a sheet in a few long lists, about 20 bytes for each cell. `CellTable` reads them. */
 export interface CellLists {
   count: number;
+  /** Some formulas have no result. */
+  isUnsolved: boolean;
   /** Where each row begins; the last one is the end of all. */
   starts: Uint32Array;
   columns: Uint16Array;
   types: Uint8Array;
   styles: Uint16Array;
-  /** The number itself, 1 for true, or the index of a text: from −1 downwards those of this sheet. */
+  /**
+   * The number itself, 1 for true, or the index of a text: from −1 downwards those of this sheet. Not a number where a
+   * formula has no result yet.
+   */
   values: Float64Array;
   /** From 1 on the index of a formula in `texts`; no list when there is none. */
   formulas: Uint32Array | null;
@@ -27,6 +32,7 @@ export interface CellLists {
 /** `add` takes cells as they stand in the file; `finish` puts them in order. */
 export class CellListBuilder implements CellLists {
   count = 0;
+  isUnsolved = false;
   starts: Uint32Array = new Uint32Array(1);
   columns: Uint16Array;
   types: Uint8Array;
@@ -59,6 +65,7 @@ export class CellListBuilder implements CellLists {
     this.styles[at] = style < 65_536 ? style : 0;
     this.values[at] = value;
     if (formula < 0) return;
+    if (Number.isNaN(value)) this.isUnsolved = true;
     this.formulas ??= new Uint32Array(this.rows.length);
     this.formulas[at] = formula + 1;
   }

@@ -96,8 +96,10 @@ export class CellScanner {
     let type: CellType = CELL.empty;
     let value = 0;
     let formula = -1;
+    let hasValue = false;
     if (!tags.isSelf)
       while (tags.next() && !(tags.isEnd && tags.is('c'))) {
+        if (!tags.isEnd && tags.is('v')) hasValue = true;
         if (tags.isEnd || tags.isSelf) {
           if (tags.isSelf && formula < 0 && tags.is('f')) formula = this.readFormula();
         } else if (tags.is('v')) {
@@ -110,6 +112,7 @@ export class CellScanner {
           if (this.kind === 'inlineStr') [type, value] = this.ownText(from, tags.start);
         } else if (tags.is('f') && formula < 0) formula = this.readFormula();
       }
+    if (formula >= 0 && !hasValue) [type, value] = [CELL.error, Number.NaN];
     if (row < 0 || row >= ROWS || column < 0 || column >= COLS) return;
     this.cells.add(row, column, type, value, Math.max(0, style), formula);
     if (type === CELL.empty && style < 0) return;

@@ -1,5 +1,13 @@
 import { int, parseTree } from '../../../shared/office/xml-tree.ts';
-import { type BookEnv, CELL, type Cells, type CellType, type Formula, type Range } from '../types.ts';
+import {
+  type BookEnv,
+  CELL,
+  type Cells,
+  type CellType,
+  type Formula,
+  NO_RESULT_YET,
+  type Range,
+} from '../types.ts';
 import type { CellLists } from './cell-lists.ts';
 import { CellTexts } from './cell-texts.ts';
 import { DisjointRanges } from './range-index.ts';
@@ -65,9 +73,16 @@ export class CellTable implements Cells {
   }
   private text(at: number) {
     const index = this.lists.values[at]!;
+    if (Number.isNaN(index)) return { text: NO_RESULT_YET, runs: null };
     return index < 0 ? this.texts.read(-1 - index) : this.shared.read(index);
   }
 
+  get isUnsolved(): boolean {
+    return this.lists.isUnsolved;
+  }
+  hasFormula(at: number): boolean {
+    return !!this.lists.formulas?.[at];
+  }
   formula(at: number): Formula | null {
     const index = this.lists.formulas?.[at];
     return index ? this.readFormula(index - 1) : null;

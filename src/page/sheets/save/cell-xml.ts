@@ -1,5 +1,10 @@
 import { xmlEsc } from '../../../shared/office/text.ts';
 import type { CellEdit } from '../edits/typed.ts';
+import type { Scalar } from '../reader/formula/values.ts';
+import { NO_RESULT_YET } from '../types.ts';
+
+/** What is written into a cell: a typed value or formula, or only what its own formula gives now. */
+export type CellChange = (CellEdit & { result?: Scalar }) | { t: 'result'; result: Scalar };
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: XML can't hold these characters.
 const FORBIDDEN = /[\u0000-\u0008\u000b-\u001f\ufffe\uffff]|\p{Surrogate}/gu;
@@ -9,8 +14,17 @@ const codeOf = (sign: string) => `_x${sign.charCodeAt(0).toString(16).toUpperCas
 const escapedText = (text: string): string =>
   xmlEsc(text.replace(/_(?=x[\da-f]{4}_)/gi, '_x005F_').replace(FORBIDDEN, codeOf));
 
+/** No value where the next program has to calculate it. */
+function resultOf(result: Scalar | undefined): { type: string | null; value: string | null } {
+  if (typeof result === 'number') return { type: null, value: String(result) };
+  if (typeof result === 'boolean') return { type: 'b', value: result ? '1' : '0' };
+  if (typeof result === 'string') return { type: 'str', value: escapedText(result) };
+  if (!result || result.text === NO_RESULT_YET) return { type: null, value: null };
+  return { type: 'e', value: result.text };
+}
+
 /** The type of a cell, and its content; elements carry the prefix that the sheet uses. */
-export function cellContent(edit: CellEdit, prefix: string): { type: string | null; content: string } {
+export function cellContent(edit: CellChange, prefix: string): { type: string | null; content: string } {
   const element = (name: string, content: string, attributes = '') =>
     `<${prefix}${name}${attributes}>${content}</${prefix}${name}>`;
   switch (edit.t) {
@@ -22,8 +36,15 @@ export function cellContent(edit: CellEdit, prefix: string): { type: string | nu
       const text = element('t', escapedText(edit.v), ' xml:space="preserve"');
       return { type: 'inlineStr', content: element('is', text) };
     }
-    case 'f':
-      return { type: null, content: element('f', xmlEsc(edit.v.replace(FORBIDDEN, ''))) };
+    case 'f': {
+      const { type, value } = resultOf(edit.result);
+      const formula = element('f', xmlEsc(edit.v.replace(FORBIDDEN, '')));
+      return { type, content: formula + (value === null ? '' : element('v', value)) };
+    }
+    case 'result': {
+      const { type, value } = resultOf(edit.result);
+      return { type, content: value === null ? '' : element('v', value) };
+    }
     case 'clear':
       return { type: null, content: '' };
   }

@@ -7,6 +7,8 @@ import { formulaFault } from '../edits/formula-fault.ts';
 import { makeCtl, type Tick } from '../reader/pace.ts';
 import { COLS, inRange, refOf } from '../reader/references.ts';
 import { asUtf8 } from '../reader/utf8.ts';
+import type { Results } from '../totals/totals.ts';
+import type { CellChange } from './cell-xml.ts';
 import {
   checkPackageMatches,
   lockedCellsForSheet,
@@ -21,16 +23,32 @@ import { SaveFault } from './row.ts';
 import { patchSheet } from './sheet-part.ts';
 
 /**
- * Writes edited cells into a workbook and changes nothing else: all other parts are copied as they lie there, and so are
- * all other cells. What the formulas give is left to the next program that opens the workbook.
+ * Writes edited cells into a workbook, and what formulas give since. It changes nothing else: all other parts are copied
+ * as they lie there, and so are all other cells.
  */
 export const patchXlsx = (
   bytes: Uint8Array,
   edits: EditsBySheet,
   names: readonly string[],
-): Promise<Uint8Array> => (edits.size ? orBroken(patch(bytes, edits, names)) : Promise.resolve(bytes));
+  results: Results = new Map(),
+): Promise<Uint8Array> =>
+  edits.size ? orBroken(patch(bytes, changesOf(edits, results), names)) : Promise.resolve(bytes);
 
-async function patch(bytes: Uint8Array, edits: EditsBySheet, names: readonly string[]) {
+type Changes = Map<number, Map<number, CellChange>>;
+
+function changesOf(edits: EditsBySheet, results: Results): Changes {
+  const changes: Changes = new Map();
+  for (const sheet of new Set([...edits.keys(), ...results.keys()])) {
+    const known = new Map<number, CellChange>();
+    for (const [key, result] of results.get(sheet) ?? []) known.set(key, { t: 'result', result });
+    for (const [key, edit] of edits.get(sheet) ?? [])
+      known.set(key, edit.t === 'f' ? { ...edit, result: results.get(sheet)?.get(key) } : edit);
+    if (known.size) changes.set(sheet, known);
+  }
+  return changes;
+}
+
+async function patch(bytes: Uint8Array, edits: Changes, names: readonly string[]) {
   const tick = makeCtl();
   const zip = openZip(bytes, UNPACKED.total);
   const found = await readXlsxPackage(zip);
@@ -47,7 +65,7 @@ async function patchOne(
   zip: ZipPackage,
   { sheets }: SheetsPackage,
   index: number,
-  edits: EditsBySheet,
+  edits: Changes,
   changes: Map<string, Change>,
   tick: Tick,
 ) {
@@ -58,6 +76,7 @@ async function patchOne(
   const locked = await lockedCellsForSheet(zip, sheet.path);
   for (const [key, edit] of edits.get(index)!) {
     const [r, c] = [Math.floor(key / COLS), key % COLS];
+    if (edit.t === 'result') continue;
     const isLocked = locked.some(range => inRange(range, r, c));
     const fault = isLocked ? 'locked' : edit.t === 'f' && formulaFault(edit.v);
     if (fault) throw new SaveFault(fault, refOf(r, c));

@@ -1,9 +1,8 @@
 import { xmlEsc } from '../../../shared/office/text.ts';
 import { attrMap, elems, parseTree, textOf, type XmlNode } from '../../../shared/office/xml-scanner.ts';
 import type { FormulaFault } from '../edits/formula-fault.ts';
-import type { CellEdit } from '../edits/typed.ts';
 import { columnOf, refOf } from '../reader/references.ts';
-import { cellContent } from './cell-xml.ts';
+import { type CellChange, cellContent } from './cell-xml.ts';
 import { localName, Splicer, withAttributes } from './tags.ts';
 
 /** What a save can't do. The message names the cell. */
@@ -20,7 +19,7 @@ export interface RowChange {
   /** From 0. */
   r: number;
   /** By column. */
-  edits: ReadonlyMap<number, CellEdit>;
+  edits: ReadonlyMap<number, CellChange>;
   /** The text that a cell which shares its formula has for itself; null for groups that stay. */
   ownFormula(group: string, r: number, c: number): string | null;
 }
@@ -55,12 +54,13 @@ export function rewriteRow(source: string, { r, edits, ownFormula }: RowChange):
   for (const cell of cells) {
     const edit = stored.get(cell.c) === cell ? edits.get(cell.c) : undefined;
     const text = source.slice(cell.node.start, cell.node.end);
-    const own = edit ? null : separated(cell, source, r, ownFormula);
-    if (edit) result.put(cell.node.start, cell.node.end, rewriteCell(text, edit, refOf(r, cell.c), prefix));
+    const own = edit && edit.t !== 'result' ? null : separated(cell, source, r, ownFormula);
+    if (edit)
+      result.put(cell.node.start, cell.node.end, rewriteCell(own ?? text, edit, refOf(r, cell.c), prefix));
     else if (own !== null || !cell.attrs.has('r'))
       result.put(cell.node.start, cell.node.end, withReference(own ?? text, refOf(r, cell.c)));
   }
-  const added = [...edits].filter(([c, { t }]) => t !== 'clear' && !stored.has(c)).sort(([a], [b]) => a - b);
+  const added = newCells(edits).filter(([c]) => !stored.has(c));
   const behind = kidsOf(row, 'extLst')[0]?.start ?? (row.self ? row.end : row.closeStart);
   const newTag = withAttributes(tag, { r: String(r + 1), ...(edits.size ? { spans: null } : {}) });
   if (row.self && added.length) {
@@ -79,30 +79,37 @@ export function rewriteRow(source: string, { r, edits, ownFormula }: RowChange):
   return String(result);
 }
 
-export function newRow(r: number, edits: ReadonlyMap<number, CellEdit>, prefix: string): string {
-  const cells = [...edits].filter(([, { t }]) => t !== 'clear').sort(([a], [b]) => a - b);
-  const content = cells.map(([c, edit]) => newCell(r, c, edit, prefix)).join('');
+const newCells = (edits: ReadonlyMap<number, CellChange>) =>
+  [...edits].filter(([, { t }]) => t !== 'clear' && t !== 'result').sort(([a], [b]) => a - b);
+
+export function newRow(r: number, edits: ReadonlyMap<number, CellChange>, prefix: string): string {
+  const content = newCells(edits)
+    .map(([c, edit]) => newCell(r, c, edit, prefix))
+    .join('');
   return content && `<${prefix}row r="${r + 1}">${content}</${prefix}row>`;
 }
 
-const newCell = (r: number, c: number, edit: CellEdit, prefix: string) =>
+const newCell = (r: number, c: number, edit: CellChange, prefix: string) =>
   rewriteCell(`<${prefix}c r="${refOf(r, c)}"/>`, edit, refOf(r, c), prefix);
 
 const withReference = (cell: string, ref: string) =>
   cell.replace(/^<(?:"[^"]*"|'[^']*'|[^"'>])*>/, tag => withAttributes(tag, { r: ref }));
 
 /** The style stays, and so does whatever the cell holds beside its value. */
-function rewriteCell(source: string, edit: CellEdit, ref: string, prefix: string): string {
+function rewriteCell(source: string, edit: CellChange, ref: string, prefix: string): string {
   const cell = elems(parseTree(source))[0]!;
   const type = formulaType(cell);
-  if (type === 'array' || type === 'dataTable') throw new SaveFault('array formula', ref);
+  const isResult = edit.t === 'result';
+  if (!isResult && (type === 'array' || type === 'dataTable')) throw new SaveFault('array formula', ref);
   const { type: t, content } = cellContent(edit, prefix);
-  const tag = withAttributes(source.slice(cell.start, cell.openEnd), { r: ref, t, vm: null, cm: null });
+  const gone = { r: ref, t, vm: null, ...(!isResult && { cm: null }) };
+  const tag = withAttributes(source.slice(cell.start, cell.openEnd), gone);
   if (cell.self) return content ? `${tag.replace(/\s*\/>$/, '>')}${content}</${cell.name}>` : tag;
   const result = new Splicer(source);
   result.put(cell.start, cell.openEnd, tag);
   for (const child of elems(cell))
-    if (['f', 'v', 'is'].includes(localName(child.name))) result.put(child.start, child.end, '');
+    if ((isResult ? ['v', 'is'] : ['f', 'v', 'is']).includes(localName(child.name)))
+      result.put(child.start, child.end, '');
   const at = kidsOf(cell, 'extLst')[0]?.start ?? cell.closeStart;
   result.put(at, at, content);
   return String(result);

@@ -1,11 +1,11 @@
 import { XML } from '../../../shared/office/package-parts.ts';
 import { SplicedBytes } from '../../../shared/office/repack.ts';
 import { TextDecoder, TextEncoder } from '../../../shared/web.ts';
-import type { CellEdit } from '../edits/typed.ts';
 import type { Tick } from '../reader/pace.ts';
 import { COLS, decodeRange, refOf } from '../reader/references.ts';
 import { shiftFormula } from '../reader/shift-formula.ts';
 import { TagScanner } from '../reader/tag-scanner.ts';
+import type { CellChange } from './cell-xml.ts';
 import { newRow, rewriteRow, SaveFault, sharedGroup } from './row.ts';
 import { withAttributes } from './tags.ts';
 
@@ -24,7 +24,7 @@ interface Layout {
   data: Place & { isSelf: boolean; rowsEnd: number };
   rows: Row[];
 }
-type RowEdits = Map<number, CellEdit>;
+type RowEdits = Map<number, CellChange>;
 
 const decoder = new TextDecoder();
 const broken = () => new Error('XML parse error');
@@ -32,7 +32,7 @@ const broken = () => new Error('XML parse error');
 /** Changes cells of a worksheet in UTF-8. Only their rows are read as text; all the rest stays in its bytes. */
 export async function patchSheet(
   bytes: Uint8Array,
-  edits: ReadonlyMap<number, CellEdit>,
+  edits: ReadonlyMap<number, CellChange>,
   tick: Tick,
 ): Promise<SplicedBytes> {
   const layout = await findRows(bytes, tick);
@@ -44,7 +44,7 @@ export async function patchSheet(
   const byRow = new Map<number, RowEdits>();
   for (const [key, edit] of edits) {
     const r = Math.floor(key / COLS);
-    const row = byRow.get(r) ?? new Map<number, CellEdit>();
+    const row = byRow.get(r) ?? new Map<number, CellChange>();
     byRow.set(r, row.set(key % COLS, edit));
   }
   /** Of several rows with one number the last counts. */
@@ -53,8 +53,8 @@ export async function patchSheet(
 
   const groups = new Map<string, { text: string; r: number; c: number }>();
   for (const [r, row] of stored)
-    for (const c of byRow.get(r)!.keys()) {
-      const found = sharedGroup(textAt(row), r, c);
+    for (const [c, { t }] of byRow.get(r)!) {
+      const found = t === 'result' ? null : sharedGroup(textAt(row), r, c);
       if (found) groups.set(found.group, found);
     }
   const separated = groups.size ? await rowsOfGroups(bytes, layout, groups, tick) : new Set<Row>();
@@ -69,7 +69,7 @@ export async function patchSheet(
   pieces.declare();
   if (dimension) pieces.put(dimension, widened(textAt(dimension), edits));
   for (const row of rows) {
-    const own = stored.get(row.r) === row ? byRow.get(row.r)! : new Map<number, CellEdit>();
+    const own = stored.get(row.r) === row ? byRow.get(row.r)! : new Map<number, CellChange>();
     if (!own.size && !row.isUnnumbered && !separated.has(row)) continue;
     pieces.put(row, rewriteRow(textAt(row), { r: row.r, edits: own, ownFormula }));
     await tick();
@@ -155,11 +155,11 @@ async function rowsOfGroups(
 }
 
 /** The used area takes in what was written; it never shrinks. */
-function widened(tag: string, edits: ReadonlyMap<number, CellEdit>): string {
+function widened(tag: string, edits: ReadonlyMap<number, CellChange>): string {
   const range = decodeRange(/\sref\s*=\s*["']([^"']*)/.exec(tag)?.[1] ?? '');
   if (!range) return tag;
   for (const [key, { t }] of edits) {
-    if (t === 'clear') continue;
+    if (t === 'clear' || t === 'result') continue;
     const [r, c] = [Math.floor(key / COLS), key % COLS];
     range.r0 = Math.min(range.r0, r);
     range.r1 = Math.max(range.r1, r);

@@ -1,4 +1,4 @@
-import type { CellEdit } from '../edits/typed.ts';
+import type { Scalar } from '../reader/formula/values.ts';
 
 /** Where the grid's edits go; rows and columns are those of the sheet that it shows. */
 export interface CellEditor {
@@ -6,10 +6,10 @@ export interface CellEditor {
   /** The text that an edit begins with. */
   editValue(r: number, c: number): string;
   commit(r: number, c: number, text: string): void;
-  /** The text to show in place of the stored value. */
-  override(r: number, c: number): string | undefined;
-  /** What cells hold instead of what was read, by `cellKey`. */
-  edits(): ReadonlyMap<number, CellEdit>;
+  /** The text that was typed into a cell, until it's read again. */
+  typed(r: number, c: number): string | undefined;
+  /** What cells hold instead of what was read, by `cellKey`: values that were typed, and what formulas make of them. */
+  changed(): ReadonlyMap<number, Scalar>;
   /** Says why a text can't stay as it is. */
   faultOf(text: string): string | null;
 }

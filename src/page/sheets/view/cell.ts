@@ -1,10 +1,10 @@
 import { type Html, html } from '../../ui/html.ts';
 import { append } from '../../ui/render.ts';
 import { cellKey, inRange } from '../reader/references.ts';
-import { type Border, type BorderSide, CELL, type ConditionalLook, type Range } from '../types.ts';
+import type { Border, BorderSide, ConditionalLook, Range } from '../types.ts';
 import { drawContent, marginOf, type Own } from './content.ts';
 import { stronger } from './looks.ts';
-import { type Shown, wholeCell } from './shown.ts';
+import { isEmpty, type Shown, wholeCell } from './shown.ts';
 
 /** What a cell is drawn on. */
 export interface Ground {
@@ -42,7 +42,7 @@ export function drawCell(shown: Shown, r: number, c: number, ground: Ground): Ce
   const hasFilter = !!table?.filterBtn || isFilterHead(sheet.autoFilter, r, c);
   const area = wholeCell(shown, { r, c });
   const isMerged = area.r1 > area.r0 || area.c1 > area.c0;
-  const hasText = typed === undefined ? at >= 0 && sheet.cells.type(at) !== CELL.empty : typed !== '';
+  const hasText = !isEmpty(shown, r, c, at);
   const isConditional =
     condition && (condition.fill || condition.border || condition.scale || condition.bar || condition.icon);
   const hasTableLook = table && (table.fill || table.borderB || table.borderT);

@@ -1,12 +1,12 @@
 import { type Html, html } from '../../ui/html.ts';
 import { fitGeneral } from '../reader/number-format.ts';
 import { overflowSpan } from '../reader/overflow.ts';
-import { CELL, type CellStyle, type ConditionalLook, type TextRun } from '../types.ts';
+import type { CellStyle, ConditionalLook, TextRun } from '../types.ts';
 import type { Ground } from './cell.ts';
 import { type CellText, cellText } from './cell-text.ts';
 import { cssFont, family, measure, pointsToPx } from './fonts.ts';
 import { iconGlyph } from './icon-glyph.ts';
-import type { Shown } from './shown.ts';
+import { isEmpty, type Shown } from './shown.ts';
 
 /** A cell with all that decides its text. */
 export interface Own {
@@ -214,13 +214,8 @@ function fitting(
 }
 
 /** Whether the text of a neighbour may show in a cell. */
-function isSpillable({ sheet, typed }: Shown, r: number, c: number): boolean {
-  if (sheet.merges.at(r, c)) return false;
-  const edited = typed(r, c);
-  if (edited !== undefined) return edited === '';
-  const at = sheet.cells.find(r, c);
-  return at < 0 || sheet.cells.type(at) === CELL.empty;
-}
+const isSpillable = (shown: Shown, r: number, c: number): boolean =>
+  !shown.sheet.merges.at(r, c) && isEmpty(shown, r, c);
 
 function coversFill({ looks, plan }: Shown, { r, c }: Own, spill: { l: number; r: number }): boolean {
   const hasFill = (k: number) => {

@@ -1,5 +1,6 @@
 import { cellInfo } from '../reader/cell-info.ts';
 import type { Tick } from '../reader/pace.ts';
+import { cellKey } from '../reader/references.ts';
 import type { Range } from '../types.ts';
 import type { Shown } from './shown.ts';
 
@@ -15,10 +16,12 @@ export function copiedRange({ sheet: { maxR, maxC } }: Shown, { r0, c0, r1, c1 }
 }
 
 /** As spreadsheets exchange cells: tabs between them, and a line end behind each row. */
-function rowText({ book, sheet, typed }: Shown, r: number, { c0, c1 }: Range): string {
+function rowText(shown: Shown, r: number, { c0, c1 }: Range): string {
+  const { book, sheet } = shown;
+  const changed = shown.changed();
   const texts: string[] = [];
   for (let c = c0; c <= c1; c++) {
-    const text = typed(r, c) ?? cellInfo(book, sheet, r, c).text;
+    const { text } = cellInfo(book, sheet, r, c, changed.get(cellKey(r, c)));
     texts.push(/[\t\n\r"]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text);
   }
   return `${texts.join('\t')}\r\n`;

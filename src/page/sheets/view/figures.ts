@@ -1,5 +1,5 @@
 import { currentLocale, t } from '../../ui/texts.ts';
-import type { CellEdit } from '../edits/typed.ts';
+import { isBlank } from '../reader/formula/values.ts';
 import { fmtGeneral, formatNumber } from '../reader/number-format.ts';
 import { makeCtl } from '../reader/pace.ts';
 import { COLS, cellKey, inRange } from '../reader/references.ts';
@@ -16,12 +16,12 @@ export async function figuresOf(
   shown: Shown,
   range: Range,
   isCurrent: () => boolean,
-  edits: ReadonlyMap<number, CellEdit> = new Map(),
 ): Promise<string[] | null> {
   const { r0, c0, r1, c1 } = range;
   if (r0 === r1 && c0 === c1) return [];
   const { book, sheet, looks } = shown;
   const { cells, maxR, maxC } = sheet;
+  const changed = shown.changed();
   const tick = makeCtl();
   let [count, numbers, sum, visited] = [0, 0, 0, 0];
   let format: { fmt: string; isDate: boolean } | undefined;
@@ -43,13 +43,13 @@ export async function figuresOf(
       visited++;
       const c = cells.column(at);
       const type = cells.type(at);
-      if (type === CELL.empty || edits.has(cellKey(r, c))) continue;
+      if (type === CELL.empty || changed.has(cellKey(r, c))) continue;
       add(r, c, type === CELL.number ? (cells.value(at) as number) : null);
     }
   }
-  for (const [key, edit] of edits) {
+  for (const [key, value] of changed) {
     const [r, c] = [Math.floor(key / COLS), key % COLS];
-    if (edit.t !== 'clear' && inRange(range, r, c)) add(r, c, edit.t === 'n' ? edit.v : null);
+    if (!isBlank(value) && inRange(range, r, c)) add(r, c, typeof value === 'number' ? value : null);
   }
   if (!count) return [];
   const text = (value: number) =>

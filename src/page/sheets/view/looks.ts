@@ -1,4 +1,5 @@
 import { ConditionalFormats } from '../reader/conditional/formats.ts';
+import type { Scalar } from '../reader/formula/values.ts';
 import { type TableLayer, tableLayer } from '../reader/table-style.ts';
 import type { Book, Border, BorderSide, CellStyle, ConditionalLook, Sheet } from '../types.ts';
 
@@ -12,8 +13,9 @@ export class Looks {
   constructor(
     private readonly book: Book,
     private readonly sheet: Sheet,
+    changed?: ReadonlyMap<number, Scalar>,
   ) {
-    this.conditional = sheet.cf.length ? new ConditionalFormats(sheet) : null;
+    this.conditional = sheet.cf.length ? new ConditionalFormats(sheet, changed) : null;
     this.hasTables = sheet.tables.length > 0;
     const styled = sheet.cols.filter(({ style }) => style);
     this.columnStyles = new Uint32Array(styled.reduce((most, { max }) => Math.max(most, max + 1), 0));

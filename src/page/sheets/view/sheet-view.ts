@@ -5,6 +5,7 @@ import { everyFrame, on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { chartPicture } from '../../viewer/chart-picture.ts';
+import type { Scalar } from '../reader/formula/values.ts';
 import type { RowHeights } from '../reader/geometry.ts';
 import { makeCtl } from '../reader/pace.ts';
 import { inRange } from '../reader/references.ts';
@@ -44,6 +45,7 @@ export interface ViewOptions {
   onSheet?(sheet: Sheet): void;
 }
 
+const UNCHANGED: ReadonlyMap<number, Scalar> = new Map();
 const ZOOMS = [25, 33, 50, 67, 75, 80, 90, 100, 110, 125, 150, 175, 200, 250, 300, 400];
 const MOST_CLEARED = 10_000;
 const MOST_STORED_ROWS = 100_000;
@@ -192,8 +194,10 @@ export class SheetView {
     this.showMessage('');
     this.clear();
     const { book } = this;
-    const typed = (r: number, c: number) => this.options.editor?.override(r, c);
-    this.paper.shown = { book, sheet, looks: new Looks(book, sheet), plan, typed };
+    const { editor } = this.options;
+    const typed = (r: number, c: number) => editor?.typed(r, c);
+    const changed = () => editor?.changed() ?? UNCHANGED;
+    this.paper.shown = { book, sheet, looks: new Looks(book, sheet, changed()), plan, typed, changed };
     this.selection = kept ? { ...selectOneAt(kept.active), range: kept.range } : this.firstSelection();
     this.paper.layOut();
     if (kept) this.paper.scrollTo(kept);
@@ -283,6 +287,14 @@ export class SheetView {
     this.drawBar();
   }
 
+  /** Formulas have other results: conditional formats follow them. */
+  renewValues() {
+    const { shown } = this;
+    if (!shown) return;
+    if (shown.looks.conditional) shown.looks = new Looks(this.book, shown.sheet, shown.changed());
+    this.refreshRows(0, shown.plan.R - 1);
+  }
+
   /** Lays the same cells out anew, at the same place. */
   private resize() {
     const { shown } = this;
@@ -310,8 +322,7 @@ export class SheetView {
   private async drawFigures() {
     const own = ++this.newestFigures;
     const isCurrent = () => own === this.newestFigures && !this.isDestroyed;
-    const edits = this.options.editor?.edits();
-    const figures = await figuresOf(this.shown!, this.selection.range, isCurrent, edits);
+    const figures = await figuresOf(this.shown!, this.selection.range, isCurrent);
     if (figures && isCurrent() && this.shown)
       render(this.frame.figures, html`${figures.map(figure => html`<span>${figure}</span>`)}`);
   }

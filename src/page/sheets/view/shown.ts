@@ -1,5 +1,6 @@
-import { inRange } from '../reader/references.ts';
-import type { Book, CellRef, Range, Sheet, Validation } from '../types.ts';
+import { isBlank, type Scalar } from '../reader/formula/values.ts';
+import { cellKey, inRange } from '../reader/references.ts';
+import { type Book, CELL, type CellRef, type Range, type Sheet, type Validation } from '../types.ts';
 import type { Looks } from './looks.ts';
 import type { Plan } from './plan.ts';
 
@@ -9,8 +10,15 @@ export interface Shown {
   sheet: Sheet;
   looks: Looks;
   plan: Plan;
-  /** What was typed into a cell, in place of what was read. */
+  /** The text that was typed into a cell, until it's read again. */
   typed(r: number, c: number): string | undefined;
+  /** What cells hold in place of what was read, by `cellKey`. */
+  changed(): ReadonlyMap<number, Scalar>;
+}
+
+export function isEmpty({ sheet: { cells }, changed }: Shown, r: number, c: number, at = cells.find(r, c)) {
+  const now = changed().get(cellKey(r, c));
+  return now === undefined ? at < 0 || cells.type(at) === CELL.empty : isBlank(now);
 }
 
 export const oneCell = ({ r, c }: CellRef): Range => ({ r0: r, c0: c, r1: r, c1: c });

@@ -3,6 +3,7 @@ import type { ConditionalLook, Range, Sheet } from '../../types.ts';
 import { Counts } from '../formula/counts.ts';
 import { NOT_YET } from '../formula/long-work.ts';
 import { SheetValues } from '../formula/sheet-values.ts';
+import type { Scalar } from '../formula/values.ts';
 import { cellKey, inRange, touches } from '../references.ts';
 import type { Rule } from './rule.ts';
 import { RuleOnSheet } from './rule-on-sheet.ts';
@@ -17,7 +18,7 @@ interface Near {
   ranges: Range[];
 }
 
-/** What the conditional formats of a sheet make of its cells. They follow the stored values, not what is being typed. */
+/** What the conditional formats of a sheet make of its cells. */
 export class ConditionalFormats {
   /** Most only colour their cells. */
   readonly hasBorders: boolean;
@@ -33,8 +34,8 @@ export class ConditionalFormats {
   private spent = 0;
   private isInHurry = false;
 
-  constructor(sheet: Sheet) {
-    this.values = new SheetValues(sheet.cells, sheet);
+  constructor(sheet: Sheet, changed?: ReadonlyMap<number, Scalar>) {
+    this.values = new SheetValues(sheet.cells, sheet, changed);
     this.hasBorders = (sheet.cf as Rule[]).some(({ dxf }) => dxf?.border);
     const counts = new Counts();
     // Rules over the same cells have the same list of ranges.

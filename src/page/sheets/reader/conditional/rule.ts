@@ -89,7 +89,7 @@ export function parseCfRule(
 
 function parseAll(formulas: string[]): Ast[] | null {
   try {
-    return formulas.map(parseFormula);
+    return formulas.map(formula => parseFormula(formula));
   } catch {
     return null; // it uses what isn't known here
   }

@@ -36,18 +36,18 @@ export class Statistics {
   }
 
   private *places(): Generator<number> {
-    const { cells, maxR } = this.sheet;
-    for (const range of this.ranges)
-      for (let r = range.r0; r <= Math.min(range.r1, maxR); r++) {
-        const end = cells.end(r);
-        for (let at = cells.from(r, range.c0); at < end && cells.column(at) <= range.c1; at++) yield at;
-      }
+    for (const range of this.ranges) yield* this.sheet.unchangedIn(range);
+  }
+  private get changed(): Scalar[] {
+    return this.ranges.flatMap(range => this.sheet.changedIn(range));
   }
   private *values(): Generator<Scalar> {
+    const isCounted = (value: Scalar) => !isBlank(value) && !(value instanceof CellError);
     for (const at of this.places()) {
       const value = this.sheet.valueAt(at);
-      if (!isBlank(value) && !(value instanceof CellError)) yield value;
+      if (isCounted(value)) yield value;
     }
+    yield* this.changed.filter(isCounted);
   }
   /** In portions, which are soon worked off. Each is overwritten by the next. */
   private *numbers(): Generator<Float64Array> {
@@ -63,6 +63,7 @@ export class Statistics {
       count = 0;
     }
     yield portion.subarray(0, count);
+    yield Float64Array.from(this.changed.filter(value => typeof value === 'number'));
   }
 
   private *findFigures() {

@@ -1,5 +1,6 @@
 import type { CellRef } from '../../types.ts';
 import type { Counts } from './counts.ts';
+import { exactCall, exactOperation, exactResult } from './exact.ts';
 import { FN } from './functions.ts';
 import type { Ast, Corner, Operator } from './parse.ts';
 import { RangeValue, type SheetValues } from './sheet-values.ts';
@@ -15,35 +16,44 @@ export interface Context {
   cell: CellRef;
   /** The cell for which the formula was written: elsewhere its references move with the cell. */
   origin: CellRef;
+  /** For results that stand in cells. */
+  isExact?: boolean;
+  /** What formulas read of other sheets. */
+  sheetNamed?(name: string): SheetValues;
 }
 export type Value = Scalar | RangeValue;
 
 export const unwrap = (value: Value): Scalar => (value instanceof RangeValue ? value.at(0) : value);
 
-/** Values never make it fail; only a range with too many cells does. */
-export function evalAst(ast: Ast, context: Context): Value {
-  const scalar = (node: Ast) => unwrap(evalAst(node, context));
+/** Values never make it fail unless they are to be exact; only a range with too many cells does. */
+export const evalAst = (ast: Ast, context: Context): Value =>
+  context.isExact ? exactResult(evaluate(ast, context)) : evaluate(ast, context);
+
+function evaluate(ast: Ast, context: Context): Value {
   switch (ast.kind) {
     case 'value':
       return ast.value;
     case 'negative':
-      return -toNumber(scalar(ast.of));
+      return binary('*', evalAst(ast.of, context), -1, context);
     case 'percent':
-      return toNumber(scalar(ast.of)) / 100;
+      return binary('/', evalAst(ast.of, context), 100, context);
     case 'binary':
-      return calculate(ast.operator, scalar(ast.left), scalar(ast.right));
+      return binary(ast.operator, evalAst(ast.left, context), evalAst(ast.right, context), context);
     case 'ref': {
-      if (ast.to) return rangeOf(ast.from, ast.to, context);
+      const sheet = ast.sheet === undefined ? context.sheet : context.sheetNamed!(ast.sheet);
+      if (ast.to) return rangeOf(ast.from, ast.to, context, sheet);
       const { r, c } = moved(ast.from, context);
-      return r < 0 || c < 0 ? new CellError('#REF!') : context.sheet.getV(r, c);
+      return r < 0 || c < 0 ? new CellError('#REF!') : sheet.getV(r, c);
     }
     case 'call': {
       const asksWhere = ast.name === 'ROW' || ast.name === 'COLUMN';
       const args = ast.args.map(arg =>
         asksWhere && arg.kind === 'ref'
-          ? rangeOf(arg.from, arg.to ?? arg.from, context)
+          ? rangeOf(arg.from, arg.to ?? arg.from, context, context.sheet)
           : evalAst(arg, context),
       );
+      const exact = context.isExact ? exactCall(ast.name, args) : undefined;
+      if (exact !== undefined) return exact;
       return FN.get(ast.name)!(args, context);
     }
   }
@@ -54,8 +64,7 @@ const moved = (corner: Corner, { cell, origin }: Context): CellRef => ({
   c: corner.fixedColumn ? corner.c : corner.c + cell.c - origin.c,
 });
 
-function rangeOf(from: Corner, to: Corner, context: Context): RangeValue {
-  const { sheet } = context;
+function rangeOf(from: Corner, to: Corner, context: Context, sheet: SheetValues): RangeValue {
   const [a, b] = [moved(from, context), moved(to, context)];
   const r = Math.max(0, Math.min(a.r, b.r));
   const c = Math.max(0, Math.min(a.c, b.c));
@@ -63,6 +72,11 @@ function rangeOf(from: Corner, to: Corner, context: Context): RangeValue {
   const columns = Math.max(0, Math.min(Math.max(a.c, b.c), sheet.maxC) - c + 1);
   if (rows * columns > MOST_CELLS) throw new Error('range too big');
   return new RangeValue(sheet, r, c, rows, columns);
+}
+
+function binary(operator: Operator, left: Value, right: Value, { isExact }: Context): Scalar {
+  const exact = isExact ? exactOperation(operator, left, right) : undefined;
+  return exact === undefined ? calculate(operator, unwrap(left), unwrap(right)) : exact;
 }
 
 function calculate(operator: Operator, left: Scalar, right: Scalar): Scalar {

@@ -1,4 +1,5 @@
 import { DAY_MS } from '../../../../shared/units.ts';
+import { rounded } from '../rounded.ts';
 import { critMatch } from './criteria.ts';
 import type { Context, Value } from './evaluate.ts';
 import { RangeValue } from './sheet-values.ts';
@@ -87,7 +88,7 @@ export const FN = new Map<string, Fn>([
   ['MOD', number((item, by) => (by ? modulo(item, by) : Number.NaN))],
   ['ABS', number(Math.abs)],
   ['INT', number(Math.floor)],
-  ['ROUND', number((item, digits = 0) => Math.round(item * 10 ** digits) / 10 ** digits)],
+  ['ROUND', number((item, digits = 0) => rounded(item, Math.trunc(digits)))],
   ['VALUE', number(item => item)],
 
   ['LEN', text(item => item.length)],

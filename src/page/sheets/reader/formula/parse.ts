@@ -16,13 +16,15 @@ export type Operator = Comparison | '&' | '+' | '-' | '*' | '/' | '^';
 export type Ast =
   | { kind: 'value'; value: Scalar }
   | { kind: 'negative' | 'percent'; of: Ast }
-  | { kind: 'ref'; from: Corner; to?: Corner }
+  /** Without a sheet it's that of the formula. */
+  | { kind: 'ref'; from: Corner; to?: Corner; sheet?: string }
   | { kind: 'binary'; operator: Operator; left: Ast; right: Ast }
   | { kind: 'call'; name: string; args: Ast[] };
 
 type Token =
   | { kind: 'value'; value: Scalar }
   | { kind: 'ref'; from: string; to?: string; isColumns?: boolean }
+  | { kind: 'sheet'; name: string }
   | { kind: 'function'; name: string }
   | { kind: 'sign'; sign: string };
 
@@ -43,8 +45,13 @@ const TOKENS: [pattern: RegExp, read: (found: RegExpExecArray) => Token][] = [
   [/<=|>=|<>|[-+*/^&=<>%(),]/y, ([sign]) => ({ kind: 'sign', sign })],
 ];
 const WHITE = /\s*/y;
+const SHEET: (typeof TOKENS)[number] = [
+  /(?:'((?:[^']|'')+)'|([\p{L}_][\p{L}\p{N}_.]*))!/uy,
+  ([, quoted, plain]) => ({ kind: 'sheet', name: plain ?? quoted!.replaceAll("''", "'") }),
+];
 
-function tokenize(text: string): Token[] {
+function tokenize(text: string, hasSheets: boolean): Token[] {
+  const patterns = hasSheets ? [SHEET, ...TOKENS] : TOKENS;
   const tokens: Token[] = [];
   let at = text.startsWith('=') ? 1 : 0;
   const match = (pattern: RegExp) => {
@@ -54,7 +61,7 @@ function tokenize(text: string): Token[] {
     return found;
   };
   const next = () => {
-    for (const [pattern, read] of TOKENS) {
+    for (const [pattern, read] of patterns) {
       const found = match(pattern);
       if (found) return read(found);
     }
@@ -67,8 +74,9 @@ function tokenize(text: string): Token[] {
 /** From the loosest to the tightest. All group to the left, "^" too. */
 const LEVELS = [['=', '<>', '<', '>', '<=', '>='], ['&'], ['+', '-'], ['*', '/'], ['^']];
 
-export function parseFormula(text: string): Ast {
-  const tokens = tokenize(text);
+/** Conditional formats can't ask for other sheets; cells can. */
+export function parseFormula(text: string, { hasSheets = false } = {}): Ast {
+  const tokens = tokenize(text, hasSheets);
   let at = 0;
   const isSign = (...signs: string[]) => {
     const token = tokens[at];
@@ -106,6 +114,11 @@ export function parseFormula(text: string): Ast {
     if (token.kind === 'value') return token;
     if (token.kind === 'ref') return reference(token.from, token.to, token.isColumns);
     if (token.kind === 'function') return call(token.name);
+    if (token.kind === 'sheet') {
+      const place = primary();
+      if (place.kind !== 'ref' || place.sheet !== undefined) throw new Error('syntax');
+      return { ...place, sheet: token.name };
+    }
     if (token.sign !== '(') throw new Error('syntax');
     const inner = binary(0);
     close();
@@ -127,7 +140,8 @@ export function parseFormula(text: string): Ast {
   return tree;
 }
 
-function reference(from: string, to: string | undefined, isColumns = false): Ast {
+export type Reference = Extract<Ast, { kind: 'ref' }>;
+export function reference(from: string, to: string | undefined, isColumns = false): Reference {
   if (!isColumns) return { kind: 'ref', from: cornerOf(from), to: to === undefined ? to : cornerOf(to) };
   const edge = (text: string, r: number): Corner => ({
     r,

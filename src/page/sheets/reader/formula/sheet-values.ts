@@ -1,4 +1,5 @@
-import { CELL, type Cells } from '../../types.ts';
+import { CELL, type Cells, type Range } from '../../types.ts';
+import { COLS, cellKey, inRange } from '../references.ts';
 import { NOT_YET } from './long-work.ts';
 import { CellError, type Scalar } from './values.ts';
 
@@ -15,18 +16,49 @@ export class SheetValues {
   constructor(
     readonly cells: Cells,
     last: { maxR: number; maxC: number },
+    /** What cells hold in place of what was read, by `cellKey`. */
+    private readonly changed: ReadonlyMap<number, Scalar> = new Map(),
   ) {
-    this.maxR = Math.max(0, last.maxR);
-    this.maxC = Math.max(0, last.maxC);
+    let [maxR, maxC] = [Math.max(0, last.maxR), Math.max(0, last.maxC)];
+    for (const key of changed.keys()) {
+      maxR = Math.max(maxR, Math.floor(key / COLS));
+      maxC = Math.max(maxC, key % COLS);
+    }
+    this.maxR = maxR;
+    this.maxC = maxC;
   }
 
   getV(r: number, c: number): Scalar {
+    const changed = this.changed.size ? this.changed.get(cellKey(r, c)) : undefined;
+    if (changed !== undefined) return changed;
     const at = this.cells.find(r, c);
     return at < 0 ? null : this.valueAt(at);
   }
   valueAt(at: number): Scalar {
     const value = this.cells.value(at);
+    if (value === null && this.cells.hasFormula(at)) return ''; // its result is an empty text
     return this.cells.type(at) === CELL.error ? new CellError(String(value)) : value;
+  }
+  /** The places of an area's cells that hold what was read. */
+  *unchangedIn({ r0, c0, r1, c1 }: Range): Generator<number> {
+    const { cells, changed, maxR } = this;
+    for (let r = r0; r <= Math.min(r1, maxR); r++) {
+      const end = cells.end(r);
+      for (let at = cells.from(r, c0); at < end && cells.column(at) <= c1; at++)
+        if (!changed.size || !changed.has(cellKey(r, cells.column(at)))) yield at;
+    }
+  }
+  /** What the others hold. */
+  changedIn(area: Range): Scalar[] {
+    return [...this.changed].flatMap(([key, value]) =>
+      inRange(area, Math.floor(key / COLS), key % COLS) ? [value] : [],
+    );
+  }
+
+  /** To be called when `changed` says something new about a cell. */
+  renew(r: number, c: number) {
+    const column = this.columns.get(c);
+    if (column && r < column.length) column[r] = this.getV(r, c);
   }
 
   /** From the first row on, at least so many. A long one isn't read in one go: it throws `NOT_YET` meanwhile. */

@@ -18,6 +18,8 @@ export function toNumber(value: Scalar): number {
 
 export function toText(value: Scalar): string {
   if (typeof value === 'boolean') return value ? 'TRUE' : 'FALSE';
+  // 15 digits are all that a spreadsheet keeps.
+  if (typeof value === 'number' && !Number.isInteger(value)) return String(Number(value.toPrecision(15)));
   return value instanceof CellError ? value.text : String(value ?? '');
 }
 

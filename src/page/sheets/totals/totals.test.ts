@@ -1,0 +1,137 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { workbook } from '../../../../test/kit/workbook.ts';
+import { relationships } from '../../../shared/office/package-parts.ts';
+import type { EditsBySheet } from '../edits/cell-edits.ts';
+import { parseInput } from '../edits/typed.ts';
+import { openBook } from '../reader/book.ts';
+import { CellError } from '../reader/formula/values.ts';
+import { COLS, cellKey, decodeCell, refOf } from '../reader/references.ts';
+import { Totals } from './totals.ts';
+
+const ROOT =
+  'xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"';
+
+type Cells = Record<string, string | number | [formula: string, result?: string | number]>;
+
+function rowsOf(cells: Cells): string {
+  const value = (result: string | number | undefined) => (result === undefined ? '' : `<v>${result}</v>`);
+  const all = Object.entries(cells).map(([ref, cell]) => {
+    const [formula, result] = Array.isArray(cell) ? cell : [null, cell];
+    const type = typeof result === 'string' ? ' t="str"' : '';
+    const own = formula === null ? '' : formula.startsWith('<') ? formula : `<f>${formula}</f>`;
+    return `<row r="${decodeCell(ref).r + 1}"><c r="${ref}"${type}>${own}${value(result)}</c></row>`;
+  });
+  return `<sheetData>${all.join('')}</sheetData>`;
+}
+
+/** What cells of two sheets, "Một" and "Hai", hold after some were typed into. */
+async function after(typed: Record<string, string>, first: Cells, second: Cells = {}, names = '') {
+  const sheets = `<sheets><sheet name="Một" r:id="r1"/><sheet name="Hai" r:id="r4"/></sheets>`;
+  const bytes = await workbook({
+    sheet: rowsOf(first),
+    parts: [
+      ['xl/workbook.xml', `<workbook ${ROOT}>${sheets}<definedNames>${names}</definedNames></workbook>`],
+      relationships('xl/_rels/workbook.xml.rels', [
+        ['r1', 'worksheet', 'worksheets/sheet1.xml'],
+        ['r4', 'worksheet', 'worksheets/sheet2.xml'],
+      ]),
+      ['xl/worksheets/sheet2.xml', `<worksheet ${ROOT}>${rowsOf(second)}</worksheet>`],
+    ],
+  });
+  const cells = Object.entries(typed).map(([ref, raw]) => {
+    const { r, c } = decodeCell(ref);
+    return [cellKey(r, c), parseInput(raw, { t: 'z', format: 'General' }, { date1904: false })] as const;
+  });
+  const edits: EditsBySheet = new Map(cells.length ? [[0, new Map(cells)]] : []);
+  const totals = new Totals(
+    await openBook(bytes),
+    () => edits,
+    () => {},
+  );
+  totals.update();
+  const results = await totals.all();
+  return Object.fromEntries(
+    [...results].flatMap(([sheet, cells]) =>
+      [...cells].map(([key, value]) => [
+        `${sheet ? 'Hai!' : ''}${refOf(Math.floor(key / COLS), key % COLS)}`,
+        value instanceof CellError ? value.text : value,
+      ]),
+    ),
+  );
+}
+
+test('what hangs on an edited cell is calculated again, and nothing else', async () => {
+  const shared = (group: string) => `<f t="shared" si="0"${group}`;
+  const name = '<definedName name="Thuế">Một!$A$1</definedName>';
+  assert.deepEqual(
+    await after(
+      { A1: '100', A9: '=SUM(A1:A3)' },
+      {
+        A1: 10,
+        A2: 20,
+        A3: ['SUM(A1:A2)', 30],
+        B1: [shared(' ref="B1:B2">A1*2</f>'), 20],
+        B2: [shared('/>'), 40],
+        C1: ['IF(A3&gt;50,"nhiều","ít")', 'ít'],
+        C2: ['A2+1', 21],
+        D1: ['Thuế/5', 2],
+      },
+      { A1: ["SUM('Một'!A:A)", 60], A2: ['A1+Một!B1', 80], A3: ['A9', 0] },
+      name,
+    ),
+    {
+      ...{ A1: 100, A3: 120, A9: 240, B1: 200, C1: 'nhiều', D1: 20 },
+      ...{ 'Hai!A1': 480, 'Hai!A2': 680 },
+    },
+  );
+});
+
+test('a result that cannot be sure is none', async () => {
+  assert.deepEqual(
+    await after(
+      { A1: '2', E1: '=E2', E2: '=E1' },
+      {
+        A1: 1,
+        B1: ['VLOOKUP(A1,C:D,2)', 7], // isn't known here
+        B2: ['B1+1', 8],
+        B3: ['A1+1', 5], // the file says something else
+        B4: ['INDIRECT("A"&amp;1)', 1],
+        B5: ['<f t="array" ref="B5:B6">A1:A2*2</f>', 2],
+        B7: ['A1/0', '#DIV/0!'],
+        B8: ['C9*2'], // has no result in the file
+        B9: ['IFERROR(B2,0)', 8],
+      },
+    ),
+    {
+      ...{ A1: 2, B1: '…', B2: '…', B3: '…', B4: '…', B5: '…', B6: '…', B7: '…', B8: 0, B9: '…' },
+      ...{ E1: '…', E2: '…' },
+    },
+  );
+});
+
+test('a typed formula gives what other programs give, or nothing', async () => {
+  const cells: Cells = { A1: 3, A2: 0.1, A3: 0.2, A4: -2.5, B1: 'An', B2: '007', B3: 'Bình' };
+  for (const [formula, expected] of [
+    ['A2+A3=0.3', true],
+    ['A2+A3&""', '0.3'],
+    ['ROUND(A4,0)', -3],
+    ['A1/A5', '#DIV/0!'],
+    ['IF(A1/A5>1,1,2)', '#DIV/0!'],
+    ['IFERROR(A1/A5,0)', 0],
+    ['SUM(A1:A4,A1/A5)', '#DIV/0!'],
+    ['A5', 0],
+    ['COUNTA(A1:B5)', 7],
+    ['SUMIF(B1:B4,"an",A1:A4)', 3],
+    // Programs differ in these, or do more than what is known here.
+    ['COUNTIF(B1:B3,"007")', '…'],
+    ['B1<B3', '…'],
+    ['B2*2', 14],
+    ['B1*2', '…'],
+    ['AND(A1>0,A5)', '…'],
+    ['A1:A3*2', '…'],
+    ['MONTH(A5)', '…'],
+    ['Ba!A1', '…'],
+  ] as const)
+    assert.equal((await after({ C1: `=${formula}` }, cells)).C1, expected, formula);
+});

@@ -176,6 +176,15 @@ test('new paragraphs look like the one they follow, also when that one goes', as
   assert.equal(await edit('<w:p w:x="1" />', 'a'), `<w:p w:x="1">${r('a')}</w:p>`);
 });
 
+test('text that an Enter moves keeps its look', async () => {
+  const body = p(r('Bên A: ', B) + r('Công ty') + r('An', '<w:i/>')) + END;
+  const moved = (text: string): EditItem => ({ src: null, ref: 0, text });
+  assert.equal(
+    await edit(body, 'Bên', moved(' A: Công-ty'), moved('An'), 'end'),
+    p(r('Bên', B)) + p(spaced(' A: ', B) + r('Công-ty')) + p(r('An', '<w:i/>')) + END,
+  );
+});
+
 test('a list that would lose or damage something is refused', async () => {
   const body = `<w:sdt><w:sdtContent>${p(r('a'))}</w:sdtContent></w:sdt>${p(r('b'))}${END}`;
   for (const [message, ...items] of [
@@ -229,6 +238,17 @@ test('one changed word changes one entry, and what is answered is the file as it
   for (const [i, entry] of old.entries.entries())
     assert.equal(Buffer.compare(entry.packed, now.entries[i]!.packed) === 0, entry.name !== 'word/main.xml');
   await saveDocx(bytes, [{ src: 0 }, { src: 1, texts: ['once more'] }]);
+});
+
+test('what is checked knows the prefixes that a table has declared for its paragraphs', async () => {
+  const text = '<w:r><w:t> xmlns:xml=""</w:t></w:r>';
+  const cell = `<w:tbl xmlns:a="urn:a"><w:tr><w:tc><w:p a:id="1">${text}</w:p></w:tc></w:tr></w:tbl>`;
+  let checked = '';
+  const validateXml = (xml: string) => {
+    checked = xml;
+  };
+  await saveDocx(await packed(doc(cell + END)), [{ src: 0, texts: ['b'] }, { src: 1 }], { validateXml });
+  assert.match(checked, /<w:document xmlns:w="[^"]+" xmlns:a="urn:a"><w:p a:id="1">/);
 });
 
 test('nothing is saved when the new text is refused or the document may not be edited', async () => {

@@ -120,7 +120,13 @@ export async function saveDocx(
 function inRoot(xml: string, content: string): string {
   const reader = new XmlReader(xml);
   const root = reader.nextChild(reader.root)!;
-  return `${xml.slice(0, root.openEnd)}${content}</${root.name}>`;
+  const open = xml.slice(root.start, root.openEnd - 1);
+  // A table may declare prefixes for its paragraphs. What they stand for doesn't matter here.
+  const further = new Set(Array.from(xml.matchAll(/\sxmlns:([\w.-]+)=/g), ([, name]) => name));
+  const declared = [...further]
+    .filter(name => name !== 'xml' && !open.includes(`xmlns:${name}=`))
+    .map(name => ` xmlns:${name}="urn:${name}"`);
+  return `${xml.slice(0, root.start)}${open}${declared.join('')}>${content}</${root.name}>`;
 }
 
 /** Rejects on the first difference from what must have been written. */

@@ -38,7 +38,9 @@ export function applyEdits(
     left.set(container, left.get(container)! + 1);
   };
   let anchor: DocxPara | undefined;
-  for (const item of items) {
+  /** Of the anchor's text, when an Enter may have moved its end into the paragraphs that follow; it keeps its look there. */
+  let moved: { runs: readonly RunTemplate[]; owners: number[] } | null = null;
+  for (const [i, item] of items.entries()) {
     if (item.src === null) {
       if (!anchor) throw new Error('new paragraph without anchor');
       const ref = paragraphs[item.ref];
@@ -46,13 +48,16 @@ export function applyEdits(
       if (!anchor.canInsertAfter) throw new Error(`cannot insert after ${anchor.idx}`);
       const text = cleanTyped(item.text);
       const before = changed.get(anchor) ?? source.slice(anchor.start, anchor.end);
-      changed.set(anchor, before + newParagraphXml(ref, text, prefix));
+      const runs = moved && textXml(moved.runs, moved.owners.splice(0, text.length), text, prefix);
+      const content = runs ?? (text && runXml(ref.tplRun, text, prefix));
+      changed.set(anchor, `${before}<${prefix}p>${ref.tplPPr}${content}</${prefix}p>`);
       stays(text, anchor);
       continue;
     }
     const para: DocxPara | undefined = paragraphs[anchor ? anchor.idx + 1 : 0];
     if (!para || item.src !== para.idx) throw new Error('order');
     anchor = para;
+    moved = null;
     if (item.deleted) {
       if (!para.deletable) throw new Error(`cannot delete paragraph ${para.idx}`);
       changed.set(para, '');
@@ -64,6 +69,12 @@ export function applyEdits(
       changed.set(para, rebuildParagraph(source, para, parts, prefix));
     }
     stays(flatText(parts), para);
+    const [part] = parts;
+    if (!para.canSplit || part?.type !== 'text' || items[i + 1]?.src !== null) continue;
+    const next = items.findIndex(({ src }, at) => at > i && src !== null);
+    const added = items.slice(i + 1, next < 0 ? undefined : next);
+    const text = part.text + added.map(item => (item.src === null ? cleanTyped(item.text) : '')).join('');
+    moved = { runs: runsOf(part.seg, para.tplRun), owners: ownersOf(part.seg, text).slice(part.text.length) };
   }
   if ((anchor ? anchor.idx + 1 : 0) !== paragraphs.length) throw new Error('missing paragraphs');
   if ([...left.values()].includes(0)) throw new Error('container would be empty');
@@ -100,8 +111,21 @@ function replaceParagraphs(source: string, changed: ReadonlyMap<DocxPara, string
 const runXml = ({ open, rPr }: RunTemplate, text: string, prefix: string) =>
   `${open}${rPr}${runContent(text, prefix)}</${prefix}r>`;
 
-const newParagraphXml = (ref: DocxPara, text: string, prefix: string) =>
-  `<${prefix}p>${ref.tplPPr}${text && runXml(ref.tplRun, text, prefix)}</${prefix}p>`;
+/** Text whose characters belong to these runs. */
+function textXml(
+  runs: readonly RunTemplate[],
+  owners: readonly number[],
+  text: string,
+  prefix: string,
+): string {
+  let xml = '';
+  for (let at = 0; at < text.length; ) {
+    const from = at;
+    while (at < text.length && owners[at] === owners[from]) at++;
+    xml += runXml(runs[owners[from]!]!, text.slice(from, at), prefix);
+  }
+  return xml;
+}
 
 function rebuildParagraph(
   source: string,
@@ -136,34 +160,37 @@ export function commonEnds(old: string, text: string): [prefix: number, suffix: 
   return [prefix, suffix];
 }
 
-/**
- * Characters that stay keep their run, and what is new between them looks like the character that stood there. Markers
- * move with the text; those inside a replaced stretch go to its end.
- */
-function rebuildSegment(segment: TextSegment, text: string, template: RunTemplate, prefix: string): string {
-  const old = segment.text;
-  const runs: readonly RunTemplate[] = segment.runs.length ? segment.runs : [template];
-  const oldOwners = segment.runs.flatMap((run, i) => Array<number>(run.text.length).fill(i));
+const runsOf = ({ runs }: TextSegment, template: RunTemplate): readonly RunTemplate[] =>
+  runs.length ? runs : [template];
+
+/** Characters that stay keep their run, and what is new between them looks like the character that stood there. */
+function ownersOf({ text: old, runs }: TextSegment, text: string): number[] {
+  const oldOwners = runs.flatMap((run, i) => Array<number>(run.text.length).fill(i));
   const [same, sameEnd] = commonEnds(old, text);
-  const newEnd = text.length - sameEnd;
-  const owners = [
+  return [
     ...oldOwners.slice(0, same),
-    ...Array<number>(newEnd - same).fill(oldOwners[same] ?? oldOwners.at(-1) ?? 0),
+    ...Array<number>(text.length - sameEnd - same).fill(oldOwners[same] ?? oldOwners.at(-1) ?? 0),
     ...oldOwners.slice(old.length - sameEnd),
   ];
+}
+
+/** Markers move with the text; those inside a replaced stretch go to its end. */
+function rebuildSegment(segment: TextSegment, text: string, template: RunTemplate, prefix: string): string {
+  const old = segment.text;
+  const runs = runsOf(segment, template);
+  const owners = ownersOf(segment, text);
+  const [same, sameEnd] = commonEnds(old, text);
   const place = (off: number) => {
     if (off <= same) return off;
-    return off >= old.length - sameEnd ? off + text.length - old.length : newEnd;
+    return off >= old.length - sameEnd ? off + text.length - old.length : text.length - sameEnd;
   };
 
   let xml = '';
   let at = 0;
   const writeUpTo = (end: number) => {
-    while (at < end) {
-      const from = at;
-      while (at < end && owners[at] === owners[from]) at++;
-      xml += runXml(runs[owners[from]!]!, text.slice(from, at), prefix);
-    }
+    if (end <= at) return;
+    xml += textXml(runs, owners.slice(at, end), text.slice(at, end), prefix);
+    at = end;
   };
   for (const marker of segment.markers) {
     writeUpTo(place(marker.off));

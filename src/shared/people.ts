@@ -37,9 +37,14 @@ export interface GroupInfo {
   avatar?: string;
   /** When an administrator changed it last, always later than the change before. */
   changedTs?: number;
+  /**
+   * When each member came or went last, and each part of the record changed: what two administrators do who don't hear
+   * of each other adds up. Versions before don't send it.
+   */
+  changes?: [memberOrPart: string, ts: number][];
   /** Only this device knows the next four; they are never taken from a peer. */
   left?: boolean;
-  /** The members that were away when this device left. */
+  /** Who has yet to hear that this device left, or that it put them out. */
   untold?: string[];
   pendingInfo?: boolean;
   /** When it became a member, on its own clock. */

@@ -151,7 +151,7 @@ test('a new name reaches the groups', async t => {
   assert.deepEqual(names(binh), ['an', 'Bình Trần'], 'until An is heard under the new name');
 });
 
-test('a removed member learns it, a left group stays left', async t => {
+test('a removed member learns it and may be let in again, a left group stays left', async t => {
   const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
   const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);
   await until(() => binh.store.getGroup(groupId) && chi.store.getGroup(groupId));
@@ -171,7 +171,9 @@ test('a removed member learns it, a left group stays left', async t => {
 
   an.chat.addMembers(groupId, [binh.id, chi.id]);
   await until(() => [binh, chi].every(({ store }) => store.getGroup(groupId)?.members.length === 3));
-  assert.ok(binh.store.getGroup(groupId)?.left && chi.store.getGroup(groupId)?.left);
+  assert.deepEqual([!!binh.store.getGroup(groupId)?.left, chi.store.getGroup(groupId)?.left], [false, true]);
+  await binh.chat.sendGroupRich(groupId, 'text', 'Cảm ơn');
+  assert.equal((await an.nextMessage()).text, 'Cảm ơn');
 });
 
 test('a group first met through a message is asked for', async t => {
@@ -252,14 +254,55 @@ test('an administrator who was away undoes nothing', async t => {
     );
 });
 
-test('who was removed while away learns it with the first message', async t => {
+test('what two administrators change apart adds up', async t => {
+  const { an, binh, chi, dung, giang } = await openOffice(t, 'an', 'binh', 'chi', 'dung', 'giang');
+  const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);
+  an.chat.setGroupAdmin(groupId, binh.id, true);
+  await until(() => [binh, chi].every(({ store }) => store.getGroup(groupId)?.admins?.length));
+  await binh.stop();
+  an.chat.addMembers(groupId, [dung.id]);
+  an.chat.renameGroup(groupId, 'Thuế');
+  await until(() => [chi, dung].every(({ store }) => store.getGroup(groupId)?.name === 'Thuế'));
+  await an.stop();
+  await binh.start();
+  binh.chat.addMembers(groupId, [giang.id]);
+  binh.chat.setGroupAvatar(groupId, 'picture');
+  const knows = ({ store }: typeof an, ...names: string[]) => {
+    const { name, avatar, members } = store.getGroup(groupId) ?? { members: [] };
+    const listed = members.map(member => member.name).sort();
+    return name === 'Thuế' && avatar === 'picture' && `${listed}` === `${names}`;
+  };
+  const all = ['an', 'binh', 'chi', 'dung', 'giang'];
+  await until(() => knows(chi, ...all));
+  await an.start();
+  await until(() => [an, binh, chi, dung, giang].every(colleague => knows(colleague, ...all)));
+});
+
+test('a new administrator is asked for what was refused so far', async t => {
+  const { an, binh, chi, dung } = await openOffice(t, 'an', 'binh', 'chi', 'dung');
+  const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);
+  await until(() => [binh, chi].every(({ store }) => store.getGroup(groupId)));
+  await chi.stop();
+  an.chat.setGroupAdmin(groupId, binh.id, true);
+  await until(() => binh.store.getGroup(groupId)?.admins?.length);
+  await an.stop();
+  binh.chat.addMembers(groupId, [dung.id]);
+  await chi.start();
+  await binh.send(chi.id, 'Chào'); // behind the record that Chi refuses
+  await chi.nextMessage();
+  await an.start();
+  await until(() => chi.store.getGroup(groupId)?.members.length === 4);
+  await chi.chat.sendGroupRich(groupId, 'text', 'Chào Dũng');
+  assert.equal((await dung.nextMessage()).text, 'Chào Dũng');
+});
+
+test('who was removed while away learns it on returning', async t => {
   const { an, binh } = await openOffice(t, 'an', 'binh');
   const { groupId } = an.chat.createGroup('Kế toán', [binh.id]);
   await until(() => binh.store.getGroup(groupId));
   await binh.stop();
   an.chat.removeMember(groupId, binh.id);
   await binh.start();
-  await binh.chat.sendGroupRich(groupId, 'text', 'Có ai không?');
   await until(() => binh.store.getGroup(groupId)?.left);
 });
 
@@ -270,9 +313,11 @@ test('whoever was away when somebody left a group hears of it later', async t =>
   an.chat.setGroupAdmin(groupId, chi.id, true);
   await until(() => chi.store.getGroup(groupId)?.admins?.length);
   await chi.stop();
+  await binh.chat.sendGroupRich(groupId, 'text', 'Chìa khóa ở ngăn kéo');
   binh.chat.leaveGroup(groupId);
   await until(() => an.store.getGroup(groupId)?.members.length === 2);
   await chi.start();
+  assert.equal((await chi.nextMessage()).text, 'Chìa khóa ở ngăn kéo');
   await until(() => chi.store.getGroup(groupId)?.members.length === 2);
   await until(() => !binh.store.getGroup(groupId)?.untold?.length);
   await chi.send(an.id, 'Chào'); // behind the record that Chi had
@@ -280,13 +325,12 @@ test('whoever was away when somebody left a group hears of it later', async t =>
   assert.equal(an.store.getGroup(groupId)?.members.length, 2);
 });
 
-test('a creator who leaves hands the group over, also to whoever is away', async t => {
+test('a creator who leaves hands the group over to somebody who is there, and whoever is away hears of it', async t => {
   const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
   const { groupId } = an.chat.createGroup('Kế toán', [chi.id]);
   await until(() => chi.store.getGroup(groupId));
   await chi.stop();
   an.chat.addMembers(groupId, [binh.id]);
-  an.chat.setGroupAdmin(groupId, binh.id, true);
   an.chat.leaveGroup(groupId);
   await until(() => binh.store.getGroup(groupId)?.members.length === 2);
   await chi.start();
@@ -324,7 +368,8 @@ test('only administrators change a group, and nobody its creator', async t => {
   an.store.upsertGroup({ ...group, admins: [peer.id] });
   await peer.say({ type: 'GROUP_INVITE', group: { ...renamed, admins: [] } });
   await peer.settled();
-  assert.deepEqual(an.store.getGroup('g1'), { ...group, name: 'Của tôi', admins: [], pendingInfo: false });
+  const { changes, ...changed } = an.store.getGroup('g1')!;
+  assert.deepEqual(changed, { ...group, name: 'Của tôi', admins: [], pendingInfo: false });
 });
 
 test('a group cannot take the place of another chat', async t => {

@@ -3,26 +3,27 @@
  * member, and a change travels as the whole new record.
  */
 import { randomUUID } from 'node:crypto';
-import { fields, isId, isTime } from '../../shared/fields.ts';
+import { isId, isTime } from '../../shared/fields.ts';
 import { bodyOf, messageFromBody } from '../../shared/messages/bodies.ts';
 import { ANNOUNCE_CHAT_ID, isLocalChat } from '../../shared/messages/chats.ts';
 import type { MessageExtras, MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
 import { type GroupInfo, type GroupMember, isGroupAdmin, othersIn } from '../../shared/people.ts';
-import { MAX_AVATAR, type Messages } from './messages.ts';
+import {
+  changedAt,
+  combined,
+  dated,
+  isAhead,
+  lists,
+  MAX_NAME,
+  readGroup,
+  UNKNOWN_MEMBER,
+} from './group-records.ts';
+import type { Messages } from './messages.ts';
 import { ageOf, type Channel, type Receiver } from './packets.ts';
 
 const NEW_GROUP = 'Nhóm mới';
 /** Until the record of a group arrives that is first met through a message. */
 const PLACEHOLDER = 'Nhóm';
-const UNKNOWN_MEMBER = 'Không rõ';
-
-/** Several times the largest office. */
-const MAX_MEMBERS = 5_000;
-const MAX_NAME = 1_000;
-
-const changedAt = ({ changedTs, createdTs }: GroupInfo) => changedTs ?? createdTs;
-const lists = (group: Pick<GroupInfo, 'members'>, deviceId: string) =>
-  group.members.some(member => member.deviceId === deviceId);
 
 export function createGroups(channel: Channel, { write, take, acknowledge, asNews }: Messages) {
   const { store, events, getSelf, getPeer, now, pack, send, post } = channel;
@@ -57,7 +58,11 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
     const changes = edit(group);
     if (!changes) return group;
     const before = others(group);
-    const changed = save({ ...group, ...changes, changedTs: Math.max(now(), changedAt(group) + 1) });
+    const next = { ...group, ...changes, changedTs: Math.max(now(), changedAt(group) + 1) };
+    // Who is away, or has just vanished, hears of it when next seen.
+    const gone = before.filter(member => !lists(next, member));
+    const untold = gone.length ? [...new Set([...(group.untold ?? []), ...gone])] : group.untold;
+    const changed = save({ ...dated(group, next), untold });
     post([...new Set([...before, ...others(changed)])], invite(changed));
     return changed;
   }
@@ -81,6 +86,7 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
         createdBy: deviceId,
         createdTs: now(),
         members: [{ deviceId, name: ownName }, ...memberIds.map(id => asMember(id))],
+        changes: [],
       };
       store.upsertGroup(group);
       post(memberIds, invite(group));
@@ -97,10 +103,11 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
     },
 
     leaveGroup(groupId: string): void {
-      const group = store.getGroup(groupId);
-      if (!group) return;
-      post(others(group), pack('GROUP_LEAVE', { groupId }));
-      save({ ...group, left: true, untold: others(group).filter(member => !getPeer(member)?.online) });
+      const known = store.getGroup(groupId);
+      if (!known) return;
+      const group = handOver(known);
+      save({ ...group, left: true, untold: [...new Set([...others(group), ...(group.untold ?? [])])] });
+      for (const member of others(group)) if (getPeer(member)?.online) void sayFarewell(groupId, member);
     },
 
     addMembers(groupId: string, memberIds: string[]) {
@@ -144,6 +151,18 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
     },
   };
 
+  /** It stays left, and its record as it was. Who was put out isn't listed any more, and may be let in again. */
+  const isLeftByChoice = (group: GroupInfo) =>
+    !!group.left && (!!group.pendingInfo || lists(group, getSelf().deviceId));
+
+  /** Without an administrator nobody could ever change the group again. Who is there hears of it at once. */
+  function handOver(group: GroupInfo): GroupInfo {
+    const rest = others(group);
+    const isLast = isGroupAdmin(group, getSelf().deviceId) && !rest.some(id => isGroupAdmin(group, id));
+    const heir = rest.find(member => getPeer(member)?.online) ?? rest[0];
+    return (isLast && heir && operations.setGroupAdmin(group.groupId, heir, true)) || group;
+  }
+
   /** The groups in which this device takes part together with a peer. */
   const sharedWith = (peerId: string): GroupInfo[] =>
     store.getGroups().filter(group => !group.left && !group.pendingInfo && lists(group, peerId));
@@ -159,16 +178,28 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
 
   /** Else a member that was away goes on writing to this device, which has left, or stays in a group without a name. */
   async function sayAgain(peerId: string): Promise<void> {
-    for (const known of store.getGroups()) {
-      const { groupId, untold, pendingInfo, createdBy } = known;
+    for (const { groupId, untold, pendingInfo, createdBy, left } of store.getGroups()) {
       if (pendingInfo && createdBy === peerId) post([peerId], pack('GROUP_INFO_REQ', { groupId }));
-      if (!untold?.includes(peerId)) continue;
-      // Nobody else may tell of the last changes, above all of who looks after the group now.
-      if (isGroupAdmin(known, getSelf().deviceId)) post([peerId], invite(known));
-      if ((await send(peerId, () => pack('GROUP_LEAVE', { groupId }))) !== 'sent') return;
-      const group = store.getGroup(groupId)!;
-      store.upsertGroup({ ...group, untold: group.untold?.filter(member => member !== peerId) });
+      if (untold?.includes(peerId)) await (left ? sayFarewell : sayPutOut)(groupId, peerId);
     }
+  }
+
+  async function sayFarewell(groupId: string, member: string): Promise<void> {
+    const group = store.getGroup(groupId)!;
+    // Nobody else may tell of the last changes, above all of who looks after the group now.
+    if (isGroupAdmin(group, getSelf().deviceId)) post([member], invite(group));
+    // What was written before is still to be read.
+    if (lists(group, member) && !(await flushGroup(groupId, member))) return;
+    if ((await send(member, () => pack('GROUP_LEAVE', { groupId }))) === 'sent') wasTold(groupId, member);
+  }
+
+  async function sayPutOut(groupId: string, member: string): Promise<void> {
+    if ((await send(member, () => invite(store.getGroup(groupId)!))) === 'sent') wasTold(groupId, member);
+  }
+
+  function wasTold(groupId: string, member: string): void {
+    const group = store.getGroup(groupId)!;
+    store.upsertGroup({ ...group, untold: group.untold?.filter(other => other !== member) });
   }
 
   /**
@@ -190,7 +221,9 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
 
   /** The author of each message sends it, also to members who joined later; false when the member can't be reached. */
   async function flushGroupsTo(peerId: string): Promise<boolean> {
-    for (const { groupId } of sharedWith(peerId)) if (!(await flushGroup(groupId, peerId))) return false;
+    const left = store.getGroups().filter(group => isLeftByChoice(group) && lists(group, peerId));
+    for (const { groupId } of [...sharedWith(peerId), ...left])
+      if (!(await flushGroup(groupId, peerId))) return false;
     return true;
   }
 
@@ -221,29 +254,40 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
       const held = store.getGroup(received.groupId);
       const isKnown = held && !held.pendingInfo;
       if (isKnown && !isGroupAdmin(held, from)) return;
-      // An administrator whose computer was off would undo what the others have changed since.
-      if (isKnown && received.changedTs !== undefined && received.changedTs < changedAt(held)) return;
       const ownId = getSelf().deviceId;
-      const isRemoved = !!held && !held.left && lists(held, ownId) && !lists(received, ownId);
+      if (held && isLeftByChoice(held)) return;
+      const record = isKnown ? combined(held, received) : received;
+      if (!record) return;
+      const isMember = lists(record, ownId);
+      const isRemoved = !!held && !held.left && lists(held, ownId) && !isMember;
       const saved = save({
         name: PLACEHOLDER,
         createdBy: from,
         createdTs: now(),
         ...held,
-        ...received,
+        ...record,
         // An administrator may change everything but who the creator is.
         ...(isKnown && { createdBy: held.createdBy }),
-        left: isRemoved || held?.left,
+        left: isRemoved || (held?.left && !isMember),
         pendingInfo: false,
-        joinedTs: held ? held.joinedTs : now(),
+        joinedTs: held && !held.left ? held.joinedTs : now(),
       });
       if (isRemoved) events.emit('kicked', { groupId: saved.groupId, groupName: saved.name });
+      if (!held || saved.left) return;
       // Otherwise new members see questions without answers, and polls without votes, until everyone has written again.
-      else if (held && !saved.left)
-        void flushToPresent(
-          saved.groupId,
-          others(saved).filter(member => !lists(held, member)),
-        );
+      void flushToPresent(
+        saved.groupId,
+        others(saved).filter(member => !lists(held, member)),
+      );
+      if (!isKnown) return;
+      // What a new administrator has changed was refused so far.
+      const news = others(saved).filter(
+        id => id !== from && isGroupAdmin(saved, id) && !isGroupAdmin(held, id),
+      );
+      post(news, pack('GROUP_INFO_REQ', { groupId: saved.groupId }));
+      // Two have changed it without hearing of each other, and nobody has the whole of it yet.
+      if (isGroupAdmin(saved, ownId) && isAhead(held, received) && isAhead(received, held))
+        change(saved.groupId, () => ({}));
     },
 
     GROUP_MSG({ id, groupId, fromName, ts, age, body }, from, answer) {
@@ -281,7 +325,7 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
       const members = group.members.filter(({ deviceId }) => deviceId !== from);
       // The record of somebody who doesn't know it yet counts as older, but any change of an administrator as newer.
       const changedTs = lists(group, from) ? changedAt(group) + 1 : group.changedTs;
-      save({ ...group, members, changedTs });
+      save(dated(group, { ...group, members, changedTs }));
     },
 
     GROUP_TYPING({ groupId, fromName }) {
@@ -296,22 +340,3 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
   return { receivers, operations, sharedWith, inviteAgain, sayAgain, flushGroupsTo, renameMember };
 }
 export type Groups = ReturnType<typeof createGroups>;
-
-/** The usable part of a received record. A field that is missing here keeps the value held for it. */
-function readGroup(received: unknown): (Partial<GroupInfo> & Pick<GroupInfo, 'groupId' | 'members'>) | null {
-  const { groupId, name, createdBy, createdTs, changedTs, members, admins, avatar } = fields(received);
-  if (!isId(groupId) || !Array.isArray(members) || members.length > MAX_MEMBERS) return null;
-  return {
-    groupId,
-    members: members.map(fields).flatMap(({ deviceId, name: known }) => {
-      const memberName = typeof known === 'string' ? known.slice(0, MAX_NAME) : UNKNOWN_MEMBER;
-      return isId(deviceId) ? [{ deviceId, name: memberName }] : [];
-    }),
-    ...(typeof name === 'string' && { name: name.slice(0, MAX_NAME) }),
-    ...(isId(createdBy) && { createdBy }),
-    ...(isTime(createdTs) && { createdTs }),
-    ...(isTime(changedTs) && { changedTs }),
-    ...(Array.isArray(admins) && { admins: admins.slice(0, MAX_MEMBERS).filter(isId) }),
-    ...(typeof avatar === 'string' && avatar.length < MAX_AVATAR && { avatar }),
-  };
-}

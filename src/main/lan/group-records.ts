@@ -1,0 +1,101 @@
+/** The record of a group: what a device reads of a received one, and how two of them become one. */
+import { fields, isId, isTime, list } from '../../shared/fields.ts';
+import type { GroupInfo } from '../../shared/people.ts';
+import { MAX_AVATAR } from './messages.ts';
+
+export const UNKNOWN_MEMBER = 'Không rõ';
+
+/** Several times the largest office. */
+const MAX_MEMBERS = 5_000;
+const MAX_CHANGES = 2 * MAX_MEMBERS;
+export const MAX_NAME = 1_000;
+
+export type ReceivedGroup = Partial<GroupInfo> & Pick<GroupInfo, 'groupId' | 'members'>;
+
+export const changedAt = ({ changedTs, createdTs = 0 }: Partial<GroupInfo>) => changedTs ?? createdTs;
+export const lists = (group: Pick<GroupInfo, 'members'>, deviceId: string) =>
+  group.members.some(member => member.deviceId === deviceId);
+
+const PARTS = ['name', 'avatar', 'admins'] as const;
+
+const idsOf = ({ members }: Pick<GroupInfo, 'members'>) => new Set(members.map(({ deviceId }) => deviceId));
+
+/** The changed record, with the time of the change for each member who came or went and each part that is another. */
+export function dated<G extends ReceivedGroup>(before: GroupInfo, after: G): G {
+  const [earlier, now] = [idsOf(before), idsOf(after)];
+  const changed = [
+    ...PARTS.filter(part => JSON.stringify(before[part]) !== JSON.stringify(after[part])),
+    ...[...earlier].filter(id => !now.has(id)),
+    ...[...now].filter(id => !earlier.has(id)),
+  ];
+  if (!changed.length) return after;
+  const changes = new Map(after.changes ?? before.changes);
+  for (const what of changed) {
+    changes.delete(what); // the newest stand last
+    changes.set(what, changedAt(after));
+  }
+  return { ...after, changes: [...changes].slice(-MAX_CHANGES) };
+}
+
+/** Whether a record knows of a change that the other one lacks. */
+export function isAhead(record: ReceivedGroup, other: ReceivedGroup): boolean {
+  const known = new Map(other.changes);
+  return !!record.changes?.some(([what, ts]) => ts > (known.get(what) ?? 0));
+}
+
+/** The held record with what the received one adds; nothing when that one is outdated. */
+export function combined(held: GroupInfo, received: ReceivedGroup): ReceivedGroup | undefined {
+  // A version before sends all as its author knew it. Whose computer was off would undo what others have changed since.
+  if (!received.changes) {
+    const isOutdated = received.changedTs !== undefined && received.changedTs < changedAt(held);
+    return isOutdated ? undefined : dated(held, { ...held, ...received });
+  }
+  const here = new Map(held.changes);
+  const there = new Map(received.changes);
+  const isNewer = changedAt(received) >= changedAt(held);
+  const wins = (what: string) => {
+    const ahead = (there.get(what) ?? 0) - (here.get(what) ?? 0);
+    return ahead ? ahead > 0 : isNewer;
+  };
+  const isHeld = idsOf(held);
+  const isReceived = idsOf(received);
+  const parts = PARTS.filter(part => received[part] !== undefined && wins(part));
+  const changes = new Map([...(held.changes ?? []), ...received.changes.filter(([what]) => wins(what))]);
+  return {
+    ...held,
+    ...Object.fromEntries(parts.map(part => [part, received[part]])),
+    members: [
+      ...received.members.filter(({ deviceId }) => wins(deviceId) || isHeld.has(deviceId)),
+      ...held.members.filter(({ deviceId }) => !wins(deviceId) && !isReceived.has(deviceId)),
+    ],
+    changedTs: Math.max(changedAt(held), changedAt(received)),
+    changes: [...changes].sort(([, a], [, b]) => a - b),
+  };
+}
+
+/** The usable part of a received record. A field that is missing here keeps the value held for it. */
+export function readGroup(received: unknown): ReceivedGroup | null {
+  const { groupId, name, createdBy, createdTs, changedTs, members, admins, avatar, changes } =
+    fields(received);
+  if (!isId(groupId) || !Array.isArray(members) || members.length > MAX_MEMBERS) return null;
+  // Later than the record itself, nobody could ever change it again.
+  const latest = Number(changedTs ?? createdTs);
+  const isChange = (change: unknown): change is [string, number] => {
+    const [what, ts] = list(change);
+    return isId(what) && isTime(ts) && ts <= latest;
+  };
+  return {
+    groupId,
+    members: members.map(fields).flatMap(({ deviceId, name: known }) => {
+      const memberName = typeof known === 'string' ? known.slice(0, MAX_NAME) : UNKNOWN_MEMBER;
+      return isId(deviceId) ? [{ deviceId, name: memberName }] : [];
+    }),
+    ...(typeof name === 'string' && { name: name.slice(0, MAX_NAME) }),
+    ...(isId(createdBy) && { createdBy }),
+    ...(isTime(createdTs) && { createdTs }),
+    ...(isTime(changedTs) && { changedTs }),
+    ...(Array.isArray(changes) && { changes: changes.slice(-MAX_CHANGES).filter(isChange) }),
+    ...(Array.isArray(admins) && { admins: admins.slice(0, MAX_MEMBERS).filter(isId) }),
+    ...(typeof avatar === 'string' && avatar.length < MAX_AVATAR && { avatar }),
+  };
+}

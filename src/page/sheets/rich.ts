@@ -141,7 +141,7 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
       view.flash(t('fm.xr.preparingEdit'));
       void prepare(view.current).then(() => isDestroyed || view.flash(''));
     },
-    settle: () => current.view.box.commit(),
+    settle: () => current.view.box.settle(),
     isDirty: () => edits.isDirty() || current.view.box.isTyping(),
     async payload() {
       const { book, view } = current;

@@ -114,6 +114,23 @@ test('cells are edited by keyboard and input method, and only they are written',
   assert.ok(xml.includes('<c r="C2" s="2"><f>SUM(1,2)</f><v>3</v></c>'));
   assert.ok(xml.includes('<c r="C3" s="2"><f>C2*2</f><v>6</v></c>'), 'and what hangs on it');
 
+  // A save in the middle of a number takes what is there, and typing goes on. Down and up end what typing began.
+  await press('Control+Home', 'ArrowRight', 'ArrowRight', 'ArrowDown', 'ArrowDown', 'ArrowDown');
+  await page.keyboard.type('11');
+  await press('Control+s');
+  await page.getByText('Saved', { exact: true }).waitFor({ state: 'attached' });
+  await page.keyboard.type('7');
+  await press('ArrowDown');
+  for (const key of ['1', 'Tab', '2', 'Tab', '3', 'Enter', '4', 'ArrowUp']) await press(key);
+  assert.equal(await active(), 'C5: 1');
+  await press('Control+s');
+  await saved(page);
+  const typed = [...(await part('xl/worksheets/sheet1.xml')).matchAll(/r="([C-E][4-6])"[^>]*><v>(\d+)/g)];
+  assert.deepEqual(
+    typed.map(([, ref, value]) => `${ref}=${value}`),
+    ['C4=117', 'C5=1', 'D5=2', 'E5=3', 'C6=4'],
+  );
+
   // What is typed while a save is at work is neither lost nor taken for saved.
   await press('Control+Home');
   await page.keyboard.type('Họ tên');

@@ -144,7 +144,7 @@ export async function buildBasic(
       isEditing = on;
       showSheet(current);
     },
-    settle: () => grid?.commitEdit(),
+    settle: () => grid?.settle(),
     isDirty: () => edits.isDirty() || !!grid?.isTyping(),
     payload: () => saveSheets({ bytes, edits: edits.beginWrite(), names }),
     committed(payload) {

@@ -20,8 +20,8 @@ interface Deps {
   refusal: string;
 }
 
-/** `began` is what the field held before anything was typed; null where typing began the edit. */
-type Edit = CellRef & { began: string | null };
+/** `known` is the text that the editor has already; null where typing began the edit. */
+type Edit = CellRef & { known: string | null; isNew: boolean };
 interface Draft {
   edit: Edit;
   text: string;
@@ -58,7 +58,7 @@ export class EditBox {
   }
   /** Whether it holds something that the editor doesn't know yet. */
   isTyping(): boolean {
-    return !!this.edit && this.field.value !== this.edit.began;
+    return !!this.edit && this.field.value !== this.edit.known;
   }
 
   /** Opens on the active cell: with what the cell holds, or with another text. */
@@ -71,7 +71,7 @@ export class EditBox {
       return false;
     }
     const value = text ?? editor.editValue(cell.r, cell.c);
-    this.edit = { ...cell, began: text === undefined ? value : null };
+    this.edit = { ...cell, known: text === undefined ? value : null, isNew: text !== undefined };
     this.field.readOnly = false;
     this.field.value = value;
     this.open(cell);
@@ -84,7 +84,7 @@ export class EditBox {
   private beginTyping() {
     if (this.edit || !this.deps.editor()) return;
     const cell = this.deps.active();
-    this.edit = { ...cell, began: null };
+    this.edit = { ...cell, known: null, isNew: true };
     this.open(cell);
   }
 
@@ -156,6 +156,13 @@ export class EditBox {
     this.deps.typing(text);
   }
 
+  /** Hands over what is typed so far, while typing goes on. */
+  settle() {
+    if (!this.edit || !this.isTyping()) return;
+    const { r, c } = this.edit;
+    this.deps.editor()?.commit(r, c, this.field.value);
+    this.edit.known = this.field.value;
+  }
   /** Ends the edit. A value that was merely looked at is no edit. */
   commit() {
     if (!this.edit) return;
@@ -190,7 +197,10 @@ export class EditBox {
       event.stopPropagation();
       this.cancel();
     }
-    if (key !== 'Enter' && key !== 'Tab') return null;
+    // Who types a list goes on with the arrows; in a value that is being changed they move the caret.
+    const isDown = key === 'ArrowDown';
+    const isArrow = (isDown || key === 'ArrowUp') && !!this.edit?.isNew && !event.altKey && !shiftKey;
+    if (key !== 'Enter' && key !== 'Tab' && !isArrow) return null;
     event.preventDefault();
     // Spreadsheet programs begin a new line so. Whoever is used to it would go on in the cell below.
     if (key === 'Enter' && event.altKey) {
@@ -203,7 +213,7 @@ export class EditBox {
       return null;
     }
     this.commit();
-    const step = shiftKey ? -1 : 1;
-    return key === 'Enter' ? { dr: step, dc: 0 } : { dr: 0, dc: step };
+    const step = shiftKey || (isArrow && !isDown) ? -1 : 1;
+    return key !== 'Tab' ? { dr: step, dc: 0 } : { dr: 0, dc: step };
   }
 }

@@ -1,3 +1,4 @@
+import { RowEntry } from '../../viewer/grid/row-entry.ts';
 import { makeCtl } from '../reader/pace.ts';
 import type { CellRef } from '../types.ts';
 import { COPIED_AT_ONCE, cellsIn, longSelectionTSV, selectionTSV } from './copying.ts';
@@ -8,6 +9,7 @@ import type { SheetView } from './sheet-view.ts';
 /** What the keyboard does in the cells. Its events come from the edit box, which always has the focus. */
 export class Keys {
   private isCopyPending = false;
+  private readonly entry = new RowEntry();
   constructor(private readonly view: SheetView) {
     const { box } = view.frame;
     box.addEventListener('keydown', event => {
@@ -20,7 +22,11 @@ export class Keys {
 
   private onEditKey(event: KeyboardEvent) {
     const step = this.view.box.onKey(event);
-    if (step) this.go(this.visibleFrom(this.view.selection.active, step.dr, step.dc));
+    if (step) this.step(event.key, step.dr, step.dc);
+  }
+  private step(key: string, dr: number, dc: number) {
+    const { active } = this.view.selection;
+    this.go(this.entry.next(key, active, this.visibleFrom(active, dr, dc)));
   }
   private visibleFrom(cell: CellRef, dr: number, dc: number): CellRef {
     const { plan, sheet } = this.view.shown!;
@@ -49,9 +55,9 @@ export class Keys {
     const { FR, FC, zoom, geometry } = plan;
     switch (key) {
       case 'Tab':
-        return this.visibleFrom(active, 0, step);
+        return this.entry.next(key, active, this.visibleFrom(active, 0, step));
       case 'Enter':
-        return this.visibleFrom(active, step, 0);
+        return this.entry.next(key, active, this.visibleFrom(active, step, 0));
       case 'Home':
         if (isFar) view.paper.scrollBy(-view.paper.scrolled.x, -view.paper.scrolled.y);
         return isFar ? { r: FR, c: FC } : { r: from.r, c: view.paper.scrolled.x ? FC : 0 };

@@ -3,6 +3,7 @@ import { everyFrame, on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { type Axis, createAxis } from './axis.ts';
 import { colName } from './column-name.ts';
+import { RowEntry } from './row-entry.ts';
 
 /** What a grid shows and changes. Rows and columns count from 0. */
 export interface GridModel {
@@ -75,8 +76,9 @@ export function createGrid(model: GridModel) {
   const box = part<HTMLTextAreaElement>('fv-gedit');
 
   const selected: Cell = { r: 0, c: 0 };
-  /** `shown` is what the box held before anything was typed; null where typing began the edit. */
-  let edit: (Cell & { shown: string | null }) | null = null;
+  /** `known` is the text that the model has already; null where typing began the edit. */
+  let edit: (Cell & { known: string | null; isNew: boolean }) | null = null;
+  const entry = new RowEntry();
   let destroyed = false;
 
   const drawSoon = everyFrame(() => draw());
@@ -189,7 +191,7 @@ export function createGrid(model: GridModel) {
 
   function fillBar() {
     const isEmpty = !model.rowCount() || !model.colCount();
-    const text = isEmpty ? '' : model.editValue(selected.r, selected.c);
+    const text = edit ? box.value : isEmpty ? '' : model.editValue(selected.r, selected.c);
     reference.textContent = isEmpty ? '' : `${colName(selected.c)}${selected.r + 1}`;
     value.textContent = cut(text, MAX_BAR);
     value.title = text.length > 200 ? text.slice(0, MAX_TEXT) : '';
@@ -243,7 +245,7 @@ export function createGrid(model: GridModel) {
     if (!canEdit()) return false;
     showSelected();
     box.value = initial ?? model.editValue(selected.r, selected.c);
-    edit = { ...selected, shown: initial === undefined ? box.value : null };
+    edit = { ...selected, known: initial === undefined ? box.value : null, isNew: initial !== undefined };
     update();
     box.focus({ preventScroll: true });
     if (initial === undefined) box.select();
@@ -255,11 +257,11 @@ export function createGrid(model: GridModel) {
   }
   function commitEdit() {
     if (!edit) return;
-    const { r, c, shown } = edit;
+    const { r, c, known } = edit;
     const typed = box.value;
     endEdit();
     // The box knows only one kind of line end, so a value that was merely looked at is left alone.
-    if (typed !== shown) model.commit(r, c, typed);
+    if (typed !== known) model.commit(r, c, typed);
     update();
   }
   function cancelEdit() {
@@ -273,12 +275,20 @@ export function createGrid(model: GridModel) {
       event.stopPropagation();
       return cancelEdit();
     }
-    if (event.key !== 'Enter' && event.key !== 'Tab') return;
+    // Who types a list goes on with the arrows; in a value that is being changed they move the caret.
+    const isUp = event.key === 'ArrowUp';
+    const isArrow = (isUp || event.key === 'ArrowDown') && !!edit?.isNew && !event.altKey && !event.shiftKey;
+    if (event.key !== 'Enter' && event.key !== 'Tab' && !isArrow) return;
     event.preventDefault();
     commitEdit();
-    const step = event.shiftKey ? -1 : 1;
-    if (event.key === 'Enter') select(selected.r + step, selected.c);
-    else select(selected.r, selected.c + step);
+    const step = event.shiftKey || isUp ? -1 : 1;
+    const { r, c } = selected;
+    const next = entry.next(
+      event.key,
+      { r, c },
+      event.key === 'Tab' ? { r, c: c + step } : { r: r + step, c },
+    );
+    select(next.r, next.c);
   }
 
   function onMoveKey(event: KeyboardEvent) {
@@ -298,6 +308,7 @@ export function createGrid(model: GridModel) {
       Tab: [r, c + (event.shiftKey ? -1 : 1)],
     };
     const goal = goals[event.key];
+    if (event.key === 'Tab') entry.next('Tab', { r, c }, { r, c: goal![1] });
     if (goal) select(...goal);
     else if (event.key === 'Enter' || event.key === 'F2') {
       if (!startEdit()) return;
@@ -316,11 +327,14 @@ export function createGrid(model: GridModel) {
   // What is typed on a cell replaces its value.
   const beginTyping = () => {
     if (edit) return;
-    edit = { ...selected, shown: null };
+    edit = { ...selected, known: null, isNew: true };
     showSelected();
     update();
   };
-  box.addEventListener('input', beginTyping);
+  box.addEventListener('input', () => {
+    beginTyping();
+    fillBar();
+  });
   box.addEventListener('compositionstart', beginTyping);
   box.addEventListener('blur', commitEdit);
   box.addEventListener('copy', event => {
@@ -353,7 +367,13 @@ export function createGrid(model: GridModel) {
       return edit;
     },
     /** Whether the open box holds something that the model doesn't know yet. */
-    isTyping: () => !!edit && box.value !== edit.shown,
+    isTyping: () => !!edit && box.value !== edit.known,
+    /** Hands over what is typed so far, while typing goes on. */
+    settle() {
+      if (!edit || box.value === edit.known) return;
+      edit.known = box.value;
+      model.commit(edit.r, edit.c, box.value);
+    },
     refresh,
     select,
     startEdit,

@@ -32,6 +32,19 @@ test('a table is edited by keyboard, and only its edited cells change', skip, as
   await saved(page);
   assert.equal(await read('a.csv'), 'Tên,Ghi chú\n"An","hai\ndòng"\nđược,"x"\n');
 
+  // A save in the middle of a word takes what is there, and typing goes on.
+  await page.keyboard.type('bảng');
+  await page.keyboard.press('Control+s');
+  await saved(page);
+  await page.keyboard.type(' tính');
+  assert.equal(await value.textContent(), 'bảng tính');
+  await page.keyboard.press('ArrowDown');
+  assert.equal(await value.textContent(), '');
+  for (const key of ['ArrowUp', 'F2', 'End', 'Shift+Home']) await page.keyboard.press(key);
+  await page.keyboard.type('được');
+  for (const key of ['Enter', 'ArrowUp', 'Control+s']) await page.keyboard.press(key);
+  await saved(page);
+
   // The Tab key moves between cells; this one leads out, and back.
   const focused = () => page.evaluate(() => document.activeElement!.textContent!.trim());
   await page.keyboard.press('F6');
@@ -87,6 +100,27 @@ test("a long text takes every key as the browser's own field does", skip, async 
   await press('Control+s');
   await saved(page);
   assert.equal(await read('a.txt'), 'hết');
+});
+
+test('writing begins in what is seen, and Ctrl+End leads to the very end', skip, async t => {
+  const viewer = await openViewer(t);
+  const { page } = viewer;
+  const line = `${'Một dòng dài của biên bản. '.repeat(8)}\n`;
+  for (const lines of [200, 3000]) {
+    await viewer.put('a.txt', `${line.repeat(lines)}hết`);
+    await viewer.show('a.txt');
+    const field = page.locator('.fv-text');
+    const text = () => field.evaluate(field => (field as HTMLTextAreaElement).value ?? field.textContent);
+    await field.evaluate(field => field.scrollTo({ top: 1500, behavior: 'instant' }));
+    await page.evaluate(() => handle.setEditing(true));
+    await page.keyboard.type('X');
+    assert.equal(await field.evaluate(field => field.scrollTop), 1500);
+    const at = (await text()).indexOf('X');
+    assert.ok(at > 5000 && at < 20_000, `${at}`);
+    await page.keyboard.press('Control+End');
+    await page.keyboard.type('Y');
+    assert.equal((await text()).slice(-4), 'hếtY');
+  }
 });
 
 test("a text that isn't UTF-8 is readable, but can't be changed", skip, async t => {

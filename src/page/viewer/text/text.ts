@@ -103,7 +103,7 @@ export function buildText(ctx: FormatCtx, text: string, ext: string, readOnly: b
   return {
     readOnly,
     isDirty,
-    settle: () => grid?.commitEdit(),
+    settle: () => grid?.settle(),
     setEditing(on) {
       if (readOnly) return;
       grid?.commitEdit();
@@ -113,7 +113,7 @@ export function buildText(ctx: FormatCtx, text: string, ext: string, readOnly: b
       grid?.refresh();
       if (!on) return;
       if (mode === 'preview') modes.pick('text');
-      if (mode === 'text') field!.element.focus({ preventScroll: true });
+      if (mode === 'text') beginInView(field!.element);
     },
     payload() {
       written = mode === 'table' ? table : null;
@@ -131,4 +131,19 @@ export function buildText(ctx: FormatCtx, text: string, ext: string, readOnly: b
     },
     destroy: () => grid?.destroy(),
   };
+}
+
+/** Whoever has read on begins to write there, unless they have put the caret elsewhere. */
+function beginInView(field: HTMLElement) {
+  const hasCaret =
+    field instanceof HTMLTextAreaElement
+      ? field.selectionEnd > 0
+      : field.contains(getSelection()!.anchorNode);
+  field.focus({ preventScroll: true });
+  if (hasCaret || !field.scrollTop) return;
+  const { left, top } = field.getBoundingClientRect();
+  const place = document.caretPositionFromPoint(left + 30, top + 30);
+  if (!place) return;
+  if (field instanceof HTMLTextAreaElement) field.setSelectionRange(place.offset, place.offset);
+  else getSelection()!.collapse(place.offsetNode, place.offset);
 }

@@ -1,0 +1,22 @@
+interface Cell {
+  r: number;
+  c: number;
+}
+
+/** Who fills a row with the Tab key goes on with the Enter key below its first cell, as in spreadsheet programs. */
+export class RowEntry {
+  private first = 0;
+  private last: Cell | null = null;
+
+  /** The cell after one of these keys, which would lead from one cell to another. */
+  next(key: string, from: Cell, to: Cell): Cell {
+    const goesOn = this.last?.r === from.r && this.last.c === from.c;
+    if (key === 'Tab') {
+      if (!goesOn) this.first = from.c;
+      this.last = to;
+      return to;
+    }
+    this.last = null;
+    return key === 'Enter' && goesOn && to.r > from.r ? { r: to.r, c: this.first } : to;
+  }
+}

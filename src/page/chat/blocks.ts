@@ -29,8 +29,11 @@ export function watchBlocks(timeline: Element) {
         if (!chat || !target.isConnected) continue;
         if (isIntersecting) {
           if (!target.hasChildNodes()) drawBlock(chat, target);
-        } else if (target.nextElementSibling && !isInUse(target))
-          clear(target as HTMLElement, boundingClientRect.height);
+          continue;
+        }
+        // Behind another screen nothing has a height, and whoever comes back finds the place where they were.
+        const { height } = boundingClientRect;
+        if (height && target.nextElementSibling && !isInUse(target)) clear(target as HTMLElement, height);
       }
     },
     { root: timeline, rootMargin: `${DRAWN_AHEAD}px 0px` },

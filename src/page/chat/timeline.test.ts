@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { openScripted } from '../../../test/kit/demo.ts';
+import { eventually } from '../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../test/kit/page.ts';
 
 declare const talvero: any;
@@ -153,4 +154,59 @@ test('only the chat opened last is shown, and an id without a chat changes nothi
   await frame(page);
   assert.deepEqual(await shownIds(page), before);
   assert.match((await name.textContent())!, /Công Tằng Tôn Nữ Quỳnh Trang/);
+});
+
+test('a found message stays in the middle while pictures arrive, and waits there behind another screen', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page } = await openScripted(t, () => {
+    const file = { fileId: 'f', name: 'a.svg', size: 9, mime: '', fstate: 'done', received: 9 };
+    const items = Array.from({ length: 290 }, (_, i) => ({
+      id: `m${i}`,
+      peerId: '4',
+      ts: Date.now() - 1e9 + i,
+      state: 'read',
+      ...(i % 2 ? { kind: 'text', text: `số ${i}.` } : { kind: 'image', text: '', file }),
+    }));
+    talvero.getMessages = async () => ({ items, hasMore: false });
+  });
+  let show = () => {};
+  const shown = new Promise<void>(resolve => {
+    show = resolve;
+  });
+  await page.route('**/media/**', async route => {
+    await shown;
+    const body = '<svg xmlns="http://www.w3.org/2000/svg" width="300" height="400"/>';
+    await route.fulfill({ contentType: 'image/svg+xml', body });
+  });
+  await page.evaluate(() => {
+    document.documentElement.dataset.media = '/media/';
+  });
+  const timeline = page.locator('#messages');
+  const fromMiddle = (id: string) =>
+    timeline.evaluate((root, id) => {
+      const middleOf = (element: Element) => {
+        const { top, height } = element.getBoundingClientRect();
+        return top + height / 2;
+      };
+      return Math.abs(middleOf(root.querySelector(`[data-id="${id}"]`)!) - middleOf(root));
+    }, id);
+  await page.click('#chatList [data-chat="4"]');
+  await page.click('#chatSearchBtn');
+  await page.fill('#msgSearchInput', 'số 101.');
+  await page.locator('[data-id="m101"]').waitFor();
+  show();
+  await page.waitForFunction(() =>
+    [...document.querySelectorAll<HTMLImageElement>('#messages img')].every(one => one.naturalWidth),
+  );
+  await eventually(async () => assert.ok((await fromMiddle('m101')) < 2));
+
+  // The blocks around it are drawn anew in their old size.
+  await page.click('#railCalendar');
+  await page.locator('#calendarView').waitFor();
+  await frame(page);
+  await frame(page);
+  await page.click('#railChat');
+  await frame(page);
+  assert.ok((await fromMiddle('m101')) < 2);
 });

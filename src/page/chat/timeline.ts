@@ -23,7 +23,7 @@ import {
   redrawBlocks,
   watchBlocks,
 } from './blocks.ts';
-import { previewUrl } from './cards/file.ts';
+import { keepRoom, previewUrl } from './cards/file.ts';
 import { metaHtml } from './cards/parts.ts';
 import { keysChanged } from './issue-keys.ts';
 import { albumPhotos, messageById, messagesAbout, refOf, subjectMessage } from './log.ts';
@@ -43,6 +43,9 @@ let undrawn = 0;
 /** While the end is in sight, it stays so: when a picture arrives, a card grows or the composer needs room. */
 let isAtEnd = true;
 let lastTop = 0;
+/** The message that was searched for. It stays in the middle while things change around it, until the user goes on. */
+let found: StoredMessage | null = null;
+let isOnTheWay = false;
 
 const root = () => document.getElementById('messages')!;
 
@@ -53,10 +56,21 @@ export function setUpTimeline() {
   watchBlocks(timeline);
   timeline.addEventListener('scroll', scrolled, { passive: true });
   timeline.addEventListener('error', showPreview, true);
+  timeline.addEventListener('load', pictureLoaded, true);
   const sizes = new ResizeObserver(() => {
     // Even a scroll to where it is already would stop a smooth one that has just begun.
     if (isAtEnd && distanceToEnd() > 1) scrollToEnd();
+    else if (found) scrollToFound(found);
   });
+  timeline.addEventListener('scrollend', () => {
+    isOnTheWay = false;
+  });
+  const goOn = () => {
+    found = null;
+  };
+  // Before the handlers of the press or key, which may search for the next one.
+  for (const type of ['wheel', 'pointerdown', 'keydown'])
+    addEventListener(type, goOn, { capture: true, passive: true });
   for (const part of [timeline, ...timeline.children]) sizes.observe(part);
   on(timeline, 'keydown', { '#messages': (_, event) => moveFocus(event) });
   keysChanged.on(() => {
@@ -73,6 +87,7 @@ function scrollTo(top: number) {
 }
 
 function scrollToEnd() {
+  found = null;
   isAtEnd = true;
   scrollTo(root().scrollHeight);
 }
@@ -92,6 +107,11 @@ function showPreview({ target: picture }: Event) {
   const message = messageById(activeChat(), picture.closest<HTMLElement>('[data-msg]')?.dataset.msg);
   const url = message?.kind === 'image' && previewUrl(message);
   if (url && url !== picture.getAttribute('src')) picture.src = url;
+}
+
+function pictureLoaded({ target: picture }: Event) {
+  const id = (picture as Element).closest<HTMLElement>('.photo-open')?.dataset.msg;
+  if (id && picture instanceof HTMLImageElement) keepRoom(picture, id);
 }
 
 const drawnRows = () => [...list().querySelectorAll<HTMLElement>('.msg-row')];
@@ -303,6 +323,11 @@ export async function findMessage(chat: ChatRecord, messageId: string) {
   if (chat === activeChat() && !jumpToMsg(messageId)) appToast(t('chat.messageGone'));
 }
 
+function scrollToFound(message: StoredMessage) {
+  const isCalm = !isOnTheWay || matchMedia('(prefers-reduced-motion: reduce)').matches;
+  rowWith(message)?.scrollIntoView({ block: 'center', behavior: isCalm ? 'instant' : 'smooth' });
+}
+
 /** Scrolls to a loaded message and highlights it; answers whether it is there. */
 export function jumpToMsg(messageId: string): boolean {
   const chat = activeChat();
@@ -319,14 +344,15 @@ export function jumpToMsg(messageId: string): boolean {
   const height = () => row.getBoundingClientRect().top - list().getBoundingClientRect().top;
   while (undrawn && height() < DRAWN_AHEAD + root().clientHeight) addOlder(chat);
   isAtEnd = false;
+  found = message;
+  isOnTheWay = true;
   if (isFar) {
     // Only the last screen of a long way is seen.
     const isAbove = row.getBoundingClientRect().top < 0;
     row.scrollIntoView({ block: 'center', behavior: 'instant' });
     root().scrollTop += isAbove ? root().clientHeight : -root().clientHeight;
   }
-  const isCalm = matchMedia('(prefers-reduced-motion: reduce)').matches;
-  row.scrollIntoView({ block: 'center', behavior: isCalm ? 'instant' : 'smooth' });
+  scrollToFound(message);
   const ring = (color: string) => ({ boxShadow: `0 0 0 2px ${color}` });
   const surface = row.querySelector('.bubble, .service-line') ?? row;
   surface.animate([ring('var(--accent)'), ring('transparent')], { duration: 1600, easing: 'ease-in' });

@@ -75,6 +75,14 @@ export const previewUrl = ({ file, id }: Message<'image'>): string => {
   return file.thumb.startsWith('data:image/') ? file.thumb : mediaUrl(id, 'thumb');
 };
 
+/** The room that each single picture takes, as soon as it has been seen once: where it is drawn again, nothing moves. */
+const rooms = new Map<string, Html>();
+const MAX_HEIGHT = 420;
+export function keepRoom({ naturalWidth, naturalHeight }: HTMLImageElement, messageId: string) {
+  const width = Math.min(naturalWidth, (MAX_HEIGHT * naturalWidth) / naturalHeight);
+  rooms.set(messageId, html`style="width: ${width}px; aspect-ratio: ${naturalWidth} / ${naturalHeight}"`);
+}
+
 /** A colleague's picture that isn't here yet. */
 export const isWaiting = ({ file, out }: Message<'image'>): boolean =>
   !out && !!file && file.fstate !== 'done';
@@ -84,7 +92,7 @@ export function photoHtml(message: Message<'image'>, extra?: Html | false): Html
   const { file, id } = message;
   const url = pictureUrl(message);
   const picture = url
-    ? html`<img src="${url}" alt="${file?.name}" decoding="async">`
+    ? html`<img src="${url}" alt="${file?.name}" decoding="async" ${!message.albumId && rooms.get(id)}>`
     : html`<span class="photo-empty">${icon('image')}</span>`;
   return html`<div class="photo">${
     file?.fstate === 'done' ? html`<button class="photo-open" data-msg="${id}">${picture}</button>` : picture

@@ -88,12 +88,14 @@ export function createLongField(text: string, label: string): TextField {
     return removed;
   }
 
-  function putCaret(offset: number) {
+  function putCaret(offset: number, { selects = false } = {}) {
     let index = 0;
     let inner = offset;
     while (index < pieces.length - 1 && inner >= pieces[index]!.length) inner -= pieces[index++]!.length;
     const node = element.children[index]!.firstChild as Text;
-    getSelection()!.collapse(node, Math.min(inner, node.length));
+    const place = [node, Math.min(inner, node.length)] as const;
+    if (selects) getSelection()!.extend(...place);
+    else getSelection()!.collapse(...place);
     reveal(element, node, inner);
   }
 
@@ -159,6 +161,11 @@ export function createLongField(text: string, label: string): TextField {
     const key = event.key.toLowerCase();
     const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey;
     if (/^(arrow|page|home|end)/.test(key)) selectAll(false);
+    // The browser finds no place for the caret in a piece that isn't laid out.
+    if (isCommand && (key === 'home' || key === 'end')) {
+      event.preventDefault();
+      return putCaret(key === 'end' ? length() : 0, { selects: event.shiftKey });
+    }
     if (!isCommand || !'azy'.includes(key)) return;
     event.preventDefault();
     if (key === 'a') return selectAll(true);

@@ -25,6 +25,7 @@ function createPlainField(text: string, label: string): TextField {
   element.spellcheck = false;
   element.autocomplete = 'off';
   element.value = text;
+  element.setSelectionRange(0, 0); // the browser puts the caret at the end
   return {
     element,
     text: () => element.value,

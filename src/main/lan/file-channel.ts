@@ -45,14 +45,17 @@ export interface Download {
   onProgress?: (received: number) => void;
 }
 
-/** Its message is a code ("key-changed", "timeout", "overflow", "incomplete", "protocol") or the system's own text. */
+/** "network" and "disk" are failures of the system, which stand behind them as the cause. */
+type Fault = 'key-changed' | 'timeout' | 'overflow' | 'incomplete' | 'protocol' | 'network' | 'disk';
+
 export class DownloadError extends Error {
   constructor(
-    message: string,
+    readonly fault: Fault,
     /** Bytes held when it failed. */
     readonly received: number,
+    cause?: Error,
   ) {
-    super(message);
+    super(cause?.message ?? fault, { cause });
   }
 }
 
@@ -167,13 +170,13 @@ export class FileTransfer {
       let settled = false;
 
       /** The first outcome counts, and only after the file is closed, so that it can be hashed or resumed at once. */
-      const settle = (failure?: string) => {
+      const settle = (fault?: Fault, cause?: Error) => {
         if (settled) return;
         settled = true;
-        if (failure) socket.destroy();
+        if (fault) socket.destroy();
         const finish = (diskError?: Error | null) => {
-          const message = failure ?? diskError?.message;
-          if (message) return reject(new DownloadError(message, received));
+          if (fault) return reject(new DownloadError(fault, received, cause));
+          if (diskError) return reject(new DownloadError('disk', received, diskError));
           onProgress?.(received);
           resolve(received);
         };
@@ -188,7 +191,7 @@ export class FileTransfer {
         rejectUnauthorized: false,
       });
       socket.setTimeout(CONNECT_TIMEOUT_MS, () => settle('timeout'));
-      socket.on('error', error => settle(error.message));
+      socket.on('error', error => settle('network', error));
       socket.on('close', () => settle('incomplete'));
       socket.on('end', () => settle(target && received >= totalSize ? undefined : 'incomplete'));
       socket.on('data', (chunk: Buffer) => {
@@ -214,9 +217,9 @@ export class FileTransfer {
           const file = await openTarget(options.savePath, resumeFrom);
           target = file.createWriteStream({ start: resumeFrom, highWaterMark: BLOCK });
         } catch (error) {
-          return settle((error as Error).message);
+          return settle('disk', error as Error);
         }
-        target.on('error', error => settle(error.message));
+        target.on('error', error => settle('disk', error));
         if (settled) return void target.destroy();
         socket.write(encodeRequest({ fileId: options.fileId, resumeFrom }));
       });

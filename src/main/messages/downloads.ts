@@ -1,39 +1,57 @@
 import { createHash } from 'node:crypto';
 import { rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import type { FileRefusal } from '../../shared/bridge/messages.ts';
 import { fileOf, type StoredFile, type StoredMessage } from '../../shared/messages/kinds.ts';
+import { codeOf } from '../disk/errors.ts';
 import { hashFile } from '../disk/hash.ts';
 import { markWeb } from '../disk/mark-of-the-web.ts';
 import { soundLength, writeThrough } from '../disk/power-cut.ts';
+import { isDiskFull } from '../disk/room.ts';
 import { DownloadError } from '../lan/file-channel.ts';
+import { Refusal } from '../refusal.ts';
 import { type ChatFolders, createFreeFile } from './chat-folders.ts';
 import type { FilesDeps } from './files.ts';
 
+const refusal = (code: FileRefusal) => new Refusal(code);
+
+function refusalOf(error: unknown): Refusal<FileRefusal> {
+  if (error instanceof Refusal) return error;
+  const { fault, cause } = error instanceof DownloadError ? error : { fault: 'disk', cause: error };
+  console.error('[file]', fault, codeOf(cause));
+  if (fault === 'disk') return refusal(isDiskFull(cause) ? 'diskFull' : 'notSaved');
+  return refusal(fault === 'key-changed' ? 'keyChanged' : 'interrupted');
+}
+
 /**
  * Fetches offered files into the chat's folder. What was interrupted goes on from where it was. `acceptFile` settles
- * when the file is complete and checked; it rejects with a text for the user.
+ * when the file is complete and checked, and rejects with a `FileRefusal`.
  */
 export function createDownloads(
-  deps: Pick<FilesDeps, 'store' | 'chat' | 'transfer' | 'getPeer' | 'names' | 't' | 'toPage' | 'onOrigins'>,
+  deps: Pick<FilesDeps, 'store' | 'chat' | 'transfer' | 'getPeer' | 'toPage' | 'onOrigins'>,
   folders: Pick<ChatFolders, 'hold' | 'use'>,
 ) {
-  const { store, chat, t } = deps;
+  const { store, chat } = deps;
   const running = new Map<string, Promise<void>>();
 
   function acceptFile(messageId: string): Promise<void> {
     // Asked for twice, by the page and by the user, a file still comes once.
-    const download = running.get(messageId) ?? accept(messageId).finally(() => running.delete(messageId));
+    const download =
+      running.get(messageId) ??
+      accept(messageId)
+        .catch(error => Promise.reject(refusalOf(error)))
+        .finally(() => running.delete(messageId));
     running.set(messageId, download);
     return download;
   }
 
   async function accept(messageId: string): Promise<void> {
     const message = store.getById(messageId);
-    if (!message || message.out || !fileOf(message)) throw new Error(t('file.notFound'));
+    if (!message || message.out || !fileOf(message)) throw refusal('notFound');
     const sender = deps.getPeer(message.from ?? message.peerId);
-    if (!sender?.online) throw new Error(t('file.senderOffline'));
+    if (!sender?.online) throw refusal('senderOffline');
     const { deviceId, ip, filePort: port } = sender;
-    if (!port) throw new Error(t('file.senderOldVersion'));
+    if (!port) throw refusal('senderOldVersion');
 
     await folders.use(message.peerId, async folder => {
       const file = fileOf(message)!; // read only now, since its folder may just have been renamed
@@ -68,10 +86,10 @@ export function createDownloads(
       const file = fileOf(store.updateFile(id, patch));
       if (file) deps.toPage.onFileUpdate({ id, peerId, file }); // else it was recalled or deleted meanwhile
     };
-    const fail = async (reason: string, received: number) => {
+    const fail = async (reason: Refusal<FileRefusal>, received: number) => {
       if (!received) await rm(savePath, { force: true }).catch(() => {}); // an unused file at worst
       update({ fstate: 'failed', received, path: received ? savePath : undefined });
-      throw new Error(reason);
+      throw reason;
     };
 
     update({ fstate: 'downloading', path: savePath });
@@ -93,17 +111,17 @@ export function createDownloads(
       });
       await writeThrough(savePath);
     } catch (error) {
-      const { message } = error as Error;
       const received = error instanceof DownloadError ? error.received : resumeFrom;
+      const reason = refusalOf(error);
+      if (reason.code === 'keyChanged') chat.warnKeyChanged(deviceId);
       // Who no longer has the file hangs up without a word.
-      if (message === 'incomplete' && received === resumeFrom) return fail(t('file.changed'), received);
-      if (message !== 'key-changed') return fail(message, received);
-      chat.warnKeyChanged(deviceId);
-      return fail(t('notify.securityBody', { name: deps.names.peerName(deviceId) }), received);
+      const isGone =
+        error instanceof DownloadError && error.fault === 'incomplete' && received === resumeFrom;
+      return fail(isGone ? refusal('changed') : reason, received);
     }
     // The network damages nothing, so what came in one piece is what the sender has now.
     if (hash && hash.digest('hex') !== sha256)
-      return fail(t(resumeFrom ? 'file.checksumError' : 'file.changed'), 0);
+      return fail(refusal(resumeFrom ? 'checksumError' : 'changed'), 0);
     await markWeb(savePath);
     update({ fstate: 'done', received: size });
   }

@@ -10,6 +10,7 @@ import {
   openSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   truncateSync,
   writeFileSync,
@@ -59,8 +60,8 @@ test('a file reaches the colleague, and both see that it did', async t => {
 
   // The user has tidied up, and hears why nothing opens.
   rmSync(held(binh, offered).path!);
-  await assert.rejects(async () => binh.operations.openFile(offered.id), { message: 'File not found' });
-  await assert.rejects(async () => binh.operations.showInFolder(offered.id), { message: 'File not found' });
+  await assert.rejects(async () => binh.operations.openFile(offered.id), { message: 'notFound' });
+  await assert.rejects(async () => binh.operations.showInFolder(offered.id), { message: 'notFound' });
 });
 
 test('a chosen file that can’t be sent is answered as missing', async t => {
@@ -177,32 +178,36 @@ test('a download that fails tells why and can be tried again', async t => {
   const folder = join(binh.downloads.dir, 'an');
   const fails = (reason: string) => assert.rejects(binh.files.acceptFile(offer.id), { message: reason });
 
-  const changed = 'The sender has since changed, moved or deleted this file — ask them to send it again';
   writeFileSync(held(an, sent).path!, 'other');
-  await fails(changed);
+  await fails('changed');
   assert.equal(held(binh, offer).fstate, 'failed');
   assert.equal(held(binh, offer).path, undefined);
   rmSync(held(an, sent).path!);
-  await fails(changed);
+  await fails('changed');
   assert.deepEqual(readdirSync(folder), [], 'no empty file stays behind');
   writeFileSync(held(an, sent).path!, 'fi');
-  await fails('incomplete');
-  await fails(changed);
+  await fails('interrupted');
+  await fails('changed');
   writeFileSync(held(an, sent).path!, 'thirst');
-  await fails('The downloaded file is corrupted (checksum mismatch) — please try again');
+  await fails('checksumError');
   writeFileSync(held(an, sent).path!, 'first, and then more');
 
   const fingerprint = binh.store.getFingerprint(an.id)!;
   binh.store.setFingerprint(an.id, '0'.repeat(64));
-  await assert.rejects(binh.files.acceptFile(offer.id), /"an" CHANGED its security key/);
+  await fails('keyChanged');
   assert(binh.chat.isKeyWarned(an.id));
   binh.store.setFingerprint(an.id, fingerprint);
+
+  renameSync(folder, `${folder} 2`);
+  writeFileSync(folder, 'in the way');
+  await fails('notSaved');
+  rmSync(folder);
 
   await binh.files.acceptFile(offer.id);
   assert.equal(contentOf(binh, offer).toString(), 'first');
   await an.stop();
-  await fails("Sender is offline — try again once they're online");
-  await assert.rejects(an.files.acceptFile(sent.id), { message: 'File not found' });
+  await fails('senderOffline');
+  await assert.rejects(an.files.acceptFile(sent.id), { message: 'notFound' });
 });
 
 test('a received name cannot leave the chat folder', async t => {

@@ -12,6 +12,7 @@ import type { Chat } from '../lan/chat.ts';
 import type { Discovery } from '../lan/discovery.ts';
 import type { FileTransfer } from '../lan/file-channel.ts';
 import type { Platform } from '../platform/types.ts';
+import { Refusal } from '../refusal.ts';
 import type { Translate } from '../shell/localizer.ts';
 import type { Notifications } from '../shell/notifications.ts';
 import type { Store } from '../store/store.ts';
@@ -125,7 +126,7 @@ function peerOperations({ store, discovery, chat }: MessageDeps): Handlers<typeo
   };
 }
 
-function fileOperations({ files, platform, t }: MessageDeps): Handlers<typeof contract.files> {
+function fileOperations({ files, platform }: MessageDeps): Handlers<typeof contract.files> {
   /** One after the other, in the order given; null for what can't be sent. */
   async function sendAll(chatId: string, paths: string[]): Promise<(StoredMessage | null)[]> {
     const albumId = paths.length > 1 ? randomUUID() : undefined;
@@ -136,7 +137,7 @@ function fileOperations({ files, platform, t }: MessageDeps): Handlers<typeof co
   /** The user may have moved or deleted it. */
   const existing = (messageId: unknown): string => {
     const path = files.pathOf(asText(messageId));
-    if (!path) throw new Error(t('file.notFound'));
+    if (!path) throw new Refusal<contract.FileRefusal>('notFound');
     return path;
   };
 
@@ -157,7 +158,7 @@ function fileOperations({ files, platform, t }: MessageDeps): Handlers<typeof co
       const fault = await platform.openPath(existing(messageId));
       if (!fault) return;
       console.error('[file]', fault);
-      throw new Error(t('file.openFailed'));
+      throw new Refusal<contract.FileRefusal>('openFailed');
     },
     showInFolder: messageId => platform.reveal(existing(messageId)),
   };

@@ -1,4 +1,5 @@
 import { codeOf } from '../disk/errors.ts';
+import { Refusal as Coded } from '../refusal.ts';
 import type { ShareCode } from './protocol.ts';
 
 /** Why a colleague's documents don't come: what their computer answered, or what this one found. */
@@ -18,9 +19,9 @@ export type RemoteError =
   | 'failed';
 
 /** Ends a request or a download with a code. */
-export class Refusal extends Error {
+export class Refusal extends Coded<RemoteError> {
   constructor(
-    readonly code: RemoteError,
+    code: RemoteError,
     /** When asking again makes sense. */
     readonly retryMs?: number,
   ) {

@@ -4,18 +4,8 @@ import '../../../test/kit/page-texts.ts';
 
 const { reasonOf } = await import('./files.ts');
 
-for (const [reason, shown] of [
-  ['Error: File not found', 'File not found'],
-  ["Error invoking remote method 'acceptFile': Error: File not found", 'File not found'],
-  ['incomplete', 'The download was interrupted — click the file to continue'],
-  ['read ECONNRESET', 'The download was interrupted — click the file to continue'],
-  ['connect EHOSTUNREACH 10.0.0.7:45456', 'The download was interrupted — click the file to continue'],
-  [
-    "ENOENT: no such file or directory, open 'E:\\Talvero\\a.txt'",
-    "This file couldn't be saved. Is the download folder from the settings still there?",
-  ],
-  ['ENOSPC: no space left on device, write', 'The disk is full — free some space and try again'],
-] as const)
-  test(`a failed download says "${shown}" for "${reason}"`, () => {
-    assert.equal(reasonOf(new Error(reason)), shown);
-  });
+test('a failed download is told in words, whatever the transport puts in front of its code', () => {
+  for (const prefix of ['Error: ', "Error invoking remote method 'acceptFile': Error: "])
+    assert.equal(reasonOf(new Error(`${prefix}notFound`)), 'File not found');
+  assert.equal(reasonOf(new Error('Error: the back end is gone')), "That didn't work. Please try again.");
+});

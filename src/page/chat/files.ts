@@ -1,4 +1,5 @@
 /** The buttons of file cards, photos and voice messages. */
+import { FILE_REFUSALS } from '../../shared/bridge/messages.ts';
 import { API, state } from '../state.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
@@ -22,16 +23,9 @@ export async function runFileAction(action: FileAction, messageId: string) {
 export const openOutside = (messageId: string) =>
   API.openFile(messageId).catch(error => appToast(reasonOf(error)));
 
-/** What breaks off a transfer comes as a code, or in the words of the system. */
-const INTERRUPTED =
-  /^(timeout|incomplete|overflow|protocol)$|\bE(CONN|HOST|NET|PIPE|TIMEDOUT)|before secure TLS/;
-/** The system's own words name a path, in English; mostly a drive was taken out. */
-const UNSAVED = /^E[A-Z]+: /;
-
-/** A sentence for the user. The back end's own stands behind what the transport put in front of it. */
+/** A sentence for the user. The transport puts something in front of the code. */
 export function reasonOf(error: unknown): string {
-  const reason = (error instanceof Error ? error.message : String(error)).replace(/^.*Error: /s, '');
-  if (reason.startsWith('ENOSPC')) return t('file.diskFull');
-  if (INTERRUPTED.test(reason)) return t('file.interrupted');
-  return UNSAVED.test(reason) ? t('file.notSaved') : reason;
+  const said = error instanceof Error ? error.message : '';
+  const code = FILE_REFUSALS.find(refusal => said.endsWith(`Error: ${refusal}`));
+  return t(code ? `file.${code}` : 'app.failed');
 }

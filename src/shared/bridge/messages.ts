@@ -116,6 +116,21 @@ export const groups = {
   onGroupKicked: stream<{ groupId: string; groupName: string }>(),
 };
 
+/** Why a file in a conversation can't be fetched or opened. The calls fail with it as their error. */
+export const FILE_REFUSALS = [
+  'notFound',
+  'openFailed',
+  'senderOffline',
+  'senderOldVersion',
+  'keyChanged',
+  'checksumError',
+  'changed',
+  'interrupted',
+  'diskFull',
+  'notSaved',
+] as const;
+export type FileRefusal = (typeof FILE_REFUSALS)[number];
+
 /** Files in conversations. */
 export const files = {
   /** One for each chosen file; null for what couldn't be sent. */

@@ -23,7 +23,7 @@ async function read({ real, ext, maxBytes, maxChars, maxPdfPages }: ReadingTask)
     return await extractText(bytes, ext, { maxChars, maxPdfPages });
   } catch (error) {
     if (!(error instanceof Refusal)) return { ok: false, error: codeOf(error) ? 'read' : 'corrupt' };
-    return { ok: false, error: error.error === 'tooBig' ? 'tooBig' : 'denied' };
+    return { ok: false, error: error.code === 'tooBig' ? 'tooBig' : 'denied' };
   }
 }
 

@@ -1,18 +1,17 @@
+import { answering } from '../../refusal.ts';
 import { type Refusal, type RemoteError, refusalOf } from '../refusal.ts';
 
-export type Answer<T> = ({ ok: true } & T) | { ok: false; error: RemoteError; retryMs?: number };
-
-/** Whatever is thrown becomes the answer. */
-export async function answer<T extends object>(work: () => T | Promise<T>): Promise<Answer<T>> {
-  try {
-    return { ok: true, ...(await work()) };
-  } catch (error) {
-    return refused(refusalOf(error));
-  }
+export interface Refused {
+  ok: false;
+  error: RemoteError;
+  retryMs?: number;
 }
+export type Answer<T> = ({ ok: true } & T) | Refused;
 
-export const refused = ({ code, retryMs }: Refusal): Answer<never> => ({
+export const refused = ({ code, retryMs }: Refusal): Refused => ({
   ok: false,
   error: code,
   ...(retryMs !== undefined && { retryMs }),
 });
+
+export const answer = answering(error => refused(refusalOf(error)));

@@ -3,10 +3,20 @@ import { basename, relative, sep } from 'node:path';
 import type { FmFile } from '../../shared/bridge/library.ts';
 import { isGone } from '../disk/errors.ts';
 import type { Changes } from './change-batch.ts';
-import { EXT_CAT, extOf, fileId, isHiddenName, isInside, isSkippedFolder, norm } from './paths.ts';
+import {
+  askLater,
+  EXT_CAT,
+  extOf,
+  fileId,
+  inTime,
+  isHiddenName,
+  isInside,
+  isSkippedFolder,
+  norm,
+} from './paths.ts';
 import type { ToFile } from './records.ts';
 import type { Scan } from './scan.ts';
-import { MAX_DEPTH, walk } from './walk.ts';
+import { MAX_DEPTH, type WalkSteps, walk } from './walk.ts';
 
 /** The names from a root down to a path. */
 const stepsTo = (root: string, path: string) => relative(root, path).split(sep);
@@ -52,10 +62,10 @@ export async function applyChanges(
   }
 
   /** Whatever stood in the folder before, what is there now counts. */
-  async function look(folder: string, { id, real, watch }: Scan['roots'][number]): Promise<boolean> {
+  async function look(folder: string, { id, real, isFar, watch }: Scan['roots'][number]): Promise<boolean> {
     const before = new Set(list.below(folder));
     let hasRoot = false;
-    await walk(folder, stepsTo(real, folder).length, {
+    const steps: WalkSteps = {
       enter(path) {
         hasRoot ||= rootPaths.has(norm(path));
         watch.enter(path);
@@ -67,16 +77,23 @@ export async function applyChanges(
         put(file);
         return true;
       },
-    });
-    before.forEach(drop);
-    return !hasRoot;
+    };
+    let isWhole = true;
+    if (isFar)
+      steps.silent = question => {
+        isWhole = false;
+        askLater(real, question);
+      };
+    await walk(folder, stepsTo(real, folder).length, steps);
+    if (isWhole) before.forEach(drop);
+    return isWhole && !hasRoot;
   }
 
   for (const [path, isNew] of changes) {
     if (isNew && rootPaths.has(norm(path))) return null;
     const owner = ownerOf(path);
     if (!owner) continue;
-    const stats = await lstat(path).catch(error => (isGone(error) ? null : undefined));
+    const stats = await inTime(lstat(path).catch(error => (isGone(error) ? null : undefined)));
     if (stats === undefined) continue; // it is there, though nobody may look at it now
     if (EXT_CAT.has(extOf(path))) {
       if (stats?.isFile()) put(toFile(path, owner.id, stats));

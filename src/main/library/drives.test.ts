@@ -1,10 +1,21 @@
 import assert from 'node:assert/strict';
-import { readdirSync, readFileSync, symlinkSync, truncateSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import promises from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { mock, test } from 'node:test';
 import timers from 'node:timers/promises';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
+
+/** Those that a server which has gone will never answer. */
+let questions = 0;
 
 const failure = (code: string) => Object.assign(new Error(code), { code });
 
@@ -18,12 +29,21 @@ const rm = async () => {
 };
 /** On Windows everything that a folder of OneDrive holds is listed as a link. */
 const readdir = async (folder: string, options?: { withFileTypes: true }) => {
+  if (folder.endsWith('silent')) {
+    questions++;
+    return new Promise<never>(() => {});
+  }
   const entries = await promises.readdir(folder, options!);
   const [no, yes] = [() => false, () => true];
   const asLink = { isFile: no, isDirectory: no, isSymbolicLink: yes };
   return options && folder.includes('OneDrive')
     ? entries.map(entry => Object.assign(entry, asLink))
     : entries;
+};
+/** Another disk than the program's own. */
+const stat = async (path: string) => {
+  const stats = await promises.stat(path);
+  return path.includes('Far') ? Object.assign(stats, { dev: stats.dev + 1 }) : stats;
 };
 const opendir = (folder: string) => readdir(folder, { withFileTypes: true });
 const opened: string[] = [];
@@ -33,7 +53,6 @@ const open = (path: string, ...rest: [flags?: string, mode?: number]) => {
 };
 /** A file server that has gone, whose folders nobody hears of for a minute. */
 const SERVER = '/server';
-let questions = 0;
 function realpath(path: string): Promise<string> {
   if (!path.startsWith(SERVER)) return promises.realpath(path);
   questions++;
@@ -47,7 +66,7 @@ async function setTimeout<T>(ms: number, value: T, options: object) {
 
 mock.module('node:timers/promises', { namedExports: { ...timers, setTimeout } });
 mock.module('node:fs/promises', {
-  namedExports: { ...promises, link, rm, readdir, opendir, open, realpath },
+  namedExports: { ...promises, link, rm, readdir, opendir, open, realpath, stat },
 });
 const { createFirstFree } = await import('./new-files.ts');
 const { countFiles } = await import('../shares/own/count-files.ts');
@@ -125,4 +144,25 @@ test('a file server that has gone keeps no other folder’s documents waiting', 
     assert.deepEqual(namesIn(documents, await next.scan({ force })), ['a.txt']);
   assert.deepEqual(await next.readText(`${SERVER}/b.txt`), { ok: false, error: 'notFound' });
   assert.equal(questions, 1); // each would hold a thread for as long
+});
+
+test('a server that goes silent while it is listed is left, and asked for nothing else', async t => {
+  const { open, documents, dataDir, path } = openLibrary(t, {
+    'own/a.txt': '',
+    'Far/silent/b.txt': '',
+    'Far/c.txt': '',
+  });
+  mkdirSync(dataDir);
+  const builtinRoots = () => ['Far', 'own'].map(name => ({ id: name, path: path(name) }));
+  const library = open({ builtinRoots });
+  const before = questions;
+  for (const force of [false, true, true]) {
+    const names = namesIn(documents, await library.scan({ force }));
+    assert.deepEqual(
+      names.filter(name => name !== 'Far/c.txt'),
+      ['own/a.txt'],
+    );
+  }
+  assert.deepEqual(library.watchStatus().watching, ['own']);
+  assert.equal(questions - before, 1);
 });

@@ -28,7 +28,7 @@ export function createList(
     records: Records;
     getRoots: () => Promise<FmRoot[]>;
     /** A new scan is through. */
-    onScanned: (list: DocumentList) => void;
+    onScanned: (scan: Scan) => void;
   },
 ) {
   const { pollMs = 120_000, watchDebounceMs = 400, cacheSaveMs = 3_000 } = deps;
@@ -67,6 +67,7 @@ export function createList(
       const changesBefore = rootChanges;
       touchSources();
       const next = await scanRoots(await deps.getRoots(), {
+        dataDir: deps.dataDir,
         complete,
         onProgress: deps.onProgress,
         onChange: noteChange,
@@ -87,7 +88,7 @@ export function createList(
     if (changes) await apply(changes);
     else batch.add();
     cache.changed();
-    deps.onScanned(next.list);
+    deps.onScanned(next);
   }
 
   async function rescan(): Promise<void> {

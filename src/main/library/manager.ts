@@ -27,7 +27,7 @@ export function createFilesManager(deps: FmDeps) {
     ...deps,
     records,
     getRoots,
-    onScanned: documents => void pruneMeta(documents).catch(logged),
+    onScanned: scan => void pruneMeta(scan.list, scan.absent).catch(logged),
   });
   const newFiles = createNewFiles({ toFile, add: list.add });
   const files = createFileOperations({

@@ -9,7 +9,7 @@ import { answer, Refusal } from './answer.ts';
 import type { DocumentList } from './document-list.ts';
 import { createExistence } from './existence.ts';
 import type { Gate } from './gate.ts';
-import { metaKey, norm } from './paths.ts';
+import { isInside, metaKey, norm } from './paths.ts';
 import { createStateFile } from './state-file.ts';
 
 const MAX_RECENT = 40;
@@ -113,7 +113,7 @@ export function createMarks(deps: { dataDir: string; check: Gate }) {
       }),
 
     /** Drops the marks of documents that are gone. A missing folder may be a drive that comes back. */
-    async pruneMeta(list?: DocumentList): Promise<void> {
+    async pruneMeta(list?: DocumentList, absentRoots: readonly string[] = []): Promise<void> {
       if (isPruning) return;
       isPruning = true;
       try {
@@ -124,6 +124,9 @@ export function createMarks(deps: { dataDir: string; check: Gate }) {
           for (const { path } of run) keys.delete(path.toLowerCase());
           await yieldLoop();
         }
+        // To look there could take a minute, and tell nothing.
+        const absent = absentRoots.map(metaKey);
+        for (const key of keys) if (absent.some(root => isInside(root, key))) keys.delete(key);
         const isGone = createExistence();
         const gone: string[] = [];
         for (const key of keys) if (await isGone(key)) gone.push(key);

@@ -1,6 +1,6 @@
 /** What a path means to the library: which file it names, and whether it may be part of it. */
 import { hash } from 'node:crypto';
-import { realpath } from 'node:fs/promises';
+import { realpath, statfs } from 'node:fs/promises';
 import systemPath, { type PlatformPath } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { EXT_CAT } from '../../shared/file-categories.ts';
@@ -60,14 +60,44 @@ export function realRoot(path: string): Promise<string | null> {
   return answer;
 }
 
+/** Something else was asked of a root and isn't answered yet: whoever asks for it now waits for that first. */
+export function askLater(path: string, question: Promise<unknown>): void {
+  const settled = question.then(
+    () => {},
+    () => {},
+  );
+  const answer = settled.then(() => realNative(path)).catch(() => null);
+  asked.set(
+    path,
+    answer.finally(() => asked.delete(path)),
+  );
+}
+
 /** So long a disk may take to wake up. */
 const AWAKE_MS = 10_000;
-/** The same for whoever can do without: a root that takes longer isn't there. */
-export async function realRootWithin(path: string, ms = AWAKE_MS): Promise<string | null> {
+/** What a disk answers; undefined when it takes longer than it may. */
+export async function inTime<T>(answer: Promise<T>, ms = AWAKE_MS): Promise<T | undefined> {
   const found = new AbortController();
-  const late = pause(ms, null, { signal: found.signal }).catch(() => null);
-  return Promise.race([realRoot(path), late]).finally(() => found.abort());
+  const late = pause(ms, undefined, { signal: found.signal }).catch(() => undefined);
+  return Promise.race([answer, late]).finally(() => found.abort());
 }
+/** The same for whoever can do without: a root that takes longer isn't there. */
+export const realRootWithin = async (path: string, ms?: number): Promise<string | null> =>
+  (await inTime(realRoot(path), ms)) ?? null;
+
+/** What Linux calls file systems whose files lie on other computers, or whose program may stop answering. */
+const NETWORK = new Set([
+  0x6969, // NFS
+  0x517b, // SMB
+  0xfe53_4d42,
+  0xff53_4d42,
+  0x6573_5546, // FUSE, as for SSH and WebDAV
+  0x0102_1997, // folders of a virtual machine's host
+  0x00c3_6400, // Ceph
+]);
+/** Whether a folder lies on another computer, by its real path. */
+export const isNetwork = async (real: string): Promise<boolean> =>
+  WIN ? real.startsWith('\\\\') : NETWORK.has((await inTime(statfs(real).catch(() => null)))?.type ?? 0);
 
 /** Whether a path is the folder itself or lies below it. Both must be real paths. */
 export function isInside(folder: string, path: string): boolean {

@@ -37,6 +37,7 @@ test('the user adds, switches off and removes folders', async t => {
   const [, own, sub] = await library.getRoots();
   const { files } = await library.scan();
   assert.equal(files.find(file => file.name === 'c.txt')!.rootId, sub!.id);
+  assert.equal(files[0]!.rootId, 'documents'); // whatever is added, the standard folders find room in the list
   await library.setRootEnabled(own!.id, false);
   await library.setRootEnabled('unknown', false);
   await library.removeRoot('documents');

@@ -1,10 +1,10 @@
 import { stat } from 'node:fs/promises';
 import type { FmRoot } from '../../shared/bridge/library.ts';
 import { DocumentList } from './document-list.ts';
-import { norm, realRootWithin } from './paths.ts';
+import { askLater, inTime, isNetwork, norm, realRootWithin, WIN } from './paths.ts';
 import { type Records, toListed } from './records.ts';
-import { walk } from './walk.ts';
-import { type RootWatch, watchRoot } from './watch.ts';
+import { type WalkSteps, walk } from './walk.ts';
+import { type RootWatch, UNWATCHED, watchRoot } from './watch.ts';
 
 /** A root as the last scan found it. */
 export interface ScannedRoot {
@@ -12,6 +12,8 @@ export interface ScannedRoot {
   real: string;
   /** A drive may be mounted over the folder later, or be gone from it. */
   disk: number | undefined;
+  /** On another disk than the program's own: see `walk`. */
+  isFar: boolean;
   watch: RootWatch;
 }
 export interface Scan {
@@ -20,17 +22,18 @@ export interface Scan {
   roots: ScannedRoot[];
   /** Roots that the system doesn't watch, or no longer. */
   unwatched: Set<string>;
-  /** Configured folders that don't exist now, such as those of a drive that isn't plugged in. */
+  /** Configured folders that don't exist or answer now, such as those of a drive that isn't plugged in. */
   absent: string[];
 }
 
 /**
- * Lists the documents of all roots that are switched on. Every folder is watched from before it is listed, so whatever
- * changes meanwhile is either found or reported.
+ * Lists the documents of all roots that are switched on, in the roots' order: when the list is full, the standard folders
+ * are in it. Every folder is watched from before it is listed, so whatever changes meanwhile is either found or reported.
  */
 export async function scanRoots(
   roots: FmRoot[],
   deps: {
+    dataDir: string;
     complete: Records['complete'];
     onProgress: (count: number) => void;
     /** Something changed below a root: see `Watching`. */
@@ -39,23 +42,28 @@ export async function scanRoots(
 ): Promise<Scan> {
   const list = new DocumentList(deps.complete);
   const scan: Scan = { list, roots: [], unwatched: new Set(), absent: [] };
-  const enabled = roots.filter(root => root.enabled).sort((a, b) => b.path.length - a.path.length);
-  for (const { id, path } of enabled) {
-    if (list.truncated) break;
-    const real = await realRootWithin(path);
-    if (!real) {
+  const ownDisk = await diskOf(deps.dataDir);
+  const enabled = roots.filter(root => root.enabled);
+  const places = await Promise.all(enabled.map(({ path }) => realRootWithin(path)));
+  const ofRoots = new Set(places.map(real => real && norm(real)));
+  const listed = new Set<string>();
+  for (const [at, { id, path }] of enabled.entries()) {
+    const real = places[at];
+    const disk = real ? await diskOf(real) : undefined;
+    if (!real || disk === undefined) {
       scan.absent.push(path);
       continue;
     }
-    const watch = watchRoot(real, {
-      onChange: (changed, isNew) => deps.onChange(real, changed, isNew),
-      onFailure: () => scan.unwatched.add(id),
-    });
-    const earlier = new Set(scan.roots.map(root => norm(root.real)));
-    scan.roots.push({ id, real, watch, disk: await diskOf(real) });
-    await walk(real, 0, {
+    const isFar = ownDisk !== undefined && disk !== ownDisk;
+    const isWatched = !isFar || WIN || !(await isNetwork(real));
+    const onFailure = () => scan.unwatched.add(id);
+    const onChange = (changed?: string, isNew?: boolean) => deps.onChange(real, changed, isNew);
+    const watch = isWatched ? watchRoot(real, { onChange, onFailure }) : UNWATCHED;
+    let isSilent = false;
+    const steps: WalkSteps = {
       enter(folder) {
-        if (earlier.has(norm(folder))) return false; // its own root has listed it already
+        const isOther = folder === real ? listed.has(norm(real)) : ofRoots.has(norm(folder));
+        if (isOther || list.truncated) return false; // what belongs to another root is listed there
         watch.enter(folder);
         return true;
       },
@@ -64,7 +72,21 @@ export async function scanRoots(
         return !list.truncated;
       },
       progress: () => deps.onProgress(list.size),
-    });
+    };
+    if (isFar)
+      steps.silent = question => {
+        isSilent = true;
+        askLater(path, question);
+      };
+    await walk(real, 0, steps);
+    listed.add(norm(real));
+    if (isSilent) {
+      watch.stop();
+      scan.absent.push(path);
+    } else {
+      if (!isWatched) scan.unwatched.add(id);
+      scan.roots.push({ id, real, disk, isFar, watch });
+    }
   }
   deps.onProgress(list.size);
   list.scannedAt = Date.now();
@@ -73,9 +95,11 @@ export async function scanRoots(
 }
 
 export const diskOf = (folder: string): Promise<number | undefined> =>
-  stat(folder).then(
-    ({ dev }) => dev,
-    () => undefined,
+  inTime(
+    stat(folder).then(
+      ({ dev }) => dev,
+      () => undefined,
+    ),
   );
 
 export function stopWatching({ roots }: Scan): void {

@@ -1,15 +1,26 @@
 import { type Dirent, lstat } from 'node:fs';
 import { lstat as lookAt, readdir } from 'node:fs/promises';
 import { setImmediate as yieldLoop } from 'node:timers/promises';
-import { EXT_CAT, entryOf, extOf, isHiddenName, isSkippedFolder } from './paths.ts';
+import { createTurns } from '../../shared/turns.ts';
+import { EXT_CAT, entryOf, extOf, inTime, isHiddenName, isSkippedFolder } from './paths.ts';
 
 /** Folder levels below a root. */
 export const MAX_DEPTH = 8;
 /** Directory entries between two pauses. */
 const YIELD_EVERY = 200;
-/** The disk is asked ahead: for so many folders beside the one that is looked at, and so many documents. */
-const FOLDERS_AHEAD = 4;
-const FILES_AHEAD = 50;
+/** How much a disk is asked for at a time. */
+interface Pace {
+  /** Beside the one that is looked at. */
+  folders: number;
+  documents: number;
+}
+/** The program's own disk is asked ahead. */
+const NEAR: Pace = { folders: 4, documents: 50 };
+/**
+ * Another one may be a file server. Once that goes silent, each question holds one of the four threads that all files of
+ * the program share.
+ */
+const FAR: Pace = { folders: 1, documents: 2 };
 
 export interface FileStats {
   size: number;
@@ -22,10 +33,14 @@ export interface WalkSteps {
   found: (path: string, stats: FileStats) => boolean;
   /** Called every 200 entries, after which the event loop has its turn. */
   progress?: () => void;
+  /** Given for a far disk. Called with what it doesn't answer in time; the walk ends there. */
+  silent?: (question: Promise<unknown>) => void;
 }
 
 /** Finds the documents in a folder and below. What can't be read, or vanishes meanwhile, is left out. */
 export async function walk(folder: string, depth: number, steps: WalkSteps): Promise<void> {
+  const { silent } = steps;
+  const pace = silent ? FAR : NEAR;
   let isDone = false;
   let entries = 0;
   let documents: string[] = [];
@@ -39,31 +54,44 @@ export async function walk(folder: string, depth: number, steps: WalkSteps): Pro
       if (isDone) return;
       if (isDocument(entry)) documents.push(entryOf(parent, entry.name));
       else if (level < MAX_DEPTH && isEntered(entry)) {
-        for (const ahead of folders.slice(listings.length, next + FOLDERS_AHEAD)) listings.push(open(ahead));
+        for (const ahead of folders.slice(listings.length, next + pace.folders)) listings.push(open(ahead));
         const inside = await listings[next];
         if (inside) await visit(folders[next]!, inside, level + 1);
         next++;
       }
-      if (documents.length >= FILES_AHEAD) await ask();
+      if (documents.length >= pace.documents) {
+        await ask();
+        if (silent) await ask(); // only waits for the answers, so that nothing else is under way
+      }
       if (++entries % YIELD_EVERY) continue;
       steps.progress?.();
       await yieldLoop();
     }
   }
 
-  const open = async (path: string) => (steps.enter(path) ? list(path) : null);
+  const open = async (path: string) => (steps.enter(path) ? answerOf(list(path, pace)) : null);
+
+  async function answerOf<T>(question: Promise<T[]>): Promise<T[]> {
+    if (!silent) return question;
+    const answer = await inTime(question);
+    if (answer) return answer;
+    if (!isDone) silent(question);
+    isDone = true;
+    return [];
+  }
 
   /** Looks at the earlier answers while the disk works on the later ones. */
   async function ask() {
     const before = asked;
     asked = { paths: documents, answers: askAll(documents) };
     documents = [];
-    for (const [at, stats] of (await before.answers).entries())
+    for (const [at, stats] of (await answerOf(before.answers)).entries())
       if (stats && !isDone) isDone = !steps.found(before.paths[at]!, stats);
   }
 
   const inside = await open(folder);
   if (inside) await visit(folder, inside, depth);
+  if (isDone) return;
   await ask();
   await ask();
 }
@@ -89,14 +117,15 @@ const askAll = (paths: string[]): Asked['answers'] =>
   });
 
 /** Windows also calls what still lies in the cloud a link; only a closer look tells. Documents get one anyway. */
-async function list(folder: string): Promise<Dirent[]> {
+async function list(folder: string, pace: Pace): Promise<Dirent[]> {
   const entries = await readdir(folder, { withFileTypes: true }).catch((): Dirent[] => []);
   const links = entries.filter(entry => entry.isSymbolicLink() && !isDocument(entry));
   const look = async (link: Dirent) => {
     const stats = await lookAt(entryOf(folder, link.name)).catch(() => null);
     if (stats?.isDirectory()) link.isDirectory = () => true;
   };
-  await Promise.all(links.map(look));
+  const inTurn = createTurns(pace.documents);
+  await Promise.all(links.map(link => inTurn(() => look(link))));
   return entries;
 }
 

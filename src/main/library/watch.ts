@@ -20,6 +20,9 @@ export interface RootWatch {
   stop(): void;
 }
 
+/** For a root that can't be watched. */
+export const UNWATCHED: RootWatch = { enter() {}, stop() {} };
+
 export const watchRoot = (root: string, watching: Watching): RootWatch =>
   WIN ? watchTree(root, watching) : watchFolders(root, watching);
 

@@ -1,5 +1,6 @@
 /** What the back end refused, in words. */
 import type { FmFailure, FmResult } from '../../shared/bridge/library.ts';
+import { answered } from '../ui/answered.ts';
 import { t, textOf } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
 import { systemText } from '../viewer/cards.ts';
@@ -10,10 +11,6 @@ export const refusalText = ({ error = '', message }: Partial<FmFailure> = {}): s
   KNOWN.includes(error)
     ? textOf(`fm.err.${error}`)
     : t('fm.err.generic', { msg: systemText(message || error) });
-
-/** An operation that fails altogether is a refusal like any other. */
-export const answered = <T>(asked: Promise<FmResult<T>>): Promise<FmResult<T>> =>
-  asked.catch(error => ({ ok: false, error: 'failed', message: (error as Error).message }));
 
 /** The answer; after a refusal the user is told, and it is null: `if (!(await done(API.fm.open(path)))) return;` */
 export async function done<T>(asked: Promise<FmResult<T>>): Promise<({ ok: true } & T) | null> {

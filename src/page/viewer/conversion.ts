@@ -1,4 +1,5 @@
 import type { ConvEngine, ConvEngineReport, ConvProgress } from '../../shared/bridge/library.ts';
+import { answered } from '../ui/answered.ts';
 import { html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
@@ -28,10 +29,6 @@ const CONV_ERR_KEYS = new Set([
   ...['noEngine', 'timeout', 'cancelled', 'engineFailed', 'noOutput', 'appBusy', 'protected', 'tooBig'],
 ]);
 const newJobId = () => `fv${Date.now().toString(36)}${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;
-
-/** Any failure of the service as an answer. */
-const answered = <T>(work: Promise<T>) =>
-  work.catch((): { ok: false; error: string; code?: string } => ({ ok: false, error: 'failed' }));
 
 /** Old office files: shown with all their formatting once they are converted, and edited as a converted copy. */
 export function createConversion(frame: Frame, load: () => Promise<void>) {

@@ -51,7 +51,7 @@ function clear(block: HTMLElement, height: number) {
 
 export const clearBlocks = () => render(list(), html``);
 
-export function addBlock(messages: readonly StoredMessage[], where: 'start' | 'end'): HTMLElement {
+export function openBlock(messages: readonly StoredMessage[], where: 'start' | 'end'): HTMLElement {
   append(list(), html`<div class="msg-block"></div>`, where);
   const block = (where === 'end' ? list().lastElementChild : list().firstElementChild) as HTMLElement;
   contents.set(block, messages.filter(isShown));

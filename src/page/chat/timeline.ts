@@ -12,13 +12,13 @@ import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
 import { messageAppended } from './assistance.ts';
 import {
-  addBlock,
   clearBlocks,
   DRAWN_AHEAD,
   drawBlock,
   drawBlocksAround,
   list,
   messagesOf,
+  openBlock,
   redrawAround,
   redrawBlocks,
   watchBlocks,
@@ -136,7 +136,7 @@ export function renderMessages(chat: ChatRecord) {
   const messages = chat.messages ?? [];
   undrawn = blockStart(chat, messages.length);
   clearBlocks();
-  drawBlock(chat, addBlock(messages.slice(undrawn), 'end'));
+  drawBlock(chat, openBlock(messages.slice(undrawn), 'end'));
   scrollToEnd();
 }
 
@@ -197,7 +197,7 @@ function appendRow(chat: ChatRecord, message: StoredMessage) {
   let block = list().lastElementChild!;
   const above = messagesOf(block).at(-1);
   const last = block.lastElementChild as HTMLElement | null;
-  if (messagesOf(block).length >= BLOCK) block = addBlock([], 'end');
+  if (messagesOf(block).length >= BLOCK) block = openBlock([], 'end');
   messagesOf(block).push(message);
   // The first message after midnight also turns "today" above it into "yesterday".
   if (albumOf(chat, message) || !above || dayLabel(above.ts) !== dayLabel(message.ts))
@@ -296,7 +296,7 @@ function addOlder(chat: ChatRecord, until = undrawn - 1): boolean {
     const end = undrawn;
     undrawn = blockStart(chat, end);
     const messages = chat.messages!.slice(undrawn, end).filter(isShown);
-    if (messages.length) addBlock(messages, 'start').style.height = `${messages.length * ROW_HEIGHT}px`;
+    if (messages.length) openBlock(messages, 'start').style.height = `${messages.length * ROW_HEIGHT}px`;
   }
   const top = list().firstElementChild;
   if (!top || top === below) return false;

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type AiServerCall, openAiServer } from './kit/ai-server.ts';
-import { button, row, write } from './kit/desks.ts';
+import { button, chat, row, write } from './kit/desks.ts';
 import { eventually } from './kit/eventually.ts';
 import { openNetwork, withoutNetwork } from './kit/network.ts';
 import { openDesk, withoutBrowser } from './kit/page.ts';
@@ -23,11 +23,13 @@ test('the assistant', { skip: withoutBrowser || withoutNetwork }, async t => {
 
   await t.test('is turned on where it is first met', async () => {
     await page.evaluate(async () => {
-      const { id } = await talvero.createNote('Wifi');
-      await talvero.send(`note:${id}`, 'Wifi tầng 7: AnPhu-T7');
+      const { groupId } = await talvero.createGroup('Kỹ thuật', []);
+      await talvero.send(groupId, 'Wifi tầng 7: AnPhu-T7');
+      const { id } = await talvero.createNote('Riêng');
+      await talvero.send(`note:${id}`, 'Wifi tầng 7, mật khẩu két sắt 4711');
     });
-    await page.click('#railSaved');
-    await page.locator('.note-item', { hasText: 'AnPhu-T7' }).waitFor();
+    await page.reload();
+    await chat(page, 'Kỹ thuật').waitFor();
     await page.click('#railAssistant');
     await write(page, 'Wifi tầng 7 tên gì?');
     await button(next, 'Bật Trợ lý AI').click();
@@ -43,8 +45,8 @@ test('the assistant', { skip: withoutBrowser || withoutNetwork }, async t => {
     await page.press('#msgInput', 'Enter'); // the question was kept
     const source = row(page, 'Đừng cho khách').locator('[data-source="0"]');
     await source.click();
-    await page.locator('.note-page').waitFor();
     await row(page, 'Wifi tầng 7').waitFor();
+    assert.doesNotMatch(JSON.stringify(server.calls), /4711/); // what is private stays here
     await page.click('#railAssistant');
     await row(page, 'Đừng cho khách').getByRole('button', { name: 'Tạo việc' }).click();
     await eventually(async () => assert.equal(await page.inputValue('[name="title"]'), 'AnPhu-T7.'));
@@ -83,8 +85,8 @@ test('the assistant', { skip: withoutBrowser || withoutNetwork }, async t => {
   });
 
   await t.test('reads and writes with the user', async () => {
-    await page.click('#railSaved');
-    await page.locator('.note-item').click();
+    await page.click('#railChat');
+    await chat(page, 'Kỹ thuật').click();
     await row(page, 'AnPhu-T7').click({ button: 'right' });
     await page.getByRole('menuitem', { name: 'Dịch sang' }).click();
     await row(page, 'AnPhu-T7').getByText('Đừng cho khách').waitFor();

@@ -19,6 +19,11 @@ export interface AiSource {
   /** The message's chat id; empty for a document. */
   peerId: string;
   snippet: string;
+  /** Who wrote the message, if not the user, and when. Answers of older versions don't tell. */
+  by?: string;
+  at?: number;
+  /** The message is an event or a task. */
+  plan?: 'event' | 'task';
   doc?: { fileId: string; path: string; name: string; loc: DocLoc | null };
 }
 
@@ -40,6 +45,20 @@ export type DocConsent = 'once' | 'always' | 'sources';
 /** One provider writes and sees, but makes no vectors and hears no voices. */
 export const isRestrictedProviderUrl = (url: string): boolean =>
   /^https?:\/\/([\w-]+\.)*anthropic\.com(:\d+)?(\/|$)/i.test(url);
+
+/** So much of what was said is summed up at once. */
+export const SUMMED_UP = { messages: 80, chars: 6_000 };
+
+/** The newest of some messages, as many as a model can sum up; the last one is always among them. */
+export function newestToSumUp<T>(messages: readonly T[], textOf: (message: T) => string): T[] {
+  const newest = messages.slice(-SUMMED_UP.messages);
+  let room = SUMMED_UP.chars;
+  const tooLong = newest.findLastIndex(message => {
+    room -= textOf(message).length + 1;
+    return room < 0;
+  });
+  return newest.slice(Math.min(tooLong + 1, newest.length - 1));
+}
 
 /** The languages to translate into, as a model is told. */
 export const AI_LANG_NAMES: Record<Locale, string> = {

@@ -3,6 +3,7 @@ import type { AiConfig, AiMode, AiResult, AiText, AiVectors } from '../../shared
 import { type Fields, fields } from '../../shared/fields.ts';
 import { isPrivateAiUrl } from '../../shared/private-address.ts';
 import { MIB } from '../../shared/units.ts';
+import { BUILTIN_EMBEDDER } from './builtin/catalog.ts';
 import type { AiCallOptions, AiChatOptions, BuiltinAi } from './builtin/engine.ts';
 import { type AiConfigDeps, createAiConfig, type Endpoint } from './config.ts';
 import { failed } from './failed.ts';
@@ -29,6 +30,8 @@ export interface Ai {
   getConfig(): AiConfig;
   setConfig(patch: unknown): Promise<AiConfig & { keyNotKept?: true }>;
   chat(options: AiChatOptions): Promise<AiText>;
+  /** Names who makes vectors now: those of another one can't be compared with them. */
+  embedder(): string;
   /** One vector for each text, in their order; a server may answer fewer. */
   embed(texts: unknown[], options?: AiCallOptions): Promise<AiVectors>;
   /** Does with a picture, given as a data URL, what the instruction says. */
@@ -73,20 +76,27 @@ export function createAi(deps: AiConfigDeps & { builtin: Pick<BuiltinAi, 'ready'
     return complete(to, request, call);
   }
 
+  /** A model that writes makes no vectors in the cloud, and only one can be set. */
+  const isMadeHere = (url: string) =>
+    (isRestrictedProviderUrl(url) || config.getMode() === 'cloud') && builtin.ready('embed');
+
   return {
     ...config,
     chat,
+
+    embedder() {
+      const to = isBuiltin() ? null : endpoint();
+      if (!to || 'error' in to || isMadeHere(to.url)) return BUILTIN_EMBEDDER;
+      return `${config.getMode()}:${to.url}#${to.model}`;
+    },
 
     async embed(texts, options = {}) {
       if (isBuiltin()) return builtin.embed(texts, options);
       const to = endpoint();
       if ('error' in to) return to;
       if (!texts.length) return { ok: true, vectors: [] };
-      const isRestricted = isRestrictedProviderUrl(to.url);
-      // A model that writes makes no vectors in the cloud, and only one can be set.
-      if ((isRestricted || config.getMode() === 'cloud') && builtin.ready('embed'))
-        return builtin.embed(texts, options);
-      if (isRestricted) return failed('embedUnsupported');
+      if (isMadeHere(to.url)) return builtin.embed(texts, options);
+      if (isRestrictedProviderUrl(to.url)) return failed('embedUnsupported');
       const answer = await post(to, 'embeddings', { model: to.model, input: texts.map(String) }, options);
       return answer.ok ? vectorsOf(answer.data) : answer;
     },

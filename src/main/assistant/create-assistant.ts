@@ -28,6 +28,7 @@ export function createAssistant(deps: {
   platform: Platform;
   store: Store;
   names: Names;
+  getSelf: () => { deviceId: string };
   /** Of the text inside documents. It is asked only once everything has started. */
   index: () => Pick<DocIndex, 'status' | 'search' | 'kick'>;
   t: Translate;

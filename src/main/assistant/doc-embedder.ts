@@ -1,12 +1,9 @@
 import { isPrivateAiUrl } from '../../shared/private-address.ts';
 import type { DocEmbedder, NoEmbedder } from '../content/deps.ts';
-import { EMBED_MODEL } from './builtin/catalog.ts';
+import { BUILTIN_EMBEDDER } from './builtin/catalog.ts';
 import type { BuiltinAi } from './builtin/engine.ts';
 import type { Ai } from './client.ts';
 import { failed } from './failed.ts';
-
-/** What the built-in model's vectors are known by, also in the index on the disk. */
-const BUILTIN_KEY = `builtin:${EMBED_MODEL.file}`;
 
 /**
  * The only way by which documents get their vectors: on this computer, or on a server of the office network. In the
@@ -22,7 +19,7 @@ export const createDocEmbedder = (deps: {
     if (mode === 'off') return { error: 'aiOff' };
     if (mode !== 'local') {
       if (!builtinEmbReady) return { error: mode === 'cloud' ? 'cloudNoLocal' : 'noModel' };
-      return { key: BUILTIN_KEY, kind: 'builtin', embed: builtin.embed };
+      return { key: BUILTIN_EMBEDDER, kind: 'builtin', embed: builtin.embed };
     }
     if (!localUrl) return { error: 'noUrl' };
     if (!isPrivateAiUrl(localUrl)) return { error: 'localNotPrivate' };

@@ -75,6 +75,7 @@ export function assistantOperations(
         const config = await ai.setConfig(patch);
         if (config.mode === 'builtin') void builtin.warmup();
         else builtin.dispose();
+        parts.embedder.tick();
         parts.kickIndex();
         return config;
       },

@@ -1,6 +1,6 @@
 import { closeSync, existsSync, openSync } from 'node:fs';
 import { setImmediate as breath } from 'node:timers/promises';
-import { isAiPeer } from '../../shared/messages/chats.ts';
+import { isLocalChat } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { MIB } from '../../shared/units.ts';
 import { JsonReader } from '../disk/json-reader.ts';
@@ -29,9 +29,9 @@ export interface ScoredMessage {
   n: number;
 }
 
-/** The assistant must not find its own earlier questions and answers. */
+/** What stays on this device has none: the server that makes vectors would see it, and the assistant what it has said. */
 const isEmbedded = (message: StoredMessage | undefined): message is StoredMessage =>
-  message?.kind === 'text' && !message.deleted && !!message.text && !isAiPeer(message.peerId);
+  message?.kind === 'text' && !message.deleted && !!message.text && !isLocalChat(message.peerId);
 
 /**
  * A vector for the meaning of each text message, and the texts that still need one.
@@ -108,6 +108,18 @@ export class Embeddings {
     if (isEmbedded(this.#log.get(id))) this.#queue?.add(id);
   }
 
+  /** For another model, whose vectors can't be compared with these. With a length only those of another one go. */
+  async forget(length?: number): Promise<void> {
+    await inBackground(this.#forget(length));
+    this.#queue = undefined;
+  }
+  *#forget(length?: number): Generator<void> {
+    for (const [id, { values }] of this.#vectors) {
+      if (values.length !== length) this.delete(id);
+      yield;
+    }
+  }
+
   /** A new message waits behind the texts that are there already. */
   added(message: StoredMessage): void {
     if (isEmbedded(message)) this.#queue?.add(message.id);
@@ -146,7 +158,7 @@ export class Embeddings {
       // Another length comes from another model.
       if (vector.values.length !== query.length || !vector.norm) continue;
       const m = this.#log.get(id);
-      if (!m || m.deleted || !m.text) continue;
+      if (!isEmbedded(m)) continue;
       const s = dot(sought, vector.values) / (norm * vector.norm);
       scored.push({ m, s });
       sum += s;

@@ -591,6 +591,10 @@ export class Store {
   deleteEmbedding(id: string): void {
     this.#embeddings.delete(id);
   }
+  /** Their texts wait for those of another model. With a length only vectors of another one go. */
+  forgetEmbeddings(length?: number): Promise<void> {
+    return this.#embeddings.forget(length);
+  }
   /** The next texts without a vector; they are handed out again until `setEmbedding` answers them. */
   pendingEmbeddings(recentLimit = 10_000, batch = 32): { id: string; text: string }[] {
     return this.#embeddings.pending(recentLimit, batch);

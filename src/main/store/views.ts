@@ -1,5 +1,5 @@
 /** Views over the whole log. */
-import { ANNOUNCE_CHAT_ID, isAiPeer, isLocalChat } from '../../shared/messages/chats.ts';
+import { ANNOUNCE_CHAT_ID, isLocalChat } from '../../shared/messages/chats.ts';
 import { type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
 import type { DailyActivity } from '../../shared/messages/views.ts';
 import type { MessageLog } from './message-log.ts';
@@ -22,12 +22,12 @@ export function activityOf(log: MessageLog, start: number, end: number): DailyAc
   return activity;
 }
 
-/** The newest texts that a test takes, but for announcements and what the assistant was asked. */
+/** The newest texts that a test takes, but for announcements and what stays on this device. */
 export function recentTexts(
   log: MessageLog,
   takes: (message: StoredMessage) => boolean,
   limit: number,
 ): StoredMessage[] {
-  const chats = [...log.chats.values()].filter(({ id }) => !isAiPeer(id) && id !== ANNOUNCE_CHAT_ID);
+  const chats = [...log.chats.values()].filter(({ id }) => !isLocalChat(id) && id !== ANNOUNCE_CHAT_ID);
   return newestOf(chats, limit, m => m.kind === 'text' && !m.deleted && !!m.text && takes(m));
 }

@@ -42,10 +42,15 @@ async function contextOf(
         loadEmbeddings: async () => {},
         semanticSearchScored: () => found,
         recentTexts: () => [],
+        getEvents: () => [],
+        getTasks: () => [],
+        getById: () => undefined,
       },
       ai: {
+        getMode: () => 'builtin',
         embed: async () => (isBlind ? { ok: false, error: 'ai.err.http' } : { ok: true, vectors: [[1]] }),
       },
+      self: 'me',
       nameOf: () => '',
       docs: {
         enabled: true,

@@ -1,5 +1,5 @@
 /** What the model gets to see of the user's messages and documents for one question, and what the answer may cite. */
-import type { AiHint, AiSource } from '../../../shared/assistant.ts';
+import { type AiHint, type AiSource, newestToSumUp, SUMMED_UP } from '../../../shared/assistant.ts';
 import type { DocSearchHit, DocSearchResult } from '../../../shared/bridge/content.ts';
 import { isAiPeer } from '../../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
@@ -14,6 +14,7 @@ import {
   writtenAt,
 } from './filter.ts';
 import {
+  DOC_MAX,
   docContextLine,
   docSourceRef,
   looksLikeDocQuestion,
@@ -21,6 +22,7 @@ import {
   selectDocHits,
   snippetOf,
 } from './passages.ts';
+import { asksForPlans, type Plan, plansOf } from './plans.ts';
 
 const TOP_K = 5;
 const CANDIDATES = 80;
@@ -40,8 +42,20 @@ const MESSAGE_CHARS = 500;
 const FOLLOW_UP_CHARS = 80;
 
 export interface AssistantDeps {
-  store: Pick<Store, 'getPeers' | 'getGroups' | 'loadEmbeddings' | 'semanticSearchScored' | 'recentTexts'>;
-  ai: Pick<Ai, 'embed'>;
+  store: Pick<
+    Store,
+    | 'getPeers'
+    | 'getGroups'
+    | 'loadEmbeddings'
+    | 'semanticSearchScored'
+    | 'recentTexts'
+    | 'getEvents'
+    | 'getTasks'
+    | 'getById'
+  >;
+  ai: Pick<Ai, 'embed' | 'getMode'>;
+  /** This device's id, by which others name the user. */
+  self: string;
   nameOf: (chatId: string) => string;
   docs: {
     /** The index of documents is on. */
@@ -58,7 +72,7 @@ export interface AssistantContext {
   userContent: string;
   /** In the order of their numbers in it. */
   sources: AiSource[];
-  hits: StoredMessage[];
+  hits: (StoredMessage | Plan)[];
   docHits: DocSearchHit[];
   docsInPrompt: boolean;
   docsOff: boolean;
@@ -70,51 +84,73 @@ export interface AssistantContext {
 
 /** Null when the question was cancelled meanwhile. */
 export async function buildAssistantContext(
-  { store, ai, nameOf, docs }: AssistantDeps,
+  { store, ai, self, nameOf, docs }: AssistantDeps,
   question: string,
-  { prevQuestion = '', signal, now }: { prevQuestion?: string; signal?: AbortSignal; now?: number } = {},
+  {
+    prevQuestion = '',
+    signal,
+    now = Date.now(),
+  }: { prevQuestion?: string; signal?: AbortSignal; now?: number } = {},
 ): Promise<AssistantContext | null> {
   const filter = parseQuery(question, entitiesOf(store), now);
+  const asksForNews = hasFilter(filter) && looksLikeBrowse(question);
+  const asksForDocs = !asksForNews || looksLikeDocQuestion(question);
   async function find(text: string) {
     await store.loadEmbeddings();
     const embedded = await ai.embed([text], { signal });
     if (signal?.aborted) return null;
     const vector = embedded.ok ? embedded.vectors[0] : undefined;
-    const matching = vector?.length ? matchingMessages(store, vector, filter) : [];
     return {
       isBlind: !vector?.length,
-      messages: withRecent(store, matching, question, filter),
-      passages: docs.enabled ? await passagesFor(docs, text) : [],
+      messages: vector?.length ? matchingMessages(store, vector, filter) : [],
+      passages: docs.enabled && asksForDocs ? await passagesFor(docs, text) : [],
     };
   }
+  // Nobody can tell a new topic from one that goes on, so a short question is looked for in both ways.
   const isFollowUp = prevQuestion !== '' && question.length < FOLLOW_UP_CHARS;
-  let found = await find(isFollowUp ? `${prevQuestion.slice(0, 300)}\n${question}` : question);
-  // A new topic after all: the question before it was in its way.
-  if (isFollowUp && found && !found.messages.length && !found.passages.length) found = await find(question);
-  if (!found || signal?.aborted) return null;
+  const whole = isFollowUp ? `${prevQuestion.slice(0, 300)}\n${question}` : question;
+  const alone = await find(question);
+  const further = isFollowUp ? await find(whole) : alone;
+  if (!alone || !further || signal?.aborted) return null;
 
-  const { messages, passages } = found;
+  const matching = inTurns(alone.messages, further.messages, ({ id }) => id).slice(0, TOP_K);
+  const messages = withRecent(store, matching, asksForNews, filter);
+  const passages = inTurns(alone.passages, further.passages, hit => `${hit.fileId} ${hit.text}`).slice(
+    0,
+    DOC_MAX,
+  );
   const isMixed = messages.length > 0 && passages.length > 0;
-  const hits = isMixed ? messages.slice(0, DOC_MAX_MIXED) : messages;
+  const said = isMixed && !asksForNews ? messages.slice(0, DOC_MAX_MIXED) : messages;
   const docHits = isMixed ? passages.slice(0, DOC_MAX_MIXED) : passages;
   const docsInPrompt = docHits.length > 0 && docs.sendContent;
+  const isHere = ai.getMode() === 'builtin';
+  const plans = asksForPlans(question) ? plansOf(store, filter, { self, now, isHere }) : [];
+  const hits = [...said, ...plans];
   const lines = [
-    ...hits.map((message, i) => messageLine(message, i + 1, nameOf)),
-    ...(docsInPrompt ? docHits.map((hit, i) => docContextLine(hit, hits.length + i + 1)) : []),
+    ...hits.map((hit, i) => messageLine(hit, i + 1, nameOf)),
+    ...(docsInPrompt
+      ? docHits.map((hit, i) => docContextLine(hit, hits.length + i + 1, `${question} ${whole}`))
+      : []),
   ];
   return {
     userContent: userContent(question, lines, scopeOf(filter), docs.enabled),
     sources: [
-      ...hits.map(({ id, peerId, text }) => ({ msgId: id, peerId, snippet: snippetOf(text) })),
+      ...hits.map(hit => messageSource(hit, nameOf)),
       ...docHits.map(docSourceRef), // the user may open them also when the model may not read them
     ],
     hits,
     docHits,
     docsInPrompt,
     docsOff: !docs.enabled,
-    isBlind: found.isBlind,
+    isBlind: alone.isBlind,
     noAnswer: docs.enabled && !hits.length && !docHits.length && looksLikeDocQuestion(question),
   };
+}
+
+/** The first of each, then the second, and none twice. */
+function inTurns<T>(a: readonly T[], b: readonly T[], keyOf: (one: T) => string): T[] {
+  const all = Array.from({ length: Math.max(a.length, b.length) }, (_, i) => [a[i], b[i]]).flat();
+  return [...new Map(all.flatMap(one => (one ? [[keyOf(one), one] as const] : []))).values()];
 }
 
 const entitiesOf = (store: Pick<Store, 'getPeers' | 'getGroups'>) => [
@@ -150,13 +186,17 @@ function matchingMessages(
 function withRecent(
   store: Pick<Store, 'recentTexts'>,
   found: StoredMessage[],
-  question: string,
+  asksForNews: boolean,
   filter: AssistantFilter,
 ): StoredMessage[] {
-  const asksForNews = hasFilter(filter) && (!!filter.chatIds || looksLikeBrowse(question));
-  if (!asksForNews || found.length >= ENOUGH) return found;
-  const recent = store.recentTexts(message => matchesFilter(message, filter), BROWSED);
-  return [...new Set([...found, ...recent])].slice(0, BROWSED);
+  const isWanted = (message: StoredMessage) => matchesFilter(message, filter);
+  if (asksForNews) {
+    const newest = store.recentTexts(isWanted, SUMMED_UP.messages);
+    const inOrder = [...new Set([...found, ...newest])].sort((a, b) => writtenAt(a) - writtenAt(b));
+    return newestToSumUp(inOrder, ({ text }) => text.slice(0, MESSAGE_CHARS));
+  }
+  if (!filter.chatIds || found.length >= ENOUGH) return found;
+  return [...new Set([...found, ...store.recentTexts(isWanted, BROWSED)])].slice(0, BROWSED);
 }
 
 async function passagesFor(docs: AssistantDeps['docs'], query: string): Promise<DocSearchHit[]> {
@@ -171,11 +211,26 @@ async function passagesFor(docs: AssistantDeps['docs'], query: string): Promise<
 
 const TIME = { day: '2-digit', month: '2-digit', hour: '2-digit', minute: '2-digit' } as const;
 
-function messageLine(message: StoredMessage, n: number, nameOf: (chatId: string) => string): string {
+const messageOf = (hit: StoredMessage | Plan): StoredMessage => ('told' in hit ? hit.message : hit);
+
+function messageLine(hit: StoredMessage | Plan, n: number, nameOf: (chatId: string) => string): string {
+  const message = messageOf(hit);
   const sender = message.out ? 'me' : message.senderName;
   const place = [nameOf(message.peerId), sender, new Date(writtenAt(message)).toLocaleString('vi-VN', TIME)];
   const where = place.map(part => quoted(part ?? '', 100)).filter(Boolean);
-  return `[${n}] (${where.join(', ')}) ${quoted(message.text, MESSAGE_CHARS)}`;
+  return `[${n}] (${where.join(', ')}) ${quoted('told' in hit ? hit.told : hit.text, MESSAGE_CHARS)}`;
+}
+
+function messageSource(hit: StoredMessage | Plan, nameOf: (chatId: string) => string): AiSource {
+  const message = messageOf(hit);
+  return {
+    msgId: message.id,
+    peerId: message.peerId,
+    snippet: snippetOf('told' in hit ? hit.title : hit.text),
+    at: writtenAt(message),
+    ...(!message.out && { by: message.senderName ?? nameOf(message.peerId) }),
+    ...('told' in hit && { plan: hit.kind }),
+  };
 }
 
 const scopeOf = ({ timeLabel, names }: AssistantFilter): string =>

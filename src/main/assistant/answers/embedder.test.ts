@@ -8,12 +8,14 @@ import { createEmbedder } from './embedder.ts';
 
 function openEmbedder(t: TestContext, embed: (texts: string[]) => AiVectors) {
   const opened = openStore(t);
-  const config: { mode: AiMode } = { mode: 'local' };
+  const config: { mode: AiMode; embedder: string } = { mode: 'local', embedder: 'a' };
+  opened.store.setFlag('ai.embedder', 'a');
   let isEmbedding = false;
   const embedder = createEmbedder({
     store: opened.store,
     ai: {
       getMode: () => config.mode,
+      embedder: () => config.embedder,
       async embed(texts) {
         assert(!isEmbedding, 'two at once');
         isEmbedding = true;
@@ -82,4 +84,25 @@ test('ends when a server answers nothing of use', async t => {
     await eventually(() => assert.equal(answers.length, 0));
   }
   await pause(50); // It isn't asked for ever.
+});
+
+test('a server that only writes gets a rest, another AI begins anew', async t => {
+  const refusal: AiVectors = { ok: false, error: 'ai.err.http' };
+  let asked = 0;
+  const { add, store, tick, config, waiting } = openEmbedder(t, texts => {
+    asked++;
+    return config.embedder === 'a' ? refusal : { ok: true, vectors: texts.map(() => [0, 1]) };
+  });
+  const [old] = add({ text: 'cũ' });
+  store.setEmbedding(old!.id, [1, 0]);
+  for (let i = 0; i < 5; i++) {
+    add({ text: 'mới' });
+    tick();
+    await pause(10);
+  }
+  assert.equal(asked, 4); // each time the texts, and whether it takes any
+
+  config.embedder = 'b';
+  tick();
+  await eventually(() => assert.deepEqual([waiting(), store.semanticSearch([0, 1]).length], [[], 6]));
 });

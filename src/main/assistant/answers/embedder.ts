@@ -8,10 +8,15 @@ const BATCH = 32;
 const PAUSE_MS = 400;
 /** Many texts on a slow computer take longer than a question may. */
 const TIMEOUT_MS = 120_000;
+/** For a server that only writes: each new message would bring it the old ones again. */
+const REST_MS = 10 * 60_000;
 /** Every model has room for so many. */
 const SAFE_CHARS = 1_000;
 /** What a model answers to a text that it can't take, though also for reasons of its own. */
 const REFUSALS = ['ai.err.http', 'ai.err.badResponse', 'ai.err.builtinFail'];
+
+/** The flag that tells whose vectors are stored. */
+const MADE_BY = 'ai.embedder';
 
 interface Waiting {
   id: string;
@@ -20,8 +25,11 @@ interface Waiting {
 
 /** Gives each text message its vector, a few at a time, whenever something wakes it. */
 export function createEmbedder(deps: {
-  store: Pick<Store, 'loadEmbeddings' | 'pendingEmbeddings' | 'setEmbedding'>;
-  ai: Pick<Ai, 'getMode' | 'embed'>;
+  store: Pick<
+    Store,
+    'loadEmbeddings' | 'pendingEmbeddings' | 'setEmbedding' | 'forgetEmbeddings' | 'getFlag' | 'setFlag'
+  >;
+  ai: Pick<Ai, 'getMode' | 'embed' | 'embedder'>;
   pauseMs?: number;
 }) {
   const { store, ai, pauseMs = PAUSE_MS } = deps;
@@ -29,6 +37,8 @@ export function createEmbedder(deps: {
   const { signal } = stopped;
   let isRunning = false;
   let next: NodeJS.Timeout | undefined;
+  /** How often in a row a model has refused any text, and until when nobody asks it again. */
+  let refusal = { embedder: '', count: 0, until: 0 };
   /** Texts that the model can't take. They wait for the next start. */
   const refused = new Set<string>();
 
@@ -46,9 +56,33 @@ export function createEmbedder(deps: {
     return filled.length > 0;
   }
 
+  /** Whether the model takes texts at all; then the length of its vectors. */
+  async function probe(): Promise<number> {
+    const embedder = ai.embedder();
+    const answer = await ai.embed(['ok'], { signal });
+    const length = answer.ok ? (answer.vectors[0]?.length ?? 0) : 0;
+    const count = length ? 0 : (refusal.embedder === embedder ? refusal.count : 0) + 1;
+    refusal = { embedder, count, until: count > 1 ? performance.now() + REST_MS : 0 };
+    return length;
+  }
+
+  /** Answers whether the vectors that are here can be compared with those to come. */
+  async function isReady(): Promise<boolean> {
+    const embedder = ai.embedder();
+    const known = store.getFlag(MADE_BY);
+    if (known === embedder) return true;
+    const length = await probe();
+    if (!length || ai.embedder() !== embedder) return false;
+    // Older versions didn't note who has made them.
+    await store.forgetEmbeddings(known ? undefined : length);
+    store.setFlag(MADE_BY, embedder);
+    refused.clear();
+    return true;
+  }
+
   /** One text beyond the model's limits spoils its whole batch, and would keep all others waiting for ever. */
   async function keepEach(texts: Waiting[]): Promise<boolean> {
-    if (!(await ai.embed(['ok'], { signal })).ok) return false; // It isn't the texts.
+    if (!(await probe())) return false; // It isn't the texts.
     for (const each of texts) {
       const answer = await ai.embed([each.text.slice(0, SAFE_CHARS)], { signal });
       if (!answer.ok && !REFUSALS.includes(answer.error)) return false;
@@ -59,16 +93,20 @@ export function createEmbedder(deps: {
 
   async function tick(): Promise<void> {
     if (isRunning || signal.aborted || ai.getMode() === 'off') return;
+    if (refusal.embedder === ai.embedder() && performance.now() < refusal.until) return;
     clearTimeout(next);
     isRunning = true;
     try {
       await store.loadEmbeddings();
+      if (!(await isReady())) return;
+      const embedder = ai.embedder();
       const texts = batch();
       if (!texts.length) return;
       const answer = await ai.embed(
         texts.map(({ text }) => text),
         { signal, timeoutMs: TIMEOUT_MS },
       );
+      if (ai.embedder() !== embedder) return; // The user has chosen another one meanwhile.
       const hasMore = answer.ok
         ? keep(texts, answer.vectors)
         : REFUSALS.includes(answer.error) && (await keepEach(texts));

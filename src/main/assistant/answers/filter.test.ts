@@ -14,6 +14,10 @@ const day = (month: number, date: number) => new Date(2026, month - 1, date).get
 const times: [question: string, from: number, to: number, label: string][] = [
   ['Hôm nay có gì mới?', day(11, 15), day(11, 16), 'hôm nay'],
   ["Show me today's messages", day(11, 15), day(11, 16), 'hôm nay'],
+  ['Sáng nay có ai nhắn gì không?', day(11, 15), day(11, 16), 'hôm nay'],
+  ['Tối qua Bình gửi gì', day(11, 14), day(11, 15), 'hôm qua'],
+  ['toi qua binh gui gi', day(11, 14), day(11, 15), 'hôm qua'],
+  ['Tuần rồi chốt giá bao nhiêu?', day(11, 2), day(11, 9), 'tuần trước'],
   ['hom qua Binh noi gi', day(11, 14), day(11, 15), 'hôm qua'],
   ['What came the day before yesterday?', day(11, 13), day(11, 14), 'hôm kia'],
   ['last week', day(11, 2), day(11, 9), 'tuần trước'],
@@ -30,7 +34,14 @@ const times: [question: string, from: number, to: number, label: string][] = [
 test('reads the time that a question speaks of', () => {
   for (const [question, from, to, label] of times)
     assert.deepEqual(parseTimeRange(question, NOW), { from, to, label }, question);
-  for (const question of ['Ai giữ chìa khoá?', '3 ngày quan trọng nhất', 'todays', ''])
+  for (const question of [
+    'Ai giữ chìa khoá?',
+    '3 ngày quan trọng nhất',
+    'Ai nhắn tôi qua email?',
+    'Ai đem qua kho?',
+    'todays',
+    '',
+  ])
     assert.equal(parseTimeRange(question, NOW), null, question);
 });
 

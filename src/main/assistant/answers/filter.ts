@@ -27,7 +27,8 @@ const SOME_DAYS =
   / (?:(?<before>\d{1,3}) (?:ngay|days?) (?:qua|gan day|past|last|(?<ago>truoc|ago))|(?:last|past) (?<after>\d{1,3}) days?) /;
 
 export function parseTimeRange(question: string, now = Date.now()): TimeRange | null {
-  const phrase = phraseOf(question);
+  // Without their marks "tôi qua" would be "tối qua", and "đem qua" the same as "đêm qua".
+  const phrase = phraseOf(question.normalize().replace(/tôi|đem/gi, '-'));
   const today = new Date(now);
   const [year, month, date] = [today.getFullYear(), today.getMonth(), today.getDate()];
   // Local midnights: where clocks are set forward and back, not every day has 24 hours.
@@ -38,11 +39,31 @@ export function parseTimeRange(question: string, now = Date.now()): TimeRange | 
 
   const ranges: [phrases: RegExp, from: number, to: number, label: string][] = [
     [/ (hom kia|day before yesterday|anteontem|kemarin lusa) |เมื่อวานซืน/, day(-2), day(-1), 'hôm kia'],
-    [/ (hom qua|yesterday|ontem|kemarin) |เมื่อวาน/, day(-1), day(0), 'hôm qua'],
-    [/ (hom nay|today|hoje|hari ini) |วันนี้/, day(0), day(1), 'hôm nay'],
-    [/ (tuan truoc|last week|semana passada|minggu lalu) |สัปดาห์ที่แล้ว/, week(-1), week(0), 'tuần trước'],
+    [
+      / (hom qua|(?:trua|chieu|toi|dem|khuya) qua|yesterday|last night|ontem|kemarin|tadi malam|semalam) |เมื่อวาน|เมื่อคืน/,
+      day(-1),
+      day(0),
+      'hôm qua',
+    ],
+    [
+      / (hom nay|(?:sang|trua|chieu|toi|dem) nay|today|this (?:morning|afternoon|evening)|tonight|hoje|esta (?:manha|tarde|noite)|hari ini|(?:pagi|siang|sore|malam) ini|tadi (?:pagi|siang|sore)) |วันนี้|เช้านี้|เมื่อเช้า|บ่ายนี้|เย็นนี้|คืนนี้/,
+      day(0),
+      day(1),
+      'hôm nay',
+    ],
+    [
+      / (tuan (?:truoc|roi|vua roi)|last week|semana passada|minggu lalu) |สัปดาห์ที่แล้ว/,
+      week(-1),
+      week(0),
+      'tuần trước',
+    ],
     [/ (tuan nay|this week|esta semana|minggu ini) |สัปดาห์นี้/, week(0), week(1), 'tuần này'],
-    [/ (thang truoc|last month|mes passado|bulan lalu) |เดือนที่แล้ว/, firstOf(-1), firstOf(0), 'tháng trước'],
+    [
+      / (thang (?:truoc|roi|vua roi)|last month|mes passado|bulan lalu) |เดือนที่แล้ว/,
+      firstOf(-1),
+      firstOf(0),
+      'tháng trước',
+    ],
     [/ (thang nay|this month|este mes|bulan ini) |เดือนนี้/, firstOf(0), firstOf(1), 'tháng này'],
   ];
   for (const [phrases, from, to, label] of ranges) if (phrases.test(phrase)) return { from, to, label };
@@ -54,7 +75,7 @@ export function parseTimeRange(question: string, now = Date.now()): TimeRange | 
     const first = some.ago ? count : Math.max(count - 1, 0);
     return { from: day(-first), to: day(1), label: `${count || 1} ngày qua` };
   }
-  if (/ (gan day|recently|recent|recentemente|baru baru ini) |ช่วงนี้/.test(phrase))
+  if (/ (gan day|tuan qua|recently|recent|recentemente|baru baru ini) |ช่วงนี้/.test(phrase))
     return { from: day(-6), to: day(1), label: 'gần đây (7 ngày)' };
   return null;
 }

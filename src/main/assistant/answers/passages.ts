@@ -1,6 +1,7 @@
 /** Which passages of documents an answer may rest on, and how the model and the user see them. */
 import type { AiSource, DocLoc } from '../../../shared/assistant.ts';
 import type { DocSearchHit, DocSearchResult } from '../../../shared/bridge/content.ts';
+import { makeSnippet, queryTokens } from '../../content/snippet.ts';
 import { phraseOf } from './filter.ts';
 
 const DOC_MIN_COS = 0.42;
@@ -8,7 +9,7 @@ const DOC_MIN_COS = 0.42;
 const DOC_BAND = 0.08;
 /** So many of the question's words let a passage in that means less alike. */
 const DOC_STRONG_LEX = 0.66;
-const DOC_MAX = 5;
+export const DOC_MAX = 5;
 const DOC_PER_FILE = 2;
 const DOC_CTX_CHARS = 700;
 const SNIPPET_CHARS = 160;
@@ -53,9 +54,11 @@ export const quoted = (text: string, length: number): string =>
     .slice(0, length)
     .replace(/\[(\d+)\]/g, '($1)');
 
-export function docContextLine(hit: DocSearchHit, n: number): string {
+/** `question` tells which part of the passage is shown. */
+export function docContextLine(hit: DocSearchHit, n: number, question: string): string {
   const place = [`document "${quoted(hit.name, 255).replaceAll('"', "'")}"`, docLocEn(hit.loc)];
-  return `[${n}] (${place.filter(Boolean).join(', ')}) ${quoted(hit.text ?? hit.snippet, DOC_CTX_CHARS)}`;
+  const { snippet } = makeSnippet(hit.text ?? hit.snippet, queryTokens(question), DOC_CTX_CHARS);
+  return `[${n}] (${place.filter(Boolean).join(', ')}) ${quoted(snippet, snippet.length)}`;
 }
 
 export const snippetOf = (text: string) => text.slice(0, SNIPPET_CHARS);

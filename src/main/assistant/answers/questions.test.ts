@@ -66,7 +66,12 @@ async function openAssistant(t: TestContext, answer?: (call: AiServerCall) => st
     ].map((text, i) => ({ ...at(50 + i), peerId: 'chi', text })),
   );
 
-  const docs = { enabled: false, results: [] as DocSearchHit[], whileSearched() {} };
+  const docs = {
+    enabled: false,
+    results: [] as DocSearchHit[],
+    find: (_query: string): DocSearchHit[] => docs.results,
+    whileSearched() {},
+  };
   const events: string[] = [];
   const questions = createQuestions({
     store,
@@ -74,11 +79,12 @@ async function openAssistant(t: TestContext, answer?: (call: AiServerCall) => st
     consent: createDocConsent({ flags, ai }),
     index: () => ({
       status: () => ({ enabled: docs.enabled }) as never,
-      async search() {
+      async search(query) {
         docs.whileSearched();
-        return { ok: true, mode: 'semantic', results: docs.results, indexedFiles: 1 };
+        return { ok: true, mode: 'semantic', results: docs.find(String(query)), indexedFiles: 1 };
       },
     }),
+    getSelf: () => ({ deviceId: 'an' }),
     nameOf: id => store.getPeer(id)?.name ?? id,
     wakeEmbedder: embedder.tick,
     t: key => key,
@@ -143,9 +149,9 @@ test('answers what somebody said yesterday, also without a topic', async t => {
   assert.deepEqual(
     lines.map((line: string) => line.replace(/^Context:\n/, '').replace(/\d\d:.*?\)/, ')')),
     [
-      '[1] (Trần Văn Bình, me, ) Được, 3 giờ nhé',
+      '[1] (Trần Văn Bình, ) Kho Thủ Đức cho thuê giá 45 triệu một tháng',
       '[2] (Trần Văn Bình, ) Chiều nay anh qua xem kho',
-      '[3] (Trần Văn Bình, ) Kho Thủ Đức cho thuê giá 45 triệu một tháng',
+      '[3] (Trần Văn Bình, me, ) Được, 3 giờ nhé',
       'Question: Hôm qua Bình nhắn gì?',
     ],
   );
@@ -161,6 +167,58 @@ test('a new topic is found, whatever was asked before', async t => {
   await assistant.ask(Array.from({ length: 60 }, (_, i) => `x${i}`).join(' '));
   await assistant.ask('Thuế nộp khi nào?');
   assert.match(prompt(assistant), /Báo cáo thuế nộp trước thứ sáu/);
+
+  const { docs } = assistant;
+  docs.enabled = true;
+  docs.find = query =>
+    query.includes('nhà')
+      ? ['Cọc ba tháng', 'Phạt 8%'].map(snippet => hit({ cos: 0.6, snippet }))
+      : [hit({ fileId: 'g', cos: 0.6, snippet: `${'Điều khoản chung. '.repeat(80)}Nghỉ phép: 12 ngày` })];
+  await assistant.ask('Hợp đồng thuê nhà cọc mấy tháng?');
+  await assistant.ask('Được nghỉ phép mấy ngày?');
+  assert.match(prompt(assistant), /\[2\] [^\n]*Nghỉ phép: 12 ngày\n\n\[3\] [^\n]*Cọc ba tháng/);
+});
+
+test('all of a day is summed up, in its order', async t => {
+  const assistant = await openAssistant(t);
+  assistant.add(
+    ...Array.from({ length: 40 }, (_, i) => ({ ts: NOW + i, peerId: 'chi', text: `Tin số ${i}` })),
+  );
+  await assistant.ask('Tóm tắt tin nhắn hôm nay');
+  const told = prompt(assistant);
+  assert.match(
+    told,
+    /^\(.*hôm nay.*\n\nContext:\n\[1\] .*Sáng nay giao hàng.*\[2\] .*thuế.*\[3\] .*Tin số 0\n/s,
+  );
+  assert.match(told, /\[42\] .*Tin số 39\n\nQuestion/);
+});
+
+test('what is to be done is known, and what is private stays here', async t => {
+  const assistant = await openAssistant(t);
+  const { add, embedAll, server } = assistant;
+  const event = (title: string, hours: number) => ({ eventId: title, title, at: NOW + hours * HOUR });
+  const task = (title: string, more = {}) => ({ taskId: title, title, ...more });
+  const [meeting] = add(
+    { kind: 'event', event: event('Họp giao ban', 24) },
+    { kind: 'event', event: event('Họp cũ', -24) },
+    { kind: 'task', task: task('Nộp hồ sơ thầu', { assignee: 'an', deadline: NOW + HOUR }) },
+    { kind: 'task', task: task('Sửa máy in', { assignee: 'chi', assigneeName: 'Lê Quỳnh Chi' }) },
+    { kind: 'event', peerId: 'self', event: event('Khám bệnh', 2) },
+    { peerId: 'note:1', text: 'Lương của tôi là hai mươi triệu' },
+  );
+  await embedAll();
+  const answer = await assistant.ask('Sắp tới có cuộc họp hay hạn chót nào không?');
+  assert.ok(answer.ok);
+  const { msgId, snippet, plan } = answer.assistantMsg.aiSources![0]!;
+  assert.deepEqual([msgId, snippet, plan], [meeting!.id, 'Họp giao ban', 'event']);
+  const told = prompt(assistant);
+  assert.match(
+    told,
+    /Event on Monday.* 09:30.*: Họp giao ban\n.*Open task for me, due Sunday.*: Nộp hồ sơ thầu\n.*for Lê Quỳnh Chi: Sửa máy in\n/s,
+  );
+  await assistant.ask('Lương của tôi là bao nhiêu triệu?');
+  await assistant.ask('Tóm tắt tin nhắn hôm nay');
+  assert.doesNotMatch(JSON.stringify(server.calls), /Họp cũ|Khám bệnh|hai mươi triệu/);
 });
 
 test('what others wrote stays data', async t => {

@@ -31,6 +31,7 @@ export function createQuestions(deps: {
   consent: DocConsentRule;
   index: () => Pick<DocIndex, 'status' | 'search'>;
   nameOf: Names['chatName'];
+  getSelf: () => { deviceId: string };
   wakeEmbedder: () => void;
   t: Translate;
   toPage: Pick<ToPage, 'ai' | 'onMessageNew' | 'onAiChatsChanged'>;
@@ -78,6 +79,7 @@ export function createQuestions(deps: {
       {
         store,
         ai,
+        self: deps.getSelf().deviceId,
         nameOf: deps.nameOf,
         docs: {
           enabled: deps.index().status().enabled,

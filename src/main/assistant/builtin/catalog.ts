@@ -78,6 +78,8 @@ export const EMBED_MODEL: ModelSpec = {
   url: 'gpustack/bge-m3-GGUF/resolve/main/bge-m3-Q4_K_M.gguf',
   sizeMB: 418,
 };
+/** What its vectors are known by, also in the index of documents on the disk. */
+export const BUILTIN_EMBEDDER = `builtin:${EMBED_MODEL.file}`;
 export const modelSpec = (kind: BuiltinKind, genId: string): ModelSpec =>
   kind === 'gen' ? genSpec(genId) : EMBED_MODEL;
 

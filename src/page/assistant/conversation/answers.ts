@@ -1,5 +1,6 @@
 /** What can be pressed under an answer. */
 import type { AiSource } from '../../../shared/assistant.ts';
+import { SELF_CHAT_ID } from '../../../shared/messages/chats.ts';
 import { openChatAtMessage } from '../../chat/actions.ts';
 import { addBlock } from '../../chat/assistance.ts';
 import { openTaskModal } from '../../chat/dialogs/task.ts';
@@ -39,7 +40,9 @@ export function setUpAnswers(timeline: HTMLElement) {
 
 const openSource = (source: AiSource) => (source.doc ? openAiDocSource(source.doc) : jumpToAiSource(source));
 
-async function jumpToAiSource({ peerId, msgId }: AiSource) {
+async function jumpToAiSource({ peerId, msgId, plan }: AiSource) {
+  // The user's own ones stand in no conversation.
+  if (peerId === SELF_CHAT_ID) return void (await setRail(plan === 'event' ? 'calendar' : 'tasks'));
   await openChatAtMessage(peerId, msgId);
   const chat = findChat(peerId);
   // A chat that isn't open now: the user has stayed at an unsaved document.

@@ -4,34 +4,43 @@ import { isAiPeer } from '../../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { locLabel } from '../../content/locations.ts';
 import { chatNameOf } from '../../people.ts';
+import { fmtShort } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
 import './below-answer.css';
 
+/** A summary of a day rests on dozens of messages; so many are shown also when the answer cites none. */
+const MOST_SOURCES = 8;
+
 export function belowAnswer({ peerId, out, kind, text, aiSources, aiHint }: StoredMessage): Html | false {
   if (!isAiPeer(peerId) || out || kind !== 'text') return false;
   return html`
-    ${!!aiSources?.length && aiSourcesBlockHtml(aiSources)}
+    ${!!aiSources?.length && aiSourcesBlockHtml(aiSources, text)}
     ${aiHint && HINTS[aiHint] && aiHintHtml(aiHint)}
     ${text && aiActionsHtml()}`;
 }
 
 /** The answer names them by their numbers. */
-const aiSourcesBlockHtml = (sources: AiSource[]): Html => html`
-  <div class="answer-part">
-    <div class="answer-head">${icon('link', 14)}${t('ai.sourcesLabel')}</div>
-    <ol class="answer-sources">${sources.map(
-      (source, i) =>
-        html`<li><button class="filter-chip answer-source" data-source="${i}" title="${titleOf(source)}"><b>[${i + 1}]</b><span>${sourceText(source)}</span></button></li>`,
-    )}</ol>
-  </div>`;
+function aiSourcesBlockHtml(sources: AiSource[], answer: string): Html {
+  const all = sources.map((source, i) => ({ source, i }));
+  const cited = all.filter(({ i }) => answer.includes(`[${i + 1}]`));
+  const shown = all.length > MOST_SOURCES && cited.length ? cited : all.slice(0, MOST_SOURCES);
+  return html`
+    <div class="answer-part">
+      <div class="answer-head">${icon('link', 14)}${t('ai.sourcesLabel')}</div>
+      <ol class="answer-sources">${shown.map(
+        ({ source, i }) =>
+          html`<li><button class="filter-chip answer-source" data-source="${i}" title="${titleOf(source)}"><b>[${i + 1}]</b><span>${sourceText(source)}</span></button></li>`,
+      )}</ol>
+    </div>`;
+}
 
 const titleOf = ({ doc, peerId, snippet }: AiSource) =>
   doc ? t('ai.docSrcTitle', { name: doc.name }) : `${chatNameOf(peerId)}: ${snippet}`;
 
-function sourceText({ doc, snippet }: AiSource): Html {
-  if (!doc) return html`${snippet}`;
+function sourceText({ doc, snippet, by, at }: AiSource): Html {
+  if (!doc) return html`${at && html`<b>${by ?? t('service.you')}</b> · ${fmtShort(at)} · `}${snippet}`;
   const place = locLabel(doc.loc);
   return html`${icon('file-text', 14)}<b>${doc.name}</b>${place && ` · ${place}`} ${snippet}`;
 }

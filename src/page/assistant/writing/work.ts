@@ -9,7 +9,7 @@ import { refreshBubble } from '../../chat/timeline.ts';
 import { thenWrite } from '../../chat/writing.ts';
 import { timeOf } from '../../content/document-ai/work-items.ts';
 import { hasColleagues } from '../../people.ts';
-import { aiCloudBadge, aiUsable } from '../../shell/ai-readiness.ts';
+import { aiCloudBadge, aiState, aiUsable } from '../../shell/ai-readiness.ts';
 import { API, activeChat, findChat, quietly } from '../../state.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { on } from '../../ui/on.ts';
@@ -85,7 +85,8 @@ export function setUpWork(timeline: HTMLElement) {
 /** One message at a time: those that come meanwhile are not looked at. */
 async function readMessage({ id, peerId, kind, text, deleted }: StoredMessage) {
   const chat = findChat(peerId);
-  const isTalk = chat && (hasColleagues(chat) || chat.kind === 'note');
+  // Nobody has asked for this, so what stays on this device stays here.
+  const isTalk = chat && (hasColleagues(chat) || (chat.kind === 'note' && aiState.mode === 'builtin'));
   if (isReading || kind !== 'text' || deleted || !isTalk || read.has(id)) return;
   if (!aiUsable('gen') || !looksLikeWork(text)) return;
   keep(read, id, true, MAX_READ);

@@ -1,4 +1,6 @@
 /** Documents that are ZIP packages. What they unpack to is bounded, whatever they declare. */
+
+import { StyleFonts } from '../../../shared/office/docx/fonts.ts';
 import { UNPACKED } from '../../../shared/office/limits.ts';
 import { readRelationships } from '../../../shared/office/relationships.ts';
 import { readSlides } from '../../../shared/office/slides.ts';
@@ -8,7 +10,6 @@ import { isCompoundFile } from '../../library/documents/word/compound-file.ts';
 import { docxXmlParas, odfSlides, odfXmlParas } from './paragraphs.ts';
 import { Unreadable } from './result.ts';
 import type { TextCollector } from './text-collector.ts';
-import { usualFont } from './word-fonts.ts';
 
 const ZIP_ENTRY_MAX = 80 * MIB;
 const ZIP_TOTAL_MAX = 200 * MIB;
@@ -39,7 +40,7 @@ export async function readDocx(bytes: Buffer, text: TextCollector): Promise<void
   const main = relationships.find(({ type, external }) => type.endsWith('/officeDocument') && !external);
   const name = main && zip.entry(main.target) ? main.target : 'word/document.xml';
   const styles = zip.entry('word/styles.xml');
-  const font = styles && usualFont(await zip.text(styles, UNPACKED.part));
+  const font = styles && new StyleFonts(await zip.text(styles, UNPACKED.part)).usual;
   text.add(docxXmlParas(await partOf(zip, name), font).join('\n'));
 }
 

@@ -19,6 +19,7 @@ const ATOM_ICON: Record<AtomKind, IconName> = {
   math: 'sigma',
   symbol: 'sigma',
   control: 'text-cursor-input',
+  oldText: 'pencil',
   other: 'braces',
 };
 const LONGEST_CHIP = 60;
@@ -427,6 +428,7 @@ const EDITABLE = html`contenteditable="plaintext-only" spellcheck="true" role="t
 
 function chipOf(kind: AtomKind, text: string): Html {
   const label = t(`fm.edit.atom.${kind}`);
+  if (kind === 'oldText') return html`<span class="fv-dx-t fv-dx-old" title="${label}">${text}</span>`;
   const shown = text.replace(/\s+/g, ' ').trim();
   const short = shown.length > LONGEST_CHIP ? `${shown.slice(0, LONGEST_CHIP)}…` : shown;
   return html`<span class="fv-dx-a" title="${label}">${icon(ATOM_ICON[kind], 14)}${short || label}</span>`;

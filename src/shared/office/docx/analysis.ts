@@ -4,6 +4,7 @@
  */
 import { performance, yieldNow } from '../../web.ts';
 import { attrMap, elems, isElement, XmlError, type XmlNode, XmlReader } from '../xml-scanner.ts';
+import type { StyleFonts } from './fonts.ts';
 import { ContentReader, isMark, type ParaPart, type RunTemplate } from './paragraph.ts';
 
 export type ReadOnlyReason = 'track' | 'protected' | 'tooMany' | 'unsupported';
@@ -49,13 +50,13 @@ const REVISION =
 
 export const unsupported = (): DocxAnalysis => ({ readOnly: 'unsupported', prefix: '', paragraphs: [] });
 
-/** Throws an `XmlError` when the text isn't well-formed. */
-export async function analyzeDocument(text: string): Promise<DocxAnalysis> {
+/** Throws an `XmlError` when the text isn't well-formed. `fonts` are those of the file's styles. */
+export async function analyzeDocument(text: string, fonts?: StyleFonts): Promise<DocxAnalysis> {
   const reader = new XmlReader(text);
   const root = reader.nextChild(reader.root);
   if (!root) throw new XmlError('empty');
   const prefix = mainPrefix(root);
-  const walk = new BlockWalk(reader, text, prefix ?? '');
+  const walk = new BlockWalk(reader, text, prefix ?? '', fonts);
   const hasBody = await walk.document(root);
   if (prefix === null || root.name !== `${prefix}document` || !hasBody || isRedeclared(text, prefix))
     return unsupported();
@@ -95,8 +96,9 @@ class BlockWalk {
     private readonly reader: XmlReader,
     text: string,
     prefix: string,
+    private readonly fonts: StyleFonts | undefined,
   ) {
-    this.content = new ContentReader(text, prefix);
+    this.content = new ContentReader(text, prefix, fonts);
   }
 
   /** Whether there was a body. */
@@ -159,6 +161,7 @@ class BlockWalk {
     const depthBefore = content.fieldDepth;
     const first = node.children.find(isElement);
     const pPr = first && content.local(first) === 'pPr' ? first : null;
+    const props = this.properties(pPr);
     const { pieces, isBroken } = content.read(node.children.filter(child => child !== pPr));
     const depthAfter = content.fieldDepth;
     const locked: LockReason | null = lock ?? (isBroken ? 'xml' : depthBefore > 0 ? 'field' : null);
@@ -171,7 +174,6 @@ class BlockWalk {
       const seg = content.emptySegment(pPr?.end ?? node.openEnd);
       parts.push({ type: 'text', text: '', link: false, seg });
     }
-    const props = this.properties(pPr);
     const isSimple = !locked && !hasAtom && !hasMarks && !depthBefore && !depthAfter;
     const isFree = isSimple && !props.endsSection;
     const para: DocxPara = {
@@ -197,13 +199,15 @@ class BlockWalk {
 
   private properties(pPr: XmlNode | null) {
     const { content } = this;
-    const found = { style: '', markRPr: '', endsSection: false, template: '' };
+    const styled = pPr && elems(pPr).find(child => content.local(child) === 'pStyle');
+    const style = (styled && content.attr(styled, 'val')) ?? '';
+    content.paragraphFont = this.fonts?.of(style) ?? this.fonts?.usual ?? '';
+    const found = { style, markRPr: content.forTyping(null), endsSection: false, template: '' };
     if (!pPr) return found;
     found.template = content.str(pPr);
     for (const child of elems(pPr)) {
       const name = content.local(child);
-      if (name === 'pStyle') found.style = content.attr(child, 'val') ?? '';
-      else if (name === 'rPr') found.markRPr = content.str(child);
+      if (name === 'rPr') found.markRPr = content.forTyping(child);
       else if (name === 'sectPr') {
         found.endsSection = true;
         found.template =

@@ -217,12 +217,12 @@ for (const [settings, reason] of [
   test(`${settings} means ${reason ?? 'nothing'}`, () => assert.equal(settingsReason(settings), reason));
 
 const RELS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
-async function packed(main: string | Uint8Array, settings = '<w:settings/>') {
+async function packed(main: string | Uint8Array, settings = '<w:settings/>', type = 'settings') {
   const rels = (type: string, target: string) =>
     `<Relationships><Relationship Id="r" Type="${RELS}/${type}" Target="${target}"/></Relationships>`;
   return buildPackage([
     await pack({ name: '_rels/.rels' }, rels('officeDocument', '/WORD/main.xml')),
-    await pack({ name: 'word/_rels/main.xml.rels' }, rels('settings', './settings.xml')),
+    await pack({ name: 'word/_rels/main.xml.rels' }, rels(type, './settings.xml')),
     await pack({ name: 'word/settings.xml' }, settings),
     await pack({ name: 'word/media/' }, ''),
     await pack({ name: 'word/main.xml' }, main),
@@ -238,6 +238,28 @@ test('one changed word changes one entry, and what is answered is the file as it
   for (const [i, entry] of old.entries.entries())
     assert.equal(Buffer.compare(entry.packed, now.entries[i]!.packed) === 0, entry.name !== 'word/main.xml');
   await saveDocx(bytes, [{ src: 0 }, { src: 1, texts: ['once more'] }]);
+});
+
+test('text in fonts from before Unicode is read, kept, and goes on in today’s letters', async () => {
+  const styles = `<w:styles><w:style w:type="paragraph" w:default="1"><w:rPr><w:rFonts w:ascii=".VnTime"/></w:rPr></w:style><w:style w:styleId="a"><w:rPr><w:rFonts w:ascii="Arial"/></w:rPr></w:style></w:styles>`;
+  const old = p(r('Céng hoµ x· héi') + r(' 2026'));
+  const styled = p(`<w:pPr><w:pStyle w:val="a"/></w:pPr>${r('é')}`);
+  const before = await packed(doc(old + styled + END), styles, 'styles');
+  const { analysis } = await openDocx(before);
+  assert.deepEqual(
+    analysis.paragraphs.map(({ parts }) => parts.map(({ type, text }) => `${type} ${text}`)),
+    [['atom Cộng hoà xã hội', 'text  2026'], ['text é'], ['text end']],
+  );
+  const edits: EditItem[] = [
+    { src: 0, texts: [' năm'] },
+    { src: null, ref: 0, text: 'à' },
+    { src: 1 },
+    { src: 2 },
+  ];
+  const { opened } = await saveDocx(before, edits);
+  const today = '<w:rFonts w:ascii="Times New Roman" w:hAnsi="Times New Roman" w:cs="Times New Roman"/>';
+  const after = p(r('Céng hoµ x· héi') + spaced(' năm', today)) + p(r('à', today));
+  assert.equal(opened.xml, doc(after + styled + END));
 });
 
 test('what is checked knows the prefixes that a table has declared for its paragraphs', async () => {

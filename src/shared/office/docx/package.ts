@@ -5,6 +5,7 @@ import { readRelationships, startTags } from '../relationships.ts';
 import { XmlError, XmlReader } from '../xml-scanner.ts';
 import { openZip, rewrite, type ZipEntry, type ZipPackage } from '../zip.ts';
 import { analyzeDocument, type DocxAnalysis, type ReadOnlyReason, unsupported } from './analysis.ts';
+import { StyleFonts } from './fonts.ts';
 import { flatText } from './paragraph.ts';
 import { applyEdits, type EditItem } from './splice.ts';
 
@@ -54,25 +55,25 @@ export async function openDocx(bytes: Uint8Array, known?: OpenedDocx | null): Pr
   const entry = zip.entry(main?.target ?? 'word/document.xml');
   if (!entry) throw new Error('document.xml missing');
   const docPath = entry.name;
+  const relationships = await readRelationships(zip, docPath);
+  const partsOf = (kind: string) =>
+    relationships.flatMap(({ type, target, external }) =>
+      type.endsWith(`/${kind}`) && !external ? (zip.entry(target) ?? []) : [],
+    );
   let xml: string | null = null;
   let analysis = unsupported();
   try {
     xml = await readUtf8(zip, entry);
-    analysis = known?.xml === xml ? { ...known.analysis } : await analyzeDocument(xml);
+    const [styles] = partsOf('styles');
+    const readFonts = async () => styles && new StyleFonts(await zip.text(styles, UNPACKED.part));
+    analysis = known?.xml === xml ? { ...known.analysis } : await analyzeDocument(xml, await readFonts());
   } catch (error) {
     if (!(error instanceof XmlError || error instanceof EncodingError)) throw error;
   }
-  if (!analysis.readOnly) analysis.readOnly = await readSettings(zip, docPath);
+  if (!analysis.readOnly)
+    for (const settings of partsOf('settings'))
+      analysis.readOnly = settingsReason(await zip.text(settings, UNPACKED.part)) ?? analysis.readOnly;
   return { zip, docPath, xml, analysis };
-}
-
-async function readSettings(zip: ZipPackage, docPath: string): Promise<ReadOnlyReason | null> {
-  let reason: ReadOnlyReason | null = null;
-  for (const { type, target, external } of await readRelationships(zip, docPath)) {
-    const entry = type.endsWith('/settings') && !external && zip.entry(target);
-    if (entry) reason = settingsReason(await zip.text(entry, UNPACKED.part)) ?? reason;
-  }
-  return reason;
 }
 
 /** Whether the settings protect the document or record changes. */

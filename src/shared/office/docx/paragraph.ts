@@ -1,12 +1,24 @@
 /** What a paragraph of a DOCX file holds: text that may be rewritten, and elements that stay as they are. */
+import { oldVietnameseFont, type VietnameseFont } from '../old-vietnamese.ts';
 import { cleanDocText, xmlEsc } from '../text.ts';
 import { attrMap, elems, isElement, textOf, type XmlNode } from '../xml-scanner.ts';
+import type { StyleFonts } from './fonts.ts';
 
 /** Stands for one kept element in the flat text of a paragraph. */
 const OBJ = '\ufffc';
 
 export type AtomKind =
-  'link' | 'field' | 'control' | 'math' | 'comment' | 'image' | 'note' | 'symbol' | 'other';
+  | 'link'
+  | 'field'
+  | 'control'
+  | 'math'
+  | 'comment'
+  | 'image'
+  | 'note'
+  | 'symbol'
+  /** Text whose letters aren't those that are stored. */
+  | 'oldText'
+  | 'other';
 
 /** The beginning of a run as it stands in the source: its start tag and its properties. */
 export interface RunTemplate {
@@ -71,11 +83,14 @@ export const isMark = (piece: Piece): piece is Mark => piece.type === 'mark';
 export class ContentReader {
   /** How many fields are open. */
   fieldDepth = 0;
+  /** What the paragraph's style gives to runs that name no font. */
+  paragraphFont = '';
   private readonly locals = new Map<string, string>();
   constructor(
     readonly source: string,
     /** Of the elements of the main namespace, with its colon. */
     readonly prefix: string,
+    private readonly fonts?: StyleFonts,
   ) {}
 
   /** The name of an element of the main namespace without its prefix, else an empty text. */
@@ -171,7 +186,11 @@ export class ContentReader {
         } else {
           const isField = this.hasFldChar(node);
           this.moveDepth(node);
-          keep(isField ? 'field' : this.atomKind(node), this.deepText(node));
+          const kind = isField ? 'field' : this.atomKind(node);
+          const text = this.deepText(node);
+          const isOld =
+            kind === 'other' && text.trim() && name === 'r' && this.oldFont(this.propertiesOf(node));
+          keep(isOld ? 'oldText' : kind, text);
         }
       }
     } finally {
@@ -230,7 +249,37 @@ export class ContentReader {
           return null;
       }
     }
-    return { open: this.openTag(run), rPr: rPr ? this.str(rPr) : '', text, start: run.start, end: run.end };
+    const old = this.oldFont(rPr);
+    if (old && old.decode(text) !== text) return null;
+    return { open: this.openTag(run), rPr: this.forTyping(rPr), text, start: run.start, end: run.end };
+  }
+
+  private propertiesOf = (run: XmlNode): XmlNode | null =>
+    elems(run).find(child => this.local(child) === 'rPr') ?? null;
+
+  /** The old Vietnamese font that text with these properties has, if any. */
+  private oldFont(rPr: XmlNode | null): VietnameseFont | null {
+    let name = this.paragraphFont;
+    for (const child of rPr ? elems(rPr) : []) {
+      const local = this.local(child);
+      if (local === 'rStyle') name = this.fonts?.of(this.attr(child, 'val') ?? '') ?? name;
+      else if (local === 'rFonts') name = this.attr(child, 'hAnsi') ?? this.attr(child, 'ascii') ?? name;
+    }
+    return oldVietnameseFont(name);
+  }
+
+  /** The properties of a run as what is typed needs them: an old Vietnamese font would show other letters. */
+  forTyping(rPr: XmlNode | null): string {
+    const source = rPr ? this.str(rPr) : '';
+    const old = this.oldFont(rPr);
+    if (!old) return source;
+    const { prefix } = this;
+    const names = ['ascii', 'hAnsi', 'cs'].map(name => `${prefix}${name}="${old.family}"`);
+    const font = `<${prefix}rFonts ${names.join(' ')}/>`;
+    const others = rPr ? elems(rPr).filter(child => this.local(child) !== 'rFonts') : [];
+    const style = others[0] && this.local(others[0]) === 'rStyle' ? others.shift() : undefined;
+    const content = [style ? this.str(style) : '', font, ...others.map(child => this.str(child))];
+    return `<${prefix}rPr>${content.join('')}</${prefix}rPr>`;
   }
 
   private wrapsText(br: XmlNode): boolean {
@@ -301,12 +350,14 @@ export class ContentReader {
   /** What a kept element shows, as far as it is text. */
   private deepText(node: XmlNode): string {
     let text = '';
-    const walk = (parent: XmlNode) => {
+    const fontOf = (element: XmlNode) =>
+      this.local(element) === 'r' ? this.oldFont(this.propertiesOf(element)) : null;
+    const walk = (parent: XmlNode, font = fontOf(parent)) => {
       for (const child of parent.children) {
         if (text.length > LONGEST_ATOM_TEXT) return;
         if (!isElement(child)) continue;
         const name = this.local(child);
-        if (name === 't') text += this.readable(child);
+        if (name === 't') text += font?.decode(this.readable(child)) ?? this.readable(child);
         else if (name === 'tab') text += '\t';
         else if (name === 'br' || name === 'cr') text += '\n';
         else if (name !== 'instrText' && name !== 'delText' && name !== 'rPr' && name !== 'pPr') walk(child);

@@ -13,8 +13,13 @@ test('a call on the page', { skip: withoutBrowser }, async t => {
       !!signals.push([type, reason].filter(Boolean).join(' '));
     talvero.logCall = async () => null;
     talvero.fm.share.onRequest = (ask: unknown) => Object.assign(globalThis, { ask });
+    new MutationObserver(() => {
+      const answers = document.querySelectorAll<HTMLButtonElement>('#incomingCall button');
+      if (answers.length) (globalThis as any).atFirst ??= [...answers].map(({ disabled }) => disabled);
+    }).observe(document, { childList: true, subtree: true });
   });
   const ring = () => tell('onCallSignal', { type: 'CALL_OFFER', callId: 'c', sdp: 'v=0', from: '4' });
+  const answers = page.locator('#incomingCall button');
   const prompt = page.getByRole('alertdialog', { name: 'Incoming call' });
   const peer = (online: boolean) =>
     tell('onPeerUpdated', {
@@ -46,8 +51,11 @@ test('a call on the page', { skip: withoutBrowser }, async t => {
     await page.fill('#msgInput', 'Chào');
     await ring();
     await prompt.getByText('Lê <b>Hoa</b> is calling you').waitFor();
+    // The user was about to click on what stood there.
+    assert.deepEqual(await page.evaluate(() => (globalThis as any).atFirst), [true, true]);
     for (const key of ['Enter', 'Space', 'Escape', 'a']) await page.keyboard.press(key);
     assert.ok(await prompt.isVisible());
+    await answers.first().and(page.locator(':enabled')).waitFor();
     await page.keyboard.press('Tab');
     await page.keyboard.press('Enter');
     await prompt.waitFor({ state: 'hidden' });
@@ -71,7 +79,7 @@ test('a call on the page', { skip: withoutBrowser }, async t => {
     const allow = page.getByRole('button', { name: 'Allow' });
     await allow.and(page.locator(':enabled')).waitFor();
     await ring();
-    await prompt.waitFor();
+    await answers.first().and(page.locator(':enabled')).waitFor();
     const isOpenToClicks = await page.evaluate(async () => {
       document.getElementById('callReject')!.click();
       await null;

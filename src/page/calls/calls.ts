@@ -15,7 +15,7 @@ import {
   quietly,
   state,
 } from '../state.ts';
-import { openCamera, openMicrophone } from '../ui/devices.ts';
+import { microphonePlugged, openCamera, openMicrophone } from '../ui/devices.ts';
 import { tellModal } from '../ui/dialogs.ts';
 import { on } from '../ui/on.ts';
 import { t } from '../ui/texts.ts';
@@ -36,6 +36,7 @@ export function setUpCalls() {
     canCall: peerId => canCall(findChat(peerId)),
     isKnown: peerId => !!findChat(peerId),
     openMicrophone,
+    microphonePlugged,
     createConnection: () => new RTCPeerConnection(), // colleagues reach each other without a server
     send: async (deviceId, signal) => !!(await quietly(API.sendCallSignal(deviceId, signal))),
     log: pushLog,

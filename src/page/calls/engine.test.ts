@@ -242,6 +242,17 @@ test('whoever pulls out the headset is heard through the next microphone', async
   an.calls.toggleMute();
   assert.equal(next!.enabled, true);
 
+  // There is no other one, until the headset is back.
+  an.allows = () => false;
+  next!.pullOut();
+  await settled();
+  an.allows = () => true;
+  an.plugIn();
+  await settled();
+  const back = an.microphones[2];
+  assert.ok(back);
+  assert.equal(an.connections[0]!.sound, back);
+
   binh.allows = async () => {
     binh.calls.hangup();
     return true;

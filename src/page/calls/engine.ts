@@ -34,6 +34,8 @@ export interface CallDeps {
   isKnown: (peerId: string) => boolean;
   /** Null when it can't be had; the user has been told. */
   openMicrophone: () => Promise<MediaStream | null>;
+  /** Settles as soon as one is plugged in. */
+  microphonePlugged: () => Promise<void>;
   createConnection: () => RTCPeerConnection;
   /** False when the signal didn't reach the other computer. */
   send: SendSignal;
@@ -187,7 +189,7 @@ export function createCalls(deps: CallDeps) {
   function connect(own: Call): RTCPeerConnection {
     const pc = deps.createConnection();
     own.pc = pc;
-    sendSound(own, deps.openMicrophone);
+    sendSound(own, deps);
     const on = <K extends keyof RTCPeerConnectionEventMap>(
       type: K,
       react: (event: RTCPeerConnectionEventMap[K]) => unknown,

@@ -1,6 +1,7 @@
 /** The prompt of an incoming call, above everything else. */
 import { avatar } from '../people.ts';
 import { findChat } from '../state.ts';
+import { pressableSoon } from '../ui/dialogs.ts';
 import { html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { type Layer, openLayer } from '../ui/layers.ts';
@@ -38,5 +39,6 @@ export function showIncoming({ peerId }: Call, press: { accept: () => unknown; r
     </div>`,
     { layer: 'incoming', id: 'incomingCall', escape: false },
   );
+  pressableSoon(prompt.element.querySelectorAll('button'));
   on(prompt.element, 'click', { '#callReject': press.reject, '#callAccept': press.accept });
 }

@@ -1,26 +1,37 @@
 import { stopStream } from '../ui/media.ts';
 import type { Call } from './call.ts';
+import type { CallDeps } from './engine.ts';
 
 /**
  * Sends what the microphone hears. A headset may be pulled out during the call: then the next microphone takes over, or
- * the user is told that there is none, and doesn't go on talking unheard.
+ * the user is told that there is none, and doesn't go on talking unheard until one is there again.
  */
-export function sendSound(call: Call, openMicrophone: () => Promise<MediaStream | null>) {
+export function sendSound(
+  call: Call,
+  { openMicrophone, microphonePlugged }: Pick<CallDeps, 'openMicrophone' | 'microphonePlugged'>,
+) {
   // It stays the same stream, since the other side knows sound and pictures by it.
   const stream = call.localStream!;
 
-  function keepUp(sender: RTCRtpSender, lost: MediaStreamTrack) {
-    lost.addEventListener('ended', async () => {
-      if (call.over) return;
+  async function takeNext(sender: RTCRtpSender, lost: MediaStreamTrack) {
+    while (!call.over) {
       const opened = await openMicrophone();
       const next = opened?.getAudioTracks()[0];
-      if (!next || call.over) return stopStream(opened);
+      if (call.over) return stopStream(opened);
+      if (!next) {
+        await microphonePlugged();
+        continue;
+      }
       stream.removeTrack(lost);
       stream.addTrack(next);
       next.enabled = !call.muted;
       keepUp(sender, next);
       await sender.replaceTrack(next).catch(() => {}); // it refuses only when the call has just ended
-    });
+      return;
+    }
   }
+  const keepUp = (sender: RTCRtpSender, track: MediaStreamTrack) =>
+    track.addEventListener('ended', () => takeNext(sender, track));
+
   for (const track of stream.getTracks()) keepUp(call.pc!.addTrack(track, stream), track);
 }

@@ -27,6 +27,19 @@ export const openMicrophone = () =>
     'call.micDeniedDesc',
   );
 
+/** Settles at the next change after which there is one. */
+export const microphonePlugged = () =>
+  new Promise<void>(plugged => {
+    const { mediaDevices } = navigator;
+    async function look() {
+      const devices = await mediaDevices.enumerateDevices();
+      if (!devices.some(({ kind }) => kind === 'audioinput')) return;
+      mediaDevices.removeEventListener('devicechange', look);
+      plugged();
+    }
+    mediaDevices.addEventListener('devicechange', look);
+  });
+
 export const openCamera = () =>
   capture(
     navigator.mediaDevices.getUserMedia({ video: { width: { ideal: 1280 }, height: { ideal: 720 } } }),

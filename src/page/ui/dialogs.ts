@@ -96,6 +96,20 @@ export function openDialog(options: DialogOptions): Dialog {
   return { element, body: element.querySelector<HTMLElement>('.dialog-body')!, close };
 }
 
+const UNREAD_MS = 600;
+
+/**
+ * For questions that come by themselves: a click that was meant for what stood there until now, or the second one of
+ * two, must answer nothing.
+ */
+export function pressableSoon(buttons: Iterable<HTMLButtonElement>): ReturnType<typeof setTimeout> {
+  const all = [...buttons];
+  for (const button of all) button.disabled = true;
+  return setTimeout(() => {
+    for (const button of all) button.disabled = false;
+  }, UNREAD_MS);
+}
+
 /** Prompts and confirmations wait for each other: one is open at a time, and each gets its answer. */
 let last: Promise<unknown> = Promise.resolve();
 function inTurn<T>(ask: () => Promise<T>): Promise<T> {

@@ -38,9 +38,9 @@ test('a colleague asks, looks into a folder, and gets a document whatever comes 
 
   const asked = new Promise<ShareRequest>(resolve => share.onRequest(resolve));
   assert.deepEqual(await remote().shares(anId), { ok: false, error: 'pending' });
-  const { deviceId: binhId, name } = await asked;
+  const { deviceId: binhId, name, fpShort } = await asked;
   assert.equal(name, 'Bình');
-  assert((await share.decide(binhId, 'allow')).ok);
+  assert((await share.decide(binhId, 'allow', fpShort)).ok);
   const found = await remote().shares(anId);
   assert.deepEqual(found, { ok: true, shares: [{ id, label: 'Hợp đồng', kind: 'folder' }], hidden: 0 });
   const page = await remote().list(anId, id);
@@ -60,7 +60,8 @@ test('a colleague asks, looks into a folder, and gets a document whatever comes 
   await eventually(async () => assert((await first.received()) > 0));
   // An's end of the connection is gone, and Bình can't hear of it before the cable is back.
   an.computer.pullCable();
-  await share.revoke(binhId);
+  await share.setEnabled(false);
+  await share.setEnabled(true);
   an.computer.plugCable();
   const [cut] = await eventually(async () => {
     const aborted = (await share.readLog()).filter(({ result }) => result === 'aborted');

@@ -52,6 +52,9 @@ export const EXT_CAT: ReadonlyMap<string, FileCategory> = new Map(
   Object.entries(FORMATS).map(([extension, { category }]) => [extension, category]),
 );
 
+/** Those that colleagues may look at. JSON files are mostly a program's own, and may hold its secrets. */
+export const SHARE_EXTS: ReadonlySet<string> = new Set([...EXT_CAT.keys()].filter(ext => ext !== 'json'));
+
 /** By the extension of the name; nothing for what is no office document. */
 export function categoryOf(name: string): FileCategory | undefined {
   const extension = /\.([^./\\]+)$/.exec(name)?.[1]?.toLowerCase() ?? '';

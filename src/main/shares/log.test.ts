@@ -71,6 +71,7 @@ test('pages follow each other without a gap, whenever an entry was written', asy
     [30, 20, 10],
   );
   assert.deepEqual(brief(await log.read({ before: second[2]!.ts })), [[0, 'LIST', 1]]);
+  assert.deepEqual(brief(await log.read({ limit: 1, op: 'LIST' })), [[0, 'LIST', 1]]);
 });
 
 test('the log stays small, outlives damage, and can be emptied', async () => {

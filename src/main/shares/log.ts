@@ -138,8 +138,16 @@ export function createShareLog({
     }
   }
 
-  /** The newest first; `before` is the time of the last one on the page before. */
-  async function read({ before = Infinity, limit = PAGE.usual } = {}): Promise<ShareLogEntry[]> {
+  /** The newest first, of one kind or of all; `before` is the time of the last one on the page before. */
+  async function read({
+    before = Infinity,
+    limit = PAGE.usual,
+    op,
+  }: {
+    before?: number;
+    limit?: number;
+    op?: string;
+  } = {}): Promise<ShareLogEntry[]> {
     await flush(true);
     const wanted = Math.min(Math.max(limit, 1), PAGE.most);
     const found: ShareLogEntry[] = [];
@@ -147,7 +155,7 @@ export function createShareLog({
     for await (const entry of newestFirst()) {
       // A counted entry carries the time of its first event, but was written after its last.
       if (entry.ts + coalesceMs + HELD_FLUSH_MS < last) break;
-      if (entry.ts >= before) continue;
+      if (entry.ts >= before || (op && entry.op !== op)) continue;
       if (found.push(entry) === wanted) last = Math.min(...found.map(({ ts }) => ts));
     }
     return found.sort((a, b) => b.ts - a.ts).slice(0, wanted);

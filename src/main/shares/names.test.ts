@@ -1,14 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import {
-  cleanLabel,
-  hiddenSegment,
-  relTooLarge,
-  SHARE_EXTS,
-  safeLocalName,
-  validateRel,
-  validSegment,
-} from './names.ts';
+import { SHARE_EXTS } from '../../shared/file-categories.ts';
+import { cleanLabel, hiddenSegment, relTooLarge, safeLocalName, validateRel, validSegment } from './names.ts';
 
 test('a name passes only when it means the same on every system', () => {
   for (const name of ['Báo cáo quý 3.docx', 'a'.repeat(255), 'CONSOLE.txt', 'a b', '.hidden', '日本.pdf'])

@@ -1,10 +1,9 @@
 /** Which names may pass between colleagues' computers, in either direction. */
+import { SHARE_EXTS } from '../../shared/file-categories.ts';
 import { BAD_NAME, cut, isDeviceName, sanitizeFileName, withoutInvisible } from '../../shared/file-name.ts';
 import { SHARE_MAX_PATH, SHARE_MAX_SEG, SHARE_MAX_SEGS } from '../../shared/protocol.ts';
-import { EXT_CAT, extOf, isHiddenName, SKIP_DIRS } from '../library/paths.ts';
+import { extOf, isHiddenName, SKIP_DIRS } from '../library/paths.ts';
 
-/** The documents that are shared. JSON files are mostly a program's own, and may hold its secrets. */
-export const SHARE_EXTS: ReadonlySet<string> = new Set([...EXT_CAT.keys()].filter(ext => ext !== 'json'));
 const SYSTEM_FILES = ['desktop.ini', 'thumbs.db'];
 const MAX_LABEL = 60;
 // biome-ignore lint/suspicious/noControlCharactersInRegex: a tab or a line break parts words.

@@ -96,8 +96,10 @@ export function shareAnswers({ onRequest }: Push<typeof share>): Answers<typeof 
       if (!(mbps >= 0.1 && mbps <= 1000)) return refused('invalid');
       return change({ limits: { mbps } });
     },
-    readLog({ before = Infinity, limit = LOG_PAGE } = {}) {
-      return log.filter(({ ts }) => ts < before).slice(0, Math.min(MOST_LOGGED, Math.max(1, limit)));
+    readLog({ before = Infinity, limit = LOG_PAGE, op: wanted } = {}) {
+      return log
+        .filter(({ ts, op }) => ts < before && (!wanted || op === wanted))
+        .slice(0, Math.min(MOST_LOGGED, Math.max(1, limit)));
     },
     clearLog() {
       log = [];

@@ -87,9 +87,10 @@ export const share = {
   setFolder: op<(id: string, patch: { enabled?: boolean; label?: string }) => Changed>(),
   setAcl: op<(access: ShareAccess) => Changed>(),
   setApprove: op<(on: boolean) => Changed>(),
-  decide: op<(deviceId: string, decision: 'allow' | 'deny' | 'reset') => Changed>(),
+  /** To allow a device takes the code that the user has seen: consent holds for no other certificate. */
+  decide: op<(deviceId: string, decision: 'allow' | 'deny' | 'reset', code?: string) => Changed>(),
   setLimits: op<(limits: { mbps: number }) => Changed>(),
-  readLog: op<(options?: { before?: number; limit?: number }) => ShareLogEntry[]>(),
+  readLog: op<(options?: { before?: number; limit?: number; op?: string }) => ShareLogEntry[]>(),
   clearLog: op<() => boolean>(),
   stats: op<() => ShareStats>(),
   getPending: op<() => (ShareRequest & { ts: number })[]>(),

@@ -20,6 +20,8 @@ export const DEFAULT_SHARE_LIMITS = {
   banMs: 300_000,
   /** Between two questions to the user about the same device. */
   approvalPromptMs: 600_000,
+  /** For a device that the user has disconnected; its program would be back within a second. */
+  sentOutMs: 60_000,
   /** For the other side to take what was sent. */
   idleMs: 30_000,
   /** Bytes of a download after which its permission is looked at again. */

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { openStore } from '../../../../test/kit/store.ts';
 import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
+import { fpShort } from '../../../shared/people.ts';
 import { createShareLog } from '../log.ts';
 import { createShareConfig } from './config-store.ts';
 import { shareOperations } from './operations.ts';
@@ -25,6 +26,7 @@ function settings(t: TestContext) {
     config: createShareConfig({ dataDir, home }),
     server: {
       getPending: () => [],
+      decided: () => {},
       disconnect: id => closed.push(id),
       stats: () => ({ preAuth: 0, preAuthNormal: 0, banned: 0, gets: 1, active: 2 }),
     },
@@ -72,7 +74,12 @@ test('what the page sends is taken only as it must be', async t => {
   assert.equal(added.ok && added.share.label, 'Hợp đồng');
 
   store.setFingerprint('an', FP);
-  assert.equal((await share.decide('an', 'allow')).ok, true);
+  // An's certificate was another one when the user compared the codes.
+  assert.deepEqual(await share.decide('an', 'allow', fpShort('e'.repeat(64))), {
+    ok: false,
+    error: 'keyChanged',
+  });
+  assert.equal((await share.decide('an', 'allow', fpShort(FP))).ok, true);
   const chosen = await share.setAcl({ mode: 'devices', devices: ['an', 'stranger'], groups: ['none'] });
   assert.deepEqual(chosen.ok && chosen.config.acl, { mode: 'devices', devices: ['an'], groups: [] });
   const approval = () => (share.get() as typeof before & { approvals: object[] }).approvals[0];

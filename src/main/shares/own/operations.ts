@@ -1,11 +1,12 @@
 import type { Handlers } from '../../../shared/bridge/entry.ts';
 import type { ShareConfigView, ShareStats, share } from '../../../shared/bridge/shares.ts';
 import { fields } from '../../../shared/fields.ts';
+import { fpShort } from '../../../shared/people.ts';
 import type { Names } from '../../messages/names.ts';
 import type { Platform } from '../../platform/types.ts';
 import type { Store } from '../../store/store.ts';
 import type { ShareLog } from '../log.ts';
-import { isDeviceId, isShareId } from '../protocol.ts';
+import { isDeviceId, isShareId, isShareOp } from '../protocol.ts';
 import { readAccess } from './config.ts';
 import type { ShareConfigStore } from './config-store.ts';
 import { countFiles } from './count-files.ts';
@@ -18,7 +19,7 @@ const COUNT_HOLDS_MS = 60_000;
 /** What the user decides on the folders that colleagues may look at. A refused change stores nothing. */
 export function shareOperations(deps: {
   config: ShareConfigStore;
-  server: Pick<ShareServer, 'getPending' | 'disconnect' | 'stats'>;
+  server: Pick<ShareServer, 'getPending' | 'decided' | 'disconnect' | 'stats'>;
   log: Pick<ShareLog, 'read' | 'clear'>;
   reach: Reach;
   store: Pick<Store, 'getFingerprint' | 'getPeer' | 'getGroup'>;
@@ -105,20 +106,24 @@ export function shareOperations(deps: {
       return changed();
     },
 
-    decide(deviceId, decision) {
+    decide(deviceId, decision, code) {
       if (!isDeviceId(deviceId)) return refused('invalid');
       if (decision !== 'allow' && decision !== 'deny' && decision !== 'reset') return refused('invalid');
-      const isDone = config.decide(deviceId, decision, store.getFingerprint(deviceId));
+      const fp = store.getFingerprint(deviceId);
+      if (decision === 'allow' && fp && code !== fpShort(fp)) return refused('keyChanged');
+      const isDone = config.decide(deviceId, decision, fp);
+      if (isDone) server.decided(deviceId);
       return changedOr(isDone, decision === 'allow' ? 'untrusted' : 'notFound');
     },
 
     setLimits: limits => changedOr(config.setLimits(limits), 'invalid'),
 
     readLog(options) {
-      const { before, limit } = fields(options);
+      const { before, limit, op } = fields(options);
       return log.read({
         before: Number.isFinite(before) && (before as number) > 0 ? (before as number) : undefined,
         limit: Number.isInteger(limit) ? (limit as number) : undefined,
+        op: isShareOp(op) ? op : undefined,
       });
     },
     async clearLog() {

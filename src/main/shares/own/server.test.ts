@@ -211,8 +211,16 @@ test('the user is asked about a new device once, and what they decide counts at 
   );
   assert.equal(log.length, 3);
 
+  server.decided('binh');
+  await ask({ op: 'SHARES' });
+  assert.equal(asked.length, 2, 'the user wants to be asked again');
+
   config.approvals.set('binh', { state: 'allow', ts: 1, fp });
   assert.deepEqual(server.getPending(), []);
+  assert.equal((await ask({ op: 'SHARES' })).answer.ok, true);
+  server.disconnect('binh');
+  assert.deepEqual((await ask({ op: 'SHARES' })).answer, denied);
+  server.decided('binh');
   assert.equal((await ask({ op: 'SHARES' })).answer.ok, true);
   config.approvals.set('binh', { state: 'allow', ts: 1, fp: 'another certificate' });
   assert.deepEqual((await ask({ op: 'SHARES' })).answer, pending);

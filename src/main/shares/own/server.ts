@@ -12,7 +12,14 @@ import { Refusal, refusalOf } from '../refusal.ts';
 import { createAdmission } from './admission.ts';
 import { createAnswers } from './answers.ts';
 import { type AccessFacts, aclAllows, approvalState, type ShareConfig } from './config.ts';
-import { createBuckets, createTransferSlots, DEFAULT_SHARE_LIMITS, type ShareLimits } from './limits.ts';
+import {
+  createBuckets,
+  createTransferSlots,
+  DEFAULT_SHARE_LIMITS,
+  remember,
+  type ShareLimits,
+  tick,
+} from './limits.ts';
 import type { Reach } from './reach.ts';
 import type { Visit } from './visit.ts';
 import { createWaitingList } from './waiting-list.ts';
@@ -50,6 +57,8 @@ export function createShareServer(deps: ShareServerDeps) {
   const slots = createTransferSlots({ each: limits.getPerDevice, total: limits.getTotal });
   const waiting = createWaitingList(limits, deps.onApprovalRequest);
   const answers = createAnswers({ ...deps, limits, mayStay });
+  /** Until when devices stay disconnected, allowed or not; the empty id stands for all. */
+  const sentOut = new Map<string, number>();
   const banned = new Set<string>();
   const admission = createAdmission(limits, ip => {
     if (banned.has(ip)) return;
@@ -72,6 +81,7 @@ export function createShareServer(deps: ShareServerDeps) {
 
   function permissionOf({ deviceId, fp }: Pick<Visit, 'deviceId' | 'fp'>): 'ok' | 'denied' | 'pending' {
     const config = deps.config();
+    if ([deviceId, ''].some(id => (sentOut.get(id) ?? 0) > tick())) return 'denied';
     if (!config.enabled || !aclAllows(config, deviceId, deps.access)) return 'denied';
     const decision = approvalState(config, deviceId, fp);
     if (decision === 'deny') return 'denied';
@@ -193,8 +203,16 @@ export function createShareServer(deps: ShareServerDeps) {
 
     /** Ends the connections that aren't allowed any more, of one device or of all. Answers how many. */
     revoke: (deviceId?: string) => close(deviceId, visit => !mayStay(visit)),
-    /** Ends all of them. Who is still allowed may come back. */
-    disconnect: (deviceId?: string) => close(deviceId, () => true),
+    /** Ends all of them. Who is still allowed may come back in a minute. */
+    disconnect(deviceId?: string): number {
+      remember(sentOut, deviceId ?? '', tick() + limits.sentOutMs);
+      return close(deviceId, () => true);
+    },
+    /** Whatever the user wanted of the device before doesn't count any more. */
+    decided(deviceId: string): void {
+      sentOut.delete(deviceId);
+      waiting.forget(deviceId);
+    },
     stop: () => void close(undefined, () => true),
 
     /** Devices on which the user hasn't decided yet. */

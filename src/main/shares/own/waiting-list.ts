@@ -12,20 +12,24 @@ export function createWaitingList(
   now = tick,
 ) {
   const requests = new Map<string, ShareRequest & { ts: number }>();
-  const asked = new Map<string, number>();
+  const asked = new Map<string, { at: number; fpShort: string }>();
   const questions = createBuckets(QUESTIONS_OF_ADDRESS, now);
 
   return {
     list: () => [...requests.values()],
     remove: (deviceId: string) => void requests.delete(deviceId),
+    /** The next request of the device is a new question. */
+    forget: (deviceId: string) => void asked.delete(deviceId),
 
     /** Whoever asks again keeps the place in the list, and the user is left in peace for a while. */
     add(request: ShareRequest, address: string): void {
-      const { deviceId } = request;
+      const { deviceId, fpShort } = request;
       requests.set(deviceId, { ...request, ts: Date.now() });
       if (requests.size > MAX_WAITING) requests.delete(requests.keys().next().value!);
-      if (now() - (asked.get(deviceId) ?? -Infinity) < approvalPromptMs || questions.take(address)) return;
-      remember(asked, deviceId, now());
+      const last = asked.get(deviceId);
+      if (last?.fpShort === fpShort && now() - last.at < approvalPromptMs) return;
+      if (questions.take(address)) return;
+      remember(asked, deviceId, { at: now(), fpShort });
       askUser(request);
     },
   };

@@ -20,21 +20,38 @@ export const accessLog = {
 };
 export const accessLogChanged = signal();
 
+/** An answer counts only while nothing else was asked for. */
+let turn = 0;
+
 /** From the newest entry, or further back. */
 export async function readAccessLog({ further = false } = {}) {
-  if (accessLog.isLoading) return;
+  if (further && accessLog.isLoading) return;
+  const mine = ++turn;
   accessLog.isLoading = true;
   if (!further) accessLog.entries = [];
   accessLogChanged();
   const before = accessLog.entries.at(-1)?.ts;
-  const read = await quietly(API.fm.share.readLog({ ...(further && before && { before }), limit: PAGE }));
+  const read = await quietly(
+    API.fm.share.readLog({
+      ...(further && before && { before }),
+      ...(accessLog.onlyDownloads && { op: 'GET' }),
+      limit: PAGE,
+    }),
+  );
+  if (mine !== turn) return;
   accessLog.isLoading = false;
   accessLog.entries = further ? [...accessLog.entries, ...(read ?? [])] : (read ?? []);
   accessLog.hasMore = read?.length === PAGE && accessLog.entries.length < MOST;
   accessLogChanged();
 }
 
+export function showOnlyDownloads(onlyDownloads: boolean) {
+  accessLog.onlyDownloads = onlyDownloads;
+  void readAccessLog();
+}
+
 export function addAccess(entry: ShareLogEntry) {
+  if (accessLog.onlyDownloads && entry.op !== 'GET') return;
   accessLog.entries = [entry, ...accessLog.entries].slice(0, MOST);
   accessLogChanged();
 }
@@ -54,11 +71,8 @@ function keyOf(entry: ShareLogEntry): string {
   return key;
 }
 
-export function accessRows(): Map<string, Html> {
-  const { entries, onlyDownloads } = accessLog;
-  const shown = onlyDownloads ? entries.filter(({ op }) => op === 'GET') : entries;
-  return new Map(shown.map(entry => [keyOf(entry), accessRow(entry)]));
-}
+export const accessRows = (): Map<string, Html> =>
+  new Map(accessLog.entries.map(entry => [keyOf(entry), accessRow(entry)]));
 
 /** Several accesses fall into one minute. */
 function stampOf(ts: number): string {
@@ -73,13 +87,13 @@ function accessRow(entry: ShareLogEntry): Html {
   const who = name || (deviceId ? deviceName(deviceId) : ip) || t('share.log.unknown');
   const isOk = !result || result === 'ok';
   const times = count > 1 ? ` ×${count}` : '';
-  const what = [path, bytes !== undefined && fmtBytes(bytes)].filter(Boolean).join(' · ');
   const served = dir === 'served';
+  const what = [!served && who, path, bytes !== undefined && fmtBytes(bytes)].filter(Boolean).join(' · ');
   return html`<li class="access" data-key="${keyOf(entry)}">
       <span title="${t(served ? 'share.log.served' : 'share.log.fetched')}">${icon(served ? 'upload' : 'download', 16)}</span>
       <span class="file-facts">
-        <span class="ellipsis" title="${who}"><b>${who}</b> ${textOfCode('share.log.op', op === '?' ? 'AUTH' : op, op)}${times}</span>
-        ${what && html`<span class="meta ellipsis" title="${path}">${what}</span>`}
+        <span class="ellipsis" title="${who}"><b>${served ? who : t('service.you')}</b> ${textOfCode('share.log.op', op === '?' ? 'AUTH' : op, op)}${times}</span>
+        ${what && html`<span class="meta ellipsis" title="${what}">${what}</span>`}
       </span>
       <span class="access-end"><span class="${isOk ? 'meta' : 'chip seal'}">${textOfCode('share.log.res', result || 'ok', result.slice(0, 20))}</span>
         <time class="meta">${stampOf(ts)}</time></span>

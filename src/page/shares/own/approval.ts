@@ -1,7 +1,7 @@
 /** Asks the user, wherever they are, whether a colleague may look at this computer's documents. */
 import type { ShareRequest } from '../../../shared/bridge/shares.ts';
 import { API, quietly } from '../../state.ts';
-import { openDialog } from '../../ui/dialogs.ts';
+import { openDialog, pressableSoon } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
@@ -11,8 +11,6 @@ import { changed, loadFigures } from './sharing.ts';
 const MOST_AT_START = 20;
 /** So that a second question isn't taken for the first. */
 const PAUSE_MS = 150;
-/** A click that was meant for what stood there until now, or the second one of two, must not let anybody in. */
-const UNREAD_MS = 600;
 
 /** By their devices, in the order in which they came; the first one is being asked about. */
 const requests = new Map<string, ShareRequest>();
@@ -22,7 +20,7 @@ const nameOf = ({ name, deviceId }: ShareRequest, length = 40) => clip(name || d
 
 export async function followRequests() {
   API.fm.share.onRequest(request => {
-    if (requests.has(request.deviceId)) return;
+    if (requests.get(request.deviceId)?.fpShort === request.fpShort) return;
     requests.set(request.deviceId, request);
     appToast(t('share.req.toast', { name: nameOf(request) }));
     void loadFigures();
@@ -55,7 +53,8 @@ function askNext() {
       { text: t('share.req.allow'), look: 'solid', press: () => decide(request, 'allow') },
     ],
     closed() {
-      requests.delete(request.deviceId);
+      // With another certificate it is another question.
+      if (requests.get(request.deviceId) === request) requests.delete(request.deviceId);
       isAsking = false;
       setTimeout(askNext, PAUSE_MS);
     },
@@ -65,10 +64,7 @@ function askNext() {
   function read() {
     clearTimeout(reading);
     element.querySelector<HTMLElement>('[autofocus]')!.focus();
-    for (const button of answers) button.disabled = true;
-    reading = setTimeout(() => {
-      for (const button of answers) button.disabled = false;
-    }, UNREAD_MS);
+    reading = pressableSoon(answers);
   }
   read();
   // It lay below an incoming call until somebody pressed a button there.
@@ -77,7 +73,7 @@ function askNext() {
 
 /** A device that was neither let in nor refused is still listed as waiting in the dialog. */
 async function decide(request: ShareRequest, decision: 'allow' | 'deny') {
-  if (!(await changed(API.fm.share.decide(request.deviceId, decision)))) return;
+  if (!(await changed(API.fm.share.decide(request.deviceId, decision, request.fpShort)))) return;
   appToast(t(decision === 'allow' ? 'share.req.allowed' : 'share.req.denied', { name: nameOf(request) }));
   await loadFigures();
 }

@@ -17,6 +17,7 @@ import {
   addAccess,
   clearAccessLog,
   readAccessLog,
+  showOnlyDownloads,
 } from './access-log.ts';
 import { logSection, sharingSections } from './sections.ts';
 import { changed, loadFigures, loadFiguresSoon, loadSharing, sharing, sharingChanged } from './sharing.ts';
@@ -157,11 +158,12 @@ function setSpeed(field: HTMLInputElement) {
   const mbps = Number(field.value.trim().replace(',', '.'));
   if (mbps >= 0.1 && mbps <= 1000) return void change(share.setLimits({ mbps }));
   appToast(t('share.limit.invalid'));
-  showTruth();
+  field.value = String(sharing.config!.limits.mbps); // what was drawn in it is older while somebody types there
 }
 
 async function decide(row: HTMLElement, decision: 'allow' | 'deny' | 'reset') {
-  if (await change(share.decide(row.dataset.device!, decision))) await loadFigures();
+  const { device, code } = row.dataset;
+  if (await change(share.decide(device!, decision, code))) await loadFigures();
 }
 
 async function revoke(deviceId?: string) {
@@ -221,10 +223,7 @@ function listen(element: HTMLElement) {
     '[data-do="reset"]': button => decide(deviceOf(button), 'reset'),
     '[data-do="revoke"]': button => revoke(deviceOf(button).dataset.device),
     '[data-do="revokeAll"]': () => revoke(),
-    '[data-do="onlyDownloads"]': () => {
-      accessLog.onlyDownloads = !accessLog.onlyDownloads;
-      accessLogChanged();
-    },
+    '[data-do="onlyDownloads"]': () => showOnlyDownloads(!accessLog.onlyDownloads),
     '[data-do="clear"]': clearLog,
     '[data-do="more"]': () => readAccessLog({ further: true }),
   });

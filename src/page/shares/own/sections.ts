@@ -14,6 +14,7 @@ import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
 import { settingRow, switchRow } from '../../ui/setting-row.ts';
 import { t } from '../../ui/texts.ts';
+import { onlyDocuments } from '../texts.ts';
 import { accessLog } from './access-log.ts';
 import { deviceName, sharing } from './sharing.ts';
 
@@ -49,7 +50,8 @@ const folders = (shares: SharedFolder[]): Html => html`
   <div class="sharing-buttons">
     <button class="button small" data-do="add">${icon('folder-plus', 16)}${t('share.folder.add')}</button>
     <button class="button small" data-do="addTemplates">${icon('library', 16)}${t('share.folder.addTemplates')}</button>
-  </div>`;
+  </div>
+  <p class="meta">${onlyDocuments()}</p>`;
 
 function folderRow({ id, label, path, kind, enabled }: SharedFolder): Html {
   const files = sharing.stats?.files[id];
@@ -89,12 +91,14 @@ function picks(mode: 'devices' | 'groups', chosen: string[]): Html {
       : (chat: (typeof state.chats)[number]) => chat.kind === 'group' && !chat.left;
   const names = new Map(state.chats.filter(isThere).map(({ id, name }) => [id, name || id]));
   for (const id of chosen) if (!names.has(id)) names.set(id, deviceName(id));
+  const all = [...names.values()];
+  const isTwice = (name: string) => all.indexOf(name) !== all.lastIndexOf(name);
   if (!names.size)
     return html`<p class="meta">${t(mode === 'devices' ? 'share.acl.noDevices' : 'share.acl.noGroups')}</p>`;
   return html`
     <div class="sharing-picks" data-key="${mode}">${[...names].map(
       ([id, name]) => html`
-        <label data-key="${id}" title="${name}"><input type="checkbox" class="check" value="${id}" ${chosen.includes(id) && 'checked'}><span class="ellipsis">${name}</span></label>`,
+        <label data-key="${id}" title="${name}"><input type="checkbox" class="check" value="${id}" ${chosen.includes(id) && 'checked'}><span class="ellipsis">${name}</span>${isTwice(name) && html`<span class="meta">${sharing.codes.get(id)}</span>`}</label>`,
     )}</div>`;
 }
 
@@ -113,13 +117,16 @@ function devices(approvals: ShareApproval[]): Html {
     <div class="sharing-buttons">${button('revokeAll', t('share.dev.revokeAll'), 'small danger')}</div>`;
 }
 
+const codeLine = (code: string): Html =>
+  html`<span class="meta">${t('share.req.fpLabel')}: <b class="selectable">${code}</b></span>`;
+
 const waitingRow = ({ deviceId, name, fpShort }: ShareRequest): Html => html`
-  <div class="setting sharing-device" data-key="waiting ${deviceId}" data-device="${deviceId}">
+  <div class="setting sharing-device" data-key="waiting ${deviceId}" data-device="${deviceId}" data-code="${fpShort}">
     ${icon('hourglass', 18)}
     <div class="file-facts">
       <span class="ellipsis" title="${name}">${deviceName(deviceId, name)}</span>
       <span class="chip warn">${t('share.dev.pending')}</span>
-      <span class="meta">${t('share.req.fpLabel')}: <b class="selectable">${fpShort}</b></span>
+      ${codeLine(fpShort)}
     </div>
     ${button('deny', t('share.dev.deny'))}${button('allow', t('share.dev.allow'), 'small soft')}
   </div>`;
@@ -128,12 +135,14 @@ function deviceRow({ deviceId, name, state: decision, stale }: ShareApproval): H
   const isDenied = decision === 'deny';
   const badge = isDenied ? 'denied' : stale ? 'stale' : 'allowed';
   const look = { denied: 'seal', stale: 'warn', allowed: 'ok' }[badge];
+  const code = sharing.codes.get(deviceId);
   return html`
-    <div class="setting sharing-device" data-key="${deviceId}" data-device="${deviceId}">
+    <div class="setting sharing-device" data-key="${deviceId}" data-device="${deviceId}" data-code="${code}">
       ${icon('user', 18)}
       <div class="file-facts">
         <span class="ellipsis" title="${name}">${deviceName(deviceId, name)}</span>
         <span class="chip ${look}">${t(`share.dev.${badge}`)}</span>
+        ${code && codeLine(code)}
       </div>
       ${isDenied ? button('allow', t('share.dev.allow')) : html`${button('deny', t('share.dev.deny'))}${button('revoke', t('share.dev.revoke'))}`}
       ${button('reset', t('share.dev.reset'))}
@@ -143,7 +152,6 @@ function deviceRow({ deviceId, name, state: decision, stale }: ShareApproval): H
 export function logSection(): Html {
   const { entries, onlyDownloads, hasMore, isLoading } = accessLog;
   const today = sharing.stats?.today;
-  const isEmpty = !entries.some(({ op }) => !onlyDownloads || op === 'GET');
   return section(
     t('share.log.title'),
     html`
@@ -154,7 +162,7 @@ export function logSection(): Html {
       </div>
       <p class="meta">${t('share.log.privacy')}</p>
       <ul class="accesses"></ul>
-      ${isEmpty && html`<p class="dialog-text">${t(isLoading ? 'share.log.loading' : 'share.log.empty')}</p>`}
+      ${!entries.length && html`<p class="dialog-text">${t(isLoading ? 'share.log.loading' : 'share.log.empty')}</p>`}
       ${hasMore && html`<button class="button small" data-do="more" ${isLoading && 'disabled'}>${t('share.log.more')}</button>`}`,
   );
 }

@@ -2,12 +2,13 @@
 import type { RemoteJob } from '../../../shared/bridge/shares.ts';
 import { changeFiles } from '../../documents/library.ts';
 import { API, quietly } from '../../state.ts';
+import { answered } from '../../ui/answered.ts';
 import { signal } from '../../ui/signal.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { clip } from '../texts.ts';
 import { nameOf } from './place.ts';
-import { asked, refusalText } from './refusals.ts';
+import { refusalText } from './refusals.ts';
 
 /** A file in a colleague's share. */
 export interface RemoteFile {
@@ -73,7 +74,7 @@ function growSoon() {
 
 export async function download(file: RemoteFile) {
   const { peerId, shareId, path, name, size } = file;
-  const answer = await asked(API.fm.remote.download(peerId, shareId, path));
+  const answer = await answered(API.fm.remote.download(peerId, shareId, path));
   if (!answer.ok)
     return appToast(t('fmr.dlFail', { name: clip(name, 50), msg: refusalText(answer, nameOf(peerId)) }));
   const { jobId, existing } = answer;

@@ -2,8 +2,9 @@
 import type { RemoteEntry } from '../../../shared/bridge/shares.ts';
 import { fold } from '../../../shared/fold.ts';
 import { API } from '../../state.ts';
+import { answered } from '../../ui/answered.ts';
 import { signal } from '../../ui/signal.ts';
-import { asked, type Refusal } from './refusals.ts';
+import type { Refusal } from './refusals.ts';
 
 const MOST_ENTRIES = 10_000;
 
@@ -97,7 +98,7 @@ async function load(isOther: boolean) {
   folder.refusal = null;
   folderChanged({ isOther });
   const { peerId, shareId, path } = where!;
-  const answer = await asked(API.fm.remote.list(peerId, shareId, path, cursor));
+  const answer = await answered(API.fm.remote.list(peerId, shareId, path, cursor));
   if (mine !== turn) return;
   isRead = true;
   folder.isLoading = false;

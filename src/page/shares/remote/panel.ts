@@ -3,8 +3,8 @@ import type { Panels } from '../../documents/panels.ts';
 import { setUpColumn } from './column.ts';
 import { followDownloads } from './downloads.ts';
 import { setUpPane } from './pane.ts';
-import { enter, leave, place, shareLeft } from './place.ts';
-import { closePreview, followPreviews, openAgain, pausePreview } from './preview.ts';
+import { enter, leave, lookAgain, place, shareLeft } from './place.ts';
+import { closePreview, followPreviews, pausePreview, resumePreview } from './preview.ts';
 import { readOwnCode } from './refusals.ts';
 import { setUpTray } from './tray.ts';
 import './remote.css';
@@ -20,6 +20,7 @@ function setUp(column: HTMLElement, view: HTMLElement) {
   followPreviews();
   void followDownloads();
   void readOwnCode();
+  addEventListener('focus', lookAgain);
 }
 
 /** Whoever changes by the keyboard to these documents, or back to the own ones, stays on the tabs. Each list has its own. */
@@ -36,7 +37,7 @@ export const colleagues: Panels['colleagues'] = {
     if (place.isShown) return;
     if (!isSetUp) setUp(column, view);
     enter();
-    openAgain();
+    resumePreview();
     keepFocus();
   },
   hide() {

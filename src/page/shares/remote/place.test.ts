@@ -125,6 +125,11 @@ test('a colleague who has yet to decide is asked again, one who has refused is n
     await pass(6000);
   }
   assert.ok(!isAsked('shares'));
+  place.lookAgain();
+  assert.equal(errorNow(), 'pending');
+  await next('shares').answer(shares('at last'));
+  place.lookAgain();
+  assert.ok(!isAsked('shares'));
 });
 
 test('a search reads the whole folder', async () => {

@@ -2,11 +2,12 @@
 import type { RemotePeer, RemoteShare } from '../../../shared/bridge/shares.ts';
 import { nameNow } from '../../people.ts';
 import { API, quietly } from '../../state.ts';
+import { answered } from '../../ui/answered.ts';
 import { signal } from '../../ui/signal.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { closeFolder, pauseFolder, readFolder, resumeFolder } from './folder.ts';
-import { asked, type Refusal } from './refusals.ts';
+import { busyMs, MOST_RETRIES, type Refusal } from './refusals.ts';
 
 const DEEPEST = 16;
 
@@ -55,7 +56,7 @@ export function enter() {
   place.isShown = true;
   if (!place.peer) void loadPeers();
   else if (place.share) void resumeFolder();
-  else if (!place.shares.length) void loadShares();
+  else if (!place.shares.length) retryShares(true);
   waitForPeers();
   placeChanged();
 }
@@ -111,21 +112,26 @@ function goShares() {
   else void loadShares();
 }
 
-/** By the user's own wish; the automatic retries begin anew. */
-export function retryShares() {
+/** The automatic retries begin anew. */
+export function retryShares(quietly = false) {
   retries = 0;
-  void loadShares();
+  void loadShares(quietly);
+}
+/** The user is back. Some colleagues decide after lunch, when nobody has asked them for long. */
+export function lookAgain() {
+  if (place.isShown && place.refusal?.error === 'pending') retryShares(true);
 }
 
-async function loadShares() {
+/** Quietly, the page goes on saying what it waits for. */
+async function loadShares(quietly = false) {
   const { peer } = place;
   if (!peer || place.isLoading) return;
   clearTimeout(retryTimer);
   const mine = turn;
   place.isLoading = true;
-  if (!retries) place.refusal = null; // asking again by itself, the page goes on saying what it waits for
+  if (!quietly) place.refusal = null;
   placeChanged();
-  const answer = await asked(API.fm.remote.shares(peer.deviceId));
+  const answer = await answered(API.fm.remote.shares(peer.deviceId));
   if (mine !== turn) return;
   place.isLoading = false;
   place.shares = answer.ok ? answer.shares : [];
@@ -135,17 +141,14 @@ async function loadShares() {
   placeChanged();
 }
 
-const MOST_RETRIES = 40;
 const PENDING_MS = 6000;
-const BUSY_MS = { least: 2000, usual: 4000, most: 15_000 };
 
 /** The colleague may be about to decide, or to have time again. Whoever was refused waits for the user. */
-function retryLater({ error, retryMs }: Refusal) {
+function retryLater(refusal: Refusal) {
+  const { error } = refusal;
   if (!place.isShown || retries >= MOST_RETRIES || (error !== 'pending' && error !== 'busy')) return;
   retries++;
-  const { least, usual, most } = BUSY_MS;
-  const ms = error === 'pending' ? PENDING_MS : Math.min(most, Math.max(least, retryMs || usual));
-  retryTimer = setTimeout(loadShares, ms);
+  retryTimer = setTimeout(loadShares, error === 'pending' ? PENDING_MS : busyMs(refusal), true);
 }
 
 export function openShare(share: RemoteShare) {

@@ -2,12 +2,13 @@
 
 import { MIB } from '../../../shared/units.ts';
 import { API, quietly } from '../../state.ts';
+import { answered } from '../../ui/answered.ts';
 import { signal } from '../../ui/signal.ts';
 import type { ViewerHandle } from '../../viewer/contract.ts';
 import { isTooBig } from '../../viewer/formats.ts';
 import { FileViewer } from '../../viewer/viewer.ts';
 import { download, keyOf, type RemoteFile } from './downloads.ts';
-import { asked, type Refusal } from './refusals.ts';
+import { busyMs, MOST_RETRIES, type Refusal } from './refusals.ts';
 
 const MOST_BYTES = 60 * MIB;
 
@@ -25,6 +26,8 @@ export const previewChanged = signal();
 let turn = 0;
 let token: string | null = null;
 let viewer: ViewerHandle | null = null;
+let retryTimer: ReturnType<typeof setTimeout> | undefined;
+let retries = 0;
 
 /** The viewer knows a copy by its token only, and can do no more than read it. */
 const { readText, readBinary, readDocText, closePreview: release } = API.fm.remote;
@@ -32,8 +35,11 @@ const reader = { readText, readBinary, readDocText };
 
 export function followPreviews() {
   API.fm.remote.onProgress(({ kind, peerId, name, received, total }) => {
-    const { file, state } = preview;
-    if (kind !== 'preview' || state !== 'loading' || file?.peerId !== peerId || file.name !== name) return;
+    const { file, state, refusal } = preview;
+    if (kind !== 'preview' || file?.peerId !== peerId || file.name !== name) return;
+    // A colleague who was busy has found the time.
+    if (received && refusal) Object.assign(preview, { state: 'loading', refusal: null });
+    else if (state !== 'loading') return;
     preview.percent = total ? Math.min(99, Math.floor((100 * received) / total)) : 0;
     previewChanged();
   });
@@ -42,6 +48,7 @@ export function followPreviews() {
 /** Ends the view. The copy is deleted by itself some time, so nobody waits for an answer. */
 function drop() {
   turn++;
+  clearTimeout(retryTimer);
   viewer?.destroy();
   viewer = null;
   if (token) void quietly(release(token));
@@ -53,20 +60,24 @@ export async function openPreview(file: RemoteFile, { again = false } = {}) {
   const isSame = preview.file && keyOf(preview.file) === keyOf(file);
   if (!again && isSame && (preview.state === 'loading' || preview.state === 'shown')) return;
   drop();
-  const mine = turn;
-  const { peerId, shareId, path, name, ext, size, mtimeMs } = file;
+  retries = 0;
+  const { path, name, ext, size } = file;
   const isBig = size > MOST_BYTES || isTooBig(ext, size);
   const isKnown = FileViewer.canView({ name, ext, path });
   Object.assign(preview, { file, percent: 0, refusal: null });
   preview.state = isBig ? 'big' : isKnown ? 'loading' : 'unknown';
   previewChanged();
-  if (preview.state !== 'loading') return;
+  if (preview.state === 'loading') await fetchCopy(file);
+}
 
-  const answer = await asked(API.fm.remote.preview(peerId, shareId, path));
+async function fetchCopy(file: RemoteFile) {
+  const mine = turn;
+  const { peerId, shareId, path, ext, mtimeMs } = file;
+  const answer = await answered(API.fm.remote.preview(peerId, shareId, path));
   if (mine !== turn) return void (answer.ok && quietly(release(answer.token)));
   if (!answer.ok) return refuse(answer);
   token = answer.token;
-  preview.state = 'shown';
+  Object.assign(preview, { state: 'shown', refusal: null });
   previewChanged();
   const options = {
     file: { name: answer.name, ext, size: answer.size, path: token, mtimeMs },
@@ -82,6 +93,8 @@ export async function openPreview(file: RemoteFile, { again = false } = {}) {
 function refuse(refusal: Refusal) {
   Object.assign(preview, { state: 'refused', refusal });
   previewChanged();
+  if (refusal.error === 'busy' && retries++ < MOST_RETRIES)
+    retryTimer = setTimeout(fetchCopy, busyMs(refusal), preview.file);
 }
 
 /** Each document gets a place of its own, so that nothing of the last one is left. */
@@ -99,5 +112,6 @@ export function closePreview() {
   preview.file = null;
   previewChanged();
 }
-/** Nobody looks any more; `openAgain` brings it back. */
-export const pausePreview = drop;
+/** Nobody looks any more. Who was reading finds the document at the same place again. */
+export const pausePreview = () => viewer || drop();
+export const resumePreview = () => viewer || openAgain();

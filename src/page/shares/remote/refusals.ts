@@ -10,16 +10,19 @@ import { clip, textOfCode } from '../texts.ts';
 
 export type Refusal = Extract<RemoteResult, { ok: false }>;
 
-/** An operation that fails altogether is a refusal like any other. */
-export const asked = async <T>(answer: Promise<RemoteResult<T>>): Promise<RemoteResult<T>> =>
-  (await quietly(answer)) ?? { ok: false, error: 'failed' };
-
 /** `name` is the colleague's. */
 export const refusalText = ({ error = '', retryMs = 0 }: Partial<Refusal>, name: string): string =>
   textOfCode('fmr.err', error, t('fmr.err.failed'), {
     name: clip(name, 40),
     s: Math.max(1, Math.ceil(retryMs / 1000)),
   });
+
+const BUSY_MS = { least: 2000, usual: 4000, most: 15_000 };
+/** When to ask a busy colleague again. */
+export const busyMs = ({ retryMs }: Refusal): number =>
+  Math.min(BUSY_MS.most, Math.max(BUSY_MS.least, retryMs || BUSY_MS.usual));
+/** How often is enough, until the user asks. */
+export const MOST_RETRIES = 40;
 
 /** This device's, which the colleague compares with the one in their question. */
 let ownCode = '';

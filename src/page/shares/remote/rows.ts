@@ -12,6 +12,7 @@ import { renderRows } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { extOf } from '../../viewer/formats.ts';
+import { onlyDocuments } from '../texts.ts';
 import { download, downloadOf, keyOf, type RemoteFile } from './downloads.ts';
 import { folder, folderChanged, readMore } from './folder.ts';
 import { enterFolder, goUp, labelOf, pathTo, place } from './place.ts';
@@ -40,7 +41,8 @@ export function setUpRows(column: HTMLElement) {
     capture: true,
     passive: true,
   });
-  new ResizeObserver(drawRows).observe(column);
+  // Unseen, the list is at its top: the rows where the user was are left alone.
+  new ResizeObserver(() => place.isShown && drawRows()).observe(column);
   on(column, 'click', {
     '[data-row] .icon-button': button => void download(fileOf(entryOf(button.closest('[data-row]')!))),
     '[data-row]': row => {
@@ -118,10 +120,11 @@ function none(): Html | null {
   const { query, isLoading, refusal, next } = folder;
   if (refusal) return refusedState(refusal, labelOf(place.peer!), button('refresh', t('fmr.retry')));
   if (isLoading) return null;
+  if (!query) return emptyState({ icon: 'folder-open', title: t('fmr.dirEmpty'), text: onlyDocuments() });
   return emptyState({
     icon: 'folder-open',
-    text: t(query ? 'fmr.noMatch' : 'fmr.dirEmpty'),
-    button: query && next ? button('more', t('fmr.loadMore')) : undefined,
+    text: t('fmr.noMatch'),
+    button: next ? button('more', t('fmr.loadMore')) : undefined,
   });
 }
 

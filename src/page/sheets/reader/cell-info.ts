@@ -1,7 +1,8 @@
 /** What the grid, the formula bar and the editor say about one cell. */
 import { type Book, CELL, type CellInfo, type CellSource, type Sheet } from '../types.ts';
 import { CellError, type Scalar } from './formula/values.ts';
-import { fmtGeneral, formatNumber, formatText, serialToEdit } from './number-format.ts';
+import { fmtGeneral } from './general.ts';
+import { formatNumber, formatText, serialToEdit } from './number-format.ts';
 import { refOf } from './references.ts';
 import { formulaText } from './shift-formula.ts';
 

@@ -96,7 +96,7 @@ function holds(section: string | undefined, value: number): boolean | undefined 
   return operator ? COMPARE[operator]!(value, Number(limit)) : undefined;
 }
 
-function pickSection(sections: string[], value: number | string): string | undefined {
+export function pickSection(sections: string[], value: number | string): string | undefined {
   if (typeof value === 'string')
     return sections.length >= 4 ? sections[3] : sections.find(section => section.includes('@'));
   const [first, second] = [holds(sections[0], value), holds(sections[1], value)];

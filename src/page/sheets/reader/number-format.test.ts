@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { INDEXED } from './colors.ts';
+import { fitGeneral, fmtGeneral } from './general.ts';
 import { builtinFmt, fmtColor, isDateFmt, splitFmt } from './number-codes.ts';
-import { fitGeneral, fmtGeneral, formatNumber, formatText, serialToEdit } from './number-format.ts';
+import { formatNumber, formatText, serialToEdit } from './number-format.ts';
 
 test('usual dates follow the language of the interface', () => {
   assert.deepEqual(
@@ -48,8 +49,37 @@ test('numbers and texts look as their code says', () => {
     [1234567.891, '#,##0.00 "₫"', '1,234,567.89 ₫'],
     [-1234, '#,##0;[Red](#,##0)', '(1,234)'],
     [45_352.75, 'dd/mm/yyyy hh:mm', '01/03/2024 18:00'],
+    [45_296, 'dd.mm.yyyy', '05.01.2024'],
+    [45_296.5, 'd.m.yy h.mm', '5.1.24 12.00'],
+    [45_296.5, 'mm:ss.0', '00:00.0'],
+    [45_296, '[$-42A]dddd', 'Thứ Sáu'],
+    [45_296, '[$-107041E]d mmmm yyyy', '5 มกราคม 2567'],
+    [45_296, '[$-41E]mmm yy', 'ม.ค. 24'],
+    [45_296, '[$-416]d "de" mmmm', '5 de janeiro'],
     [1.25, '[h]:mm', '30:00'],
     [1.25, '# ?/?', '1 1/4'],
+    // Rounded as it's written.
+    [1.005, '0.00', '1.01'],
+    [-2.5, '0', '-3'],
+    [-0.001, '0.00', '0.00'],
+    [1.005, '0.00E+00', '1.01E+00'],
+    [1_500_000, '[$-42A]#,##0', '1,500,000'],
+    [1_500_000, '#,##0 [$₫-42A]', '1,500,000 ₫'],
+    [1500, '#,##0.##', '1,500'],
+    [1500.5, '#,##0.## "đ"', '1,500.5 đ'],
+    [2.5, '00.0', '02.5'],
+    [2.5, '.00', '2.50'],
+    [0.15, '0 %', '15 %'],
+    [1_500_000, '0.0,,"tr"', '1.5tr'],
+    [123_456_789, '000-00-0000', '123-45-6789'],
+    [1500, 'General" đ"', '1500 đ'],
+    [0.5, '# #/#', '1/2'],
+    [2.3, '# #/#', '2 2/7'],
+    [2, '# #/#', '2'],
+    [2, '# ?/?', '2    '],
+    [-5, '[>=10]"nhiều "0;0', '-5'],
+    [-5, '[<0]"âm "0;0', 'âm 5'],
+    [-5, '0.0;0.0', '5.0'],
     [1.8744045912598e-8, '0.0000000000', '0.0000000187'],
     [0.1 + 0.2, 'General', '0.3'],
     [5, '[Broken', '5'],

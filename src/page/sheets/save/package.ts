@@ -1,7 +1,7 @@
 /** The parts around the worksheets, as far as saving needs them. */
 import { UNPACKED } from '../../../shared/office/limits.ts';
 import { readRelationships, startTags } from '../../../shared/office/relationships.ts';
-import { attrMap, elems, parseTree, XmlError, type XmlNode } from '../../../shared/office/xml-scanner.ts';
+import { attrMap, elems, parseNodes, XmlError, type XmlNode } from '../../../shared/office/xml-scanner.ts';
 import type { ZipPackage } from '../../../shared/office/zip.ts';
 import { decodeRange } from '../reader/references.ts';
 import type { Range } from '../types.ts';
@@ -106,7 +106,7 @@ const BEHIND_CALC = new Set([
 ]);
 
 const rootOf = (xml: string): XmlNode => {
-  const root = elems(parseTree(xml))[0];
+  const root = elems(parseNodes(xml))[0];
   if (!root) throw new XmlError('no element');
   return root;
 };

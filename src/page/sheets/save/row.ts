@@ -1,5 +1,5 @@
 import { xmlEsc } from '../../../shared/office/text.ts';
-import { attrMap, elems, parseTree, textOf, type XmlNode } from '../../../shared/office/xml-scanner.ts';
+import { attrMap, elems, parseNodes, textOf, type XmlNode } from '../../../shared/office/xml-scanner.ts';
 import type { FormulaFault } from '../edits/formula-fault.ts';
 import { columnOf, refOf } from '../reader/references.ts';
 import { type CellChange, cellContent } from './cell-xml.ts';
@@ -45,7 +45,7 @@ function cellsOf(row: XmlNode): Cell[] {
 
 /** Changes cells in the text of a row element; the others stay as they are. */
 export function rewriteRow(source: string, { r, edits, ownFormula }: RowChange): string {
-  const row = elems(parseTree(source))[0]!;
+  const row = elems(parseNodes(source))[0]!;
   const prefix = row.name.slice(0, -'row'.length);
   const tag = source.slice(row.start, row.openEnd);
   const cells = cellsOf(row);
@@ -97,7 +97,7 @@ const withReference = (cell: string, ref: string) =>
 
 /** The style stays, and so does whatever the cell holds beside its value. */
 function rewriteCell(source: string, edit: CellChange, ref: string, prefix: string): string {
-  const cell = elems(parseTree(source))[0]!;
+  const cell = elems(parseNodes(source))[0]!;
   const type = formulaType(cell);
   const isResult = edit.t === 'result';
   if (!isResult && (type === 'array' || type === 'dataTable')) throw new SaveFault('array formula', ref);
@@ -135,7 +135,7 @@ function separated({ node, c }: Cell, source: string, r: number, ownFormula: Row
 
 /** The group that a cell's formula defines for others, with its text. */
 export function sharedGroup(source: string, r: number, c: number) {
-  const cell = cellsOf(elems(parseTree(source))[0]!).findLast(found => found.c === c);
+  const cell = cellsOf(elems(parseNodes(source))[0]!).findLast(found => found.c === c);
   const formula = cell && formulaOf(cell.node);
   const attrs = attrMap(formula?.attrs ?? '');
   if (!formula || attrs.get('t') !== 'shared' || !attrs.has('ref')) return null;

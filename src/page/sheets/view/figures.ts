@@ -1,6 +1,7 @@
 import { currentLocale, t } from '../../ui/texts.ts';
 import { isBlank } from '../reader/formula/values.ts';
-import { fmtGeneral, formatNumber } from '../reader/number-format.ts';
+import { fmtGeneral } from '../reader/general.ts';
+import { formatNumber } from '../reader/number-format.ts';
 import { makeCtl } from '../reader/pace.ts';
 import { COLS, cellKey, inRange } from '../reader/references.ts';
 import { CELL, type Range } from '../types.ts';

@@ -1,0 +1,165 @@
+/** Numbers under codes that are made of digits, such as "#,##0.0#" or "000-00-0000". */
+import { formatFraction } from './fractions.ts';
+import { fmtGeneral } from './general.ts';
+import { isDateFmt, pickSection, splitFmt } from './number-codes.ts';
+
+/** A piece of text, or the place of a digit: 0, # or ?. */
+type Part = { text: string } | { digit: string };
+
+interface Section {
+  /** Before the point and behind it. Without digits there is only text. */
+  whole: Part[];
+  decimals: Part[];
+  hasPoint: boolean;
+  isGrouped: boolean;
+  /** By how many places the number is moved: percent signs enlarge it, commas at the end make it smaller. */
+  shift: number;
+  /** The whole number stands in the place of the first "digit". */
+  isGeneral: boolean;
+}
+
+const TOKENS = /"([^"]*)"?|\\(.)|\[\$([^\]-]*)[^\]]*\]|\[[^\]]*\]|_(.)|\*(.)|(general)|([\s\S])/giu;
+
+/** Null for codes of another kind: dates, fractions, exponents and texts. */
+function read(code: string): Section | null {
+  const section: Section = {
+    whole: [],
+    decimals: [],
+    hasPoint: false,
+    isGrouped: false,
+    shift: 0,
+    isGeneral: false,
+  };
+  let commas = 0;
+  let hasDigit = false;
+  for (const [, quoted, escaped, unit, room, , general, sign] of code.matchAll(TOKENS)) {
+    const parts = section.hasPoint ? section.decimals : section.whole;
+    const text = quoted ?? escaped ?? unit ?? (room && ' ');
+    if (text) parts.push({ text });
+    else if (general) {
+      section.isGeneral = true;
+      parts.push({ digit: '#' });
+    } else if (!sign) continue;
+    else if ('0#?'.includes(sign)) {
+      // A comma between digits groups them.
+      if (commas && !section.hasPoint) section.isGrouped = true;
+      commas = 0;
+      hasDigit = true;
+      parts.push({ digit: sign });
+    } else if (sign === ',' && hasDigit) commas++;
+    else if (sign === '.' && !section.hasPoint) {
+      section.hasPoint = true;
+      section.shift -= 3 * commas;
+      commas = 0;
+    } else if (/[@/[]/.test(sign) || (/e/i.test(sign) && hasDigit)) return null;
+    else {
+      if (sign === '%') section.shift += 2;
+      parts.push({ text: sign });
+    }
+  }
+  section.shift -= 3 * commas;
+  return section;
+}
+
+interface Code {
+  sections: string[];
+  known: Map<string, Section | null>;
+}
+const MOST_CODES = 1000;
+const codes = new Map<string, Code>();
+
+export function formatDigits(value: number, text: string): string | null {
+  if (!Number.isFinite(value)) return null;
+  let code = codes.get(text);
+  if (!code) {
+    if (codes.size >= MOST_CODES) codes.clear();
+    code = { sections: splitFmt(text), known: new Map() };
+    codes.set(text, code);
+  }
+  const { sections, known } = code;
+  const source = pickSection(sections, value) ?? '';
+  let section = known.get(source);
+  if (section === undefined) {
+    section = isDateFmt(source) ? null : read(source);
+    known.set(source, section);
+  }
+  const written = section ? write(section, Math.abs(value)) : formatFraction(Math.abs(value), source);
+  if (written === null) return null;
+  const { digits, all } = typeof written === 'string' ? { digits: written, all: written } : written;
+  // A number that is rounded to nothing has no minus.
+  return value < 0 && /[1-9]/.test(digits.split('/')[0]!) && !isForNegative(sections, source)
+    ? `-${all}`
+    : all;
+}
+
+const LIMIT = /\[(<=|>=|<>|<|>|=)\s*(-?[\d.]+)/;
+
+/** Such a section writes the minus itself, or leaves it out on purpose. */
+function isForNegative(sections: string[], section: string): boolean {
+  const [first, second, own] = [sections[0], sections[1] ?? '', section].map(text => LIMIT.exec(text!));
+  if (!first && !second) return sections.length > 1;
+  if (own) return own[1]!.startsWith('<') && own[1] !== '<>' && Number(own[2]) <= 0;
+  return !!first && first[1]!.startsWith('>') && Number(first[2]) === 0;
+}
+
+/** The number as a whole, and all of its digits. */
+function write({ whole, decimals, hasPoint, isGrouped, shift, isGeneral }: Section, size: number) {
+  const textOf = (parts: Part[]) => parts.map(part => ('text' in part ? part.text : '')).join('');
+  if (isGeneral) {
+    const digits = fmtGeneral(size);
+    return { digits, all: whole.map(part => ('text' in part ? part.text : digits)).join('') };
+  }
+  const places = decimals.filter(part => 'digit' in part).length;
+  const digits = decimalDigits(size, places + shift).padStart(places + 1, '0');
+  const before = digits.slice(0, digits.length - places).replace(/^0+/, '');
+  const behind = digits.slice(digits.length - places);
+  if (!whole.some(part => 'digit' in part) && !places)
+    return { digits: String(size), all: textOf(whole) + textOf(decimals) };
+
+  // From the point to the left; the first place takes all digits that are left.
+  let result = '';
+  let [left, count, open] = [before.length, 0, whole.filter(part => 'digit' in part).length];
+  const put = (digit: string) => {
+    if (isGrouped && count && count % 3 === 0) result = (digit === ' ' ? ' ' : ',') + result;
+    result = digit + result;
+    count++;
+  };
+  for (const part of whole.toReversed()) {
+    if ('text' in part) {
+      result = part.text + result;
+      continue;
+    }
+    open--;
+    if (left > 0) put(before[--left]!);
+    else if (part.digit !== '#') put(part.digit === '0' ? '0' : ' ');
+    while (!open && left > 0) put(before[--left]!);
+  }
+  if (!open && !count && !whole.some(part => 'digit' in part)) result += before;
+  const point = result.length;
+  const zeros = /0*$/.exec(behind)!.index;
+  let at = 0;
+  let hasDecimals = false;
+  for (const part of decimals)
+    if ('text' in part) result += part.text;
+    else {
+      const digit = behind[at]!;
+      const shown = at++ < zeros || part.digit === '0' ? digit : part.digit === '?' ? ' ' : '';
+      if (shown) hasDecimals = true;
+      result += shown;
+    }
+  // Without decimals, there is no point either.
+  return {
+    digits,
+    all: hasPoint && hasDecimals ? `${result.slice(0, point)}.${result.slice(point)}` : result,
+  };
+}
+
+/** All digits of a number up to so many decimals, rounded as it's written and not as a processor holds it. */
+function decimalDigits(size: number, places: number): string {
+  const [mantissa, exponent] = size.toExponential(14).split('e');
+  const digits = mantissa!.replace('.', '');
+  const kept = Number(exponent) + 1 + places;
+  if (!size || kept < 0) return '0';
+  if (kept >= digits.length) return digits + '0'.repeat(kept - digits.length);
+  return String(Number(digits.slice(0, kept)) + Number(digits[kept]! >= '5'));
+}

@@ -2,6 +2,7 @@ import { lstat } from 'node:fs/promises';
 import { setImmediate as yieldLoop } from 'node:timers/promises';
 import { runsOf } from '../../shared/runs.ts';
 import { isGone } from '../disk/errors.ts';
+import { isOnlyInCloud } from './cloud-file.ts';
 import type { IndexedFile, IndexLimits } from './deps.ts';
 import { INDEX_EXTS, UNSUPPORTED_EXTS } from './extract/formats.ts';
 import type { Pass } from './index-document.ts';
@@ -12,6 +13,12 @@ import type { IndexFileRecord, IndexRecords } from './records.ts';
 const FILES_AT_ONCE = 500;
 /** What may go better the next time, though the document is the same. */
 const PASSING: readonly unknown[] = ['read', 'write', 'denied'];
+/** The model or the computer may have been busy, but a document that takes minutes in vain is tried only now and then. */
+const SLOW: readonly unknown[] = ['failed', 'timeout'];
+const SLOW_REST_MS = 60 * 60_000;
+/** What a later look may find better, though nobody tells of it. */
+export const isPassing = ({ reason }: IndexFileRecord): boolean =>
+  PASSING.includes(reason) || SLOW.includes(reason) || reason === 'cloud';
 
 /** Brings the index in line with the library's list, and finds the documents that have to be read. */
 export function createComparison(deps: {
@@ -21,6 +28,17 @@ export function createComparison(deps: {
   limits: Pick<IndexLimits, 'maxTotalChunks'>;
 }) {
   const { store, isThere } = deps;
+  /** When slow ones were tried again. */
+  const tried = new Map<string, number>();
+
+  async function isWorthATry({ id, reason, at }: IndexFileRecord, path: string): Promise<boolean> {
+    if (reason === 'cloud') return !(await isOnlyInCloud(path).catch(() => true));
+    if (!SLOW.includes(reason)) return PASSING.includes(reason);
+    const now = Date.now();
+    if (Math.abs(now - (tried.get(id) ?? at)) < SLOW_REST_MS) return false;
+    tried.set(id, now);
+    return true;
+  }
 
   /** Of those that the library no longer lists. Everything of a drive that has gone for a while is kept. */
   async function findGone(records: IndexRecords, listed: ReadonlySet<string>, roots: ReadonlySet<string>) {
@@ -57,8 +75,9 @@ export function createComparison(deps: {
         }
         listed.add(file.id);
         if (known?.size !== file.size || known.mtimeMs !== file.mtimeMs) pending.push(file);
-        else if (PASSING.includes(known.reason)) again.push(file);
-        else if (known.reason === 'limit') withoutRoom.push(file);
+        else if (isPassing(known)) {
+          if (await isWorthATry(known, file.path)) again.push(file);
+        } else if (known.reason === 'limit') withoutRoom.push(file);
         // A folder inside another root has become one itself.
         else if (known.rootId !== file.rootId) store.put({ ...known, rootId: file.rootId });
       }

@@ -37,6 +37,7 @@ export interface DocIndexDeps {
   extractWorker: string;
   limits?: Partial<IndexLimits>;
   throttleMs?: number;
+  retryMs?: number;
   saveDelayMs?: number;
 }
 

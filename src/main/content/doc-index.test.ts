@@ -147,6 +147,16 @@ test('codes, names and amounts are found among documents that mean the same', as
   assert.deepEqual(await desk.find('hợp đồng thuê văn phòng 2024/017'), []);
 });
 
+test('the index hears of documents that only a new scan has found', async t => {
+  let told = 0;
+  const { library, put } = openLibrary(t, {}, { onOwnChange: () => told++ });
+  await library.scan();
+  told = 0;
+  put('a.txt');
+  await library.scan({ force: true });
+  assert.equal(told, 1);
+});
+
 test('the index follows the library, but a drive that has gone keeps its texts', async t => {
   const desk = await openIndex(t, { 'a.txt': 'alpha', 'b.txt': 'beta', 'c.txt': 'gamma' });
   assert.ok((await desk.library.trash([desk.path('a.txt')])).ok);
@@ -205,6 +215,30 @@ test('one document that the model refuses keeps no others waiting; a model that 
   desk.embed = async texts => ({ ok: true, vectors: texts.map(text => [...vectorOf(text), 0]) });
   desk.put('d.txt', 'delta');
   assert.deepEqual(await desk.refresh(), { files: 5, paused: null, embedded: 6 });
+});
+
+test('what failed for a moment, or lay only in the cloud, is read once it can be', async t => {
+  const desk = await openIndex(t, {}, { retryMs: 5 });
+  const { embed } = desk;
+  let failures = 6;
+  desk.embed = async texts =>
+    failures-- > 0 ? ({ ok: false, error: 'ai.err.http' } as never) : embed(texts);
+  desk.put('a.txt', 'alpha');
+  desk.put('b.txt', 'beta');
+  assert.equal((await desk.refresh()).paused, 'embedFail');
+  await eventually(() => assert.equal(desk.index.status().files, 2));
+
+  for (const reason of ['cloud', 'failed']) {
+    await desk.index.idle();
+    desk.index.dispose();
+    const path = join(desk.dataDir, 'fm-index/index.json');
+    const index = JSON.parse(readFileSync(path, 'utf8'));
+    Object.assign(index.files[0], { status: 'skip', reason, n: 0, at: 0 });
+    index.files.length = 1;
+    writeFileSync(path, JSON.stringify(index));
+    desk.start();
+    assert.equal((await desk.refresh()).files, 2, reason);
+  }
 });
 
 test('what is saved while thousands of documents are read doesn’t wait for them', async t => {

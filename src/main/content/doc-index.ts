@@ -31,7 +31,7 @@ const CHANGED_MS = 3000;
 
 /** Finds passages of the user's documents by what they mean. Off until the user turns it on. */
 export function createDocIndex(deps: DocIndexDeps) {
-  const { throttleMs = 60, saveDelayMs = 8000 } = deps;
+  const { throttleMs = 60, retryMs = 60_000, saveDelayMs = 8000 } = deps;
   const limits = { ...DEFAULT_LIMITS, ...deps.limits };
   const folder = join(deps.dataDir, 'fm-index');
   let settings = readSettings(folder);
@@ -50,6 +50,7 @@ export function createDocIndex(deps: DocIndexDeps) {
     isEnabled,
     store,
     throttleMs,
+    retryMs,
     onProgress: push,
     compare: createComparison({ store, isThere, limits }),
     indexDocument: createDocumentIndexer({ check, isThere, extractor, store, limits }),

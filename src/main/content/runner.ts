@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { DocIndexStatus, IndexPause } from '../../shared/bridge/content.ts';
-import type { createComparison } from './compare.ts';
+import { type createComparison, isPassing } from './compare.ts';
 import type { DocEmbedder, DocIndexDeps, IndexedFile } from './deps.ts';
 import type { createDocumentIndexer, Pass } from './index-document.ts';
 import type { IndexStore } from './index-store.ts';
@@ -19,8 +19,8 @@ const NOTHING_DONE: Progress = {
   lastRunAt: 0,
 };
 
-/** A model or drive that didn't answer is asked again, also when nothing else happens. */
-const RETRY_MS = 10 * 60_000;
+/** What a cloud drive has fetched, or could be read only now, nobody tells. */
+const LOOK_AGAIN_MS = 60 * 60_000;
 /**
  * The first run may take days. What is saved or deleted meanwhile waits for so many documents, but those that some
  * program writes all the time don't keep the others waiting.
@@ -36,6 +36,8 @@ export function createRunner(deps: {
   indexDocument: ReturnType<typeof createDocumentIndexer>;
   store: IndexStore;
   throttleMs: number;
+  /** A model or drive that didn't answer is asked again after so long, and then after twice as long each time. */
+  retryMs: number;
   /** Hears of each step; of those that are `important` at once. */
   onProgress: (isImportant: boolean) => void;
 }) {
@@ -48,6 +50,8 @@ export function createRunner(deps: {
   /** When it fires. */
   let due = 0;
   let retryTimer: NodeJS.Timeout | undefined;
+  /** Since the last document that came into the index. */
+  let waits = 0;
 
   function run(): Promise<void> {
     isWanted = true;
@@ -74,10 +78,13 @@ export function createRunner(deps: {
     }
   }
 
+  function runAgainAfter(delayMs: number): void {
+    clearTimeout(retryTimer);
+    retryTimer = setTimeout(() => void run(), delayMs).unref();
+  }
   function wait(paused: IndexPause): void {
     progress.paused = paused;
-    clearTimeout(retryTimer);
-    retryTimer = setTimeout(() => void run(), RETRY_MS).unref();
+    runAgainAfter(Math.min(deps.retryMs * 2 ** waits++, LOOK_AGAIN_MS));
   }
 
   /** Null while there is none, of which the status tells. */
@@ -113,6 +120,7 @@ export function createRunner(deps: {
       signal.throwIfAborted();
     }
     progress.lastRunAt = Date.now();
+    if (!progress.paused && records.all().some(isPassing)) runAgainAfter(LOOK_AGAIN_MS);
   }
 
   async function indexAll(pending: IndexedFile[], pass: Pass): Promise<void> {
@@ -134,6 +142,7 @@ export function createRunner(deps: {
         return;
       }
       if (outcome === 'away') away.add(file.rootId);
+      if (records.get(file.id)?.n) waits = 0;
       progress.done++;
       onProgress(false);
       await pause(deps.throttleMs, undefined, { signal });

@@ -89,6 +89,7 @@ export function createList(
     else batch.add();
     cache.changed();
     deps.onScanned(next);
+    tell([], []); // The list may be another one, and only the page that asked for it gets it.
   }
 
   async function rescan(): Promise<void> {

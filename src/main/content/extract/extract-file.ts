@@ -1,3 +1,4 @@
+import { codeOf } from '../../disk/errors.ts';
 import { createIdleEngine, ProcessEnded } from '../../engine-process.ts';
 import type { ChunkLimits, DocChunk } from '../chunks.ts';
 import type { IndexLimits } from '../deps.ts';
@@ -76,5 +77,7 @@ export function createExtractor(program: string, limits: IndexLimits) {
 
 export type Extractor = ReturnType<typeof createExtractor>;
 
-const reasonOf = (error: unknown): ExtractError =>
-  error instanceof ProcessEnded && KILLED.includes(error.by!) ? 'tooBig' : 'corrupt';
+function reasonOf(error: unknown): ExtractError {
+  if (error instanceof ProcessEnded) return KILLED.includes(error.by!) ? 'tooBig' : 'corrupt';
+  return codeOf(error) ? 'read' : 'corrupt'; // the process couldn't be started
+}

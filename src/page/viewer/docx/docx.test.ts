@@ -173,6 +173,37 @@ test('letters from right to left have a weight of their own', options, async t =
   assert.deepEqual(weights.slice(0, 2), ['700', '400']);
 });
 
+test(
+  'what is switched off is off, white covers nothing, and dots stand within a centred line',
+  options,
+  async t => {
+    const run = (look: string, text: string) =>
+      `<w:p><w:r><w:rPr>${look}</w:rPr><w:t>${text}</w:t></w:r></w:p>`;
+    const dots = '<w:jc w:val="center"/><w:tabs><w:tab w:val="left" w:leader="dot" w:pos="1500"/></w:tabs>';
+    const styles = `<w:styles ${W}><w:style w:type="paragraph" w:styleId="a"><w:pPr><w:bidi/></w:pPr></w:style></w:styles>`;
+    const page = await openFile(
+      t,
+      await docx(
+        `${run('<w:b/><w:rtl w:val="0"/>', 'Đậm').repeat(9)}${run('<w:shd w:val="clear" w:fill="FFFFFF"/>', 'trắng')}
+       ${p('trái', '<w:pStyle w:val="a"/><w:bidi w:val="0"/>')}${p('(Số</w:t><w:tab/><w:t>)', dots)}`,
+        [['word/styles.xml', styles]],
+        [['s', 'styles', 'styles.xml']],
+      ),
+    );
+    const frame = page.frameLocator('.dxr-sheets iframe');
+    const look = (text: string, name: 'fontWeight' | 'backgroundColor' | 'direction') =>
+      frame
+        .getByText(text)
+        .first()
+        .evaluate((element, name) => getComputedStyle(element)[name], name);
+    assert.equal(await look('Đậm', 'fontWeight'), '700');
+    assert.equal(await look('trắng', 'backgroundColor'), 'rgba(0, 0, 0, 0)');
+    assert.equal(await look('trái', 'direction'), 'ltr');
+    const width = await frame.locator('.dx-tab').evaluate(tab => tab.getBoundingClientRect().width);
+    assert.ok(width > 60 && width < 100, `${width} wide`);
+  },
+);
+
 test('a text box has nothing of the letters around it', options, async t => {
   const box = `<v:shape xmlns:v="urn:v" style="width:90pt;height:30pt"><v:textbox><w:txbxContent>${p('Lưu ý')}</w:txbxContent></v:textbox></v:shape>`;
   const look = '<w:rPr><w:b/><w:i/><w:caps/><w:color w:val="FF0000"/></w:rPr>';

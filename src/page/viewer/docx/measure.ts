@@ -28,6 +28,7 @@ body { margin: 0 }
 .docx { --line: 1.15 }
 :where(.docx) p { direction: ltr; text-align: start; line-height: var(--known-line, normal) }
 .docx p { list-style: none !important }
+.docx p[style*="hyphens:auto"] { direction: ltr }
 .docx p::before { content: none !important }
 .docx p[style*="border-left:"]:not([style*="border-left:none"]) { padding-inline: 4pt }
 .docx ins { color: #1e7546; text-decoration: underline }

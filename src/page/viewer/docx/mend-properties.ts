@@ -16,7 +16,9 @@ export const AUTOMATIC_CSS = '14.00pt';
  */
 export function isRightToLeft(xml: string): boolean {
   const beginning = xml.slice(0, 1_000_000);
-  return beginning.split(/:rtl[ /]/).length > Math.max(5, beginning.split(':t>').length / 4);
+  // An online editor writes at each run that it isn't.
+  const runs = beginning.split(/:rtl(?! [\w-]+:val="(?:0|false|off)")[ /]/);
+  return runs.length > Math.max(5, beginning.split(':t>').length / 4);
 }
 
 /** For each element the browser goes through the list of all prefixes; Word declares thirty, and few are used. */
@@ -44,8 +46,14 @@ const slim = (xml: string) =>
       '',
     );
 
+/** White behind a text would cover what hangs down from the line above. That of a cell may have a reason. */
+const withoutWhite = (xml: string) =>
+  xml.replace(/<([\w-]+:[pr]Pr)>[\s\S]*?<\/\1>/g, properties =>
+    properties.replace(/<[\w-]+:shd [^<>]*:fill="ffffff"[^<>]*\/>/gi, ''),
+  );
+
 export function mendProperties(xml: string, rightToLeft: boolean): string {
-  const mended = slim(rightToLeft ? withComplexWeight(xml) : xml)
+  const mended = withoutWhite(slim(rightToLeft ? withComplexWeight(xml) : xml))
     // A font for Asian letters alone would be used for all.
     .replace(/<[\w-]+:rFonts ([^<>]*)\/>/g, (found, attrs: string) =>
       /:(ascii|hAnsi)/.test(attrs) ? found : '',
@@ -65,6 +73,8 @@ export function mendProperties(xml: string, rightToLeft: boolean): string {
       /<([\w-]+:)(?:top|left|start|bottom|right|end|insideH|insideV|bdr) (?=[^<>]{0,400}:val=)(?![^<>]{0,400}:color=)/g,
       '$&$1color="auto" ',
     )
+    // The library hears only of what is from right to left, not of what isn't. This one it passes on.
+    .replace(/<([\w-]+:)bidi \1val="(?:0|false|off)" ?\/>/g, '<$1suppressAutoHyphens $1val="0"/>')
     // Columns from right to left.
     .replace(/:bidiVisual\b/g, ':bidi')
     // The library has no word for it; this one it passes on.

@@ -105,7 +105,8 @@ export class Paginator {
         if (!headerRefs?.some(({ type }) => type === 'first')) sample.querySelector('header')?.remove();
         if (!footerRefs?.some(({ type }) => type === 'first')) sample.querySelector('footer')?.remove();
       }
-      sample.setAttribute('style', this.styleOf(Math.floor(i / 3)));
+      // Measured one by one, pages that the browser passes over would cost a layout each.
+      sample.setAttribute('style', `${this.styleOf(Math.floor(i / 3))};content-visibility:visible`);
     }
   }
   measureMargins(samples: readonly HTMLElement[]) {

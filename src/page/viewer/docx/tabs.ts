@@ -21,6 +21,7 @@ interface Line {
   /** Where the text's own column begins. */
   origin: number;
   isRightToLeft: boolean;
+  isCentred: boolean;
 }
 
 export function layOutTabs(root: ParentNode, { tabStops, defaultTab }: DocumentModel) {
@@ -54,6 +55,7 @@ export function layOutTabs(root: ParentNode, { tabStops, defaultTab }: DocumentM
       stops: [...own, ...hanging].sort((a, b) => a.at - b.at),
       origin: isRightToLeft ? box.right + indent : box.left - indent,
       isRightToLeft,
+      isCentred: !isRightToLeft && look.textAlign === 'center',
     });
   }
   for (const [{ style }, side, margin] of widened) style[side] = `${margin}px`;
@@ -73,14 +75,22 @@ function marginOf(paragraph: Element, isRightToLeft: boolean): number {
     : 0;
 }
 
+function contentOf(paragraph: HTMLElement): Range {
+  const range = document.createRange();
+  range.selectNodeContents(paragraph);
+  return range;
+}
+
 function styleOf(
-  { tabs, paragraph, stops, origin, isRightToLeft }: Line,
+  { tabs, paragraph, stops, origin, isRightToLeft, isCentred }: Line,
   turn: number,
   step: number,
 ): string {
   const tab = tabs[turn]!;
   const box = boxOf(tab);
-  const from = isRightToLeft ? origin - box.right : box.left - origin;
+  // Word counts in a centred line from where its text begins.
+  const begins = isCentred ? contentOf(paragraph).getBoundingClientRect().left : origin;
+  const from = isRightToLeft ? origin - box.right : box.left - begins;
   const stop = stops.find(({ at }) => at > from + 1) ?? {
     at: (Math.floor((from + 1) / step) + 1) * step,
     style: 'left',
@@ -88,11 +98,10 @@ function styleOf(
   };
   let width = stop.at - from;
   if (/right|end|center|decimal/.test(stop.style)) {
-    const range = document.createRange();
+    const range = contentOf(paragraph);
     range.setStartAfter(tab);
     const next = tabs[turn + 1];
     if (next) range.setEndBefore(next);
-    else range.setEnd(paragraph, paragraph.childNodes.length);
     const follows = range.getBoundingClientRect().width;
     width -= stop.style === 'center' ? follows / 2 : follows;
   }

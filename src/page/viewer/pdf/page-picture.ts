@@ -1,4 +1,5 @@
 import type { PDFDocumentProxy, PDFPageProxy, RenderTask } from 'pdfjs-dist';
+import { pageZoom } from '../../ui/zoom.ts';
 
 /** The canvas stays within this; a page that needs more is drawn more coarsely. */
 const MAX_PIXELS = 16 * 1024 ** 2;
@@ -35,7 +36,7 @@ export class PagePicture {
     const viewport = page.getViewport({ scale: this.scale });
     const { width, height } = viewport;
     const finest = Math.max(MIN_RATIO, Math.sqrt(MAX_PIXELS / (width * height)));
-    const ratio = Math.min(devicePixelRatio || 1, finest);
+    const ratio = Math.min((devicePixelRatio || 1) * pageZoom(), finest);
     canvas.width = Math.floor(width * ratio);
     canvas.height = Math.floor(height * ratio);
     canvas.style.width = `${Math.floor(width)}px`;

@@ -92,6 +92,7 @@ test('the last paragraph of a cell stays, and cells are containers of their own'
 
 for (const [reason, text] of [
   ['track', doc(`${END}<!-- <w:ins > -->`)],
+  [null, doc(`${END}<!-- <w:tblGridChange > <a:moveTo> -->`)],
   ['unsupported', doc(`<w:p ${W}/>`)],
   ['unsupported', doc(END).replaceAll('http://schemas.openxmlformats.org/wordprocessingml/2006', 'urn:x')],
   ['unsupported', `<w:document ${W}/>`],

@@ -8,7 +8,7 @@ import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { clip } from '../texts.ts';
 import { nameOf } from './place.ts';
-import { refusalText } from './refusals.ts';
+import { ofFile, refusalText } from './refusals.ts';
 
 /** A file in a colleague's share. */
 export interface RemoteFile {
@@ -57,7 +57,7 @@ function follow(job: RemoteJob) {
     if (now.file) changeFiles({ put: [now.file] });
     appToast(t('fmr.dlDone', { name }));
   } else if (now.state === 'failed')
-    appToast(t('fmr.dlFail', { name, msg: refusalText(now, nameOf(now.peerId)) }));
+    appToast(t('fmr.dlFail', { name, msg: refusalText(ofFile(now), nameOf(now.peerId)) }));
   downloadsChanged();
 }
 
@@ -76,7 +76,9 @@ export async function download(file: RemoteFile) {
   const { peerId, shareId, path, name, size } = file;
   const answer = await answered(API.fm.remote.download(peerId, shareId, path));
   if (!answer.ok)
-    return appToast(t('fmr.dlFail', { name: clip(name, 50), msg: refusalText(answer, nameOf(peerId)) }));
+    return appToast(
+      t('fmr.dlFail', { name: clip(name, 50), msg: refusalText(ofFile(answer), nameOf(peerId)) }),
+    );
   const { jobId, existing } = answer;
   started.set(keyOf(file), jobId);
   // The first news of it may have come before the answer.

@@ -22,7 +22,7 @@ import {
 } from './downloads.ts';
 import { nameOf } from './place.ts';
 import { closePreview, openAgain, preview, previewChanged } from './preview.ts';
-import { button, refusedState } from './refusals.ts';
+import { button, ofFile, refusedState } from './refusals.ts';
 import { reveal, send } from './tray.ts';
 
 export function setUpPane(view: HTMLElement) {
@@ -96,7 +96,7 @@ function stateOf(file: RemoteFile | null): Html {
     return html`<p class="remote-waiting" role="status"><span class="spinner"></span>${percent ? t('fmr.pvLoadingPct', { pct: percent }) : t('fmr.pvLoading')}</p>`;
   if (state === 'refused')
     return refusedState(
-      refusal!,
+      ofFile(refusal!),
       nameOf(file.peerId),
       button('retry', t('fmr.retry')),
       button('download', t('fmr.download')),

@@ -17,6 +17,10 @@ export const refusalText = ({ error = '', retryMs = 0 }: Partial<Refusal>, name:
     s: Math.max(1, Math.ceil(retryMs / 1000)),
   });
 
+/** A busy colleague may also just have the document open in Excel. */
+export const ofFile = <R extends Partial<Refusal>>(refusal: R): R =>
+  refusal.error === 'busy' ? { ...refusal, error: 'busyFile' } : refusal;
+
 const BUSY_MS = { least: 2000, usual: 4000, most: 15_000 };
 /** When to ask a busy colleague again. */
 export const busyMs = ({ retryMs }: Refusal): number =>

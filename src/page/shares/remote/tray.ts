@@ -19,7 +19,7 @@ import {
   isRunning,
 } from './downloads.ts';
 import { nameOf } from './place.ts';
-import { refusalText } from './refusals.ts';
+import { ofFile, refusalText } from './refusals.ts';
 
 /** The newest are listed. */
 const LISTED = 40;
@@ -104,6 +104,6 @@ function stateText(job: RemoteJob): string {
       // Only the page that was there when it ended knows where it lies.
       return t(file ? 'fmr.job.done' : file === null ? 'fmr.job.doneNoRoot' : 'fmr.job.doneBefore');
     default:
-      return refusalText(job, nameOf(peerId));
+      return refusalText(ofFile(job), nameOf(peerId));
   }
 }

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { type AddressInfo, createServer } from 'node:net';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
-import { hurry, twoPeers, until } from '../../../test/kit/peers.ts';
+import { hurry, openOffice, twoPeers, until } from '../../../test/kit/peers.ts';
 import { meetScriptedPeer, scriptedPeer } from '../../../test/kit/scripted-peer.ts';
 import { Store } from '../store/store.ts';
 
@@ -66,15 +66,15 @@ test('nothing overtakes what a lost connection has left open', async t => {
     );
 });
 
-test('a message is acknowledged only once the end of the program can no longer take it away', async t => {
+test('whoever cannot keep a message hangs up, so that it comes again', async t => {
   const { an, peer } = await meetScriptedPeer(t);
   const isSafe = t.mock.getter(Store.prototype, 'isSafe', () => false);
   const message = { type: 'MSG', id: 'm1', ts: 1, body: { kind: 'text', text: 'Chào' } };
+  const connection = await peer.open();
   await peer.say(message);
-  await until(() => an.store.hasMessage('m1'));
+  await until(() => connection.destroyed);
+  assert.deepEqual([an.store.hasMessage('m1'), peer.heard], [true, []]);
   isSafe.mock.restore();
-  await peer.settled();
-  assert.equal(peer.heard.filter(({ type }) => type === 'ACK').length, 0);
   await peer.say(message);
   assert.equal((await peer.next('ACK')).id, 'm1');
 });
@@ -208,6 +208,12 @@ test('a device is known by its first certificate', async t => {
   await impostor.say(text('second'));
   await until(() => events.length);
   impostor.announce();
+  await an.send(peer.id, 'Chào');
+  assert.equal((await peer.next('MSG')).body.text, 'Chào', 'on the connection that it has opened itself');
+  const own = await peer.open();
+  await once(own.destroy(), 'close');
+  await until(() => an.store.getPending(peer.id).length === 1);
+  await pause(100); // until An notices
   const message = await an.send(peer.id, 'Bí mật');
   assert.deepEqual([events[0], message.state], [['key-changed', { deviceId: peer.id }], 'queued']);
   assert.deepEqual([impostor.heard, an.chat.isKeyWarned(peer.id)], [[], true]);
@@ -219,6 +225,26 @@ test('a device is known by its first certificate', async t => {
   await impostor.say(text('third'));
   assert.equal((await impostor.next('ACK')).id, 'third');
   await an.send(peer.id, 'Chào lại');
-  assert.equal((await impostor.next('MSG')).body.text, 'Bí mật');
+  assert.equal((await impostor.next('MSG')).body.text, 'Chào');
   assert.equal(events.filter(([name]: any) => name === 'key-changed').length, 1);
+});
+
+test('an address that has changed hands makes nobody an impostor, and no message reaches the wrong one', async t => {
+  const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
+  for (const { id } of [binh, chi]) await an.send(id, 'Chào');
+  await Promise.all([binh.nextMessage(), chi.nextMessage()]);
+  const events: unknown[] = [];
+  an.chat.on('key-changed', device => void events.push(device));
+  await chi.stop();
+  const atBinhs = { ...an.store.getPeer(binh.id)!, lastSeen: 0 };
+  for (const deviceId of [chi.id, 'virtual-machine']) {
+    an.hear({ ...atBinhs, deviceId });
+    assert.equal((await an.send(deviceId, 'Riêng')).state, 'queued');
+  }
+  // Somebody who doesn't know yet who has the address.
+  const stranger = await scriptedPeer(t, binh, 'stranger');
+  await stranger.say({ type: 'MSG', id: 'm1', to: chi.id, ts: 1, body: { kind: 'text', text: 'Riêng' } });
+  await once(await stranger.open(), 'close');
+  assert.deepEqual([events, an.store.getFingerprint('virtual-machine')], [[], undefined]);
+  assert.ok(!binh.store.searchMessages('Riêng').length);
 });

@@ -72,8 +72,8 @@ export function createChat(deps: ChatDeps) {
     tlsOpts,
     getPeer,
     port,
-    verifyPeer: (deviceId, socket) =>
-      strangers.admits(deviceId, socket) && trust.verifyPeer(deviceId, socket),
+    isThere: trust.isThere,
+    onOther: trust.suspect,
     isKnown: strangers.isKnown,
     onPacket(packet, answer, socket, bytes) {
       const received = fields(packet);
@@ -155,6 +155,7 @@ export function createChat(deps: ChatDeps) {
     peerGone: catchUp.leave,
     /** Whether this user has ever written to a device, alone or in a group. */
     isKnown: strangers.isKnown,
+    isAnother: trust.isAnother,
     warnKeyChanged: trust.warnKeyChanged,
     isKeyWarned: trust.isKeyWarned,
     /** After the device's fingerprint was deleted: the next contact learns the new one. */

@@ -32,7 +32,10 @@ export const CURVES = 'X25519:P-256:P-384';
 export interface ConnectionDeps {
   tlsOpts: { key: string; cert: string };
   getPeer: (deviceId: string) => PeerInfo | undefined;
-  verifyPeer: (deviceId: string, socket: TLSSocket) => boolean;
+  /** Whether the device that was called is there. */
+  isThere: (deviceId: string, socket: TLSSocket) => boolean;
+  /** Somebody else was there. */
+  onOther: (deviceId: string, socket: TLSSocket) => void;
   onPacket: (packet: unknown, answer: Answer, socket: TLSSocket, bytes: number) => void;
   /** Whether a device is somebody whom this user knows. */
   isKnown: (deviceId: string) => boolean;
@@ -99,10 +102,11 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
 
   function listenTo(socket: TLSSocket): void {
     socket.on('error', () => {});
-    const answer: Answer = makeFrame => {
+    const write = (makeFrame: () => Buffer) => {
       const limit = identified.get(socket) ? MAX_UNREAD : MAX_UNREAD_OF_STRANGER;
       if (!socket.destroyed && socket.writableLength < limit) socket.write(makeFrame());
     };
+    const answer: Answer = Object.assign(write, { hangUp: () => void socket.destroy() });
     attachParser(
       socket,
       (packet, bytes) => deps.onPacket(packet, answer, socket, bytes),
@@ -150,16 +154,22 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
       throw new Error('Too many devices are being called');
     connecting++;
     try {
-      const socket = await call(peer).catch(error => incoming.get(deviceId) ?? Promise.reject(error));
-      if (!deps.verifyPeer(deviceId, socket)) {
-        socket.destroy();
-        throw new Error('The device has another certificate');
-      }
+      const socket = await reach(peer).catch(error => incoming.get(deviceId) ?? Promise.reject(error));
       identify(deviceId, socket);
       return { socket, carried: new Set(), expectAnswer: createPatience(socket) };
     } finally {
       connecting--;
     }
+  }
+
+  async function reach(peer: PeerInfo): Promise<TLSSocket> {
+    const { deviceId } = peer;
+    const socket = await call(peer);
+    if (deps.isThere(deviceId, socket)) return socket;
+    // Anybody can name an address for a colleague, whose own connection is proven.
+    if (!incoming.has(deviceId)) deps.onOther(deviceId, socket);
+    socket.destroy();
+    throw new Error('Another device has this address');
   }
 
   async function call({ ip: host, chatPort }: PeerInfo): Promise<TLSSocket> {

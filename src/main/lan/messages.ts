@@ -124,11 +124,14 @@ export function createMessages(channel: Channel) {
   /** The sender then forgets about it, so the receipt may only leave when the message is safe here. */
   const acknowledge = (id: string, answer: Answer) => {
     if (store.isSafe) answer(() => pack('ACK', { id }));
+    else answer.hangUp();
   };
 
   const receivers = {
-    MSG({ id, ts, age, body }, from, answer) {
+    MSG({ id, to, ts, age, body }, from, answer) {
       if (!isId(id) || !body) return;
+      // Two devices behind one address, or one that has changed hands: the sender takes this one for the other.
+      if (isId(to) && to !== getSelf().deviceId) return answer.hangUp();
       const { kind } = fields(body);
       const chatId = kind === 'announce' || kind === 'announce-read' ? ANNOUNCE_CHAT_ID : from;
       const message = messageFromBody(id, chatId, from, isTime(ts) ? ts : now(), body);

@@ -54,7 +54,11 @@ export type Packets = {
 export type PacketType = keyof Packets;
 
 /** Writes to the connection that brought the question, unless its answers pile up there unread. */
-export type Answer = (makeFrame: () => Buffer) => void;
+export interface Answer {
+  (makeFrame: () => Buffer): void;
+  /** Whoever gets no receipt sends a message again only on another connection. */
+  hangUp(): void;
+}
 
 /** Takes one type of packet from a device whose certificate was checked; its fields are as they came. */
 export type Receiver = (packet: Fields, from: string, answer: Answer) => void;

@@ -7,12 +7,18 @@ import { fpOf } from './fingerprint.ts';
  * device. The user hears of it once, until the device is removed from the remembered ones or the program restarts.
  */
 export function createTrust(
-  store: Pick<Store, 'getFingerprint' | 'setFingerprint'>,
+  store: Pick<Store, 'getFingerprint' | 'getFingerprints' | 'setFingerprint'>,
   onKeyChanged: (deviceId: string) => void,
 ) {
   const warned = new Set<string>();
   /** Reading a certificate takes longer than handling most packets. */
   const fingerprints = new WeakMap<TLSSocket, string>();
+
+  function shownOn(socket: TLSSocket): string {
+    const shown = fingerprints.get(socket) ?? fpOf(socket);
+    if (shown) fingerprints.set(socket, shown);
+    return shown;
+  }
 
   function warnKeyChanged(deviceId: string): void {
     if (warned.has(deviceId)) return;
@@ -20,11 +26,29 @@ export function createTrust(
     onKeyChanged(deviceId);
   }
 
+  /**
+   * Whether the certificate of a device that was called is known as another colleague's. Then that one has its address
+   * now, and nobody pretends anything.
+   */
+  const isAnother = (deviceId: string, shown: string): boolean =>
+    !!shown &&
+    store.getFingerprint(deviceId) !== shown &&
+    [...store.getFingerprints().values()].includes(shown);
+
+  /**
+   * Whether a device that was called is there. An address says little of who has it, so the certificate is remembered
+   * only when the device speaks itself.
+   */
+  function isThere(deviceId: string, socket: TLSSocket): boolean {
+    const shown = shownOn(socket);
+    const remembered = store.getFingerprint(deviceId);
+    return !!shown && (remembered === undefined ? !isAnother(deviceId, shown) : remembered === shown);
+  }
+
   /** Whether packets on this connection may be taken as coming from that device. */
   function verifyPeer(deviceId: string, socket: TLSSocket): boolean {
-    const shown = fingerprints.get(socket) ?? fpOf(socket);
+    const shown = shownOn(socket);
     if (!shown) return false;
-    fingerprints.set(socket, shown);
     const remembered = store.getFingerprint(deviceId);
     if (remembered === undefined) store.setFingerprint(deviceId, shown);
     else if (remembered !== shown) warnKeyChanged(deviceId);
@@ -32,7 +56,13 @@ export function createTrust(
   }
 
   return {
+    isThere,
     verifyPeer,
+    isAnother,
+    /** To be called where `isThere` said no. */
+    suspect(deviceId: string, socket: TLSSocket): void {
+      if (!isAnother(deviceId, shownOn(socket))) warnKeyChanged(deviceId);
+    },
     warnKeyChanged,
     isKeyWarned: (deviceId: string) => warned.has(deviceId),
     resetKeyWarning: (deviceId: string) => void warned.delete(deviceId),

@@ -20,7 +20,7 @@ import { createRemote } from './remote/operations.ts';
 export function createShares(deps: {
   platform: Pick<Platform, 'folders' | 'pickFolder'>;
   store: Store;
-  chat: Pick<Chat, 'isKeyWarned' | 'warnKeyChanged'>;
+  chat: Pick<Chat, 'isAnother' | 'isKeyWarned' | 'warnKeyChanged'>;
   transfer: Pick<FileTransfer, 'setOpHook'>;
   getPeer: (deviceId: string) => PeerInfo | undefined;
   names: Pick<Names, 'peerName'>;
@@ -71,6 +71,7 @@ export function createShares(deps: {
     log,
     peerName,
     isKeyWarned: chat.isKeyWarned,
+    isAnother: chat.isAnother,
     onKeyMismatch: chat.warnKeyChanged,
     tls: deps.tlsOpts,
     selfId: () => deps.getSelf().deviceId,

@@ -189,12 +189,16 @@ test('an answer or a document that never comes is given up', async t => {
 
 test('nobody is asked who was not met, or who shows another certificate', async t => {
   const warned: string[] = [];
+  let isAnothers = true;
   const { client, binh, requests } = await visit(t, {
     getFingerprint: () => '0'.repeat(64),
+    isAnother: () => isAnothers,
     isKeyWarned: id => warned.includes(id),
     onKeyMismatch: id => void warned.push(id),
   });
   const ask = async () => (await client.shares('binh')) as { error: string };
+  assert.deepEqual([(await ask()).error, warned], ['offline', []], 'a colleague who has the address now');
+  isAnothers = false;
   assert(client.usable('binh'));
   assert.equal((await ask()).error, 'keyChanged');
   assert(!client.usable('binh'));

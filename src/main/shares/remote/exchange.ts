@@ -24,6 +24,8 @@ export interface ExchangeDeps {
   /** What the chat channel remembers; nothing is ever learnt here. */
   getFingerprint: (deviceId: string) => string | undefined;
   isKeyWarned?: (deviceId: string) => boolean;
+  /** Whether the certificate is another colleague's, who has the device's address now. */
+  isAnother?: (deviceId: string, fingerprint: string) => boolean;
   /** The device showed another certificate than the remembered one. */
   onKeyMismatch?: (deviceId: string) => void;
 }
@@ -66,8 +68,10 @@ export function createExchange(deps: ExchangeDeps, limits: ExchangeLimits) {
     connection.setTimeout(limits.connectMs, () => connection.destroy(new Refusal('timeout')));
     await once(connection, 'secureConnect');
     connection.setTimeout(0);
-    if (fpOf(connection) === fingerprint) return connection;
+    const shown = fpOf(connection);
+    if (shown === fingerprint) return connection;
     connection.destroy();
+    if (deps.isAnother?.(peerId, shown)) throw new Refusal('offline');
     deps.onKeyMismatch?.(peerId);
     throw new Refusal('keyChanged');
   }

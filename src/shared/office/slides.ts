@@ -1,7 +1,7 @@
 /** The text of a PPTX file, slide by slide. */
 import { UNPACKED } from './limits.ts';
 import { readRelationships } from './relationships.ts';
-import { attrMap, parseTree, textOf, type XmlNode } from './xml-scanner.ts';
+import { attrMap, parseNodes, textOf, type XmlNode } from './xml-scanner.ts';
 import { openZip, type ZipPackage } from './zip.ts';
 
 export interface SlideText {
@@ -35,7 +35,7 @@ export async function* readSlides(
     const entry = zip.entry(path);
     try {
       const xml = entry ? await zip.text(entry, UNPACKED.part) : '';
-      yield paragraphsOf(parseTree(xml), xml);
+      yield paragraphsOf(parseNodes(xml), xml);
     } catch (error) {
       failed(`slide ${path}`, error);
       yield [];
@@ -50,7 +50,7 @@ async function slideOrder(zip: ZipPackage): Promise<string[]> {
   if (!entry) return [];
   const rels = new Map((await readRelationships(zip, path)).map(rel => [rel.id, rel]));
   const order: string[] = [];
-  for (const node of all(parseTree(await zip.text(entry, UNPACKED.part)), 'sldId')) {
+  for (const node of all(parseNodes(await zip.text(entry, UNPACKED.part)), 'sldId')) {
     const id = [...attrMap(node.attrs)].find(([name]) => name.endsWith(':id'))?.[1];
     const slide = rels.get(id ?? '');
     if (slide && !slide.external) order.push(slide.target);

@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { effort } from '../../../test/kit/process-costs.ts';
-import { attrMap, decodeEntities, parseTree, textOf, type XmlNode } from './xml-scanner.ts';
+import { attrMap, decodeEntities, parseNodes, textOf, type XmlNode } from './xml-scanner.ts';
 
 const shape = (node: XmlNode): unknown => [node.name, ...node.children.map(shape)];
 
 test('keeps the place of everything it finds', () => {
   const text = '\ufeff<?xml version="1.0"?><w:a b=">" c=\'/\'><!-- < --><b/>x<![CDATA[</w:a>]]></w:a >';
-  const tree = parseTree(text);
+  const tree = parseNodes(text);
   assert.deepEqual(shape(tree), [
     '#doc',
     ['#text'],
@@ -38,7 +38,7 @@ for (const [text, message] of [
   ['<a>'.repeat(2000), 'too deep @3000'],
 ] as const)
   test(`refuses ${text.slice(0, 30)}`, () =>
-    assert.throws(() => parseTree(text), { code: 'xml', message: `XML: ${message}` }));
+    assert.throws(() => parseNodes(text), { code: 'xml', message: `XML: ${message}` }));
 
 test('references are resolved, and unreadable ones refused', () => {
   for (const [text, value] of [
@@ -53,7 +53,7 @@ test('references are resolved, and unreadable ones refused', () => {
 test('attributes count with quotes only, and text without elements', () => {
   assert.deepEqual([...attrMap(' a = "1" b=2 c\n=\'&quot;\' a="3" d="')], Object.entries({ a: '3', c: '"' }));
   const text = '<t>a<!--b-->&amp;<![CDATA[&amp;]]></t><t><u/></t>';
-  const [good, bad] = parseTree(text).children;
+  const [good, bad] = parseNodes(text).children;
   assert.equal(textOf(good!, text), 'a&&amp;');
   assert.throws(() => textOf(bad!, text), { message: 'XML: element in text' });
 });
@@ -64,7 +64,7 @@ test('hostile text takes no longer than its length', () => {
     try {
       decodeEntities(text);
       attrMap(text);
-      parseTree(text);
+      parseNodes(text);
     } catch {
       // refused, which is as good
     }

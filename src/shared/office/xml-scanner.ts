@@ -228,7 +228,7 @@ export class XmlReader {
 }
 
 /** Throws an `XmlError` unless every element is closed in order. */
-export function parseTree(text: string): XmlNode {
+export function parseNodes(text: string): XmlNode {
   const reader = new XmlReader(text);
   return reader.readContent(reader.root);
 }

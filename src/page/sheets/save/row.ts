@@ -22,7 +22,10 @@ export interface RowChange {
   edits: ReadonlyMap<number, CellChange>;
   /** The text that a cell which shares its formula has for itself; null for groups that stay. */
   ownFormula(group: string, r: number, c: number): string | null;
+  /** The look that a column gives its new cells; 0 for none. */
+  columnStyle: ColumnStyle;
 }
+export type ColumnStyle = (c: number) => number;
 
 const kidsOf = (node: XmlNode, name: string) => elems(node).filter(child => localName(child.name) === name);
 
@@ -44,10 +47,12 @@ function cellsOf(row: XmlNode): Cell[] {
 }
 
 /** Changes cells in the text of a row element; the others stay as they are. */
-export function rewriteRow(source: string, { r, edits, ownFormula }: RowChange): string {
+export function rewriteRow(source: string, { r, edits, ownFormula, columnStyle }: RowChange): string {
   const row = elems(parseNodes(source))[0]!;
   const prefix = row.name.slice(0, -'row'.length);
   const tag = source.slice(row.start, row.openEnd);
+  const attrs = attrMap(row.attrs);
+  const rowStyle = /^(?:1|true)$/.test(attrs.get('customFormat') ?? '') ? Number(attrs.get('s')) || 0 : 0;
   const cells = cellsOf(row);
   const stored = new Map(cells.map(cell => [cell.c, cell]));
   const result = new Splicer(source);
@@ -64,7 +69,9 @@ export function rewriteRow(source: string, { r, edits, ownFormula }: RowChange):
   const behind = kidsOf(row, 'extLst')[0]?.start ?? (row.self ? row.end : row.closeStart);
   const newTag = withAttributes(tag, { r: String(r + 1), ...(edits.size ? { spans: null } : {}) });
   if (row.self && added.length) {
-    const content = added.map(([c, edit]) => newCell(r, c, edit, prefix)).join('');
+    const content = added
+      .map(([c, edit]) => newCell(r, c, edit, prefix, rowStyle || columnStyle(c)))
+      .join('');
     return `${newTag.replace(/\s*\/>$/, '>')}${content}</${row.name}>`;
   }
   for (const [c, edit] of added) {
@@ -73,7 +80,7 @@ export function rewriteRow(source: string, { r, edits, ownFormula }: RowChange):
       null,
     );
     const at = next?.node.start ?? behind;
-    result.put(at, at, newCell(r, c, edit, prefix));
+    result.put(at, at, newCell(r, c, edit, prefix, rowStyle || columnStyle(c)));
   }
   if (newTag !== tag) result.put(row.start, row.openEnd, newTag);
   return String(result);
@@ -82,15 +89,20 @@ export function rewriteRow(source: string, { r, edits, ownFormula }: RowChange):
 const newCells = (edits: ReadonlyMap<number, CellChange>) =>
   [...edits].filter(([, { t }]) => t !== 'clear' && t !== 'result').sort(([a], [b]) => a - b);
 
-export function newRow(r: number, edits: ReadonlyMap<number, CellChange>, prefix: string): string {
+export function newRow(
+  r: number,
+  edits: ReadonlyMap<number, CellChange>,
+  prefix: string,
+  columnStyle: ColumnStyle,
+): string {
   const content = newCells(edits)
-    .map(([c, edit]) => newCell(r, c, edit, prefix))
+    .map(([c, edit]) => newCell(r, c, edit, prefix, columnStyle(c)))
     .join('');
   return content && `<${prefix}row r="${r + 1}">${content}</${prefix}row>`;
 }
 
-const newCell = (r: number, c: number, edit: CellChange, prefix: string) =>
-  rewriteCell(`<${prefix}c r="${refOf(r, c)}"/>`, edit, refOf(r, c), prefix);
+const newCell = (r: number, c: number, edit: CellChange, prefix: string, style: number) =>
+  rewriteCell(`<${prefix}c r="${refOf(r, c)}"${style ? ` s="${style}"` : ''}/>`, edit, refOf(r, c), prefix);
 
 const withReference = (cell: string, ref: string) =>
   cell.replace(/^<(?:"[^"]*"|'[^']*'|[^"'>])*>/, tag => withAttributes(tag, { r: ref }));

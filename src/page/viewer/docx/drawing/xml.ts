@@ -1,7 +1,7 @@
 import {
   attrMap,
   isElement,
-  parseTree,
+  parseNodes,
   textOf,
   type XmlNode,
 } from '../../../../shared/office/xml-scanner.ts';
@@ -16,7 +16,7 @@ export class Xml {
     this.attrs = attrMap(node.attrs);
   }
   static parse(source: string): Xml | undefined {
-    const root = parseTree(source).children.find(isElement);
+    const root = parseNodes(source).children.find(isElement);
     return root && new Xml(root, source);
   }
 

@@ -4,6 +4,7 @@ import { type Fields, fields } from '../../shared/fields.ts';
 import { isPrivateAiUrl } from '../../shared/private-address.ts';
 import { MIB } from '../../shared/units.ts';
 import { BUILTIN_EMBEDDER } from './builtin/catalog.ts';
+import { withoutThoughts } from './builtin/conversation.ts';
 import type { AiCallOptions, AiChatOptions, BuiltinAi } from './builtin/engine.ts';
 import { type AiConfigDeps, createAiConfig, type Endpoint } from './config.ts';
 import { failed } from './failed.ts';
@@ -59,8 +60,9 @@ export function createAi(deps: AiConfigDeps & { builtin: Pick<BuiltinAi, 'ready'
     const { message, finish_reason: reason } = fields(Array.isArray(choices) && choices[0]);
     const { content } = fields(message);
     if (typeof content !== 'string') return failed('badResponse');
-    const isCut = reason === 'length' || content.length > MAX_ANSWER;
-    return { ok: true, text: content.slice(0, MAX_ANSWER), ...(isCut && { isCut }) };
+    const text = withoutThoughts(content);
+    const isCut = reason === 'length' || text.length > MAX_ANSWER;
+    return { ok: true, text: text.slice(0, MAX_ANSWER), ...(isCut && { isCut }) };
   }
 
   async function chat(options: AiChatOptions): Promise<AiText> {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { AiTurn } from '../../../shared/bridge/assistant.ts';
-import { questionOf, withoutThoughts } from './conversation.ts';
+import { questionOf, withinRoom, withoutThoughts } from './conversation.ts';
 
 const user = (content: string): AiTurn => ({ role: 'user', content });
 const model = (content: string): AiTurn => ({ role: 'assistant', content });
@@ -37,5 +37,31 @@ test('whoever wants JSON says so to the model', () => {
 });
 
 test('what a model thinks aloud is no part of its answer', () => {
-  assert.equal(withoutThoughts('<think>\nHm.\n</think>\n\nXin chào <think></think>'), 'Xin chào');
+  for (const [answer, said] of [
+    ['<think>\nHm.\n</think>\n\nXin chào <think></think>', 'Xin chào'],
+    ['Hm.\n</think>\nXin chào', 'Xin chào'],
+    ['<think>Hm', ''],
+    ['The tag <think> begins it', 'The tag <think> begins it'],
+  ])
+    assert.equal(withoutThoughts(answer!), said);
+});
+
+test('of a long conversation the model sees what is asked, and the newest turns', () => {
+  const words = (text: string) => text.split(' ').filter(Boolean);
+  const tokens = {
+    count: (text: string) => words(text).length,
+    end: (text: string, count: number) => words(text).slice(-count).join(' '),
+  };
+  const history = ['A', 'X '.repeat(50), 'B', 'Y'].map((text, i) => ({
+    by: i % 2 ? ('model' as const) : ('user' as const),
+    text,
+  }));
+  const seen = (text: string, room: number) => {
+    const kept = withinRoom({ system: 'S', history, text }, room, tokens);
+    return [kept.text, kept.history.map(({ text }) => text[0]).join('')];
+  };
+  assert.deepEqual(seen('one two', 200), ['one two', 'AXBY']);
+  assert.deepEqual(seen('one two', 50), ['one two', 'BY']);
+  assert.deepEqual(seen('one two', 20), ['one two', '']);
+  assert.deepEqual(seen(`${'context '.repeat(90)}the question`, 11), ['the question', '']);
 });

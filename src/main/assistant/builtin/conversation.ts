@@ -46,6 +46,37 @@ function alternating(turns: { role: unknown; text: string }[]): Question['histor
   return history;
 }
 
+/** How a model counts. */
+export interface Tokens {
+  count(text: string): number;
+  /** The end of a text, so many tokens long. */
+  end(text: string, count: number): string;
+}
+/** What a model puts around each turn, at most. */
+const AROUND_TURN = 8;
+
+/**
+ * As much of a conversation as a model can see at once: what is asked now, which stands at the end of a long text, and the
+ * turns before it, the newest first.
+ */
+export function withinRoom(question: Question, room: number, { count, end }: Tokens): Question {
+  let left = room - count(question.system) - AROUND_TURN;
+  const text = count(question.text) > left ? end(question.text, left) : question.text;
+  left -= count(text) + AROUND_TURN;
+  const { history } = question;
+  let first = history.length;
+  // Each question with its answer, since a conversation begins with the user.
+  for (; first >= 2; first -= 2) {
+    for (const turn of history.slice(first - 2, first)) left -= count(turn.text) + AROUND_TURN;
+    if (left < 0) break;
+  }
+  return { ...question, text, history: history.slice(first) };
+}
+
 /** What a model thinks aloud is no part of its answer. */
 export const withoutThoughts = (answer: string): string =>
-  answer.replace(/<think>[\s\S]*?<\/think>/g, '').trim();
+  answer
+    .replace(/<think>[\s\S]*?<\/think>/g, '')
+    .replace(/^[\s\S]*?<\/think>/, '') // Some servers open it themselves.
+    .replace(/^\s*<think>[\s\S]*/, '') // It had no time for more.
+    .trim();

@@ -10,7 +10,7 @@ import {
 import { performTasks } from '../../engine-process.ts';
 import { unlessAborted } from '../signals.ts';
 import type { BuiltinKind } from './catalog.ts';
-import type { Question } from './conversation.ts';
+import { type Question, withinRoom } from './conversation.ts';
 import type { ModelAnswer, ModelTask, RuntimeGpu } from './runtime.ts';
 
 /** Room for five passages of documents and a few turns of Vietnamese. */
@@ -20,6 +20,8 @@ const EMBED_CONTEXT = 1024;
 /** What the model itself puts around a text. */
 const AROUND_TEXT = 4;
 const MAX_GEN_TOKENS = 512;
+/** Tokens may join differently where texts meet. */
+const SPARE_TOKENS = 32;
 
 const [, , purpose, path = '', threads, place] = process.argv;
 
@@ -48,10 +50,15 @@ const embedder = loadedOnce(async llama => {
 
 async function answer(
   context: LlamaContext,
-  { system, history, text }: Question,
+  asked: Question,
   signal: AbortSignal,
   onTextChunk: (piece: string) => void,
 ): Promise<ModelAnswer> {
+  const { model } = context;
+  const { system, history, text } = withinRoom(asked, GEN_CONTEXT - MAX_GEN_TOKENS - SPARE_TOKENS, {
+    count: text => model.tokenize(text).length,
+    end: (text, count) => model.detokenize(model.tokenize(text).slice(-count)),
+  });
   const sequence = context.getSequence();
   try {
     const session = new LlamaChatSession({ contextSequence: sequence, systemPrompt: system || undefined });

@@ -87,6 +87,11 @@ test('the text of each format comes with its place', async () => {
       [{ k: 'slide', n: 3 }, 'c'],
     ],
     ['xlsx', Buffer.from(await workbook({ sheet: two })), [{ k: 'sheet', n: 1, name: 'Một' }, '1 |  | 2.5']],
+    [
+      'xlsx',
+      Buffer.from(await workbook({ sheet: two.replace('C1', 'XFD1') })),
+      [{ k: 'sheet', n: 1, name: 'Một' }, `1${' | '.repeat(20)}2.5`],
+    ],
     ['pdf', pdf('one', '', 'three'), [{ k: 'page', n: 1 }, 'one '], [{ k: 'page', n: 3 }, 'three ']],
   ] as [string, Buffer, ...[object | null, string][]][]) {
     const text = await extractText(bytes, ext);

@@ -10,6 +10,8 @@ import type { TextCollector } from './text-collector.ts';
 const MAX_ROWS = 20_000;
 const MAX_SHEET_NAME = 80;
 const SEPARATOR = ' | ';
+/** Between two cells, however far one is from the other: a stray one in the last column is thousands away. */
+const MOST_SEPARATORS = 20;
 const STORED = 0;
 
 export async function readSheets(
@@ -29,10 +31,15 @@ export async function readSheets(
     const rows = workbook.Sheets[name]?.['!data'] ?? [];
     const lines: string[] = [];
     for (const row of rows) {
-      const cells = Array.from(row ?? [], cell =>
-        cell ? utils.format_cell(cell).replace(/\s+/g, ' ').trim() : '',
-      );
-      const line = cells.join(SEPARATOR).replace(/^[\s|]+|[\s|]+$/g, '');
+      let line = '';
+      let last = 0;
+      row?.forEach((cell, column) => {
+        const shown = cell && utils.format_cell(cell).replace(/\s+/g, ' ').trim();
+        if (!shown) return;
+        if (line) line += SEPARATOR.repeat(Math.min(column - last, MOST_SEPARATORS));
+        line += shown;
+        last = column;
+      });
       if (line) lines.push(line);
     }
     text.add(lines.join('\n'), { k: 'sheet', n: index + 1, name: name.slice(0, MAX_SHEET_NAME) });

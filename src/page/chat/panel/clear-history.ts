@@ -1,3 +1,4 @@
+import { isOpenTask } from '../../../shared/messages/tasks.ts';
 import { API, type ChatRecord, messageChanged, quietly, stateChanged } from '../../state.ts';
 import { confirmModal } from '../../ui/dialogs.ts';
 import { t } from '../../ui/texts.ts';
@@ -6,11 +7,20 @@ import { updatePinBar } from '../pins.ts';
 import { renderMessages } from '../timeline.ts';
 import { stopVoicePlayback } from '../voice-player.ts';
 
+/** What colleagues may wait for, and the user would see nowhere any more. */
+async function lostWith({ id }: ChatRecord): Promise<string> {
+  const [tasks, events] = await Promise.all([quietly(API.getTasks()), quietly(API.getEvents())]);
+  const open = tasks?.filter(task => task.chatId === id && isOpenTask(task)).length;
+  const coming = events?.filter(({ chatId, at }) => chatId === id && at > Date.now()).length;
+  const what = [open && t('rp.clearTasks', { n: open }), coming && t('rp.clearEvents', { n: coming })];
+  return what.some(Boolean) ? ` ${t('rp.clearAlso', { what: what.filter(Boolean).join(', ') })}` : '';
+}
+
 /** Removes a chat's messages from this device; the others keep theirs. */
 export async function clearHistory(chat: ChatRecord) {
   const sure = await confirmModal({
     title: t('rp.clearLocalConfirmTitle'),
-    desc: t('rp.clearLocalConfirmDesc'),
+    desc: t('rp.clearLocalConfirmDesc') + (await lostWith(chat)),
     act: t('rp.clearAct'),
     destroys: true,
   });

@@ -98,4 +98,19 @@ test('the right panel', { skip: withoutBrowser }, async t => {
     await page.click('#railChat');
     await page.locator('#rightPanel').waitFor();
   });
+
+  await t.test('tells what else goes with the history', async () => {
+    await page.evaluate(
+      DAY_MS =>
+        Object.assign(talvero, {
+          getTasks: async () =>
+            ['open', 'doing', 'done', 'cancelled'].map(status => ({ taskId: status, chatId: '5', status })),
+          getEvents: async () => [-1, 1].map(days => ({ chatId: '5', at: Date.now() + days * DAY_MS })),
+        }),
+      DAY_MS,
+    );
+    await open('5');
+    await page.click('#rpClearLocal');
+    await page.getByText('This also removes 2 open tasks, 1 upcoming event.').waitFor();
+  });
 });

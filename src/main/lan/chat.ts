@@ -11,6 +11,7 @@ import { createCalls } from './calls.ts';
 import { createCatchUp } from './catch-up.ts';
 import { createConnections } from './connections.ts';
 import { createEdits } from './edits.ts';
+import { fpOf, fpOfPem } from './fingerprint.ts';
 import { encode } from './frames.ts';
 import { createGroups } from './groups.ts';
 import type { DeviceIdentity } from './identity.ts';
@@ -20,6 +21,7 @@ import { isForeignDevice } from './sender.ts';
 import { createStrangers } from './strangers.ts';
 import { createSync } from './sync.ts';
 import { createTrust } from './trust.ts';
+import type { Address } from './twins.ts';
 
 const debug = debuglog('lan');
 
@@ -155,6 +157,13 @@ export function createChat(deps: ChatDeps) {
     peerGone: catchUp.leave,
     /** Whether this user has ever written to a device, alone or in a group. */
     isKnown: strangers.isKnown,
+    /** Whether the device at an address has this device's own key. */
+    async isSelf(address: Address): Promise<boolean> {
+      const socket = await connections.call(address).catch(() => null);
+      const shown = socket && fpOf(socket);
+      socket?.destroy();
+      return !!shown && shown === fpOfPem(tlsOpts.cert);
+    },
     isAnother: trust.isAnother,
     warnKeyChanged: trust.warnKeyChanged,
     isKeyWarned: trust.isKeyWarned,

@@ -6,6 +6,7 @@ import { attachParser, isReadable, MAX_FRAME } from './frames.ts';
 import { createGate } from './gate.ts';
 import { listen } from './listen.ts';
 import type { Answer, Outcome } from './packets.ts';
+import type { Address } from './twins.ts';
 
 const SETUP_TIMEOUT_MS = 4_000;
 /**
@@ -172,7 +173,7 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
     throw new Error('Another device has this address');
   }
 
-  async function call({ ip: host, chatPort }: PeerInfo): Promise<TLSSocket> {
+  async function call({ ip: host, chatPort }: Address): Promise<TLSSocket> {
     await new Promise<void>(begin => inTurn('outgoing', begin));
     if (isStopped) throw new Error('The channel is closed');
     const socket = connect({ host, port: chatPort, secureContext, rejectUnauthorized: false });
@@ -228,7 +229,7 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
     await new Promise(setImmediate);
   }
 
-  return { start, stop, send, hangUp, identify };
+  return { start, stop, call, send, hangUp, identify };
 }
 
 function tune(socket: Socket): void {

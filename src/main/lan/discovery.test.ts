@@ -150,7 +150,7 @@ test('noise is dropped', t => {
 });
 
 test('made-up devices fill a bounded list, and one address brings few of them', t => {
-  const { discovery, clock, hear } = listen(t);
+  const { discovery, clock, hear } = listen(t, { isProven: (id: string) => id === 'chi' });
   const greet = (count: number, addressOf: (i: number) => string) => {
     for (let i = 0; i < count; i++)
       hear({ ...HELLO, deviceId: `${clock.now} ${i}` }, { ...SOURCE, address: addressOf(i) });
@@ -166,6 +166,25 @@ test('made-up devices fill a bounded list, and one address brings few of them', 
     greet(3_000, i => `10.0.${i % 250}.1`);
   }
   assert.equal(discovery.peers.size, 10_000);
+  assert.equal(
+    hear({ ...HELLO, deviceId: 'chi' }).length,
+    1,
+    'whoever is known from before is heard all the same',
+  );
+});
+
+test('a computer with a copy of this identity is told from the own echo', t => {
+  const twins: unknown[] = [];
+  const onTwin = (address: object) => twins.push(address);
+  const interfaces = () => ({ lan: [address('10.0.0.5', '255.255.255.0')] });
+  const { discovery, hear } = listen(t, { onTwin, interfaces });
+  const own = JSON.parse(String(discovery.packet('HELLO')));
+  hear(own, { ...SOURCE, address: '10.8.0.1' }); // over a VPN
+  hear({ ...own, run: undefined });
+  hear({ ...own, run: 'other' }, { ...SOURCE, address: '10.0.0.5' });
+  assert.deepEqual(twins, []);
+  hear({ ...own, run: 'other' });
+  assert.deepEqual(twins, [{ ip: '10.0.0.2', chatPort: 1 }]);
 });
 
 test('announcements are answered where they came from, and a goodbye ends them', async t => {

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { createSocket, type RemoteInfo, type Socket } from 'node:dgram';
 import { EventEmitter } from 'node:events';
 import { networkInterfaces } from 'node:os';
@@ -8,6 +9,7 @@ import { DISCOVERY_PORT, PROTO_V } from '../../shared/protocol.ts';
 import { DAY_MS, MINUTE_MS } from '../../shared/units.ts';
 import { ownAddresses } from './addresses.ts';
 import { isForeignDevice } from './sender.ts';
+import type { Address } from './twins.ts';
 
 const debug = debuglog('lan');
 
@@ -36,6 +38,10 @@ export interface DiscoveryDeps {
   getSelf: () => PublicIdentity;
   /** Whether this is the id of a group held here: no device may use it. */
   isGroup: (id: string) => boolean;
+  /** Whether a device has proved who it is before. */
+  isProven?: (id: string) => boolean;
+  /** Another computer announces itself as this device. */
+  onTwin?: (address: Address) => void;
   chatPort: number;
   filePort: number;
   /** Capability bits, such as `CAP_SHARE`. */
@@ -56,13 +62,23 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
   /** How many new devices each address has brought in this minute. */
   readonly #arrivals = { since: 0, count: 0, byAddress: new Map<string, number>() };
   readonly #timers = new Set<NodeJS.Timeout>();
+  /** Tells its own echo, which comes back over other cards and networks, from another computer. */
+  readonly #run = randomUUID();
   #socket: Socket | null = null;
   /** The last one of the socket: each is told once, and not with every attempt. */
   #fault = '';
 
   constructor(deps: DiscoveryDeps) {
     super();
-    this.#deps = { caps: 0, now: Date.now, port: DISCOVERY_PORT, interfaces: networkInterfaces, ...deps };
+    this.#deps = {
+      isProven: () => false,
+      onTwin: () => {},
+      caps: 0,
+      now: Date.now,
+      port: DISCOVERY_PORT,
+      interfaces: networkInterfaces,
+      ...deps,
+    };
   }
 
   start(): void {
@@ -198,6 +214,7 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
         avatarHash,
         bday,
         caps: caps || undefined,
+        run: type === 'HELLO' ? this.#run : undefined,
       }),
     );
   }
@@ -215,16 +232,17 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
   onMessage(datagram: Buffer, source: Pick<RemoteInfo, 'address' | 'port'>): void {
     const received = parse(datagram);
     const { type, deviceId } = received;
-    const { getSelf, isGroup } = this.#deps;
+    const { getSelf, isGroup, isProven } = this.#deps;
     if (!isForeignDevice(deviceId, { ownId: getSelf().deviceId, isGroup })) {
-      if (deviceId !== getSelf().deviceId) debug('skipped a datagram of %s', source.address);
+      if (deviceId === getSelf().deviceId) this.#hearOwn(received, source.address);
+      else debug('skipped a datagram of %s', source.address);
       return;
     }
     const known = this.peers.get(deviceId);
     if (type === 'BYE' && known) this.#markOffline(known);
     if (type !== 'HELLO' && type !== 'HELLO_ACK') return;
     const peer = this.#read(deviceId, received, source.address);
-    if (!peer || (!known && !this.#mayJoin(source.address))) {
+    if (!peer || (!known && !isProven(deviceId) && !this.#mayJoin(source.address))) {
       debug('skipped %s of %s at %s', type, deviceId, source.address);
       return;
     }
@@ -232,6 +250,13 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
     if (!known?.online || VISIBLE.some(field => peer[field] !== known[field])) this.emit('peer', { ...peer });
     // Both know each other now, without waiting for the next announcement.
     if (type === 'HELLO') this.sendHello('HELLO_ACK', source.address, source.port);
+  }
+
+  /** Versions before don't say which start of the program they come from. */
+  #hearOwn({ run, chatPort }: Fields, ip: string): void {
+    if (!isId(run) || run === this.#run || typeof chatPort !== 'number') return;
+    if (ownAddresses(this.#deps.interfaces).some(({ address }) => address === ip)) return;
+    this.#deps.onTwin({ ip, chatPort });
   }
 
   /** Whoever makes up devices mostly has one address for all of them. */

@@ -23,6 +23,7 @@ export const publicIdentity = ({ tlsKey, tlsCert, ...shown }: DeviceIdentity): P
 export class IdentityStore {
   readonly identity: DeviceIdentity;
   readonly #file: SavedFile;
+  #isSaved = true;
 
   constructor(dir: string, watch?: SaveWatch) {
     const path = join(dir, 'identity.json');
@@ -31,8 +32,12 @@ export class IdentityStore {
       mode: 0o600, // it holds the private key
       delayMs: 0,
       pieces: () => [Buffer.from(JSON.stringify(this.identity, null, 2))],
-      onSaved: () => watch?.saved(path),
+      onSaved: () => {
+        this.#isSaved = true;
+        watch?.saved(path);
+      },
       onError: error => {
+        this.#isSaved = false;
         console.error('[identity] lỗi ghi tệp danh tính:', error);
         watch?.failed(path, error);
       },
@@ -53,6 +58,17 @@ export class IdentityStore {
   save(): void {
     this.#file.changed();
     this.#file.flush();
+  }
+
+  /** For the next start: another device, with what the user has entered. False when that can't be saved. */
+  renew(): boolean {
+    const { name, unnamed } = this.identity;
+    Object.assign(this.identity, generateTlsMaterial(), {
+      deviceId: randomUUID(),
+      name: unnamed ? firstName() : name,
+    });
+    this.save();
+    return this.#isSaved;
   }
 
   /** Blanks alone change nothing. */

@@ -9,6 +9,9 @@ import type { Flags } from './notify-settings.ts';
 const UNREAD_FLAG = 'storage.setAside';
 const WHAT: Record<string, SetAsideFile['what']> = { 'identity.json': 'identity', 'share.json': 'shares' };
 
+/** In place of the path of a file. */
+const COPY = '';
+
 /** Tells the user when nothing can be saved, and what became of a file that couldn't be read. */
 export function createStorageNews() {
   const faults = new Map<string, StorageNews['fault']>();
@@ -43,7 +46,11 @@ export function createStorageNews() {
     const remember = () => {
       if (found.length) flags.setFlag(UNREAD_FLAG, JSON.stringify([...unread(), ...found.splice(0)]));
     };
-    const news = () => ({ fault: [...faults.values()][0] ?? null, setAside: unread() });
+    const fault = () => {
+      const all = [...faults.values()];
+      return all.find(one => one !== 'copied') ?? all[0] ?? null;
+    };
+    const news = () => ({ fault: fault(), setAside: unread() });
     remember();
     tell = () => {
       remember();
@@ -58,7 +65,15 @@ export function createStorageNews() {
     };
   }
 
-  return { watch, operations };
+  /** Whether another computer works with a copy of this device's identity. */
+  function copied(isCopied: boolean): void {
+    if (isCopied === faults.has(COPY)) return;
+    if (isCopied) faults.set(COPY, 'copied');
+    else faults.delete(COPY);
+    tell();
+  }
+
+  return { watch, operations, copied };
 }
 
 function faultOf(error: unknown): StorageNews['fault'] {

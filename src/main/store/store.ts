@@ -162,6 +162,13 @@ export class Store {
     }
   }
 
+  /** Whether colleagues know nothing yet of this device but that it is there. */
+  get isUnused(): boolean {
+    const { messages, groups, notes } = this.#data;
+    const chats = [...messages.chats.values()].filter(({ id }) => id !== ANNOUNCE_CHAT_ID);
+    return !groups.ids().length && !notes.items.length && !chats.some(chat => chat.last());
+  }
+
   // People
 
   /** Merges the record over the stored one; a field given as undefined is removed. */
@@ -456,10 +463,8 @@ export class Store {
     );
   }
   /** Own files with a place on this computer, to be offered again after a start. */
-  getSentFiles(): { fileId: string; path: string; size: number }[] {
-    return this.getFileMessages().flatMap(({ out, file: { fileId, path, size } }) =>
-      out && path ? [{ fileId, path, size }] : [],
-    );
+  getSentFiles(): StoredFile[] {
+    return this.getFileMessages().flatMap(({ out, file }) => (out && file.path ? [file] : []));
   }
 
   // Views

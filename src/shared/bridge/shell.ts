@@ -80,8 +80,11 @@ export interface SetAsideFile {
 }
 
 export interface StorageNews {
-  /** Why nothing can be saved at the moment: the disk is full, or refuses to be written. */
-  fault: 'full' | 'refused' | null;
+  /**
+   * Why nothing can be saved at the moment: the disk is full, or refuses to be written. Or what is written to this
+   * device may reach another one, since both were started from one disk image.
+   */
+  fault: 'full' | 'refused' | 'copied' | null;
   /** Until the user has read it. */
   setAside: SetAsideFile[];
 }
@@ -166,4 +169,7 @@ export const shell = {
   diagnose: op<() => DiagnosisItem[]>(),
   pickDownloadDir: op<() => string>(),
   openExternal: op<(url: string) => void>(),
+
+  /** From a desktop that lets a hidden page run on as if it were shown: whether its window is on the screen. */
+  onWindowShown: stream<boolean>(),
 };

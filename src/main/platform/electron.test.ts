@@ -30,7 +30,12 @@ class Contents extends EventEmitter {
   setWindowOpenHandler() {}
   isDestroyed = () => false;
   setZoomFactor = (factor: number) => note(`zoom ${factor}`);
-  send = (_channel: string, message: unknown) => note(`send ${JSON.stringify(message)}`);
+  /** What the page knows of its window. */
+  isShown: boolean | undefined;
+  send = (_channel: string, message: { stream?: string; payload?: boolean }) => {
+    if (message.stream === 'onWindowShown') this.isShown = message.payload;
+    else note(`send ${JSON.stringify(message)}`);
+  };
 }
 class Window extends EventEmitter {
   static last: Window;
@@ -43,11 +48,21 @@ class Window extends EventEmitter {
     note(`load ${url}`);
   }
   isDestroyed = () => false;
-  isMinimized = () => true;
+  #isVisible = false;
+  #isMinimized = true;
+  isVisible = () => this.#isVisible;
+  isMinimized = () => this.#isMinimized;
   flashFrame = () => {};
-  hide = () => note('hide');
-  show = () => note('show');
-  restore = () => note('restore');
+  hide = () => this.#become('hide', false);
+  show = () => this.#become('show', true);
+  restore = () => this.#become('restore', this.#isVisible, false);
+  minimize = () => this.#become('minimize', true, true);
+  #become(what: string, isVisible: boolean, isMinimized = this.#isMinimized) {
+    note(what);
+    this.#isVisible = isVisible;
+    this.#isMinimized = isMinimized;
+    this.emit(what);
+  }
   center = () => note('center');
   getBounds = () => place;
   focus = () => note('focus');
@@ -219,15 +234,35 @@ test('no dictionary is fetched from the Internet', async () => {
 });
 
 test('a window comes back to a monitor that is there', async () => {
-  const { window } = await open();
+  const { window, shown } = await open();
   for (const [x, done] of [
-    [950, ['show', 'restore', 'focus']],
-    [1900, ['show', 'restore', 'center', 'focus']],
+    [950, ['restore', 'show', 'focus']],
+    [1900, ['restore', 'show', 'center', 'focus']],
   ] as const) {
     place = { ...place, x };
+    shown.minimize();
+    took();
     void window.show();
     assert.deepEqual(took(), done);
   }
+});
+
+test('the page hears whether its window is on the screen, which it would always take for shown', async () => {
+  const { shown, window } = await open();
+  const page = shown.webContents;
+  ipcMain.emit('call', { senderFrame: { parent: null } }, { id: 1, name: 'host.listening', args: [] });
+  assert.equal(page.isShown, false);
+  for (const [change, isShown] of [
+    [window.show, true],
+    [shown.minimize, false],
+    [window.show, true],
+    [() => shown.close(), false],
+  ] as const) {
+    void change();
+    assert.equal(page.isShown, isShown);
+  }
+  await new Promise(setImmediate);
+  took();
 });
 
 test('text has the menu that the system offers for it', async () => {

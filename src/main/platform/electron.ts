@@ -354,7 +354,18 @@ function connect(window: BrowserWindow, handlers: Handlers, options: WindowOptio
   let zoom = 1;
   contents.on('dom-ready', () => contents.setZoomFactor(zoom));
 
-  const all: Handlers = { ...handlers, 'host.listening': listening.begins };
+  const isVisible = () => !window.isDestroyed() && window.isVisible() && !window.isMinimized();
+  // Since it isn't throttled, the page counts as visible whatever becomes of its window.
+  const tellShown = () => post({ stream: 'onWindowShown', payload: isVisible() });
+  for (const event of ['show', 'hide', 'minimize', 'restore']) window.on(event as 'show', tellShown);
+
+  const all: Handlers = {
+    ...handlers,
+    'host.listening'() {
+      tellShown();
+      listening.begins();
+    },
+  };
   ipcMain.on('call', async (event, message) => {
     const answer = isPage(event) && (await answerCall(all, message, post));
     if (answer) post(answer);
@@ -368,11 +379,11 @@ function connect(window: BrowserWindow, handlers: Handlers, options: WindowOptio
       return !window.isDestroyed() && window.isVisible() && window.isFocused();
     },
     get visible() {
-      return !window.isDestroyed() && window.isVisible() && !window.isMinimized();
+      return isVisible();
     },
     async show() {
+      if (window.isMinimized()) window.restore(); // shown before that, a maximised one may come back small
       window.show();
-      if (window.isMinimized()) window.restore();
       if (!isOnScreen(window)) window.center();
       window.focus();
       await listening.wait();

@@ -112,20 +112,26 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await row('4').click();
   });
 
-  await t.test('nothing is read in a window that is minimised', async () => {
+  await t.test('nothing is read in a window that is minimised or closed', async () => {
     const setHidden = (hidden: boolean) =>
       page.evaluate(hidden => {
         Object.defineProperty(document, 'hidden', { value: hidden, configurable: true });
         document.dispatchEvent(new Event('visibilitychange'));
       }, hidden);
+    const setShown = (shown: boolean) => tell('onWindowShown', shown);
     await calls();
-    await setHidden(true);
-    await arrive('4', 'unseen', 1);
-    await row('4').locator('.badge').waitFor();
-    assert.deepEqual(await calls(), []);
-    await setHidden(false);
-    await row('4').locator('.badge').waitFor({ state: 'detached' });
-    assert.deepEqual(await calls(), ['markRead 4']);
+    for (const [leave, comeBack] of [
+      [() => setHidden(true), () => setHidden(false)],
+      [() => setShown(false), () => setShown(true)],
+    ] as const) {
+      await leave();
+      await arrive('4', 'unseen', 1);
+      await row('4').locator('.badge').waitFor();
+      assert.deepEqual(await calls(), []);
+      await comeBack();
+      await row('4').locator('.badge').waitFor({ state: 'detached' });
+      assert.deepEqual(await calls(), ['markRead 4']);
+    }
   });
 
   await t.test('a task goes back to what it was when its change is taken back', async () => {

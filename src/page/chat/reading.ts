@@ -1,4 +1,5 @@
 /** What is on the screen counts as read. */
+import { isWindowShown } from '../shell/window.ts';
 import { API, type ChatRecord, quietly } from '../state.ts';
 
 /** Whether the open conversation is on the screen, and not behind another one. */
@@ -6,7 +7,7 @@ export const isChatSeen = (): boolean => document.getElementById('chatView')!.ch
 
 /** The pictures of a call may cover its messages, and the window may be minimised. */
 export const areMessagesSeen = (): boolean =>
-  !document.hidden && document.getElementById('messages')!.checkVisibility({ visibilityProperty: true });
+  isWindowShown() && document.getElementById('messages')!.checkVisibility({ visibilityProperty: true });
 
 /** Nothing waits any more in a chat whose messages can be seen, and their author hears of it, but for a group. */
 export function markSeen(chat: ChatRecord) {

@@ -1,5 +1,6 @@
 /** The fixed parts of the chat screen; each feature draws into its own region. */
 import { addScreen } from '../shell/modes.ts';
+import { windowChanged } from '../shell/window.ts';
 import { state } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { openMenu } from '../ui/menu.ts';
@@ -45,7 +46,7 @@ export function setUpChatScreen() {
   setUpPinBar();
   setUpTimeline();
   setUpEmptyChat();
-  document.addEventListener('visibilitychange', seeChat);
+  windowChanged.on(seeChat);
   addScreen('chat', {
     show: seeChat,
     badge: unread,

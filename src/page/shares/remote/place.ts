@@ -1,6 +1,7 @@
 /** Where the user is: among the colleagues who share, in what one of them shares, or in a folder of that. */
 import type { RemotePeer, RemoteShare } from '../../../shared/bridge/shares.ts';
 import { nameNow } from '../../people.ts';
+import { isWindowShown } from '../../shell/window.ts';
 import { API, quietly } from '../../state.ts';
 import { answered } from '../../ui/answered.ts';
 import { signal } from '../../ui/signal.ts';
@@ -73,7 +74,7 @@ const PEERS_MS = 15_000;
 function waitForPeers() {
   clearTimeout(peersTimer);
   peersTimer = setTimeout(async () => {
-    if (!place.peer && !document.hidden) await loadPeers();
+    if (!place.peer && isWindowShown()) await loadPeers();
     if (place.isShown) waitForPeers();
   }, PEERS_MS);
 }

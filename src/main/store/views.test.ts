@@ -24,8 +24,11 @@ for (const [what, changes, expected] of [
     { deadline: 5 },
   ],
   [
-    'of equal times the later',
-    [update('t', 9, { status: 'doing' }), update('t', 9, { status: 'done' })],
+    'of equal times the same one for everybody, whichever came first',
+    [
+      { ...update('t', 9, { status: 'done' }), id: 'b' },
+      { ...update('t', 9, { status: 'doing' }), id: 'a' },
+    ],
     { status: 'done' },
   ],
   ['an empty value clears', [update('t', 9, { description: '', checklist: [] })], { description: undefined }],
@@ -114,7 +117,8 @@ test('a notebook follows its newest change, and a lock that nobody released ends
   const { store, add, clock } = openStore(t);
   const at = clock.now;
   const by = { peerId: 'g', from: 'chi', senderName: 'Chi' };
-  add({ ...by, kind: 'note-update', ts: at - 5, note: { text: 'mới' } });
+  add({ ...by, kind: 'note-update', id: 'b', ts: at - 5, note: { text: 'mới' } });
+  add({ ...by, kind: 'note-update', id: 'a', ts: at - 5, note: { text: 'cùng lúc' } });
   add({ ...by, kind: 'note-update', ts: at - 9, note: { text: 'cũ' } });
   add({ peerId: 'g', out: true, kind: 'note-lock', ts: at, noteLock: { on: true } });
   const { text, updatedBy, updatedByName, lockedBy, lockTs } = store.getNote('g');

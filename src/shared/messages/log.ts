@@ -7,6 +7,13 @@ export const ME = 'me';
 
 export const authorOf = (message: Authored): string => (message.out ? ME : (message.from ?? message.peerId));
 
+/**
+ * Sorts changes of one thing in the order in which they count. Two from the same time reach each colleague in another
+ * order, and would leave them with different things: their ids decide, which are the same everywhere.
+ */
+export const inOrder = (a: Pick<StoredMessage, 'ts' | 'id'>, b: Pick<StoredMessage, 'ts' | 'id'>): number =>
+  a.ts - b.ts || (a.id < b.id ? -1 : 1);
+
 /** Each author's newest message; at equal times the one later in the log. Recalled messages take no part. */
 export function latestByAuthor<M extends Authored>(log: Iterable<M>): Map<string, M> {
   const latest = new Map<string, M>();

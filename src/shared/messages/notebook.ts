@@ -1,5 +1,5 @@
 import type { Message, StoredMessage } from './kinds.ts';
-import { authorOf } from './log.ts';
+import { authorOf, inOrder } from './log.ts';
 import type { NotebookView } from './views.ts';
 
 /** A lock that its holder never released ends by itself. */
@@ -11,8 +11,8 @@ export function notebookOf(chatId: string, log: Iterable<StoredMessage>, now: nu
   let lock: Message<'note-lock'> | undefined;
   for (const message of log) {
     if (message.deleted) continue;
-    if (message.kind === 'note-update' && message.ts >= (update?.ts ?? 0)) update = message;
-    if (message.kind === 'note-lock' && message.ts >= (lock?.ts ?? 0)) lock = message;
+    if (message.kind === 'note-update' && !(update && inOrder(message, update) < 0)) update = message;
+    if (message.kind === 'note-lock' && !(lock && inOrder(message, lock) < 0)) lock = message;
   }
   const view: NotebookView = { chatId, text: update?.note.text ?? '', updatedTs: update?.ts ?? 0 };
   if (update) {

@@ -1,5 +1,6 @@
 /** Tasks and their changes, and what of a received one is kept. */
 import { type Fields, fields, isId, isText, isTime, list } from '../fields.ts';
+import { inOrder } from './log.ts';
 
 export const TASK_PRIORITIES = ['low', 'normal', 'high', 'urgent'] as const;
 export type TaskPriority = (typeof TASK_PRIORITIES)[number];
@@ -137,14 +138,14 @@ export interface TaskState extends TaskBody {
 export const isOpenTask = ({ status }: Pick<TaskState, 'status'>): boolean =>
   status === 'open' || status === 'doing';
 
-/** The task as it stands after its updates: the newest value of each field counts, at equal times the later one. */
+/** The task as it stands after its updates: the newest value of each field counts. */
 export function taskAfter(
   task: TaskBody,
-  updates: readonly { ts: number; taskUpdate: TaskUpdate }[],
+  updates: readonly { id: string; ts: number; taskUpdate: TaskUpdate }[],
 ): TaskState {
   // A spread that is followed by further fields takes ten times as long, and the store folds thousands.
   const now: TaskState = Object.assign({}, task, { status: 'open' as const });
-  for (const { taskUpdate: change } of [...updates].sort((a, b) => a.ts - b.ts)) {
+  for (const { taskUpdate: change } of [...updates].sort(inOrder)) {
     if (change.status && !change.keepsStatus) now.status = change.status;
     if (change.assignee !== undefined) now.assigneeName = undefined;
     for (const name of FIELD_NAMES) {

@@ -63,6 +63,12 @@ test('the IT department forbids the cloud, and allows it again', () => {
   assert.deepEqual([lockedAfter, ai.getMode()], [[true, true, false, false], 'cloud']);
 });
 
+test('a cloud that is forbidden is none of the office’s servers', async () => {
+  const { ai } = openAi({ mode: 'local', localUrl: 'https://ai.example/v1', policyLockCloud: '1' });
+  assert.deepEqual(await ai.chat(question), { ok: false, error: 'ai.err.policy' });
+  assert.deepEqual(await ai.embed(['x']), { ok: false, error: 'ai.err.policy' });
+});
+
 test('a key that the system cannot protect is not kept, and the user hears of it', async () => {
   for (const protect of [async () => null, async () => Promise.reject(new Error('no keyring'))]) {
     const { ai, kept } = openAi({}, { protect });
@@ -159,6 +165,9 @@ test('whatever a server does, a call ends with a reason', async t => {
   };
   const cases: [why: string, answer: RequestListener, error: string, timeoutMs?: number][] = [
     ['an error', (_, response) => void response.writeHead(500).end('{}'), 'http'],
+    ['a wrong key', (_, response) => void response.writeHead(401).end('{}'), 'key'],
+    ['a wrong model', (_, response) => void response.writeHead(404).end('{}'), 'model'],
+    ['too many requests', (_, response) => void response.writeHead(429).end('{}'), 'busy'],
     ['a redirect', (_, response) => void response.writeHead(302, { location: trap.localUrl }).end(), 'http'],
     ['a page', (_, response) => void response.end('<html>'), 'badResponse'],
     ['no answer in it', json({ choices: [] }), 'badResponse'],

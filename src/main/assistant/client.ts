@@ -11,8 +11,9 @@ import { failed } from './failed.ts';
 import { leadsIntoOffice } from './office-server.ts';
 import { unlessAborted, within } from './signals.ts';
 
-const DEFAULT_TIMEOUT = 30_000;
-const PING_TIMEOUT = 10_000;
+/** A server of the office may first have to load its model. */
+const TIMEOUTS = { local: 120_000, cloud: 30_000 };
+const CLOUD_PING_TIMEOUT = 10_000;
 const MAX_RESPONSE_BYTES = 25 * MIB;
 /** No model writes so much unless it has gone astray, and every page that shows it would have to draw it. */
 const MAX_ANSWER = 50_000;
@@ -54,7 +55,9 @@ export function createAi(deps: AiConfigDeps & { builtin: Pick<BuiltinAi, 'ready'
     request: { messages: unknown[]; [option: string]: unknown },
     options: AiCallOptions,
   ): Promise<AiText> {
-    const answer = await post(server, 'chat/completions', { model: server.model, ...request }, options);
+    const timeoutMs = options.timeoutMs ?? TIMEOUTS[config.getMode() === 'cloud' ? 'cloud' : 'local'];
+    const body = { model: server.model, ...request };
+    const answer = await post(server, 'chat/completions', body, { ...options, timeoutMs });
     if (!answer.ok) return answer;
     const { choices } = answer.data;
     const { message, finish_reason: reason } = fields(Array.isArray(choices) && choices[0]);
@@ -131,7 +134,7 @@ export function createAi(deps: AiConfigDeps & { builtin: Pick<BuiltinAi, 'ready'
     async ping() {
       const answer = await chat({
         messages: [{ role: 'user', content: 'ping' }],
-        timeoutMs: PING_TIMEOUT,
+        timeoutMs: config.getMode() === 'cloud' ? CLOUD_PING_TIMEOUT : undefined,
       });
       return answer.ok ? { ok: true } : answer;
     },
@@ -149,12 +152,20 @@ function vectorsOf({ data }: Fields): AiVectors {
 }
 const isVector = (value: unknown): value is number[] => Array.isArray(value) && value.every(Number.isFinite);
 
+/** What the user can do something about, by the status of the answer. */
+const REFUSALS: { [status: number]: Parameters<typeof failed>[0] } = {
+  401: 'key',
+  403: 'key',
+  404: 'model',
+  429: 'busy',
+};
+
 /** Logs neither what is sent nor what comes back. */
 async function post(
   server: Endpoint,
   path: string,
   body: object,
-  { signal, timeoutMs = DEFAULT_TIMEOUT }: AiCallOptions,
+  { signal, timeoutMs = TIMEOUTS.cloud }: AiCallOptions,
 ): Promise<AiResult<{ data: Fields }>> {
   const isForm = body instanceof FormData;
   const ending = within(timeoutMs, signal);
@@ -177,7 +188,7 @@ async function post(
     if (!response.ok) {
       response.body?.cancel().catch(() => {}); // nobody reads it
       console.error('[ai] HTTP', response.status);
-      return failed('http');
+      return failed(REFUSALS[response.status] ?? 'http');
     }
     const text = await readCapped(response, MAX_RESPONSE_BYTES);
     return text === null ? failed('badResponse') : { ok: true, data: fields(JSON.parse(text)) };

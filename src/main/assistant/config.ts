@@ -120,6 +120,8 @@ export function createAiConfig({ flags, builtin, protect, unprotect }: AiConfigD
       const isCloud = mode === 'cloud';
       const url = flag(isCloud ? 'cloudUrl' : 'localUrl');
       if (!url) return failed('noUrl');
+      // Or the cloud's address could be typed in as the office's.
+      if (isCloudLocked() && !isPrivateAiUrl(url)) return failed('policy');
       const { kept, plain } = storedKey();
       return {
         url,

@@ -68,7 +68,7 @@ export function createAssistant(deps: {
     warmUp,
     onProgress: deps.toPage.ai.onModelProgress,
     onEmbedder() {
-      embedder.tick();
+      embedder.retry();
       kickIndex();
     },
   });

@@ -39,7 +39,7 @@ export interface AssistantParts {
   speech: Pick<Speech, 'transcribe'>;
   questions: ReturnType<typeof createQuestions>;
   consent: DocConsentRule;
-  embedder: Pick<Embedder, 'tick'>;
+  embedder: Pick<Embedder, 'tick' | 'retry'>;
   /** Another AI may be able to read documents. */
   kickIndex: () => void;
   toPage: Pick<ToPage, 'ai'>;
@@ -75,7 +75,7 @@ export function assistantOperations(
         const config = await ai.setConfig(patch);
         if (config.mode === 'builtin') void builtin.warmup();
         else builtin.dispose();
-        parts.embedder.tick();
+        parts.embedder.retry();
         parts.kickIndex();
         return config;
       },

@@ -58,6 +58,17 @@ test('an entry that can’t be written stays as it is, and the policy tries agai
   assert.equal(login.loginItemOn(), true);
 });
 
+test('the program can’t be pointed to a milder policy', () => {
+  const [strict, mild] = ['{"cloudAi": false, "autostart": true}', '{"cloudAi": true}'];
+  for (const policies of [
+    [strict, mild],
+    [mild, strict],
+  ]) {
+    const folders = policies.map(policy => machine(policy).programData);
+    assert.deepEqual(readDeployPolicy(...folders), { cloudAi: false, autostart: true });
+  }
+});
+
 test('a policy that is none asks for nothing', () => {
   for (const policy of [undefined, '{"autostart": "true"}', '{', 'null', '[]'])
     assert.deepEqual(readDeployPolicy(machine(policy).programData), {}, policy);

@@ -1,5 +1,6 @@
 /** Which AI features can be used now. Every AI control of the page reads this. */
 import type { AiConfig, AiMode } from '../../shared/bridge/assistant.ts';
+import { isPrivateAiUrl } from '../../shared/private-address.ts';
 import { API, quietly, stateChanged } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
@@ -12,6 +13,8 @@ export const aiState = {
   /** The models built in: one writes and translates, one searches by meaning. */
   builtin: { gen: false, embed: false },
   endpoints: { localUrl: '', cloudUrl: '', cloudKeySet: false },
+  /** Only servers of the office network may be asked. */
+  isCloudForbidden: false,
   /** The speech model on this device. */
   speech: false,
 };
@@ -19,7 +22,13 @@ export const aiState = {
 /** What the back end answers to every question about the settings, and to every change of them. */
 export function takeAiConfig(config: AiConfig) {
   const { mode, builtinGenReady: gen, builtinEmbReady: embed, localUrl, cloudUrl, cloudKeySet } = config;
-  Object.assign(aiState, { mode, builtin: { gen, embed }, endpoints: { localUrl, cloudUrl, cloudKeySet } });
+  const endpoints = { localUrl, cloudUrl, cloudKeySet };
+  Object.assign(aiState, {
+    mode,
+    builtin: { gen, embed },
+    endpoints,
+    isCloudForbidden: config.policyLockCloud,
+  });
   stateChanged();
 }
 
@@ -35,9 +44,13 @@ export const aiUsable = (kind: 'gen' | 'embed'): boolean =>
   aiState.mode === 'builtin' ? aiState.builtin[kind] : aiState.mode !== 'off';
 export const aiVisionUsable = (): boolean => aiState.mode === 'local' || aiState.mode === 'cloud';
 
-/** Stands on every AI control while what it is given leaves the office network. */
+/** Whether what AI is given leaves the office network: also a server that is called the office's may stand elsewhere. */
+export const aiLeavesOffice = ({ mode, endpoints: { localUrl } } = aiState): boolean =>
+  mode === 'cloud' || (mode === 'local' && !!localUrl && !isPrivateAiUrl(localUrl));
+
+/** Stands on every AI control while that is so. */
 export const aiCloudBadge = () =>
-  aiState.mode === 'cloud' &&
+  aiLeavesOffice() &&
   html`<span class="cloud-badge" title="${t('settings.aiCloudBadgeTitle')}">${icon('cloud', 14)}</span>`;
 
 /** Any screen may lead to the settings of AI; their area adds here how. */

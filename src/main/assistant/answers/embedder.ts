@@ -13,7 +13,7 @@ const REST_MS = 10 * 60_000;
 /** Every model has room for so many. */
 const SAFE_CHARS = 1_000;
 /** What a model answers to a text that it can't take, though also for reasons of its own. */
-const REFUSALS = ['ai.err.http', 'ai.err.badResponse', 'ai.err.builtinFail'];
+const REFUSALS = ['http', 'key', 'model', 'badResponse', 'builtinFail'].map(reason => `ai.err.${reason}`);
 
 /** The flag that tells whose vectors are stored. */
 const MADE_BY = 'ai.embedder';
@@ -119,6 +119,11 @@ export function createEmbedder(deps: {
   return {
     /** Does nothing while it is at work, or when AI is off. */
     tick: () => void tick(),
+    /** The AI was set up anew, and may take now what it has refused. */
+    retry(): void {
+      refusal.until = 0;
+      void tick();
+    },
     stop(): void {
       stopped.abort();
       clearTimeout(next);

@@ -17,8 +17,8 @@ const MAX_QUESTION = 4_000;
 const MAX_CHAT_NAME = 40;
 const TURNS = 6;
 const TURN_CHARS = 1_200;
-/** The built-in model has a longer limit of its own. */
-const SERVER_TIMEOUT_MS = 60_000;
+/** The built-in model and servers of the office have a longer limit of their own. */
+const CLOUD_TIMEOUT_MS = 60_000;
 const PASSAGES = 20;
 const MAX_DOC_NAMES = 5;
 
@@ -110,7 +110,7 @@ export function createQuestions(deps: {
       messages: [...turnsOf(sayable), { role: 'user', content: context.userContent }],
       onToken: token => toPage.ai.onChatToken({ streamId, token }),
       signal,
-      timeoutMs: ai.getMode() === 'builtin' ? undefined : SERVER_TIMEOUT_MS,
+      timeoutMs: ai.getMode() === 'cloud' ? CLOUD_TIMEOUT_MS : undefined,
     });
     if (isOver()) return refuse('ai.err.cancelled');
     if (!said.ok) return refuse(said.error);

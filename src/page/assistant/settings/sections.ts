@@ -117,7 +117,7 @@ const localPanel = ({ config, test: result }: Shown): Html => html`
     <p class="dialog-text">${t('ai.localHint')}</p>
     ${presets(LOCAL)}
     ${field('localUrl', 'ai.address', config.localUrl)}
-    ${config.localUrl && !isPrivateAiUrl(config.localUrl) && notice(t('ai.localIsPublic'))}
+    ${config.localUrl && !isPrivateAiUrl(config.localUrl) && notice(t(config.policyLockCloud ? 'ai.err.policy' : 'ai.localIsPublic'))}
     ${field('localModel', 'ai.model', config.localModel)}
     ${test(result)}
   </section>`;

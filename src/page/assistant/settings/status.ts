@@ -1,5 +1,5 @@
 import type { TextKey } from '../../../shared/texts.ts';
-import { aiState } from '../../shell/ai-readiness.ts';
+import { aiLeavesOffice, aiState } from '../../shell/ai-readiness.ts';
 
 export interface AiStatus {
   look: 'off' | 'ok' | 'warn';
@@ -7,7 +7,8 @@ export interface AiStatus {
 }
 
 /** Whether the assistant can answer, and what is missing. A server may still refuse: only a test can tell. */
-export function aiStatus({ mode, builtin, endpoints } = aiState): AiStatus {
+export function aiStatus(state = aiState): AiStatus {
+  const { mode, builtin, endpoints } = state;
   if (mode === 'off') return { look: 'off', text: 'ai.stOff' };
   if (mode === 'builtin')
     return builtin.gen && builtin.embed
@@ -15,5 +16,6 @@ export function aiStatus({ mode, builtin, endpoints } = aiState): AiStatus {
       : { look: 'warn', text: 'ai.stNeedModel' };
   const isCloud = mode === 'cloud';
   if (!(isCloud ? endpoints.cloudUrl : endpoints.localUrl)) return { look: 'warn', text: 'ai.stNeedUrl' };
+  if (state.isCloudForbidden && aiLeavesOffice(state)) return { look: 'warn', text: 'ai.err.policy' };
   return { look: 'ok', text: isCloud ? 'ai.stReadyCloud' : 'ai.stReadyLocal' };
 }

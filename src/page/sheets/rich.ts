@@ -10,7 +10,7 @@ import { XrError } from './reader/limits.ts';
 import { cellKey } from './reader/references.ts';
 import { saveSheets } from './save/save.ts';
 import { Totals } from './totals/totals.ts';
-import type { Book, CellSource, Sheet } from './types.ts';
+import type { Book, CellSource } from './types.ts';
 import type { CellEditor } from './view/cell-editor.ts';
 import { SheetView, type ViewState } from './view/sheet-view.ts';
 
@@ -33,6 +33,7 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
   });
   const edits = new CellEdits({
     date1904: () => current.book.env.date1904,
+    locale: currentLocale,
     source: sheet => current.sources.get(sheet) ?? null,
     locked: sheet => locks.of(sheet),
     changed: () => ctx.setDirty(edits.isDirty()),
@@ -76,7 +77,7 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
     const view = new SheetView(book, {
       editor: editorOf(mounted),
       onSheet(sheet) {
-        mounted.sources.set(sheet.index, cellsOf(book, sheet));
+        mounted.sources.set(sheet.index, sourceOf(book, sheet));
         if (sheet.cells.isUnsolved) mounted.totals.update();
         if (isEditing && current === mounted) void prepare(sheet.index);
       },
@@ -180,12 +181,6 @@ function firstSheet({ sheets, activeTab }: Book): number {
   const first = isVisible(activeTab) ? activeTab : sheets.findIndex((_, index) => isVisible(index));
   if (first < 0) throw new XrError('noVisibleSheet');
   return first;
-}
-
-/** A cell that the file doesn't hold yet is made without a look, whatever its row or column has. */
-function cellsOf(book: Book, sheet: Sheet): CellSource {
-  const source = sourceOf(book, sheet);
-  return { ...source, format: (r, c) => (sheet.cells.find(r, c) < 0 ? 'General' : source.format(r, c)) };
 }
 
 function formulaText(formula: string): string | null {

@@ -116,9 +116,11 @@ test('cells are edited by keyboard and input method, and only they are written',
 
   // A save in the middle of a number takes what is there, and typing goes on. Down and up end what typing began.
   await press('Control+Home', 'ArrowRight', 'ArrowRight', 'ArrowDown', 'ArrowDown', 'ArrowDown');
+  const written = () => page.waitForFunction(() => told.some(([news]) => news === 'saved'));
   await page.keyboard.type('11');
+  await page.evaluate(() => told.splice(0));
   await press('Control+s');
-  await page.getByText('Saved', { exact: true }).waitFor({ state: 'attached' });
+  await written();
   await page.keyboard.type('7');
   await press('ArrowDown');
   for (const key of ['1', 'Tab', '2', 'Tab', '3', 'Enter', '4', 'ArrowUp']) await press(key);
@@ -151,8 +153,11 @@ test('cells are edited by keyboard and input method, and only they are written',
   await page.keyboard.type('Tên');
   await press('Enter');
   await page.keyboard.type('dở');
-  await page.evaluate(() => (globalThis as any).goOn());
-  await page.getByText('Saved', { exact: true }).waitFor({ state: 'attached' });
+  await page.evaluate(() => {
+    told.splice(0);
+    (globalThis as any).goOn();
+  });
+  await written();
   await page.keyboard.type(' dang');
   await press('Enter');
   assert.ok((await cells()).includes('dở dang'));

@@ -379,7 +379,7 @@ export interface CellSource {
   /** The last used row and column; −1 when the sheet is empty. */
   readonly maxR: number;
   readonly maxC: number;
-  value(r: number, c: number): { t: CellInfo['t']; v: CellInfo['v'] };
+  value(r: number, c: number): { t: CellInfo['t']; v: CellInfo['v']; isQuoted?: boolean };
   /** The cell's own text without "=", also where several cells share one; empty when there is none. */
   formula(r: number, c: number): string;
   /** The number format, such as "dd/mm/yyyy". */

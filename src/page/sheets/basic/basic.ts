@@ -52,6 +52,7 @@ export async function buildBasic(
   });
   const edits = new CellEdits({
     date1904: () => book.date1904,
+    locale: currentLocale,
     source: sheet => (book.sheets[sheet]?.isCells ? sources[sheet]! : null),
     locked: sheet => locks.of(sheet),
     changed: () => ctx.setDirty(edits.isDirty()),

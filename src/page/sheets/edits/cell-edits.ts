@@ -8,6 +8,8 @@ export type EditsBySheet = Map<number, Map<number, CellEdit>>;
 interface Deps {
   /** Whether the workbook counts its days from 1904. */
   date1904(): boolean;
+  /** The language of the window. */
+  locale: string;
   /** The cells of a sheet as they were read; null where there are none to edit. */
   source(sheet: number): CellSource | null;
   /** Cells that other parts of the workbook rely on; empty until that is known. */
@@ -26,7 +28,7 @@ export class CellEdits {
   constructor(private readonly deps: Deps) {}
 
   private get env() {
-    return { date1904: this.deps.date1904() };
+    return { date1904: this.deps.date1904(), locale: this.deps.locale };
   }
 
   isDirty(): boolean {

@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { cellKey } from '../reader/references.ts';
+import { dateSerial, typedText } from '../reader/typed-numbers.ts';
 import type { CellSource } from '../types.ts';
 import { CellEdits } from './cell-edits.ts';
 import { formulaFault } from './formula-fault.ts';
-import { type CellEdit, dateSerial, parseInput } from './typed.ts';
+import { type CellEdit, parseInput } from './typed.ts';
 
-const env = { date1904: false };
+const env = { date1904: false, locale: 'vi' };
 
 test('a typed text means what the cell is made for', () => {
   const [general, date, american] = ['General', 'dd/mm/yyyy', 'm/d/yyyy'];
@@ -25,7 +26,11 @@ test('a typed text means what the cell is made for', () => {
     ['007', 'z', general, '007'],
     ['-05', 'z', general, '-05'],
     ['1,000', 'n', general, '1,000'],
-    ['50%', 'n', '0%', '50%'],
+    ['50%', 'z', general, '50%'],
+    ['8:30', 'z', general, '8:30'],
+    ['1.500', 'z', general, 1.5],
+    ['19035678901234567', 'z', general, '19035678901234567'],
+    ['0.1234567890123456', 'z', general, 0.1234567890123456],
     ['19035678901234567', 's', '@', '19035678901234567'],
     ['true', 'b', general, true],
     ['true', 'z', general, 'true'],
@@ -36,6 +41,39 @@ test('a typed text means what the cell is made for', () => {
     ['2024-02-30', 'n', date, '2024-02-30'],
     ['05/01/2024', 's', general, '05/01/2024'],
     ['45296', 'n', date, 45_296],
+    // As the cell shows it, and as it's written in the language of the window.
+    ['9,000,000', 'n', '#,##0', 9_000_000],
+    ['9.000.000', 'z', '#,##0', 9_000_000],
+    ['1.500', 'z', '#,##0', 1500],
+    ['1.5', 'z', '#,##0', 1.5],
+    ['1.500', 'z', '#,##0.000', 1.5],
+    ['1.500,25', 'z', '#,##0.00', 1500.25],
+    ['1,500.25', 'z', '#,##0.00', 1500.25],
+    ['12,5', 'z', '#,##0.0', 12.5],
+    ['0,125', 'z', '0.000', 0.125],
+    ['(1,234)', 'z', '#,##0;(#,##0)', -1234],
+    ['8,000,000 ₫', 'z', '#,##0 "₫"', 8_000_000],
+    ['1e3', 'z', '0.00', 1000],
+    ['007', 'z', '000', 7],
+    ['007', 'z', '0', '007'],
+    ['An', 'z', '#,##0', 'An'],
+    ['12,34,5', 'z', '#,##0', '12,34,5'],
+    ['19035678901234567', 'n', '0', '19035678901234567'],
+    ['15%', 'z', '#,##0.00', 0.15],
+    ['15', 'z', '0%', 0.15],
+    ['12,5%', 'z', '0.0%', 0.125],
+    ['0.15', 'z', '0%', 0.15],
+    ['-15', 'n', '0.00%', -0.15],
+    ['8:30', 'z', 'h:mm', 8.5 / 24],
+    ['1:30 PM', 'z', 'h:mm', 13.5 / 24],
+    ['30:00', 'z', '[h]:mm', 1.25],
+    ['1:30', 'z', 'mm:ss', 90 / 86_400],
+    ['8:75', 'z', 'h:mm', '8:75'],
+    ['06/01/24', 'z', date, 45_297],
+    ['6/1/2024 12:00', 'z', `${date} h:mm`, 45_297.5],
+    ['5/2/2024', 'z', 'yyyy-mm-dd', 45_327],
+    ['5/2/2024', 'z', 'mmm yyyy', 45_327],
+    ['5/2/2024', 'z', 'd-mmm-yy', 45_327],
   ] as const) {
     const edit = parseInput(raw, { t, format }, env);
     const value = edit.t === 'clear' ? 'clear' : edit.t === 'f' ? `=${edit.v}` : edit.v;
@@ -45,6 +83,24 @@ test('a typed text means what the cell is made for', () => {
   assert.equal(dateSerial(1900, 1, 1), 2);
   assert.equal(dateSerial(1904, 1, 1, true), 0);
   assert.equal(dateSerial(1899, 12, 31), null);
+});
+
+test('an edit begins with a text that means the same again', () => {
+  for (const [value, format, text] of [
+    [45_352.5, 'dd/mm/yyyy', '01/03/2024 12:00'],
+    [45_352, 'm/d/yyyy', '3/1/2024'],
+    [45_352, 'yyyy-mm-dd', '01/03/2024'],
+    [0.75, 'dd/mm/yyyy', '18:00'],
+    [1.25, '[h]:mm', '30:00'],
+    [0.125, '0%', '12.5%'],
+    [0.1 + 0.2, 'General', '0.3'],
+    [1.234, '#,##0', '1.2340'],
+    [1234, '#,##0', '1234'],
+  ] as const) {
+    assert.equal(typedText(value, format, env), text);
+    const edit = parseInput(text, { t: 'n', format }, env);
+    assert.ok(edit.t === 'n' && Math.abs(edit.v - value) < 1e-9, text);
+  }
 });
 
 test('a formula that other programs would take for damage is known', () => {
@@ -90,6 +146,7 @@ function edits() {
   const dirty: boolean[] = [];
   const model: CellEdits = new CellEdits({
     date1904: () => false,
+    locale: 'vi',
     source: sheet => (sheet === 0 ? source : null),
     locked: () => [{ r0: 7, c0: 0, r1: 7, c1: 3 }],
     changed: () => dirty.push(model.isDirty()),

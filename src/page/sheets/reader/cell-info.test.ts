@@ -58,7 +58,7 @@ test('a cell says what it shows and what one would type for it', async () => {
     [source.format(0, 11), source.format(1, 11), source.formula(0, 0)],
     ['dd/mm/yyyy', '0.0%', '0.1+0.2'],
   );
-  assert.deepEqual(source.value(0, 8), { t: 'e', v: '#N/A' });
+  assert.deepEqual(source.value(0, 8), { t: 'e', v: '#N/A', isQuoted: false });
 });
 
 test('tables lay their style under the cells', async () => {

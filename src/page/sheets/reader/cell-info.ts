@@ -1,8 +1,9 @@
 /** What the grid, the formula bar and the editor say about one cell. */
+
+import { baseEditValue } from '../edits/typed.ts';
 import { type Book, CELL, type CellInfo, type CellSource, type Sheet } from '../types.ts';
 import { CellError, type Scalar } from './formula/values.ts';
-import { fmtGeneral } from './general.ts';
-import { formatNumber, formatText, serialToEdit } from './number-format.ts';
+import { formatNumber, formatText } from './number-format.ts';
 import { refOf } from './references.ts';
 import { formulaText } from './shift-formula.ts';
 
@@ -68,17 +69,11 @@ const plainText = (value: CellInfo['v']) =>
   typeof value === 'boolean' ? (value ? 'TRUE' : 'FALSE') : String(value ?? '');
 
 /** What one would type to get the cell's content. */
-export function editText(book: Book, sheet: Sheet, r: number, c: number): string {
-  const { f, t, v, style } = cellInfo(book, sheet, r, c);
-  if (f) return style.hiddenF ? '' : `=${f}`;
-  if (t === 's' && style.quotePrefix) return `'${v}`;
-  if (typeof v !== 'number') return plainText(v);
-  if (style.isDate) return serialToEdit(v, book.env);
-  const isPercent = style.fmt.replace(/"[^"]*"/g, '').includes('%');
-  return isPercent ? `${fmtGeneral(rounded(v * 100))}%` : String(rounded(v));
-}
-/** 15 digits are all that a spreadsheet keeps. */
-const rounded = (value: number) => Number(value.toPrecision(15));
+export const editText = (book: Book, sheet: Sheet, r: number, c: number): string => {
+  const source = sourceOf(book, sheet);
+  const isHidden = book.xf(styleAt(sheet, r, c)).hiddenF && source.formula(r, c);
+  return isHidden ? '' : baseEditValue(source, r, c, book.env);
+};
 
 /** A sheet as the edit model and saving see it. */
 export function sourceOf(book: Book, sheet: Sheet): CellSource {
@@ -88,13 +83,21 @@ export function sourceOf(book: Book, sheet: Sheet): CellSource {
     maxC: sheet.maxC,
     value(r, c) {
       const at = cells.find(r, c);
-      return at < 0 ? { t: 'z', v: null } : { t: TYPES[cells.type(at)], v: cells.value(at) };
+      if (at < 0) return { t: 'z', v: null };
+      return {
+        t: TYPES[cells.type(at)],
+        v: cells.value(at),
+        isQuoted: cells.type(at) === CELL.text && book.xf(cells.style(at)).quotePrefix,
+      };
     },
     formula(r, c) {
       const at = cells.find(r, c);
       return at < 0 ? '' : formulaText(cells, r, c, cells.formula(at));
     },
-    format: (r, c) => book.xf(styleAt(sheet, r, c)).fmt,
+    format(r, c) {
+      const { fmt, quotePrefix } = book.xf(styleAt(sheet, r, c));
+      return quotePrefix ? '@' : fmt;
+    },
     arrayRange: (r, c) => cells.arrays.at(r, c) ?? null,
   };
 }

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { INDEXED } from './colors.ts';
 import { fitGeneral, fmtGeneral } from './general.ts';
 import { builtinFmt, fmtColor, isDateFmt, splitFmt } from './number-codes.ts';
-import { formatNumber, formatText, serialToEdit } from './number-format.ts';
+import { formatNumber, formatText } from './number-format.ts';
 
 test('usual dates follow the language of the interface', () => {
   assert.deepEqual(
@@ -111,11 +111,4 @@ test('plain numbers are shortened until they fit', () => {
   assert.equal(fitGeneral(123_456_789_012, within(6)), '1E+11');
   assert.equal(fitGeneral(1234.5, within(4)), '1235');
   assert.equal(fitGeneral(123_456, within(2)), null);
-});
-
-test('a date is edited as one types it', () => {
-  const env = (locale: string) => ({ date1904: false, locale });
-  assert.equal(serialToEdit(45_352.5, env('vi')), '01/03/2024 12:00:00');
-  assert.equal(serialToEdit(0.75, env('vi')), '18:00:00');
-  assert.equal(serialToEdit(45_352, env('en')), '3/1/2024');
 });

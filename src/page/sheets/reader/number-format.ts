@@ -4,7 +4,7 @@ import type { BookEnv } from '../types.ts';
 import { dateCode } from './dates.ts';
 import { formatDigits } from './digits.ts';
 import { fmtGeneral } from './general.ts';
-import { dateFmt, isDateFmt, splitFmt } from './number-codes.ts';
+import { isDateFmt, splitFmt } from './number-codes.ts';
 import { rounded } from './rounded.ts';
 
 type Env = Pick<BookEnv, 'date1904'>;
@@ -40,12 +40,4 @@ export function formatText(text: string, code: string, env: Env): string {
   if (isGeneral(code) || code === '@') return text;
   const formatsTexts = code.includes('@') || splitFmt(code).length > 3;
   return (formatsTexts && apply(code, text, env)) || text;
-}
-
-/** A date or time as one would type it. */
-export function serialToEdit(value: number, env: Env & Pick<BookEnv, 'locale'>): string {
-  const date = dateFmt(env.locale);
-  const isTime = value >= 0 && value < 1;
-  const code = isTime ? 'h:mm:ss' : Math.abs(value % 1) > 1e-9 ? `${date} h:mm:ss` : date;
-  return apply(code, value, env) ?? fmtGeneral(value);
 }

@@ -15,7 +15,10 @@ type Typed = Record<string, string>;
 const save = (bytes: Uint8Array, typed: Typed, names = ['Một']) => {
   const edits = Object.entries(typed).map(([ref, raw]) => {
     const { r, c } = decodeCell(ref);
-    return [cellKey(r, c), parseInput(raw, { t: 'z', format: 'General' }, { date1904: false })] as const;
+    return [
+      cellKey(r, c),
+      parseInput(raw, { t: 'z', format: 'General' }, { date1904: false, locale: 'vi' }),
+    ] as const;
   });
   return patchXlsx(bytes, new Map(edits.length ? [[0, new Map(edits)]] : []), names);
 };
@@ -46,6 +49,12 @@ test('only edited cells are written anew', async () => {
       data(
         '<row r="3"/><row r="5"><c r="B5"><f>A1&lt;2</f></c></row><row r="7"><c r="A7"/><c t="inlineStr" r="C7"><is><t xml:space="preserve">x&lt;&amp;</t></is></c><c r="E7"><v>1</v></c><c r="F7"><v>0.1</v></c><extLst/></row>',
       ),
+    ],
+    [
+      'new cells look as their row, else as their column',
+      `<cols><col min="2" max="3" style="4"/></cols>${data('<row r="1" s="7" customFormat="1"/><row r="2" s="7"><c r="A2"/></row>')}`,
+      { B1: '1', B2: '2', D2: '3', C3: '4' },
+      `<cols><col min="2" max="3" style="4"/></cols>${data('<row r="1" s="7" customFormat="1"><c r="B1" s="7"><v>1</v></c></row><row r="2" s="7"><c r="A2"/><c r="B2" s="4"><v>2</v></c><c r="D2"><v>3</v></c></row><row r="3"><c r="C3" s="4"><v>4</v></c></row>')}`,
     ],
     [
       'a cell keeps its look and loses its old value',

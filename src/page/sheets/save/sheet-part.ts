@@ -23,6 +23,8 @@ interface Layout {
   /** The start tag, and where the rows end. */
   data: Place & { isSelf: boolean; rowsEnd: number };
   rows: Row[];
+  /** Those with a look of their own, in the order of the file. */
+  columns: { min: number; max: number; style: number }[];
 }
 type RowEdits = Map<number, CellChange>;
 
@@ -37,7 +39,8 @@ export async function patchSheet(
 ): Promise<SplicedBytes> {
   const layout = await findRows(bytes, tick);
   const textAt = ({ start, end }: Place) => decoder.decode(bytes.subarray(start, end));
-  const { data, rows, dimension } = layout;
+  const { data, rows, dimension, columns } = layout;
+  const columnStyle = (c: number) => columns.find(({ min, max }) => min <= c + 1 && c < max)?.style ?? 0;
   const dataTag = textAt(data);
   const prefix = /^<(.*:)?/.exec(/^<[^\s/>]+/.exec(dataTag)![0])![1] ?? '';
 
@@ -71,12 +74,12 @@ export async function patchSheet(
   for (const row of rows) {
     const own = stored.get(row.r) === row ? byRow.get(row.r)! : new Map<number, CellChange>();
     if (!own.size && !row.isUnnumbered && !separated.has(row)) continue;
-    pieces.put(row, rewriteRow(textAt(row), { r: row.r, edits: own, ownFormula }));
+    pieces.put(row, rewriteRow(textAt(row), { r: row.r, edits: own, ownFormula, columnStyle }));
     await tick();
   }
   const added = [...byRow].filter(([r]) => !stored.has(r)).sort(([a], [b]) => a - b);
   if (data.isSelf) {
-    const content = added.map(([r, row]) => newRow(r, row, prefix)).join('');
+    const content = added.map(([r, row]) => newRow(r, row, prefix, columnStyle)).join('');
     if (content) pieces.put(data, `${dataTag.replace(/\s*\/>$/, '>')}${content}</${prefix}sheetData>`);
     return pieces.inOrder();
   }
@@ -85,7 +88,7 @@ export async function patchSheet(
   for (const [r, row] of added) {
     while (next < followers.length && followers[next]!.r < r) next++;
     const at = followers[next]?.start ?? data.rowsEnd;
-    pieces.put({ start: at, end: at }, newRow(r, row, prefix));
+    pieces.put({ start: at, end: at }, newRow(r, row, prefix, columnStyle));
   }
   return pieces.inOrder();
 }
@@ -93,12 +96,20 @@ export async function patchSheet(
 async function findRows(bytes: Uint8Array, tick: Tick): Promise<Layout> {
   const tags = new TagScanner(bytes);
   let dimension: Place | null = null;
+  const columns: Layout['columns'] = [];
   while (tags.next() && !tags.is('sheetData'))
     if (tags.is('dimension') && tags.isSelf) dimension = { start: tags.start, end: tags.end };
+    else if (tags.is('col') && !tags.isEnd) {
+      const column = { min: 0, max: 0, style: 0 };
+      while (tags.nextAttr())
+        for (const name of ['min', 'max', 'style'] as const)
+          if (tags.attrIs(name)) column[name] = tags.valueAsInt();
+      if (column.style > 0) columns.push(column);
+    }
   if (!tags.is('sheetData')) throw new Error('sheetData missing');
   const data = { start: tags.start, end: tags.end, isSelf: tags.isSelf, rowsEnd: tags.end };
   const rows: Row[] = [];
-  if (data.isSelf) return { dimension, data, rows };
+  if (data.isSelf) return { dimension, data, rows, columns };
   let open: Row | null = null;
   let last = -1;
   for (let count = 1; tags.next(); count++) {
@@ -120,7 +131,7 @@ async function findRows(bytes: Uint8Array, tick: Tick): Promise<Layout> {
     } else if (tags.isEnd && tags.is('sheetData')) {
       if (open) throw broken();
       data.rowsEnd = tags.start;
-      return { dimension, data, rows };
+      return { dimension, data, rows, columns };
     }
   }
   throw broken();

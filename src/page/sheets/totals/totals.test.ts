@@ -41,7 +41,10 @@ async function after(typed: Record<string, string>, first: Cells, second: Cells 
   });
   const cells = Object.entries(typed).map(([ref, raw]) => {
     const { r, c } = decodeCell(ref);
-    return [cellKey(r, c), parseInput(raw, { t: 'z', format: 'General' }, { date1904: false })] as const;
+    return [
+      cellKey(r, c),
+      parseInput(raw, { t: 'z', format: 'General' }, { date1904: false, locale: 'vi' }),
+    ] as const;
   });
   const edits: EditsBySheet = new Map(cells.length ? [[0, new Map(cells)]] : []);
   const totals = new Totals(

@@ -1,0 +1,117 @@
+/** Numbers as one types them into a cell whose format tells what they mean: amounts, shares, days and times. */
+import { DAY_MS } from '../../../shared/units.ts';
+import type { BookEnv } from '../types.ts';
+import { dateFmt, isDateFmt, splitFmt } from './number-codes.ts';
+import { formatNumber } from './number-format.ts';
+import { serialOf } from './serial.ts';
+
+type Env = Pick<BookEnv, 'date1904' | 'locale'>;
+
+const LITERAL = /"[^"]*"|\\.|\[[^\]]*\]/g;
+
+/** 15 digits are all that a spreadsheet keeps. */
+export const MOST_DIGITS = 15;
+
+/** Null for a text that isn't such a number. */
+export function readTyped(text: string, format: string, env: Env): number | null {
+  if (isDateFmt(format)) return readMoment(text, format, env);
+  if (!/\d/.test(text) || isTooLong(text)) return null;
+  // As the cell itself would write it, with its unit, its leading zeros or its brackets.
+  const plain = Number(text.replace(/[^\d.]/g, ''));
+  for (const value of [plain, -plain, plain / 100])
+    if (Number.isFinite(value) && formatNumber(value, format, env).trim() === text) return value;
+  return readAmount(text, format, env);
+}
+
+/** An account number would lose its last digits. */
+export const isTooLong = (text: string): boolean =>
+  text.replace(/\.\d*$|e.*$/i, '').replace(/\D/g, '').length > MOST_DIGITS;
+
+/** Without decimals in its format, a cell can't mean one and a half by 1.500. */
+const isGroupedByPoints = (text: string, format: string, { locale }: Env) =>
+  ['vi', 'pt', 'id'].includes(locale) &&
+  /^[-+]?[1-9]\d{0,2}(?:\.\d{3})+$/.test(text) &&
+  /#,##0(?!\.)/.test(format);
+
+function readAmount(text: string, format: string, env: Env): number | null {
+  const [, amount = '', percent] = /^(.*?)\s*(%)?$/.exec(text)!;
+  if (/^[-+]?(?:\d+(?:\.\d*)?|\.\d+)e[-+]?\d+$/i.test(amount)) return percent ? null : finite(Number(amount));
+  const isGrouped = isGroupedByPoints(amount, format, env);
+  const [, sign = '', whole = '', decimals = ''] =
+    /^([-+]?)(\d+|[1-9]\d{0,2}(?:,\d{3})+|[1-9]\d{0,2}(?:\.\d{3}){2,}|[1-9]\d{0,2}(?:\.\d{3})+(?=,))?([.,]\d*)?$/.exec(
+      isGrouped ? amount.replaceAll('.', '') : amount,
+    ) ?? [];
+  if (!/\d/.test(whole + decimals)) return null;
+  // In a cell that shows 007, nobody types it to mean 7.
+  if (/^0\d/.test(whole)) return null;
+  const value = Number(`${sign}${whole.replace(/\D/g, '') || 0}${decimals.replace(',', '.')}`);
+  // Of 15 in a cell of shares, as of 15%, everybody means the same; 0.15 is written by programs.
+  const isShare = percent || (isPercent(format) && Math.abs(value) >= 1);
+  return isShare ? Number(`${value}e-2`) : value;
+}
+
+const finite = (value: number) => (Number.isFinite(value) ? value : null);
+const isPercent = (format: string) =>
+  splitFmt(format)[0]!
+    .replace(/"[^"]*"|\\./g, '')
+    .includes('%');
+
+/** A day, a time, or both. */
+function readMoment(text: string, format: string, env: Env): number | null {
+  if (/^[-+]?\d+(?:\.\d+)?$/.test(text)) return Number(text);
+  const [, day, first, second, third, half] =
+    /^(?:([^\s:]+?)(?:\s+|$))??(?:(\d+):(\d\d?)(?::(\d\d?(?:\.\d+)?))?\s*([ap]m)?)?$/i.exec(text) ?? [];
+  if (!day && !first) return null;
+  const date = day ? readDay(day, format, env) : 0;
+  if (date === null || !first) return date;
+  // Where a cell shows no hours, the first number are minutes.
+  const isShort = third === undefined && !/h/i.test(format) && /s/i.test(format);
+  const [h, m, s] = isShort ? [0, first, second] : [first, second, third ?? 0];
+  const hours = half ? (Number(h) % 12) + (half.toLowerCase() === 'pm' ? 12 : 0) : Number(h);
+  if (Number(m) > 59 || Number(s) >= 60 || (day && hours > 23)) return null;
+  return date + (hours * 3600 + Number(m) * 60 + Number(s)) / (DAY_MS / 1000);
+}
+
+function readDay(text: string, format: string, { date1904, locale }: Env): number | null {
+  const iso = /^(\d{4})[/.-](\d\d?)[/.-](\d\d?)$/.exec(text)?.slice(1).map(Number);
+  if (iso) return dateSerial(iso[0]!, iso[1]!, iso[2]!, date1904);
+  const [first, second, year] =
+    /^(\d\d?)[/.-](\d\d?)[/.-](\d{4}|\d\d)$/.exec(text)?.slice(1).map(Number) ?? [];
+  if (year === undefined) return null;
+  const [day, month] = isDayFirst(format, locale) ? [first!, second!] : [second!, first!];
+  return dateSerial(year > 99 ? year : year + (year < 30 ? 2000 : 1900), month, day, date1904);
+}
+
+/** Where a code has no such order, as in "yyyy-mm-dd" or "mm/yyyy", that of the window's language holds. */
+function isDayFirst(format: string, locale: string): boolean {
+  const code = format.toLowerCase().replace(LITERAL, '');
+  const order = /d+[^a-z]*m+|(?<!m)m{1,2}[^a-z]*d+[^a-z]*y/.exec(code)?.[0] ?? dateFmt(locale);
+  return order.startsWith('d');
+}
+
+/** Days as spreadsheets count them; null for a date that doesn't exist. */
+export function dateSerial(y: number, m: number, d: number, date1904 = false): number | null {
+  const date = new Date(Date.UTC(y, m - 1, d));
+  if (y < 1900 || y > 9999 || date.getUTCMonth() !== m - 1 || date.getUTCDate() !== d) return null;
+  return serialOf(date.getTime(), date1904);
+}
+
+/** The text that would be read as this number again. */
+export function typedText(value: number, format: string, env: Env): string {
+  const isPlain = format === 'General' || format === '@';
+  const number = Number(value.toPrecision(MOST_DIGITS));
+  if (!isPlain && isDateFmt(format)) return momentText(number, format, env);
+  if (!isPlain && isPercent(format)) return `${Number((number * 100).toPrecision(MOST_DIGITS))}%`;
+  const text = String(number);
+  return !isPlain && isGroupedByPoints(text, format, env) ? `${text}0` : text;
+}
+
+function momentText(value: number, format: string, env: Env): string {
+  const isTime =
+    (/[hs]/i.test(format) && !/[dy]/i.test(format.replace(LITERAL, ''))) || (value >= 0 && value < 1);
+  const seconds = Math.abs(value * 86_400 - Math.round(value * 1440) * 60) > 0.001 ? ':ss' : '';
+  const date = isDayFirst(format, env.locale) ? 'dd/mm/yyyy' : 'm/d/yyyy';
+  const isWhole = Math.abs(value - Math.round(value)) < 1e-9;
+  const code = isTime ? `[h]:mm${seconds}` : isWhole ? date : `${date} h:mm${seconds}`;
+  return formatNumber(value, code, env);
+}

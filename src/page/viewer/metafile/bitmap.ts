@@ -1,5 +1,7 @@
 const HEADER = 14;
 const MOST_PIXELS = 40_000_000;
+/** Nothing packs a picture better; one that claims more is empty, and only costs memory. */
+const MOST_PACKED = 1000;
 
 /** A bitmap without the header that makes it a file, as Windows keeps it in memory. Null when it can't be read. */
 export async function readBitmap(info: Uint8Array, bits: Uint8Array, hasAlpha = false) {
@@ -8,7 +10,11 @@ export async function readBitmap(info: Uint8Array, bits: Uint8Array, hasAlpha = 
   const width = isOld ? view.getUint16(4, true) : view.getInt32(4, true);
   const height = Math.abs(isOld ? view.getInt16(6, true) : view.getInt32(8, true));
   if (width < 1 || height < 1 || width * height > MOST_PIXELS) return null;
-  if (hasAlpha && view.getUint16(14, true) === 32) return withAlpha(bits, width, height);
+  const isPacked = !isOld && ![0, 3].includes(view.getUint32(16, true));
+  const depth = view.getUint16(isOld ? 10 : 14, true);
+  const whole = isPacked ? (width * height) / MOST_PACKED : (width * height * depth) / 8;
+  if (bits.length < whole / 2) return null; // the end of one that was cut off may be missing
+  if (hasAlpha && depth === 32) return withAlpha(bits, width, height);
   const file = new Uint8Array(HEADER + info.length + bits.length);
   const head = new DataView(file.buffer);
   head.setUint16(0, 0x424d);

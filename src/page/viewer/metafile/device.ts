@@ -195,7 +195,7 @@ export class Device {
     }, true);
   }
 
-  /** A bitmap, or without one the brush alone. */
+  /** A bitmap, which is done with then, or without one the brush alone. */
   fillArea(
     area: [x: number, y: number, width: number, height: number],
     rop: number,
@@ -205,7 +205,7 @@ export class Device {
     const { canvas } = this;
     const join = image && JOIN.get(rop);
     const color = rop === BLACK ? '#000' : rop === WHITE ? '#fff' : rop === PATTERN ? this.state.brush : null;
-    if (!join && !color) return;
+    if (!join && !color) return image?.close();
     this.hasDrawn = true;
     canvas.save();
     canvas.setTransform(this.matrix());
@@ -217,6 +217,7 @@ export class Device {
       canvas.fillRect(...area);
     }
     canvas.restore();
+    image?.close();
   }
 
   /** `width` is how much room it has; fonts of other computers are wider. */

@@ -59,6 +59,17 @@ test('metafiles become pictures', { skip: withoutBrowser }, async t => {
       name,
     );
   }
+  // Each of these would take 144 MB.
+  const empty = emfRecord(
+    114,
+    ...longs(...Array(19).fill(0), 108, 40, 148, 0, 6000, 6000),
+    ...longs(40, 6000, 6000),
+    ...words(1, 32),
+    ...longs(...Array(6).fill(0)),
+  );
+  const bytes = [...EMF.slice(0, EMF.length - 8), ...Array(300).fill(empty).flat()];
+  assert.ok(await page.evaluate(bytes => ui.drawMetafile(Uint8Array.from(bytes), 40, 20), bytes));
+
   const nothing = await page.evaluate(
     bytes => ui.drawMetafile(Uint8Array.from(bytes), 40, 20),
     EMF.slice(0, 120),

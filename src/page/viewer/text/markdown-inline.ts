@@ -14,10 +14,38 @@ const MARK = '\0';
 /** Nobody writes so long a line of formatted text. */
 const MAX_LINE = 100_000;
 /** Without one of these there's nothing to format. */
-const SIGNS = /[`[*_~\0]/;
+const SIGNS = /[`[*_~<&\0]/;
+
+/** Addresses that stand apart from the texts that lead there, by their names in lower case. */
+export type References = Map<string, string>;
+const REFERENCE = /^ {0,3}\[([^\]^][^\]]{0,200})\]:\s*(\S+)\s*(?:"[^"]*"|'[^']*'|\([^)]*\))?\s*$/;
+
+/** The name and the address that a line gives to the rest of the document. */
+export function referenceIn(line: string): [name: string, address: string] | null {
+  const [, name, address] = (line.length < MAX_REFERENCE && REFERENCE.exec(line)) || [];
+  return name && address ? [name.toLowerCase(), address.replace(/^<|>$/g, '')] : null;
+}
+const MAX_REFERENCE = 2000;
+const MAX_NAME = 300;
+
+/** Markup that other programs draw; here only the text in it is seen. What isn't known stays text. */
+const TAG =
+  /<!--[^<>]*-->|<\/?(?:a|abbr|b|big|blockquote|br|center|code|dd|del|details|div|dl|dt|em|font|h[1-6]|hr|i|img|ins|kbd|li|mark|ol|p|picture|pre|q|s|samp|small|source|span|strong|sub|summary|sup|table|tbody|td|tfoot|th|thead|tr|tt|u|ul|var)(?=[\s/>])[^<>]*>/gi;
+const ENTITY = /&(?:#(\d{1,7})|#x([\da-f]{1,6})|([a-z]{2,8}));/gi;
+const ENTITIES: Record<string, string> = {
+  ...{ amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: '\u00a0', ensp: '\u2002', emsp: '\u2003' },
+  ...{ copy: '©', reg: '®', trade: '™', hellip: '…', mdash: '—', ndash: '–', bull: '•', middot: '·' },
+  ...{ lsquo: '‘', rsquo: '’', ldquo: '“', rdquo: '”', laquo: '«', raquo: '»', sect: '§', deg: '°' },
+  ...{ times: '×', divide: '÷', plusmn: '±', larr: '←', rarr: '→', uarr: '↑', darr: '↓', euro: '€' },
+};
+function signOf(entity: string, decimal?: string, hex?: string, name?: string): string {
+  if (name) return (Object.hasOwn(ENTITIES, name) && ENTITIES[name]) || entity;
+  const code = Number.parseInt(decimal ?? hex!, decimal ? 10 : 16);
+  return code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : entity;
+}
 
 /** One line of text; code spans first, and nothing within them is formatted. */
-export function mdInline(line: string): Html {
+export function mdInline(line: string, references: References = new Map()): Html {
   if (line.length > MAX_LINE || !SIGNS.test(line)) return html`${line}`;
   const made: Html[] = [];
   const keep = (piece: Html) => `${MARK}${made.push(piece) - 1}${MARK}`;
@@ -41,9 +69,18 @@ export function mdInline(line: string): Html {
   }
 
   const withoutCode = splitCode(line.replaceAll(MARK, '\ufffd'))
-    .map(({ code, text }) => (code ? keep(html`<code>${text}</code>`) : text))
+    .map(({ code, text }) => {
+      if (code) return keep(html`<code>${text}</code>`);
+      return text
+        .replace(TAG, tag => {
+          const picture = /^<img\s/i.test(tag) && /\salt=(?:"([^"]+)"|'([^']+)')/i.exec(tag);
+          if (picture) return keep(pictureOf(html`${picture[1] ?? picture[2]}`));
+          return /^<br\b/i.test(tag) ? keep(html`<br>`) : '';
+        })
+        .replace(ENTITY, (...found: string[]) => keep(html`${signOf(...(found as [string]))}`));
+    })
     .join('');
-  return expand(format(withoutCode, RULES));
+  return expand(format(withoutCode, references.size ? rulesWith(references) : RULES));
 }
 
 /** Code stands between two equally long runs of backticks; a run without its partner is only text. */
@@ -78,6 +115,25 @@ function finder(text: string, pattern: RegExp): (from: number) => number {
     return found;
   };
 }
+
+/** "[text][name]", or the name alone; what nobody has given an address is only text. */
+const referenced =
+  (references: References, opening: string, wrap: (content: Html, address: string) => Html): Rule =>
+  text => {
+    const nextClose = finder(text, /\]/g);
+    const nextEnd = finder(text, /\]/g);
+    return at => {
+      if (!text.startsWith(opening, at)) return null;
+      const start = at + opening.length;
+      const close = nextClose(start);
+      if (close === Infinity) return null;
+      const end = text[close + 1] === '[' ? nextEnd(close + 2) : close;
+      const [from, to] = end > close + 2 ? [close + 2, end] : [start, close];
+      const address = to - from < MAX_NAME && references.get(text.slice(from, to).toLowerCase());
+      const inner = text.slice(start, close);
+      return address ? { end: end + 1, inner, wrap: content => wrap(content, address) } : null;
+    };
+  };
 
 const TITLE_END = /\s*(?:"[^"]*")?\s*\)/y;
 
@@ -139,12 +195,24 @@ const single =
 
 const strong = (content: Html) => html`<strong>${content}</strong>`;
 
-const RULES: Rule[] = [
-  linked('![', 0, content => html`<span class="fv-md-img">[${content}]</span>`),
-  linked('[', 1, (content, address) => html`<span class="fv-md-link" title="${address}">${content}</span>`),
+const pictureOf = (content: Html) => html`<span class="fv-md-img">[${content}]</span>`;
+const linkTo = (content: Html, address: string) =>
+  html`<span class="fv-md-link" title="${address}">${content}</span>`;
+
+const PICTURES = linked('![', 0, pictureOf);
+const LINKS = linked('[', 1, linkTo);
+const LOOKS: Rule[] = [
   doubled('**', strong),
   doubled('__', strong),
   single('*', true),
   single('_', false),
   doubled('~~', content => html`<del>${content}</del>`),
+];
+const RULES = [PICTURES, LINKS, ...LOOKS];
+const rulesWith = (references: References): Rule[] => [
+  PICTURES,
+  referenced(references, '![', pictureOf),
+  LINKS,
+  referenced(references, '[', linkTo),
+  ...LOOKS,
 ];

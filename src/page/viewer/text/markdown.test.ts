@@ -8,8 +8,33 @@ const draw = (source: string) => String(mdToHtml(source)).replace(/\n\s*/g, '').
 for (const [why, source, markup] of [
   [
     'shows markup as text',
-    '<img src=x onerror=a()> & "b"',
-    '<p>&lt;img src=x onerror=a()&gt; &amp; &quot;b&quot;</p>',
+    '<script src=x>a()</script> & "b" List<int>',
+    '<p>&lt;script src=x&gt;a()&lt;/script&gt; &amp; &quot;b&quot; List&lt;int&gt;</p>',
+  ],
+  [
+    'shows what badges and names of signs stand for',
+    '<a href="u"><img onerror=a() alt="Bản <3" alt="đạt"></a> A&trade;&#42;B&#42; `&lt;` &x;',
+    '<p>&lt;img onerror=a() alt=&quot;Bản &lt;3&quot; alt=&quot;đạt&quot;&gt; A™*B* <code>&amp;lt;</code> &amp;x;</p>',
+  ],
+  [
+    'shows the text in place of a picture',
+    '<p align=center><img src="x" alt="đạt"><br/></p>',
+    '<p><span class="fv-md-img">[đạt]</span><br></p>',
+  ],
+  [
+    'finds addresses that stand apart',
+    '[![Bản][b]][L] [l][] [x][y]\n\n[b]: http://b "x"\n[l]: <http://l>',
+    '<p><span class="fv-md-link" title="http://l"><span class="fv-md-img">[Bản]</span></span> <span class="fv-md-link" title="http://l">l</span> [x][y]</p>',
+  ],
+  [
+    'keeps apart what a file says about itself',
+    '---\ntitle: *A*\n---\nB',
+    '<pre><code>title: *A*</code></pre><p>B</p>',
+  ],
+  [
+    'begins a list with its own number',
+    '2. a\n\nb\n\n3. c',
+    '<ol start="2"><li>a</li></ol><p>b</p><ol start="3"><li>c</li></ol>',
   ],
   ['drops closing signs of a heading', '## Mục 1 ##', '<h2>Mục 1</h2>'],
   ['takes seven signs for text', '####### x', '<p>####### x</p>'],
@@ -88,8 +113,15 @@ test('no text keeps the page busy', () => {
     '***',
     '* *a',
     '[a]',
+    '[a][',
+    '<a ',
+    '<!--',
+    '&lt;',
+    '[a]: b\n',
   ]) {
     const took = effort(() => mdToHtml(part.repeat(MB / part.length)));
     assert.ok(took < 5000, `${JSON.stringify(part)} took ${Math.round(took)} ms`);
   }
+  const took = effort(() => mdToHtml(`[a]: b\n\n${'['.repeat(99_000)}]`));
+  assert.ok(took < 5000, `an open name took ${Math.round(took)} ms`);
 });

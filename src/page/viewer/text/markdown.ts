@@ -3,11 +3,16 @@
  * step looks at each character a fixed number of times, whatever is in the text.
  */
 import { type Html, html } from '../../ui/html.ts';
-import { mdInline } from './markdown-inline.ts';
+import { mdInline, type References, referenceIn } from './markdown-inline.ts';
 
 const MAX_DEPTH = 5;
-/** Of longer ones each part is laid out when it comes into view. */
-const MAX_PARAGRAPH = 500;
+/** Lines or items; of longer ones each part is laid out when it comes into view. */
+const MAX_BLOCK = 500;
+const MAX_CELLS = 1500;
+/** In a row; with many more the browser would take minutes. */
+const MAX_COLUMNS = 500;
+/** What a file says about itself in front of its text. */
+const MAX_HEAD = 100;
 /** What comes after so many lines is left to the plain text. */
 const MAX_LINES = 100_000;
 
@@ -31,16 +36,26 @@ function mdCells(line: string): string[] {
   const cells = line
     .trim()
     .replace(/^\|/, '')
-    .split(/(?<!\\)\|/);
+    .split(/(?<!\\)\|/, MAX_COLUMNS);
   if (cells.length > 1 && !cells.at(-1)) cells.pop();
   return cells.map(cell => cell.replaceAll('\\|', '|').trim());
 }
 
-export function mdToHtml(source: string, depth = 0): Html {
+export function mdToHtml(source: string, depth = 0, references: References = new Map()): Html {
   const lines = source.replace(/\r\n?/g, '\n').split('\n', MAX_LINES + 1);
   if (lines.length > MAX_LINES) lines.splice(-1, 1, '', '…');
   const blocks: Html[] = [];
   let at = 0;
+  if (!depth) {
+    const head = headOf(lines);
+    if (head) blocks.push(html`<pre><code>${head.join('\n')}</code></pre>`);
+    at = head ? head.length + 2 : 0;
+    for (const line of lines) {
+      const found = referenceIn(line);
+      if (found) references.set(...found);
+    }
+  }
+  const inline = (text: string) => mdInline(text, references);
   /** Takes lines as long as they belong to the block. */
   const take = (belongs: (line: string) => boolean) => {
     const start = at;
@@ -57,7 +72,7 @@ export function mdToHtml(source: string, depth = 0): Html {
 
   while (at < lines.length) {
     const line = lines[at]!;
-    if (isBlank(line)) {
+    if (isBlank(line) || referenceIn(line)) {
       at++;
       continue;
     }
@@ -70,7 +85,7 @@ export function mdToHtml(source: string, depth = 0): Html {
       blocks.push(html`<pre><code>${code.join('\n')}</code></pre>`);
     } else if (heading) {
       at++;
-      blocks.push(drawHeading(heading[1]!.length, heading[2]!));
+      blocks.push(drawHeading(heading[1]!.length, heading[2]!, inline));
     } else if (isRule(line)) {
       at++;
       blocks.push(html`<hr>`);
@@ -78,28 +93,25 @@ export function mdToHtml(source: string, depth = 0): Html {
       const quoted = take(isQuote).map(next => next.trimStart().replace(/^>\s?/, ''));
       const content = quoted.join('\n');
       blocks.push(
-        html`<blockquote>${depth < MAX_DEPTH ? mdToHtml(content, depth + 1) : content}</blockquote>`,
+        html`<blockquote>${depth < MAX_DEPTH ? mdToHtml(content, depth + 1, references) : content}</blockquote>`,
       );
     } else if (isTable(line, lines[at + 1])) {
       at += 2;
-      blocks.push(
-        drawTable(
-          line,
-          take(next => next.includes('|') && !isBlank(next)),
-        ),
-      );
-    } else if (MD_LIST.test(line)) blocks.push(takeList());
+      const rows = take(next => next.includes('|') && !isBlank(next));
+      blocks.push(...drawTable(line, rows, inline));
+    } else if (MD_LIST.test(line)) blocks.push(...takeList());
     else {
       const first = at++;
-      take(next => !isBlank(next) && !startsBlock(next) && at - first < MAX_PARAGRAPH);
-      blocks.push(drawParagraph(lines.slice(first, at)));
+      take(next => !isBlank(next) && !startsBlock(next) && at - first < MAX_BLOCK);
+      blocks.push(drawParagraph(lines.slice(first, at), inline));
     }
   }
   return html`${blocks}`;
 
-  /** Flat, and counted from 1; what is indented goes on with the item before it. */
-  function takeList(): Html {
-    const ordered = isOrdered(MD_LIST.exec(lines[at]!)![1]!);
+  /** Flat, and counted from its own first number; what is indented goes on with the item before it. */
+  function takeList(): Html[] {
+    const marker = MD_LIST.exec(lines[at]!)![1]!;
+    const ordered = isOrdered(marker);
     const items: string[][] = [];
     for (; at < lines.length; at++) {
       const line = lines[at]!;
@@ -108,15 +120,41 @@ export function mdToHtml(source: string, depth = 0): Html {
       else if (/^\s{2}/.test(line) && !isBlank(line)) items.at(-1)!.push(line.trim());
       else break;
     }
-    const content = items.map(item => html`<li>${drawItem(item.join(' '))}</li>`);
-    return ordered ? html`<ol>${content}</ol>` : html`<ul>${content}</ul>`;
+    return inParts(items, MAX_BLOCK).map((part, i) => {
+      const content = part.map(item => html`<li>${drawItem(item.join(' '), inline)}</li>`);
+      const start = Number.parseInt(marker, 10) + i * MAX_BLOCK;
+      const room = roomFor(part.length, LINE_PX);
+      if (!ordered) return html`<ul${room}>${content}</ul>`;
+      return html`<ol${start !== 1 && html` start="${start}"`}${room}>${content}</ol>`;
+    });
   }
 }
 
-function drawHeading(level: number, text: string): Html {
+type Inline = (text: string) => Html;
+
+/** Title, author and the like, between two rules at the very beginning. */
+function headOf(lines: readonly string[]): string[] | null {
+  if (lines[0]?.trimEnd() !== '---' || !/^\w[\w-]*:/.test(lines[1] ?? '')) return null;
+  const end = lines.slice(1, MAX_HEAD).findIndex(line => /^(---|\.\.\.)\s*$/.test(line));
+  return end < 0 ? null : lines.slice(1, end + 1);
+}
+
+/** Of a part that isn't seen yet; with too small a guess many would come into view together. */
+const roomFor = (lines: number, pixels: number) =>
+  lines > FEW_LINES && html` style="contain-intrinsic-height:auto ${lines * pixels}px"`;
+const FEW_LINES = 20;
+const [LINE_PX, ROW_PX] = [22, 31];
+
+function inParts<T>(items: readonly T[], most: number): T[][] {
+  const parts: T[][] = [];
+  for (let at = 0; at < items.length; at += most) parts.push(items.slice(at, at + most));
+  return parts;
+}
+
+function drawHeading(level: number, text: string, inline: Inline): Html {
   let end = text.length;
   while (end && /[\s#]/.test(text[end - 1]!)) end--;
-  const content = mdInline(text.slice(0, end));
+  const content = inline(text.slice(0, end));
   const levels = [
     html`<h1>${content}</h1>`,
     html`<h2>${content}</h2>`,
@@ -128,19 +166,28 @@ function drawHeading(level: number, text: string): Html {
   return levels[level - 1]!;
 }
 
-function drawItem(text: string): Html {
+function drawItem(text: string, inline: Inline): Html {
   const box = /^\[([ xX])\]\s/.exec(text);
-  return box ? html`${box[1] === ' ' ? '[ ] ' : '[x] '}${mdInline(text.slice(4))}` : mdInline(text);
+  return box ? html`${box[1] === ' ' ? '[ ] ' : '[x] '}${inline(text.slice(4))}` : inline(text);
 }
 
-const drawTable = (head: string, body: string[]): Html => html`
-  <table>
-    <thead><tr>${mdCells(head).map(cell => html`<th>${mdInline(cell)}</th>`)}</tr></thead>
-    <tbody>${body.map(row => html`<tr>${mdCells(row).map(cell => html`<td>${mdInline(cell)}</td>`)}</tr>`)}</tbody>
-  </table>`;
+function drawTable(head: string, body: string[], inline: Inline): Html[] {
+  const titles = mdCells(head);
+  const [first = [], ...others] = inParts(body, Math.ceil(MAX_CELLS / titles.length));
+  const rows = (lines: string[]) =>
+    html`<tbody>${lines.map(row => html`<tr>${mdCells(row).map(cell => html`<td>${inline(cell)}</td>`)}</tr>`)}</tbody>`;
+  return [
+    html`
+  <table${roomFor(first.length, ROW_PX)}>
+    <thead><tr>${titles.map(cell => html`<th>${inline(cell)}</th>`)}</tr></thead>
+    ${rows(first)}
+  </table>`,
+    ...others.map(part => html`<table${roomFor(part.length, ROW_PX)}>${rows(part)}</table>`),
+  ];
+}
 
-const drawParagraph = (lines: string[]): Html =>
+const drawParagraph = (lines: string[], inline: Inline): Html =>
   html`<p>${lines.map((line, i) => {
-    if (i === lines.length - 1) return mdInline(line.trim());
-    return html`${mdInline(line.trim())}${line.endsWith('  ') && html`<br>`} `;
+    if (i === lines.length - 1) return inline(line.trim());
+    return html`${inline(line.trim())}${line.endsWith('  ') && html`<br>`} `;
   })}</p>`;

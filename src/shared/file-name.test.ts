@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { sanitizeFileName, sanitizeFolderName } from './file-name.ts';
+import { sanitizeFileName, sanitizeFolderName, shortName } from './file-name.ts';
 
 const long = 'a'.repeat(300);
 
@@ -38,4 +38,11 @@ test('a chat name becomes a folder name', () => {
     [`${'a'.repeat(79)} b`, 'a'.repeat(79)],
   ] as const)
     assert.equal(sanitizeFolderName(name), safe, name);
+});
+
+test('a long name loses its middle, so that nobody takes a program for a document', () => {
+  assert.equal(shortName('Báo cáo quý 3.pdf', 30), 'Báo cáo quý 3.pdf');
+  const name = `Hợp đồng thuê văn phòng.pdf${' '.repeat(60)}.exe`;
+  assert.equal(shortName(name, 30), 'Hợp đồng thuê v…          .exe');
+  assert.doesNotThrow(() => encodeURI(shortName(`${'😀'.repeat(40)}.exe`, 30)), 'no half characters');
 });

@@ -54,22 +54,25 @@ test('small pictures and voice messages are fetched at once, from strangers only
   };
   const { arrived } = createArrivals({ ...parts, chat, store: openStore(t).store, files });
   const small = 5 * 1024 * 1024;
-  const file = (size: number, fstate = 'offered') =>
-    ({ file: { fileId: 'f', name: 'a', size, mime: '', fstate, received: 0 } }) as Fields;
-  arrived(message({ id: 'picture', kind: 'image', ...file(small) }));
-  arrived(message({ id: 'large', kind: 'image', ...file(small + 1) }));
-  arrived(message({ id: 'here', kind: 'image', ...file(1, 'done') }));
-  arrived(message({ id: 'voice', kind: 'voice', ...file(small * 9) }));
-  arrived(message({ id: 'file', kind: 'file', ...file(1) }));
+  const file = (name: string, size: number, fstate = 'offered') =>
+    ({ file: { fileId: 'f', name, size, mime: '', fstate, received: 0 } }) as Fields;
+  arrived(message({ id: 'picture', kind: 'image', ...file('a.JPG', small) }));
+  arrived(message({ id: 'large', kind: 'image', ...file('a.png', small + 1) }));
+  arrived(message({ id: 'here', kind: 'image', ...file('a.png', 1, 'done') }));
+  arrived(message({ id: 'voice', kind: 'voice', ...file('a.webm', small * 9) }));
+  arrived(message({ id: 'endless', kind: 'voice', ...file('a.webm', small * 21) }));
+  arrived(message({ id: 'file', kind: 'file', ...file('a.png', 1) }));
+  for (const name of ['a.exe', 'a.png.lnk', 'a.webm.url', 'png', 'x.library-ms', 'desktop.ini', 'a.svg'])
+    for (const kind of ['image', 'voice'] as const) arrived(message({ kind, ...file(name, 1) }));
   assert.deepEqual(fetched, ['picture', 'voice']);
 
   const send = (count: number, size: number, from?: string) => {
     fetched.length = 0;
-    for (let i = 0; i < count; i++) arrived(message({ from, kind: 'voice', ...file(size) }));
+    for (let i = 0; i < count; i++) arrived(message({ from, kind: 'voice', ...file('a.webm', size) }));
     return fetched.length;
   };
-  assert.deepEqual([send(1, 1e12), send(2100, 0) < 2100, send(1, 0)], [0, true, 0]);
-  assert.equal(send(9, 1e12, 'chi'), 9);
+  assert.deepEqual([send(3, 1e8), send(2100, 0) < 2100, send(1, 0)], [1, true, 0]);
+  assert.equal(send(9, 1e8, 'chi'), 9);
   parts.clock.now += 86_400_000;
   assert.equal(send(1, 0), 1);
 });

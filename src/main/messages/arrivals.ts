@@ -1,21 +1,28 @@
 import type { ToPage } from '../../shared/bridge/index.ts';
-import { fileOf, type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
+import { fileOf, type MessageKind, type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
 import { authorOf } from '../../shared/messages/log.ts';
 import { DAY_MS, MIB } from '../../shared/units.ts';
 import type { Chat } from '../lan/chat.ts';
 import type { Store } from '../store/store.ts';
 import type { Files } from './files.ts';
 
-/** Bytes up to which pictures are fetched without a click; voice messages always are. */
-const FETCHED_PICTURE = 5 * MIB;
+/** What is fetched without a click, and up to which size. Other endings may be programs, whatever their message says. */
+const FETCHED: Partial<Record<MessageKind, { ending: RegExp; bytes: number }>> = {
+  image: { ending: /\.(png|jpe?g|gif|webp|bmp)$/i, bytes: 5 * MIB },
+  voice: { ending: /\.(webm|ogg|opus|m4a|mp3|wav)$/i, bytes: 100 * MIB },
+};
 /** Anybody in the network could fill the disk, so this much a day comes from people whom the user has never written to. */
 const FETCHED_FROM_STRANGERS = 200 * MIB;
 /** Thousands of tiny files are a burden too. */
 const LEAST_COUNTED = 100 * 1024;
 
-const isFetchedAtOnce = (message: StoredMessage): boolean =>
-  (message.kind === 'voice' || (message.kind === 'image' && (message.file?.size ?? 0) <= FETCHED_PICTURE)) &&
-  message.file?.fstate === 'offered';
+function isFetchedAtOnce(message: StoredMessage): boolean {
+  const file = fileOf(message);
+  const fetched = FETCHED[message.kind];
+  return (
+    !!fetched && file?.fstate === 'offered' && file.size <= fetched.bytes && fetched.ending.test(file.name)
+  );
+}
 
 /** What becomes of a message as soon as it is here, whether a page is open or not. */
 export function createArrivals(deps: {

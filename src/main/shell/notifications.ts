@@ -1,5 +1,6 @@
 import { bdayToday } from '../../shared/birthday.ts';
 import type { ToPage } from '../../shared/bridge/index.ts';
+import { shortName } from '../../shared/file-name.ts';
 import {
   type Message,
   type NotifyingKind,
@@ -14,11 +15,15 @@ import type { MainWindow } from './main-window.ts';
 import type { Notices } from './notices.ts';
 import type { Flags } from './notify-settings.ts';
 
+/** Longer ones lose their end in a notice, and with it what the file is. */
+const SHOWN_NAME = 60;
+
 /** What a notice says of a new message. */
 const BODIES: { [K in NotifyingKind]: (message: Message<K>, t: Translate) => string } = {
   text: ({ text }) => text,
   image: (_, t) => t('notify.imageSent'),
-  file: ({ file }, t) => t('notify.fileSent', { name: file?.name || t('notify.fileSentDefault') }),
+  file: ({ file }, t) =>
+    t('notify.fileSent', { name: file ? shortName(file.name, SHOWN_NAME) : t('notify.fileSentDefault') }),
   voice: (_, t) => t('notify.voiceSent'),
   task: ({ task }, t) => t('notify.taskAssigned', { title: task.title }),
   poll: ({ poll }, t) => t('notify.pollCreated', { question: poll.question }),

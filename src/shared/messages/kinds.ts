@@ -4,6 +4,7 @@
  */
 import type { AiHint, AiSource } from '../assistant.ts';
 import { type Fields, isId, isText, isTime } from '../fields.ts';
+import { sanitizeFileName } from '../file-name.ts';
 import { readTaskUpdate, sanitizeTask } from './tasks.ts';
 
 export * from './tasks.ts';
@@ -86,6 +87,8 @@ export interface StoredFile extends FileMeta {
   /** Bytes held here. */
   received: number;
   path?: string;
+  /** Of an own file: what the others fetch, until they have it. */
+  offer?: string;
   /** The recipient confirmed a complete download. */
   remoteDone?: boolean;
 }
@@ -147,7 +150,7 @@ function readFile({ fileId, name, size, mime, sha256, thumb, duration }: Fields)
   if (typeof fileId !== 'string' || typeof size !== 'number') return null;
   return {
     fileId: fileId.slice(0, 128),
-    name: typeof name === 'string' ? name.slice(0, 1024) : 'file',
+    name: sanitizeFileName(name), // as it will lie on the disk, whatever it looks like
     size: Number.isFinite(size) && size >= 0 ? size : 0,
     mime: typeof mime === 'string' ? mime.slice(0, 200) : 'application/octet-stream',
     ...(typeof sha256 === 'string' && /^[0-9a-f]{64}$/i.test(sha256) && { sha256: sha256.toLowerCase() }),

@@ -1,6 +1,7 @@
 /** The content of each tab. */
 import { categoryOf, FILE_CATEGORIES, type FileCategory } from '../../../shared/file-categories.ts';
 import type { ChatRecord } from '../../state.ts';
+import { fileNameHtml } from '../../ui/file-name.ts';
 import { fmtBytes, fmtDateTime, fmtMonth } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { type IconName, icon, iconButton } from '../../ui/icons.ts';
@@ -66,9 +67,9 @@ const toMessage = (id: string): Html => html`data-goto="${id}" title="${t('rp.fi
 const toSheet = (id: string): Html => html`data-sheet="${id}" title="${t('rp.fileOpenTitle')}"`;
 
 /** An icon, a line and a smaller one below it. */
-const row = (press: Html, sign: IconName, text: string, facts: string): Html => html`
+const row = (press: Html, sign: IconName, text: string | Html, facts: string): Html => html`
   <button class="row panel-row" ${press}>
-    ${icon(sign, 18)}<span class="fact-text"><span class="ellipsis" title="${text}">${text}</span><small class="meta ellipsis">${facts}</small></span>
+    ${icon(sign, 18)}<span class="fact-text">${typeof text === 'string' ? html`<span class="ellipsis" title="${text}">${text}</span>` : text}<small class="meta ellipsis">${facts}</small></span>
   </button>`;
 
 export function filesTab(chat: ChatRecord, view: View): Html {
@@ -92,7 +93,7 @@ function fileRow(message: WithFile<'file'>): Html {
   const name = file.name || t('file.defaultName');
   const size = fmtBytes(file.size);
   const isSheet = isViewable(message);
-  return html`<div class="panel-pair">${row(isSheet ? toSheet(id) : toMessage(id), 'file', name, size)}${
+  return html`<div class="panel-pair">${row(isSheet ? toSheet(id) : toMessage(id), 'file', fileNameHtml(name), size)}${
     isSheet && iconButton('message-square-text', t('rp.fileJumpTitle'), html`data-goto="${id}"`, { size: 18 })
   }${
     (out || file.fstate === 'done') &&

@@ -1,12 +1,12 @@
 /** What is being fetched from colleagues, and what was. The back end does it; the page follows, and tells. */
 import type { RemoteJob } from '../../../shared/bridge/shares.ts';
+import { shortName } from '../../../shared/file-name.ts';
 import { changeFiles } from '../../documents/library.ts';
 import { API, quietly } from '../../state.ts';
 import { answered } from '../../ui/answered.ts';
 import { signal } from '../../ui/signal.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
-import { clip } from '../texts.ts';
 import { nameOf } from './place.ts';
 import { ofFile, refusalText } from './refusals.ts';
 
@@ -52,7 +52,7 @@ function follow(job: RemoteJob) {
   const now = { ...before, ...job, total: job.total || before?.total || 0 };
   downloads.set(job.jobId, now);
   if (before?.state === now.state) return growSoon();
-  const name = clip(now.name, 50);
+  const name = shortName(now.name, 50);
   if (now.state === 'done') {
     if (now.file) changeFiles({ put: [now.file] });
     appToast(t('fmr.dlDone', { name }));
@@ -77,7 +77,7 @@ export async function download(file: RemoteFile) {
   const answer = await answered(API.fm.remote.download(peerId, shareId, path));
   if (!answer.ok)
     return appToast(
-      t('fmr.dlFail', { name: clip(name, 50), msg: refusalText(ofFile(answer), nameOf(peerId)) }),
+      t('fmr.dlFail', { name: shortName(name, 50), msg: refusalText(ofFile(answer), nameOf(peerId)) }),
     );
   const { jobId, existing } = answer;
   started.set(keyOf(file), jobId);

@@ -12,6 +12,7 @@ import { createChat } from './lan/chat.ts';
 import { Discovery } from './lan/discovery.ts';
 import { FileTransfer } from './lan/file-channel.ts';
 import { IdentityStore } from './lan/identity.ts';
+import { createTwins } from './lan/twins.ts';
 import { createLibrary } from './library/create-library.ts';
 import { libraryOperations } from './library/operations.ts';
 import { createArrivals } from './messages/arrivals.ts';
@@ -24,14 +25,14 @@ import { createAvatarPicker } from './messages/pictures.ts';
 import { createSender } from './messages/send.ts';
 import { createToPage, handlersOf } from './platform/bridge.ts';
 import { application } from './platform/index.ts';
-import type { Platform } from './platform/types.ts';
+import { HIDDEN, type Platform } from './platform/types.ts';
 import { createShares } from './shares/create-shares.ts';
 import { createAppUpdater } from './shell/app-updater.ts';
 import { createBriefing } from './shell/briefing.ts';
 import { diagnose } from './shell/diagnosis.ts';
 import { createFactoryReset } from './shell/factory-reset.ts';
 import { I18n, readDictionaries, systemLocale } from './shell/localizer.ts';
-import { createLoginItem, HIDDEN } from './shell/login.ts';
+import { createLoginItem } from './shell/login.ts';
 import type { MainWindow } from './shell/main-window.ts';
 import { createNotices } from './shell/notices.ts';
 import { createNotifications } from './shell/notifications.ts';
@@ -72,7 +73,7 @@ export async function startBackEnd({
   const store = new Store(folder, { watch });
   const flags: Flags = store;
   const { version } = platform;
-  const updater = new Updater({ version, flags });
+  const updater = new Updater({ version, flags, fetch: platform.fetch });
   const locale = flags.getFlag('locale');
   const i18n = new I18n(isLocale(locale) ? locale : systemLocale(platform.locale), dictionaries);
   const { t } = i18n;
@@ -105,6 +106,7 @@ export async function startBackEnd({
     downloads,
     i18n,
     toPage,
+    onRenamed: (from, to) => files.renamed(from, to),
     onChanged: change => content.index.onFmChanged(change),
   });
   const shares = createShares({
@@ -141,13 +143,28 @@ export async function startBackEnd({
     noPicture: join(page, 'assets/no-picture.svg'),
     t,
     toPage,
+    now,
+    hasEdits: () => quitting.hasEdits(),
+    onMoved: library.folderMoved,
     onOrigins,
   });
   const arrivals = createArrivals({ ...shared, store, files, chat });
   const filePort = await transfer.start();
-  files.offerAgain();
+  files.offers.registerAll();
   const chatPort = await chat.start();
-  discovery = new Discovery({ getSelf, isGroup, chatPort, filePort, caps: CAP_SHARE });
+  const twins = createTwins({
+    isSelf: chat.isSelf,
+    isUnused: () => store.isUnused,
+    renew() {
+      const isRenewed = self.renew();
+      if (isRenewed) platform.relaunch();
+      return isRenewed;
+    },
+    tell: storageNews.copied,
+  });
+  const isProven = (deviceId: string) => store.getFingerprint(deviceId) !== undefined;
+  const caps = CAP_SHARE;
+  discovery = new Discovery({ getSelf, isGroup, isProven, onTwin: twins.heard, chatPort, filePort, caps });
 
   // The clocks
   const reminders = createReminders({ ...shared, store });
@@ -159,13 +176,15 @@ export async function startBackEnd({
   briefing.arm();
   schedule.once(20 * SECOND_MS, briefing.fire);
   // Anybody can make up devices and addresses, so only those are sought that have proved who they are.
-  const proven = () => store.getPeers().filter(({ deviceId }) => store.getFingerprint(deviceId));
+  const proven = () => store.getPeers().filter(({ deviceId }) => isProven(deviceId));
   schedule.every(SECOND_MS, MINUTE_MS, () => discovery?.lookFor(proven()));
+  schedule.every(10 * SECOND_MS, MINUTE_MS, twins.check);
   schedule.every(25 * SECOND_MS, MINUTE_MS, () => checkDueTasks(work));
   schedule.every(8 * SECOND_MS, 5 * MINUTE_MS, jira.list.refresh);
   schedule.once(8 * SECOND_MS, assistant.embedMessages);
   schedule.once(9 * SECOND_MS, assistant.warmUp);
   schedule.once(30 * SECOND_MS, converter.cleanup);
+  schedule.every(40 * SECOND_MS, 6 * HOUR_MS, files.offers.tidy);
   content.index.kick(20 * SECOND_MS);
 
   // What the network reports
@@ -236,7 +255,7 @@ export async function startBackEnd({
     openExternal: openWeb(platform),
     ...assistant.operations,
     fm: {
-      ...libraryOperations({ library, store }),
+      ...libraryOperations({ library, store, chatFiles: files }),
       share: shares.share,
       remote: shares.remote,
       ...content.operations,

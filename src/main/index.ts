@@ -3,8 +3,8 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { application, choosePlatform, profileOf } from './platform/index.ts';
+import { HIDDEN } from './platform/types.ts';
 import { I18n, readDictionaries, systemLocale } from './shell/localizer.ts';
-import { HIDDEN } from './shell/login.ts';
 import { createMainWindow } from './shell/main-window.ts';
 
 const profile = profileOf(process.argv);

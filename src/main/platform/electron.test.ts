@@ -21,6 +21,11 @@ const screen = { getDisplayMatching: () => ({ bounds: { x: 0, y: 0, width: 1000,
 /** What the system's menus offered. */
 const menus: string[][] = [];
 const Menu = {
+  /** The one whose keys work in every window. */
+  ofApplication: 'usual' as unknown,
+  setApplicationMenu(menu: unknown) {
+    Menu.ofApplication = menu;
+  },
   buildFromTemplate: (items: { label?: string; enabled?: boolean }[]) => ({
     popup: () => menus.push(items.map(({ label = '-', enabled = true }) => (enabled ? label : `(${label})`))),
   }),
@@ -95,14 +100,18 @@ const app = Object.assign(new EventEmitter(), {
   },
   setAppUserModelId() {},
   requestSingleInstanceLock: () => true,
-  /** Windows starts whatever this entry says. */
+  /** Windows starts whatever this entry says, unless the user has switched it off there. */
   loginEntry: '',
+  isEntryOff: false,
   setLoginItemSettings({ openAtLogin, path, args }: { openAtLogin: boolean; path: string; args: string[] }) {
     app.loginEntry = openAtLogin ? [path, ...args].join(' ') : '';
   },
   getLoginItemSettings: ({ path, args }: { path: string; args: string[] }) => ({
     openAtLogin: app.loginEntry === [path, ...args].join(' '),
+    executableWillLaunchAtLogin: app.loginEntry.startsWith(path) && !app.isEntryOff,
   }),
+  relaunch: ({ args = process.argv.slice(1) } = {}) => note(`relaunch ${args.slice(1).join(' ')}`),
+  exit: () => {},
   whenReady: async () => {},
   quit() {
     let ends = true;
@@ -132,17 +141,39 @@ const defaultSession = {
   },
 };
 const unused = Object.fromEntries(
-  ['desktopCapturer', 'dialog', 'globalShortcut', 'nativeImage'].map(name => [name, {}]),
+  ['desktopCapturer', 'globalShortcut', 'nativeImage'].map(name => [name, {}]),
 );
+/** Begins in the downloads unless it is told another folder. */
+const dialog = {
+  picks: [] as string[],
+  async showOpenDialog(_window: unknown, { defaultPath = '/downloads' }: { defaultPath?: string }) {
+    note(`dialog in ${defaultPath}`);
+    const filePaths = dialog.picks.splice(0);
+    return { filePaths, canceled: !filePaths.length };
+  },
+};
 class Notification extends EventEmitter {
   static last: WeakRef<Notification>;
-  constructor() {
+  static lastId: string;
+  /** A click in the notification centre is told here alone, with the id somewhere in the text. */
+  static activate: (details: { arguments: string }) => void;
+  static handleActivation(listener: typeof Notification.activate) {
+    Notification.activate = listener;
+  }
+  constructor({ id }: { id: string }) {
     super();
     Notification.last = new WeakRef(this);
+    Notification.lastId = id;
   }
   show() {}
 }
-const more = { Notification, nativeTheme: {}, net: {}, Tray: {}, safeStorage: {}, shell: {} };
+const net = {
+  async fetch(url: string, { redirect = 'follow' } = {}) {
+    if (redirect === 'manual') throw new Error('Redirect was cancelled');
+    return new Response(url);
+  },
+};
+const more = { Notification, nativeTheme: {}, net, dialog, Tray: {}, safeStorage: {}, shell: {} };
 mock.module('electron', {
   namedExports: {
     ...unused,
@@ -156,7 +187,13 @@ mock.module('electron', {
     session: { defaultSession },
   },
 });
-const autoUpdater = Object.assign(new EventEmitter(), { quitAndInstall: () => app.quit() });
+const installer = join(settings, 'installer.exe');
+const autoUpdater = Object.assign(new EventEmitter(), { downloadUpdate: async () => [installer] });
+/** Asks for an administrator's password, and answers whether it was given. */
+const isGiven = join(settings, 'password-given');
+const elevate = join(settings, 'elevate.exe');
+writeFileSync(elevate, `#!/bin/sh\n[ "$1" = '${installer}' ] && [ -e '${isGiven}' ]\n`, { mode: 0o700 });
+Object.assign(process, { resourcesPath: settings });
 mock.module('electron-updater', { defaultExport: { autoUpdater } });
 
 const root = temporaryFolder();
@@ -196,7 +233,6 @@ async function open(): Promise<{ platform: Platform; window: AppWindow; shown: W
 test('closing hides the window, and only quitting ends it, in order and once', async () => {
   for (const [why, end] of [
     ['the user quits', (platform: Platform) => platform.quit()],
-    ['an update is installed', (platform: Platform) => platform.selfUpdate!.install()],
     ['Windows shuts down', (_: Platform, shown: Window) => shown.emit('session-end') && app.quit()],
   ] as const) {
     const { platform, shown } = await open();
@@ -206,6 +242,50 @@ test('closing hides the window, and only quitting ends it, in order and once', a
     end(platform, shown);
     assert.deepEqual(took(), ['stop', 'closed'], why);
   }
+});
+
+test('an update ends the program only when Windows lets it be installed', {
+  skip: process.platform === 'win32' && 'the stand-in is a script',
+}, async () => {
+  const { platform } = await open();
+  platform.onQuit(() => note('stop'));
+  await platform.selfUpdate!.download(() => {});
+  assert.equal(await platform.selfUpdate!.install(), false);
+  assert.deepEqual(took(), []);
+  writeFileSync(isGiven, '');
+  assert.equal(await platform.selfUpdate!.install(), true);
+  assert.deepEqual(took(), ['stop', 'closed']);
+});
+
+test('after a factory reset the window opens, however the program was started', async t => {
+  const { platform } = await open();
+  const { argv } = process;
+  t.after(() => Object.assign(process, { argv }));
+  process.argv = ['talvero', 'app', '--profile=an', '--hidden'];
+  platform.relaunch();
+  assert.deepEqual(took(), ['relaunch --profile=an']);
+});
+
+test('a dialog begins where the last choice was made, for files and for folders', async () => {
+  const { platform } = await open();
+  dialog.picks.push('/contracts/2027/a.pdf');
+  assert.deepEqual(await platform.pickFiles({}), ['/contracts/2027/a.pdf']);
+  await platform.pickFolder();
+  assert.deepEqual(await platform.pickFiles({}), []);
+  await platform.pickFiles({});
+  assert.deepEqual(
+    took(),
+    ['/downloads', '/downloads', '/contracts/2027', '/contracts/2027'].map(at => `dialog in ${at}`),
+  );
+});
+
+test('a redirect that is not followed is an answer, as it is in a browser', async () => {
+  const { platform } = await open();
+  assert.equal((await platform.fetch('https://jira.example/', { redirect: 'manual' })).status, 302);
+  assert.equal(
+    await (await platform.fetch(new URL('https://jira.example/'))).text(),
+    'https://jira.example/',
+  );
 });
 
 test('what is not saved keeps the program, and Windows from shutting down', async () => {
@@ -290,6 +370,8 @@ test('start at login finds the program wherever it lies', async () => {
   platform.setLoginItem(['--hidden'], true);
   assert.equal(app.loginEntry, `"${process.execPath}" --hidden`);
   assert.equal(platform.loginItem(['--hidden']), true);
+  app.isEntryOff = true;
+  assert.equal(platform.loginItem(['--hidden']), false);
   platform.setLoginItem(['--hidden'], false);
   assert.equal(platform.loginItem(['--hidden']), false);
 });
@@ -308,8 +390,12 @@ test('a notice can be clicked in the notification centre until it is dismissed',
   };
   assert.equal(await outlives('userCanceled'), false);
   assert.equal(await outlives('timedOut'), true);
-  Notification.last.deref()!.emit('click');
+  const tell = (id: string) => Notification.activate({ arguments: `type=click&tag=${id}` });
+  tell(Notification.lastId);
   assert.deepEqual(took(), ['click']);
+  void platform.lock(() => note('raise'));
+  tell('of-an-earlier-run');
+  assert.deepEqual(took(), ['raise']);
 });
 
 test('answers and events reach the page in their order, and a frame gets none', async () => {
@@ -345,6 +431,7 @@ test('answers and events reach the page in their order, and a frame gets none', 
 
 test('the page stays where it is, and comes back after a crash', async () => {
   const { shown, window } = await open();
+  assert.equal(Menu.ofApplication, null); // Ctrl+R is a key of the usual one
   window.setZoom(1.2);
   took();
   shown.webContents.emit('dom-ready');

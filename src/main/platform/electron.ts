@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
@@ -16,6 +17,7 @@ import {
   nativeImage,
   nativeTheme,
   net,
+  type OpenDialogOptions,
   protocol,
   Tray as SystemTray,
   safeStorage,
@@ -33,6 +35,7 @@ import {
   DATES_FOLLOW_PAGE,
   type EditTexts,
   type Handlers,
+  HIDDEN,
   type Platform,
   type WindowColors,
   type WindowOptions,
@@ -77,6 +80,7 @@ export function electronPlatform({
   mkdirSync(userData, { recursive: true, mode: 0o700 }); // a folder that isn't there yet is refused
   app.setPath('userData', userData);
   app.setAppUserModelId('app.talvero'); // without it Windows shows no notices
+  Menu.setApplicationMenu(null); // the keys of the usual one load the page anew and end a call
   protocol.registerSchemesAsPrivileged([
     { scheme: 'app', privileges: { standard: true, secure: true, supportFetchAPI: true, stream: true } },
   ]);
@@ -85,8 +89,24 @@ export function electronPlatform({
   let quitting = false;
   let stop: (() => void) | undefined;
   let mayQuit = () => true;
-  /** A notice that nothing holds is collected, and its click lost. */
-  const notices = new Set<Notification>();
+  let raise = () => {};
+  /** By ids that Windows tells with a click. One that nothing holds is collected, and its own event lost. */
+  const notices = new Map<string, { notice: Notification; click: (() => void) | undefined }>();
+  function clickNotice(id: string) {
+    const { click } = notices.get(id) ?? {};
+    notices.delete(id);
+    click?.();
+  }
+
+  /** The folder of the last choice. By itself the system's dialog begins in the downloads each time. */
+  const lastFolders = new Map<'files' | 'folders', string>();
+  async function pick(kind: 'files' | 'folders', options: OpenDialogOptions): Promise<string[]> {
+    if (!window) return [];
+    const defaultPath = lastFolders.get(kind);
+    const { filePaths } = await dialog.showOpenDialog(window, { ...options, defaultPath });
+    if (filePaths[0]) lastFolders.set(kind, dirname(filePaths[0]));
+    return filePaths;
+  }
 
   function beforeQuit() {
     quitting = true;
@@ -117,6 +137,7 @@ export function electronPlatform({
       exe: dirname(app.getPath('exe')),
     },
     async lock(again) {
+      raise = again;
       // Windows lets the first instance come to the front only when the desktop's own lock tells it.
       app.on('second-instance', again);
       if (!app.requestSingleInstanceLock()) return false;
@@ -135,7 +156,7 @@ export function electronPlatform({
       app.exit(1);
     },
     relaunch() {
-      app.relaunch();
+      app.relaunch({ args: process.argv.slice(1).filter(arg => arg !== HIDDEN) });
       app.exit(0);
     },
 
@@ -150,7 +171,6 @@ export function electronPlatform({
         title: options.title,
         icon: options.icon,
         show: !options.hidden,
-        autoHideMenuBar: true,
         backgroundColor: options.colors.background,
         titleBarStyle: 'hidden',
         titleBarOverlay: overlay(options.colors),
@@ -190,12 +210,22 @@ export function electronPlatform({
         console.error('[window] the page ended and is loaded again:', reason);
         if (!quitting && !opened.isDestroyed()) opened.reload();
       });
+      // Windows alone has this. Of a notice that has left the screen, or of an earlier run, it is all that is told.
+      Notification.handleActivation?.(({ arguments: told }) => {
+        const id = [...notices.keys()].find(known => told.includes(known));
+        if (id) clickNotice(id);
+        else raise();
+      });
       const appWindow = connect(opened, handlers, options);
       void opened.loadURL(PAGE);
       return appWindow;
     },
     createTray(icon, open) {
-      const tray = new SystemTray(nativeImage.createFromPath(icon).resize({ width: 16, height: 16 }));
+      const tray = new SystemTray(
+        process.platform === 'win32'
+          ? icon.replace(/png$/, 'ico') // it holds a picture for each scale of the screen
+          : nativeImage.createFromPath(icon).resize({ width: 16, height: 16 }),
+      );
       tray.on('double-click', open);
       return {
         setTexts(tooltip, items) {
@@ -205,14 +235,12 @@ export function electronPlatform({
       };
     },
     notify({ click, ...texts }) {
-      const notice = new Notification(texts);
-      const forget = () => void notices.delete(notice);
-      notices.add(notice);
-      if (notices.size > NOTICES_HELD) notices.delete([...notices][0]!);
-      notice.on('click', () => {
-        forget();
-        click?.();
-      });
+      const id = randomUUID();
+      const notice = new Notification({ ...texts, id });
+      const forget = () => void notices.delete(id);
+      notices.set(id, { notice, click });
+      if (notices.size > NOTICES_HELD) notices.delete(notices.keys().next().value!);
+      notice.on('click', () => clickNotice(id));
       // After its time on the screen it lies in the notification centre, where it can still be clicked.
       notice.on('close', ({ reason }) => reason !== 'timedOut' && forget());
       notice.on('failed', forget);
@@ -228,21 +256,13 @@ export function electronPlatform({
       onChange: changed => void nativeTheme.on('updated', () => changed(nativeTheme.shouldUseDarkColors)),
     },
 
-    async pickFiles({ multiple, filter }) {
-      if (!window) return [];
-      const { canceled, filePaths } = await dialog.showOpenDialog(window, {
+    pickFiles: ({ multiple, filter }) =>
+      pick('files', {
         properties: multiple ? ['openFile', 'multiSelections'] : ['openFile'],
         filters: filter ? [filter] : [],
-      });
-      return canceled ? [] : filePaths;
-    },
-    async pickFolder() {
-      if (!window) return null;
-      const { filePaths } = await dialog.showOpenDialog(window, {
-        properties: ['openDirectory', 'createDirectory'],
-      });
-      return filePaths[0] ?? null;
-    },
+      }),
+    pickFolder: async () =>
+      (await pick('folders', { properties: ['openDirectory', 'createDirectory'] }))[0] ?? null,
     async captureSources() {
       const thumbnailSize = { width: 320, height: 180 };
       const sources = await desktopCapturer.getSources({ types: ['screen', 'window'], thumbnailSize });
@@ -255,7 +275,10 @@ export function electronPlatform({
 
     registerShortcut: (keys, pressed) => globalShortcut.register(keys, pressed),
     unregisterShortcut: keys => globalShortcut.unregister(keys),
-    loginItem: args => app.getLoginItemSettings({ path: program, args }).openAtLogin,
+    loginItem(args) {
+      const { openAtLogin, executableWillLaunchAtLogin } = app.getLoginItemSettings({ path: program, args });
+      return openAtLogin && executableWillLaunchAtLogin; // the user may have switched it off in Windows itself
+    },
     setLoginItem: (args, on) => app.setLoginItemSettings({ openAtLogin: on, path: program, args }),
 
     trash: path => shell.trashItem(path),
@@ -275,8 +298,21 @@ export function electronPlatform({
         return null; // protected by another account
       }
     },
-    fetch: (input, init) => net.fetch(input instanceof URL ? input.href : input, init),
-    selfUpdate: app.isPackaged ? createSelfUpdate(beforeQuit) : null,
+    async fetch(input, init) {
+      try {
+        return await net.fetch(input instanceof URL ? input.href : input, init);
+      } catch (error) {
+        // Elsewhere a redirect that isn't followed is an answer like any other.
+        if (init?.redirect !== 'manual' || !/redirect/i.test((error as Error).message)) throw error;
+        return new Response(null, { status: 302 });
+      }
+    },
+    selfUpdate: app.isPackaged
+      ? createSelfUpdate(() => {
+          beforeQuit(); // so that closing the window ends it
+          app.quit();
+        })
+      : null,
   };
 }
 

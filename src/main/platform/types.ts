@@ -3,6 +3,9 @@ import type { DesktopPart } from '../../shared/bridge/shell.ts';
 /** The browser's feature that writes dates in the page's language; else they come in that of the system. */
 export const DATES_FOLLOW_PAGE = 'LangAttributeAwareFormControlUI';
 
+/** The program's switch that leaves the window closed. */
+export const HIDDEN = '--hidden';
+
 /** Everything the back end asks of the desktop. Each host implements it; only hosts import a shell. */
 export interface Platform {
   readonly ready: Promise<void>;
@@ -25,7 +28,7 @@ export interface Platform {
   askBeforeQuit(mayQuit: () => boolean): void;
   /** Tells the user why the program cannot start, then ends it with code 1. */
   fail(message: string): void;
-  /** Ends at once with code 0, without `onQuit`, and starts again with the same arguments. */
+  /** Ends at once with code 0, without `onQuit`, and starts again with its window. */
   relaunch(): void;
 
   /** The window will open: begins what takes long of it, while the rest of the program is still loaded. */
@@ -62,7 +65,7 @@ export interface Platform {
   /** Base64 text bound to the user's account, or null where the system offers no protection. */
   protect(text: string): Promise<string | null>;
   unprotect(base64: string): Promise<string | null>;
-  /** Trusts the certificate authorities of the operating system. */
+  /** Trusts the certificate authorities of the operating system, and goes through its proxy. */
   readonly fetch: typeof globalThis.fetch;
   /** None in an unpackaged build. */
   readonly selfUpdate: SelfUpdate | null;
@@ -145,6 +148,6 @@ export interface SelfUpdate {
   /** The newest published version, or null. */
   check(): Promise<string | null>;
   download(progress: (percent: number) => void): Promise<void>;
-  /** Quits, installs visibly and starts again. */
-  install(): void;
+  /** Quits, installs visibly and starts again. False when the system doesn't let the user; then nothing has changed. */
+  install(): Promise<boolean>;
 }

@@ -35,8 +35,9 @@ export function createAppUpdater(deps: {
         return become({ status: 'error', error: (error as Error).message });
       }
     },
-    install() {
-      if (state.status === 'ready') service?.install();
+    /** False when nothing is installed, and the program goes on as it is. */
+    async install(): Promise<boolean> {
+      return state.status === 'ready' && !!(await service?.install());
     },
   };
 }

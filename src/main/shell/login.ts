@@ -1,9 +1,8 @@
-import type { Platform } from '../platform/types.ts';
+import { HIDDEN, type Platform } from '../platform/types.ts';
 import type { Flags } from './notify-settings.ts';
 import { readDeployPolicy } from './policy.ts';
 
-/** The switch that leaves the window closed: a start at login shows no more than the tray icon. */
-export const HIDDEN = '--hidden';
+/** A start at login shows no more than the tray icon. */
 const LOGIN_ARGS = [HIDDEN];
 
 /** Start at login, by the user's choice or once by the IT department's. */

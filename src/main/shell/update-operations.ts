@@ -47,11 +47,7 @@ export function updateOperations(deps: {
       if (state.status === 'unsupported' || state.status === 'error' || missing) open(url);
       return state;
     },
-    installUpdate() {
-      if (appUpdater.state().status !== 'ready') return false;
-      appUpdater.install();
-      return true;
-    },
+    installUpdate: appUpdater.install,
     getUpdateState: appUpdater.state,
     skipUpdate: version => updater.skip(String(version)),
     getUpdateEnabled: () => updater.isEnabled(),

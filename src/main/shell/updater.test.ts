@@ -19,7 +19,7 @@ async function published(t: TestContext, answer: RequestListener, flags: Record<
   });
   const parts = shellParts({ flags });
   const url = `${server}/update/version.json`;
-  const updater = new Updater({ version: '1.2.0', flags: parts.flags, now: parts.now, url });
+  const updater = new Updater({ version: '1.2.0', flags: parts.flags, fetch, now: parts.now, url });
   return { ...parts, updater, requests: () => requests };
 }
 
@@ -53,7 +53,7 @@ test('which manifest is offered', () => {
     ['not an object', 7],
   ] as [string, unknown, string?, string?][]) {
     const { flags } = shellParts({ flags: { 'update.manifest': JSON.stringify(manifest) } });
-    const updater = new Updater({ version: '1.2.0', flags });
+    const updater = new Updater({ version: '1.2.0', flags, fetch });
     if (skipped) updater.skip(skipped);
     assert.equal(updater.evaluate()?.version, offered, why);
   }
@@ -105,6 +105,7 @@ test('no manifest comes of a damaged, endless or silent answer', async t => {
 test('a new version is downloaded when asked for, then installed when asked for', async () => {
   const states: UpdateState[] = [];
   let installed = 0;
+  let isAllowed = false;
   const updater = createAppUpdater({
     toPage: { onUpdateProgress: state => void states.push(state) },
     platform: {
@@ -112,12 +113,11 @@ test('a new version is downloaded when asked for, then installed when asked for'
       selfUpdate: {
         check: async () => '1.3.0',
         download: async progress => progress(41.6),
-        install: () => void installed++,
+        install: async () => isAllowed && !!++installed,
       },
     },
   });
-  updater.install();
-  assert.equal(installed, 0);
+  assert.equal(await updater.install(), false);
   await updater.download();
   assert.deepEqual(states, [
     { status: 'checking' },
@@ -125,8 +125,10 @@ test('a new version is downloaded when asked for, then installed when asked for'
     { status: 'downloading', version: '1.3.0', percent: 42 },
     { status: 'ready', version: '1.3.0' },
   ]);
-  updater.install();
-  assert.equal(installed, 1);
+  // Without an administrator's password the program goes on, and may try again.
+  assert.deepEqual([await updater.install(), updater.state().status], [false, 'ready']);
+  isAllowed = true;
+  assert.deepEqual([await updater.install(), installed], [true, 1]);
 });
 
 test('a page that was loaded anew hears of the offer and of its download', () => {
@@ -137,7 +139,7 @@ test('a page that was loaded anew hears of the offer and of its download', () =>
     const { flags, toPage, events } = shellParts({
       flags: { 'update.manifest': JSON.stringify(newer), 'update.enabled': enabled },
     });
-    const updater = new Updater({ version: '1.2.0', flags });
+    const updater = new Updater({ version: '1.2.0', flags, fetch });
     retellUpdate({ updater, toPage, appUpdater: { state: () => ({ status: 'ready' }) } });
     assert.deepEqual(
       events.map(([name]) => name),
@@ -160,7 +162,7 @@ test('the download page opens when the program cannot update itself', async () =
     const parts = shellParts({ flags: { 'update.manifest': JSON.stringify({ ...newer, mandatory }) } });
     const pages: unknown[] = [];
     const operations = updateOperations({
-      updater: new Updater({ version: '1.2.0', flags: parts.flags }),
+      updater: new Updater({ version: '1.2.0', flags: parts.flags, fetch }),
       appUpdater: createAppUpdater({
         toPage: parts.toPage,
         platform: {
@@ -168,7 +170,7 @@ test('the download page opens when the program cannot update itself', async () =
           selfUpdate:
             found === undefined
               ? null
-              : { check: () => check(found), download: async () => {}, install() {} },
+              : { check: () => check(found), download: async () => {}, install: async () => true },
         },
       }),
       platform: { openExternal: url => void pages.push(url) },
@@ -176,6 +178,6 @@ test('the download page opens when the program cannot update itself', async () =
     });
     assert.equal((await operations.downloadUpdate(newer.url)).status, status, why);
     assert.deepEqual(pages, opened ? [newer.url] : [], why);
-    assert.equal(operations.installUpdate(), false);
+    assert.equal(await operations.installUpdate(), false);
   }
 });

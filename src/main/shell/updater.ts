@@ -26,11 +26,19 @@ export function cmpVer(a: unknown, b: unknown): 1 | -1 | 0 {
   return 0;
 }
 
+interface UpdaterDeps {
+  version: string;
+  flags: Flags;
+  fetch: typeof globalThis.fetch;
+  now?: () => number;
+  url?: string;
+}
+
 /** Looks at most once a day whether a newer version is published, and what to tell the user of it. */
 export class Updater {
-  readonly #deps: { version: string; flags: Flags; now: () => number; url: string };
+  readonly #deps: Required<UpdaterDeps>;
 
-  constructor(deps: { version: string; flags: Flags; now?: () => number; url?: string }) {
+  constructor(deps: UpdaterDeps) {
     const { now = Date.now, url = process.env.TALVERO_UPDATE_URL || MANIFEST_URL } = deps;
     this.#deps = { ...deps, now, url };
   }
@@ -75,7 +83,7 @@ export class Updater {
     };
     try {
       listen();
-      const response = await fetch(this.#deps.url, { signal: request.signal, redirect: 'manual' });
+      const response = await this.#deps.fetch(this.#deps.url, { signal: request.signal, redirect: 'manual' });
       if (response.status !== 200 || !response.body) return null;
       let text = '';
       for await (const part of response.body.pipeThrough(new TextDecoderStream())) {

@@ -6,6 +6,7 @@ import { iconButton } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
+import { appToast } from '../ui/toast.ts';
 import { leaveScreen } from './modes.ts';
 
 let update: UpdateInfo | null = null;
@@ -38,7 +39,8 @@ export function setUpUpdateBanner() {
 async function act() {
   if (!update) return;
   if (progress?.status === 'ready') {
-    if (await leaveScreen()) await API.installUpdate(); // which starts the program again
+    // Else the program starts again.
+    if ((await leaveScreen()) && !(await API.installUpdate())) appToast(t('update.notAllowed'));
     return;
   }
   progress = { status: 'downloading', percent: 0 };

@@ -4,7 +4,7 @@ import type { Server } from 'node:net';
 import { dirname } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { lockFolder } from '../lock.ts';
-import type { Notice, Platform } from '../types.ts';
+import { HIDDEN, type Notice, type Platform } from '../types.ts';
 import { findFolders } from './folders.ts';
 import { hasLoginEntry, setLoginEntry } from './login-entry.ts';
 import { protect, unprotect } from './secrets.ts';
@@ -153,7 +153,8 @@ export function browserPlatform(options: {
       void window.close();
       if (process.env[AGAIN]) process.exit(Number(process.env[AGAIN]));
       const env = { ...process.env, [BY_NPM]: '' };
-      spawn(process.execPath, process.argv.slice(1), { detached: true, stdio: 'inherit', env }).unref();
+      const args = process.argv.slice(1).filter(arg => arg !== HIDDEN);
+      spawn(process.execPath, args, { detached: true, stdio: 'inherit', env }).unref();
       process.exit(0);
     },
 

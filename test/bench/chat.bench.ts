@@ -14,8 +14,12 @@ declare const arrive: (chatId: string, kind?: string) => void;
 declare const nextFrame: () => Promise<void>;
 
 const ROUNDS = 9;
+const LOGS = ['logs1', 'logs2', 'logs3'];
 
-/** Runs in the page: groups whose histories hold 300 mixed messages, but the group "long" has 12,000. */
+/**
+ * Runs in the page: groups whose histories hold 300 mixed messages, but the group "long" has 12,000. The last ten
+ * of each in LOGS are pasted logs of 1 MB.
+ */
 function histories() {
   const kinds = 'text text text text file image voice task poll event text reaction'.split(' ');
   const start = Date.now() - 12_000 * 60_000;
@@ -60,6 +64,9 @@ function histories() {
     const all = Array.from({ length }, (_, i) => write(chatId, i));
     const end = all.findIndex(({ id }) => id === before);
     const found = end < 0 ? all : all.slice(0, end);
+    if (chatId.startsWith('logs'))
+      for (const message of all.slice(-10))
+        Object.assign(message, { kind: 'text', text: '12:00:00 `GET` /kho/so-lieu 200 OK\n'.repeat(30_000) });
     return { items: found.slice(-limit), hasMore: found.length > limit };
   };
   let written = 12_000;
@@ -136,12 +143,20 @@ async function measureChats(t: TestContext) {
       for (const groupId of groups)
         tell('onGroupUpdated', { groupId, name: groupId, createdBy: '2', createdTs: 0, members: [] });
     },
-    [...groups, 'long'],
+    [...groups, ...LOGS, 'long'],
   );
 
   const openings: number[] = [];
   for (const chatId of groups) openings.push((await measure(() => openChat(page, chatId))).drawing);
-  show('Opening a chat of 300 messages', median(openings), '<= 60 ms');
+  const usual = median(openings);
+  show('Opening a chat of 300 messages', usual, '<= 60 ms');
+  const logs: number[] = [];
+  for (const chatId of LOGS) logs.push((await measure(() => openChat(page, chatId))).drawing);
+  show(
+    'The same with ten pasted logs of 1 MB at its end',
+    median(logs),
+    `twice that: ${(2 * usual).toFixed(1)} ms`,
+  );
 
   const typing = await longestFrame(page, async () => {
     const messages = page.evaluate(async () => {

@@ -3,6 +3,7 @@ import type { Handlers } from '../../shared/bridge/entry.ts';
 import type { sharedItems } from '../../shared/bridge/messages.ts';
 import { asText, fields, list, plainText } from '../../shared/fields.ts';
 import { ANNOUNCE_CHAT_ID } from '../../shared/messages/chats.ts';
+import { excerptOf } from '../../shared/messages/excerpt.ts';
 import { KINDS, MAX_OPTIONS, type MessageKind, type StoredMessage } from '../../shared/messages/kinds.ts';
 import {
   changedSteps,
@@ -70,7 +71,7 @@ export function sharedItemOperations(
       case 'task':
         return t('preview.task', { title: message.task.title });
       default:
-        return message.text;
+        return excerptOf(message.text);
     }
   }
 

@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import '../../../test/kit/page-texts.ts';
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
 
-const { mdFormat, mentionsOf } = await import('./format.ts');
+const { codeIn, foldTexts, mdFormat, mentionsOf, renderText, unfoldText } = await import('./format.ts');
 const { setKnownIssues } = await import('./issue-keys.ts');
 
 const members = ['An', 'Anh Thư', 'Tí <b>'].map(name => ({ deviceId: name, name }));
@@ -33,11 +34,39 @@ for (const [text, markup] of [
 
 test('a fenced piece is code, named by its first line', () => {
   const parts = (text: string) =>
-    /code-head">([^<]*)<.*<code id="[^"]*">(.*)<\/code><\/pre><\/div>(.*)/s
+    /code-head">([^<]*)<.*<code>(.*)<\/code><\/pre><\/div>(.*)/s
       .exec(mdFormat(text, mentions).text)!
       .slice(1);
   assert.deepEqual(parts('```js\n**a** @An\n\n```\n*rồi*'), ['js', '**a** @An\n', '<i>rồi</i>']);
   assert.deepEqual(parts('```<i>```'), ['', '&lt;i&gt;', '']);
+});
+
+test('a long text shows its beginning, and the whole when that is asked for', () => {
+  const draw = (text: string) => renderText({ id: 'm', peerId: 'p', text } as StoredMessage).text;
+  const lines = (count: number) => Array.from({ length: count }, (_, i) => `dòng ${i}`).join('\n');
+  assert.equal(draw(lines(40)), lines(40));
+  const isWhole = (markup: string) => !markup.includes('data-unfold="m"');
+  assert.ok(draw(lines(41)).startsWith(`${lines(40)}…\n<button`));
+  assert.ok(draw('👍'.repeat(5000)).startsWith(`${'👍'.repeat(1500)}…\n<button`));
+  unfoldText('m');
+  assert.equal(draw(lines(2000)), lines(2000));
+  foldTexts();
+
+  // The log's end stands behind its fence.
+  const log = `\`\`\`\n${lines(2000)}\n\`\`\``;
+  const start = draw(log);
+  assert.ok(!isWhole(start));
+  assert.match(start, /<code>dòng 0\n[^<]*dòng 38…<\/code>/);
+  assert.equal(codeIn(log, 0), lines(2000));
+});
+
+test('a text of marks alone is drawn at once', () => {
+  for (const sign of ['`', '`a`', '**a** ', '>\n', '```a```']) {
+    const before = performance.now();
+    const { text } = mdFormat(sign.repeat(200_000 / sign.length), mentions);
+    assert.ok(text.match(/<(code|b|span)[ >]/g)!.length <= 500, sign);
+    assert.ok(performance.now() - before < 1000, sign);
+  }
 });
 
 test('names are plain text in a chat between two', () => {

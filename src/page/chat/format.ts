@@ -1,4 +1,5 @@
 /** Message text as markup: code, quotes, bold, links, mentions and issue keys. */
+import { firstSigns } from '../../shared/messages/excerpt.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { LINK, withoutEnd } from '../../shared/messages/links.ts';
 import { type ChatRecord, findChat } from '../state.ts';
@@ -21,58 +22,109 @@ export const mentionsOf = (chat: Pick<ChatRecord, 'kind' | 'members'> | undefine
       ]
     : [];
 
-export const renderText = (message: StoredMessage): Html =>
-  mdFormat(message.text, mentionsOf(findChat(message.peerId)), message.id);
+/** Texts that are shown whole although they are long. */
+const unfolded = new Set<string>();
+export const unfoldText = (messageId: string): unknown => unfolded.add(messageId);
+export const foldTexts = () => unfolded.clear();
+
+const FIRST_SIGNS = 3000;
+const FIRST_LINES = 40;
+const startOf = (text: string) => firstSigns(text, FIRST_SIGNS).split('\n', FIRST_LINES).join('\n');
+
+/** The text of a message. A pasted log shows its beginning, and a button for the rest; answers are always whole. */
+export function renderText({ id, text, peerId, out }: StoredMessage): Html {
+  const chat = findChat(peerId);
+  const mentions = mentionsOf(chat);
+  const start = unfolded.has(id) || (chat?.kind === 'assistant' && !out) ? text : startOf(text);
+  if (start === text) return mdFormat(text, mentions);
+  const isCode = endsInCode(text, start);
+  const shown = mdFormat(`${start}…${isCode ? FENCE : '\n'}`, mentions);
+  return html`${shown}<button class="button small text unfold" data-unfold="${id}">${t('msg.showWhole')}</button>`;
+}
 
 const FENCE = '```';
 
-/** Code fences first: nothing inside them is formatted. `id` tells the code blocks of the page apart. */
-export function mdFormat(text: string, mentions: readonly Mention[], id = ''): Html {
-  const parts: Html[] = [];
+/** Cuts a text so that every second part is the inside of a code fence. */
+function splitCode(text: string, most = Infinity): string[] {
+  const parts: string[] = [];
   let at = 0;
-  for (let blocks = 0; ; blocks++) {
+  while (parts.length < 2 * most) {
     const start = text.indexOf(FENCE, at);
-    if (start < 0) break;
-    parts.push(inlineFormat(text.slice(at, start), mentions));
-    at = start;
-    const end = text.indexOf(FENCE, start + FENCE.length);
+    const end = start < 0 ? -1 : text.indexOf(FENCE, start + FENCE.length);
     if (end < 0) break;
-    parts.push(codeBlockHtml(text.slice(start + FENCE.length, end), `code:${blocks}:${id}`));
+    parts.push(text.slice(at, start), text.slice(start + FENCE.length, end));
     at = end + FENCE.length;
     // The block ends its line by itself.
     if (text[at] === '\n') at++;
   }
-  return html`${parts}${inlineFormat(text.slice(at), mentions)}`;
+  return [...parts, text.slice(at)];
+}
+
+/** Whether a fence is open where the beginning of a text ends, and closed later. */
+function endsInCode(text: string, start: string): boolean {
+  const parts = splitCode(start);
+  return parts.at(-1)!.includes(FENCE) && splitCode(text, parts.length).length > parts.length;
 }
 
 /** The first of several lines names the language. */
-function codeBlockHtml(content: string, id: string): Html {
+function readCode(content: string) {
   const lineEnd = content.indexOf('\n');
-  const language = lineEnd < 0 ? '' : content.slice(0, lineEnd).trim();
-  const body = content.slice(lineEnd + 1).replace(/\n$/, '');
-  const attributes = html`data-copy-id="${id}"`;
+  return {
+    language: lineEnd < 0 ? '' : content.slice(0, lineEnd).trim(),
+    body: content.slice(lineEnd + 1).replace(/\n$/, ''),
+  };
+}
+
+/** What stands in one of the code blocks of a text. */
+export function codeIn(text: string, block: number): string | undefined {
+  const content = splitCode(text)[2 * block + 1];
+  return content === undefined ? undefined : readCode(content).body;
+}
+
+/** Marks in one text; what follows stays plain. Thousands of them would keep the window busy for seconds. */
+const MOST_MARKS = 500;
+
+interface Scan {
+  mentions: readonly Mention[];
+  marksLeft: number;
+}
+
+/** Code fences first: nothing inside them is formatted. */
+export function mdFormat(text: string, mentions: readonly Mention[]): Html {
+  const scan = { mentions, marksLeft: MOST_MARKS };
+  return html`${splitCode(text, MOST_MARKS).map((part, i) => {
+    if (i % 2 === 0) return inlineFormat(part, scan);
+    scan.marksLeft--;
+    return codeBlockHtml(part, i >> 1);
+  })}`;
+}
+
+function codeBlockHtml(content: string, block: number): Html {
+  const { language, body } = readCode(content);
+  const attributes = html`data-copy-code="${block}"`;
   const copy = iconButton('copy', t('composer.copyCode'), attributes, { look: 'small', size: 14 });
   // Without blanks between the elements: the bubble shows them.
-  return html`<div class="code-block"><div class="code-head">${language}${copy}</div><pre><code id="${id}">${body}</code></pre></div>`;
+  return html`<div class="code-block"><div class="code-head">${language}${copy}</div><pre><code>${body}</code></pre></div>`;
 }
 
 /** Line by line; quoted lines are blocks, so that only the others need a line break. */
-function inlineFormat(text: string, mentions: readonly Mention[]): Html {
+function inlineFormat(text: string, scan: Scan): Html {
   const lines = text.split('\n');
   return html`${lines.map((line, i) =>
-    line.startsWith('>')
-      ? html`<span class="quoted">${inlineScan(line.replace(/^> ?/, ''), mentions)}</span>`
-      : html`${inlineScan(line, mentions)}${i < lines.length - 1 && '\n'}`,
+    line.startsWith('>') && scan.marksLeft-- > 0
+      ? html`<span class="quoted">${inlineScan(line.replace(/^> ?/, ''), scan)}</span>`
+      : html`${inlineScan(line, scan)}${i < lines.length - 1 && '\n'}`,
   )}`;
 }
 
 /** One line, from left to right: the first mark that fits at a place wins, and the scan goes on behind it. */
-function inlineScan(line: string, mentions: readonly Mention[]): Html {
+function inlineScan(line: string, scan: Scan): Html {
   const parts: Html[] = [];
   let copied = 0;
-  for (let at = 0; at < line.length; at++) {
-    const mark = markAt(line, at, mentions);
+  for (let at = 0; at < line.length && scan.marksLeft > 0; at++) {
+    const mark = markAt(line, at, scan);
     if (!mark) continue;
+    scan.marksLeft--;
     parts.push(html`${line.slice(copied, at)}${mark.markup}`);
     copied = mark.end;
     at = mark.end - 1;
@@ -85,28 +137,28 @@ interface Mark {
   end: number;
 }
 
-function markAt(line: string, at: number, mentions: readonly Mention[]): Mark | undefined {
+function markAt(line: string, at: number, scan: Scan): Mark | undefined {
   const inside = (sign: string, wrap: (text: string) => Html): Mark | undefined => {
     if (!line.startsWith(sign, at)) return undefined;
     const start = at + sign.length;
     const end = line.indexOf(sign, start);
     return end > start ? { markup: wrap(line.slice(start, end)), end: end + sign.length } : undefined;
   };
-  const scan = (text: string) => inlineScan(text, mentions);
+  const inner = (text: string) => inlineScan(text, scan);
   switch (line[at]) {
     case '`':
       return inside('`', code => html`<code>${code}</code>`);
     case '*':
       return (
-        inside('**', text => html`<b>${scan(text)}</b>`) ?? inside('*', text => html`<i>${scan(text)}</i>`)
+        inside('**', text => html`<b>${inner(text)}</b>`) ?? inside('*', text => html`<i>${inner(text)}</i>`)
       );
     case '~':
-      return inside('~~', text => html`<s>${scan(text)}</s>`);
+      return inside('~~', text => html`<s>${inner(text)}</s>`);
     case 'h':
     case 'H':
       return linkAt(line, at) ?? issueAt(line, at);
     case '@':
-      return mentionAt(line, at, mentions);
+      return mentionAt(line, at, scan.mentions);
   }
   return issueAt(line, at);
 }

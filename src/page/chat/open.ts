@@ -4,6 +4,7 @@ import { setRailNow, shownNow } from '../shell/modes.ts';
 import { API, activeChat, answerOf, type ChatRecord, findChat, state, stateChanged } from '../state.ts';
 import { everyFrame } from '../ui/on.ts';
 import { enterComposer, leaveComposer } from './composer.ts';
+import { foldTexts } from './format.ts';
 import { refreshNotes } from './own-chats.ts';
 import { updatePinBar } from './pins.ts';
 import { markSeen } from './reading.ts';
@@ -57,6 +58,7 @@ function leaveChat() {
   if (state.activeId) leaveComposer(state.activeId);
   stopVoicePlayback();
   closeMsgSearch();
+  foldTexts();
 }
 
 function showView(chat: ChatRecord | null) {

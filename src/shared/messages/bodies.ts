@@ -1,5 +1,6 @@
 /** A message's way from one device to another: what is written of it, and what of a received one is kept. */
 import { type Fields, fields, isId } from '../fields.ts';
+import { excerptOf } from './excerpt.ts';
 import {
   type FileMeta,
   isKind,
@@ -60,7 +61,7 @@ export function messageFromBody(
 export function readReply(received: unknown): { replyTo?: Reply } {
   const { id, text, senderName } = fields(received);
   if (!isId(id)) return {};
-  return { replyTo: { id, text: typeof text === 'string' ? text : '', senderName } };
+  return { replyTo: { id, text: typeof text === 'string' ? excerptOf(text) : '', senderName } };
 }
 
 /** What is sent of a message; a recalled one has neither text nor file left. */

@@ -1,5 +1,6 @@
 /** What the cards have in common. */
 
+import { excerptOf } from '../../../shared/messages/excerpt.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { reactionsOf } from '../../../shared/messages/tallies.ts';
 import { senderColor, senderOf } from '../../people.ts';
@@ -60,7 +61,7 @@ export function introHtml(message: StoredMessage): Html {
   }${
     replyTo &&
     !message.deleted &&
-    html`<button class="msg-quote" data-goto="${replyTo.id}"><b class="ellipsis">${replyTo.senderName || '...'}</b><span>${replyTo.text}</span></button>`
+    html`<button class="msg-quote" data-goto="${replyTo.id}"><b class="ellipsis">${replyTo.senderName || '...'}</b><span>${excerptOf(replyTo.text)}</span></button>`
   }`;
 }
 

@@ -1,4 +1,5 @@
 /** Lines in the middle of the timeline that tell what happened. */
+import { excerptOf } from '../../../shared/messages/excerpt.ts';
 import type { CallLog, Message } from '../../../shared/messages/kinds.ts';
 import { senderOf } from '../../people.ts';
 import { findChat } from '../../state.ts';
@@ -60,7 +61,7 @@ function describe(message: ServiceMessage): { icon: IconName; text: string; miss
   return {
     icon: 'pin',
     text: on
-      ? t('service.pinned', { who, text: typeof refText === 'string' ? refText : '' })
+      ? t('service.pinned', { who, text: typeof refText === 'string' ? excerptOf(refText) : '' })
       : t('service.unpinned', { who }),
   };
 }

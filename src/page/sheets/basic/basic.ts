@@ -8,6 +8,7 @@ import type { FormatCtx, FormatHandle } from '../../viewer/contract.ts';
 import { createGrid, type Grid, type GridModel } from '../../viewer/grid/grid.ts';
 import { CellEdits } from '../edits/cell-edits.ts';
 import { Locks } from '../edits/locks.ts';
+import { asWritten } from '../reader/function-names.ts';
 import { builtinFmt } from '../reader/number-codes.ts';
 import { formatNumber } from '../reader/number-format.ts';
 import { DisjointRanges } from '../reader/range-index.ts';
@@ -179,7 +180,7 @@ function sourceOf(book: LibraryBook, sheet: number): CellSource {
       const cell = book.cell(sheet, r, c);
       return cell ? { t: cell.t, v: cell.v } : { t: 'z', v: null };
     },
-    formula: (r, c) => book.cell(sheet, r, c)?.f ?? '',
+    formula: (r, c) => asWritten(book.cell(sheet, r, c)?.f ?? ''),
     format(r, c) {
       const format = book.cell(sheet, r, c)?.format ?? 'General';
       return LOCAL_FORMATS.get(format) ?? format;

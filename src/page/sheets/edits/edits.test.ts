@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { asStored, asWritten } from '../reader/function-names.ts';
 import { cellKey } from '../reader/references.ts';
 import { dateSerial, typedText } from '../reader/typed-numbers.ts';
 import type { CellSource } from '../types.ts';
@@ -85,6 +86,13 @@ test('a typed text means what the cell is made for', () => {
   assert.equal(dateSerial(1899, 12, 31), null);
 });
 
+test('a formula is stored with the names that other programs know', () => {
+  const typed = 'sum(a1:$b$2)+Stdev.S(b:b)+sort(Tổng)+"sum(a1)"+\'a1 b\'!c1';
+  const stored = 'SUM(A1:$B$2)+_xlfn.STDEV.S(B:B)+_xlfn._xlws.SORT(Tổng)+"sum(a1)"+\'a1 b\'!C1';
+  assert.equal(asStored(typed), stored);
+  assert.equal(asWritten(stored), 'SUM(A1:$B$2)+STDEV.S(B:B)+SORT(Tổng)+"sum(a1)"+\'a1 b\'!C1');
+});
+
 test('an edit begins with a text that means the same again', () => {
   for (const [value, format, text] of [
     [45_352.5, 'dd/mm/yyyy', '01/03/2024 12:00'],
@@ -116,6 +124,17 @@ test('a formula that other programs would take for damage is known', () => {
     ['SUM(A1))', 'open'],
     ['"abc', 'open'],
     ['SUM(A1;B1)', 'semicolon'],
+    ['IF(A1,,-1%)+SUM((A1,B1),@C:C D1:D2,$1:$3)', null],
+    ["'Quý (1)'!A1+[1]Một!B2+'[1]Hai ba'!B2+Tổng.2", null],
+    ['A1*1,1', 'decimal'],
+    ['Quý 2!A1', 'sheet'],
+    ['2024!A1', 'sheet'],
+    ['SOMA(A1:A2)', 'function'],
+    ['1+', 'signs'],
+    ['A1×2', 'signs'],
+    ['“a”&A1', 'signs'],
+    ['A1=>2', 'signs'],
+    ['SUM(A1*)', 'signs'],
   ] as const)
     assert.equal(formulaFault(formula), fault, formula);
 });

@@ -1,4 +1,5 @@
 /** What a typed text means in a cell, and the text that typing begins with. */
+import { asStored } from '../reader/function-names.ts';
 import { isTooLong, readTyped, typedText } from '../reader/typed-numbers.ts';
 import type { BookEnv, CellSource } from '../types.ts';
 
@@ -24,7 +25,7 @@ const isAmount = (text: string): boolean =>
 export function parseInput(raw: string, cell: { t: string; format: string }, env: Env): CellEdit {
   if (!raw) return { t: 'clear', raw };
   if (raw[0] === "'") return { t: 's', v: raw.slice(1), raw };
-  if (raw[0] === '=' && raw.length > 1) return { t: 'f', v: raw.slice(1), raw };
+  if (raw[0] === '=' && raw.length > 1) return { t: 'f', v: asStored(raw.slice(1)), raw };
   const text = raw.trim();
   if (cell.t === 'b' && /^(?:true|false)$/i.test(text)) return { t: 'b', v: text.length === 4, raw };
   const { format } = cell;

@@ -3,6 +3,7 @@
 import { baseEditValue } from '../edits/typed.ts';
 import { type Book, CELL, type CellInfo, type CellSource, type Sheet } from '../types.ts';
 import { CellError, type Scalar } from './formula/values.ts';
+import { asWritten } from './function-names.ts';
 import { formatNumber, formatText } from './number-format.ts';
 import { refOf } from './references.ts';
 import { formulaText } from './shift-formula.ts';
@@ -92,7 +93,7 @@ export function sourceOf(book: Book, sheet: Sheet): CellSource {
     },
     formula(r, c) {
       const at = cells.find(r, c);
-      return at < 0 ? '' : formulaText(cells, r, c, cells.formula(at));
+      return at < 0 ? '' : asWritten(formulaText(cells, r, c, cells.formula(at)));
     },
     format(r, c) {
       const { fmt, quotePrefix } = book.xf(styleAt(sheet, r, c));

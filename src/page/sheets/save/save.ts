@@ -13,6 +13,6 @@ export async function saveSheets(order: SaveOrder): Promise<Uint8Array> {
 }
 
 const reasonOf = (code: NonNullable<Extract<SaveAnswer, { message: string }>['fault']>['code']): string =>
-  code === 'blank' || code === 'open' || code === 'semicolon'
-    ? t(`fm.xr.fault.${code}`)
-    : t('fm.xr.readOnlyCell');
+  code === 'locked' || code === 'array formula' || code === 'shared formula'
+    ? t('fm.xr.readOnlyCell')
+    : t(`fm.xr.fault.${code}`);

@@ -79,7 +79,7 @@ test('a row shows what a peer wrote as text', () => {
     }),
   );
   assert.match(text, /&lt;img src=x&gt;<\/span>/);
-  assert.match(text, /&quot;An&quot;: &lt;script&gt;/);
+  assert.match(text, /&quot;An&quot;: <bdi>&lt;script&gt;/);
   assert.match(text, /badge seal">@ 3</);
   assert.doesNotMatch(text, /<(img|script)/);
 });
@@ -87,6 +87,10 @@ test('a row shows what a peer wrote as text', () => {
 test('a long sender name leaves room for the text, and is still read out in full', () => {
   const shown = (senderName: string) =>
     chatRow(chat('Kế toán', { preview: message({ kind: 'text', text: 'ok', senderName }) })).text;
-  assert.match(shown('Nguyễn Thị Phương Thảo'), /<span class="unseen">Nguyễn Thị <\/span>Phương Thảo: ok/);
-  for (const name of ['Quốc Đạt', 'Hoa - Kế toán']) assert.match(shown(name), new RegExp(`>${name}: ok`));
+  assert.match(
+    shown('Nguyễn Thị Phương Thảo'),
+    /<span class="unseen">Nguyễn Thị <\/span>Phương Thảo: <bdi>ok/,
+  );
+  for (const name of ['Quốc Đạt', 'Hoa - Kế toán'])
+    assert.match(shown(name), new RegExp(`>${name}: <bdi>ok`));
 });

@@ -51,7 +51,7 @@ export function lastLine(chat: ChatRecord): Html {
   if (!last) return html`<i>${t('preview.noMessages')}</i>`;
   const sender = chat.kind !== 'assistant' && senderOf(last);
   const who = last.out ? `${t('preview.you')} ` : sender && html`${shortName(sender)}: `;
-  return html`${who}${previewText(last)}`;
+  return html`${who}<bdi>${previewText(last)}</bdi>`;
 }
 
 /** What waits there, else whether the chat is pinned. */

@@ -151,7 +151,7 @@ function drawBars(chat: ChatRecord | undefined) {
     cancelText: string,
   ) => html`
     <div class="composer-bar" id="${id}">
-      ${icon(sign, 16)}<span class="ellipsis" title="${text}"><b>${title}</b> ${text}</span>
+      ${icon(sign, 16)}<span class="ellipsis" title="${text}"><b>${title}</b> <bdi>${text}</bdi></span>
       ${iconButton('x', cancelText, html`id="${cancel}"`, { look: 'small', size: 16 })}
     </div>`;
   render(

@@ -67,6 +67,22 @@ test('the assistant', { skip: withoutBrowser || withoutNetwork }, async t => {
     });
   });
 
+  await t.test('is still waited for by a page that has begun anew', async () => {
+    isSlow = true;
+    await write(page, 'Tầng 9 thì sao?');
+    await eventually(() => assert.match(JSON.stringify(server.chats().at(-1)), /Tầng 9/));
+    await page.reload();
+    await page.click('#railAssistant');
+    await button(next, 'Dừng').click();
+    await next.getByText('Đã dừng').waitFor();
+    await page.reload();
+    await page.click('#railAssistant');
+    await next.getByText('chưa được trả lời').waitFor();
+    isSlow = false;
+    await button(next, 'Thử lại').click();
+    await eventually(async () => assert.equal(await row(page, 'Đừng cho khách').count(), 3));
+  });
+
   await t.test('has several chats, each with a name', async () => {
     await page.reload();
     await page.click('#railAssistant');

@@ -51,6 +51,8 @@ export function assistantOperations(
   parts: AssistantParts,
 ): Handlers<typeof contract.assistantChats & typeof contract.speech & Pick<typeof contract, 'ai' | 'ocr'>> {
   const { store, ai, builtin, questions, consent } = parts;
+  /** What is being written, by stream id. */
+  const writing = new Map<string, AbortController>();
 
   /** The file of a picture or voice clip that is here as a whole. */
   function mediaOf(messageId: unknown, kind: 'image' | 'voice'): (StoredFile & { path: string }) | null {
@@ -81,13 +83,25 @@ export function assistantOperations(
       },
       test: ai.ping,
       chat: options => ai.chat(readChat(options)),
-      chatStream(streamId, options) {
+      async chatStream(streamId, options) {
         const id = asText(streamId);
         const onToken = (token: string) => parts.toPage.ai.onChatToken({ streamId: id, token });
-        return ai.chat({ ...readChat(options), onToken });
+        const abort = new AbortController();
+        writing.set(id, abort);
+        try {
+          return await ai.chat({ ...readChat(options), onToken, signal: abort.signal });
+        } finally {
+          writing.delete(id);
+        }
       },
       embed: texts => ai.embed(Array.isArray(texts) ? texts : []),
+      chatCancel(streamId) {
+        writing.get(asText(streamId))?.abort();
+        return true;
+      },
       assistantAsk: questions.ask,
+      assistantWaiting: questions.waiting,
+      assistantAnswer: questions.answer,
       assistantCancel(streamId) {
         questions.cancel(streamId);
         return true;

@@ -12,6 +12,8 @@ export interface Written {
   isCut?: boolean;
   /** Why there is no text. */
   error?: string;
+  /** For somebody who doesn't want it any more, while it is being written. */
+  stop?: () => void;
 }
 
 export const nothingYet = (): Written => ({ text: '', isWriting: true });
@@ -36,7 +38,13 @@ export async function write(
       written.text = before + part;
       more();
     };
-    const answer = await quietly(streamed(take, streamId => API.ai.chatStream(streamId, request)));
+    const answer = await quietly(
+      streamed(take, streamId => {
+        written.stop = () => void quietly(API.ai.chatCancel(streamId));
+        return API.ai.chatStream(streamId, request);
+      }),
+    );
+    written.stop = undefined;
     if (!answer?.ok) return void Object.assign(written, notWritten(answer?.error ?? 'ai.err.network'));
     written.text = before + (answer.text.trim() || part);
     written.isCut ||= answer.isCut;

@@ -116,6 +116,8 @@ export const ai = {
   chat: op<(request: AiChatRequest) => AiText>(),
   /** The same, with pieces of the answer on `onChatToken` while the built-in model writes. */
   chatStream: op<(streamId: string, request: AiChatRequest) => AiText>(),
+  /** Nobody wants that answer any more. */
+  chatCancel: op<(streamId: string) => true>(),
   embed: op<(texts: string[]) => AiVectors>(),
   modelStatus: op<() => ModelStatus[]>(),
   downloadModel: op<(kind: ModelKind, genId?: string) => AiResult>(),
@@ -135,6 +137,10 @@ export const ai = {
       ) => AssistantAnswer
     >(),
   assistantCancel: op<(streamId: string) => true>(),
+  /** The question that is being answered, for a page that has begun anew since it was asked. */
+  assistantWaiting: op<() => { streamId: string; chatId: string; text: string } | null>(),
+  /** Its answer, or null when there is no such question any more. */
+  assistantAnswer: op<(streamId: string) => AssistantAnswer | null>(),
   /** Whether document text may leave the office network without a question each time. */
   docCloudGet: op<() => { always: boolean }>(),
   docCloudSet: op<(always: boolean) => { always: boolean }>(),

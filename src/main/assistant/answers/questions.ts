@@ -39,7 +39,10 @@ export function createQuestions(deps: {
 }) {
   const { store, ai, t, toPage } = deps;
   /** By stream id. */
-  const running = new Map<string, { chatId: string; abort: AbortController }>();
+  const running = new Map<
+    string,
+    { chatId: string; text: string; abort: AbortController; answered: Promise<AssistantAnswer> }
+  >();
 
   function add(message: Pick<Text, 'peerId' | 'out' | 'text'> & Partial<Text>): Text {
     const stored: Text = { id: randomUUID(), ts: deps.now(), kind: 'text', state: 'read', ...message };
@@ -143,13 +146,21 @@ export function createQuestions(deps: {
 
       const id = String(streamId);
       const abort = new AbortController();
-      running.set(id, { chatId: peerId, abort });
+      const answered = answer(asked, earlier, { streamId: id, signal: abort.signal, consent });
+      running.set(id, { chatId: peerId, text, abort, answered });
       try {
-        return await answer(asked, earlier, { streamId: id, signal: abort.signal, consent });
+        return await answered;
       } finally {
         if (running.get(id)?.abort === abort) running.delete(id);
       }
     },
+
+    /** For a page that has begun anew; it asks one question at a time. */
+    waiting() {
+      const [last] = [...running].slice(-1);
+      return last ? { streamId: last[0], chatId: last[1].chatId, text: last[1].text } : null;
+    },
+    answer: async (streamId: unknown) => (await running.get(String(streamId))?.answered) ?? null,
 
     cancel: (streamId: unknown): void => running.get(String(streamId))?.abort.abort(),
 

@@ -17,10 +17,12 @@ import {
   askAgain,
   askAssistant,
   canAnswer,
+  failureIn,
   isOpen,
   type Question,
   questions,
   questionsChanged,
+  resumeQuestion,
   stopAnswer,
 } from './question.ts';
 import './next.css';
@@ -34,6 +36,7 @@ export function setUpNext() {
   };
   drawWithState(draw);
   questionsChanged.on(everyFrame(draw));
+  void resumeQuestion();
   on(place(), 'click', {
     '[data-next="stop"]': thenWrite(() => stopAnswer(activeChat()!.id)),
     '[data-next="again"]': thenWrite(askAgain),
@@ -43,11 +46,11 @@ export function setUpNext() {
 }
 
 function next({ id }: ChatRecord, messages: StoredMessage[]): Html | false {
-  const { waiting, failed } = questions;
+  const { waiting } = questions;
   const newest = messages.findLast(isShown);
   if (waiting?.chatId === id && !waiting.isHeld && isOpen(waiting))
     return html`${dayLabel(newest!.ts) !== t('day.today') && dayHtml(Date.now())}${waitingRow(waiting)}`;
-  const failure = failed.get(id);
+  const failure = failureIn(id);
   if (failure)
     return answerRow(
       html`<div class="msg-text" role="alert">${textOf(failure.error)}</div>`,

@@ -27,6 +27,9 @@ export const questions = {
 };
 export const questionsChanged = signal();
 
+/** After the page has begun anew nobody knows at first whether a question is being answered. */
+let isResumed = false;
+
 /** It writes, and it finds what to write about. */
 export const canAnswer = (): boolean => aiUsable('gen') && aiUsable('embed');
 
@@ -34,6 +37,14 @@ export const canAnswer = (): boolean => aiUsable('gen') && aiUsable('embed');
 export function isOpen({ chatId, text }: Question): boolean {
   const last = findChat(chatId)?.messages?.findLast(({ kind, deleted }) => kind === 'text' && !deleted);
   return !!last?.out && text.startsWith(last.text); // a very long one is cut
+}
+
+/** Why a chat's last question has no answer; the program may have ended before it came. */
+export function failureIn(chatId: string): { text: string; error: string } | undefined {
+  const { waiting, failed } = questions;
+  if (!isResumed || failed.has(chatId) || waiting?.chatId === chatId) return failed.get(chatId);
+  const last = findChat(chatId)?.messages?.findLast(({ kind, deleted }) => kind === 'text' && !deleted);
+  return last?.out ? { text: last.text, error: 'ai.notAnswered' } : undefined;
 }
 
 const isFree = (): boolean => {
@@ -51,7 +62,7 @@ export async function askAssistant(suggestion?: string) {
 
 export async function askAgain() {
   const chatId = activeChat()?.id ?? '';
-  const failed = questions.failed.get(chatId);
+  const failed = failureIn(chatId);
   if (failed && isFree()) await ask(chatId, failed.text, true);
 }
 
@@ -59,6 +70,23 @@ export const stopAnswer = async (chatId: string) => {
   const { waiting } = questions;
   if (waiting?.chatId === chatId) await API.ai.assistantCancel(waiting.streamId);
 };
+
+/** Waits on for the answer to a question that was asked before the page began anew. */
+export async function resumeQuestion() {
+  const asked = await quietly(API.ai.assistantWaiting());
+  isResumed = true;
+  if (asked && !questions.waiting) {
+    const { chatId, text, streamId } = asked;
+    // The first pieces are gone, so the whole is shown when it is there.
+    questions.waiting = { ...asked, written: '', isHeld: false };
+    questionsChanged();
+    const answer = await quietly(API.ai.assistantAnswer(streamId));
+    questions.waiting = null;
+    if (answer && !answer.ok && answer.error !== 'needDocConsent')
+      questions.failed.set(chatId, { text, error: answer.error });
+  }
+  questionsChanged();
+}
 
 async function ask(chatId: string, text: string, isRepeated: boolean) {
   const question: Question = { chatId, text, streamId: '', written: '', isHeld: false };

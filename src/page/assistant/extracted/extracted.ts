@@ -48,7 +48,8 @@ export function setUpExtracted(timeline: HTMLElement) {
   on(timeline, 'click', {
     '[data-extracted="copy"]': pressed((_, extracted) => copyText(extracted.text.text)),
     '[data-extracted="hide"]': thenWrite(
-      pressed(message => {
+      pressed((message, { translation }) => {
+        translation?.stop?.();
         shown.delete(message.id);
         redraw(message);
       }),

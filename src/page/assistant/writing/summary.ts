@@ -39,6 +39,7 @@ async function summarize() {
       { text: t('summary.close'), look: 'solid' },
     ],
     clickOutside: true,
+    closed: () => summary.stop?.(),
   });
   function draw() {
     render(body, writtenHtml(summary, t('summary.loading')));

@@ -34,6 +34,7 @@ export function setUpTranslation(timeline: HTMLElement) {
   on(timeline, 'click', {
     '.translation-hide': thenWrite(button => {
       const { id } = button.closest<HTMLElement>('.msg-row')!.dataset;
+      shown.get(id!)?.stop?.();
       shown.delete(id!);
       refreshBubble(activeChat()!.id, id!);
     }),

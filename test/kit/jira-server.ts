@@ -38,6 +38,8 @@ export interface Request {
 
 export interface JiraServer {
   url: string;
+  /** The token, which is also Châu's password. */
+  token: string;
   issues: Map<string, Raw>;
   /** What was asked, oldest first. */
   requests: Request[];
@@ -88,7 +90,7 @@ export async function startJira(t: Pick<TestContext, 'after'>): Promise<JiraServ
       }),
     ].map(issue => [issue.key, issue]),
   );
-  const jira: JiraServer = { url: '', issues, requests: [], instead: null };
+  const jira: JiraServer = { url: '', token: TOKEN, issues, requests: [], instead: null };
   const comments: Record<string, object[]> = {};
   const worklogs: Record<string, object[]> = {};
   const steps = STATUSES.map((to, i) => ({ id: String(11 + i), name: to.name, to }));
@@ -185,7 +187,13 @@ export async function startJira(t: Pick<TestContext, 'after'>): Promise<JiraServ
       response.writeHead(other.status, other.location ? { Location: other.location } : {});
       return response.end(other.body);
     }
-    if (incoming.headers.authorization !== `Bearer ${TOKEN}`) return response.writeHead(401).end();
+    const { authorization = '', 'user-agent': program = '' } = incoming.headers;
+    const password = Buffer.from(`${ME.name}:${jira.token}`).toString('base64');
+    if (![`Bearer ${jira.token}`, `Basic ${password}`].includes(authorization))
+      return response.writeHead(401, { 'X-Seraph-LoginReason': 'AUTHENTICATED_FAILED' }).end();
+    // Only its own pages may change anything from a browser, whatever the headers say.
+    if (request.method !== 'GET' && program.includes('Mozilla'))
+      return response.writeHead(403).end('XSRF check failed');
     const result = answer(request);
     if (result === undefined) return response.writeHead(404).end();
     if (result === null) return response.writeHead(204).end();

@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { fields, list, plainText } from '../../shared/fields.ts';
 import { JIRA_KEY_RE, type JiraConfig, type JiraFailure, type JiraResult } from '../../shared/jira.ts';
-import { HOUR_MS } from '../../shared/units.ts';
+import { DAY_MS, MINUTE_MS } from '../../shared/units.ts';
 import { replaceFileSync } from '../disk/replace-file.ts';
 import type { Platform } from '../platform/types.ts';
 import { isInsecureHttp, normalizeBaseUrl } from './address.ts';
@@ -10,7 +10,9 @@ import { isInsecureHttp, normalizeBaseUrl } from './address.ts';
 export const API = '/rest/api/2';
 const TIMEOUT_MS = 15_000;
 /** An account is locked after a few wrong passwords, so an old one is tried again only now and then. */
-const NEXT_TRY_MS = HOUR_MS;
+const NEXT_TRY_MS = DAY_MS;
+/** So long after Jira has taken a password, several requests may carry it at once. */
+const PROVED_MS = MINUTE_MS;
 const MAX_NAME = 200;
 const MAX_MESSAGE = 300;
 /** What Jira assigns issues by. */
@@ -49,6 +51,11 @@ export function createConnection(deps: { file: string } & Pick<Platform, 'fetch'
   const { file } = deps;
   /** A password that Jira has refused, as it is stored. */
   let refused = { tokenEnc: '', at: 0 };
+  let provedAt = 0;
+  /** The request that goes ahead of the others: an old password reaches Jira once. */
+  let ahead: ReturnType<Call> | undefined;
+  /** Of several attempts to connect only the last one counts, unless the user has left it. */
+  let attempt = 0;
 
   function read(): Stored | null {
     let stored: ReturnType<typeof fields>;
@@ -81,6 +88,8 @@ export function createConnection(deps: { file: string } & Pick<Platform, 'fetch'
         method,
         headers: {
           Accept: 'application/json',
+          // Jira takes no changes from browsers, and the desktop's requests name one by themselves.
+          'User-Agent': 'Talvero',
           Authorization: `${auth === 'basic' ? 'Basic' : 'Bearer'} ${secret}`,
           ...(body && { 'Content-Type': 'application/json', 'X-Atlassian-Token': 'no-check' }),
         },
@@ -91,27 +100,46 @@ export function createConnection(deps: { file: string } & Pick<Platform, 'fetch'
         credentials: 'omit',
       });
     } catch {
-      return failed(signal.aborted ? 'timeout' : 'network');
+      return { answer: failed(signal.aborted ? 'timeout' : 'network') };
     }
-    return readAnswer(response, method);
+    // Where Jira doesn't name the reason, the user may only lack a right; everybody who has signed in may search.
+    const isRefused =
+      response.headers.get('X-Seraph-LoginReason') === 'AUTHENTICATED_FAILED' ||
+      (response.status === 401 && path.startsWith(`${API}/search`));
+    return { answer: await readAnswer(response, method), isRefused };
   }
 
-  const call: Call = async (method, path, body) => {
+  const call: Call = async (...asked) => {
+    while (ahead !== undefined) {
+      const answer = await ahead;
+      if (!answer.ok && (answer.error === 'timeout' || answer.error === 'network')) return answer;
+    }
+    if (read()?.auth !== 'basic' || Date.now() - provedAt < PROVED_MS) return callNow(...asked);
+    ahead = callNow(...asked).finally(() => {
+      ahead = undefined;
+    });
+    return ahead;
+  };
+
+  const callNow: Call = async (method, path, body) => {
     const stored = read();
     if (!stored) return failed('notConfigured');
     const { auth, tokenEnc } = stored;
     if (tokenEnc === refused.tokenEnc && Date.now() - refused.at < NEXT_TRY_MS) return failed('unauthorized');
     const token = await deps.unprotect(tokenEnc);
     if (!token) return failed('noCrypto');
-    const answer = await request({ ...stored, token }, method, path, body);
-    // Elsewhere the user may only lack a right; everybody who has signed in may search.
-    const isRefused = !answer.ok && answer.status === 401 && path.startsWith(`${API}/search`);
+    const { answer, isRefused } = await request({ ...stored, token }, method, path, body);
+    if (answer.ok) provedAt = Date.now();
     if (isRefused && auth === 'basic') refused = { tokenEnc, at: Date.now() };
     return answer;
   };
 
   return {
     call,
+    /** The user wants it: a password that Jira has refused is sent once more. */
+    tryAgain() {
+      refused.at = provedAt = 0;
+    },
     isConfigured: () => !!read(),
     /** What the page may know. */
     getConfig(): JiraConfig {
@@ -132,6 +160,7 @@ export function createConnection(deps: { file: string } & Pick<Platform, 'fetch'
     },
 
     async connect(input: unknown): Promise<JiraResult<{ user: string }>> {
+      const mine = ++attempt;
       const login = fields(input);
       const baseUrl = normalizeBaseUrl(login.baseUrl);
       if (!baseUrl) return failed('invalidUrl');
@@ -142,19 +171,26 @@ export function createConnection(deps: { file: string } & Pick<Platform, 'fetch'
       const token = plainText(login.token).trim() || (kept && (await deps.unprotect(kept)));
       if (!token || (auth === 'basic' && !username)) return failed('unauthorized');
 
-      const test = await request({ baseUrl, auth, username, token }, 'GET', '/rest/api/2/myself');
+      const { answer: test } = await request({ baseUrl, auth, username, token }, 'GET', '/rest/api/2/myself');
       if (!test.ok) return test;
       const tokenEnc = await deps.protect(token);
       if (!tokenEnc) return failed('noCrypto');
+      if (mine !== attempt) return failed('notConfigured');
       const { displayName, name } = fields(test.body);
       const user = (plainText(displayName) || plainText(name) || username).slice(0, MAX_NAME);
       const stored: Stored = { baseUrl, auth, username, tokenEnc, user, account: accountOf(test.body) };
       mkdirSync(dirname(file), { recursive: true });
       replaceFileSync(file, JSON.stringify(stored), 0o600);
       refused = { tokenEnc: '', at: 0 };
+      provedAt = Date.now();
       return { ok: true, user };
     },
-    disconnect: () => rmSync(file, { force: true }),
+    /** What is still being tested won't be connected. */
+    cancel: () => void attempt++,
+    disconnect() {
+      attempt++;
+      rmSync(file, { force: true });
+    },
   };
 }
 export type Connection = ReturnType<typeof createConnection>;

@@ -47,6 +47,7 @@ export function createJira(deps: RefreshDeps & { platform: Platform; openWeb: (u
       if (result.ok) list.forget(); // another Jira's issues are no news
       return result;
     },
+    jiraCancelConnect: connection.cancel,
     jiraDisconnect() {
       connection.disconnect();
       list.forget();
@@ -57,6 +58,7 @@ export function createJira(deps: RefreshDeps & { platform: Platform; openWeb: (u
       if (url) deps.openWeb(url);
       return !!url;
     },
+    jiraTryAgain: connection.tryAgain,
     jiraIssues: async () => (await list.refresh()) ?? failed('notConfigured'),
     jiraDetail: issues.detail,
     jiraTransitions: issues.transitionsOf,

@@ -20,7 +20,15 @@ async function connected(t: TestContext) {
   const parts = shellParts();
   const protect = async (text: string) => Buffer.from(text).toString('base64');
   const unprotect = async (text: string) => Buffer.from(text, 'base64').toString();
-  const platform = { folders: { userData }, fetch, protect, unprotect } as unknown as Platform;
+  /** The desktop's requests look like a browser's, unless they say what they are. */
+  const fetchAsDesktop = (url: string, request: RequestInit) =>
+    fetch(url, { ...request, headers: { 'User-Agent': 'Mozilla/5.0', ...request.headers } });
+  const platform = {
+    folders: { userData },
+    fetch: fetchAsDesktop,
+    protect,
+    unprotect,
+  } as unknown as Platform;
   const { list, operations: jira } = createJira({ ...parts, platform, openWeb: () => {} });
   const login = { baseUrl: `${server.url}/browse/KT-1?x=1`, auth: 'pat', username: '', token: TOKEN };
   return { ...parts, server, jira, list, login, file: join(userData, 'jira.json') };
@@ -76,22 +84,43 @@ test('a login is kept only when Jira accepts it, and never leaves as a text', as
   assert.deepEqual(await jira.jiraDetail('KT-1'), { ok: false, error: 'notConfigured' });
 });
 
-test('an old password is not sent until the account is locked', async t => {
+test('a password that is old reaches Jira once a day, and when the user wants it', async t => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
   const { jira, login, server } = await connected(t);
-  let isRight = true;
-  server.instead = () => (isRight ? { status: 200, body: '{"issues":[]}' } : { status: 401 });
-  const byPassword = { ...login, auth: 'basic', username: 'chau' };
-  await jira.jiraConnect(byPassword);
-  isRight = false;
+  const sent = () => server.requests.splice(0).length;
+  await jira.jiraConnect({ ...login, auth: 'basic', username: 'chau.tran' });
+  server.instead = ({ method }) => (method === 'PUT' ? { status: 401 } : undefined);
   await jira.jiraAssign('KT-1', 'none'); // which the user may not do
-  for (let i = 0; i < 3; i++) {
-    const answer = await jira.jiraIssues();
-    assert.equal(!answer.ok && answer.error, 'unauthorized');
+  assert.equal((await jira.jiraDetail('KT-1')).ok, true);
+
+  server.token = 'mat-khau-moi';
+  t.mock.timers.tick(2 * 60_000);
+  sent();
+  const read = () => Promise.all([jira.jiraIssues(), ...['KT-1', 'KT-2'].map(jira.jiraDetail)]);
+  for (const [next, expected] of [
+    [() => {}, 1],
+    [() => {}, 0],
+    [() => jira.jiraTryAgain(), 1],
+    [() => t.mock.timers.tick(23 * 3_600_000), 0],
+    [() => t.mock.timers.tick(2 * 3_600_000), 1],
+  ] as const) {
+    next();
+    assert.deepEqual(
+      (await read()).map(answer => !answer.ok && answer.error),
+      Array(3).fill('unauthorized'),
+    );
+    assert.equal(sent(), expected);
   }
-  assert.equal(server.requests.length, 3);
-  isRight = true;
-  await jira.jiraConnect({ ...byPassword, token: '' });
+  await jira.jiraConnect({ ...login, auth: 'basic', username: 'chau.tran', token: server.token });
   assert.equal((await jira.jiraIssues()).ok, true, 'the user has signed in again');
+});
+
+test('a Jira that is still being tested is not connected any more once the user has left it', async t => {
+  const { jira, login, file } = await connected(t);
+  const connecting = jira.jiraConnect(login);
+  await jira.jiraCancelConnect();
+  assert.equal((await connecting).ok, false);
+  assert.equal(existsSync(file), false);
 });
 
 test('the user reads and changes issues, and every list follows', async t => {

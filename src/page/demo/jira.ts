@@ -144,10 +144,12 @@ export function jiraAnswers(emit: Pick<Emit, 'onJiraUpdated'>) {
       config = CONFIG;
       return { ...ok, user: JIRA_USER };
     },
+    jiraCancelConnect: () => undefined,
     jiraDisconnect: () => {
       config = { configured: false, baseUrl: '', auth: 'pat', username: '' };
       return config;
     },
+    jiraTryAgain: () => undefined,
     jiraIssues: () => ({ ...ok, ...myIssues() }),
     jiraDetail: key => {
       const issue = issues.get(key);

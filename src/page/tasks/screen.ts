@@ -1,6 +1,6 @@
 /** The tasks beside their sidebar: figures and tools on top, then the list or the board with the details of one. */
 import { chatNameOf } from '../people.ts';
-import { state } from '../state.ts';
+import { API, quietly, state } from '../state.ts';
 import { figure, searchWell, segments } from '../ui/controls.ts';
 import { emptyState } from '../ui/empty.ts';
 import { fmtCount } from '../ui/format.ts';
@@ -47,6 +47,8 @@ export function setUpScreen() {
   setUpBoard();
   setUpDetail();
   setUpJiraPages();
+  // Said before the reading that the same press asks for.
+  on(view, 'click', { '#jiraRefresh, [data-reload]': () => quietly(API.jiraTryAgain()) }, { capture: true });
   on(view, 'input', { '#taskHubSearch': () => changeHub({ query: typed(searchField()) }) });
   on(view, 'click', {
     '[data-mode]': ({ dataset }) => {

@@ -19,10 +19,14 @@ export const jira = {
   jiraGetConfig: op<() => JiraConfig>(),
   /** Stores the login only when Jira accepts it. */
   jiraConnect: op<(login: JiraLogin) => JiraResult<{ user: string }>>(),
+  /** The user doesn't wait any more for the answer to `jiraConnect`. */
+  jiraCancelConnect: op<() => void>(),
   jiraDisconnect: op<() => JiraConfig>(),
   /** Opens an issue in the browser; false without a Jira, or when the key is none. */
   jiraOpen: op<(key: string) => boolean>(),
 
+  /** A login that Jira has refused rests for a day, unless the user asks for it before the next reading. */
+  jiraTryAgain: op<() => void>(),
   /** The user's unresolved issues. */
   jiraIssues: op<() => JiraResult<JiraList>>(),
   onJiraUpdated: stream<JiraList>(),

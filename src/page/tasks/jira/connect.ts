@@ -1,6 +1,6 @@
 /** The dialog that connects the company's Jira, and leaves it again. */
 import type { JiraLogin } from '../../../shared/jira.ts';
-import { API } from '../../state.ts';
+import { API, quietly } from '../../state.ts';
 import { confirmModal, openDialog } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
 import { on } from '../../ui/on.ts';
@@ -32,6 +32,7 @@ export function openConnection() {
       ? html`<button class="button text danger" id="jiraDisconnect">${t('jira.disconnect')}</button>`
       : undefined,
     actions: [{ text: t('task.cancel') }, { text: t('jira.save'), look: 'solid', press: connect }],
+    closed: () => quietly(API.jiraCancelConnect()),
   });
   const { body } = dialog;
   const field = (name: keyof JiraLogin) => body.querySelector<HTMLInputElement>(`[name="${name}"]`)!;

@@ -14,5 +14,12 @@
     nsExec::Exec 'netsh advfirewall firewall delete rule name="Talvero"'
     ; The program's own entry for the start at login, under the name that Windows knows it by.
     DeleteRegValue HKCU "Software\Microsoft\Windows\CurrentVersion\Run" "app.talvero"
+    ; For its notices the program has an entry of its own in the Start menu of each user who has run it.
+    FindFirst $R1 $R2 "$PROFILE\..\*"
+    ${DoUntil} $R2 == ""
+      Delete "$PROFILE\..\$R2\AppData\Roaming\Microsoft\Windows\Start Menu\Programs\${PRODUCT_NAME}.lnk"
+      FindNext $R1 $R2
+    ${Loop}
+    FindClose $R1
   ${endIf}
 !macroend

@@ -80,6 +80,8 @@ export function electronPlatform({
   mkdirSync(userData, { recursive: true, mode: 0o700 }); // a folder that isn't there yet is refused
   app.setPath('userData', userData);
   app.setAppUserModelId('app.talvero'); // without it Windows shows no notices
+  // Windows alone has it, and looks by it for whom a notice of an earlier run belongs to. It must never change.
+  app.setToastActivatorCLSID?.('446317FE-466D-46B5-90D5-24139A6AEE71');
   Menu.setApplicationMenu(null); // the keys of the usual one load the page anew and end a call
   protocol.registerSchemesAsPrivileged([
     { scheme: 'app', privileges: { standard: true, secure: true, supportFetchAPI: true, stream: true } },

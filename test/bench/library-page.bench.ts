@@ -30,7 +30,11 @@ writeFileSync(cache, JSON.stringify({ version: 1, scannedAt: 1, truncated: false
 
 const root = temporaryFolder();
 writeFileSync(join(root, 'index.html'), '<html><head></head></html>');
-const operations = libraryOperations({ library: desk.library, store: { getById: () => undefined } });
+const operations = libraryOperations({
+  library: desk.library,
+  store: { getById: () => undefined },
+  chatFiles: { pathOf: () => null },
+});
 const link = await openLink({
   window: async () => ({
     icon: '',

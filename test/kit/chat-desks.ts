@@ -53,12 +53,15 @@ async function sitDown(t: TestContext, colleague: Colleague, transfers: Map<stri
   const called = createNames(parts);
   const send = createSender(parts);
   const downloads = { dir: join(home, 'Talvero') };
+  const edits = { isOpen: false };
   const files = createFiles({
     ...parts,
     names: called,
     send,
     downloadDir: () => downloads.dir,
     noPicture: join(process.env.TALVERO_BUILD!, 'page/assets/no-picture.svg'),
+    hasEdits: () => edits.isOpen,
+    onMoved: (from, to) => void shell.events.push(['folderMoved', from, to]),
   });
   const notifications = createNotifications({ ...parts, names: called });
   const arrivals = createArrivals({ ...parts, files });
@@ -93,6 +96,8 @@ async function sitDown(t: TestContext, colleague: Colleague, transfers: Map<stri
     operations,
     desktop,
     downloads,
+    /** Whether the user is at work on a document. */
+    edits,
     discovery,
     /** Everything the page was told, in order. */
     events: shell.events,

@@ -65,16 +65,16 @@ export class FileTransfer {
   #server: Server | null = null;
   #hook: OpHook | null = null;
   readonly #gate = createGate();
-  readonly #offers = new Map<string, { path: string; size: number }>();
+  readonly #offers = new Map<string, { path: string; size: number; instead: string }>();
   readonly #tlsOpts: { key: string; cert: string };
 
   constructor(tlsOpts: { key: string; cert: string }) {
     this.#tlsOpts = tlsOpts;
   }
 
-  /** Exactly `size` bytes will be served, whatever becomes of the file. */
-  register(fileId: string, path: string, size: number): void {
-    this.#offers.set(fileId, { path, size });
+  /** Exactly `size` bytes will be served, whatever becomes of the file; where it is gone, of the one given `instead`. */
+  register(fileId: string, path: string, size: number, instead = path): void {
+    this.#offers.set(fileId, { path, size, instead });
   }
 
   setOpHook(hook: OpHook): void {
@@ -140,7 +140,7 @@ export class FileTransfer {
   async #serve(connection: TLSSocket, request: Record<string, unknown>): Promise<void> {
     // The random id from the chat message is the only credential.
     const offer = typeof request.fileId === 'string' && this.#offers.get(request.fileId);
-    const file = offer && (await open(offer.path).catch(() => null));
+    const file = offer && (await open(offer.path).catch(() => open(offer.instead).catch(() => null)));
     if (!file || connection.destroyed) {
       connection.destroy();
       return void (await (file || undefined)?.close());

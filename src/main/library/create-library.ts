@@ -21,6 +21,7 @@ export function createLibrary(deps: {
   downloads: Pick<DownloadFolder, 'current'>;
   i18n: I18n;
   toPage: Pick<ToPage, 'fm'>;
+  onRenamed: (from: string, to: string) => void;
   /** Hears of each change, whoever has made it. */
   onChanged: (change: DocumentsChange) => void;
 }) {
@@ -46,6 +47,7 @@ export function createLibrary(deps: {
       deps.onChanged(change);
     },
     onOwnChange: deps.onChanged,
+    onRenamed: deps.onRenamed,
     trashItem: platform.trash,
     openPath: platform.openPath,
     showItem: platform.reveal,

@@ -24,6 +24,8 @@ export interface FmDeps {
   onChanged: (change: FmChange) => void;
   /** What the user has done in the library itself; the page learns of that from the operation's answer. */
   onOwnChange?: (change: DocumentsChange) => void;
+  /** The user has given a document another name. */
+  onRenamed?: (from: string, to: string) => void;
   /** Rejects when the file could not be moved. */
   trashItem: (path: string) => Promise<void>;
   /** Answers an empty text, or the system's error. */

@@ -54,6 +54,7 @@ export function createDuplicateSearch() {
       const hashes = new Map<string, FmFile[]>();
       const seen = new Set<string>();
       for (const file of sameSize) {
+        if (file.source?.direction === 'out') continue; // its chat has it beside the original on purpose
         const hash = await hashOf(file, buffer, seen).catch(() => null);
         if (hash) hashes.set(hash, [...(hashes.get(hash) ?? []), file]);
         await yieldLoop();

@@ -28,7 +28,7 @@ export function createFileOperations(deps: {
   newFiles: NewFiles;
   toFile: ToFile;
   getRoots: () => Promise<FmRoot[]>;
-  desktop: Pick<FmDeps, 'trashItem' | 'openPath' | 'showItem'>;
+  desktop: Pick<FmDeps, 'trashItem' | 'openPath' | 'showItem' | 'onRenamed'>;
 }) {
   const { check, list, marks, toFile, desktop } = deps;
   /** Beside each other, two requests would each take the other one's document for the copy that stays. */
@@ -75,6 +75,7 @@ export function createFileOperations(deps: {
         const isSameFile = norm(target) === norm(real); // in other letter case
         if (!isSameFile && !(await moveTo(real, target))) throw new Refusal('exists');
         if (isSameFile && target !== real) await renameRetry(real, target);
+        desktop.onRenamed?.(real, target);
         const file = toFile(target, root.id, await lstat(target));
         list.rename(fileId(real), file);
         if (metaKey(target) !== metaKey(real)) await marks.moveMetaKey(metaKey(real), metaKey(target));

@@ -274,7 +274,7 @@ test('documents know the chat that they belong to', async t => {
 });
 
 test('finds documents of equal content, the most room first', async t => {
-  const { library } = openLibrary(t, {
+  const files = {
     'empty1.txt': '',
     'empty2.txt': '',
     'other.txt': '987654321x',
@@ -283,6 +283,11 @@ test('finds documents of equal content, the most room first', async t => {
     '3.txt': '123456789x',
     'big1.pdf': 'x'.repeat(100),
     'big2.pdf': 'x'.repeat(100),
+    'sent.pdf': 'x'.repeat(100),
+  };
+  const chat = { peerId: '', peerName: '', chatId: 'binh', chatName: 'Bình', msgId: 'm1', ts: 1 };
+  const { library, path } = openLibrary(t, files, {
+    sources: () => [{ ...chat, path: path('sent.pdf'), direction: 'out' }],
   });
   const { groups, reclaimable } = await library.findDuplicates();
   assert.deepEqual(

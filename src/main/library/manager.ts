@@ -1,3 +1,4 @@
+import { basename, dirname, join } from 'node:path';
 import { answer } from './answer.ts';
 import { createReaders, createWriters } from './content.ts';
 import { createConversion } from './convert/library-conversion.ts';
@@ -10,6 +11,7 @@ import { checkRecv, createGate } from './gate.ts';
 import { createList } from './list.ts';
 import { createMarks } from './marks.ts';
 import { createNewFiles } from './new-files.ts';
+import { realNative } from './paths.ts';
 import { createRecords } from './records.ts';
 import { createRoots } from './roots.ts';
 import { createTemplates } from './templates.ts';
@@ -22,7 +24,8 @@ export function createFilesManager(deps: FmDeps) {
   const check = createGate({ getRoots, dataDir });
   const records = createRecords(deps.sources);
   const { toFile } = records;
-  const { dropMetaKeys, moveMetaKey, pruneMeta, ...marks } = createMarks({ dataDir, check });
+  const versions = createVersions(dataDir);
+  const { dropMetaKeys, moveMetaKey, moveFolder, pruneMeta, ...marks } = createMarks({ dataDir, check });
   const list = createList({
     ...deps,
     records,
@@ -40,6 +43,11 @@ export function createFilesManager(deps: FmDeps) {
     desktop: deps,
   });
   const runWorker = createWorkers(deps.documentWorker);
+  async function followFolder(from: string, to: string): Promise<void> {
+    const [now, above] = await Promise.all([realNative(to), realNative(dirname(from))]);
+    const before = join(above, basename(from));
+    await Promise.all([moveFolder(before, now), versions.moveFolder(before, now)]);
+  }
   const { scan, getCached, findDuplicates, touchSources, originsChanged, watchStatus, dispose } = list;
 
   return {
@@ -55,12 +63,14 @@ export function createFilesManager(deps: FmDeps) {
     dispose,
     ...createReaders(check),
     readDocText: readDocTextWith(check, runWorker),
-    ...createWriters(check, createVersions(dataDir)),
+    ...createWriters(check, versions),
     createDocx: createDocxWriter({ ...deps, check, writeBeside: newFiles.writeBeside }),
     ...createConversion({ ...deps, check, runWorker, writeBeside: newFiles.writeBeside }),
     ...files,
     ...marks,
     pruneMeta,
+    /** The program itself has renamed a folder. Its documents keep their marks and versions. */
+    folderMoved: (from: string, to: string): Promise<void> => followFolder(from, to).catch(logged),
     /** Readers of files that the back end itself names: those of chat messages may lie anywhere. */
     recv: {
       ...createReaders(checkRecv),

@@ -44,6 +44,26 @@ test('stars, tags and collections are kept beside the documents', async t => {
   assert.deepEqual(await library.getMeta(), { stars: [b, a], tags: {}, collections: [] });
 });
 
+test('what is known of documents goes along when the program renames their folder', async t => {
+  const { library, path } = openLibrary(t, { 'Bình/a.txt': 'old', 'Bình 2/b.txt': 'x' });
+  for (const name of ['Bình/a.txt', 'Bình 2/b.txt']) await library.setStar(path(name), true);
+  await library.setTags(path('Bình/a.txt'), ['Q4']);
+  await library.touchRecent(path('Bình/a.txt'), 'open');
+  const before = await library.stat(path('Bình/a.txt'));
+  assert.ok(before.ok && (await library.writeText(path('Bình/a.txt'), 'new', before.mtimeMs)).ok);
+  renameSync(path('Bình'), path('Kế toán'));
+  await library.folderMoved(path('Bình'), path('Kế toán'));
+  const now = path('Kế toán/a.txt');
+  const { stars, tags } = await library.getMeta();
+  assert.deepEqual([stars, tags], [[now, path('Bình 2/b.txt')].map(metaKey), { [metaKey(now)]: ['Q4'] }]);
+  assert.deepEqual(
+    (await library.getRecent()).map(recent => recent.path),
+    [now],
+  );
+  const listed = await library.listVersions(now);
+  assert.equal(listed.ok && listed.versions.length, 1);
+});
+
 test('many documents are marked at once, whatever has become of some of them', async t => {
   const { library, path } = openLibrary(t, { 'A.txt': 'x', 'b.txt': 'y' });
   const [a, b] = ['A.txt', 'b.txt'].map(name => metaKey(path(name)));

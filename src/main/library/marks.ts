@@ -1,6 +1,6 @@
 /** What the user has noted of documents: lately opened ones, stars, tags and collections. Never stored in the documents. */
 import { randomBytes } from 'node:crypto';
-import { join } from 'node:path';
+import { join, relative, sep } from 'node:path';
 import { setImmediate as yieldLoop } from 'node:timers/promises';
 import type { FmCollection, FmMeta, FmRecent, FmResult } from '../../shared/bridge/library.ts';
 import { type Fields, fields, list } from '../../shared/fields.ts';
@@ -110,6 +110,27 @@ export function createMarks(deps: { dataDir: string; check: Gate }) {
         const { [from]: tags, ...others } = meta.tags;
         if (tags) meta.tags = { ...others, [to]: tags };
         return true;
+      }),
+
+    /** A folder has another name, and what is noted of its documents goes along. */
+    moveFolder: (from: string, to: string): Promise<void> =>
+      file.change(state => {
+        const [below, above] = [metaKey(from) + sep, metaKey(to) + sep];
+        const move = (key: string) => (key.startsWith(below) ? above + key.slice(below.length) : key);
+        const { stars, tags, collections } = readMeta(state);
+        const recent = readRecent(state).map(entry => {
+          return isInside(from, entry.path)
+            ? { ...entry, path: join(to, relative(from, entry.path)) }
+            : entry;
+        });
+        return {
+          ...withMeta(state, {
+            stars: stars.map(move),
+            tags: Object.fromEntries(Object.entries(tags).map(([key, given]) => [move(key), given])),
+            collections: collections.map(({ paths, ...rest }) => ({ ...rest, paths: paths.map(move) })),
+          }),
+          recent,
+        };
       }),
 
     /** Drops the marks of documents that are gone. A missing folder may be a drive that comes back. */

@@ -1,6 +1,7 @@
 import type { Handlers } from '../../shared/bridge/entry.ts';
-import type { FmScan, library } from '../../shared/bridge/library.ts';
+import type { FmResult, FmScan, library } from '../../shared/bridge/library.ts';
 import { fields } from '../../shared/fields.ts';
+import type { Files } from '../messages/files.ts';
 import type { Store } from '../store/store.ts';
 import { toPageList } from './document-list.ts';
 import type { FilesManager } from './manager.ts';
@@ -13,11 +14,20 @@ import { documentPath } from './origins.ts';
 export function libraryOperations(deps: {
   library: FilesManager;
   store: Pick<Store, 'getById'>;
+  chatFiles: Pick<Files, 'pathOf'>;
 }): Handlers<typeof library> {
   const { library: files, store } = deps;
   const { recv } = files;
   const pathOf = (messageId: unknown) =>
     typeof messageId === 'string' ? documentPath(store.getById(messageId)) : undefined;
+  /** Without a path the gate refuses, and nothing touches the disk. */
+  const read =
+    <T>(reader: (path: unknown) => Promise<FmResult<T>>) =>
+    async (messageId: unknown): Promise<FmResult<T>> => {
+      const answer = await reader(pathOf(messageId));
+      if (!answer.ok && answer.error === 'notFound') deps.chatFiles.pathOf(String(messageId)); // its card offers it again
+      return answer;
+    };
 
   return {
     ...files,
@@ -44,12 +54,11 @@ export function libraryOperations(deps: {
       cancel: files.convertCancel,
     },
 
-    // Without a path the gate refuses, and nothing touches the disk.
     recv: {
-      readText: messageId => recv.readText(pathOf(messageId)),
-      readBinary: messageId => recv.readBinary(pathOf(messageId)),
-      readDocText: messageId => recv.readDocText(pathOf(messageId)),
-      stat: messageId => recv.stat(pathOf(messageId)),
+      readText: read(recv.readText),
+      readBinary: read(recv.readBinary),
+      readDocText: read(recv.readDocText),
+      stat: read(recv.stat),
       locate: messageId => files.locate(pathOf(messageId)),
       saveToRoot: (messageId, rootId) => files.copyIntoRoot(pathOf(messageId), String(rootId)),
     },

@@ -1,12 +1,13 @@
 /** What documents held before they were saved over: up to 20 copies of each, in a folder of the program's own. */
 import { lstat, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { basename, join, relative } from 'node:path';
 import type { FmVersion } from '../../shared/bridge/library.ts';
 import { SECOND_MS } from '../../shared/units.ts';
 import { writeThrough } from '../disk/power-cut.ts';
+import { replaceFile } from '../disk/replace-file.ts';
 import { Refusal } from './answer.ts';
 import { createFirstFree } from './new-files.ts';
-import { norm } from './paths.ts';
+import { isInside, norm } from './paths.ts';
 
 const BACKUP_KEEP = 20;
 /** A copy bears the time of its making. Where that name is taken, it moves on by a second, so many times at most. */
@@ -93,6 +94,18 @@ export function createVersions(dataDir: string) {
   return {
     list,
     keep,
+    /** A folder has another name: its documents' copies go by their new paths. */
+    async moveFolder(from: string, to: string): Promise<void> {
+      const names = await readdir(folder).catch(() => []);
+      for (const id of names) {
+        if (!BK_RE.test(id) || !id.endsWith(OWNER)) continue;
+        const path = join(folder, id);
+        const owner = await readFile(path, 'utf8').catch(() => '');
+        if (!owner || !isInside(from, owner.trim())) continue;
+        looked.delete(id.slice(0, -OWNER.length));
+        await replaceFile(path, [Buffer.from(join(to, relative(from, owner.trim())))]);
+      }
+    },
     /** Only a file's own versions are handed out. */
     async read(real: string, id: unknown, limit: number): Promise<{ version: FmVersion; bytes: Buffer }> {
       if (typeof id !== 'string' || id.includes('\0') || !BK_RE.test(id)) throw new Refusal('invalid');

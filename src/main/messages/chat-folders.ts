@@ -1,10 +1,10 @@
 import { existsSync, renameSync } from 'node:fs';
 import { mkdir, open } from 'node:fs/promises';
-import { join, sep } from 'node:path';
+import { basename, join, sep } from 'node:path';
 import { sanitizeFileName, sanitizeFolderName, splitExtension } from '../../shared/file-name.ts';
-import type { FileTransfer } from '../lan/file-channel.ts';
 import type { Store } from '../store/store.ts';
 import type { Names } from './names.ts';
+import type { Offers } from './offers.ts';
 
 /** But for Linux, "Lan Anh" and "lan anh" are one folder. */
 const caseless = (path: string) => (process.platform === 'linux' ? path : path.toLowerCase());
@@ -12,12 +12,16 @@ const caseless = (path: string) => (process.platform === 'linux' ? path : path.t
 /** One folder for each chat inside the download folder. It bears the chat's name and follows it. */
 export function createChatFolders(deps: {
   store: Pick<Store, 'getFileFolder' | 'setFileFolder' | 'getFileMessages' | 'updateFile'>;
-  transfer: Pick<FileTransfer, 'register'>;
+  offers: Pick<Offers, 'register'>;
   chatName: Names['chatName'];
   downloadDir: () => string;
+  /** Somebody is at work on a document, which couldn't be saved any more if its folder had another name. */
+  hasEdits: () => boolean;
+  /** Hears of each renamed folder. */
+  onMoved: (from: string, to: string) => void;
 }) {
   const { store } = deps;
-  /** Folders that files are being written to, with how many. Chats of one name share a folder. */
+  /** Folders that files are being written to, with how many. */
   const inUse = new Map<string, number>();
 
   /** A folder that is in use or locked keeps its old name until the next time. */
@@ -27,27 +31,42 @@ export function createChatFolders(deps: {
     const from = join(deps.downloadDir(), previous);
     const to = join(deps.downloadDir(), wanted);
     if (inUse.has(from)) return from;
-    const mustMove = from !== to && existsSync(from);
+    const mustMove = from !== to && existsSync(from) && !isShared(chatId, from);
     if (mustMove) {
+      if (deps.hasEdits()) return from;
       try {
         renameSync(from, to);
       } catch {
         return from; // Open in another program, or the new name is taken.
       }
       followMove(from, to);
+      deps.onMoved(from, to);
     }
     if (store.getFileFolder(chatId) !== wanted) store.setFileFolder(chatId, wanted);
     return to;
   }
 
-  /** Files of other chats may lie in the folder too, and forwarded copies point into it from anywhere. */
+  const isIn = (folder: string, path: string | undefined): path is string =>
+    !!path && caseless(path + sep).startsWith(caseless(folder + sep));
+
+  /** Chats of one name share a folder. Once one of them is called otherwise, the folder stays with the others. */
+  const isShared = (chatId: string, folder: string): boolean =>
+    store
+      .getFileMessages()
+      .some(
+        ({ peerId, file }) =>
+          peerId !== chatId &&
+          isIn(folder, file.path) &&
+          caseless(store.getFileFolder(peerId) ?? '') === caseless(basename(folder)),
+      );
+
+  /** A folder or a single file has another name. Forwarded copies point to it from anywhere. */
   function followMove(from: string, to: string): void {
-    const moved = caseless(from + sep);
     for (const { id, out, file } of store.getFileMessages()) {
-      if (!file.path || !caseless(file.path).startsWith(moved)) continue;
+      if (!isIn(from, file.path)) continue;
       const path = to + file.path.slice(from.length);
       store.updateFile(id, { path });
-      if (out) deps.transfer.register(file.fileId, path, file.size);
+      if (out) deps.offers.register({ ...file, path });
     }
   }
 
@@ -65,6 +84,7 @@ export function createChatFolders(deps: {
 
   return {
     hold,
+    followMove,
     /** Runs the work with the chat's folder, which exists and keeps its name until the work is done. */
     use<T>(chatId: string, work: (folder: string) => Promise<T>): Promise<T> {
       const folder = resolveChatFolder(chatId);

@@ -12,7 +12,9 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
   truncateSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
@@ -58,10 +60,23 @@ test('a file reaches the colleague, and both see that it did', async t => {
   await binh.operations.openFile(offered.id);
   assert.deepEqual(binh.desktop.opened, [held(binh, offered).path]);
 
-  // The user has tidied up, and hears why nothing opens.
-  rmSync(held(binh, offered).path!);
+  const renamed = join(binh.downloads.dir, 'an', 'Báo giá tháng 3.pdf');
+  renameSync(held(binh, offered).path!, renamed);
+  binh.files.renamed(held(binh, offered).path!, renamed);
+  await binh.operations.openFile(offered.id);
+  assert.deepEqual(binh.desktop.opened.at(-1), renamed);
+
+  // Its drive is away, and may come back.
+  renameSync(binh.downloads.dir, `${binh.downloads.dir} 2`);
   await assert.rejects(async () => binh.operations.openFile(offered.id), { message: 'notFound' });
+  renameSync(`${binh.downloads.dir} 2`, binh.downloads.dir);
+  await binh.operations.openFile(offered.id);
+  // The user has tidied up, hears why nothing opens, and can have it again.
+  rmSync(renamed);
   await assert.rejects(async () => binh.operations.showInFolder(offered.id), { message: 'notFound' });
+  assert.equal(held(binh, offered).fstate, 'offered');
+  await binh.operations.acceptFile(offered.id);
+  assert.deepEqual(contentOf(binh, offered), content);
 });
 
 test('a chosen file that can’t be sent is answered as missing', async t => {
@@ -171,26 +186,57 @@ test('an interrupted download goes on from what is really there', async t => {
   assert.deepEqual(contentOf(binh, offer), content);
 });
 
+test('colleagues get what was sent, whatever the user does with it until then', async t => {
+  const { an, binh, chi } = await openChatDesks(t, 'an', 'binh', 'chi');
+  const original = an.file('Hợp đồng.docx', 'first');
+  utimesSync(original, 1e9, 1e9);
+  const sent = (await an.files.sendFile(binh.id, original))!;
+  const big = (await an.files.sendFile(binh.id, an.file('Bản vẽ.pdf', Buffer.alloc(2_000_000, 'x'))))!;
+  const { path } = held(an, sent);
+  assert.equal(statSync(path!).mtimeMs, 1e12, 'the copy is no newer version');
+  const [forwarded] = (await an.operations.forwardMessage(sent.id, [chi.id])) as StoredMessage[];
+  writeFileSync(path!, 'second, and longer');
+  rmSync(held(an, big).path!);
+  const offers = [await binh.nextMessage(), await binh.nextMessage()];
+  for (const offer of offers) await binh.files.acceptFile(offer.id);
+  assert.equal(contentOf(binh, offers[0]!).toString(), 'first');
+  assert.equal(contentOf(binh, offers[1]!).length, 2_000_000);
+
+  await until(() => held(an, sent).remoteDone && held(an, big).remoteDone);
+  await an.files.offers.tidy();
+  const left = [held(an, sent), held(an, big)].map(({ offer }) => !!offer);
+  assert.deepEqual(left, [true, false], 'Chi is still to get the first');
+  rmSync(path!);
+  const last = await chi.nextMessage();
+  await chi.files.acceptFile(last.id);
+  assert.equal(contentOf(chi, last).toString(), 'first');
+  an.setClock(Date.now() + 31 * 86_400_000);
+  await an.files.offers.tidy();
+  assert.equal(held(an, forwarded!).offer, undefined);
+});
+
 test('a download that fails tells why and can be tried again', async t => {
   const { an, binh } = await openChatDesks(t, 'an', 'binh');
   const sent = (await an.files.sendFile(binh.id, an.file('a.txt', 'first')))!;
   const offer = await binh.nextMessage();
   const folder = join(binh.downloads.dir, 'an');
+  const served = held(an, sent).offer!;
+  rmSync(held(an, sent).path!);
   const fails = (reason: string) => assert.rejects(binh.files.acceptFile(offer.id), { message: reason });
 
-  writeFileSync(held(an, sent).path!, 'other');
+  writeFileSync(served, 'other');
   await fails('changed');
   assert.equal(held(binh, offer).fstate, 'failed');
   assert.equal(held(binh, offer).path, undefined);
-  rmSync(held(an, sent).path!);
+  rmSync(served);
   await fails('changed');
   assert.deepEqual(readdirSync(folder), [], 'no empty file stays behind');
-  writeFileSync(held(an, sent).path!, 'fi');
+  writeFileSync(served, 'fi');
   await fails('interrupted');
   await fails('changed');
-  writeFileSync(held(an, sent).path!, 'thirst');
+  writeFileSync(served, 'thirst');
   await fails('checksumError');
-  writeFileSync(held(an, sent).path!, 'first, and then more');
+  writeFileSync(served, 'first, and then more');
 
   const fingerprint = binh.store.getFingerprint(an.id)!;
   binh.store.setFingerprint(an.id, '0'.repeat(64));
@@ -236,6 +282,14 @@ test('a folder follows the name of its chat, with every file in it', async t => 
   const rename = (name: string) => an.store.upsertPeer({ ...an.store.getPeer(binh.id)!, name });
 
   rename('Bình / Kế toán');
+  an.edits.isOpen = true;
+  const meanwhile = (await an.files.sendFile(binh.id, an.file('d.txt', 'text')))!;
+  assert.equal(
+    held(an, meanwhile).path,
+    join(an.downloads.dir, 'binh/d.txt'),
+    'somebody writes in a document',
+  );
+  an.edits.isOpen = false;
   const again = (await an.files.sendFile(binh.id, held(an, sent).path!))!;
   assert.equal(
     held(an, again).path,
@@ -245,6 +299,8 @@ test('a folder follows the name of its chat, with every file in it', async t => 
   await an.files.sendFile(binh.id, an.file('b.txt', 'text'));
   const path = join(an.downloads.dir, 'Bình _ Kế toán', 'a.txt');
   for (const message of [sent, forwarded!, again]) assert.equal(held(an, message).path, path);
+  const moved = an.events.filter(([name]) => name === 'folderMoved');
+  assert.deepEqual(moved, [['folderMoved', join(an.downloads.dir, 'binh'), dirname(path)]]);
   assert(!existsSync(join(an.downloads.dir, 'binh')));
   const copy = temporaryFolder();
   cpSync(dirname(an.store.thumbsDir), copy, { recursive: true });
@@ -263,10 +319,10 @@ test('a folder follows the name of its chat, with every file in it', async t => 
   assert.equal(basename(dirname(held(an, kept).path!)), 'Bình _ Kế toán');
 });
 
-test('on Windows, chats whose names differ only in case share a folder', async t => {
+test('a folder that two chats share stays with the one that keeps its name', async t => {
   const { an, binh, chi } = await openChatDesks(t, 'an', 'binh', 'chi');
   const rename = ({ id }: ChatDesk, name: string) => an.store.upsertPeer({ ...an.store.getPeer(id)!, name });
-  rename(binh, 'lan anh');
+  rename(binh, 'lan anh'); // for Windows it is the same
   rename(chi, 'Lan Anh');
   const sent = (await an.files.sendFile(binh.id, an.file('a.txt', 'text')))!;
   await an.files.sendFile(chi.id, an.file('b.txt', 'text'));
@@ -275,8 +331,9 @@ test('on Windows, chats whose names differ only in case share a folder', async t
   const { platform } = process;
   t.after(() => Object.defineProperty(process, 'platform', { value: platform }));
   Object.defineProperty(process, 'platform', { value: 'win32' });
-  await an.files.sendFile(chi.id, an.file('c.txt', 'text'));
-  assert.equal(held(an, sent).path, join(an.downloads.dir, 'Lan Anh kế toán', 'a.txt'));
+  const next = (await an.files.sendFile(chi.id, an.file('c.txt', 'text')))!;
+  assert.equal(held(an, sent).path, join(an.downloads.dir, 'lan anh', 'a.txt'));
+  assert.equal(held(an, next).path, join(an.downloads.dir, 'Lan Anh kế toán', 'c.txt'));
 });
 
 test('a file that another program keeps for itself is not offered', {

@@ -13,6 +13,7 @@ import { createChatFolders } from './chat-folders.ts';
 import { createDownloads } from './downloads.ts';
 import { isPicture } from './file-types.ts';
 import type { Names } from './names.ts';
+import { createOffers } from './offers.ts';
 import { createPreviews, drawable } from './previews.ts';
 import type { SendStructured } from './send.ts';
 import { createFileSender } from './send-files.ts';
@@ -25,18 +26,23 @@ export interface FilesDeps {
   getPeer: (deviceId: string) => PeerInfo | undefined;
   names: Names;
   downloadDir: () => string;
+  now: () => number;
   /** Shown for a picture that can't be drawn, or that nobody should try to. */
   noPicture: string;
   t: Translate;
   toPage: Pick<ToPage, 'onFileUpdate' | 'onFileProgress'>;
+  /** For `createChatFolders`. */
+  hasEdits: () => boolean;
+  onMoved: (from: string, to: string) => void;
   /** A file was sent or has arrived; the document library shows where its files came from. */
   onOrigins?: () => void;
 }
 
 /** Files, pictures and voice clips of the chats. */
 export function createFiles(deps: FilesDeps) {
-  const { store, transfer } = deps;
-  const folders = createChatFolders({ ...deps, chatName: deps.names.chatName });
+  const { store } = deps;
+  const offers = createOffers(deps);
+  const folders = createChatFolders({ ...deps, offers, chatName: deps.names.chatName });
 
   const previews = createPreviews(join(store.thumbsDir, 'previews'));
 
@@ -47,18 +53,28 @@ export function createFiles(deps: FilesDeps) {
   }
 
   return {
-    ...createFileSender(deps, folders),
+    ...createFileSender({ ...deps, offers }, folders),
     acceptFile: createDownloads(deps, folders),
+    offers,
 
-    /** At start-up: everything sent earlier can be fetched again. */
-    offerAgain(): void {
-      for (const { fileId, path, size } of store.getSentFiles()) transfer.register(fileId, path, size);
+    /** The path of a message's file, when one still lies there. Else a received one can be fetched again. */
+    pathOf(messageId: string): string | null {
+      const message = store.getById(messageId);
+      const path = fileOf(message)?.path;
+      if (!message || !path) return null;
+      if (existsSync(path)) return path;
+      // The whole folder may be gone with its drive, and come back.
+      const isTidied = fileOf(message)!.fstate === 'done' && existsSync(dirname(dirname(path)));
+      if (message.out || !isTidied) return null;
+      const file = fileOf(store.updateFile(messageId, { fstate: 'offered', received: 0, path: undefined }))!;
+      deps.toPage.onFileUpdate({ id: messageId, peerId: message.peerId, file });
+      return null;
     },
 
-    /** The path of a message's file, when one still lies there. */
-    pathOf(messageId: string): string | null {
-      const path = fileOf(store.getById(messageId))?.path;
-      return path && existsSync(path) ? path : null;
+    /** The user has renamed a document in the library, and its messages find it there. */
+    renamed(from: string, to: string): void {
+      folders.followMove(from, to);
+      deps.onOrigins?.();
     },
 
     /**

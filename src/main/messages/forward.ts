@@ -6,9 +6,7 @@ import { fileOf, type StoredFile, type StoredMessage, traitsOf } from '../../sha
 import { checksum } from '../disk/hash.ts';
 import type { MessageDeps } from './operations.ts';
 
-export function createForwarding(
-  deps: Pick<MessageDeps, 'store' | 'transfer' | 'send' | 'names' | 'getSelf'>,
-) {
+export function createForwarding(deps: Pick<MessageDeps, 'store' | 'files' | 'send' | 'names' | 'getSelf'>) {
   const authorOf = ({ out, senderName, from, peerId }: StoredMessage): string =>
     out ? deps.getSelf().name : senderName || deps.names.peerName(from ?? peerId);
 
@@ -21,8 +19,16 @@ export function createForwarding(
     const sha256 = known && (await checksum(file.path, size).catch(() => known));
     // The user has worked on it since, and nobody could fetch what it was.
     if (size !== file.size || sha256 !== known)
-      Object.assign(file, { fileId: randomUUID(), size, received: size, sha256, thumb: undefined });
-    deps.transfer.register(file.fileId, file.path, size);
+      Object.assign(file, {
+        fileId: randomUUID(),
+        size,
+        received: size,
+        sha256,
+        thumb: undefined,
+        offer: undefined,
+      });
+    file.offer ??= await deps.files.offers.hold(file.path, size);
+    deps.files.offers.register(file);
     return file;
   }
 

@@ -10,7 +10,6 @@ import type { PeerEntry } from '../../shared/people.ts';
 import { HOUR_MS } from '../../shared/units.ts';
 import type { Chat } from '../lan/chat.ts';
 import type { Discovery } from '../lan/discovery.ts';
-import type { FileTransfer } from '../lan/file-channel.ts';
 import type { Platform } from '../platform/types.ts';
 import { Refusal } from '../refusal.ts';
 import type { Translate } from '../shell/localizer.ts';
@@ -31,7 +30,6 @@ export interface MessageDeps {
   store: Store;
   chat: Chat;
   discovery: Pick<Discovery, 'peers' | 'probe' | 'sweep'>;
-  transfer: Pick<FileTransfer, 'register'>;
   files: Files;
   arrivals: Arrivals;
   send: SendStructured;

@@ -1,6 +1,8 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { rm, stat, writeFile } from 'node:fs/promises';
+import type { Stats } from 'node:fs';
+import { rm, stat, utimes, writeFile } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
+import { isLocalChat } from '../../shared/messages/chats.ts';
 import type { StoredFile, StoredMessage } from '../../shared/messages/kinds.ts';
 import { codeOf } from '../disk/errors.ts';
 import { checksum, copyWithChecksum, hashFile } from '../disk/hash.ts';
@@ -9,30 +11,46 @@ import { retryHeld } from '../disk/replace-file.ts';
 import { type ChatFolders, createFreeFile } from './chat-folders.ts';
 import { isPicture, mimeOf } from './file-types.ts';
 import type { FilesDeps } from './files.ts';
+import type { Offers } from './offers.ts';
 import { makeThumbnail } from './pictures.ts';
 
 /** Turns files into messages. Only the offer travels; the bytes wait here until the others ask for them. */
 export function createFileSender(
-  deps: Pick<FilesDeps, 'transfer' | 'send' | 'onOrigins'>,
+  deps: Pick<FilesDeps, 'send' | 'onOrigins'> & { offers: Pick<Offers, 'hold' | 'register'> },
   folders: Pick<ChatFolders, 'hold' | 'use'>,
 ) {
-  function offer(path: string, size: number, more: Partial<StoredFile>): StoredFile {
-    const fileId = randomUUID();
-    deps.transfer.register(fileId, path, size);
-    const name = basename(path);
-    return { fileId, name, size, mime: mimeOf(path), fstate: 'done', path, received: size, ...more };
+  async function offer(
+    chatId: string,
+    path: string,
+    size: number,
+    more: Partial<StoredFile>,
+  ): Promise<StoredFile> {
+    const file: StoredFile = {
+      fileId: randomUUID(),
+      name: basename(path),
+      size,
+      mime: mimeOf(path),
+      fstate: 'done',
+      path,
+      offer: isLocalChat(chatId) ? undefined : await deps.offers.hold(path, size),
+      received: size,
+      ...more,
+    };
+    deps.offers.register(file);
+    return file;
   }
 
   /**
    * The chat's own copy, so that the offer outlives the original; where none can be made, the original has to do.
    * Rejects when another program keeps the original for itself: nobody could fetch it.
    */
-  async function keep(original: string, size: number, folder: string) {
+  async function keep(original: string, { size, atime, mtime }: Stats, folder: string) {
     if (dirname(original) !== folder) {
       let copy: string | undefined;
       try {
         copy = await createFreeFile(folder, basename(original));
         const sha256 = await copyWithChecksum(original, copy, size);
+        await utimes(copy, atime, mtime).catch(() => {}); // it is no newer version
         await writeThrough(copy);
         return { path: copy, sha256 };
       } catch (error) {
@@ -49,14 +67,16 @@ export function createFileSender(
     const found = await stat(original).catch(() => null);
     if (!found?.isFile() || !found.size) return null;
     const share = async (folder: string) => {
-      const kept = await keep(original, found.size, folder).catch(() => null);
+      const kept = await keep(original, found, folder).catch(() => null);
       if (!kept) return null;
       const { path, sha256 } = kept;
       // It may have grown while it was copied.
       const { size } = await stat(path).catch(() => found);
-      if (!isPicture(path)) return deps.send(chatId, 'file', '', { file: offer(path, size, { sha256 }) });
+      if (!isPicture(path))
+        return deps.send(chatId, 'file', '', { file: await offer(chatId, path, size, { sha256 }) });
       const thumb = (await makeThumbnail(path)) ?? undefined;
-      return deps.send(chatId, 'image', '', { file: offer(path, size, { sha256, thumb }), albumId });
+      const file = await offer(chatId, path, size, { sha256, thumb });
+      return deps.send(chatId, 'image', '', { file, albumId });
     };
     // The original may lie in the chat's folder, which would otherwise be renamed under it.
     const message = await folders.hold(dirname(original), () => folders.use(chatId, share));
@@ -77,7 +97,7 @@ export function createFileSender(
     sendVoice: (chatId: string, recording: Uint8Array, seconds: number): Promise<StoredMessage> =>
       folders.use(chatId, async folder => {
         const path = await save(folder, `voice-${randomUUID()}.webm`, recording);
-        const file = offer(path, recording.length, {
+        const file = await offer(chatId, path, recording.length, {
           mime: 'audio/webm',
           sha256: createHash('sha256').update(recording).digest('hex'),
           duration: Math.max(0, Math.round(seconds)),

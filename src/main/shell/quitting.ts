@@ -23,6 +23,7 @@ export function createQuitting(deps: {
   };
   return {
     operations,
+    hasEdits: () => isUnsaved,
     /** A page that was loaded anew has no edits. */
     forget() {
       isUnsaved = false;

@@ -24,6 +24,7 @@ Object.assign((globalThis as any).talvero, {
     getCached: ask('getCached'),
     findDuplicates: ask('findDuplicates'),
     getMeta: async () => ({}),
+    getRecent: async () => [],
   },
 });
 const { changeFiles, library } = await import('./library.ts');

@@ -10,7 +10,7 @@ import {
   libraryChanged,
   scanProgressed,
 } from './library.ts';
-import { loadMarks } from './marks.ts';
+import { loadMarks, loadRecent } from './marks.ts';
 
 const CHANGES_MS = 150;
 const DUPLICATES_MS = 1500;
@@ -56,10 +56,14 @@ export async function scan({ force = false } = {}) {
   if (list) {
     install(list, 'scan');
     void findDuplicates();
-    clearTimeout(marksTimer);
-    marksTimer = setTimeout(loadMarks, MARKS_MS);
+    loadMarksLater();
   }
   if (pending) applySoon();
+}
+
+function loadMarksLater() {
+  clearTimeout(marksTimer);
+  marksTimer = setTimeout(() => void Promise.all([loadMarks(), loadRecent()]), MARKS_MS);
 }
 
 /** Shows the list of last time until the first scan has ended; not before `isReady`. */
@@ -105,6 +109,7 @@ function applySoon() {
     pending = null;
     if (searches && put.size) searchLater(); // where some are gone, the others are still equal
     changeFiles({ put: [...put.values()], gone: [...gone] });
+    if (gone.size) loadMarksLater(); // they may have gone along to another place
   }, CHANGES_MS);
 }
 

@@ -1,13 +1,14 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openScripted } from '../../../../test/kit/demo.ts';
+import { eventually } from '../../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../../test/kit/page.ts';
 
 declare const talvero: any;
 /** Ends what the back end is asked for: reading "a.txt", and writing. */
 declare const finish: Record<'read' | 'write', () => void>;
-/** Tells the page that "b.txt" has changed. */
-declare const tellChange: () => void;
+/** Tells the page that "b.txt" has changed, or that its folder has another name. */
+declare const tellChange: (folder?: string) => void;
 /** What the back end was told: whether there are unsaved edits, and that the program may end. */
 declare const told: { unsaved?: boolean; quit?: true };
 /** Whether the disk takes anything, and the texts that other programs were given. */
@@ -42,7 +43,11 @@ function prepare() {
     getCached: async () => null,
     getMeta: async () => ({ stars: [], tags: {}, collections: [] }),
     onChanged(listener: (change: object) => void) {
-      const tellChange = () => listener({ upserted: [files[1]], removed: [], reason: 'watch' });
+      const tellChange = (folder?: string) => {
+        const removed = folder ? ['b'] : [];
+        if (folder) files[1] = { ...files[1]!, id: 'b2', dir: folder, path: `${folder}/b.txt` };
+        listener({ upserted: [files[1]], removed, reason: 'watch' });
+      };
       Object.assign(globalThis, { tellChange });
     },
     findDuplicates: async () => ({ groups: [], reclaimable: 0 }),
@@ -123,6 +128,14 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     await page.locator('[data-do="save"]:disabled').waitFor();
     await page.keyboard.type('!');
     assert.equal(await field.inputValue(), 'mine!');
+  });
+
+  await t.test('a document stays open under the new name of its folder', async () => {
+    await page.keyboard.press('Control+s');
+    await page.evaluate(() => finish.write());
+    await page.locator('[data-do="save"]:disabled').waitFor();
+    await page.evaluate(() => tellChange('/new'));
+    await eventually(async () => assert.equal(await field.inputValue(), '/new/b.txt'));
   });
 
   await t.test('what would take unsaved edits: a new start, or the end of the program', async () => {

@@ -172,11 +172,21 @@ const listeners = (isOpen: () => boolean): Partial<ViewerOptions> => ({
   },
 });
 
+/** Where a document's folder has got another name, it comes back at once under its own. */
+const isSameContent = (one: FmFile, other: FmFile) =>
+  one.name === other.name && one.size === other.size && one.mtimeMs === other.mtimeMs;
+
 /** The library has news of the open document: the viewer finds out whether somebody else has changed it. */
 async function followFile(news: FilesChange) {
   const { file } = opened;
   const now = file && library.files.get(file.id);
   if (!file || now === file || (!now && news && !news.gone.includes(file.id))) return;
+  const moved = !now && !hasEdits() && news?.put.find(other => isSameContent(other, file));
+  if (moved) {
+    const { editing } = opened;
+    await showFile(moved);
+    return editing ? editFile() : undefined;
+  }
   if (now) {
     opened.file = now;
     openedEdited();

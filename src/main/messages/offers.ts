@@ -1,0 +1,94 @@
+import { randomUUID } from 'node:crypto';
+import { constants } from 'node:fs';
+import { copyFile, link, lstat, mkdir, readdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isLocalChat } from '../../shared/messages/chats.ts';
+import type { StoredFile } from '../../shared/messages/kinds.ts';
+import { DAY_MS, MIB } from '../../shared/units.ts';
+import { codeOf } from '../disk/errors.ts';
+import type { FileMessage } from '../store/store.ts';
+import type { FilesDeps } from './files.ts';
+
+/** Beside the chats' folders, so that links reach it. Its dot keeps it out of the document library. */
+const FOLDER = '.offered';
+/** Whoever comes later gets the chat's own file, if that is still what was sent. */
+const HELD_MS = 30 * DAY_MS;
+/** Some programs write over the very text that they have open, which a link would show, too. */
+const ALWAYS_COPIED = MIB;
+/** Where there are no links, more would keep the user waiting. */
+const MAX_COPIED = 200 * MIB;
+
+/**
+ * What colleagues fetch of a sent file stays as it was sent until they have it, whatever the user does with the one in the
+ * chat's folder.
+ */
+export function createOffers({
+  store,
+  transfer,
+  downloadDir,
+  now,
+}: Pick<FilesDeps, 'store' | 'transfer' | 'downloadDir' | 'now'>) {
+  const folder = () => join(downloadDir(), FOLDER);
+
+  /** Of a group nobody tells which members have the file. */
+  const isAwaited = ({ peerId, ts, delivery, file }: FileMessage) =>
+    !isLocalChat(peerId) && now() - ts < HELD_MS && (!!delivery || !file.remoteDone);
+
+  const offers = {
+    /** From now on the file is served. */
+    register({ fileId, path, size, offer }: StoredFile): void {
+      if (path) transfer.register(fileId, offer ?? path, size, path);
+    },
+
+    /** Everything sent earlier can be fetched again. A forwarded file is served under one id for all its messages. */
+    registerAll(): void {
+      const sent = store.getSentFiles();
+      for (const file of sent) if (!file.offer) offers.register(file);
+      for (const file of sent) if (file.offer) offers.register(file);
+    },
+
+    /** Keeps a file's content for the colleagues. Where that can't be done, the file itself has to do. */
+    async hold(path: string, size: number): Promise<string | undefined> {
+      const offer = join(folder(), randomUUID());
+      try {
+        await mkdir(folder(), { recursive: true });
+        if (size > ALWAYS_COPIED) {
+          const isLinked = await link(path, offer).then(
+            () => true,
+            () => false,
+          );
+          if (isLinked) return offer;
+        }
+        if (size > MAX_COPIED) return;
+        await copyFile(path, offer, constants.COPYFILE_EXCL);
+        return offer;
+      } catch (error) {
+        console.warn('[file] not held:', codeOf(error));
+        await rm(offer, { force: true }).catch(() => {});
+        return;
+      }
+    },
+
+    /** Lets go of what nobody waits for any more. */
+    async tidy(): Promise<void> {
+      const held = store.getFileMessages().filter(({ file }) => file.offer);
+      const awaited = new Set(held.filter(isAwaited).map(({ file }) => file.offer));
+      const released = new Set<string>();
+      for (const { id, file } of held) {
+        if (awaited.has(file.offer)) continue;
+        released.add(file.offer!);
+        store.updateFile(id, { offer: undefined });
+      }
+      offers.registerAll();
+      // Those of deleted messages. Another user's program may have the same folder, but lets go of its own by then.
+      for (const name of await readdir(folder()).catch(() => [])) {
+        const path = join(folder(), name);
+        const stats = await lstat(path).catch(() => null);
+        if (stats && now() - stats.ctimeMs > HELD_MS && !awaited.has(path)) released.add(path);
+      }
+      for (const path of released) await rm(path, { force: true }).catch(() => {}); // somebody is just fetching it
+    },
+  };
+  return offers;
+}
+export type Offers = ReturnType<typeof createOffers>;

@@ -1,15 +1,18 @@
 /** The tasks of every chat in one place, with the user's issues in Jira. */
+import { MINUTE_MS } from '../../shared/units.ts';
 import { listen } from '../shell/events.ts';
 import { addScreen, type Badge } from '../shell/modes.ts';
-import { API } from '../state.ts';
+import { API, state } from '../state.ts';
 import { on } from '../ui/on.ts';
-import { followTasks, refreshTasks } from './all-tasks.ts';
+import { followTasks, refreshTasks, tasksChanged } from './all-tasks.ts';
 import { hubChanged } from './hub.ts';
 import { hubTasks, isOverdue, isWaitingForMe } from './hub-task.ts';
-import { applyIssues, jiraState, loadJiraConfig, loadJiraIssues } from './jira/issues.ts';
+import { applyIssues, jiraState, loadJiraConfig, loadOldIssues } from './jira/issues.ts';
 import { setUpKeys } from './keys.ts';
 import { drawTasks, setUpScreen } from './screen.ts';
 import { openJiraIssue, openTasks } from './visit.ts';
+
+const MISSED_MS = 10 * MINUTE_MS;
 
 export function setUpTasks() {
   setUpScreen();
@@ -21,6 +24,10 @@ export function setUpTasks() {
   on(document, 'click', { '[data-jira-key]': ({ dataset }) => openJiraIssue(dataset.jiraKey!) });
   addEventListener('pagehide', hide);
   followTasks();
+  // The back end reads the list every few minutes. When it grows old all the same, the user is told why.
+  tasksChanged.on(() => {
+    if (state.railMode === 'tasks' && !jiraState.error) void loadOldIssues(MISSED_MS);
+  });
   void loadJiraConfig();
 }
 
@@ -28,7 +35,7 @@ function show() {
   hubChanged(); // the details of an issue may be old by now
   drawTasks();
   void refreshTasks();
-  if (jiraState.error) void loadJiraIssues(); // the network may be back
+  void loadOldIssues();
 }
 
 /** What is being written in the details counts once its field is left. */

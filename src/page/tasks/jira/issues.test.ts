@@ -5,7 +5,9 @@ import '../../../../test/kit/page-texts.ts';
 import type { JiraConfig, JiraDetail, JiraResult } from '../../../shared/jira.ts';
 
 const { API } = await import('../../state.ts');
-const { applyIssues, jiraErrText, jiraState, loadJiraIssues, setJiraConfig } = await import('./issues.ts');
+const { applyIssues, jiraErrText, jiraState, loadJiraIssues, loadOldIssues, setJiraConfig } = await import(
+  './issues.ts'
+);
 const { ensureJiraDetail, jiraDetailOf, jiraIssueOf, reloadJiraDetail } = await import('./details.ts');
 
 /** A Jira that answers when the test says so. */
@@ -42,6 +44,25 @@ test('issues stay through a failure, and go with their Jira', async () => {
   lists.open[2]!.answer({ ok: true, issues: [jiraIssue({ key: 'OLD-2' })], total: 1 });
   await turn();
   assert.deepEqual([keys(), jiraState.error], ['NEW-1', null]);
+});
+
+test('whoever comes to see old issues has them read anew, and hears why it fails', async t => {
+  t.mock.timers.enable({ apis: ['Date'], now: 1_000_000 });
+  const lists = asked<[], { issues: ReturnType<typeof jiraIssue>[]; total: number }>();
+  Object.assign(API, { jiraIssues: lists.ask });
+  setJiraConfig(connected('https://jira'));
+  lists.open[0]!.answer({ ok: true, issues: [], total: 0 });
+  await turn();
+  t.mock.timers.tick(59_000);
+  await loadOldIssues();
+  assert.equal(lists.open.length, 1);
+  t.mock.timers.tick(2_000);
+  for (const [i, error] of (['unauthorized', 'network'] as const).entries()) {
+    void loadOldIssues();
+    lists.open[i + 1]!.answer({ ok: false, error });
+    await turn();
+    assert.equal(jiraState.error, error);
+  }
 });
 
 test('details are read again once they are old, or changed', async t => {

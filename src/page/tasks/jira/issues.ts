@@ -81,9 +81,9 @@ export async function loadJiraIssues() {
 }
 
 const OLD_MS = 60_000;
-/** Reads them only when the last ones are older than a minute. */
-export const loadOldIssues = async () => {
-  if (Date.now() - jiraState.updatedAt > OLD_MS) await loadJiraIssues();
+/** Reads them anew for somebody who comes to see them: the network may be back, or the token have expired. */
+export const loadOldIssues = async (oldMs = OLD_MS) => {
+  if (jiraState.error || Date.now() - jiraState.updatedAt > oldMs) await loadJiraIssues();
 };
 
 /** The back end has read the list anew. */

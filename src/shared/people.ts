@@ -42,6 +42,8 @@ export interface GroupInfo {
    * of each other adds up. Versions before don't send it.
    */
   changes?: [memberOrPart: string, ts: number][];
+  /** Whom an administrator has put out. */
+  putOut?: string[];
   /** Only this device knows the next four; they are never taken from a peer. */
   left?: boolean;
   /** Who has yet to hear that this device left, or that it put them out. */

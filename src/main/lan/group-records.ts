@@ -16,6 +16,10 @@ export const changedAt = ({ changedTs, createdTs = 0 }: Partial<GroupInfo>) => c
 export const lists = (group: Pick<GroupInfo, 'members'>, deviceId: string) =>
   group.members.some(member => member.deviceId === deviceId);
 
+/** An administrator has put this device out, and nobody has let it in again. Who left by themselves may still finish. */
+export const isPutOut = (group: Pick<GroupInfo, 'members' | 'putOut'>, deviceId: string) =>
+  !!group.putOut?.includes(deviceId) && !lists(group, deviceId);
+
 const PARTS = ['name', 'avatar', 'admins'] as const;
 
 const idsOf = ({ members }: Pick<GroupInfo, 'members'>) => new Set(members.map(({ deviceId }) => deviceId));
@@ -61,13 +65,16 @@ export function combined(held: GroupInfo, received: ReceivedGroup): ReceivedGrou
   const isReceived = idsOf(received);
   const parts = PARTS.filter(part => received[part] !== undefined && wins(part));
   const changes = new Map([...(held.changes ?? []), ...received.changes.filter(([what]) => wins(what))]);
+  const members = [
+    ...received.members.filter(({ deviceId }) => wins(deviceId) || isHeld.has(deviceId)),
+    ...held.members.filter(({ deviceId }) => !wins(deviceId) && !isReceived.has(deviceId)),
+  ];
+  const putOut = new Set([...(held.putOut ?? []), ...(received.putOut ?? [])]);
   return {
     ...held,
     ...Object.fromEntries(parts.map(part => [part, received[part]])),
-    members: [
-      ...received.members.filter(({ deviceId }) => wins(deviceId) || isHeld.has(deviceId)),
-      ...held.members.filter(({ deviceId }) => !wins(deviceId) && !isReceived.has(deviceId)),
-    ],
+    members,
+    putOut: [...putOut].filter(id => !lists({ members }, id)),
     changedTs: Math.max(changedAt(held), changedAt(received)),
     changes: [...changes].sort(([, a], [, b]) => a - b),
   };
@@ -75,7 +82,7 @@ export function combined(held: GroupInfo, received: ReceivedGroup): ReceivedGrou
 
 /** The usable part of a received record. A field that is missing here keeps the value held for it. */
 export function readGroup(received: unknown): ReceivedGroup | null {
-  const { groupId, name, createdBy, createdTs, changedTs, members, admins, avatar, changes } =
+  const { groupId, name, createdBy, createdTs, changedTs, members, admins, avatar, changes, putOut } =
     fields(received);
   if (!isId(groupId) || !Array.isArray(members) || members.length > MAX_MEMBERS) return null;
   // Later than the record itself, nobody could ever change it again.
@@ -95,6 +102,7 @@ export function readGroup(received: unknown): ReceivedGroup | null {
     ...(isTime(createdTs) && { createdTs }),
     ...(isTime(changedTs) && { changedTs }),
     ...(Array.isArray(changes) && { changes: changes.slice(-MAX_CHANGES).filter(isChange) }),
+    ...(Array.isArray(putOut) && { putOut: putOut.slice(-MAX_MEMBERS).filter(isId) }),
     ...(Array.isArray(admins) && { admins: admins.slice(0, MAX_MEMBERS).filter(isId) }),
     ...(typeof avatar === 'string' && avatar.length < MAX_AVATAR && { avatar }),
   };

@@ -202,6 +202,7 @@ test('a group first met through a message is asked for', async t => {
   ]);
 
   const member = { deviceId: an.id, name: 'an' };
+  const writer = { deviceId: peer.id, name: 'Bình' };
   await peer.say({
     type: 'GROUP_INVITE',
     group: {
@@ -209,7 +210,7 @@ test('a group first met through a message is asked for', async t => {
       name: 'Kế toán',
       createdBy: 'chi',
       createdTs: 3,
-      members: [null, member, { deviceId: 5 }, { deviceId: 'chi', name: {} }],
+      members: [null, member, writer, { deviceId: 5 }, { deviceId: 'chi', name: {} }],
       admins: [null, 'binh'],
       left: true,
       avatar: 'x'.repeat(300_000),
@@ -221,7 +222,7 @@ test('a group first met through a message is asked for', async t => {
     name: 'Kế toán',
     createdBy: 'chi',
     createdTs: 3,
-    members: [member, { deviceId: 'chi', name: 'Không rõ' }],
+    members: [member, writer, { deviceId: 'chi', name: 'Không rõ' }],
     admins: ['binh'],
     pendingInfo: false,
     joinedTs: NOW,
@@ -233,6 +234,36 @@ test('a group first met through a message is asked for', async t => {
   await peer.say({ type: 'GROUP_INFO_REQ', groupId: 'g1' });
   await peer.settled();
   assert.deepEqual(peer.heard, []);
+});
+
+test('whoever was put out hears nothing more, and is heard no more, until somebody lets them in', async t => {
+  const { an, peer, events } = await meetScriptedPeer(t);
+  const { groupId } = an.chat.createGroup('Kế toán', [peer.id]);
+  const write = (id: string, kind: string, more: object) =>
+    peer.say({ type: 'GROUP_MSG', id, groupId, ts: NOW + 1, body: { kind, ...more } });
+  await write('m1', 'text', { text: 'Chào' });
+  await peer.say({ type: 'GROUP_TYPING', groupId, fromName: 'Giám đốc' });
+  await peer.settled();
+  assert.deepEqual(events.at(-1), ['typing', { peerId: groupId, from: peer.id, senderName: 'Giám đốc' }]);
+
+  an.chat.removeMember(groupId, peer.id);
+  peer.heard.length = events.length = 0;
+  await write('m2', 'note-update', { note: { text: '' } });
+  await peer.say({ type: 'GROUP_INFO_REQ', groupId }, { type: 'GROUP_TYPING', groupId });
+  const late = { id: 'm3', from: peer.id, ts: NOW, body: { kind: 'text', text: 'Lương mới' } };
+  await peer.say({ type: 'SYNC_RES', peerScope: groupId, messages: [late] });
+  await peer.settled();
+  assert.deepEqual(events, []);
+  const heard = peer.heard.map(({ type, group }) => [type, group?.members.length]);
+  assert.deepEqual(heard, [['GROUP_INVITE', 1]], 'told once that they are out');
+
+  an.chat.addMembers(groupId, [peer.id]);
+  await write('m4', 'text', { text: 'Cảm ơn' });
+  await peer.settled();
+  assert.deepEqual(
+    an.store.getMessages(groupId).map(({ id }) => id),
+    ['m1', 'm4'],
+  );
 });
 
 test('an administrator who was away undoes nothing', async t => {

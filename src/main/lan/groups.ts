@@ -13,13 +13,14 @@ import {
   combined,
   dated,
   isAhead,
+  isPutOut,
   lists,
   MAX_NAME,
   readGroup,
   UNKNOWN_MEMBER,
 } from './group-records.ts';
 import type { Messages } from './messages.ts';
-import { ageOf, type Channel, type Receiver } from './packets.ts';
+import { type Answer, ageOf, type Channel, type Receiver } from './packets.ts';
 
 const NEW_GROUP = 'Nhóm mới';
 /** Until the record of a group arrives that is first met through a message. */
@@ -121,9 +122,10 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
     },
 
     removeMember: (groupId: string, memberId: string) =>
-      change(groupId, ({ createdBy, members, admins }) => {
+      change(groupId, ({ createdBy, members, admins, putOut = [] }) => {
         if (memberId === createdBy || !lists({ members }, memberId)) return null;
         return {
+          putOut: [...putOut.filter(id => !lists({ members }, id)), memberId],
           members: members.filter(({ deviceId }) => deviceId !== memberId),
           admins: admins?.filter(id => id !== memberId),
         };
@@ -239,6 +241,12 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
     return true;
   }
 
+  /** Who was removed while away would go on writing, and never see an answer. */
+  function setRight(group: GroupInfo, from: string, answer: Answer): void {
+    if (!group.left && isGroupAdmin(group, getSelf().deviceId) && !lists(group, from))
+      answer(() => invite(group));
+  }
+
   /** Chats of every sort share one space of ids, and a new group must not take the place of another chat. */
   const isGroupId = (id: unknown): id is string => {
     if (!isId(id) || id === ANNOUNCE_CHAT_ID || isLocalChat(id)) return false;
@@ -307,16 +315,15 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
         answer(() => pack('GROUP_INFO_REQ', { groupId }));
       }
       const group = store.getGroup(groupId)!;
+      if (isPutOut(group, from)) return setRight(group, from, answer);
       take(messageFromBody(id, groupId, from, sentAt, body, fromName), asNews(age, group.joinedTs), age);
       acknowledge(id, answer);
-      // Who was removed while away would go on writing, and never see an answer.
-      if (!group.left && isGroupAdmin(group, getSelf().deviceId) && !lists(group, from))
-        answer(() => invite(group));
+      setRight(group, from, answer);
     },
 
-    GROUP_INFO_REQ({ groupId }, _from, answer) {
+    GROUP_INFO_REQ({ groupId }, from, answer) {
       const group = typeof groupId === 'string' && store.getGroup(groupId);
-      if (group && !group.left && !group.pendingInfo) answer(() => invite(group));
+      if (group && !group.left && !group.pendingInfo && lists(group, from)) answer(() => invite(group));
     },
 
     GROUP_LEAVE({ groupId }, from) {
@@ -328,10 +335,12 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
       save(dated(group, { ...group, members, changedTs }));
     },
 
-    GROUP_TYPING({ groupId, fromName }) {
-      if (typeof groupId !== 'string') return;
+    GROUP_TYPING({ groupId, fromName }, from) {
+      const group = typeof groupId === 'string' && store.getGroup(groupId);
+      if (!group || !lists(group, from)) return;
       events.emit('typing', {
-        peerId: groupId,
+        peerId: group.groupId,
+        from,
         senderName: typeof fromName === 'string' ? fromName.slice(0, MAX_NAME) : undefined,
       });
     },

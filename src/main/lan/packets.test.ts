@@ -160,12 +160,7 @@ for (const [why, held, packet, heard] of [
     [],
   ],
   ['typing', [], { type: 'TYPING' }, [['typing', { peerId: 'scripted' }]]],
-  [
-    'typing in a group',
-    [],
-    { type: 'GROUP_TYPING', groupId: 'g', fromName: 'Bình' },
-    [['typing', { peerId: 'g', senderName: 'Bình' }]],
-  ],
+  ['typing in a group that is not here', [], { type: 'GROUP_TYPING', groupId: 'g', fromName: 'Bình' }, []],
   [
     'an avatar',
     [],

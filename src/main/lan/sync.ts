@@ -5,6 +5,7 @@
 import { fields, isId, isTime } from '../../shared/fields.ts';
 import { bodyOf, messageFromBody } from '../../shared/messages/bodies.ts';
 import { MAX_FRAME } from './frames.ts';
+import { isPutOut } from './group-records.ts';
 import type { Groups } from './groups.ts';
 import type { Messages } from './messages.ts';
 import type { Channel, Receiver, SyncItem } from './packets.ts';
@@ -57,8 +58,9 @@ export function createSync(
 
     SYNC_RES({ peerScope, messages }, from) {
       if (!Array.isArray(messages)) return;
-      const isGroup = typeof peerScope === 'string' && !!store.getGroup(peerScope);
-      const chatId = isGroup ? peerScope : from;
+      const group = typeof peerScope === 'string' ? store.getGroup(peerScope) : undefined;
+      if (group && isPutOut(group, from)) return;
+      const chatId = group?.groupId ?? from;
       let last: number | undefined;
       let wereMissing = false;
       for (const item of messages.slice(0, SYNC_LIMIT)) {

@@ -14,7 +14,9 @@ export function createNames(deps: {
   const known = (deviceId: string) => (deps.getPeer(deviceId) ?? store.getPeer(deviceId))?.name;
 
   return {
-    peerName: (deviceId: string): string => known(deviceId) ?? t('peer.unknownDevice'),
+    /** What a device calls itself in a message counts only for one that isn't known. */
+    peerName: (deviceId: string, claimed?: string): string =>
+      known(deviceId) ?? (claimed || t('peer.unknownDevice')),
 
     chatName(chatId: string): string {
       if (chatId === SELF_CHAT_ID) return t('calendar.personal');

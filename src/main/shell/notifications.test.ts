@@ -55,6 +55,7 @@ test('what a notice says, and where a click leads', async () => {
     message({ peerId: 'group-1', senderName: 'An', kind: 'poll', poll: { question: 'Ăn gì?', options: [] } }),
   );
   notify(message({ peerId: 'group-1', ...mention }));
+  notify(message({ peerId: 'group-1', from: 'binh', senderName: 'Giám đốc' })); // says Bình
   notify(message(announce));
   notify(message({ ...announce, from: undefined }));
   flags.setFlag('notify.hideContent', '1');
@@ -66,12 +67,13 @@ test('what a notice says, and where a click leads', async () => {
       ['Name of binh', 'Xin chào', false],
       ['An — Kế toán', '📊 Poll: Ăn gì?', false],
       ['@ Someone — Kế toán', 'Xin chào', false],
+      ['Name of binh — Kế toán', 'Xin chào', false],
       ['📢 Bulletin — Name of binh', 'Xin chào', false],
       ['📢 Bulletin — Device on the network', 'Xin chào', false],
       ['Name of binh', '🔒 New message', true],
     ],
   );
-  assert.equal(flashes(), 6);
+  assert.equal(flashes(), 7);
   await shown[1]?.click?.();
   assert.deepEqual(events, [['raised'], ['onOpenChat', 'group-1']]);
 });

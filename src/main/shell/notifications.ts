@@ -52,7 +52,8 @@ export function createNotifications(deps: {
         sender: message.from ? names.peerName(message.from) : t('peer.unknownDevice'),
       });
     const group = store.getGroup(message.peerId)?.name;
-    const sender = message.senderName || t('service.someone');
+    const { from, senderName } = message;
+    const sender = from ? names.peerName(from, senderName) : senderName || t('service.someone');
     const title =
       group === undefined ? names.peerName(message.peerId) : t('notify.groupTitle', { sender, group });
     return mentioned ? t('notify.mentionPrefix') + title : title;

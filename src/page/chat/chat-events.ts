@@ -1,7 +1,7 @@
 /** Small changes of known conversations; people, new messages and downloads are followed in live.ts. */
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import type { GroupInfo } from '../../shared/people.ts';
-import { groupToChat, syncGroupFields } from '../people.ts';
+import { groupToChat, nameNow, syncGroupFields } from '../people.ts';
 import { listen } from '../shell/events.ts';
 import {
   API,
@@ -28,7 +28,7 @@ export function followChats() {
   listen(API.onGroupKicked, ({ groupId }) => changeChat(groupId, { left: true, kicked: true }));
   listen(API.onPeerAvatar, ({ deviceId, avatar }) => changeChat(deviceId, { avatar }));
   listen(API.onKeyChanged, ({ deviceId }) => changeChat(deviceId, { keyChanged: true }));
-  listen(API.onTyping, ({ peerId, senderName }) => showTyping(peerId, senderName));
+  listen(API.onTyping, ({ peerId, from, senderName }) => showTyping(peerId, nameNow(from, senderName)));
   listen(API.onPinned, ({ chatId, refId, on }) => {
     const chat = findChat(chatId);
     const message = messageById(chat, refId);

@@ -86,7 +86,8 @@ export const conversations = {
   onMessageState: stream<MessageStateChange>(),
   onMessageEdited: stream<{ id: string; peerId: string; text: string; editedTs: number }>(),
   onMessageDeleted: stream<{ id: string; peerId: string }>(),
-  onTyping: stream<{ peerId: string; senderName?: string }>(),
+  /** In a group, `from` is typing; the name is what that device calls itself. */
+  onTyping: stream<{ peerId: string; from?: string; senderName?: string }>(),
 };
 
 export const peers = {

@@ -79,7 +79,7 @@ async function smallDocx(): Promise<Uint8Array> {
 }
 
 test('an old file is shown converted, and can be shown quickly again', skip, async t => {
-  const { page, show } = await openOld(t);
+  const { page, show, put } = await openOld(t);
   const button = (name: string) => page.getByRole('button', { name });
   const calls = () => page.evaluate(() => service.calls.splice(0));
   await page.getByText('Converter: LibreOffice').waitFor();
@@ -105,6 +105,15 @@ test('an old file is shown converted, and can be shown quickly again', skip, asy
   assert.deepEqual(await calls(), []); // it stays as long as this viewer
   await show('Báo cáo.odt');
   await button('Quick view').waitFor();
+
+  // Rich text that is called .doc can't be read as one, but converted.
+  await put('Quyết định.doc', '{\\rtf1 a}');
+  await page.evaluate(() => {
+    service.cached = { ok: false, error: 'failed', code: 'notCached' };
+    api.readDocText = async () => ({ ok: false, error: 'invalid' });
+  });
+  await show('Quyết định.doc');
+  await button('View full formatting').waitFor();
 });
 
 test("a conversion that can't be shown leads back to the quick view", skip, async t => {

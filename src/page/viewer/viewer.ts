@@ -85,7 +85,8 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
         void setupLegacy(ctx);
       } else if (result.error === 'tooBig') frame.showCard('tooBig');
       else if (result.code === 'protected') frame.showError({ fvMessage: t('fm.convert.err.protected') });
-      else if (result.error === 'invalid') frame.showCard('legacy');
+      else if (result.error === 'invalid')
+        offerConversion('legacy'); // such as rich text
       else frame.showError(result);
     }
 

@@ -9,10 +9,11 @@ import { createLegacyConverter, type LegacyConverterDeps } from './converter.ts'
 /** Stands in for an office program, and does what the document says. */
 const STAND_IN = `
 import { readFileSync, writeFileSync } from 'node:fs';
+import { basename } from 'node:path';
 const { TALVERO_CV_SRC: source, TALVERO_CV_DST: target, TALVERO_CV_APP: app, TALVERO_CV_FMT: format } = process.env;
 const text = readFileSync(source, 'utf8');
 const [order, rest] = text.split(':');
-if (order === 'save') writeFileSync(target, 'PK\\x03\\x04' + app + format + rest);
+if (order === 'save') writeFileSync(target, 'PK\\x03\\x04' + app + format + (rest || basename(source)));
 if (order === 'say') console.log('ERR:' + rest);
 if (order === 'exit') process.exitCode = Number(rest);
 if (order === 'hang') setInterval(() => {}, 1000);
@@ -68,6 +69,17 @@ test('each end of an office program has its code', async () => {
   });
   assert.equal(phases(), Array(4).fill('queued copy convert error').join(' '));
   assert.deepEqual(readdirSync(join(folder, 'cache/jobs')), []);
+});
+
+test('the program finds the document under its own name, which may stand in its text', async () => {
+  const { converter, file } = withStandIn();
+  for (const [name, seen] of [
+    ['Hợp đồng.5.doc', 'Hợp đồng.5.doc'],
+    [`${'a'.repeat(120)}.doc`, 'input.doc'],
+  ] as const) {
+    const result = await converter.convert(file(name, 'save:'), 'docx');
+    assert.ok(result.ok && readFileSync(result.path, 'utf8').endsWith(seen));
+  }
 });
 
 test('a result is kept until the file changes', async () => {

@@ -2,9 +2,10 @@
 import { randomBytes } from 'node:crypto';
 import { constants } from 'node:fs';
 import { copyFile, mkdir, readdir, rm, stat } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import type { ConvEngine, ConvEngineId, ConvProgress, ConvTarget } from '../../../shared/bridge/library.ts';
 import { formatOf } from '../../../shared/file-categories.ts';
+import { splitExtension } from '../../../shared/file-name.ts';
 import { DAY_MS, HOUR_MS, MIB } from '../../../shared/units.ts';
 import { MAX_BIN } from '../content.ts';
 import { extOf } from '../paths.ts';
@@ -34,6 +35,8 @@ export type ConvFault =
   RunFault | 'invalid' | 'unsupported' | 'notFound' | 'tooBig' | 'noEngine' | 'notCached';
 export type ConvResult =
   { ok: true; path: string; engine: ConvEngineId; cached: boolean } | { ok: false; code: ConvFault };
+
+const LONGEST_NAME = 80;
 
 interface Job {
   id: string;
@@ -175,12 +178,15 @@ export function createLegacyConverter(deps: LegacyConverterDeps) {
   async function work(job: Job, folder: string): Promise<ConvResult> {
     const { signal, engine, source } = job;
     const { path, target } = source;
-    const input = join(folder, 'in', `input.${extOf(path)}`);
+    const { base, extension } = splitExtension(basename(path));
+    // Its name may stand in the text, as a field. A long one would make a path that Office can't open.
+    const name = base.length > LONGEST_NAME ? 'input' : base;
+    const input = join(folder, 'in', name + extension);
     const outFolder = join(folder, 'out');
-    const output = join(outFolder, `input.${target}`);
+    const output = join(outFolder, `${name}.${target}`);
     for (const needed of [dirname(input), outFolder]) await mkdir(needed, { recursive: true });
     tell(job, 'copy');
-    // The program never sees the user's file, nor its name.
+    // The program never sees the user's file.
     await copyFile(path, input, constants.COPYFILE_EXCL);
     tell(job, 'convert');
     const fault = await runEngine({ engine, target, folder, input, outFolder, output, signal }, environment);

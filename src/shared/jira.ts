@@ -170,6 +170,8 @@ export type JiraError =
   | 'badResponse'
   | 'timeout'
   | 'network'
+  /** Nobody knows whether what was to be created is there. */
+  | 'unsure'
   | 'noCrypto';
 export interface JiraFailure {
   ok: false;

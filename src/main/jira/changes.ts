@@ -1,6 +1,7 @@
 import { fields, plainText } from '../../shared/fields.ts';
 import {
   type JiraComment,
+  type JiraError,
   type JiraResult,
   type JiraWorklog,
   MAX_COMMENT,
@@ -10,12 +11,23 @@ import {
   MAX_SUMMARY,
   MIN_LOG_SEC,
 } from '../../shared/jira.ts';
-import { DAY_MS } from '../../shared/units.ts';
+import { DAY_MS, MINUTE_MS } from '../../shared/units.ts';
 import { API, accountOf, type Call, type Connection, failed } from './connection.ts';
+import { search } from './issues.ts';
 import { isProjectKey } from './projects.ts';
 import { isIssueKey, isNumericId, isWorklogId, mapComment, mapWorklog } from './records.ts';
 
 const MAX_TYPES = 30;
+/** Jira may go on with a request that nobody waits for any more, and a proxy give up before it. */
+const MAY_BE_MADE: JiraError[] = ['timeout', 'network', 'server'];
+
+interface NewIssue {
+  project: { key: string };
+  parent?: { key: string };
+  summary: string;
+  description?: string;
+  issuetype: { id: string };
+}
 
 const summaryOf = (value: unknown) =>
   plainText(value).replace(/\s+/g, ' ').trim().slice(0, MAX_SUMMARY).trim();
@@ -73,11 +85,36 @@ export function createChanges({ call, account, baseUrl }: Pick<Connection, 'call
     return { ok: true, types: types.filter(({ id }) => isNumericId(id)) };
   }
 
-  async function create(issue: object): Promise<JiraResult<{ key: string }>> {
+  /** What was to be created when Jira didn't answer, and since when: it may be there all the same. */
+  const unsure = new Map<string, number>();
+
+  async function create(issue: NewIssue): Promise<JiraResult<{ key: string }>> {
+    const what = `${baseUrl()} ${JSON.stringify(issue)}`;
+    const asked = unsure.get(what);
+    if (asked) {
+      const made = await findMade(issue, asked);
+      if (!made.ok) return made;
+      unsure.delete(what);
+      if (made.key) return made;
+    }
+    const now = Date.now();
     const answer = await call('POST', `${API}/issue`, { fields: issue });
-    if (!answer.ok) return answer;
+    if (!answer.ok) {
+      if (MAY_BE_MADE.includes(answer.error)) unsure.set(what, now);
+      return answer.error === 'timeout' ? failed('unsure') : answer;
+    }
     const { key } = fields(answer.body);
     return isIssueKey(key) ? { ok: true, key } : failed('badResponse');
+  }
+
+  /** Jira counts the minutes by its own clock. */
+  async function findMade({ project, parent, summary }: NewIssue, since: number) {
+    const minutes = Math.ceil((Date.now() - since) / MINUTE_MS) + 1;
+    const recent = `project = "${project.key}" AND creator = currentUser() AND created >= -${minutes}m`;
+    const found = await search(call, recent, 'maxResults=50');
+    if (!found.ok) return found;
+    const made = found.issues.find(one => one.summary === summary && one.parent?.key === parent?.key);
+    return { ok: true as const, key: made?.key ?? '' };
   }
 
   return {

@@ -184,6 +184,27 @@ test('a change that was not made is never reported as made', async t => {
   }
 });
 
+test('an issue that Jira was slow to create is found, and not made twice', async t => {
+  const { jira, login, server } = await connected(t);
+  await jira.jiraConnect(login);
+  const create = () => jira.jiraCreateSubtask('KT-1', 'Gửi sếp');
+  server.instead = ({ method }) => (method === 'POST' ? { status: 504 } : undefined);
+  assert.equal((await create()).ok, false);
+  server.instead = null;
+  assert.deepEqual(await create(), { ok: true, key: 'KT-14' }, 'it was not there');
+
+  // This time the answer gets lost on its way back.
+  server.instead = ({ method, body }) => {
+    if (method !== 'POST') return undefined;
+    server.issues.set('KT-50', { key: 'KT-50', fields: body.fields });
+    return { status: 504 };
+  };
+  assert.equal((await create()).ok, false);
+  const count = server.issues.size;
+  assert.deepEqual(await create(), { ok: true, key: 'KT-50' });
+  assert.equal(server.issues.size, count);
+});
+
 test('a sprint shows each piece of work once, with its points', async t => {
   const { jira, login } = await connected(t);
   await jira.jiraConnect(login);

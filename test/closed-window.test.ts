@@ -26,7 +26,18 @@ test('what came while the window was closed waits in it, with its pictures', {
   const { deviceId } = await peerNamed(an, 'Bình');
   await chat(binh.page, 'An').waitFor();
   const address = binh.page.url();
+  await chat(binh.page, 'An').click();
+  await binh.page.fill('#msgInput', 'Em gửi chị');
+  const token = await binh.page.evaluate(() => sessionStorage.getItem('talvero-token'));
   await binh.page.goto('about:blank');
+  // Another window has no session with the first one.
+  const opened = binh.page.context().waitForEvent('page');
+  const next = `${new URL(address).origin}/#token=${token}`;
+  await binh.page.evaluate(next => void open(next, '', 'noopener'), next);
+  const page = await opened;
+  await chat(page, 'An').click();
+  assert.equal(await page.inputValue('#msgInput'), 'Em gửi chị');
+  await page.close();
   await an.talvero.send(deviceId, 'Mai họp nhé');
   await an.talvero.sendFiles(deviceId, [picture(join(an.home, 'Sơ đồ.png'), 'red')]);
   while (!existsSync(join(binh.home, 'Downloads/Talvero/An/Sơ đồ.png'))) await pause(20);

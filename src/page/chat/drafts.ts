@@ -1,21 +1,25 @@
-/** Unsent texts by chat. They outlive a reload of the page, which a change of the language asks for. */
+/** Unsent texts by chat. They outlive the page, and the window. */
+import { recallValue, remember } from '../ui/storage.ts';
+
 const STORED = 'talvero-drafts';
 
 export const drafts = new Map<string, string>();
 
+let areErased = false;
+
+/** This device forgets everything, and the page is about to go. */
+export function eraseDrafts() {
+  areErased = true;
+  remember(STORED, '[]');
+}
+
 /** Called once, before a chat opens. `leave` hands over what is in the composer when the page goes. */
 export function setUpDrafts(leave: () => void) {
-  try {
-    for (const [chatId, text] of JSON.parse(sessionStorage.getItem(STORED) ?? '[]')) drafts.set(chatId, text);
-  } catch {
-    // Storage is switched off: drafts last as long as the page.
-  }
+  const stored = recallValue(STORED);
+  for (const [chatId, text] of Array.isArray(stored) ? stored : []) drafts.set(chatId, text);
   addEventListener('pagehide', () => {
+    if (areErased) return;
     leave();
-    try {
-      sessionStorage.setItem(STORED, JSON.stringify([...drafts]));
-    } catch {
-      // As above.
-    }
+    remember(STORED, JSON.stringify([...drafts].filter(([, text]) => text)));
   });
 }

@@ -1,3 +1,4 @@
+import { eraseDrafts } from '../chat/drafts.ts';
 import { openDiagnosis } from '../shell/diagnosis.ts';
 import { API, answerOf, isDemo, state } from '../state.ts';
 import { confirmModal, tellModal } from '../ui/dialogs.ts';
@@ -75,5 +76,6 @@ async function eraseAll() {
     });
     if (!sure) return;
   }
+  eraseDrafts();
   await API.factoryReset().catch(() => {}); // it ends without an answer
 }

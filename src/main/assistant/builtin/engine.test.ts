@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { type TestContext, test } from 'node:test';
+import { test } from 'node:test';
 import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
 import { EMBED_MODEL, modelSpec } from './catalog.ts';
 import { createBuiltinAi } from './engine.ts';
@@ -158,19 +158,23 @@ test('a new file takes the place of a model while nothing reads that', async () 
   assert.deepEqual(inUse, [[writer, EMBED], [EMBED], []]);
 });
 
-test('half an hour after the last question the memory is free again, and not before', async (t: TestContext) => {
+test('half an hour after its last question the memory of a model is free again, and not before', async t => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const { ai, loaded, asked } = open();
+  const { file: writer } = modelSpec('gen', '');
   await ai.embed(['a']);
   const running = ai.chat(HI);
   await turn();
-  t.mock.timers.tick(60 * MINUTE);
+  t.mock.timers.tick(29 * MINUTE);
   ai.dispose();
   assert.equal(loaded.length, 2);
+  t.mock.timers.tick(31 * MINUTE);
+  assert.deepEqual(loaded, [writer]);
   asked[0]!.answer('');
   await running;
   t.mock.timers.tick(29 * MINUTE);
+  await ai.embed(['a']); // Messages are embedded all day.
   assert.equal(loaded.length, 2);
   t.mock.timers.tick(MINUTE);
-  assert.deepEqual(loaded, []);
+  assert.deepEqual(loaded, [EMBED]);
 });

@@ -58,8 +58,10 @@ export function createBuiltinAi({ modelsDir, runtime }: { modelsDir: string; run
   let genId = DEFAULT_GEN_ID;
   /** Another model was chosen while the loaded one was at work. */
   let genStale = false;
-  let busy = 0;
-  let idle: NodeJS.Timeout | undefined;
+  /** Each rests on its own: messages are embedded all day, while hours pass between two questions. */
+  const atWork = { gen: 0, embed: 0 };
+  const idle: { [K in BuiltinKind]?: NodeJS.Timeout } = {};
+  const isBusy = () => KINDS.some(kind => atWork[kind]);
   let hardware: Promise<HardwareInfo> | undefined;
 
   /** The files of models that have failed, and whether they are to blame; until others take their places. */
@@ -88,18 +90,19 @@ export function createBuiltinAi({ modelsDir, runtime }: { modelsDir: string; run
     return failed(isDamaged(kind) ? 'modelDamaged' : 'builtinFail');
   }
 
-  async function run<T>(task: () => Promise<T>): Promise<T> {
-    busy++;
-    clearTimeout(idle);
+  async function run<T>(kind: BuiltinKind, task: () => Promise<T>): Promise<T> {
+    atWork[kind]++;
+    clearTimeout(idle[kind]);
     try {
       return await task();
     } finally {
-      if (!--busy) idle = setTimeout(dispose, IDLE_MS).unref();
+      if (!--atWork[kind]) idle[kind] = setTimeout(release, IDLE_MS, kind).unref();
     }
   }
-  const runOn = <T>(kind: BuiltinKind, task: () => Promise<T>) => turns[kind](() => run(task));
+  const runOn = <T>(kind: BuiltinKind, task: () => Promise<T>) => turns[kind](() => run(kind, task));
 
   async function release(kind: BuiltinKind) {
+    clearTimeout(idle[kind]);
     const model = loaded[kind];
     loaded[kind] = undefined;
     if (kind === 'gen') genStale = false;
@@ -112,19 +115,13 @@ export function createBuiltinAi({ modelsDir, runtime }: { modelsDir: string; run
     return loaded[kind];
   }
 
-  function dispose() {
-    if (busy) return;
-    clearTimeout(idle);
-    for (const kind of KINDS) void release(kind);
-  }
-
   return {
     getGenId: () => genId,
     setGenId(id) {
       const chosen = genSpec(id).id;
       if (chosen === genId) return;
       genId = chosen;
-      if (busy) genStale = true;
+      if (atWork.gen) genStale = true;
       else void release('gen');
     },
     ready,
@@ -176,7 +173,7 @@ export function createBuiltinAi({ modelsDir, runtime }: { modelsDir: string; run
           return failure('embed', error, ending, signal);
         }
       }
-      return unlessCancelled(signal, isSearch ? run(embedAll) : runOn('embed', embedAll));
+      return unlessCancelled(signal, isSearch ? run('embed', embedAll) : runOn('embed', embedAll));
     },
 
     async warmup() {
@@ -185,9 +182,10 @@ export function createBuiltinAi({ modelsDir, runtime }: { modelsDir: string; run
       const load = async () => (await ensure('gen')).load(within(DEFAULT_TIMEOUT));
       await runOn('gen', load).catch(error => suspect('gen', error)); // Of all else the first question will tell.
     },
-    dispose,
+    dispose() {
+      if (!isBusy()) for (const kind of KINDS) void release(kind);
+    },
     stop() {
-      clearTimeout(idle);
       for (const kind of KINDS) void release(kind);
     },
 

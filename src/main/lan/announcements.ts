@@ -42,7 +42,7 @@ export function createAnnouncements({ store, getPeer, now, pack, send }: Channel
       if ((await deliver(post, peerId)) === 'unreachable') return;
   }
 
-  /** One receipt for one post; it is sent once. */
+  /** One receipt for one post. */
   function sendAnnounceRead(announceId: string, announcerId: string): void {
     const receipt: StoredMessage = {
       id: randomUUID(),
@@ -55,8 +55,17 @@ export function createAnnouncements({ store, getPeer, now, pack, send }: Channel
       announceRead: { refId: announceId },
     };
     store.addMessage(receipt);
+    store.setUntold(receipt.id, [announcerId]);
     void deliver(receipt, announcerId);
   }
 
-  return { operations: { sendAnnounce, sendAnnounceRead }, flushAnnounceTo };
+  /** The author may have been away when the user read the posts. */
+  async function sayRead(peerId: string): Promise<void> {
+    for (const id of store.getUntold(peerId)) {
+      const receipt = store.getOwn(id);
+      if (receipt?.kind === 'announce-read' && (await deliver(receipt, peerId)) === 'unreachable') return;
+    }
+  }
+
+  return { operations: { sendAnnounce, sendAnnounceRead }, flushAnnounceTo, sayRead };
 }

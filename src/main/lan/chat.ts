@@ -42,7 +42,7 @@ export interface ChatEvents {
   /** `synced` marks one that came with the history of a returning peer: it raises no notice. */
   message: [message: StoredMessage, meta?: { synced: true }];
   state: [change: MessageStateChange];
-  typing: [who: { peerId: string; senderName?: string }];
+  typing: [who: { peerId: string; from?: string; senderName?: string }];
   group: [group: GroupInfo];
   'file-update': [change: FileChange];
   deleted: [message: { id: string; peerId: string }];
@@ -106,7 +106,7 @@ export function createChat(deps: ChatDeps) {
   };
   const messages = createMessages(channel);
   const groups = createGroups(channel, messages);
-  const edits = createEdits(channel);
+  const edits = createEdits(channel, messages, groups);
   const calls = createCalls(channel);
   const announcements = createAnnouncements(channel);
   const sync = createSync(channel, messages, groups);
@@ -132,8 +132,11 @@ export function createChat(deps: ChatDeps) {
       groups.inviteAgain,
       groups.sayAgain,
       groups.flushGroupsTo,
+      edits.sayAgain,
+      messages.sayRead,
       sync.requestSync,
       announcements.flushAnnounceTo,
+      announcements.sayRead,
       requestAvatar,
     ],
     resends: [messages.flushPending, groups.flushGroupsTo, announcements.flushAnnounceTo, requestAvatar],

@@ -1,17 +1,47 @@
 /** Messages that their author takes back or changes. */
 
 import { isTime } from '../../shared/fields.ts';
+import { ANNOUNCE_CHAT_ID, isLocalChat } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { authorOf } from '../../shared/messages/log.ts';
 import { othersIn } from '../../shared/people.ts';
+import type { Groups } from './groups.ts';
+import type { Messages } from './messages.ts';
 import type { Channel, Receiver } from './packets.ts';
 
-export function createEdits({ store, events, getSelf, now, pack, post }: Channel) {
+export function createEdits(
+  { store, events, getSelf, now, pack, post, send }: Channel,
+  { flushPending }: Messages,
+  { flushGroupsTo }: Groups,
+) {
   /** Whoever has the message; there is no device behind announcements and the user's own chats. */
   const readersOf = ({ peerId }: StoredMessage): string[] => {
     const group = store.getGroup(peerId);
-    return group ? othersIn(group, getSelf().deviceId) : [peerId];
+    if (group) return othersIn(group, getSelf().deviceId);
+    return peerId === ANNOUNCE_CHAT_ID || isLocalChat(peerId) ? [] : [peerId];
   };
+
+  const frameOf = ({ id, deleted, text, editedTs = now() }: StoredMessage) =>
+    deleted ? pack('DELETE', { id }) : pack('EDIT', { id, text, ts: editedTs });
+
+  /** Nobody acknowledges a change, and who has just vanished still counts as present: each hears it again when next seen. */
+  function tell(message: StoredMessage): void {
+    const readers = readersOf(message);
+    store.setUntold(message.id, readers);
+    post(readers, frameOf(message));
+  }
+
+  async function sayAgain(peerId: string): Promise<void> {
+    const changed = store.getUntold(peerId).filter(id => store.getOwn(id)?.kind !== 'announce-read');
+    if (!changed.length) return;
+    // Behind what waits: else a message would come after its own change.
+    if (!(await flushPending(peerId)) || !(await flushGroupsTo(peerId))) return;
+    for (const id of changed) {
+      const message = store.getOwn(id);
+      if (message && (await send(peerId, () => frameOf(message))) !== 'sent') return;
+      store.wasTold(id, peerId);
+    }
+  }
 
   /** The message keeps its place without its text and file; a downloaded file stays on disk. */
   function erase(message: StoredMessage): void {
@@ -52,12 +82,13 @@ export function createEdits({ store, events, getSelf, now, pack, post }: Channel
   };
 
   return {
+    sayAgain,
     operations: {
       recall(messageId: string): StoredMessage | undefined {
         const message = store.getById(messageId);
         if (!message?.out || message.deleted) return message;
         erase(message);
-        post(readersOf(message), pack('DELETE', { id: messageId }));
+        tell(message);
         return message;
       },
 
@@ -65,9 +96,8 @@ export function createEdits({ store, events, getSelf, now, pack, post }: Channel
         const message = store.getById(messageId);
         const trimmed = text.trim();
         if (!message?.out || message.deleted || message.kind !== 'text' || !trimmed) return message;
-        const editedTs = now();
-        rewrite(message, trimmed, editedTs);
-        post(readersOf(message), pack('EDIT', { id: messageId, text: trimmed, ts: editedTs }));
+        rewrite(message, trimmed, now());
+        tell(message);
         return message;
       },
     },
@@ -75,11 +105,12 @@ export function createEdits({ store, events, getSelf, now, pack, post }: Channel
     receivers: {
       DELETE({ id }, from) {
         const message = writtenBy(id, from);
-        if (message) erase(message);
+        if (message && !message.deleted) erase(message);
       },
       EDIT({ id, text, ts }, from) {
         const message = writtenBy(id, from);
         if (message?.kind !== 'text' || message.deleted || typeof text !== 'string') return;
+        if (message.editedTs === ts && message.text === text) return; // said again
         rewrite(message, text, isTime(ts) ? ts : now());
       },
     } satisfies Record<string, Receiver>,

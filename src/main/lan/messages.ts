@@ -114,8 +114,7 @@ export function createMessages(channel: Channel) {
   }
 
   const ownMessage = (id: unknown): StoredMessage | undefined => {
-    const message = typeof id === 'string' ? store.getById(id) : undefined;
-    return message?.out ? message : undefined;
+    return typeof id === 'string' ? store.getOwn(id) : undefined;
   };
 
   /** When this device came to the network: its certificate was made then. */
@@ -143,6 +142,7 @@ export function createMessages(channel: Channel) {
     ACK({ id }, from) {
       const message = ownMessage(id);
       if (!message) return;
+      if (message.kind === 'announce-read') return store.wasTold(message.id, from);
       if (!message.delivery) {
         if (message.peerId === from) setState(message, 'delivered');
         return;
@@ -183,8 +183,15 @@ export function createMessages(channel: Channel) {
     },
   } satisfies Record<string, Receiver>;
 
+  /** The author may have been away when it was read. */
+  function sayRead(peerId: string): void {
+    const upToTs = store.newestReceivedTs(peerId);
+    if (upToTs && !store.hasUnread(peerId)) post([peerId], pack('READ', { upToTs }));
+  }
+
   return {
     receivers,
+    sayRead,
     write,
     take,
     acknowledge,

@@ -48,7 +48,7 @@ export interface Entry {
 /** Messages that are asked for at every event, by what makes them so. */
 const MARKS = {
   /** To be sent again when the peer comes online. */
-  pending: (m: StoredMessage) => m.out && (m.state === 'queued' || m.state === 'sending'),
+  pending: (m: StoredMessage) => m.out && !m.deleted && (m.state === 'queued' || m.state === 'sending'),
   /** Arrived, but not read as far as this device knows. */
   unread: (m: StoredMessage) => m.out && m.state === 'delivered',
   pinned: (m: StoredMessage) => m.pinned === true && !m.deleted,
@@ -67,7 +67,7 @@ export class ChatLog {
   readonly #marked: Record<Mark, Set<Entry>> = { pending: new Set(), unread: new Set(), pinned: new Set() };
   /** Each author's newest received message. */
   readonly #newest = new Map<string, StoredMessage>();
-  /** Own messages that go to several devices, and how many of them each device has acknowledged. */
+  /** Own messages that go to several devices, and how many of them each device has acknowledged. None was recalled. */
   readonly #fannedOut: Entry[] = [];
   readonly #acknowledged = new Map<string, number>();
 
@@ -157,7 +157,7 @@ export class ChatLog {
       const author = message.from ?? this.id;
       if (message.ts >= (this.#newest.get(author)?.ts ?? 0)) this.#newest.set(author, message);
     }
-    if (message.out && message.delivery) {
+    if (isFannedOut(message)) {
       enter(this.#fannedOut);
       this.#countAcknowledged(message.delivery, 1);
     }
@@ -168,15 +168,23 @@ export class ChatLog {
   changed(entry: Entry): void {
     entry.block.json = undefined;
     this.#mark(entry);
+    if (entry.message.deleted) this.#callOff(entry);
+  }
+
+  /** Who hasn't got a recalled message doesn't need it any more. */
+  #callOff(entry: Entry): void {
+    const { delivery } = entry.message;
+    if (delivery && drop(this.#fannedOut, entry)) this.#countAcknowledged(delivery, -1);
   }
 
   /** Gives a message another state, with the same author, time and kind. */
   replace(entry: Entry, state: StoredMessage): void {
     const { message } = entry;
-    if (message.out && message.delivery) this.#countAcknowledged(message.delivery, -1);
+    const wasFannedOut = isFannedOut(message);
+    if (wasFannedOut) this.#countAcknowledged(message.delivery, -1);
     for (const key of Object.keys(message)) delete (message as unknown as Fields)[key];
     Object.assign(message, state);
-    if (message.out && message.delivery) this.#countAcknowledged(message.delivery, 1);
+    if (wasFannedOut && message.delivery) this.#countAcknowledged(message.delivery, 1);
     this.changed(entry);
   }
 
@@ -196,10 +204,7 @@ export class ChatLog {
       if (next) this.#newest.set(author, next.message);
       else this.#newest.delete(author);
     }
-    if (message.out && message.delivery) {
-      drop(this.#fannedOut, entry);
-      this.#countAcknowledged(message.delivery, -1);
-    }
+    this.#callOff(entry);
   }
 
   all(): StoredMessage[] {
@@ -275,10 +280,10 @@ export class ChatLog {
   }
 
   acknowledge(entry: Entry, deviceId: string): void {
-    const { delivery } = entry.message;
-    if (!delivery || hasAcknowledged(delivery, deviceId)) return;
+    const { message } = entry;
+    if (!isFannedOut(message) || hasAcknowledged(message.delivery, deviceId)) return;
     // Makes a plain field of any id, "__proto__" included.
-    Object.defineProperty(delivery, deviceId, {
+    Object.defineProperty(message.delivery, deviceId, {
       value: true,
       enumerable: true,
       configurable: true,
@@ -321,6 +326,11 @@ function hasPayload(message: StoredMessage): boolean {
 /** Call logs are each side's own, so they tell nothing of what a peer has sent. */
 export const isReceived = (message: StoredMessage) => !message.out && message.kind !== 'call-log';
 
+const isFannedOut = (
+  message: StoredMessage,
+): message is StoredMessage & Required<Pick<StoredMessage, 'delivery'>> =>
+  message.out && !!message.delivery && !message.deleted;
+
 const hasAcknowledged = (delivery: Record<string, boolean>, deviceId: string) =>
   Object.hasOwn(delivery, deviceId) && delivery[deviceId] === true;
 
@@ -348,8 +358,9 @@ function firstWhere(list: Entry[], holds: (entry: Entry) => boolean): number {
   return low;
 }
 
-/** From the end, where what is removed mostly stands. */
-function drop<T>(list: T[], item: T): void {
+/** From the end, where what is removed mostly stands; false when it isn't there. */
+function drop<T>(list: T[], item: T): boolean {
   const at = list.lastIndexOf(item);
   if (at >= 0) list.splice(at, 1);
+  return at >= 0;
 }

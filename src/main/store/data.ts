@@ -38,6 +38,10 @@ const newSections = () => ({
   deletedUpTo: new Table<[author: string, ts: number][]>(),
   /** By chat and author, the time up to which lost history has come back. */
   historyUpTo: new Table<number>(),
+  /** Own messages that the user has removed here, as long as somebody still waits for them. */
+  outbox: new MessageLog(),
+  /** By own message, who has yet to hear that it was taken back or changed, or of a post that it was read. */
+  untold: new Table<string[]>(),
 });
 export type Data = ReturnType<typeof newSections>;
 

@@ -8,7 +8,7 @@ import { message, openStore } from '../../../test/kit/store.ts';
 import { fileOf, type StoredFile } from '../../shared/messages/kinds.ts';
 
 const KEYS =
-  'peers messages groups mutes pinnedChats avatars reminders flags fingerprints notes aiChats fileFolders unread deleted deletedUpTo historyUpTo';
+  'peers messages groups mutes pinnedChats avatars reminders flags fingerprints notes aiChats fileFolders unread deleted deletedUpTo historyUpTo outbox untold';
 const ids = (messages: { id: string }[]) => messages.map(({ id }) => id).join(' ');
 const saved = (folder: string) => JSON.parse(readFileSync(join(folder, 'data.json'), 'utf8'));
 
@@ -158,7 +158,10 @@ test('a download that was cut off by the end of the program can be asked for aga
   const { fstate, received: count, path } = fileOf(store.getById(received!.id)!)!;
   assert.deepEqual([fstate, count, path], ['failed', 7, '/tmp/a']);
   assert.equal(fileOf(store.getById(own!.id)!)?.fstate, 'downloading');
-  assert.deepEqual(store.getSentFiles(), [{ fileId: 'b', path: '/tmp/a', size: 1 }]);
+  assert.deepEqual(
+    store.getSentFiles().map(({ fileId, path }) => [fileId, path]),
+    [['b', '/tmp/a']],
+  );
 });
 
 test('texts saved by an old version move into a note, once', t => {

@@ -34,6 +34,7 @@ import { isReceived } from './chat-log.ts';
 import { type Data, openData, type PeerAvatar, pieces } from './data.ts';
 import { Embeddings, type ScoredMessage } from './embeddings.ts';
 import type { Journal } from './journal.ts';
+import type { MessageLog } from './message-log.ts';
 import { moveSavedTexts, noteChatId, summarizeNotes } from './notes.ts';
 import { containing, newestOf } from './search.ts';
 import type { List, Table } from './sections.ts';
@@ -50,6 +51,9 @@ type Lists = { [N in keyof Data]: Data[N] extends List<infer T> ? T : never };
 
 /** A copy of a message may arrive long after the first; of so many deleted ones that is noticed. */
 const MAX_DELETED = 1_000;
+
+/** Some colleagues never come back. */
+const MAX_UNTOLD = 2_000;
 
 /** Colleagues come and go all day, and after a restart they announce themselves again. */
 const PRESENCE_WITHIN_MS = 600_000;
@@ -118,8 +122,11 @@ export class Store {
 
   /** Saves a message that was changed in place. */
   touch(message: StoredMessage): void {
-    this.#messages.changed(message);
-    if (this.getById(message.id) === message) this.#save('messages', message.id, message);
+    const section = this.#sectionOf(message);
+    this.#data[section].changed(message);
+    if (this.#data[section].get(message.id) !== message) return;
+    this.#save(section, message.id, message);
+    if (section === 'outbox') this.#tidyOutbox(message);
   }
   /** Writes every change before it returns, and stops the timers. */
   flush(): void {
@@ -130,6 +137,9 @@ export class Store {
 
   get #messages() {
     return this.#data.messages;
+  }
+  #sectionOf({ id }: StoredMessage): 'messages' | 'outbox' {
+    return this.#data.outbox.get(id) ? 'outbox' : 'messages';
   }
   #save(section: keyof Data, id: string, value: unknown, withinMs?: number): void {
     this.#changed(withinMs);
@@ -321,6 +331,7 @@ export class Store {
     this.#messages.remove(id);
     this.#embeddings.delete(id);
     this.#save('messages', id, null);
+    this.#keepForOthers(message);
     if (!isReceived(message)) return true;
     const { deleted } = this.#data;
     this.#put('deleted', id, true);
@@ -330,13 +341,15 @@ export class Store {
   }
   /** Deletes the history; what a group wrote into its notebook is none. */
   clearLocal(chatId: string): void {
-    const notebook = [
+    const notebook: StoredMessage[] = [
       ...newest(this.getOfKind(chatId, 'note-update')),
       ...newest(this.getOfKind(chatId, 'note-lock')),
     ];
     const authors = this.#messages.chat(chatId).newest();
-    for (const { id } of this.#messages.removeChat(chatId)) this.#embeddings.delete(id);
+    const removed = this.#messages.removeChat(chatId);
+    for (const { id } of removed) this.#embeddings.delete(id);
     this.#save('messages', chatId, []);
+    for (const message of removed) if (!notebook.includes(message)) this.#keepForOthers(message);
     if (authors.length) this.#keepDeleted(chatId, authors);
     for (const message of notebook) this.addMessage(message);
     this.markSeen(chatId);
@@ -346,6 +359,26 @@ export class Store {
     const known = new Map(this.#data.deletedUpTo.get(chatId));
     for (const [author, ts] of upTo) known.set(author, Math.max(ts, known.get(author) ?? 0));
     this.#put('deletedUpTo', chatId, [...known]);
+  }
+
+  /** What the user removes here is still to reach whoever is away. */
+  #keepForOthers(message: StoredMessage): void {
+    if (!this.#isAwaited(message)) return;
+    this.#data.outbox.add(message);
+    this.#save('outbox', message.id, message);
+  }
+  #tidyOutbox(message: StoredMessage): void {
+    if (this.#isAwaited(message) || !this.#data.outbox.remove(message.id)) return;
+    this.#save('outbox', message.id, null);
+  }
+  #isAwaited({ id, peerId, out, deleted, state, delivery }: StoredMessage): boolean {
+    if (!out) return false;
+    if (this.#data.untold.get(id)) return true;
+    if (deleted || !delivery) return !deleted && (state === 'sending' || state === 'queued');
+    const readers = this.getGroup(peerId)?.members ?? this.getPeers();
+    // A group lists this device too.
+    const missing = readers.filter(({ deviceId }) => delivery[deviceId] !== true).length;
+    return missing > (this.getGroup(peerId) ? 1 : 0);
   }
 
   /** Counts a message that arrived in a chat, until the chat was seen. */
@@ -358,6 +391,9 @@ export class Store {
   #unread(chatId: string): Unread {
     return this.#data.unread.get(chatId) ?? { unread: 0 };
   }
+  hasUnread(chatId: string): boolean {
+    return this.#unread(chatId).unread > 0;
+  }
   /** Answers whether there was anything new. */
   markSeen(chatId: string): boolean {
     if (!this.#data.unread.get(chatId)) return false;
@@ -367,9 +403,14 @@ export class Store {
 
   // Delivery
 
+  /** A message of this device's user, also one that they removed here before everybody had it. */
+  getOwn(id: string): StoredMessage | undefined {
+    const message = this.getById(id) ?? this.#data.outbox.get(id);
+    return message?.out ? message : undefined;
+  }
   /** Answers the message, or nothing for a step back. */
   setState(id: string, state: DeliveryState, readTs?: number): StoredMessage | undefined {
-    const message = this.getById(id);
+    const message = this.getById(id) ?? this.getOwn(id);
     const before = message?.state;
     if (!message || !advance(message, state, readTs)) return;
     if (message.state !== before || readTs) this.touch(message);
@@ -386,16 +427,42 @@ export class Store {
   }
   /** Notes in the message's delivery map that this device has it. */
   acknowledge(message: StoredMessage, deviceId: string): void {
-    this.#messages.acknowledge(message, deviceId);
+    const section = this.#sectionOf(message);
+    this.#data[section].acknowledge(message, deviceId);
     this.#changed(); // Without the receipt it is sent again, and acknowledged again.
+    if (section === 'outbox') this.#tidyOutbox(message);
   }
   /** Own messages of a one-to-one chat that the peer hasn't acknowledged. */
   getPending(chatId: string): StoredMessage[] {
-    return this.#messages.chat(chatId).marked('pending');
+    return this.#inOrder(log => log.chat(chatId).marked('pending'));
   }
   /** Own messages of a group that this member hasn't acknowledged, also those written before it joined. */
   getPendingGroupFor(groupId: string, memberId: string): StoredMessage[] {
-    return this.#messages.chat(groupId).pendingFor(memberId);
+    return this.#inOrder(log => log.chat(groupId).pendingFor(memberId));
+  }
+  /** With what was removed here. */
+  #inOrder(pendingIn: (log: MessageLog) => StoredMessage[]): StoredMessage[] {
+    const pending = pendingIn(this.#messages);
+    const removed = pendingIn(this.#data.outbox);
+    return removed.length ? [...removed, ...pending].sort((a, b) => a.ts - b.ts) : pending;
+  }
+  /** Notes that these devices have yet to hear that a message was taken back or changed, or that a post was read. */
+  setUntold(id: string, deviceIds: string[]): void {
+    const { untold } = this.#data;
+    this.#put('untold', id, undefined); // the newest stand last
+    if (deviceIds.length) this.#put('untold', id, deviceIds);
+    for (const old of untold.ids().slice(0, -MAX_UNTOLD)) this.#put('untold', old, undefined);
+  }
+  /** The messages of which a device has yet to hear something. */
+  getUntold(deviceId: string): string[] {
+    return this.#data.untold.entries().flatMap(([id, devices]) => (devices.includes(deviceId) ? [id] : []));
+  }
+  wasTold(id: string, deviceId: string): void {
+    const rest = this.#data.untold.get(id)?.filter(other => other !== deviceId);
+    if (!rest) return;
+    this.#put('untold', id, rest.length ? rest : undefined);
+    const removed = this.#data.outbox.get(id);
+    if (removed) this.#tidyOutbox(removed);
   }
   /** Own announcements that this device hasn't acknowledged. */
   getPendingAnnouncesFor(deviceId: string): StoredMessage[] {
@@ -464,7 +531,11 @@ export class Store {
   }
   /** Own files with a place on this computer, to be offered again after a start. */
   getSentFiles(): StoredFile[] {
-    return this.getFileMessages().flatMap(({ out, file }) => (out && file.path ? [file] : []));
+    const removed = [...this.#data.outbox.ofKind('file', 'image', 'voice')].flatMap(
+      message => fileOf(message) ?? [],
+    );
+    const sent = this.getFileMessages().flatMap(({ out, file }) => (out ? [file] : []));
+    return [...removed, ...sent].filter(({ path }) => path);
   }
 
   // Views

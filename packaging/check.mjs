@@ -27,6 +27,10 @@ const unwanted = files.filter(file =>
 );
 assert.deepEqual(unwanted, []);
 assert.match(readFileSync(join(resources, 'app-update.yml'), 'utf8'), /^url: https:/m);
+assert.match(
+  readFileSync(join(resources, 'licences.txt'), 'utf8'),
+  /^docx-preview [\d.]+\n\nApache License/m,
+);
 
 // Every package that the program loads must be found inside. Only the browser host uses the three that stay out.
 await bundle({

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { gunzipSync } from 'node:zlib';
 import { build as bundle } from 'esbuild';
 import { drawIcons } from './icon.mjs';
+import { writeLicences } from './licences.mjs';
 import { makePayroll } from './payroll.mjs';
 import { makeTones } from './tones.mjs';
 
@@ -14,20 +15,24 @@ function dictionary(language) {
   return Object.assign({}, ...areas.map(area => JSON.parse(readFileSync(join(folder, area), 'utf8'))));
 }
 
+const PDF_RENDERER = 'node_modules/pdfjs-dist';
+const OCR_DATA = 'node_modules/@tesseract.js-data';
+
 /** What the PDF renderer loads by itself: its worker, and what files use without holding it. */
 function copyPdfRenderer(to) {
-  const from = 'node_modules/pdfjs-dist';
+  const from = PDF_RENDERER;
   cpSync(`${from}/legacy/build/pdf.worker.min.mjs`, join(to, 'pdf.worker.min.mjs'));
   for (const folder of ['cmaps', 'standard_fonts', 'wasm', 'iccs'])
     cpSync(`${from}/${folder}`, join(to, folder), { recursive: true });
 }
 
 /** The languages that text in pictures is read in. */
+const OCR_LANGUAGES = ['vie', 'eng'];
 function unpackOcrData(to) {
   mkdirSync(to, { recursive: true });
-  for (const language of ['vie', 'eng']) {
+  for (const language of OCR_LANGUAGES) {
     const file = `${language}.traineddata`;
-    const packed = readFileSync(`node_modules/@tesseract.js-data/${language}/4.0.0_best_int/${file}.gz`);
+    const packed = readFileSync(`${OCR_DATA}/${language}/4.0.0_best_int/${file}.gz`);
     writeFileSync(join(to, file), gunzipSync(packed));
   }
 }
@@ -49,7 +54,7 @@ function writePage(to, { outputs }) {
 }
 
 export async function build(out = 'dist') {
-  const common = { bundle: true, sourcemap: 'linked', logLevel: 'warning', target: 'es2023' };
+  const common = { bundle: true, metafile: true, sourcemap: 'linked', logLevel: 'warning', target: 'es2023' };
   const node = { ...common, platform: 'node', packages: 'external' };
   const jobs = [
     bundle({
@@ -95,8 +100,10 @@ export async function build(out = 'dist') {
       alias: { 'pdfjs-dist': 'pdfjs-dist/legacy/build/pdf.min.mjs' },
       loader: { '.svg': 'text' },
       external: ['/assets/*'],
-      metafile: true,
-    }).then(({ metafile }) => writePage(join(out, 'page'), metafile)),
+    }).then(built => {
+      writePage(join(out, 'page'), built.metafile);
+      return built;
+    }),
   ];
   drawIcons(join(out, 'build'));
   makeTones(join(out, 'page/assets'));
@@ -107,5 +114,10 @@ export async function build(out = 'dist') {
   cpSync('assets/page', join(out, 'page/assets'), { recursive: true });
   copyPdfRenderer(join(out, 'page/pdf'));
   unpackOcrData(join(out, 'assets/tessdata'));
-  await Promise.all(jobs);
+  const built = await Promise.all(jobs);
+  writeLicences(join(out, 'assets/licences.txt'), [
+    ...built.flatMap(({ metafile }) => Object.keys(metafile.inputs)),
+    PDF_RENDERER,
+    ...OCR_LANGUAGES.map(language => `${OCR_DATA}/${language}`),
+  ]);
 }

@@ -56,6 +56,11 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
       edits.commit(sheet, r, c, text);
       mounted.totals.edited(sheet, cellKey(r, c), edits.at(sheet, r, c));
     },
+    paste(r, c, cell) {
+      const { current: sheet } = mounted.view;
+      edits.paste(sheet, r, c, cell);
+      mounted.totals.edited(sheet, cellKey(r, c), edits.at(sheet, r, c));
+    },
     typed: (r, c) =>
       mounted.isOld
         ? edits.override(mounted.view.current, r, c)

@@ -347,6 +347,51 @@ test(
   },
 );
 
+test('copied cells keep their numbers, wherever they come from and go to', skip, async t => {
+  const amounts = `<sheetData><row r="1"><c r="A1" s="1"><v>8000</v></c>${text('B1', '5" ống')}</row><row r="2">${text('A2', '007')}</row><row r="9"><c r="A9" s="1"/><c r="B9" s="1"/></row></sheetData>`;
+  const { page, press, cells, part } = await openSheet(t, {
+    styles: '<cellXfs><xf/><xf numFmtId="3"/></cellXfs>',
+    sheet: amounts,
+  });
+  await page.evaluate(() => {
+    handle.setEditing(true);
+    addEventListener('copy', event => {
+      const { clipboardData } = event;
+      Object.assign(globalThis, {
+        copied: ['text/plain', 'text/html'].map(type => clipboardData!.getData(type)),
+      });
+    });
+  });
+  const paste = (...copied: string[]) =>
+    page.evaluate(copied => {
+      const clipboardData = new DataTransfer();
+      for (const [i, type] of ['text/plain', 'text/html'].entries())
+        clipboardData.setData(type, copied[i] ?? '');
+      document.activeElement!.dispatchEvent(
+        new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
+      );
+    }, copied);
+  await page.locator('.xr-c', { hasText: '8,000' }).click();
+  await press('Shift+ArrowRight', 'Shift+ArrowDown', 'Control+c');
+  const copied: string[] = await page.evaluate(() => (globalThis as any).copied);
+  assert.equal(copied[0], '8,000\t"5"" ống"\r\n007\t\r\n');
+  assert.match(copied[1]!, /<td[^>]* sdval="8000"[^>]* x:num="8000">8,000<.*<td[^>]* x:str[^>]*>007</);
+
+  await press('Control+Home', 'ArrowDown', 'ArrowDown', 'ArrowDown');
+  await paste(...copied);
+  for (let i = 0; i < 5; i++) await press('ArrowDown');
+  await paste('9.000\r\n', '<table><tr><td align=right>9.000</td></tr></table>');
+  await press('ArrowRight');
+  await page.keyboard.type('1');
+  await paste('2\r\n');
+  await press('Enter');
+  assert.deepEqual(await cells(), ['8,000', '5" ống', '007', '8000', '5" ống', '007', '9', '12']);
+  await press('Control+s');
+  await page.getByRole('button', { name: 'Save anyway' }).click();
+  await saved(page);
+  assert.match(await part('xl/worksheets/sheet1.xml'), /<c r="A4"><v>8000<.*r="A5"><is><t[^>]*>007</);
+});
+
 test('what is typed while another sheet is being read goes into no cell', skip, async t => {
   const root =
     'xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"';

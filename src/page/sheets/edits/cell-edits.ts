@@ -1,6 +1,7 @@
+import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import { COLS, cellKey } from '../reader/references.ts';
 import type { CellSource, Range } from '../types.ts';
-import { baseEditValue, type CellEdit, parseInput } from './typed.ts';
+import { baseEditValue, type CellEdit, parseInput, pasted } from './typed.ts';
 
 /** Edits by sheet and cell (`cellKey`), in the order in which they were made. */
 export type EditsBySheet = Map<number, Map<number, CellEdit>>;
@@ -77,14 +78,26 @@ export class CellEdits {
 
   /** Typing the old text again takes an edit back. */
   commit(sheet: number, r: number, c: number, raw: string) {
+    this.put(sheet, r, c, raw, cell => parseInput(raw, cell, this.env));
+  }
+  /** Copied cells bring their numbers with them, whatever their texts look like here. */
+  paste(sheet: number, r: number, c: number, copied: CopiedCell) {
+    const format = this.deps.source(sheet)?.format(r, c) ?? 'General';
+    const { raw, edit } = pasted(copied, format, this.env);
+    this.put(sheet, r, c, raw, () => edit);
+  }
+  private put(
+    sheet: number,
+    r: number,
+    c: number,
+    raw: string,
+    read: (cell: { t: string; format: string }) => CellEdit,
+  ) {
     const source = this.deps.source(sheet);
     if (!source || !this.canEdit(sheet, r, c)) return;
     const key = cellKey(r, c);
     if (raw === this.baseText(sheet, r, c)) remove(this.pending, sheet, key);
-    else {
-      const cell = { t: source.value(r, c).t, format: source.format(r, c) };
-      put(this.pending, sheet, key, parseInput(raw, cell, this.env));
-    }
+    else put(this.pending, sheet, key, read({ t: source.value(r, c).t, format: source.format(r, c) }));
     this.deps.changed();
   }
 

@@ -1,5 +1,7 @@
 /** What a typed text means in a cell, and the text that typing begins with. */
+import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import { asStored } from '../reader/function-names.ts';
+import { isDateFmt } from '../reader/number-codes.ts';
 import { isTooLong, readTyped, typedText } from '../reader/typed-numbers.ts';
 import type { BookEnv, CellSource } from '../types.ts';
 
@@ -33,6 +35,23 @@ export function parseInput(raw: string, cell: { t: string; format: string }, env
   const value =
     format === '@' ? null : isPlain ? (isAmount(text) ? Number(text) : null) : readTyped(text, format, env);
   return value === null ? { t: 's', v: raw, raw } : { t: 'n', v: value, raw };
+}
+
+/** What a copied cell means in another one. */
+export function pasted({ text, number, format: own, isNumber }: CopiedCell, format: string, env: Env) {
+  if (own === '@') return { raw: text, edit: { t: 's', v: text, raw: text } satisfies CellEdit };
+  const isText = format === '@' || (number === undefined && !isNumber);
+  // Without the look of a day, its number says nothing to anybody.
+  const isDay = isDateFmt(own ?? '') || (own === undefined && /\d[/:]\d/.test(text));
+  if (isText || (isDay && !isDateFmt(format))) {
+    // A text stays one, even if it could be a formula.
+    const raw = /^['=]./.test(text) ? `'${text}` : text;
+    return { raw, edit: parseInput(raw, { t: 's', format }, env) };
+  }
+  const value = number ?? readTyped(text, format === 'General' ? '#,##0' : format, env);
+  if (value === null) return { raw: text, edit: parseInput(text, { t: 's', format }, env) };
+  const raw = typedText(value, format, env);
+  return { raw, edit: { t: 'n', v: value, raw } satisfies CellEdit };
 }
 
 /** The text that an edit of a stored cell begins with. */

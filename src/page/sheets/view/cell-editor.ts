@@ -1,3 +1,4 @@
+import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import type { Scalar } from '../reader/formula/values.ts';
 
 /** Where the grid's edits go; rows and columns are those of the sheet that it shows. */
@@ -6,6 +7,8 @@ export interface CellEditor {
   /** The text that an edit begins with. */
   editValue(r: number, c: number): string;
   commit(r: number, c: number, text: string): void;
+  /** Takes over a cell that was copied elsewhere. */
+  paste(r: number, c: number, cell: CopiedCell): void;
   /** The text that was typed into a cell, until it's read again. */
   typed(r: number, c: number): string | undefined;
   /** What cells hold instead of what was read, by `cellKey`: values that were typed, and what formulas make of them. */

@@ -1,3 +1,4 @@
+import { type Html, html } from '../../ui/html.ts';
 import { cellInfo } from '../reader/cell-info.ts';
 import type { Tick } from '../reader/pace.ts';
 import { cellKey } from '../reader/references.ts';
@@ -27,17 +28,48 @@ function rowText(shown: Shown, r: number, { c0, c1 }: Range): string {
   return `${texts.join('\t')}\r\n`;
 }
 
-export function selectionTSV(shown: Shown, range: Range): string {
-  let text = '';
-  for (let r = range.r0; r <= range.r1; r++) text += rowText(shown, r, range);
-  return text;
+/**
+ * The same row in a table that tells the numbers themselves: 8,000 is 8 where decimals have a comma. Two programs each
+ * have their own names for that. Texts that look like numbers are said to be texts.
+ */
+function rowMarkup(shown: Shown, r: number, { c0, c1 }: Range): Html {
+  const { book, sheet } = shown;
+  const changed = shown.changed();
+  const cells: Html[] = [];
+  for (let c = c0; c <= c1; c++) {
+    const { v, text, style } = cellInfo(book, sheet, r, c, changed.get(cellKey(r, c)));
+    const lines = text.split(/\r?\n/).map((line, i) => html`${i > 0 && html`<br>`}${line}`);
+    if (typeof v === 'number')
+      cells.push(html`<td align="right" sdval="${v}" sdnum="1033;0;${style.fmt}" x:num="${v}">${lines}</td>`);
+    else if (/^[-+=\d]/.test(text))
+      cells.push(html`<td sdnum="1033;0;@" x:str style="mso-number-format:'\\@'">${lines}</td>`);
+    else cells.push(html`<td>${lines}</td>`);
+  }
+  return html`<tr>${cells}</tr>`;
+}
+const asTable = (rows: string) =>
+  `<html xmlns:x="urn:schemas-microsoft-com:office:excel"><meta charset="utf-8"><table>${rows}</table></html>`;
+
+export interface Copy {
+  text: string;
+  markup: string;
+}
+
+export function copyOf(shown: Shown, range: Range): Copy {
+  let [text, rows] = ['', ''];
+  for (let r = range.r0; r <= range.r1; r++) {
+    text += rowText(shown, r, range);
+    rows += rowMarkup(shown, r, range);
+  }
+  return { text, markup: asTable(rows) };
 }
 /** The same for many cells: the page goes on meanwhile. */
-export async function longSelectionTSV(shown: Shown, range: Range, tick: Tick): Promise<string> {
-  const rows: string[] = [];
+export async function longCopyOf(shown: Shown, range: Range, tick: Tick): Promise<Copy> {
+  const [texts, rows]: string[][] = [[], []];
   for (let r = range.r0; r <= range.r1; r++) {
-    rows.push(rowText(shown, r, range));
+    texts!.push(rowText(shown, r, range));
+    rows!.push(String(rowMarkup(shown, r, range)));
     if (r % 16 === 0) await tick();
   }
-  return rows.join('');
+  return { text: texts!.join(''), markup: asTable(rows!.join('')) };
 }

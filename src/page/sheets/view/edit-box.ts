@@ -1,3 +1,4 @@
+import { type CopiedCell, copiedCells } from '../../viewer/grid/copied-cells.ts';
 import type { CellRef } from '../types.ts';
 import type { CellEditor } from './cell-editor.ts';
 import { cssFont, pointsToPx } from './fonts.ts';
@@ -14,6 +15,7 @@ interface Deps {
   show(cell: CellRef): void;
   /** What is being typed. */
   typing(text: string): void;
+  paste(cells: CopiedCell[][]): void;
   /** An edit of this row has ended. */
   changed(r: number): void;
   flash(text: string): void;
@@ -100,13 +102,17 @@ export class EditBox {
     this.place();
   }
 
-  /** Spreadsheets put a line end behind a copied cell. */
+  /** Copied cells go into cells. While one of them is being typed into, a single one becomes part of its text. */
   private onPaste(event: ClipboardEvent) {
-    const text = event.clipboardData?.getData('text/plain') ?? '';
-    const cell = text.replace(/\r?\n$/, '');
-    if (cell === text || this.field.readOnly) return;
-    event.preventDefault();
-    this.insert(cell);
+    const cells = copiedCells(event.clipboardData);
+    if (!cells || !this.deps.editor()) return;
+    if (!this.edit) {
+      event.preventDefault();
+      this.deps.paste(cells);
+    } else if (cells.length === 1 && cells[0]!.length === 1) {
+      event.preventDefault();
+      this.insert(cells[0]![0]!.text);
+    }
   }
   private insert(text: string) {
     const { selectionStart, selectionEnd } = this.field;

@@ -1,7 +1,7 @@
 import { RowEntry } from '../../viewer/grid/row-entry.ts';
 import { makeCtl } from '../reader/pace.ts';
 import type { CellRef } from '../types.ts';
-import { COPIED_AT_ONCE, cellsIn, longSelectionTSV, selectionTSV } from './copying.ts';
+import { COPIED_AT_ONCE, cellsIn, copyOf, longCopyOf } from './copying.ts';
 import { nextVisible } from './plan.ts';
 import { arrowGoal } from './selection.ts';
 import type { SheetView } from './sheet-view.ts';
@@ -130,12 +130,17 @@ export class Keys {
     const range = view.takeCopy();
     if (!range) return;
     const { shown } = view;
-    if (event?.clipboardData && cellsIn(range) <= COPIED_AT_ONCE)
-      return event.clipboardData.setData('text/plain', selectionTSV(shown, range));
-    const text = longSelectionTSV(shown, range, makeCtl()).then(
-      text => new Blob([text], { type: 'text/plain' }),
-    );
+    if (event?.clipboardData && cellsIn(range) <= COPIED_AT_ONCE) {
+      const { text, markup } = copyOf(shown, range);
+      event.clipboardData.setData('text/plain', text);
+      event.clipboardData.setData('text/html', markup);
+      return;
+    }
+    const copy = longCopyOf(shown, range, makeCtl());
+    const piece = (type: string, part: 'text' | 'markup') =>
+      copy.then(copy => new Blob([copy[part]], { type }));
+    const item = { 'text/plain': piece('text/plain', 'text'), 'text/html': piece('text/html', 'markup') };
     // The cells are marked already; a window in the background may be refused.
-    navigator.clipboard?.write([new ClipboardItem({ 'text/plain': text })]).catch(() => {});
+    navigator.clipboard?.write([new ClipboardItem(item)]).catch(() => {});
   }
 }

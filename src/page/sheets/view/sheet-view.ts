@@ -5,6 +5,7 @@ import { everyFrame, on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { chartPicture } from '../../viewer/chart-picture.ts';
+import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import type { Scalar } from '../reader/formula/values.ts';
 import type { RowHeights } from '../reader/geometry.ts';
 import { makeCtl } from '../reader/pace.ts';
@@ -96,6 +97,7 @@ export class SheetView {
       boxOf: cell => this.paper.boxOf(cell),
       show: cell => this.paper.show(cell),
       typing: text => this.info.showValue(text),
+      paste: cells => this.paste(cells),
       changed: r => this.refreshRows(r, r),
       flash: text => this.flash(text),
       refusal: t('fm.xr.readOnlyCell'),
@@ -419,6 +421,26 @@ export class SheetView {
         if (isSeen(this.shown!, { r, c }) && editor.canEdit(r, c) && editor.editValue(r, c))
           editor.commit(r, c, '');
     this.refreshRows(range.r0, range.r1);
+  }
+
+  /** From the active cell on. As with clearing, what a filter hides stays as it is. */
+  private paste(cells: CopiedCell[][]) {
+    const { editor } = this.options;
+    const { plan } = this.shown!;
+    if (!editor) return;
+    const columns = Math.max(...cells.map(row => row.length));
+    if (cells.length * columns > MOST_CLEARED) return this.flash(t('fm.xr.copyTooBig'));
+    const { active } = this.selection;
+    let [last, isRefused] = [active, false];
+    for (let r = active.r, i = 0; i < cells.length && r < plan.R; r = plan.rowBelow(r), i++)
+      for (let c = active.c, k = 0; k < cells[i]!.length && c < plan.C; c = plan.columnBehind(c), k++) {
+        last = { r, c: Math.max(c, last.c) };
+        if (editor.canEdit(r, c)) editor.paste(r, c, cells[i]![k]!);
+        else isRefused = true;
+      }
+    this.selection = extendTo(this.shown!.sheet, selectOneAt(active), last);
+    this.refreshRows(active.r, last.r);
+    if (isRefused) this.flash(t('fm.xr.readOnlyCell'));
   }
 
   /** The range that copying takes now; null when it's too large. */

@@ -3,6 +3,7 @@ import { everyFrame, on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { type Axis, createAxis } from './axis.ts';
 import { colName } from './column-name.ts';
+import { copiedCells } from './copied-cells.ts';
 import { RowEntry } from './row-entry.ts';
 
 /** What a grid shows and changes. Rows and columns count from 0. */
@@ -337,6 +338,23 @@ export function createGrid(model: GridModel) {
   });
   box.addEventListener('compositionstart', beginTyping);
   box.addEventListener('blur', commitEdit);
+  // Copied cells go into cells. While one of them is being typed into, a single one becomes part of its text.
+  box.addEventListener('paste', event => {
+    const copied = copiedCells(event.clipboardData);
+    if (!copied || box.readOnly) return;
+    const [first] = copied[0]!;
+    if (edit && (copied.length > 1 || copied[0]!.length > 1)) return;
+    event.preventDefault();
+    if (edit) {
+      box.setRangeText(first!.text, box.selectionStart, box.selectionEnd, 'end');
+      return fillBar();
+    }
+    const { r, c } = selected;
+    for (const [i, row] of copied.entries())
+      for (const [k, { text }] of row.entries())
+        if (model.canEdit(r + i, c + k)) model.commit(r + i, c + k, text);
+    update();
+  });
   box.addEventListener('copy', event => {
     if (edit || !model.rowCount()) return;
     event.preventDefault();

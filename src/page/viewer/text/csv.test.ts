@@ -9,6 +9,10 @@ test('the delimiter is the one that parts most lines alike', () => {
     ['a\tb\n1\t2\n', '\t'],
     ['a|b\n1|2', '|'],
     ['a,b;c\n1,2;3', ','], // a tie goes to the comma
+    ['Rice;12,5;3', ';'], // decimals have a comma
+    ['An, Bình;12,5\nChi;3', ';'],
+    ['1,2,3\n4,5,6', ','],
+    ['1,2\n3,\n', ','],
     ['no delimiter at all', ','],
     ['"a;b;c;d",x\n"e;f;g;h",y', ','], // within quotes it doesn't count
     ['a;b\nc\nd\n', ','], // too few lines

@@ -12,17 +12,22 @@ const LINE_FEED = 10;
 const SAMPLE_CHARS = 65_536;
 const SAMPLE_LINES = 30;
 
-/** The sign that parts most lines into equally many cells; at a tie the one that is named first above. */
+/**
+ * The sign that parts most lines into equally many cells; at a tie the one that is named first above. Commas that all
+ * stand between digits, or before a blank, part nothing where another sign does.
+ */
 export function detectDelimiter(text: string): string {
   const lines: number[][] = [];
   let counts = DELIMITERS.map(() => 0);
   let inQuotes = false;
+  let hasPartingComma = false;
   for (let i = 0; i < Math.min(text.length, SAMPLE_CHARS) && lines.length < SAMPLE_LINES; i++) {
     const sign = text[i]!;
     if (sign === '"') inQuotes = !inQuotes;
     if (inQuotes) continue;
     const candidate = (DELIMITERS as readonly string[]).indexOf(sign);
     if (candidate >= 0) counts[candidate]!++;
+    if (sign === ',' && !isWithinCell(text, i)) hasPartingComma = true;
     if (sign !== '\n') continue;
     lines.push(counts);
     counts = DELIMITERS.map(() => 0);
@@ -32,6 +37,7 @@ export function detectDelimiter(text: string): string {
   let best: string = DELIMITERS[0];
   let bestScore = 0;
   DELIMITERS.forEach((delimiter, i) => {
+    if (delimiter === ',' && !hasPartingComma) return;
     const found = lines.map(line => line[i]!).filter(Boolean);
     if (!found.length || found.length < lines.length / 2) return;
     const alike = new Map<number, number>();
@@ -41,6 +47,9 @@ export function detectDelimiter(text: string): string {
   });
   return best;
 }
+
+const isWithinCell = (text: string, comma: number) =>
+  text[comma + 1] === ' ' || /^\d,\d$/.test(text.slice(Math.max(0, comma - 1), comma + 2));
 
 /** Malformed text is taken as it stands. `trailing` tells that the text ends with a line feed. */
 export function parseCsv(text: string, d: string): { rows: CsvCell[][]; trailing: boolean } {

@@ -45,6 +45,16 @@ test('a table is edited by keyboard, and only its edited cells change', skip, as
   for (const key of ['Enter', 'ArrowUp', 'Control+s']) await page.keyboard.press(key);
   await saved(page);
 
+  // Cells that were copied in a spreadsheet program bring no line end with them.
+  await page.evaluate(() => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', 'được\t"x"\r\n');
+    const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+    document.activeElement!.dispatchEvent(paste);
+  });
+  assert.equal(await value.textContent(), 'được');
+  assert.equal(await page.evaluate(() => handle.isDirty()), false);
+
   // The Tab key moves between cells; this one leads out, and back.
   const focused = () => page.evaluate(() => document.activeElement!.textContent!.trim());
   await page.keyboard.press('F6');

@@ -1,0 +1,45 @@
+import { parseCsv } from '../text/csv.ts';
+
+/** A cell from the clipboard. */
+export interface CopiedCell {
+  text: string;
+  /** The number that its text stands for, and its format when that is known. */
+  number?: number;
+  format?: string;
+  /** Its program takes the text for a number, but doesn't say for which one. */
+  isNumber?: boolean;
+}
+
+/**
+ * Cells that were copied in a spreadsheet program, row by row; null for any other text. They come as text with a line
+ * end behind each row, and mostly as a table that also tells their numbers.
+ */
+export function copiedCells(data: DataTransfer | null): CopiedCell[][] | null {
+  const text = data?.getData('text/plain').replaceAll('\r\n', '\n') ?? '';
+  const table = tableIn(data?.getData('text/html') ?? '');
+  if (!table && !/\t|\n$/.test(text)) return null;
+  const cells = parseCsv(text, '\t').rows.map(row => row.map(({ v }): CopiedCell => ({ text: v })));
+  // Merged cells are one in the table, but several in the text.
+  const isAlike = table?.length === cells.length && cells.every((row, r) => row.length === table[r]!.length);
+  if (isAlike)
+    for (const [r, row] of cells.entries())
+      for (const [c, cell] of row.entries()) Object.assign(cell, numberIn(table[r]![c]!));
+  return cells.length ? cells : null;
+}
+
+function tableIn(markup: string): HTMLTableCellElement[][] | null {
+  if (!/<table/i.test(markup)) return null;
+  const page = new DOMParser().parseFromString(markup, 'text/html');
+  const tables = page.querySelectorAll('table');
+  return tables.length === 1 ? [...tables[0]!.rows].map(row => [...row.cells]) : null;
+}
+
+function numberIn(cell: HTMLTableCellElement): Partial<CopiedCell> {
+  const text = cell.textContent.trim();
+  const value = cell.getAttribute('sdval') ?? cell.getAttribute('x:num');
+  const format = cell.getAttribute('sdnum')?.split(';').slice(2).join(';') || undefined;
+  if (cell.hasAttribute('x:str')) return { format: '@' };
+  if (value === null) return cell.align === 'right' && /\d/.test(text) ? { isNumber: true } : {};
+  const number = Number(value || text);
+  return Number.isFinite(number) && (value || text) ? { number, format } : {};
+}

@@ -122,7 +122,7 @@ test('an answer is taken item by item', async t => {
   );
 });
 
-test('history that was lost comes back 200 messages at a time, whatever is written meanwhile', async t => {
+test('history that was lost comes back at once and without notices, whatever is written meanwhile', async t => {
   const { an, binh } = await twoPeers(t);
   await binh.stop();
   for (let i = 0; i < 450; i++)
@@ -135,19 +135,11 @@ test('history that was lost comes back 200 messages at a time, whatever is writt
       text: `${i}`,
       state: 'delivered',
     });
-  for (const count of [200, 401, 451]) {
-    const metas: unknown[] = [];
-    await binh.start();
-    binh.chat.on('message', (_, meta) => void metas.push(meta?.synced));
-    await until(() => binh.store.getMessages(an.id).length === count);
-    assert.ok(
-      metas.every(synced => synced),
-      'without notices',
-    );
-    if (count === 200) {
-      await an.send(binh.id, 'mới');
-      await until(() => binh.store.getMessages(an.id).length === 201);
-    }
-    await binh.stop();
-  }
+  await binh.start();
+  const news: string[] = [];
+  binh.chat.on('message', ({ text }, meta) => void (meta?.synced || news.push(text)));
+  await until(() => binh.store.getMessages(an.id).length >= 200);
+  await an.send(binh.id, 'mới');
+  await until(() => binh.store.getMessages(an.id).length === 451);
+  assert.deepEqual(news, ['mới']);
 });

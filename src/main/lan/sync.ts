@@ -17,11 +17,15 @@ export function createSync(
   { take, flushPending }: Messages,
   { sharedWith, flushGroupsTo }: Groups,
 ) {
+  /** Asks a peer for what it has written in a group, or to this device. */
+  function ask(peerId: string, chatId = peerId): void {
+    const peerScope = chatId === peerId ? getSelf().deviceId : chatId;
+    post([peerId], pack('SYNC_REQ', { peerScope, sinceTs: store.historyUpTo(chatId, peerId) }));
+  }
+
   function requestSync(peerId: string): void {
-    const ask = (peerScope: string, sinceTs: number) =>
-      post([peerId], pack('SYNC_REQ', { peerScope, sinceTs }));
-    ask(getSelf().deviceId, store.historyUpTo(peerId));
-    for (const { groupId } of sharedWith(peerId)) ask(groupId, store.historyUpTo(groupId, peerId));
+    ask(peerId);
+    for (const { groupId } of sharedWith(peerId)) ask(peerId, groupId);
   }
 
   /** The oldest come first, so that the next sync goes on after the newest of them. */
@@ -61,6 +65,7 @@ export function createSync(
       const group = typeof peerScope === 'string' ? store.getGroup(peerScope) : undefined;
       if (group && isPutOut(group, from)) return;
       const chatId = group?.groupId ?? from;
+      const before = store.historyUpTo(chatId, from);
       let last: number | undefined;
       let wereMissing = false;
       for (const item of messages.slice(0, SYNC_LIMIT)) {
@@ -72,6 +77,8 @@ export function createSync(
         take(messageFromBody(id, chatId, from, ts, body, fromName), { synced: true }, age);
       }
       store.setHistoryUpTo(chatId, from, last, wereMissing);
+      // More may follow behind them.
+      if (wereMissing && store.historyUpTo(chatId, from) > before) ask(from, chatId);
     },
   } satisfies Record<string, Receiver>;
 

@@ -120,8 +120,9 @@ export const ai = {
   chatCancel: op<(streamId: string) => true>(),
   embed: op<(texts: string[]) => AiVectors>(),
   modelStatus: op<() => ModelStatus[]>(),
+  /** Settles when it is here, or won't come. Models come one after the other. */
   downloadModel: op<(kind: ModelKind, genId?: string) => AiResult>(),
-  cancelDownload: op<() => true>(),
+  cancelDownload: op<(kind: ModelKind, genId?: string) => true>(),
   /** The back end asks for the file, or for the folder of the speech model. */
   pickModelFile: op<(kind: ModelKind, genId?: string) => AiResult>(),
   genCatalog: op<() => GenCatalog>(),

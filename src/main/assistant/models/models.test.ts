@@ -83,22 +83,28 @@ test('a downloaded model is there under its name, and the page hears how far it 
     [
       ['gen', false],
       ['embed', true],
-      ['stt', false],
     ],
   );
 });
 
-test('one model comes at a time, and a cancelled one leaves nothing behind', async t => {
-  const { models, progress, files } = await open(t, (_, response) => {
+test('one model comes after the other, and a cancelled one leaves nothing behind', async t => {
+  let isSlow = true;
+  const { models, progress, files } = await open(t, (request, response) => {
+    if (!isSlow) return sendModel(request, response);
     response.writeHead(200, { 'content-length': MODEL.length }).write(MODEL.subarray(0, 1000));
   });
   const running = models.downloadModel('gen', 'unknown');
   await eventually(() => assert.equal(progress.length, 1));
   assert.deepEqual(progress, [{ kind: 'gen', genId: 'qwen2.5-1.5b', received: 1000, total: MODEL.length }]);
-  assert.deepEqual(await models.downloadModel('embed'), failed('downloadBusy'));
-  assert.equal(models.cancelDownload(), true);
-  assert.deepEqual(await running, failed('cancelled'));
-  assert.deepEqual(files(), []);
+  const next = models.downloadModel('embed');
+  const unwanted = models.downloadModel('gen', 'qwen3.5-4b');
+  const again = models.downloadModel('gen');
+  isSlow = false;
+  models.cancelDownload('gen', 'qwen3.5-4b');
+  models.cancelDownload('gen');
+  for (const cancelled of [running, again, unwanted]) assert.deepEqual(await cancelled, failed('cancelled'));
+  assert.deepEqual(await next, { ok: true });
+  assert.deepEqual(files(), [EMBED]);
 });
 
 test('what is no model never takes the place of one', async t => {

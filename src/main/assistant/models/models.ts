@@ -5,6 +5,7 @@ import type {
   ModelProgress,
   ModelStatus,
 } from '../../../shared/bridge/assistant.ts';
+import { createTurns } from '../../../shared/turns.ts';
 import type { Platform } from '../../platform/types.ts';
 import type { Flags } from '../../shell/notify-settings.ts';
 import {
@@ -17,7 +18,7 @@ import {
 } from '../builtin/catalog.ts';
 import type { BuiltinAi } from '../builtin/engine.ts';
 import { failed } from '../failed.ts';
-import { downloadStt, importSttDir, ORVIK_STT_SIZE_MB, sttReady } from '../speech/model-files.ts';
+import { downloadStt, importSttDir, ORVIK_STT_SIZE_MB, sttExists, sttReady } from '../speech/model-files.ts';
 import { createModelFiles } from './model-files.ts';
 
 const GGUF = { name: 'GGUF model', extensions: ['gguf'] };
@@ -42,9 +43,12 @@ export function createModels(deps: {
   const { fetch, pickFiles, pickFolder } = platform;
   const { ready, check, replace } = builtin;
   const files = createModelFiles({ modelsDir, fetch, ready, check, replace, hub: deps.hub });
-  let download: AbortController | null = null;
+  /** What was asked for and hasn't come yet. One comes after the other, or all would take as long as the last. */
+  const downloads = new Map<string, { abort: AbortController; result: Promise<AiResult> }>();
+  const inTurn = createTurns(1);
 
   const validGenId = (id: unknown) => (isGenId(id) ? id : builtin.getGenId());
+  const keyOf = (kind: ModelKind, genId: string) => (kind === 'gen' ? genId : kind);
   /** What the page is told beside a kind. */
   const ofKind = (kind: ModelKind, genId: string) => (kind === 'gen' ? { kind, genId } : { kind });
 
@@ -61,6 +65,14 @@ export function createModels(deps: {
       if (kind === 'embed') deps.onEmbedder();
     }
     return result;
+  }
+
+  async function download(kind: ModelKind, genId: string, signal: AbortSignal): Promise<AiResult> {
+    if (signal.aborted) return failed('cancelled');
+    if (kind === 'stt') return downloadStt({ modelsDir, fetch, signal, onProgress });
+    return files.downloadModel(kind, genId, signal, progress =>
+      onProgress({ ...ofKind(kind, genId), ...progress }),
+    );
   }
 
   async function genCatalog(): Promise<GenCatalog> {
@@ -84,29 +96,24 @@ export function createModels(deps: {
         const { sizeMB } = modelSpec(kind, builtin.getGenId());
         return { kind, sizeMB, ...stateOf(kind) };
       }),
-      { kind: 'stt', sizeMB: ORVIK_STT_SIZE_MB, ready: sttReady(modelsDir) },
+      ...(sttExists()
+        ? [{ kind: 'stt' as const, sizeMB: ORVIK_STT_SIZE_MB, ready: sttReady(modelsDir) }]
+        : []),
     ],
 
     async downloadModel(kind: unknown, id?: unknown): Promise<AiResult> {
       if (!isKind(kind)) return failed('download');
-      if (download) return failed('downloadBusy');
-      download = new AbortController();
-      const { signal } = download;
       const genId = validGenId(id);
-      try {
-        const result =
-          kind === 'stt'
-            ? await downloadStt({ modelsDir, fetch, signal, onProgress })
-            : await files.downloadModel(kind, genId, signal, progress =>
-                onProgress({ ...ofKind(kind, genId), ...progress }),
-              );
-        return announce(result, kind, genId);
-      } finally {
-        download = null;
-      }
+      const key = keyOf(kind, genId);
+      const known = downloads.get(key);
+      if (known) return known.result;
+      const abort = new AbortController();
+      const result = inTurn(() => download(kind, genId, abort.signal)).finally(() => downloads.delete(key));
+      downloads.set(key, { abort, result });
+      return announce(await result, kind, genId);
     },
-    cancelDownload(): true {
-      download?.abort();
+    cancelDownload(kind: unknown, id?: unknown): true {
+      if (isKind(kind)) downloads.get(keyOf(kind, validGenId(id)))?.abort.abort();
       return true;
     },
 

@@ -16,6 +16,9 @@ import { ORVIK_STT, type SpeechModel } from './orvik-stt.ts';
 const sizeOfAll = ({ files }: SpeechModel) => files.reduce((sum, { size }) => sum + size, 0);
 export const ORVIK_STT_SIZE_MB = Math.round(sizeOfAll(ORVIK_STT) / MIB);
 
+/** Without its digests a file can't be told from a foreign one, so nobody can get the model yet. */
+export const sttExists = ({ files } = ORVIK_STT): boolean => files.every(({ sha256 }) => sha256);
+
 export const sttDir = (modelsDir: string, model = ORVIK_STT) => join(modelsDir, model.dir);
 
 /** Whether all files are here with their sizes. Their content is checked before the engine takes them. */

@@ -36,7 +36,7 @@ test('each passage is written down, and together they are one sentence', async t
     ['Chào chào', '', '', ''],
   );
   const tooLong = new Float32Array(30 * 60 * RATE + 1);
-  assert.deepEqual(await speech.transcribe(tooLong), { ok: false, error: 'ai.err.transcribeNoAudio' });
+  assert.deepEqual(await speech.transcribe(tooLong), { ok: false, error: 'ai.err.voiceTooLong' });
 });
 
 test('a damaged model is refused and counts as missing, and works once it is whole', async t => {

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { MOST_SPEECH_S } from '../../../shared/assistant.ts';
 import type { AiText } from '../../../shared/bridge/assistant.ts';
 import { createTurns } from '../../../shared/turns.ts';
 import { createIdleEngine } from '../../engine-process.ts';
@@ -7,8 +8,7 @@ import { sttDir, sttReady } from './model-files.ts';
 import { ORVIK_STT, type SpeechModel } from './orvik-stt.ts';
 
 const IDLE_MS = 15 * 60_000;
-/** Half an hour. */
-const MAX_SAMPLES = 16_000 * 60 * 30;
+const MAX_SAMPLES = 16_000 * MOST_SPEECH_S;
 /**
  * To hand over half an hour at once would take a second, in which nothing else happens here. A whole number of the
  * detector's windows.
@@ -63,7 +63,7 @@ export function createSpeech(deps: { application: string; modelsDir: string; mod
     async transcribe(samples, signal) {
       if (!ready()) return failed('modelMissing');
       if (!(samples instanceof Float32Array) || !samples.length) return { ok: true, text: '' };
-      if (samples.length > MAX_SAMPLES) return failed('transcribeNoAudio');
+      if (samples.length > MAX_SAMPLES) return failed('voiceTooLong');
       try {
         return await inTurn(() => writeDown(samples, signal));
       } catch (error) {

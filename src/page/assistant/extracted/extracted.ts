@@ -1,6 +1,7 @@
 /** The text of pictures and voice messages. It stands under them as long as the page lives, and goes nowhere else. */
+import { MOST_SPEECH_S } from '../../../shared/assistant.ts';
 import type { AiResult, AiText } from '../../../shared/bridge/assistant.ts';
-import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { fileOf, type StoredMessage } from '../../../shared/messages/kinds.ts';
 import { addBlock, assistance, textGone } from '../../chat/assistance.ts';
 import { messageById } from '../../chat/log.ts';
 import { refreshBubble } from '../../chat/timeline.ts';
@@ -31,7 +32,7 @@ export function setUpExtracted(timeline: HTMLElement) {
     return extracted && extractedHtml(extracted);
   });
   assistance.readPicture = message => extract(message, 'picture', () => API.ocr.image(message.id));
-  assistance.transcribe = message => extract(message, 'voice', () => transcribe(message.id));
+  assistance.transcribe = message => extract(message, 'voice', () => transcribe(message));
   textGone.on(id => {
     shown.delete(id);
     kept.delete(id);
@@ -86,8 +87,10 @@ async function extract(
 }
 
 /** On this computer where the speech model is, else on the AI server. */
-async function transcribe(id: string): Promise<AiText> {
+async function transcribe(message: StoredMessage): Promise<AiText> {
+  const { id } = message;
   if (!aiState.speech) return API.transcribeVoice(id);
+  if ((fileOf(message)?.duration ?? 0) > MOST_SPEECH_S) return { ok: false, error: 'ai.err.voiceTooLong' };
   const samples = await API.voiceAudioBytes(id)
     .then(bytes => bytes && decodeToPcm16k(bytes))
     .catch(() => null);

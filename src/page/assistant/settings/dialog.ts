@@ -8,7 +8,7 @@ import { everyFrame, on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t, textOf } from '../../ui/texts.ts';
 import { appToast, tellDemo } from '../../ui/toast.ts';
-import { cancelDownload, getModel, keyOf, loadModels, modelsChanged, useModel } from './models.ts';
+import { cancelDownload, getModel, loadModels, modelsChanged, useModel } from './models.ts';
 import { CLOUD, LOCAL } from './providers.ts';
 import { aiSections, type Shown } from './sections.ts';
 import './dialog.css';
@@ -146,7 +146,7 @@ async function tryConnection() {
 }
 
 async function press(act: string, kind: ModelKind, genId?: string) {
-  if (act === 'cancel') return cancelDownload(keyOf({ kind, genId }));
+  if (act === 'cancel') return cancelDownload({ kind, genId });
   if (act === 'use') return useModel(genId!);
   const result = await getModel({ kind, genId }, act as 'download' | 'pick');
   // It takes long enough to close the dialog and go on working.

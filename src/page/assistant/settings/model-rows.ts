@@ -43,7 +43,7 @@ function progressOf(coming: Coming, name: string): Html {
   const file = isKnown && { received: coming.received, size: coming.total };
   return html`
     <progress class="progress" aria-label="${name}" max="100" value="${file ? percentOf(file) : 0}"></progress>
-    <small class="meta">${file ? downloadText(file) : coming === 'copied' && t('ai.copying')}</small>`;
+    <small class="meta">${file ? downloadText(file) : t(coming === 'copied' ? 'ai.copying' : 'ai.downloadWaits')}</small>`;
 }
 
 function buttons(kind: ModelKind, name: string, coming: Coming | undefined, isNext?: boolean): Html | false {

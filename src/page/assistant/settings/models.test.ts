@@ -37,14 +37,3 @@ test('the first model that can write is used, later ones only when the user says
   }
   assert.deepEqual(inUse, ['large']);
 });
-
-test('what was refused because of another download can be asked for after that', async () => {
-  const first = getModel({ kind: 'gen', genId: 'large' }, 'download');
-  const second = getModel({ kind: 'embed' }, 'download');
-  coming.get('embed')!({ ok: false, error: 'ai.err.downloadBusy' });
-  await second;
-  assert.deepEqual([...models.failures], [['embed', 'ai.err.downloadBusy']]);
-  coming.get('large')!({ ok: false, error: 'ai.err.noSpace' });
-  await first;
-  assert.deepEqual([...models.failures], [['gen:large', 'ai.err.noSpace']]);
-});

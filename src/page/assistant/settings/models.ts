@@ -65,7 +65,6 @@ export async function loadModels(): Promise<void> {
   modelsChanged();
 }
 
-const BUSY = 'ai.err.downloadBusy';
 const FAILED = 'ai.err.download';
 
 /** Downloads a model, or takes it from a file that the user chooses. Answers nothing when it is on its way already. */
@@ -80,9 +79,6 @@ export async function getModel(model: Model, how: 'download' | 'pick'): Promise<
   const result = (await quietly(asked)) ?? { ok: false, error: FAILED };
   if (!result.ok && result.error === FAILED && how === 'pick') result.error = 'ai.pickFailed';
   models.coming.delete(key);
-  if (result.ok || result.error !== BUSY)
-    // What was refused because of this one can come now.
-    for (const [other, error] of models.failures) if (error === BUSY) models.failures.delete(other);
   if (!result.ok) {
     if (result.error !== 'ai.err.cancelled') models.failures.set(key, result.error);
     modelsChanged();
@@ -97,9 +93,9 @@ export async function getModel(model: Model, how: 'download' | 'pick'): Promise<
 
 export const modelInUse = ({ catalog } = models) => catalog?.models.find(({ id }) => id === catalog.selected);
 
-export async function cancelDownload(key: string) {
-  await API.ai.cancelDownload();
-  models.coming.delete(key); // it may have begun before this page was loaded, and then nobody waits for its end
+export async function cancelDownload(model: Model) {
+  await API.ai.cancelDownload(model.kind, model.genId);
+  models.coming.delete(keyOf(model)); // it may have begun before this page was loaded, and then nobody waits for its end
   modelsChanged();
 }
 

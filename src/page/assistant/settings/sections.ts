@@ -60,12 +60,22 @@ export function aiSections(shown: Shown): Html {
       { icon: 'file-text', title: t('ai.docConsent.setting'), note: t('ai.docConsent.settingDesc') },
       { on: shown.always },
     )}</section>
+    ${speechSection()}
+  `;
+}
+
+/** Only once there is a model to get. */
+function speechSection(): Html | false {
+  const model = singleModel('stt');
+  return (
+    model &&
+    html`
     <section aria-label="${t('ai.sttTitle')}">
       <h3 class="section-label">${t('ai.sttTitle')} <span class="chip ok">${t('ai.tagPrivate')}</span></h3>
       <p class="dialog-text">${t('ai.sttDesc')}</p>
-      ${singleModel('stt')}
-    </section>
-  `;
+      ${model}
+    </section>`
+  );
 }
 
 function modeCard(mode: AiMode, isChosen: boolean): Html {

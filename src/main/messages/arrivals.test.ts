@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
 import { shellParts } from '../../../test/kit/shell-parts.ts';
 import { type Fields, message, openStore } from '../../../test/kit/store.ts';
 import { createArrivals } from './arrivals.ts';
@@ -75,4 +76,30 @@ test('small pictures and voice messages are fetched at once, from strangers only
   assert.equal(send(9, 1e8, 'chi'), 9);
   parts.clock.now += 86_400_000;
   assert.equal(send(1, 0), 1);
+});
+
+test('what could not be fetched comes when its sender is there again, also after a restart', async t => {
+  const parts = shellParts();
+  const desk = openStore(t);
+  const tried: string[] = [];
+  let isThere = false;
+  const files = {
+    async acceptFile(id: string) {
+      tried.push(id);
+      if (!isThere) throw new Error('senderOffline');
+      desk.store.updateFile(id, { fstate: 'done' });
+    },
+  };
+  const start = () => createArrivals({ ...parts, chat, store: desk.store, files });
+  const file = { fileId: 'f', name: 'a.png', size: 1, mime: '', fstate: 'offered', received: 0 };
+  const [picture] = desk.add({ id: 'm1', kind: 'image', file, peerId: 'chi' } as Fields);
+  const arrivals = start();
+  arrivals.arrived(picture!);
+  await setImmediate();
+  arrivals.isBack('binh');
+  arrivals.isBack('chi');
+  desk.restart();
+  isThere = true;
+  for (let i = 0; i < 3; i++) start().isBack('chi');
+  assert.deepEqual(tried, ['m1', 'm1', 'm1']);
 });

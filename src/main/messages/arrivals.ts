@@ -26,7 +26,7 @@ function isFetchedAtOnce(message: StoredMessage): boolean {
 
 /** What becomes of a message as soon as it is here, whether a page is open or not. */
 export function createArrivals(deps: {
-  store: Pick<Store, 'addUnread' | 'markSeen'>;
+  store: Pick<Store, 'addUnread' | 'getById' | 'getFileMessages' | 'markSeen'>;
   chat: Pick<Chat, 'isKnown'>;
   files: Pick<Files, 'acceptFile'>;
   getSelf: () => { deviceId: string };
@@ -46,13 +46,33 @@ export function createArrivals(deps: {
     return true;
   }
 
+  /** By author, what could not be fetched because they weren't there. */
+  const waiting = new Map<string, Set<string>>();
+  function wait(message: StoredMessage): void {
+    const author = authorOf(message);
+    waiting.set(author, (waiting.get(author) ?? new Set()).add(message.id));
+  }
+  for (const message of store.getFileMessages()) if (!message.out && isFetchedAtOnce(message)) wait(message);
+
+  function fetch(message: StoredMessage): void {
+    if (!isFetchedAtOnce(message) || !isWelcome(message)) return;
+    // The card still offers it.
+    deps.files.acceptFile(message.id).catch(() => isFetchedAtOnce(message) && wait(message));
+  }
+
   return {
+    /** To be called when a colleague is there. */
+    isBack(deviceId: string): void {
+      const ids = waiting.get(deviceId) ?? [];
+      waiting.delete(deviceId);
+      for (const message of [...ids].map(store.getById, store)) if (message) fetch(message);
+    },
     arrived(message: StoredMessage): void {
       if (traitsOf(message).isNews) {
         const isMention = !!message.mentions?.includes(deps.getSelf().deviceId);
         toPage.onUnread({ peerId: message.peerId, ...store.addUnread(message.peerId, isMention) });
       }
-      if (isFetchedAtOnce(message) && isWelcome(message)) deps.files.acceptFile(message.id).catch(() => {}); // the card still offers it
+      fetch(message);
     },
     /** The user has the chat on the screen. */
     seen(peerId: string): void {

@@ -52,7 +52,7 @@ function wired(t: TestContext) {
     },
     toPage,
     notifications,
-    arrivals: { arrived: noted('counted') },
+    arrivals: { arrived: noted('counted'), isBack: noted('fetched') },
     window,
     now,
     onText: () => void steps.push(['embedded']),
@@ -66,7 +66,7 @@ test('each report of the network has its effects in order, and a failing notice 
   const { chat, discovery, takeSteps } = wired(t);
   const peer = { deviceId: 'binh', name: 'Bình', online: true } as PeerInfo;
   discovery.emit('peer', peer);
-  assert.deepEqual(takeSteps(), ['stored', 'onPeerUpdated', 'caught up', 'checkBirthday']);
+  assert.deepEqual(takeSteps(), ['stored', 'onPeerUpdated', 'caught up', 'fetched', 'checkBirthday']);
   discovery.emit('peer', { ...peer, online: false });
   assert.deepEqual(takeSteps(), ['stored', 'onPeerUpdated', 'caught up']);
 

@@ -25,7 +25,7 @@ export function wireEvents(deps: {
   store: Pick<Store, 'upsertPeer' | 'deletePeer' | 'getPeerAvatar' | 'setPeerAvatar'> & NewcomerStore;
   toPage: ToPage;
   notifications: Notifications;
-  arrivals: Pick<Arrivals, 'arrived'>;
+  arrivals: Pick<Arrivals, 'arrived' | 'isBack'>;
   window: Pick<MainWindow, 'visible' | 'raise' | 'flash'>;
   now: () => number;
   /** A new text waits for its embedding. */
@@ -49,6 +49,7 @@ export function wireEvents(deps: {
     newcomers.greeted(peer);
     toPage.onPeerUpdated({ ...peer, avatar: store.getPeerAvatar(peer.deviceId)?.data });
     chat.peerChanged(peer);
+    if (peer.online) deps.arrivals.isBack(peer.deviceId);
     if (peer.online) attempt(() => notifications.checkBirthday(peer));
   });
 

@@ -48,6 +48,19 @@ test('which messages raise a notice', () => {
   }
 });
 
+test('of what had to wait, one notice tells of each chat', () => {
+  const { notify, shown, clock } = office();
+  const late = { lateTs: 1 };
+  for (const peerId of ['binh', 'chi', 'binh', 'chi']) notify(message({ peerId, ...late }));
+  assert.equal(shown.length, 2);
+  notify(message({ ...late, ...mention }));
+  notify(message());
+  assert.equal(shown.length, 4);
+  clock.now += 3_600_000;
+  notify(message(late));
+  assert.equal(shown.length, 5);
+});
+
 test('what a notice says, and where a click leads', async () => {
   const { notify, shown, flags, events, flashes } = office();
   notify(message());

@@ -8,6 +8,7 @@ import {
   traitsOf,
 } from '../../shared/messages/kinds.ts';
 import type { PeerInfo, PublicIdentity } from '../../shared/people.ts';
+import { MINUTE_MS } from '../../shared/units.ts';
 import type { Names } from '../messages/names.ts';
 import type { Store } from '../store/store.ts';
 import type { Translate } from './localizer.ts';
@@ -30,6 +31,9 @@ const BODIES: { [K in NotifyingKind]: (message: Message<K>, t: Translate) => str
   event: ({ event }, t) => t('notify.eventCreated', { title: event.title }),
   announce: ({ text }) => text,
 };
+
+/** What has waited for this device comes within it, from one colleague after the other. */
+const RETURN_MS = 10 * MINUTE_MS;
 
 /** Decides which events of the network deserve a desktop notice, and words them. */
 export function createNotifications(deps: {
@@ -59,6 +63,16 @@ export function createNotifications(deps: {
     return mentioned ? t('notify.mentionPrefix') + title : title;
   }
 
+  /** Whoever was away for two weeks finds hundreds of messages: one notice tells of each chat. */
+  const returned = new Map<string, number>();
+  function isMoreOfReturn({ peerId, lateTs }: StoredMessage, mentioned: boolean): boolean {
+    if (lateTs === undefined) return false;
+    const about = `${mentioned} ${peerId}`;
+    const isMore = Math.abs(deps.now() - (returned.get(about) ?? -Infinity)) < RETURN_MS;
+    if (!isMore) returned.set(about, deps.now());
+    return isMore;
+  }
+
   const bodyOf = (message: StoredMessage) =>
     (BODIES[message.kind as NotifyingKind] as (message: StoredMessage, t: Translate) => string)(message, t);
 
@@ -68,7 +82,7 @@ export function createNotifications(deps: {
     const mentioned = !!message.mentions?.includes(deps.getSelf().deviceId);
     const isMuted = message.kind !== 'announce' && store.isMuted(message.peerId);
     if (!mentioned && (isMuted || !notices.welcome())) return;
-    if (window.attended()) return;
+    if (window.attended() || isMoreOfReturn(message, mentioned)) return;
     notices.raise({
       title: titleOf(message, mentioned),
       body: notices.settings().hideContent ? t('notify.hiddenBody') : bodyOf(message),

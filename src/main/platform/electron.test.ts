@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { mock, test } from 'node:test';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
+import { until } from '../../../test/kit/peers.ts';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 import { exceptOnWine } from '../../../test/kit/wine.ts';
 import { lockFolder } from './lock.ts';
@@ -360,9 +361,10 @@ test('text has the menu that the system offers for it', async () => {
 const skip = exceptOnWine('two servers may listen on one pipe');
 test('the browser host is kept off the data, and tells when it is started', { skip }, async () => {
   const { platform } = await open();
-  const again = new Promise<void>(told => void platform.lock(told));
+  let isTold = false;
+  assert(await platform.lock(() => (isTold = true)));
   assert.equal(await lockFolder(platform.folders.userData, () => {}), null);
-  await again;
+  await until(() => isTold);
 });
 
 test('start at login finds the program wherever it lies', async () => {

@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict';
-import { randomUUID } from 'node:crypto';
 import { test } from 'node:test';
+import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 import { exceptOnWine } from '../../../test/kit/wine.ts';
 import { lockFolder } from './lock.ts';
 
 const skip = exceptOnWine('two servers may listen on one pipe');
 
 test('one process at a time holds a folder', { skip }, async () => {
-  const folder = `/home/an/${randomUUID()}`;
+  const folder = temporaryFolder();
   let told = 0;
   const starts = await Promise.all(Array.from({ length: 5 }, () => lockFolder(folder, () => told++)));
   const held = starts.filter(lock => lock !== null);

@@ -1,11 +1,34 @@
-import { createHash } from 'node:crypto';
+import { createHash, randomBytes } from 'node:crypto';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { connect, createServer, type Server } from 'node:net';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+
+const SECRET_LENGTH = 32;
+const WRITTEN_WITHIN_MS = 1_000;
+
+/** Without it, anybody on this computer could take the address first, and the program would never start. */
+async function secretOf(folder: string): Promise<string> {
+  const path = join(folder, 'lock');
+  try {
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+    await writeFile(path, randomBytes(SECRET_LENGTH / 2).toString('hex'), { flag: 'wx', mode: 0o600 });
+  } catch {
+    // It is there, or nothing can be written: then the address is the same without it.
+  }
+  // Of two first starts at once, one reads what the other is writing.
+  for (const end = performance.now() + WRITTEN_WITHIN_MS; ; await pause(5)) {
+    const secret = await readFile(path, 'utf8').catch(() => '');
+    if (secret.length === SECRET_LENGTH || performance.now() > end) return secret;
+  }
+}
 
 /** Both systems take these names back when the process ends, however it ends. */
-function addressOf(folder: string): string {
+async function addressOf(folder: string): Promise<string> {
   const isWindows = process.platform === 'win32'; // there one folder has many spellings
   const name = createHash('sha256')
     .update(isWindows ? folder.toLowerCase() : folder)
+    .update(await secretOf(folder))
     .digest('hex');
   return isWindows ? `\\\\.\\pipe\\talvero-${name}` : `\0talvero-${name}`;
 }
@@ -14,8 +37,8 @@ function addressOf(folder: string): string {
  * One process at a time works on a user-data folder: the one that listens on the folder's address. Null when another
  * one does; the connection tells that one, and it runs `again`.
  */
-export function lockFolder(folder: string, again: () => void): Promise<Server | null> {
-  const address = addressOf(folder);
+export async function lockFolder(folder: string, again: () => void): Promise<Server | null> {
+  const address = await addressOf(folder);
   return new Promise((resolve, reject) => {
     const server = createServer(socket => {
       socket.on('error', () => {}).end();

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { after, before, mock, test } from 'node:test';
 import { type Browser, chromium, type Page } from 'playwright-core';
@@ -32,6 +33,32 @@ function installBrowser() {
   chmodSync(join(folder, 'chromium'), 0o755);
   delete process.env.XDG_DATA_HOME;
   Object.assign(process.env, { HOME: home, PATH: `${folder}:${process.env.PATH}`, DISPLAY: ':none' });
+}
+
+/** A desktop that clicks on each notice at once: its bytes are those of a real message bus. */
+function openBus(folder: string, hear: (text: string) => void) {
+  const path = join(folder, 'bus');
+  process.env.DBUS_SESSION_BUS_ADDRESS = `unix:path=${path},guid=0`;
+  const bytes = (text: string) => Buffer.from(text.replace(/[^\w]/g, ''), 'hex');
+  const answerTo = (call: number) =>
+    bytes(
+      `6c020101 04000000 09000000 0f000000 05017500 ${call.toString(16).padStart(2, '0')}000000 08016700 017500 00 07000000`,
+    );
+  const clicked = Buffer.concat([
+    bytes('6c040001 10000000 0a000000 16000000 03017300 0d000000'),
+    Buffer.from('ActionInvoked\0\0\0'),
+    bytes('07000000 07000000'),
+    Buffer.from('default\0'),
+  ]);
+  const bus = createServer(socket => {
+    socket.write('OK 0\r\n');
+    socket.on('data', data => {
+      hear(data.toString());
+      const call = data.lastIndexOf(bytes('6c010001'));
+      if (data.includes('Notify')) socket.write(Buffer.concat([answerTo(data[call + 8]!), clicked]));
+    });
+  });
+  bus.listen(path).unref();
 }
 
 before(async () => {
@@ -224,12 +251,13 @@ test('with the window closed the desktop shows notices, and it opens again once'
   await page.close();
   await until(() => !(window as BrowserWindow).connected);
 
-  const notifySend = '#!/bin/sh\nfor body; do :; done\nprintf %s "$body" > "$HOME/notice"\necho default\n';
-  writeFileSync(join(home, 'bin/notify-send'), notifySend, { mode: 0o755 });
-  await new Promise<void>(click =>
-    platform.notify({ title: 'An', body: 'C:\\new <b>', icon: '', silent: false, click }),
-  );
-  assert.equal(readFileSync(join(home, 'notice'), 'utf8'), 'C:\\\\new &#60;b&#62;');
+  const told = await new Promise<string>(clicked => {
+    let heard = '';
+    openBus(home, text => (heard += text));
+    const notice = { title: 'An', body: 'C:\\new <b>', icon: '', silent: false };
+    platform.notify({ ...notice, click: () => clicked(heard) });
+  });
+  assert.match(told, /\0An\0.*C:\\new &#60;b&#62;/s);
 
   await Promise.all([window.show(), window.show()]);
   await debug.close();

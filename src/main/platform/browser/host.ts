@@ -5,6 +5,7 @@ import { dirname } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { lockFolder } from '../lock.ts';
 import { HIDDEN, type Notice, type Platform } from '../types.ts';
+import { createDesktopNotices } from './desktop-notices.ts';
 import { findFolders } from './folders.ts';
 import { hasLoginEntry, setLoginEntry } from './login-entry.ts';
 import { protect, unprotect } from './secrets.ts';
@@ -25,8 +26,6 @@ const LOOK_MS = 500;
 
 /** Where nobody opens the window for days, it tells by itself what else is new. */
 const EARLY_HELD = 10;
-/** The program that shows a notice waits for the click; so long, or they would pile up behind a closed window. */
-const CLICK_WAIT_MS = 600_000;
 
 /** Set by npm. Under `npm start` the program ends with the process that has started it, however that ends. */
 const BY_NPM = 'npm_lifecycle_event';
@@ -53,6 +52,7 @@ export function browserPlatform(options: {
   let ending = false;
   let themeSource: 'light' | 'dark' | 'system' = 'system';
   let lastNotice = 0;
+  const notifyDesktop = createDesktopNotices();
 
   const window = createBrowserWindow({
     application: options.application,
@@ -111,11 +111,7 @@ export function browserPlatform(options: {
       window.send('host.notice', { id: lastNotice, title, body, silent });
     } else if (early) {
       if (early.length < EARLY_HELD) early.push(notice);
-    } else if (process.platform === 'linux') {
-      const action = notice.click ? ['--action=default=Open'] : [];
-      const args = ['--app-name=Talvero', `--icon=${notice.icon}`, ...action, '--', title, plain(body)];
-      void run('notify-send', args, CLICK_WAIT_MS).then(answer => answer === 'default' && notice.click?.());
-    }
+    } else if (process.platform === 'linux') notifyDesktop(notice);
   }
   function clickNotice(id: number) {
     notices.get(id)?.click?.();
@@ -211,10 +207,6 @@ export function browserPlatform(options: {
   };
 }
 
-/** The desktop reads markup in a notice, and its program escapes before that; what people write has neither. */
-const plain = (text: string) =>
-  text.replaceAll('\\', '\\\\').replace(/[&<>]/g, sign => `&#${sign.charCodeAt(0)};`);
-
 async function open(target: string): Promise<string> {
   try {
     await (await import('open')).default(target);
@@ -225,8 +217,8 @@ async function open(target: string): Promise<string> {
 }
 
 /** What a program of the desktop answers; null when it is missing or the user cancelled. */
-function run(program: string, args: string[], timeout = 0): Promise<string | null> {
+function run(program: string, args: string[]): Promise<string | null> {
   return new Promise(resolve => {
-    execFile(program, args, { timeout }, (error, output) => resolve(error ? null : output.trim()));
+    execFile(program, args, (error, output) => resolve(error ? null : output.trim()));
   });
 }

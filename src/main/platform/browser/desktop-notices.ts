@@ -1,0 +1,80 @@
+import { connect, type Socket } from 'node:net';
+import type { Notice } from '../types.ts';
+import { decode, encodeCall, sizeOf, Values } from './message-bus.ts';
+
+const BUS = 'org.freedesktop.DBus';
+const NOTICES = 'org.freedesktop.Notifications';
+const UNTIL_THE_DESKTOP_HIDES_IT = -1;
+/** Older notices can't be clicked any more. */
+const MAX_CLICKS = 100;
+
+/**
+ * Shows notices on a Linux desktop. A program that does it would take their text as an argument, which every user of the
+ * computer can read, and a thousand messages would start it a thousand times.
+ */
+export function createDesktopNotices(): (notice: Notice) => void {
+  /** What a click does, by the call that shows the notice until the desktop answers with an id, then by that. */
+  const asked = new Map<number, () => void>();
+  const shown = new Map<number, () => void>();
+  let bus: Socket | undefined;
+  let calls = 0;
+
+  function open(): Socket {
+    const socket = connect(busPath()).unref();
+    socket.on('error', () => {}); // this desktop shows no notices
+    socket.once('close', () => {
+      bus = undefined;
+      asked.clear();
+      shown.clear();
+    });
+    const user = Buffer.from(String(process.getuid?.())).toString('hex');
+    socket.write(`\0AUTH EXTERNAL ${user}\r\nBEGIN\r\n`);
+    socket.write(encodeCall(++calls, BUS, 'Hello'));
+    const wanted = new Values().text(`type='signal',interface='${NOTICES}'`);
+    socket.write(encodeCall(++calls, BUS, 'AddMatch', 's', wanted));
+    let held = Buffer.alloc(0);
+    let isLoggedIn = false;
+    socket.on('data', (data: Buffer) => {
+      held = Buffer.concat([held, data]);
+      if (!isLoggedIn) {
+        const line = held.indexOf('\r\n') + 2;
+        if (line < 2) return;
+        isLoggedIn = true;
+        held = held.subarray(line);
+      }
+      for (let size = sizeOf(held); size <= held.length; size = sizeOf(held)) {
+        hear(held.subarray(0, size));
+        held = held.subarray(size);
+      }
+    });
+    return socket;
+  }
+
+  function hear(message: Buffer): void {
+    const { member, answers = 0, values } = decode(message);
+    const click = asked.get(answers);
+    if (click && values.length === 4) shown.set(values.readUInt32LE(), click);
+    asked.delete(answers);
+    if (shown.size > MAX_CLICKS) shown.delete(shown.keys().next().value!);
+    if (member === 'ActionInvoked') shown.get(values.readUInt32LE())?.();
+  }
+
+  return ({ title, body, icon, click }) => {
+    bus ??= open();
+    const values = new Values().text('Talvero').number(0).text(icon).text(title).text(plain(body));
+    values.list(4, actions => click && actions.text('default').text('Open')).list(8);
+    values.number(UNTIL_THE_DESKTOP_HIDES_IT);
+    bus.write(encodeCall(++calls, NOTICES, 'Notify', 'susssasa{sv}i', values));
+    if (click) asked.set(calls, click);
+  };
+}
+
+/** The desktop reads markup in the text of a notice; what people write has none. */
+const plain = (text: string) => text.replace(/[&<>]/g, sign => `&#${sign.charCodeAt(0)};`);
+
+/** Where the programs of this session meet: "unix:path=/run/user/1000/bus,guid=…" */
+function busPath(): string {
+  const { DBUS_SESSION_BUS_ADDRESS: address = '', XDG_RUNTIME_DIR: folder } = process.env;
+  const [, kind, path] = /unix:(path|abstract)=([^,;]+)/.exec(address) ?? [];
+  return kind === 'abstract' ? `\0${path}` : (path ?? `${folder}/bus`);
+}

@@ -95,7 +95,7 @@ test('a document that another program keeps for itself is busy, not forbidden', 
     t.mock.restoreAll();
     syncBuiltinESMExports();
   });
-  await assert.rejects(openForRead(checked), { code: 'busy', retryMs: 1_000 });
+  await assert.rejects(openForRead(checked), { code: 'busy', retryMs: 0 });
 });
 
 test('what is replaced, moved or cut after its check is not served', async () => {

@@ -4,6 +4,7 @@ import { type FileHandle, lstat, open, readdir } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { SHARE_MAX_FILE } from '../../../shared/protocol.ts';
 import { isGone } from '../../disk/errors.ts';
+import { retryHeld } from '../../disk/replace-file.ts';
 import { norm, realNative } from '../../library/paths.ts';
 import { isShared, joined, validateRel } from '../names.ts';
 import type { ShareVersion } from '../protocol.ts';
@@ -69,16 +70,18 @@ async function asOnDisk(folder: string, names: string[]): Promise<string> {
   return folder;
 }
 
-const HELD_RETRY_MS = 1_000;
-/** Excel keeps an open workbook for itself, and a cloud drive may not reach its cloud. That forbids nobody anything. */
-const refuseHeld = () => refuse('busy', HELD_RETRY_MS);
+/**
+ * Excel keeps an open workbook for itself, and a cloud drive may not reach its cloud. That forbids nobody anything, and
+ * without a time to wait the colleague's program goes on asking for others.
+ */
+const refuseHeld = () => refuse('busy', 0);
 
 /** A named pipe that has taken the file's place would keep whoever opens it waiting. */
 const READ = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
 
 /** Opens a file that was checked. One that isn't the same any more, or not the `expected` version, has "changed". */
 export async function openForRead(checked: SharedPath, expected?: ShareVersion): Promise<OpenedShareFile> {
-  const file = await open(checked.real, READ).catch(error =>
+  const file = await retryHeld(() => open(checked.real, READ)).catch(error =>
     isGone(error) ? refuse('changed') : refuseHeld(),
   );
   try {

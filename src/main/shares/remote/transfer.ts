@@ -96,7 +96,7 @@ export function createTransfer(deps: {
 
   /** Longer each time, so that a cable may be out for some seconds. */
   const waitMs = ({ code, retryMs = 1_000 }: Refusal, retries: number) =>
-    Math.min(code === 'busy' ? retryMs : 1_000 * 4 ** (retries - 1), limits.maxRetryWaitMs);
+    Math.min(code === 'busy' ? Math.max(retryMs, 1_000) : 1_000 * 4 ** (retries - 1), limits.maxRetryWaitMs);
 
   async function receive(partial: string, { size, mtimeMs }: Content, job: Job): Promise<void> {
     job.hasAsked = true;

@@ -98,7 +98,7 @@ function picks(mode: 'devices' | 'groups', chosen: string[]): Html {
   return html`
     <div class="sharing-picks" data-key="${mode}">${[...names].map(
       ([id, name]) => html`
-        <label data-key="${id}" title="${name}"><input type="checkbox" class="check" value="${id}" ${chosen.includes(id) && 'checked'}><span class="ellipsis">${name}</span>${isTwice(name) && html`<span class="meta">${sharing.codes.get(id)}</span>`}</label>`,
+        <label data-key="${id}" title="${name}"><input type="checkbox" class="check" value="${id}" ${chosen.includes(id) && 'checked'}><span class="file-facts"><span class="ellipsis">${name}</span>${isTwice(name) && html`<span class="meta">${sharing.codes.get(id)}</span>`}</span></label>`,
     )}</div>`;
 }
 

@@ -110,8 +110,22 @@ export interface FormatCtx {
   ): Promise<T | null>;
   errText(failure: unknown): string;
   openExternal(): void;
+  /** Where the view of this file was read that this one takes the place of. */
+  place?: Place;
   trackBlobUrl(address: string): void;
   showBar(): void;
+}
+/** Where a view is read: what each format needs to begin there again, in pixels where nothing else is said. */
+export interface Place {
+  top?: number;
+  mode?: string;
+  caret?: number;
+  page?: number;
+  zoom?: number | 'fit';
+  /** How far into the document, from 0 to 1. */
+  share?: number;
+  /** Of a workbook the sheet in view, as the view of sheets knows it. */
+  sheet?: unknown;
 }
 export type BannerKind = 'info' | 'warn' | 'error';
 export interface BannerAction {
@@ -137,6 +151,7 @@ export interface FormatHandle {
   isDirty?(): boolean;
   payload?(): Promise<string | Uint8Array> | string | Uint8Array;
   committed?(payload?: string | Uint8Array): void | Promise<void>;
+  place?(): Place;
   /** Saves as a new file in place of this one. */
   createNew?(): Promise<FmResult<{ file: ViewerFile }>>;
   destroy?(): void;

@@ -117,7 +117,7 @@ export function createConversion(frame: Frame, load: () => Promise<void>) {
       const view = await buildBinary(ctx, target!, data);
       if (ctx.stale()) return void view?.destroy?.();
       if (!view) throw new Error(`no view of .${target}`);
-      frame.show({ readOnly: true, destroy: () => view.destroy?.() });
+      frame.show({ readOnly: true, place: () => view.place?.() ?? {}, destroy: () => view.destroy?.() });
     } catch (error) {
       if (ctx.stale()) return;
       console.warn('[FileViewer]', error);

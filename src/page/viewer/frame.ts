@@ -4,7 +4,7 @@ import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { createBanners } from './banners.ts';
 import { type CardKind, errorCard, failureText, fileCard } from './cards.ts';
-import type { FormatCtx, FormatHandle, ViewerOptions } from './contract.ts';
+import type { FormatCtx, FormatHandle, Place, ViewerOptions } from './contract.ts';
 import { extOf } from './formats.ts';
 import { loadingSign } from './loading-sign.ts';
 
@@ -38,6 +38,9 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
   let dirty = false;
   let view: FormatHandle | undefined;
   let ctx: FormatCtx;
+  /** Where the file was read last: its own view, and the one that is converted. */
+  const places = new Map<boolean, Place | undefined>();
+  let isConverted = false;
   const addresses: string[] = [];
 
   /** Whatever the host does with the news, the viewer goes on. */
@@ -121,6 +124,8 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
       // Nobody waits for a view whose place has left the page, as when several files are clicked one after the other.
       const stale = () => destroyed || own !== generation || !root.isConnected;
       const hadFocus = root.contains(document.activeElement);
+      if (view) places.set(isConverted, view.place?.());
+      isConverted = viewOnly;
       endView();
       banners.clear();
       setDirty(false);
@@ -143,6 +148,7 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
         ask: (...about) => (stale() ? Promise.resolve(null) : banners.ask(...about)),
         errText: frame.errText,
         openExternal,
+        place: places.get(viewOnly),
         trackBlobUrl: address => void addresses.push(address),
         showBar: () => {
           if (!viewOnly && !stale()) bar.hidden = false;

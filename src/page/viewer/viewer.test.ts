@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { withoutBrowser } from '../../../test/kit/browser.ts';
+import { docx, p } from '../../../test/kit/docx.ts';
 import { openViewer, saved } from '../../../test/kit/viewer.ts';
 
 const skip = { skip: withoutBrowser };
@@ -77,7 +78,7 @@ test('edits are written, and never over what others wrote without asking', skip,
     api.writeText = async () => ({ ok: false, error: 'busy' });
   });
   assert.equal(await save(), false);
-  await page.getByRole('alert').getByText('being used by another app').waitFor();
+  await page.getByRole('alert').getByText('another app is using it').waitFor();
   assert.equal(await text.inputValue(), 'giữ lại');
   assert.equal(await page.evaluate(() => handle.isDirty()), true);
 });
@@ -100,6 +101,40 @@ test('whoever comes back to the window sees what others have written', skip, asy
   await page.getByRole('button', { name: 'Overwrite' }).click();
   await saved(page);
   assert.equal(await page.evaluate(() => new TextDecoder().decode(shelf.get('a.txt')!.data)), 'của tôi');
+});
+
+test('a file that others save stays where it is read', skip, async t => {
+  const { page, put, show } = await openViewer(t);
+  const line = 'Một dòng của nhật ký.\n';
+  await put('a.txt', line.repeat(500));
+  await put('a.md', `${line}\n`.repeat(500));
+  await put('a.docx', await docx(p('dòng').repeat(3000)));
+  const scrollTo = (selector: string, top: number) =>
+    page.locator(selector).evaluate((view, top) => view.scrollTo({ top, behavior: 'instant' }), top);
+  const topOf = (selector: string) => page.locator(selector).evaluate(view => Math.round(view.scrollTop));
+  for (const [name, selector] of [
+    ['a.txt', '.fv-text'],
+    ['a.md', '.fv-md'],
+    ['a.docx', '.dxr-scroll'],
+  ] as const) {
+    await show(name);
+    await page.waitForFunction(selector => document.querySelector(selector)!.scrollHeight > 5000, selector);
+    await scrollTo(selector, 4000);
+    await page.evaluate(name => {
+      shelf.get(name)!.mtimeMs += 5000;
+      return handle.checkChanged();
+    }, name);
+    await page.getByText('just updated by another app').waitFor();
+    await page.waitForFunction(selector => document.querySelector(selector)!.scrollTop === 4000, selector);
+  }
+
+  // Each way to see a text is where it was, and the other one begins near it.
+  await show('a.md');
+  await scrollTo('.fv-md', 3000);
+  await page.getByRole('button', { name: 'Edit' }).click();
+  assert.ok((await topOf('.fv-text')) > 1000);
+  await page.getByRole('button', { name: 'Preview' }).click();
+  assert.ok(Math.abs((await topOf('.fv-md')) - 3000) < 200);
 });
 
 test('a file that was opened too early is shown once it is whole', skip, async t => {

@@ -5,6 +5,7 @@ import { icon } from '../../ui/icons.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import type { FormatCtx, FormatHandle, ViewerApi, ViewerFile } from '../contract.ts';
+import { scrollBack } from '../scroll-back.ts';
 import { createParaEditor, type ParaEditor } from './editor.ts';
 import { addRows } from './rows.ts';
 import { showWithNote } from './view.ts';
@@ -83,6 +84,13 @@ export function buildDocText(ctx: FormatCtx, doc: DocText, api: ViewerApi): Form
     ? doc.blocks
     : doc.paragraphs.map(text => ({ t: 'p', text }) as const);
   let editor: ParaEditor | null = null;
+  let { place } = ctx;
+  /** Of the text; it comes back as it was when editing ends. */
+  const readPlace = () => {
+    const page = ctx.body.querySelector('.fv-doc');
+    if (page) place = { top: page.scrollTop };
+    return place ?? {};
+  };
 
   function showPage() {
     editor?.destroy();
@@ -102,6 +110,7 @@ export function buildDocText(ctx: FormatCtx, doc: DocText, api: ViewerApi): Form
       return page.isConnected ? rows.slice(at - count, at) : [];
     };
     void addRows(paper, next, draw => draw());
+    scrollBack(page, place?.top);
   }
   const parasOf = (items: readonly TextItem[]) =>
     items.map(({ text, container, style }, idx) => ({
@@ -129,7 +138,10 @@ export function buildDocText(ctx: FormatCtx, doc: DocText, api: ViewerApi): Form
       ctx.notice('warn', t('fm.doc.tooLong'));
       return;
     }
-    editor = createParaEditor(parasOf(items), ctx.setDirty);
+    const page = ctx.body.querySelector('.fv-doc');
+    const share = page ? page.scrollTop / page.scrollHeight : 0;
+    readPlace();
+    editor = createParaEditor(parasOf(items), ctx.setDirty, share);
     showWithNote(ctx.body, `${t('fm.doc.textOnlyNote')} ${t('fm.doc.saveAsWarn')}`, editor.el);
   }
 
@@ -153,6 +165,7 @@ export function buildDocText(ctx: FormatCtx, doc: DocText, api: ViewerApi): Form
     rests: true,
     setEditing,
     isDirty: () => !!editor?.isDirty(),
+    place: readPlace,
     async createNew(): Promise<FmResult<{ file: ViewerFile }>> {
       if (!editor || !api.createDocx) return { ok: false, error: 'failed' };
       editor.flush();

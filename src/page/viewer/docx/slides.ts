@@ -5,6 +5,7 @@ import { icon } from '../../ui/icons.ts';
 import { append, render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import type { FormatCtx, FormatHandle } from '../contract.ts';
+import { scrollBack } from '../scroll-back.ts';
 import { explained, showWithNote } from './view.ts';
 
 /** The text of every slide. */
@@ -23,12 +24,13 @@ export async function buildPptx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
   }
   append(list, html`${slides}`);
   showWithNote(ctx.body, t('fm.viewer.pptxNote'), list);
+  scrollBack(list, ctx.place?.top);
   render(
     ctx.barLeft,
     html`<button class="button small" data-open-external>${icon('external-link', 16)}${t('fm.edit.openExternal')}</button>`,
   );
   ctx.showBar();
-  return { readOnly: true, isDirty: () => false };
+  return { readOnly: true, isDirty: () => false, place: () => ({ top: list.scrollTop }) };
 }
 
 const slideOf = (number: number, texts: readonly SlideText[]): Html => html`

@@ -8,8 +8,9 @@ import { icon, iconButton } from '../../ui/icons.ts';
 import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
-import type { FormatCtx, FormatHandle } from '../contract.ts';
+import type { FormatCtx, FormatHandle, Place } from '../contract.ts';
 import { loadingSign } from '../loading-sign.ts';
+import { scrollBack } from '../scroll-back.ts';
 import { checkXml } from './check-xml.ts';
 import { createParaEditor, type ParaEditor } from './editor.ts';
 import type { DocxViewHandle } from './pages.ts';
@@ -60,6 +61,16 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
   let pages: DocxViewHandle | null = null;
   let editor: ParaEditor | null = null;
   let notice: HTMLElement | null = null;
+  let place = ctx.place ?? {};
+  /** The pages come back as they were when editing ends. */
+  function readPlace(): Place {
+    if (pages) {
+      const { scrollTop } = pages.el;
+      const share = (pages.currentPage() - 1) / pages.pageCount();
+      place = { top: scrollTop, zoom: pages.isFit() ? 'fit' : pages.getZoom(), share };
+    } else if (editor) place = { ...place, share: editor.el.scrollTop / editor.el.scrollHeight || 0 };
+    return place;
+  }
 
   function drawBar() {
     const zoom = pages && `${Math.round(pages.getZoom() * 100)}%`;
@@ -89,6 +100,7 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
   /** Makes room for another view; answers whether that one is still wanted. */
   function begin(): () => boolean {
     const own = ++newest;
+    readPlace();
     pages?.destroy();
     editor?.destroy();
     pages = editor = null;
@@ -126,6 +138,8 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
       });
       if (!isWanted()) return shown.destroy();
       pages = shown;
+      if (place.zoom) shown.setZoom(place.zoom);
+      scrollBack(shown.el, place.top);
       host.querySelector('.fv-loading')?.remove();
       drawBar();
     } catch (error) {
@@ -134,9 +148,8 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
   }
 
   function showEditor() {
-    const from = pages ? (pages.currentPage() - 1) / pages.pageCount() : 0;
     begin();
-    editor = createParaEditor(opened!.analysis.paragraphs, ctx.setDirty, from);
+    editor = createParaEditor(opened!.analysis.paragraphs, ctx.setDirty, place.share);
     showWithNote(ctx.body, t('fm.edit.docxNote'), editor.el);
   }
 
@@ -184,6 +197,7 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
     rests: true,
     setEditing,
     isDirty: () => !!editor?.isDirty(),
+    place: readPlace,
     async payload() {
       if (!editor) throw new Error('not editing');
       editor.flush();

@@ -6,6 +6,7 @@ import { append, render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import type { FormatCtx, FormatHandle } from '../contract.ts';
 import { loadingSign } from '../loading-sign.ts';
+import { scrollBack } from '../scroll-back.ts';
 import { explained, openPdf } from './open.ts';
 import { PagePicture } from './page-picture.ts';
 
@@ -33,8 +34,8 @@ export async function buildPdf(ctx: FormatCtx, data: Uint8Array): Promise<Format
     return;
   }
   const total = pdf.numPages;
-  let page = 1;
-  let zoom: number | 'fit' = 'fit';
+  let page = Math.min(ctx.place?.page ?? 1, total);
+  let zoom = ctx.place?.zoom ?? 'fit';
   let scale = 1;
   let lastWidth = 0;
   let seen: PagePicture | undefined;
@@ -186,6 +187,8 @@ export async function buildPdf(ctx: FormatCtx, data: Uint8Array): Promise<Format
     destroy();
     return;
   }
+  scrollBack(view, ctx.place?.top);
   resized.observe(view);
-  return { readOnly: true, isDirty: () => false, destroy };
+  const place = () => ({ page, zoom, top: view.scrollTop });
+  return { readOnly: true, isDirty: () => false, place, destroy };
 }

@@ -196,6 +196,8 @@ export function createLongField(text: string, label: string): TextField {
         return text.startsWith(piece, at - piece.length);
       });
     },
+    caret: () => (element.contains(getSelection()!.anchorNode) ? selected()[1] : undefined),
+    setCaret: putCaret,
     setReadOnly(on) {
       element.contentEditable = String(!on);
       element.ariaReadOnly = String(on);

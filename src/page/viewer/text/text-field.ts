@@ -7,6 +7,9 @@ export interface TextField {
   /** Whether the field holds exactly this text; cheaper than asking for its own. */
   holds(text: string): boolean;
   setReadOnly(on: boolean): void;
+  /** Counted in letters; undefined where nobody has put it. */
+  caret(): number | undefined;
+  setCaret(at: number): void;
 }
 
 /** From here on the browser's own field takes more than a moment to open, and to take a key. */
@@ -33,5 +36,7 @@ function createPlainField(text: string, label: string): TextField {
     setReadOnly(on) {
       element.readOnly = on;
     },
+    caret: () => element.selectionEnd || undefined,
+    setCaret: at => element.setSelectionRange(at, at),
   };
 }

@@ -2,6 +2,7 @@ import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import type { FormatCtx, FormatHandle } from '../contract.ts';
 import { createGrid, type Grid } from '../grid/grid.ts';
+import { scrollBack } from '../scroll-back.ts';
 import { segmented } from '../segmented.ts';
 import { type CsvTable, createCsvTable } from './csv-table.ts';
 import { mdToHtml } from './markdown.ts';
@@ -21,6 +22,10 @@ export function buildText(ctx: FormatCtx, text: string, ext: string, readOnly: b
   let isTableOfEdits = false;
   /** The table whose text is being written. */
   let written: CsvTable | null = null;
+
+  let view: HTMLElement | null = null;
+  /** Where each mode was read last. */
+  const tops = new Map<Mode, number>();
 
   const currentText = () => (mode === 'table' ? table!.text() : (field?.text() ?? text));
   function isDirty(): boolean {
@@ -64,20 +69,28 @@ export function buildText(ctx: FormatCtx, text: string, ext: string, readOnly: b
     },
   };
 
-  /** Whoever chose the mode in the toolbar goes on in the view. */
+  /** Whoever chose the mode in the toolbar goes on in the view, and about where they were in the other one. */
   function setMode(next: Mode) {
+    const share = view ? view.scrollTop / view.scrollHeight : 0;
+    if (mode && view) tops.set(mode, view.scrollTop);
     grid?.commitEdit();
     grid?.destroy();
     grid = null;
-    const view = show[next]();
+    view = show[next]();
     mode = next;
+    scrollBack(view, tops.get(next) ?? share * view.scrollHeight);
     if (ctx.barLeft.contains(document.activeElement)) view.focus({ preventScroll: true });
   }
 
-  if (readOnly)
-    ctx.notice('warn', t('fm.viewer.readOnlyEncoding'), 0, [
+  let notice: HTMLElement | undefined;
+  /** Why the text can't be edited, unless it's already said. */
+  function tellReadOnly() {
+    if (notice?.isConnected) return;
+    notice = ctx.notice('warn', t('fm.viewer.readOnlyEncoding'), 0, [
       { label: t('fm.edit.openExternal'), icon: 'external-link', run: ctx.openExternal },
     ]);
+  }
+  if (readOnly) tellReadOnly();
   const modes =
     ext === 'csv'
       ? segmented<Mode>(
@@ -98,14 +111,22 @@ export function buildText(ctx: FormatCtx, text: string, ext: string, readOnly: b
             setMode,
           )
         : { pick: setMode };
-  modes.pick(ext === 'csv' ? 'table' : ext === 'md' && !editing ? 'preview' : 'text');
+  const { place } = ctx;
+  if (place) tops.set(place.mode as Mode, place.top ?? 0);
+  const usual = ext === 'csv' ? 'table' : ext === 'md' && !editing ? 'preview' : 'text';
+  modes.pick((place?.mode as Mode | undefined) ?? usual);
+  if (editing && mode === 'text' && place?.caret) {
+    field!.setCaret(place.caret);
+    view!.scrollTop = place.top ?? 0;
+  }
 
   return {
     readOnly,
     isDirty,
+    place: () => ({ mode: mode!, top: view!.scrollTop, caret: mode === 'text' ? field!.caret() : undefined }),
     settle: () => grid?.settle(),
     setEditing(on) {
-      if (readOnly) return;
+      if (readOnly) return void (on && tellReadOnly());
       grid?.commitEdit();
       editing = on;
       field?.setReadOnly(!on);
@@ -113,7 +134,7 @@ export function buildText(ctx: FormatCtx, text: string, ext: string, readOnly: b
       grid?.refresh();
       if (!on) return;
       if (mode === 'preview') modes.pick('text');
-      if (mode === 'text') beginInView(field!.element);
+      if (mode === 'text') beginInView(field!);
     },
     payload() {
       written = mode === 'table' ? table : null;
@@ -134,16 +155,14 @@ export function buildText(ctx: FormatCtx, text: string, ext: string, readOnly: b
 }
 
 /** Whoever has read on begins to write there, unless they have put the caret elsewhere. */
-function beginInView(field: HTMLElement) {
-  const hasCaret =
-    field instanceof HTMLTextAreaElement
-      ? field.selectionEnd > 0
-      : field.contains(getSelection()!.anchorNode);
-  field.focus({ preventScroll: true });
-  if (hasCaret || !field.scrollTop) return;
-  const { left, top } = field.getBoundingClientRect();
+function beginInView(field: TextField) {
+  const { element } = field;
+  const hasCaret = field.caret() !== undefined;
+  element.focus({ preventScroll: true });
+  if (hasCaret || !element.scrollTop) return;
+  const { left, top } = element.getBoundingClientRect();
   const place = document.caretPositionFromPoint(left + 30, top + 30);
   if (!place) return;
-  if (field instanceof HTMLTextAreaElement) field.setSelectionRange(place.offset, place.offset);
+  if (element instanceof HTMLTextAreaElement) field.setCaret(place.offset);
   else getSelection()!.collapse(place.offsetNode, place.offset);
 }

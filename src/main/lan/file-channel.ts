@@ -54,6 +54,8 @@ export class DownloadError extends Error {
     /** Bytes held when it failed. */
     readonly received: number,
     cause?: Error,
+    /** The fingerprint that came in place of the expected one. */
+    readonly shown = '',
   ) {
     super(cause?.message ?? fault, { cause });
   }
@@ -168,6 +170,7 @@ export class FileTransfer {
       let reportedAt = Number.NEGATIVE_INFINITY;
       let target: WriteStream | null = null;
       let settled = false;
+      let shown: string | undefined;
 
       /** The first outcome counts, and only after the file is closed, so that it can be hashed or resumed at once. */
       const settle = (fault?: Fault, cause?: Error) => {
@@ -175,7 +178,7 @@ export class FileTransfer {
         settled = true;
         if (fault) socket.destroy();
         const finish = (diskError?: Error | null) => {
-          if (fault) return reject(new DownloadError(fault, received, cause));
+          if (fault) return reject(new DownloadError(fault, received, cause, shown));
           if (diskError) return reject(new DownloadError('disk', received, diskError));
           onProgress?.(received);
           resolve(received);
@@ -211,7 +214,8 @@ export class FileTransfer {
       });
       socket.once('secureConnect', async () => {
         // Checked before anything is asked or written, so a partial file stays as it was.
-        if (expectFp && fpOf(socket) !== expectFp) return settle('key-changed');
+        shown = fpOf(socket);
+        if (expectFp && shown !== expectFp) return settle('key-changed');
         socket.setTimeout(IDLE_TIMEOUT_MS);
         try {
           const file = await openTarget(options.savePath, resumeFrom);

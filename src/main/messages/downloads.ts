@@ -112,7 +112,8 @@ export function createDownloads(
       await writeThrough(savePath);
     } catch (error) {
       const received = error instanceof DownloadError ? error.received : resumeFrom;
-      const reason = refusalOf(error);
+      const isElsewhere = error instanceof DownloadError && chat.isAnother(deviceId, error.shown);
+      const reason = isElsewhere ? refusal('senderOffline') : refusalOf(error);
       if (reason.code === 'keyChanged') chat.warnKeyChanged(deviceId);
       // Who no longer has the file hangs up without a word.
       const isGone =

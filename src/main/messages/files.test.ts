@@ -240,6 +240,10 @@ test('a download that fails tells why and can be tried again', async t => {
 
   const fingerprint = binh.store.getFingerprint(an.id)!;
   binh.store.setFingerprint(an.id, '0'.repeat(64));
+  binh.store.setFingerprint('chi', fingerprint);
+  await fails('senderOffline'); // Chi has the address now
+  assert(!binh.chat.isKeyWarned(an.id));
+  binh.store.deleteFingerprint('chi');
   await fails('keyChanged');
   assert(binh.chat.isKeyWarned(an.id));
   binh.store.setFingerprint(an.id, fingerprint);

@@ -1,11 +1,12 @@
 /** What the user does with stars, tags and collections. */
 import type { FmFailure, FmFile, FmMeta, FmResult } from '../../shared/bridge/library.ts';
 import { API } from '../state.ts';
+import { answered } from '../ui/answered.ts';
 import { askModal, confirmModal } from '../ui/dialogs.ts';
 import { fmtCount } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
-import { answered, refusalText } from './answers.ts';
+import { refusalText } from './answers.ts';
 import { pathKey } from './library.ts';
 import { holdMarks, isStarred, marks, tagsOf } from './marks.ts';
 

@@ -1,9 +1,10 @@
 /** The folders whose documents the library lists. After any change of them it is scanned again. */
 import type { FmRoot } from '../../shared/bridge/library.ts';
 import { API, quietly } from '../state.ts';
+import { answered } from '../ui/answered.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
-import { answered, refusalText } from './answers.ts';
+import { refusalText } from './answers.ts';
 import { library, libraryChanged } from './library.ts';
 import { scan } from './scanning.ts';
 

@@ -2,6 +2,7 @@
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { openChatAtMessage } from '../../chat/actions.ts';
 import { API, isDemo } from '../../state.ts';
+import { answered } from '../../ui/answered.ts';
 import { copyText } from '../../ui/copy.ts';
 import { askModal } from '../../ui/dialogs.ts';
 import { fileBadge } from '../../ui/file-badge.ts';
@@ -14,7 +15,7 @@ import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { FileViewer } from '../../viewer/viewer.ts';
-import { answered, done, refusalText } from '../answers.ts';
+import { done, refusalText } from '../answers.ts';
 import { originText, typeLabel } from '../facts.ts';
 import { changeFiles, drawWith } from '../library.ts';
 import { openCollectionMenu } from '../list/menus.ts';

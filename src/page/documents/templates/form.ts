@@ -10,6 +10,7 @@ import {
   type TemplateVariable,
 } from '../../../shared/office/template.ts';
 import { API, state } from '../../state.ts';
+import { answered } from '../../ui/answered.ts';
 import { confirmModal, openDialog } from '../../ui/dialogs.ts';
 import { fmtDate } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
@@ -17,7 +18,7 @@ import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { typed } from '../../ui/typed.ts';
-import { answered, refusalText } from '../answers.ts';
+import { refusalText } from '../answers.ts';
 import { rootLabel } from '../facts.ts';
 import { changeFiles, library } from '../library.ts';
 import { openFile } from '../pane/pane.ts';

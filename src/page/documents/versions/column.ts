@@ -1,6 +1,7 @@
 /** The column beside the open document that lists its versions, and the one that is chosen in it. */
 import type { FmVersion } from '../../../shared/bridge/library.ts';
 import { API } from '../../state.ts';
+import { answered } from '../../ui/answered.ts';
 import { segments } from '../../ui/controls.ts';
 import { fmtBytes, stampOf } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
@@ -10,7 +11,7 @@ import { render } from '../../ui/render.ts';
 import { walkRows } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
 import type { ViewerApi } from '../../viewer/contract.ts';
-import { answered, refusalText } from '../answers.ts';
+import { refusalText } from '../answers.ts';
 import { ageOf } from '../facts.ts';
 import { drawWith } from '../library.ts';
 import { opened, openedEdited } from '../opened.ts';

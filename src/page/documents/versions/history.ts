@@ -1,13 +1,14 @@
 /** Older versions of the open document, which stand in its place one at a time and can be brought back. */
 import type { FmFile, FmVersion } from '../../../shared/bridge/library.ts';
 import { API } from '../../state.ts';
+import { answered } from '../../ui/answered.ts';
 import { confirmModal } from '../../ui/dialogs.ts';
 import { stampOf } from '../../ui/format.ts';
 import { signal } from '../../ui/signal.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { FileViewer } from '../../viewer/viewer.ts';
-import { answered, refusalText } from '../answers.ts';
+import { refusalText } from '../answers.ts';
 import { touchRecent } from '../marks.ts';
 import { opened, openedChanged } from '../opened.ts';
 import { discardEdits, look, showFile } from '../pane/pane.ts';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { createHash, randomBytes } from 'node:crypto';
 import { once } from 'node:events';
-import { appendFileSync, mkdirSync, realpathSync, renameSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, realpathSync, renameSync, statSync, writeFileSync } from 'node:fs';
 import { connect as connectPlainly } from 'node:net';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -250,6 +250,9 @@ test('whoever asks too much has to wait', async t => {
   const running = await Promise.all([download(), download()]);
   assert.deepEqual((await ask(get)).answer, { ok: false, code: 'busy', retryMs: 2_000 });
   assert.equal(server.stats().gets, 2);
+  writeFileSync(join(folder, 'a.txt'), 'Chào');
+  const short = { size: 5, mtimeMs: Math.floor(statSync(join(folder, 'a.txt')).mtimeMs) };
+  assert.equal((await ask({ ...get, path: 'a.txt', expect: short })).bytes.toString(), 'Chào');
 
   for (let i = 0; i < 4; i++) assert.equal((await ask({ op: 'LIST', share: SHARE })).answer.ok, true);
   const { code, retryMs } = (await ask({ op: 'LIST', share: SHARE })).answer;

@@ -1,13 +1,14 @@
 import type { TLSSocket } from 'node:tls';
 import type { ShareLogEntry, ShareRequest } from '../../../shared/bridge/shares.ts';
-import type { Fields } from '../../../shared/fields.ts';
+import { type Fields, fields } from '../../../shared/fields.ts';
 import { fpShort } from '../../../shared/people.ts';
 import { PROTO_V } from '../../../shared/protocol.ts';
+import { MIB } from '../../../shared/units.ts';
 import { fpOf } from '../../lan/fingerprint.ts';
 import { encode } from '../../lan/frames.ts';
 import { sourceOf } from '../../lan/source.ts';
 import type { ShareLog } from '../log.ts';
-import { isDeviceId, isShareCode, isShareOp, type ShareCode, type ShareRes } from '../protocol.ts';
+import { isCount, isDeviceId, isShareCode, isShareOp, type ShareCode, type ShareRes } from '../protocol.ts';
 import { Refusal, refusalOf } from '../refusal.ts';
 import { createAdmission } from './admission.ts';
 import { createAnswers } from './answers.ts';
@@ -139,7 +140,7 @@ export function createShareServer(deps: ShareServerDeps) {
 
   async function serve(visit: Visit, request: Fields): Promise<void> {
     const { socket, op } = visit;
-    const leave = op === 'GET' ? slots.take(visit.deviceId) : () => {};
+    const leave = op === 'GET' && !isShort(request) ? slots.take(visit.deviceId) : () => {};
     if (!leave) throw new Refusal('busy', NO_SLOT_RETRY_MS);
     try {
       const answer = await answers[op](visit, request);
@@ -234,6 +235,12 @@ export function createShareServer(deps: ShareServerDeps) {
   };
 }
 export type ShareServer = ReturnType<typeof createShareServer>;
+
+/** A short text is sent at once, and doesn't wait for others' large files. */
+function isShort({ offset, expect }: Fields): boolean {
+  const { size } = fields(expect);
+  return isCount(size) && isCount(offset) && size - offset <= MIB;
+}
 
 function reply(socket: TLSSocket, answer: ShareRes): void {
   if (!socket.destroyed) socket.end(encode(answer));

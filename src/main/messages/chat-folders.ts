@@ -2,6 +2,8 @@ import { existsSync, renameSync } from 'node:fs';
 import { mkdir, open } from 'node:fs/promises';
 import { basename, join, sep } from 'node:path';
 import { sanitizeFileName, sanitizeFolderName, splitExtension } from '../../shared/file-name.ts';
+import { codeOf } from '../disk/errors.ts';
+import { askFar } from '../disk/far-folder.ts';
 import type { Store } from '../store/store.ts';
 import type { Names } from './names.ts';
 import type { Offers } from './offers.ts';
@@ -24,11 +26,13 @@ export function createChatFolders(deps: {
   /** Folders that files are being written to, with how many. */
   const inUse = new Map<string, number>();
 
+  const nameFor = (chatId: string) => sanitizeFolderName(deps.chatName(chatId));
+  const folderOf = (chatId: string) => store.getFileFolder(chatId) ?? nameFor(chatId);
+
   /** A folder that is in use or locked keeps its old name until the next time. */
   function resolveChatFolder(chatId: string): string {
-    const wanted = sanitizeFolderName(deps.chatName(chatId));
-    const previous = store.getFileFolder(chatId) ?? wanted;
-    const from = join(deps.downloadDir(), previous);
+    const wanted = nameFor(chatId);
+    const from = join(deps.downloadDir(), folderOf(chatId));
     const to = join(deps.downloadDir(), wanted);
     if (inUse.has(from)) return from;
     const mustMove = from !== to && existsSync(from) && !isShared(chatId, from);
@@ -86,10 +90,13 @@ export function createChatFolders(deps: {
     hold,
     followMove,
     /** Runs the work with the chat's folder, which exists and keeps its name until the work is done. */
-    use<T>(chatId: string, work: (folder: string) => Promise<T>): Promise<T> {
-      const folder = resolveChatFolder(chatId);
+    async use<T>(chatId: string, work: (folder: string) => Promise<T>): Promise<T> {
+      const make = (folder: string) => askFar(folder, () => mkdir(folder, { recursive: true })).catch(codeOf);
+      // The whole program would wait for the answer to whether a folder is to be renamed.
+      const isSilent = (await make(deps.downloadDir())) === 'ETIMEDOUT';
+      const folder = isSilent ? join(deps.downloadDir(), folderOf(chatId)) : resolveChatFolder(chatId);
       return hold(folder, async () => {
-        await mkdir(folder, { recursive: true }).catch(() => {}); // What is written next tells why it can't be.
+        await make(folder); // What is written next tells why it can't be.
         return work(folder);
       });
     },
@@ -107,7 +114,7 @@ export async function createFreeFile(folder: string, rawName: string): Promise<s
   for (let number = 0; ; number++) {
     const path = join(folder, number ? `${base} (${number})${extension}` : name);
     try {
-      await (await open(path, 'wx')).close();
+      await askFar(path, async () => (await open(path, 'wx')).close());
       return path;
     } catch (error) {
       const { code } = error as NodeJS.ErrnoException;

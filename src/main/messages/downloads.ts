@@ -4,6 +4,7 @@ import { dirname } from 'node:path';
 import type { FileRefusal } from '../../shared/bridge/messages.ts';
 import { fileOf, type StoredFile, type StoredMessage } from '../../shared/messages/kinds.ts';
 import { codeOf } from '../disk/errors.ts';
+import { askFar } from '../disk/far-folder.ts';
 import { hashFile } from '../disk/hash.ts';
 import { markWeb } from '../disk/mark-of-the-web.ts';
 import { soundLength, writeThrough } from '../disk/power-cut.ts';
@@ -72,7 +73,7 @@ export function createDownloads(
     // Where the user deleted the partial file, another message's may have got its name.
     if (!path || store.getFileMessages().some(other => other.id !== id && other.file.path === path))
       return null;
-    const resumeFrom = await soundLength(path, received).catch(() => null);
+    const resumeFrom = await askFar(path, () => soundLength(path, received)).catch(() => null);
     return resumeFrom === null ? null : { savePath: path, resumeFrom };
   }
 

@@ -1,9 +1,9 @@
-import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { ToPage } from '../../shared/bridge/index.ts';
 import { fileOf, type StoredFile } from '../../shared/messages/kinds.ts';
 import type { PeerInfo } from '../../shared/people.ts';
+import { isThere } from '../disk/far-folder.ts';
 import type { Chat } from '../lan/chat.ts';
 import type { FileTransfer } from '../lan/file-channel.ts';
 import type { MediaFile, MediaPart } from '../platform/types.ts';
@@ -58,16 +58,17 @@ export function createFiles(deps: FilesDeps) {
     offers,
 
     /** The path of a message's file, when one still lies there. Else a received one can be fetched again. */
-    pathOf(messageId: string): string | null {
+    async pathOf(messageId: string): Promise<string | null> {
       const message = store.getById(messageId);
       const path = fileOf(message)?.path;
       if (!message || !path) return null;
-      if (existsSync(path)) return path;
+      // Whoever opens a file of a server that doesn't answer is told so by the system.
+      if (await isThere(path).catch(() => true)) return path;
+      if (message.out || fileOf(message)?.fstate !== 'done') return null;
       // The whole folder may be gone with its drive, and come back.
-      const isTidied = fileOf(message)!.fstate === 'done' && existsSync(dirname(dirname(path)));
-      if (message.out || !isTidied) return null;
-      const file = fileOf(store.updateFile(messageId, { fstate: 'offered', received: 0, path: undefined }))!;
-      deps.toPage.onFileUpdate({ id: messageId, peerId: message.peerId, file });
+      if (!(await isThere(dirname(dirname(path))).catch(() => false))) return null;
+      const file = fileOf(store.updateFile(messageId, { fstate: 'offered', received: 0, path: undefined }));
+      if (file) deps.toPage.onFileUpdate({ id: messageId, peerId: message.peerId, file });
       return null;
     },
 
@@ -87,7 +88,8 @@ export function createFiles(deps: FilesDeps) {
       if (!message || !file) return null;
       if (part === 'thumb') return thumbnail(file);
       if (!file.path || file.fstate !== 'done') return null;
-      if (!existsSync(file.path)) return thumbnail(file); // the user has tidied up
+      // The user has tidied up, or the file server is down.
+      if (!(await isThere(file.path).catch(() => false))) return thumbnail(file);
       if (message.kind === 'voice') return { path: file.path, type: 'audio/webm' };
       if (!isPicture(file.path)) return null;
       const picture = part === 'preview' ? await previews.of(file.path) : await drawable(file.path);

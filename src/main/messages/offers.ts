@@ -6,6 +6,7 @@ import { isLocalChat } from '../../shared/messages/chats.ts';
 import type { StoredFile } from '../../shared/messages/kinds.ts';
 import { DAY_MS, MIB } from '../../shared/units.ts';
 import { codeOf } from '../disk/errors.ts';
+import { askFar } from '../disk/far-folder.ts';
 import type { FileMessage } from '../store/store.ts';
 import type { FilesDeps } from './files.ts';
 
@@ -51,7 +52,7 @@ export function createOffers({
     async hold(path: string, size: number): Promise<string | undefined> {
       const offer = join(folder(), randomUUID());
       try {
-        await mkdir(folder(), { recursive: true });
+        await askFar(folder(), () => mkdir(folder(), { recursive: true }));
         if (size > ALWAYS_COPIED) {
           const isLinked = await link(path, offer).then(
             () => true,

@@ -133,8 +133,8 @@ function fileOperations({ files, platform }: MessageDeps): Handlers<typeof contr
     return sent;
   }
   /** The user may have moved or deleted it. */
-  const existing = (messageId: unknown): string => {
-    const path = files.pathOf(asText(messageId));
+  const existing = async (messageId: unknown): Promise<string> => {
+    const path = await files.pathOf(asText(messageId));
     if (!path) throw new Refusal<contract.FileRefusal>('notFound');
     return path;
   };
@@ -153,12 +153,12 @@ function fileOperations({ files, platform }: MessageDeps): Handlers<typeof contr
     },
     acceptFile: messageId => files.acceptFile(asText(messageId)),
     async openFile(messageId) {
-      const fault = await platform.openPath(existing(messageId));
+      const fault = await platform.openPath(await existing(messageId));
       if (!fault) return;
       console.error('[file]', fault);
       throw new Refusal<contract.FileRefusal>('openFailed');
     },
-    showInFolder: messageId => platform.reveal(existing(messageId)),
+    showInFolder: async messageId => platform.reveal(await existing(messageId)),
   };
 }
 const isFilled = (bytes: unknown): bytes is Uint8Array => bytes instanceof Uint8Array && bytes.length > 0;

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { DAY_MS, MIB } from '../../shared/units.ts';
+import { askFar } from '../disk/far-folder.ts';
 import { replaceFile } from '../disk/replace-file.ts';
 import { trimFolder } from '../disk/trim-folder.ts';
 import { pictureSizeOf } from '../picture-size.ts';
@@ -21,7 +22,7 @@ const TRIMMED_EVERY = 200;
 
 /** The picture itself; null for one that nobody should decode. */
 export const drawable = async (path: string): Promise<MediaFile | null> =>
-  isDrawable(await pictureSizeOf(path)) ? { path, type: mimeOf(path) } : null;
+  isDrawable(await askFar(path, () => pictureSizeOf(path))) ? { path, type: mimeOf(path) } : null;
 
 /**
  * What the timeline shows of pictures: a phone's photo would take 50 MB once it is decoded, and an album has a dozen.
@@ -48,10 +49,10 @@ export function createPreviews(folder: string) {
   return {
     /** Null for what can't be drawn. */
     async of(path: string): Promise<MediaFile | null> {
-      const size = await pictureSizeOf(path);
+      const size = await askFar(path, () => pictureSizeOf(path));
       if (!isDrawable(size)) return null;
       if (size.width * size.height <= MAX_PIXELS) return { path, type: mimeOf(path) };
-      const { mtimeMs, size: bytes } = await stat(path);
+      const { mtimeMs, size: bytes } = await askFar(path, () => stat(path));
       const name = createHash('sha256')
         .update(JSON.stringify([path, mtimeMs, bytes]))
         .digest('hex');

@@ -96,10 +96,10 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
     try {
       let state: ViewState | undefined;
       for (let times = 0; times < MOST_CATCHING_UP; times++) {
-        state = old?.state();
+        state = old ? old.state() : stateAt(book, ctx.place?.sheet);
         await view.selectSheet(state?.sheet ?? first, state);
         await yieldNow(); // laying it out takes as long again
-        if (JSON.stringify(old?.state()) === JSON.stringify(state)) break;
+        if (!old || JSON.stringify(old.state()) === JSON.stringify(state)) break;
       }
     } catch (error) {
       view.destroy();
@@ -147,6 +147,7 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
       view.flash(t('fm.xr.preparingEdit'));
       void prepare(view.current).then(() => isDestroyed || view.flash(''));
     },
+    place: () => ({ sheet: placeOf(current.book, current.view.state()) }),
     settle: () => current.view.box.settle(),
     isDirty: () => edits.isDirty() || current.view.box.isTyping(),
     async payload() {
@@ -177,6 +178,19 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
       current.view.destroy();
     },
   };
+}
+
+type SheetPlace = ViewState & { name: string };
+const placeOf = ({ sheets }: Book, state: ViewState): SheetPlace => ({
+  ...state,
+  name: sheets[state.sheet]!.name,
+});
+
+/** Others may have added sheets before the one that was in view. */
+function stateAt({ sheets }: Book, place: unknown): ViewState | undefined {
+  const last = place as SheetPlace | undefined;
+  const sheet = sheets.findIndex(({ name, state }) => name === last?.name && state === 'visible');
+  return last && sheet >= 0 ? { ...last, sheet } : undefined;
 }
 
 const namesOf = ({ sheets }: Book) => sheets.map(({ name }) => name);

@@ -87,6 +87,18 @@ test('long texts go over several pages with their lists, notes and margins', opt
   assert.equal(await number.evaluate(paragraph => getComputedStyle(paragraph).float), 'right');
 });
 
+test('an entry of the contents leads to its heading', options, async t => {
+  const entry = '<w:p><w:hyperlink w:anchor="_Toc1"><w:r><w:t>Điều 9</w:t></w:r></w:hyperlink></w:p>';
+  const heading = `<w:p><w:bookmarkStart w:id="1" w:name="_Toc1"/><w:r><w:t>Điều 9</w:t></w:r></w:p>`;
+  const page = await openFile(t, await docx(entry + p('dòng').repeat(900) + heading + p('dòng').repeat(90)));
+  await page.waitForFunction(() => document.querySelector('.dxr-scroll')!.scrollHeight > 15_000);
+  await page.locator('.dxr-link').click();
+  const texts = page.frameLocator('.dxr-sheets iframe >> nth=-1').getByText('Điều 9');
+  await page.waitForFunction(() => document.querySelector('.dxr-scroll')!.scrollTop > 10_000);
+  const { y } = (await texts.last().boundingBox())!;
+  assert.ok(y > 40 && y < 80, `${y} from the top`);
+});
+
 test('charts, diagrams, form fields and small letters above others are seen', options, async t => {
   const { page } = await openViewer(t);
   const drawing = (content: string) =>

@@ -23,6 +23,15 @@ const SETTINGS: Partial<Options> = {
   renderChanges: true,
 };
 
+/** Words that lead to another place of the document, such as an entry of its contents. */
+export interface PageLink {
+  to: string;
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+}
+
 /** Some pages that follow each other, as a document of their own. */
 export interface Pages {
   /** `total` is the number of all pages, where they name it. */
@@ -32,6 +41,9 @@ export interface Pages {
   height: number;
   /** Where each page begins. */
   tops: number[];
+  links: PageLink[];
+  /** How far down the places are that something may lead to. */
+  places: Map<string, number>;
   /** How much of the text has been laid out by now, from 0 to 1. */
   progress: number;
 }

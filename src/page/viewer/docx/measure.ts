@@ -1,10 +1,11 @@
 /** Gives cleaned pages their places, and writes them down as documents of their own. */
 import { ZipError } from '../../../shared/office/zip.ts';
 import { FIELD_COLOR } from './adapt-xml.ts';
+import { boxOf } from './breaks.ts';
 import { makeRoom, placeOnPages } from './drawing/place.ts';
 import type { Drawings } from './drawings.ts';
 import { MIDDLE } from './frames.ts';
-import type { Pages } from './layout.ts';
+import type { PageLink, Pages } from './layout.ts';
 import { MARK } from './marks.ts';
 import { CLASS, type DocumentModel } from './model.ts';
 import { Paginator, sizeOf } from './paginate.ts';
@@ -118,6 +119,21 @@ export class Stage {
       top += height + GAP;
       return at;
     });
+    const links: PageLink[] = [];
+    const places = new Map<string, number>();
+    for (const [i, { element, width }] of pages.entries()) {
+      const marked = element.querySelectorAll('[id], a[href^="#"]');
+      if (!marked.length) continue;
+      const page = boxOf(element);
+      for (const mark of marked) {
+        const { left, top, width: wide, height } = boxOf(mark);
+        const at = top - page.top + tops[i]!;
+        if (mark.id) places.set(mark.id, at);
+        const to = mark.getAttribute('href')?.slice(1);
+        if (to)
+          links.push({ to, left: left - page.left + (this.width - width) / 2, top: at, width: wide, height });
+      }
+    }
     // Nobody sees them, but whoever copies the text gets them.
     for (const tab of wrapper.querySelectorAll('.dx-tab')) tab.textContent = '\t';
     const text = serialize([...this.styles, wrapper]);
@@ -130,6 +146,8 @@ export class Stage {
       width: this.width,
       height: top,
       namesTotal,
+      links,
+      places,
       markup: total => asDocument(text.replaceAll(MARK.total, String(total))),
     };
   }

@@ -1,6 +1,9 @@
 /** Shows the pages of a DOCX file: they scroll, zoom and tell which one is read. */
 import './pages.css';
 import { MIB } from '../../../shared/units.ts';
+import { html } from '../../ui/html.ts';
+import { on } from '../../ui/on.ts';
+import { append } from '../../ui/render.ts';
 import { layOut, type Pages } from './layout.ts';
 
 export interface DocxViewHandle {
@@ -91,7 +94,7 @@ function createView(container: HTMLElement, { title = 'docx', onZoom, onPage, on
   el.append(sizer);
   container.append(el);
 
-  const pages = { width: 0, height: 0, tops: [] as number[] };
+  const pages = { width: 0, height: 0, tops: [] as number[], places: new Map<string, number>() };
   let zoom = 1;
   let isFit = true;
   let page = 0;
@@ -130,6 +133,15 @@ function createView(container: HTMLElement, { title = 'docx', onZoom, onPage, on
   const step = (up: boolean) =>
     setZoom((up ? STEPS.find(at => at > zoom + 0.005) : STEPS.findLast(at => at < zoom - 0.005)) ?? zoom);
 
+  const scrollTo = (top: number) => {
+    el.scrollTop = Math.max(0, top * zoom - 12);
+  };
+  on(sheets, 'click', {
+    '.dxr-link': link => {
+      const top = pages.places.get(link.dataset.to!);
+      if (top !== undefined) scrollTo(top);
+    },
+  });
   el.addEventListener(
     'scroll',
     () => {
@@ -189,6 +201,14 @@ function createView(container: HTMLElement, { title = 'docx', onZoom, onPage, on
     frame.style.width = `${run.width}px`;
     frame.style.height = `${run.height}px`;
     sheets.append(frame);
+    for (const [name, top] of run.places) pages.places.set(name, pages.height + top);
+    append(
+      sheets,
+      html`${run.links.map(
+        ({ to, left, top, width, height }) =>
+          html`<a class="dxr-link" data-to="${to}" style="left:${left}px;top:${pages.height + top}px;width:${width}px;height:${height}px"></a>`,
+      )}`,
+    );
     pages.tops.push(...run.tops.map(top => pages.height + top));
     pages.width = run.width;
     pages.height += run.height;
@@ -231,7 +251,7 @@ function createView(container: HTMLElement, { title = 'docx', onZoom, onPage, on
     currentPage: () => Math.max(1, page),
     goToPage(number) {
       const index = Math.min(pages.tops.length, Math.max(1, Math.round(number) || 1)) - 1;
-      el.scrollTop = Math.max(0, pages.tops[index]! * zoom - 12);
+      scrollTo(pages.tops[index]!);
     },
   };
   return { handle, add, addAll, show: () => sheets.classList.add('dxr-on') };

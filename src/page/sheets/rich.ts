@@ -117,6 +117,7 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
     edits.forgetWritten();
     next.view.el.classList.remove('xr-next');
     next.view.setEditing(isEditing);
+    if (old) next.view.lastChange = old.lastChange;
     if (hasFocus) next.view.focus();
     if (edits.isDirty()) next.totals.takeOver();
     if (draft) next.view.box.resume(draft);
@@ -125,7 +126,12 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
 
   async function prepare(sheet: number) {
     await locks.prepare(sheet);
-    if (!isDestroyed) current.view.draw();
+    if (isDestroyed) return;
+    const dropped = edits.dropLocked(sheet);
+    for (const { r, c } of dropped) current.totals.edited(sheet, cellKey(r, c), undefined);
+    if (!dropped.length) return current.view.draw();
+    current.view.renewValues();
+    current.view.flash(t('fm.xr.readOnlyCell'));
   }
 
   swap(await mount());
@@ -145,7 +151,7 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
       if (!on) return;
       view.focus();
       view.flash(t('fm.xr.preparingEdit'));
-      void prepare(view.current).then(() => isDestroyed || view.flash(''));
+      void prepare(view.current).then(() => isDestroyed || view.endFlash(t('fm.xr.preparingEdit')));
     },
     place: () => ({ sheet: placeOf(current.book, current.view.state()) }),
     settle: () => current.view.box.settle(),

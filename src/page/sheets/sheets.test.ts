@@ -274,6 +274,8 @@ test('cells are chosen, copied and found by mouse and keyboard', skip, async t =
   await page.locator('.xr-stat', { hasText: 'Count: 2Sum: 146' }).waitFor();
   await press('Delete', 'Control+c');
   assert.equal(await page.evaluate(() => (globalThis as any).copied), '\r\n45\r\n\r\n');
+  await press('Control+z', 'Control+z');
+  assert.equal(await active(), 'D44: 100');
   await page.evaluate(() => handle.setEditing(false));
 
   // The same in a page that is enlarged as a whole.

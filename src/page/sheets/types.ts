@@ -75,6 +75,8 @@ export interface Sheet {
   maxC: number;
   /** More cells than can be held: the rest is missing. */
   truncated: boolean;
+  /** Cells whose style is locked can't be edited. */
+  isProtected: boolean;
   rowMeta: RowEntries;
   cols: ColumnEntry[];
   merges: RangeIndex<Range>;
@@ -384,6 +386,8 @@ export interface CellSource {
   formula(r: number, c: number): string;
   /** The number format, such as "dd/mm/yyyy". */
   format(r: number, c: number): string;
+  /** Whether the sheet protects the cell. */
+  isLocked?(r: number, c: number): boolean;
   /** The area of the array formula that fills the cell. */
   arrayRange(r: number, c: number): Range | null;
 }

@@ -1,6 +1,6 @@
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import { COLS, cellKey } from '../reader/references.ts';
-import type { CellSource, Range } from '../types.ts';
+import type { CellRef, CellSource, Range } from '../types.ts';
 import { baseEditValue, type CellEdit, parseInput, pasted } from './typed.ts';
 
 /** Edits by sheet and cell (`cellKey`), in the order in which they were made. */
@@ -39,7 +39,21 @@ export class CellEdits {
   canEdit(sheet: number, r: number, c: number): boolean {
     const source = this.deps.source(sheet);
     const isLocked = ({ r0, c0, r1, c1 }: Range) => r >= r0 && r <= r1 && c >= c0 && c <= c1;
-    return !!source && !source.arrayRange(r, c) && !this.deps.locked(sheet).some(isLocked);
+    const isFree = !!source && !source.isLocked?.(r, c) && !source.arrayRange(r, c);
+    return isFree && !this.deps.locked(sheet).some(isLocked);
+  }
+  /** Takes back what was typed into cells before it was known that they mustn't be edited. Answers where. */
+  dropLocked(sheet: number): CellRef[] {
+    const dropped: CellRef[] = [];
+    for (const layer of [this.pending, this.writing])
+      for (const key of [...(layer.get(sheet)?.keys() ?? [])]) {
+        const cell = { r: Math.floor(key / COLS), c: key % COLS };
+        if (this.canEdit(sheet, cell.r, cell.c)) continue;
+        remove(layer, sheet, key);
+        dropped.push(cell);
+      }
+    if (dropped.length) this.deps.changed();
+    return dropped;
   }
 
   /** The typed text of a cell that isn't written yet. */

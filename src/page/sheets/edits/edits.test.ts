@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { asStored, asWritten } from '../reader/function-names.ts';
 import { cellKey } from '../reader/references.ts';
 import { dateSerial, typedText } from '../reader/typed-numbers.ts';
-import type { CellSource } from '../types.ts';
+import type { CellSource, Range } from '../types.ts';
 import { CellEdits } from './cell-edits.ts';
 import { formulaFault } from './formula-fault.ts';
 import { type CellEdit, parseInput } from './typed.ts';
@@ -193,6 +193,21 @@ test('an edit begins with what the cell holds, and typing that again takes it ba
   }
   assert.equal(model.canEdit(1, 0, 0), false);
   assert.equal(model.isDirty(), false);
+});
+
+test('what was typed into a cell before it was known to be locked is taken back', () => {
+  const locked: Range[] = [];
+  const model = new CellEdits({
+    date1904: () => false,
+    locale: 'vi',
+    source: () => ({ ...source, isLocked: (r, c) => r === 3 && c === 0 }),
+    locked: () => locked,
+    changed: () => {},
+  });
+  for (const r of [1, 2, 3]) model.commit(0, r, 0, 'x');
+  locked.push({ r0: 1, c0: 0, r1: 1, c1: 5 });
+  assert.deepEqual(model.dropLocked(0), [{ r: 1, c: 0 }]);
+  assert.deepEqual(written(model.beginWrite()), [[cellKey(2, 0), 'x']]);
 });
 
 test('what is typed while a save is at work is neither lost nor taken for saved', () => {

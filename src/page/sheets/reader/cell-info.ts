@@ -99,6 +99,7 @@ export function sourceOf(book: Book, sheet: Sheet): CellSource {
       const { fmt, quotePrefix } = book.xf(styleAt(sheet, r, c));
       return quotePrefix ? '@' : fmt;
     },
+    isLocked: (r, c) => sheet.isProtected && book.xf(styleAt(sheet, r, c)).locked,
     arrayRange: (r, c) => cells.arrays.at(r, c) ?? null,
   };
 }

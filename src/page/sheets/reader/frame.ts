@@ -28,6 +28,7 @@ export function readFrame(worksheet: Node, sheet: Sheet) {
       };
     })
     .sort((a, b) => a.min - b.min);
+  sheet.isProtected = bool(kid(worksheet, 'sheetProtection')?.a.get('sheet'), false);
   sheet.view = readView(kid(kid(worksheet, 'sheetViews'), 'sheetView'));
 }
 

@@ -115,6 +115,14 @@ test('a cell format says all about the look of its cells', async () => {
   assert.deepEqual([...book.env.tableStyles.get('constructor')!.keys()], ['headerRow']);
 });
 
+test('a look that is written twice counts once', async () => {
+  const font = (name: string) => `<font><name val="${name}"/></font>`;
+  const twice = `<mc:AlternateContent><mc:Choice Requires="hs">${font('Mới')}</mc:Choice><mc:Fallback>${font('Cũ')}</mc:Fallback></mc:AlternateContent>`;
+  const styles = `<fonts>${font('Một')}${twice}${font('Hai')}</fonts><cellXfs><xf fontId="1"/><xf fontId="2"/></cellXfs>`;
+  const book = await openBook(await workbook({ styles }));
+  assert.deepEqual([book.xf(0).font.name, book.xf(1).font.name], ['Cũ', 'Hai']);
+});
+
 test('without styles, cells look as in an empty workbook', async () => {
   const { font, fmt, h, v, hasBox } = (await openBook(await workbook())).xf(0);
   assert.deepEqual(

@@ -154,7 +154,12 @@ export interface Styles {
 /** Also puts the workbook's own palette, its table styles and its usual font into `env`. */
 export function parseStyles(part: XmlElement | undefined, env: BookEnv): Styles {
   const root = find(part, 'styleSheet');
-  const list = (name: string, child: string) => kids(kid(root, name), child).slice(0, LIM.styles);
+  // Newer programs write some twice: for themselves, and as all others know them. They count once.
+  const list = (name: string, child: string) =>
+    (kid(root, name)?.k ?? [])
+      .flatMap(node => (node.n === 'AlternateContent' ? (kid(node, 'Fallback')?.k ?? []) : node))
+      .filter(({ n }) => n === child)
+      .slice(0, LIM.styles);
   // First of all, since fonts, fills and borders name its colours.
   const palette = kids(kid(kid(root, 'colors'), 'indexedColors'), 'rgbColor');
   if (palette.length) env.indexed = INDEXED.map((usual, i) => rgbHex(palette[i]?.a.get('rgb')) ?? usual);

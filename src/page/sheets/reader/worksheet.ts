@@ -68,6 +68,7 @@ const emptySheet = (book: OpenBook, index: number): Sheet => ({
   maxR: -1,
   maxC: -1,
   truncated: false,
+  isProtected: false,
   rowMeta: new RowTable(rowListsOf(new Map())),
   cols: [],
   merges: new DisjointRanges(),

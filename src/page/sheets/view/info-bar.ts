@@ -100,6 +100,10 @@ export class InfoBar {
     this.redraw();
     if (text) this.timer = setTimeout(() => this.flash(''), FLASH_MS);
   }
+  /** Ends it, unless something else was said since. */
+  endFlash(text: string) {
+    if (this.flashed === text) this.flash('');
+  }
   stop() {
     clearTimeout(this.timer);
   }

@@ -84,8 +84,9 @@ export class Keys {
     else if (key === '=' || key === '+') view.stepZoom(1);
     else if (key === '-') view.stepZoom(-1);
     else if (key === '0') view.setZoom(100);
-    else if (!/^[zy]$/i.test(key)) {
-      // Those two would take back what was typed elsewhere in the window.
+    else if (key.toLowerCase() === 'z') view.takeBack();
+    else if (key.toLowerCase() !== 'y') {
+      // It would bring back what was typed elsewhere in the window.
       if (key === 'Escape') this.escape();
       if (key.toLowerCase() === 'c') this.expectCopy();
       return false;

@@ -46,6 +46,12 @@ export interface ViewOptions {
   onSheet?(sheet: Sheet): void;
 }
 
+/** What several cells held before and after they were changed at once, as one would type it. */
+interface Change {
+  sheet: number;
+  cells: (CellRef & { before: string; after: string })[];
+}
+
 const UNCHANGED: ReadonlyMap<number, Scalar> = new Map();
 const ZOOMS = [25, 33, 50, 67, 75, 80, 90, 100, 110, 125, 150, 175, 200, 250, 300, 400];
 const MOST_CLEARED = 10_000;
@@ -61,6 +67,7 @@ export class SheetView {
   readonly paper = new Paper(this.frame);
   selection: Selection = selectOneAt({ r: 0, c: 0 });
   copied: Range | null = null;
+  lastChange: Change | null = null;
   /** The selected tab. */
   current = -1;
   readonly box: EditBox;
@@ -333,6 +340,10 @@ export class SheetView {
     this.info.flash(text);
   }
 
+  endFlash(text: string) {
+    this.info.endFlash(text);
+  }
+
   // --- Selection
 
   select(cell: CellRef, { extend = false, show = true } = {}) {
@@ -416,11 +427,34 @@ export class SheetView {
     if (!this.isEditing || !editor) return;
     const { range } = this.selection;
     if (cellsIn(range) > MOST_CLEARED) return this.flash(t('fm.xr.copyTooBig'));
+    const cells: CellRef[] = [];
     for (let r = range.r0; r <= range.r1; r++)
       for (let c = range.c0; c <= range.c1; c++)
         if (isSeen(this.shown!, { r, c }) && editor.canEdit(r, c) && editor.editValue(r, c))
-          editor.commit(r, c, '');
+          cells.push({ r, c });
+    this.changeCells(cells, ({ r, c }) => editor.commit(r, c, ''));
     this.refreshRows(range.r0, range.r1);
+  }
+
+  /** Several cells at once; only that can be taken back. */
+  private changeCells(cells: CellRef[], change: (cell: CellRef, index: number) => void) {
+    const editor = this.options.editor!;
+    const textOf = ({ r, c }: CellRef) => editor.editValue(r, c);
+    const before = cells.map(textOf);
+    cells.forEach(change);
+    const changed = cells.map((cell, i) => ({ ...cell, before: before[i]!, after: textOf(cell) }));
+    if (cells.length) this.lastChange = { sheet: this.current, cells: changed };
+  }
+  /** What was typed over since stays. */
+  takeBack() {
+    const { lastChange, shown } = this;
+    const { editor } = this.options;
+    if (!this.isEditing || !editor || !shown || lastChange?.sheet !== this.current) return;
+    this.lastChange = null;
+    for (const { r, c, before, after } of lastChange.cells)
+      if (editor.editValue(r, c) === after) editor.commit(r, c, before);
+    this.select(lastChange.cells[0]!);
+    this.refreshRows(0, shown.plan.R - 1);
   }
 
   /** From the active cell on. As with clearing, what a filter hides stays as it is. */
@@ -431,13 +465,15 @@ export class SheetView {
     const columns = Math.max(...cells.map(row => row.length));
     if (cells.length * columns > MOST_CLEARED) return this.flash(t('fm.xr.copyTooBig'));
     const { active } = this.selection;
+    const places: (CellRef & { cell: CopiedCell })[] = [];
     let [last, isRefused] = [active, false];
     for (let r = active.r, i = 0; i < cells.length && r < plan.R; r = plan.rowBelow(r), i++)
       for (let c = active.c, k = 0; k < cells[i]!.length && c < plan.C; c = plan.columnBehind(c), k++) {
         last = { r, c: Math.max(c, last.c) };
-        if (editor.canEdit(r, c)) editor.paste(r, c, cells[i]![k]!);
+        if (editor.canEdit(r, c)) places.push({ r, c, cell: cells[i]![k]! });
         else isRefused = true;
       }
+    this.changeCells(places, ({ r, c }, i) => editor.paste(r, c, places[i]!.cell));
     this.selection = extendTo(this.shown!.sheet, selectOneAt(active), last);
     this.refreshRows(active.r, last.r);
     if (isRefused) this.flash(t('fm.xr.readOnlyCell'));

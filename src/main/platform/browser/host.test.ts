@@ -51,7 +51,7 @@ function openBus(folder: string, hear: (text: string) => void) {
     Buffer.from('default\0'),
   ]);
   const bus = createServer(socket => {
-    socket.write('OK 0\r\n');
+    socket.unref().write('OK 0\r\n');
     socket.on('data', data => {
       hear(data.toString());
       const call = data.lastIndexOf(bytes('6c010001'));
@@ -257,6 +257,7 @@ test('with the window closed the desktop shows notices, and it opens again once'
     const notice = { title: 'An', body: 'C:\\new <b>', icon: '', silent: false };
     platform.notify({ ...notice, click: () => clicked(heard) });
   });
+  delete process.env.DBUS_SESSION_BUS_ADDRESS; // the browser would wait for its answers
   assert.match(told, /\0An\0.*C:\\new &#60;b&#62;/s);
 
   await Promise.all([window.show(), window.show()]);

@@ -102,9 +102,15 @@ function connect(token: string) {
     document.documentElement.style.zoom = String(factor);
     dispatchEvent(new Event('resize')); // as a window does that zooms by itself: the columns have less room
   });
-  async function showNotice({ id, title, ...options }: { id: number; title: string; body: string }) {
+  interface SentNotice extends Pick<NotificationOptions, 'body' | 'silent'> {
+    id: number;
+    title: string;
+    about?: string;
+  }
+  async function showNotice({ id, title, about, ...options }: SentNotice) {
     if ((await Notification.requestPermission()) !== 'granted') return;
-    const notice = new Notification(title, { ...options, icon: '/favicon.ico' });
+    const replacing = about && { tag: about, renotify: true };
+    const notice = new Notification(title, { ...options, ...replacing, icon: '/favicon.ico' });
     notice.onclick = () => {
       window.focus();
       notice.close();

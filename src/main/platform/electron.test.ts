@@ -167,6 +167,10 @@ class Notification extends EventEmitter {
     Notification.lastId = id;
   }
   show() {}
+  close() {
+    note('closed');
+    this.emit('close', { reason: 'applicationHidden' });
+  }
 }
 const net = {
   async fetch(url: string, { redirect = 'follow' } = {}) {
@@ -398,6 +402,22 @@ test('a notice can be clicked in the notification centre until it is dismissed',
   void platform.lock(() => note('raise'));
   tell('of-an-earlier-run');
   assert.deepEqual(took(), ['raise']);
+});
+
+test('a notice of a chat replaces the one before it', async () => {
+  const { platform } = await open();
+  const tell = (about?: string) => {
+    platform.notify({ title: 'An', body: 'Chào', icon: '', silent: false, about });
+    return took();
+  };
+  assert.deepEqual(['an', 'binh', undefined, undefined, 'an', 'an'].map(tell), [
+    [],
+    [],
+    [],
+    [],
+    ['closed'],
+    ['closed'],
+  ]);
 });
 
 test('answers and events reach the page in their order, and a frame gets none', async () => {

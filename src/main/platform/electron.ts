@@ -36,6 +36,7 @@ import {
   type EditTexts,
   type Handlers,
   HIDDEN,
+  type Notice,
   type Platform,
   type WindowColors,
   type WindowOptions,
@@ -93,7 +94,7 @@ export function electronPlatform({
   let mayQuit = () => true;
   let raise = () => {};
   /** By ids that Windows tells with a click. One that nothing holds is collected, and its own event lost. */
-  const notices = new Map<string, { notice: Notification; click: (() => void) | undefined }>();
+  const notices = new Map<string, { notice: Notification } & Pick<Notice, 'about' | 'click'>>();
   function clickNotice(id: string) {
     const { click } = notices.get(id) ?? {};
     notices.delete(id);
@@ -236,11 +237,12 @@ export function electronPlatform({
         },
       };
     },
-    notify({ click, ...texts }) {
+    notify({ about, click, ...texts }) {
+      for (const earlier of notices.values()) if (about && earlier.about === about) earlier.notice.close();
       const id = randomUUID();
       const notice = new Notification({ ...texts, id });
       const forget = () => void notices.delete(id);
-      notices.set(id, { notice, click });
+      notices.set(id, { notice, about, click });
       if (notices.size > NOTICES_HELD) notices.delete(notices.keys().next().value!);
       notice.on('click', () => clickNotice(id));
       // After its time on the screen it lies in the notification centre, where it can still be clicked.

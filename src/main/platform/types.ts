@@ -132,6 +132,8 @@ export interface Notice {
   body: string;
   icon: string;
   silent: boolean;
+  /** It takes the place of an earlier one about the same. */
+  about?: string;
   click?: () => void;
 }
 export interface Theme {

@@ -6,6 +6,8 @@ import { type Flags, inDnd, notifySettings } from './notify-settings.ts';
 export interface NoticeDraft {
   title: string;
   body: string;
+  /** The chat that it tells of: a later notice of that one replaces it. */
+  about?: string;
   /** Runs after a click has brought the window up; without it a click does nothing. */
   open?: () => void;
   /** Flashes the taskbar button until the window gets the focus. */
@@ -32,11 +34,11 @@ export function createNotices(deps: {
       const { enabled, dnd } = settings();
       return enabled && !inDnd(dnd, new Date(deps.now()));
     },
-    raise({ title, body, open, flash }: NoticeDraft) {
+    raise({ title, body, about, open, flash }: NoticeDraft) {
       const click = open && (() => void deps.window.raise().then(open));
       try {
         const texts = { title: shown(title), body: shown(body) };
-        deps.platform.notify({ ...texts, icon: deps.icon, silent: !settings().sound, click });
+        deps.platform.notify({ ...texts, about, icon: deps.icon, silent: !settings().sound, click });
       } catch (error) {
         // What it tells of is in the window too, and stays marked as announced.
         console.error('[notify]', (error as Error).message);

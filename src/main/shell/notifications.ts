@@ -86,6 +86,7 @@ export function createNotifications(deps: {
     notices.raise({
       title: titleOf(message, mentioned),
       body: notices.settings().hideContent ? t('notify.hiddenBody') : bodyOf(message),
+      about: message.peerId,
       open: openChat(message.peerId),
       flash: true,
     });

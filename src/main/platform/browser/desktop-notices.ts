@@ -5,17 +5,17 @@ import { decode, encodeCall, sizeOf, Values } from './message-bus.ts';
 const BUS = 'org.freedesktop.DBus';
 const NOTICES = 'org.freedesktop.Notifications';
 const UNTIL_THE_DESKTOP_HIDES_IT = -1;
-/** Older notices can't be clicked any more. */
-const MAX_CLICKS = 100;
+/** Older notices can neither be clicked nor replaced any more. */
+const MAX_SHOWN = 100;
 
 /**
  * Shows notices on a Linux desktop. A program that does it would take their text as an argument, which every user of the
  * computer can read, and a thousand messages would start it a thousand times.
  */
 export function createDesktopNotices(): (notice: Notice) => void {
-  /** What a click does, by the call that shows the notice until the desktop answers with an id, then by that. */
-  const asked = new Map<number, () => void>();
-  const shown = new Map<number, () => void>();
+  /** By the call that shows them until the desktop answers with an id, then by that. */
+  const asked = new Map<number, Notice>();
+  const shown = new Map<number, Notice>();
   let bus: Socket | undefined;
   let calls = 0;
 
@@ -52,20 +52,22 @@ export function createDesktopNotices(): (notice: Notice) => void {
 
   function hear(message: Buffer): void {
     const { member, answers = 0, values } = decode(message);
-    const click = asked.get(answers);
-    if (click && values.length === 4) shown.set(values.readUInt32LE(), click);
+    const notice = asked.get(answers);
+    if (notice && values.length === 4) shown.set(values.readUInt32LE(), notice);
     asked.delete(answers);
-    if (shown.size > MAX_CLICKS) shown.delete(shown.keys().next().value!);
-    if (member === 'ActionInvoked') shown.get(values.readUInt32LE())?.();
+    if (shown.size > MAX_SHOWN) shown.delete(shown.keys().next().value!);
+    if (member === 'ActionInvoked') shown.get(values.readUInt32LE())?.click?.();
   }
 
-  return ({ title, body, icon, click }) => {
+  return notice => {
+    const { title, body, icon, about, click } = notice;
     bus ??= open();
-    const values = new Values().text('Talvero').number(0).text(icon).text(title).text(plain(body));
+    const [replaced = 0] = [...shown].findLast(([, earlier]) => about && earlier.about === about) ?? [];
+    const values = new Values().text('Talvero').number(replaced).text(icon).text(title).text(plain(body));
     values.list(4, actions => click && actions.text('default').text('Open')).list(8);
     values.number(UNTIL_THE_DESKTOP_HIDES_IT);
     bus.write(encodeCall(++calls, NOTICES, 'Notify', 'susssasa{sv}i', values));
-    if (click) asked.set(calls, click);
+    asked.set(calls, notice);
   };
 }
 

@@ -105,10 +105,10 @@ export function browserPlatform(options: {
     for (const notice of waiting) notify(notice);
   }
   function notify(notice: Notice) {
-    const { title, body, silent } = notice;
+    const { title, body, silent, about } = notice;
     if (window.connected) {
       notices.set(++lastNotice, notice);
-      window.send('host.notice', { id: lastNotice, title, body, silent });
+      window.send('host.notice', { id: lastNotice, title, body, silent, about });
     } else if (early) {
       if (early.length < EARLY_HELD) early.push(notice);
     } else if (process.platform === 'linux') notifyDesktop(notice);

@@ -1,0 +1,46 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openScripted } from '../../../../test/kit/demo.ts';
+import { withoutBrowser } from '../../../../test/kit/page.ts';
+
+declare const talvero: any;
+/** The documents that the colleague was asked for. */
+declare const previewed: string[];
+
+test("a colleague's folder and document are as they were when the user comes back", {
+  skip: withoutBrowser,
+}, async t => {
+  const { page } = await openScripted(t, () => {
+    const { remote } = talvero.fm;
+    const { preview } = remote;
+    Object.assign(globalThis, { previewed: [] });
+    remote.preview = async (...file: string[]) => {
+      previewed.push(file[2]!);
+      return previewed.length > 1 ? preview(...file) : { ok: false, error: 'busy', retryMs: 1 };
+    };
+    remote.readText = async () => ({ ok: true, text: 'a line\n'.repeat(500), mtimeMs: 1 });
+  });
+  await page.click('#railFiles');
+  await page.getByRole('tab', { name: 'Colleagues' }).click();
+  for (const place of ['Máy Kế toán', 'Hồ sơ kế toán', 'Chứng từ lớn'])
+    await page.getByText(place).first().click();
+  const list = page.locator('#remoteList');
+  const row = list.getByText('Chung tu 00100.txt');
+  await list.getByText('Chung tu 00001').waitFor();
+  await list.evaluate(element => element.scrollTo(0, 4_500));
+  await page.clock.install();
+  await row.click();
+  // A colleague who has no time is asked again without a word from the user.
+  await page.getByText('Máy Kế toán is busy').waitFor();
+  await page.clock.fastForward(2_000);
+  const text = page.locator('#remoteBody .fv-text');
+  await text.evaluate(element => element.scrollTo(0, 700));
+
+  await page.click('#railChat');
+  await row.waitFor({ state: 'hidden' });
+  await page.click('#railFiles');
+  await row.waitFor();
+  const places = await Promise.all([list, text].map(at => at.evaluate(({ scrollTop }) => scrollTop)));
+  assert.deepEqual(places, [4_500, 700]);
+  assert.equal(await page.evaluate(() => previewed.length), 2);
+});

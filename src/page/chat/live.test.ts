@@ -75,16 +75,16 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
   await t.test('rows change places only when nobody is about to press one', async () => {
     const order = () =>
       page.locator('#chatList [data-chat]').evaluateAll(rows => rows.map(one => (one as any).dataset.chat));
-    const before = await order();
-    const [last, aimed] = before.slice(-2).reverse();
+    const [aimed, last] = ['5', '6'];
     await row(aimed).hover();
     await page.mouse.down();
+    const before = await order();
     await tell('onMessageNew', message(last, 'now'));
     await row(last).getByText('now').waitFor();
     assert.deepEqual(await order(), before);
     await page.mouse.up();
     await row(aimed).and(page.locator('[aria-current="true"]')).waitFor();
-    await eventually(async () => assert.ok((await order()).indexOf(last) < before.indexOf(last)));
+    await eventually(async () => assert.ok((await order()).indexOf(last) < (await order()).indexOf(aimed)));
     await row('4').click();
     await calls();
   });
@@ -132,6 +132,15 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
       await row('4').locator('.badge').waitFor({ state: 'detached' });
       assert.deepEqual(await calls(), ['markRead 4']);
     }
+  });
+
+  await t.test('nothing is read below a dialog, a document or a photo', async () => {
+    await page.click('#taskBtn');
+    await arrive('4', 'below', 1);
+    assert.deepEqual(await calls(), []);
+    await page.keyboard.press('Escape');
+    await row('4').locator('.badge').waitFor({ state: 'detached' });
+    assert.deepEqual(await calls(), ['markRead 4']);
   });
 
   await t.test('a task goes back to what it was when its change is taken back', async () => {
@@ -199,6 +208,21 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     assert.equal(await isPaused(), false);
     await tell('onMessageDeleted', { id: 'voice', peerId: '4' });
     assert.equal(await isPaused(), true);
+  });
+
+  await t.test('who writes after a line that was taken back is still named', async () => {
+    await row('3').click();
+    const [an, binh] = ['An', 'Bình'].map(senderName => ({ from: senderName, senderName }));
+    await tell('onMessageNew', message('3', 'first', an));
+    await tell(
+      'onMessageNew',
+      message('3', 'line', { ...an, kind: 'pin', pin: { refId: 'first', on: true } }),
+    );
+    await tell('onMessageNew', message('3', 'second', binh));
+    await tell('onMessageDeleted', { id: 'line', peerId: '3' });
+    await timeline.locator('[data-id="line"] .recalled').waitFor();
+    assert.ok(await timeline.locator('[data-id="second"] .msg-sender').isVisible());
+    await row('4').click();
   });
 
   await t.test('who is removed from a group can no longer answer its cards', async () => {
@@ -291,10 +315,15 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
   });
 
   await t.test('a window that is never closed knows that another day has begun', async () => {
+    const task = { taskId: 'due', title: 'Báo giá', status: 'open', deadline: Date.now() + 3_600_000 };
+    await tell('onMessageNew', message('4', 'due', { kind: 'task', text: '', task }));
+    const overdue = timeline.locator('[data-id="due"] .overdue');
+    assert.equal(await overdue.count(), 0);
     const days = () => timeline.locator('.day').allTextContents();
     assert.equal((await days()).at(-1), 'Today');
     await page.clock.setFixedTime(Date.now() + 86_400_000);
     await page.evaluate(() => (globalThis as any).passMinute());
     assert.equal((await days()).at(-1), 'Yesterday');
+    assert.equal(await overdue.count(), 1);
   });
 });

@@ -18,12 +18,12 @@ import {
 } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { render } from '../ui/render.ts';
+import { redrawBlocks } from './blocks.ts';
 import { downloadText, percentOf } from './cards/file.ts';
 import { messageById } from './log.ts';
 import { previewText } from './preview.ts';
 import { areMessagesSeen, markSeen } from './reading.ts';
 import { appendMessage, insertMessage, refreshBubble, rowOf } from './timeline.ts';
-import { renameDays } from './units.ts';
 
 /** Called once, before the page reads its lists. */
 export function startLiveUpdates() {
@@ -38,7 +38,8 @@ export function startLiveUpdates() {
 /** What the clock alone changes: who was seen how long ago, what is overdue, whose birthday it is, and "today". */
 function timePassed() {
   stateChanged();
-  renameDays(document.getElementById('messages')!);
+  const chat = activeChat();
+  if (chat) redrawBlocks(chat);
 }
 
 function peerUpdated(peer: PeerEntry) {

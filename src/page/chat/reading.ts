@@ -5,9 +5,14 @@ import { API, type ChatRecord, quietly } from '../state.ts';
 /** Whether the open conversation is on the screen, and not behind another one. */
 export const isChatSeen = (): boolean => document.getElementById('chatView')!.checkVisibility();
 
-/** The pictures of a call may cover its messages, and the window may be minimised. */
+/**
+ * A document, a photo or a dialog may lie over its messages, and the pictures of a call may cover them. The window may
+ * be minimised.
+ */
 export const areMessagesSeen = (): boolean =>
-  isWindowShown() && document.getElementById('messages')!.checkVisibility({ visibilityProperty: true });
+  isWindowShown() &&
+  !document.getElementById('app')!.inert &&
+  document.getElementById('messages')!.checkVisibility({ visibilityProperty: true });
 
 /** Nothing waits any more in a chat whose messages can be seen, and their author hears of it, but for a group. */
 export function markSeen(chat: ChatRecord) {

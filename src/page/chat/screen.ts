@@ -47,6 +47,8 @@ export function setUpChatScreen() {
   setUpTimeline();
   setUpEmptyChat();
   windowChanged.on(seeChat);
+  // Something lay over the messages.
+  new MutationObserver(seeChat).observe(document.getElementById('app')!, { attributeFilter: ['inert'] });
   addScreen('chat', {
     show: seeChat,
     badge: unread,

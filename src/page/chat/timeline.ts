@@ -219,7 +219,9 @@ export function refreshBubble(chatId: string, messageId: string) {
   if (chat?.id !== chatId) return;
   const row = rowOf(messageId);
   const message = messageById(chat, messageId);
-  if (message && row?.classList.contains('msg-row') && !albumOf(chat, message))
+  // A line that was taken back becomes a bubble: then the message below it may need its name.
+  const isOther = row?.classList.contains('service') && message?.deleted;
+  if (message && row?.classList.contains('msg-row') && !isOther && !albumOf(chat, message))
     return replace(row, unitHtml(message, row.classList.contains('tail')));
   const held = message ?? messagesOf(row?.closest('.msg-block')).find(one => one.id === messageId);
   const next = !message && row?.contains(document.activeElement) && besideRow(row);

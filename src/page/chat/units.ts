@@ -4,7 +4,6 @@ import { senderOf } from '../people.ts';
 import type { ChatRecord } from '../state.ts';
 import { dayLabel } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
-import { replace } from '../ui/render.ts';
 import { albumCardHtml } from './cards/album.ts';
 import { bubbleHtml } from './cards/index.ts';
 import { albumPhotos } from './log.ts';
@@ -47,12 +46,6 @@ const isTail = (unit: Unit, next: Unit | undefined): boolean => {
 
 export const dayHtml = (ts: number): Html =>
   html`<div class="day" data-time="${ts}"><span>${dayLabel(ts)}</span></div>`;
-
-/** After midnight "today" is called "yesterday". */
-export function renameDays(timeline: Element) {
-  for (const line of timeline.querySelectorAll<HTMLElement>('.day'))
-    replace(line, dayHtml(Number(line.dataset.time)));
-}
 
 export const unitHtml = (unit: Unit, tail: boolean): Html =>
   isAlbum(unit) ? albumCardHtml(unit, tail) : bubbleHtml(unit, tail);

@@ -90,7 +90,13 @@ test('documents are found by what they say, also after a new start', async t => 
   });
   const { files, chunks, skipped, errors, roots, problems } = desk.index.status();
   assert.deepEqual([files, chunks, skipped, errors, roots], [2, 2, 2, 1, ['documents']]);
-  assert.deepEqual(problems, [{ name: 'broken.pdf', reason: 'corrupt' }]);
+  assert.deepEqual(
+    problems.sort((a, b) => (a.name < b.name ? -1 : 1)),
+    [
+      { name: 'broken.pdf', reason: 'corrupt' },
+      { name: 'empty.txt', reason: 'empty' },
+    ],
+  );
   assert.equal(desk.heard.at(-1)!.running, false);
 
   const found = await desk.index.search('tien coc o da nang');
@@ -295,8 +301,8 @@ test('a full index takes what fits, and the rest once there is room', async t =>
   for (let i = 0; i < 6; i++) desk.put(`${i}.txt`, 'beta');
   assert.equal((await desk.refresh()).files, 1);
   const { chunks, limitHit, problems } = desk.index.status();
-  assert.deepEqual([chunks, limitHit, problems.length], [4, true, 6]);
-  assert.equal(problems[0]!.reason, 'limit');
+  assert.deepEqual([chunks, limitHit, problems.length], [4, true, 7]);
+  assert.deepEqual([problems[0]!.reason, problems.at(-1)], ['limit', { name: 'a.txt', reason: 'truncated' }]);
   rmSync(desk.path('a.txt'));
   assert.equal((await desk.refresh()).files, 4);
   assert.equal(desk.index.status().total, 4); // and not all that are left out

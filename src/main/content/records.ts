@@ -38,7 +38,14 @@ export const NO_PASSAGES = {
 
 export type IndexSummary = Pick<DocIndexStatus, 'files' | 'chunks' | 'skipped' | 'errors' | 'problems'>;
 
-const MAX_PROBLEMS = 30;
+/** Why a search doesn't find all that a document says: the user would think that it isn't there. */
+function problemOf({ status, reason }: IndexFileRecord): string | undefined {
+  if (status === 'error') return reason ?? 'failed';
+  if (status === 'skip') return reason === 'unsupported' ? undefined : (reason ?? 'skip');
+  return status === 'empty' ? 'empty' : reason;
+}
+
+const MAX_PROBLEMS = 100;
 const COUNTED = { ok: 'files', empty: 'skipped', skip: 'skipped', error: 'errors' } as const;
 
 /** All records in the order in which their documents came in, counted as they change. */
@@ -66,10 +73,8 @@ export class IndexRecords {
     if (before) this.#count(before, -1);
     this.#records.set(record.id, record);
     this.#count(record, 1);
-    const { id, name, status, reason } = record;
-    if (status === 'error') this.#problems.set(id, { name, reason: reason ?? 'failed' });
-    else if (status === 'skip' && reason !== 'unsupported')
-      this.#problems.set(id, { name, reason: reason ?? 'skip' });
+    const problem = problemOf(record);
+    if (problem) this.#problems.set(record.id, { name: record.name, reason: problem });
     return before;
   }
 

@@ -8,11 +8,17 @@ import { createReminders } from './reminders.ts';
 const NOW = new Date(2026, 2, 5, 9).getTime();
 const DAY_MS = 86_400_000;
 
+const event = (msgId: string, at = NOW, myStatus: 'no' | null = null) => ({
+  msgId,
+  at,
+  answers: { counts: { going: 0, maybe: 0, no: 0 }, myStatus },
+});
+const EVENTS = [event('meeting'), event('declined', NOW, 'no'), event('slept through', NOW - 31 * 60_000)];
+
 function reminders(t: TestContext, stored: Reminder[] = []) {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: NOW });
   const parts = shellParts({ flags: { 'notify.enabled': '0', 'notify.dnd': '00:00-23:59' } });
   let list = stored;
-  const events = ['meeting', 'called off', 'declined'];
   const component = createReminders({
     ...parts,
     now: Date.now,
@@ -23,13 +29,10 @@ function reminders(t: TestContext, stored: Reminder[] = []) {
         list = list.filter(reminder => reminder.id !== id);
       },
       getById: id =>
-        events.includes(id)
+        id === 'called off' || EVENTS.some(({ msgId }) => msgId === id)
           ? message({ id, kind: 'event', event: { eventId: id, title: id, at: NOW } })
           : undefined,
-      getMessages: () => [
-        message({ out: true, kind: 'event-rsvp', eventRsvp: { eventId: 'declined', status: 'no' } }),
-      ],
-      getEvents: () => [{ msgId: 'meeting' }, { msgId: 'declined' }],
+      getEvents: () => EVENTS,
     },
   });
   return { ...parts, ...component, bodies: () => parts.shown.map(({ body }) => body) };
@@ -57,15 +60,19 @@ test('a far reminder fires at its time, and an earlier one added later comes fir
   assert.deepEqual(bodies(), ['near', 'far']);
 });
 
-test('nobody is reminded of an event that was called off, or of one that they have declined', t => {
+test('nobody is reminded of an event that was called off, or declined, or is over', t => {
   const stored = ['meeting', 'called off', 'declined', 'talk'].map(msgId => ({
     ...reminder(msgId, NOW),
     msgId,
   }));
+  stored.push(
+    { ...reminder('Coming up', NOW - 46 * 60_000), msgId: 'slept through' },
+    { ...reminder('How was it?', NOW + 1), msgId: 'slept through' },
+  );
   const { arm, bodies } = reminders(t, stored);
   arm();
   for (const _ of stored) t.mock.timers.tick(1);
-  assert.deepEqual(bodies(), ['meeting', 'talk']);
+  assert.deepEqual(bodies(), ['meeting', 'talk', 'How was it?']);
 });
 
 test('a reminder opens its chat, and one without a real time or text is refused', async t => {
@@ -81,4 +88,9 @@ test('a reminder opens its chat, and one without a real time or text is refused'
   t.mock.timers.tick(1);
   await shown[0]?.click?.();
   assert.deepEqual(events, [['onReminderFired', kept], ['raised'], ['onOpenChat', 'binh']]);
+
+  add({ at: NOW + 2, text: 'Khám răng', chatId: 'self', msgId: 'meeting' });
+  t.mock.timers.tick(1);
+  await shown[1]?.click?.();
+  assert.deepEqual(events.at(-1), ['onOpenDay', NOW], 'the personal calendar has no conversation');
 });

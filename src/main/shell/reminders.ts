@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto';
 import type { ToPage } from '../../shared/bridge/index.ts';
 import type { Reminder } from '../../shared/bridge/shell.ts';
 import { fields } from '../../shared/fields.ts';
+import { SELF_CHAT_ID } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import { eventStateOf } from '../../shared/messages/tallies.ts';
-import type { EventView } from '../../shared/messages/views.ts';
+import { type EventView, isOver } from '../../shared/messages/views.ts';
 import { createAlarm } from './alarm.ts';
 import type { Translate } from './localizer.ts';
 import type { Notices } from './notices.ts';
@@ -17,13 +17,12 @@ export function createReminders(deps: {
     addReminder: (reminder: Reminder) => void;
     removeReminder: (id: string) => void;
     getById: (messageId: string) => StoredMessage | undefined;
-    getMessages: (chatId: string) => StoredMessage[];
-    getEvents: () => Pick<EventView, 'msgId'>[];
+    getEvents: () => Pick<EventView, 'msgId' | 'at' | 'answers'>[];
   };
   notices: Pick<Notices, 'raise'>;
   t: Translate;
   now: () => number;
-  toPage: Pick<ToPage, 'onOpenChat' | 'onReminderFired'>;
+  toPage: Pick<ToPage, 'onOpenChat' | 'onOpenDay' | 'onReminderFired'>;
 }) {
   const { store, toPage } = deps;
   const alarm = createAlarm(deps.now);
@@ -38,22 +37,31 @@ export function createReminders(deps: {
     });
   }
 
-  /** Not when an event was called off, its group was left, or the user has said no since. */
-  function isWanted({ msgId = '', chatId = '' }: Reminder): boolean {
+  /**
+   * Not when an event was called off, its group was left, or the user has said no since; nor when the computer has slept
+   * through it, unless the reminder was meant for afterwards.
+   */
+  function isWanted({ msgId = '', at }: Reminder): boolean {
+    if (store.getById(msgId)?.kind !== 'event') return true;
+    const event = store.getEvents().find(event => event.msgId === msgId);
+    if (!event || event.answers.myStatus === 'no') return false;
+    return at > event.at || !isOver(event, deps.now());
+  }
+
+  /** The personal calendar has no conversation; there the event stands on its day. */
+  function open({ chatId, msgId = '' }: Reminder) {
     const about = store.getById(msgId);
-    if (about?.kind !== 'event') return true;
-    const { myStatus } = eventStateOf(store.getMessages(chatId), about.event.eventId);
-    return myStatus !== 'no' && store.getEvents().some(event => event.msgId === msgId);
+    if (chatId !== SELF_CHAT_ID) return void (chatId && toPage.onOpenChat(chatId));
+    if (about?.kind === 'event') toPage.onOpenDay(about.event.at);
   }
 
   function fire(reminder: Reminder) {
-    const { chatId } = reminder;
     store.removeReminder(reminder.id);
     if (!isWanted(reminder)) return;
     deps.notices.raise({
       title: deps.t('notify.reminderTitle'),
       body: reminder.text,
-      open: () => chatId && toPage.onOpenChat(chatId),
+      open: () => open(reminder),
       flash: true,
     });
     toPage.onReminderFired(reminder);

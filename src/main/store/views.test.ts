@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type Fields, openStore } from '../../../test/kit/store.ts';
+import type { RsvpStatus } from '../../shared/messages/kinds.ts';
 import type { TaskBody, TaskUpdate } from '../../shared/messages/tasks.ts';
 
 const ids = (messages: { id: string }[]) => messages.map(({ id }) => id).join(' ');
@@ -111,6 +112,23 @@ test('events, activity and the chat list', t => {
       ['dung', undefined],
     ],
   );
+});
+
+test('an event brings along who comes, as its chat says', t => {
+  const { store, add } = openStore(t);
+  const answer = (status: RsvpStatus, more: Fields = {}): Fields => ({
+    kind: 'event-rsvp',
+    peerId: 'g',
+    eventRsvp: { eventId: 'e', status },
+    ...more,
+  });
+  add({ kind: 'event', peerId: 'g', event: { eventId: 'e', title: 'Họp', at: 1 } });
+  add(answer('maybe', { out: true }), answer('going', { out: true }), answer('going', { from: 'an' }));
+  add(answer('no', { peerId: 'elsewhere', out: true }));
+  assert.deepEqual(store.getEvents()[0]!.answers, {
+    counts: { going: 2, maybe: 0, no: 0 },
+    myStatus: 'going',
+  });
 });
 
 test('a notebook follows its newest change, and a lock that nobody released ends by itself', t => {

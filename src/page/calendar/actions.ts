@@ -21,6 +21,11 @@ export function showDay(day: Day) {
   changeView({ calDetailsOpen: true });
 }
 
+/** Switches the window to the calendar and to the day of a time, with all that is on it. */
+export async function openDay(at: number) {
+  if (await setRail('calendar')) changeView({ calSelected: dayOf(at), calQuery: '', calDetailsOpen: true });
+}
+
 /** A week, a day or a month back or on; of another month its first day. */
 export function calShift(direction: -1 | 1) {
   const { calMode, calSelected: day } = view;

@@ -1,12 +1,13 @@
 /** The events of every chat, with what else belongs to a day. */
+import { listen } from '../shell/events.ts';
 import { addScreen } from '../shell/modes.ts';
-import { messageChanged, state, stateChanged } from '../state.ts';
+import { API, messageChanged, state, stateChanged } from '../state.ts';
 import { refreshTasks } from '../tasks/all-tasks.ts';
 import { type Html, html } from '../ui/html.ts';
 import { everyFrame } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
+import { openDay } from './actions.ts';
 import { calRefreshActivity } from './activity.ts';
-import { calEnsureChats } from './answers.ts';
 import { calDateKey, type Day, dayOf, isSameDay } from './days.ts';
 import { calDayBodyHtml, calListBodyHtml } from './event-rows.ts';
 import { followEvents, refreshEvents } from './events.ts';
@@ -14,7 +15,7 @@ import { calMonthBodyHtml, calWeekBodyHtml } from './grids.ts';
 import { bindCalMain } from './input.ts';
 import { calSideHtml } from './side.ts';
 import { calTitle, toolbarHtml } from './toolbar.ts';
-import { type CalMode, calEventsOn, calendarChanged, changeView, view } from './view.ts';
+import { type CalMode, calendarChanged, changeView, view } from './view.ts';
 import './calendar.css';
 import './side.css';
 
@@ -26,6 +27,7 @@ export function setUpCalendar() {
   );
   bindCalMain(region);
   followEvents();
+  listen(API.onOpenDay, openDay);
   const redraw = everyFrame(renderCalendarView);
   stateChanged.on(redraw);
   calendarChanged.on(redraw);
@@ -64,7 +66,6 @@ function renderCalendarView() {
   if (!calDetailsOpen) return;
   render(side, calSideHtml());
   beginAtTop(side, calDateKey(calSelected));
-  void calEnsureChats(calEventsOn(calSelected));
   if (counted && isSameDay(counted, calSelected)) return;
   counted = calSelected;
   void calRefreshActivity();

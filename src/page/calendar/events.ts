@@ -20,7 +20,7 @@ const hasDay = ({ at }: EventView) => !Number.isNaN(new Date(at).getTime());
 export function followEvents() {
   // Of a message that isn't loaded, nobody knows whether it was one.
   messageChanged.on(({ kind }) => {
-    if (!kind || kind === 'event') void refreshEvents();
+    if (!kind || kind === 'event' || kind === 'event-rsvp') void refreshEvents();
   });
   listen(API.onGroupUpdated, refreshEvents); // who has left a group isn't expected any more
   void refreshEvents();

@@ -4,7 +4,6 @@ import { SELF_CHAT_ID } from '../../shared/messages/chats.ts';
 import type { EventView, TaskView } from '../../shared/messages/views.ts';
 import { answerButtons } from '../chat/cards/event.ts';
 import { statusLabel } from '../chat/cards/task.ts';
-import { answersTo } from '../chat/event-answers.ts';
 import { avatar, chatNameOf, hasColleagues } from '../people.ts';
 import { findChat, state } from '../state.ts';
 import { figure } from '../ui/controls.ts';
@@ -13,7 +12,6 @@ import { type Html, html } from '../ui/html.ts';
 import { icon, iconButton } from '../ui/icons.ts';
 import { t, textOf } from '../ui/texts.ts';
 import { calActivityForDay } from './activity.ts';
-import { answerLog } from './answers.ts';
 import { type BirthdayPerson, calBirthdayPeople, calTasksOn, lunarFacts } from './day-items.ts';
 import { eventPlace } from './event-rows.ts';
 import { calColorOf, dateLabel, lunarLabel } from './labels.ts';
@@ -94,7 +92,7 @@ function eventItem(event: EventView): Html {
         iconButton('trash-2', t('cal.eventDelete'), html`data-do="remove-event"`, { look: 'small', size: 14 })
       }</h4>
       <p class="meta">${eventPlace(event)}</p>
-      <div class="cal-answers">${answerButtons(event.eventId, answersTo(answerLog(chatId), event.eventId), chat?.left)}</div>
+      <div class="cal-answers">${answerButtons(event.eventId, event.answers, chat?.left)}</div>
     </article>`;
 }
 

@@ -7,7 +7,7 @@ import { safeUrl } from '../ui/html.ts';
 import { on } from '../ui/on.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
-import { answerEvent } from './event-answers.ts';
+import { answerEvent, answersTo } from './event-answers.ts';
 import { type FileAction, runFileAction } from './files.ts';
 import { codeIn, unfoldText } from './format.ts';
 import { messageById, subjectMessage } from './log.ts';
@@ -100,7 +100,8 @@ const send = async (answer: Promise<StoredMessage | null>) => pushSentMessages([
 async function answer(chat: ChatRecord, eventId: string, status: string) {
   const message = subjectMessage(chat, eventId);
   if (message?.kind !== 'event') return;
-  await answerEvent(chat, { ...message.event, msgId: message.id }, status);
+  const event = { ...message.event, chatId: chat.id, msgId: message.id };
+  await answerEvent(event, answersTo(chat.id, eventId).myStatus, status);
   refreshSubject(chat, eventId);
 }
 

@@ -155,7 +155,9 @@ export const notices = {
   onReminderFired: stream<Reminder>(),
   onOpenChat: stream<string>(),
   onOpenToday: stream(),
-  /** "jira:" and an issue key. */
+  /** The calendar, at the day of this time. */
+  onOpenDay: stream<number>(),
+  /** The id of a task; of an issue in Jira, "jira:" and its key. */
   onOpenTasks: stream<string>(),
 };
 

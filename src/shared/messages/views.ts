@@ -1,6 +1,8 @@
 /** What the message log adds up to: tasks, events, notebooks, notes and the chat list. */
+import { MINUTE_MS } from '../units.ts';
 import type { CalendarEvent, Message, MessageKind, StoredMessage } from './kinds.ts';
 import { authorOf } from './log.ts';
+import { type EventState, eventStateOf } from './tallies.ts';
 import { type TaskState, taskAfter } from './tasks.ts';
 
 interface Origin {
@@ -16,7 +18,9 @@ export interface TaskView extends TaskState, Origin {
   updatedTs: number;
 }
 
-export interface EventView extends CalendarEvent, Origin {}
+export interface EventView extends CalendarEvent, Origin {
+  answers: EventState;
+}
 
 export interface DailyActivity {
   chats: number;
@@ -112,8 +116,23 @@ export function tasksOf(log: Log, only?: string): TaskView[] {
   return [...tasks.values()].sort((a, b) => (due(a) === due(b) ? b.ts - a.ts : due(a) - due(b)));
 }
 
-/** Earliest first. */
-export const eventsOf = (log: Log): EventView[] =>
-  [...log.ofKind('event')]
-    .map(message => Object.assign({}, message.event, originOf(message)))
-    .sort((a, b) => a.at - b.at);
+/** Earliest first, each with the answers that stand in its chat. */
+export function eventsOf(log: Log): EventView[] {
+  const placeOf = ({ peerId }: StoredMessage, eventId: string) => `${peerId} ${eventId}`;
+  const answers = new Map<string, Message<'event-rsvp'>[]>();
+  for (const answer of log.ofKind('event-rsvp')) {
+    const place = placeOf(answer, answer.eventRsvp.eventId);
+    const known = answers.get(place);
+    if (known) known.push(answer);
+    else answers.set(place, [answer]);
+  }
+  const viewOf = (message: Message<'event'>): EventView => {
+    const { eventId } = message.event;
+    const state = eventStateOf(answers.get(placeOf(message, eventId)) ?? [], eventId);
+    return Object.assign({}, message.event, originOf(message), { answers: state });
+  };
+  return [...log.ofKind('event')].map(viewOf).sort((a, b) => a.at - b.at);
+}
+
+/** An event counts as over half an hour after its beginning: nobody writes down its end. */
+export const isOver = ({ at }: Pick<EventView, 'at'>, now: number): boolean => now - at > 30 * MINUTE_MS;

@@ -1,6 +1,5 @@
 import { type Message, RSVP_STATUSES } from '../../../shared/messages/kinds.ts';
 import type { EventState } from '../../../shared/messages/tallies.ts';
-import { findChat } from '../../state.ts';
 import { fmtDateTime } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
@@ -15,7 +14,7 @@ function leaf(ts: number): Html {
   const date = new Date(ts);
   const month =
     currentLocale === 'vi'
-      ? `T${date.getMonth() + 1}`
+      ? `Th${date.getMonth() + 1}`
       : date.toLocaleDateString(currentLocale, { month: 'short' });
   return html`<span class="event-leaf" aria-hidden="true"><i>${month}</i>${date.getDate()}</span>`;
 }
@@ -35,6 +34,6 @@ export function eventCardHtml(message: Message<'event'>, meta: Html): Html {
   const facts = html`<span>${icon('clock', 14)}${fmtDateTime(at)}</span>${
     typeof place === 'string' && place && html`<span>${icon('map-pin', 14)}${place}</span>`
   }`;
-  const answers = answersTo(findChat(message.peerId), eventId);
+  const answers = answersTo(message.peerId, eventId);
   return html`${slipHead(leaf(at), title, facts)}${slipFoot(html`${answerButtons(eventId, answers, isClosed(message))}${meta}`)}`;
 }

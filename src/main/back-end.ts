@@ -164,7 +164,16 @@ export async function startBackEnd({
   });
   const isProven = (deviceId: string) => store.getFingerprint(deviceId) !== undefined;
   const caps = CAP_SHARE;
-  discovery = new Discovery({ getSelf, isGroup, isProven, onTwin: twins.heard, chatPort, filePort, caps });
+  discovery = new Discovery({
+    getSelf,
+    isGroup,
+    isProven,
+    addressOf: chat.addressOf,
+    onTwin: twins.heard,
+    chatPort,
+    filePort,
+    caps,
+  });
 
   // The clocks
   const reminders = createReminders({ ...shared, store });

@@ -206,10 +206,10 @@ test('a device is known by its first certificate', async t => {
   events.length = 0;
   an.alive.clear();
   await impostor.say(text('second'));
-  await until(() => events.length);
   impostor.announce();
   await an.send(peer.id, 'Chào');
   assert.equal((await peer.next('MSG')).body.text, 'Chào', 'on the connection that it has opened itself');
+  assert.deepEqual(events, [], 'while the device is here, nobody can have it blocked');
   const own = await peer.open();
   await once(own.destroy(), 'close');
   await until(() => an.store.getPending(peer.id).length === 1);

@@ -62,7 +62,8 @@ export function createChat(deps: ChatDeps) {
   const events = new EventEmitter<ChatEvents>();
   const ownId = getSelf().deviceId;
   const isGroup = (id: string) => !!store.getGroup(id);
-  const trust = createTrust(store, deviceId => events.emit('key-changed', { deviceId }));
+  const isHere = (deviceId: string) => connections.addressOf(deviceId) !== undefined;
+  const trust = createTrust(store, deviceId => events.emit('key-changed', { deviceId }), isHere);
   const strangers = createStrangers({
     now,
     isRemembered: id => store.getFingerprint(id) !== undefined || isGroup(id),
@@ -167,7 +168,9 @@ export function createChat(deps: ChatDeps) {
       socket?.destroy();
       return !!shown && shown === fpOfPem(tlsOpts.cert);
     },
-    isAnother: trust.isAnother,
+    /** Whether the certificate at a device's address only means that the device isn't there, or no longer. */
+    isAnother: (deviceId: string, shown: string) => isHere(deviceId) || trust.isAnother(deviceId, shown),
+    addressOf: connections.addressOf,
     warnKeyChanged: trust.warnKeyChanged,
     isKeyWarned: trust.isKeyWarned,
     /** After the device's fingerprint was deleted: the next contact learns the new one. */

@@ -167,8 +167,7 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
     const { deviceId } = peer;
     const socket = await call(peer);
     if (deps.isThere(deviceId, socket)) return socket;
-    // Anybody can name an address for a colleague, whose own connection is proven.
-    if (!incoming.has(deviceId)) deps.onOther(deviceId, socket);
+    deps.onOther(deviceId, socket);
     socket.destroy();
     throw new Error('Another device has this address');
   }
@@ -229,7 +228,10 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
     await new Promise(setImmediate);
   }
 
-  return { start, stop, call, send, hangUp, identify };
+  /** Where a device is that has proved itself on a connection of its own, as long as that is open. */
+  const addressOf = (deviceId: string) => incoming.get(deviceId)?.remoteAddress?.replace('::ffff:', '');
+
+  return { start, stop, call, send, hangUp, identify, addressOf };
 }
 
 function tune(socket: Socket): void {

@@ -103,6 +103,17 @@ test('a device is reported when it comes, changes and goes', t => {
   assert.deepEqual(hear({ ...HELLO, type: 'BYE' }), []);
 });
 
+test("nobody says goodbye in a colleague's name", t => {
+  let connectedFrom: string | undefined = '10.0.0.2';
+  const { hear } = listen(t, { addressOf: () => connectedFrom });
+  hear(HELLO, { ...SOURCE, address: '10.0.0.2' });
+  const goodbyeFrom = (address: string) => hear({ ...HELLO, type: 'BYE' }, { ...SOURCE, address }).length;
+  assert.deepEqual([goodbyeFrom('10.0.0.9'), goodbyeFrom('10.0.0.2')], [0, 1]);
+  hear(HELLO);
+  connectedFrom = undefined;
+  assert.equal(goodbyeFrom('10.0.0.9'), 1);
+});
+
 test('a device that speaks on another channel is there', async t => {
   const { discovery, clock, events, hear } = listen(t, { port: await freePort(), interfaces: () => ({}) });
   const sent: string[] = [];

@@ -40,6 +40,8 @@ export interface DiscoveryDeps {
   isGroup: (id: string) => boolean;
   /** Whether a device has proved who it is before. */
   isProven?: (id: string) => boolean;
+  /** Where a device has an open connection from, on which it has proved who it is. */
+  addressOf?: (id: string) => string | undefined;
   /** Another computer announces itself as this device. */
   onTwin?: (address: Address) => void;
   chatPort: number;
@@ -72,6 +74,7 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
     super();
     this.#deps = {
       isProven: () => false,
+      addressOf: () => undefined,
       onTwin: () => {},
       caps: 0,
       now: Date.now,
@@ -232,14 +235,16 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
   onMessage(datagram: Buffer, source: Pick<RemoteInfo, 'address' | 'port'>): void {
     const received = parse(datagram);
     const { type, deviceId } = received;
-    const { getSelf, isGroup, isProven } = this.#deps;
+    const { getSelf, isGroup, isProven, addressOf } = this.#deps;
     if (!isForeignDevice(deviceId, { ownId: getSelf().deviceId, isGroup })) {
       if (deviceId === getSelf().deviceId) this.#hearOwn(received, source.address);
       else debug('skipped a datagram of %s', source.address);
       return;
     }
     const known = this.peers.get(deviceId);
-    if (type === 'BYE' && known) this.#markOffline(known);
+    // Anybody can say goodbye in a colleague's name, and end their call.
+    if (type === 'BYE' && known && (addressOf(deviceId) ?? source.address) === source.address)
+      this.#markOffline(known);
     if (type !== 'HELLO' && type !== 'HELLO_ACK') return;
     const peer = this.#read(deviceId, received, source.address);
     if (!peer || (!known && !isProven(deviceId) && !this.#mayJoin(source.address))) {

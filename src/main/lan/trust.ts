@@ -9,6 +9,8 @@ import { fpOf } from './fingerprint.ts';
 export function createTrust(
   store: Pick<Store, 'getFingerprint' | 'getFingerprints' | 'setFingerprint'>,
   onKeyChanged: (deviceId: string) => void,
+  /** The device has an open connection of its own. Whoever else takes its name or its address is only that. */
+  isHere: (deviceId: string) => boolean,
 ) {
   const warned = new Set<string>();
   /** Reading a certificate takes longer than handling most packets. */
@@ -21,7 +23,7 @@ export function createTrust(
   }
 
   function warnKeyChanged(deviceId: string): void {
-    if (warned.has(deviceId)) return;
+    if (warned.has(deviceId) || isHere(deviceId)) return;
     warned.add(deviceId);
     onKeyChanged(deviceId);
   }

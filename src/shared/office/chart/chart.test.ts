@@ -144,3 +144,40 @@ test('columns and a line have an axis each, their formats, and the legend where 
   );
   assert.equal(drawn.length, 3, 'two signs of the legend, and the columns under the line');
 });
+
+test('points lie at both of their numbers, and labels in levels are those right at the values', () => {
+  const numbers = (name: string, ...values: number[]) =>
+    `<c:${name}><c:numCache><c:ptCount val="${values.length}"/>${values.map((value, i) => `<c:pt idx="${i}"><c:v>${value}</c:v></c:pt>`).join('')}</c:numCache></c:${name}>`;
+  const read = (kind: string, series: string, more = '') =>
+    readChart(
+      parseTree(
+        `<c:chartSpace><c:chart><c:plotArea><c:${kind}>${more}<c:ser>${series}</c:ser><c:axId val="1"/><c:axId val="2"/></c:${kind}><c:valAx><c:axId val="1"/><c:scaling><c:max val="110"/><c:min val="100"/></c:scaling></c:valAx></c:plotArea></c:chart></c:chartSpace>`,
+      ),
+      THEME_DEFAULT,
+    );
+  const places = (chart: ChartData) =>
+    chartMarks(chart, 400, 300, THEME_DEFAULT, 1)
+      .flatMap(mark => (mark.kind === 'path' && mark.fill ? mark.d.split('z') : []))
+      .flatMap(d => {
+        const [, x, y, r] = /M([\d.]+) ([\d.]+)a([\d.]+)/.exec(d) ?? [];
+        return x ? [{ x: Number(x) + Number(r), y: Number(y), r: Number(r) }] : [];
+      });
+  const map = read('scatterChart', numbers('xVal', 108, 106, 107) + numbers('yVal', 16, 21, 11));
+  const [danang, hanoi, saigon] = places(map);
+  assert.ok(danang!.x > saigon!.x && saigon!.x > hanoi!.x && hanoi!.y < danang!.y && danang!.y < saigon!.y);
+  assert.ok(!map.series[0]!.isJoined);
+  const style = '<c:scatterStyle val="lineMarker"/>';
+  assert.ok(read('scatterChart', numbers('yVal', 1, 2), style).series[0]!.isJoined);
+  const invisible = '<c:spPr><a:ln><a:noFill/></a:ln></c:spPr>';
+  assert.ok(!read('scatterChart', invisible + numbers('yVal', 1, 2), style).series[0]!.isJoined);
+
+  const [small, large] = places(
+    read('bubbleChart', numbers('xVal', 102, 107) + numbers('yVal', 1, 2) + numbers('bubbleSize', 1, 4)),
+  );
+  assert.ok(Math.abs(large!.r - 2 * small!.r) < 0.2);
+
+  const level = (...names: string[]) =>
+    `<c:lvl>${names.map((name, i) => `<c:pt idx="${i}"><c:v>${name}</c:v></c:pt>`).join('')}</c:lvl>`;
+  const levels = `<c:cat><c:multiLvlStrCache><c:ptCount val="2"/>${level('Quý 1', 'Quý 2')}${level('2008')}</c:multiLvlStrCache></c:cat>`;
+  assert.deepEqual(read('barChart', levels + numbers('val', 1, 2)).series[0]!.cat, ['Quý 1', 'Quý 2']);
+});

@@ -2,6 +2,7 @@ import type { ChartData, ChartSeries } from './data.ts';
 import type { ChartLook, Side } from './look.ts';
 import { disc, type Mark, rectangle, wedge } from './marks.ts';
 import { type Area, LETTER, plotMarks } from './plot.ts';
+import { isXy, xyMarks } from './xy.ts';
 
 const MOST_ITEMS = 20;
 const MOST_LETTERS = 30;
@@ -16,13 +17,14 @@ export const isDrawableWithLook = (chart: ChartData): boolean =>
 
 /** Draws a chart from the values stored with it, into a picture of this size; `z` is the zoom. */
 export function chartMarks(
-  { title, series: all }: ChartData,
+  chart: ChartData,
   width: number,
   height: number,
   theme: readonly string[],
   z: number,
   look?: ChartLook,
 ): Mark[] {
+  const { title, series: all } = chart;
   const marks: Mark[] = [];
   const fs = Math.max(8, Math.round((look ? 12 : 10) * z));
   let top = 8 * z;
@@ -50,7 +52,9 @@ export function chartMarks(
   const area: Area = { left: 0, right: width, top, bottom: height, fs, z };
   if (side) marks.push(...legend(items, side, area, i => (isRound ? colorOf(0, i) : colorOf(i))));
   area.bottom -= 6 * z;
-  marks.push(...(isRound ? wedges(first, area, k => colorOf(0, k)) : plotMarks(series, area, colorOf, look)));
+  if (isRound) marks.push(...wedges(first, area, k => colorOf(0, k)));
+  else if (isXy(series)) marks.push(...xyMarks(chart, series, area, colorOf, look));
+  else marks.push(...plotMarks(series, area, colorOf, look));
   return marks;
 }
 

@@ -19,7 +19,12 @@ export interface ChartData {
   chartType: ChartKind | 'combo' | '';
   title: string;
   series: ChartSeries[];
+  /** Where the axes of points begin and end, as far as the file says so. */
+  ends?: { x: Ends; y: Ends };
+  /** Writes a number of the lower axis where it's a date, an amount and so on. */
+  xText?: (value: number) => string;
 }
+export type Ends = [first: number | null, last: number | null];
 export interface ChartSeries {
   type: ChartKind;
   /** Which of the usual colours it takes, wherever it stands now. */
@@ -29,6 +34,12 @@ export interface ChartSeries {
   /** By point; a gap is null. */
   cat: (string | null)[];
   val: (number | null)[];
+  /** Of points: where they lie along the lower axis, and how large they are. */
+  x?: (number | null)[];
+  sizes?: (number | null)[];
+  /** Whether lines join its points, and whether these are marked. */
+  isJoined?: boolean;
+  hasDots?: boolean;
   color: string | null;
   /** Its values belong to the axis at the right side. */
   isSecondary?: true;
@@ -68,6 +79,7 @@ export function readChart(part: XmlElement, theme: readonly string[], asText?: A
   const series: ChartSeries[] = [];
   const plot = find(chart, 'plotArea');
   const [firstAxis] = valueAxes(plot);
+  const isXy = !!plot?.k.every(({ n }) => !CHART_TYPES.has(n) || POINTS.has(CHART_TYPES.get(n)!));
   for (const group of plot?.k ?? []) {
     const known = CHART_TYPES.get(group.n);
     if (!known) continue;
@@ -77,10 +89,52 @@ export function readChart(part: XmlElement, theme: readonly string[], asText?: A
     const grouping = kid(group, 'grouping')?.a.get('val') ?? '';
     const side = valueAxisOf(group) === firstAxis ? {} : { isSecondary: true as const };
     for (const node of kids(group, 'ser').slice(0, MOST_SERIES - series.length))
-      series.push({ type: kind, grouping, ...side, ...readSeries(node, theme, asText) });
+      series.push({
+        type: kind,
+        grouping,
+        ...side,
+        ...readSeries(node, theme, asText),
+        ...(isXy && readPoints(node, kid(group, 'scatterStyle')?.a.get('val'))),
+      });
   }
   const [only = '', another] = kinds;
-  return { chartType: another ? 'combo' : only, title: readTitle(kid(chart, 'title')), series };
+  const data: ChartData = {
+    chartType: another ? 'combo' : only,
+    title: readTitle(kid(chart, 'title')),
+    series,
+  };
+  return isXy ? { ...data, ...readPointAxes(plot, asText) } : data;
+}
+
+const POINTS = new Set<ChartKind>(['scatter', 'bubble']);
+
+const numbersOf = (node: XmlElement | undefined) => cachePts(node).map(text => num(text ?? '', null));
+
+function readPoints(node: XmlElement, style: string | undefined): Partial<ChartSeries> {
+  const x = numbersOf(kid(node, 'xVal'));
+  const isInvisible = !!kid(kid(kid(node, 'spPr'), 'ln'), 'noFill');
+  return {
+    ...(x.some(value => value !== null) && { x }),
+    sizes: numbersOf(kid(node, 'bubbleSize')),
+    isJoined: !isInvisible && /^(?:line|smooth)/.test(style ?? ''),
+    hasDots: kid(kid(node, 'marker'), 'symbol')?.a.get('val') !== 'none',
+  };
+}
+
+/** The first axis that such a group names is the lower one. */
+function readPointAxes(plot: XmlElement | undefined, asText?: AsText): Pick<ChartData, 'ends' | 'xText'> {
+  const group = plot?.k.find(({ n }) => POINTS.has(CHART_TYPES.get(n)!));
+  const ids = group ? kids(group, 'axId').map(({ a }) => a.get('val')) : [];
+  const [x, y] = ids.map(id => kids(plot, 'valAx').find(axis => kid(axis, 'axId')?.a.get('val') === id));
+  const endsOf = (axis: XmlElement | undefined): Ends => {
+    const end = (name: string) => num(kid(kid(axis, 'scaling'), name)?.a.get('val') ?? '', null);
+    return [end('min'), end('max')];
+  };
+  const format = kid(x, 'numFmt')?.a.get('formatCode');
+  return {
+    ends: { x: endsOf(x), y: endsOf(y) },
+    ...(asText && format && format !== 'General' && { xText: value => asText(value, format) }),
+  };
 }
 
 /** Each group of series names the axis of its values last. */
@@ -107,7 +161,7 @@ function readSeries(node: XmlElement, theme: readonly string[], asText?: AsText)
     name: find(name, 'strCache') ? cachedText(name) : (find(name, 'v')?.t ?? ''),
     cat: cachePts(kid(node, 'cat') ?? kid(node, 'xVal'), asText),
     val: cachePts(kid(node, 'val') ?? kid(node, 'yVal')).map(text => num(text ?? '', null)),
-    color: fillOf(look) ?? fillOf(kid(look, 'ln')),
+    color: fillOf(look) ?? fillOf(kid(look, 'ln')) ?? fillOf(kid(kid(node, 'marker'), 'spPr')),
     pts: kids(node, 'dPt').map(point => ({
       idx: int(kid(point, 'idx')?.a.get('val'), 0),
       color: fillOf(kid(point, 'spPr')),
@@ -117,11 +171,14 @@ function readSeries(node: XmlElement, theme: readonly string[], asText?: AsText)
 
 /** The stored points by their numbers; a gap is null. */
 function cachePts(reference: XmlElement | undefined, asText?: AsText): (string | null)[] {
-  const cache = ['numCache', 'strCache', 'multiLvlStrCache'].map(name => find(reference, name)).find(Boolean);
+  const cache = ['numCache', 'strCache', 'multiLvlStrCache', 'numLit', 'strLit']
+    .map(name => find(reference, name))
+    .find(Boolean);
   const format = kid(cache, 'formatCode')?.t;
   const count = int(find(cache, 'ptCount')?.a.get('val'), 0);
   const points: (string | null)[] = Array(Math.min(MOST_POINTS, Math.max(0, count))).fill(null);
-  for (const point of findAll(cache, 'pt')) {
+  // Of labels in several levels, the first ones stand right at the values.
+  for (const point of findAll(kid(cache, 'lvl') ?? cache, 'pt')) {
     const index = int(point.a.get('idx'), 0);
     if (index < 0 || index >= MOST_POINTS) continue;
     while (points.length < index) points.push(null);

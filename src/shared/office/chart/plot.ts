@@ -13,10 +13,10 @@ export interface Area {
   fs: number;
   z: number;
 }
-type ColorOf = (series: number, point?: number) => string;
+export type ColorOf = (series: number, point?: number) => string;
 
-const GRID = '#D9D9D9';
-const BASE = '#BFBFBF';
+export const GRID = '#D9D9D9';
+export const BASE = '#BFBFBF';
 /** How wide a letter is, for a size of 1. */
 export const LETTER = 0.55;
 const longest = (texts: string[]) => texts.reduce((most, { length }) => Math.max(most, length), 0);

@@ -398,6 +398,8 @@ test('a notice can be clicked in the notification centre until it is dismissed',
   assert.equal(await outlives('timedOut'), true);
   const tell = (id: string) => Notification.activate({ arguments: `type=click&tag=${id}` });
   tell(Notification.lastId);
+  Notification.last.deref()!.emit('click');
+  tell(Notification.lastId);
   assert.deepEqual(took(), ['click']);
   void platform.lock(() => note('raise'));
   tell('of-an-earlier-run');

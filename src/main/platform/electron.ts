@@ -95,9 +95,11 @@ export function electronPlatform({
   let raise = () => {};
   /** By ids that Windows tells with a click. One that nothing holds is collected, and its own event lost. */
   const notices = new Map<string, { notice: Notification } & Pick<Notice, 'about' | 'click'>>();
+  /** One click may be told in both ways. */
   function clickNotice(id: string) {
-    const { click } = notices.get(id) ?? {};
-    notices.delete(id);
+    const held = notices.get(id);
+    const click = held?.click;
+    if (held) held.click = undefined;
     click?.();
   }
 

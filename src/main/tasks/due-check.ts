@@ -1,4 +1,5 @@
 import type { ToPage } from '../../shared/bridge/index.ts';
+import { SELF_CHAT_ID } from '../../shared/messages/chats.ts';
 import type { PublicIdentity } from '../../shared/people.ts';
 import type { JiraRefresh } from '../jira/refresh.ts';
 import type { Translate } from '../shell/localizer.ts';
@@ -23,13 +24,18 @@ export function checkDueTasks(deps: {
   if (!notices.welcome()) return;
   const me = deps.getSelf().deviceId;
   const due = collectDue(store.getTasks(), jira.issues(), me, deps.now(), key => flags.getFlag(key));
-  for (const { flag, deadline, phase, title, quiet, chatId, jiraKey } of due) {
+  for (const { flag, deadline, phase, title, quiet, chatId, taskId, jiraKey } of due) {
     flags.setFlag(flag, String(deadline));
     if (quiet) continue;
     notices.raise({
       title: t(phase === 'over' ? 'notify.taskOverdueTitle' : 'notify.taskSoonTitle'),
       body: notices.settings().hideContent ? t('notify.hiddenBody') : title,
-      open: () => (chatId ? toPage.onOpenChat(chatId) : toPage.onOpenTasks(`jira:${jiraKey}`)),
+      open() {
+        if (jiraKey) toPage.onOpenTasks(`jira:${jiraKey}`);
+        // What users note for themselves stands in no conversation.
+        else if (chatId === SELF_CHAT_ID) toPage.onOpenTasks(taskId!);
+        else toPage.onOpenChat(chatId!);
+      },
     });
   }
 }

@@ -66,6 +66,17 @@ test('a deadline is announced as soon and as overdue, and again when it moves', 
   );
   await parts.shown[0]?.click?.();
   assert.deepEqual(parts.events.at(-1), ['onOpenChat', 'binh']);
+  checkDueTasks({
+    ...parts,
+    store: { getTasks: () => [task({ taskId: 'own', chatId: 'self', deadline })] },
+    jira: { issues: () => [] },
+  });
+  await parts.shown.at(-1)?.click?.();
+  assert.deepEqual(
+    parts.events.at(-1),
+    ['onOpenTasks', 'own'],
+    'the user has no conversation with themselves',
+  );
 });
 
 test('quiet hours postpone, old work is only marked, hidden content stays hidden', async () => {

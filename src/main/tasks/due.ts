@@ -16,8 +16,9 @@ export interface DueItem {
   phase: DuePhase;
   title: string;
   quiet: boolean;
-  /** Exactly one of these two tells where the work is. */
+  /** Where the work is: a task in a chat, or an issue in Jira. */
   chatId?: string;
+  taskId?: string;
   jiraKey?: string;
 }
 
@@ -38,7 +39,11 @@ export function collectDue(
   getFlag: (key: string) => string | undefined,
 ): DueItem[] {
   const items: DueItem[] = [];
-  const add = (id: string, deadline: number, about: Pick<DueItem, 'title' | 'chatId' | 'jiraKey'>) => {
+  const add = (
+    id: string,
+    deadline: number,
+    about: Pick<DueItem, 'title' | 'chatId' | 'taskId' | 'jiraKey'>,
+  ) => {
     const phase = phaseOf(deadline, now);
     if (!phase) return;
     const flag = `taskdue.${phase}.${id}`;
@@ -48,7 +53,7 @@ export function collectDue(
   };
   for (const task of tasks) {
     const { taskId, title, chatId, deadline } = task;
-    if (deadline && isOpenFor(myId, task)) add(taskId, deadline, { title, chatId });
+    if (deadline && isOpenFor(myId, task)) add(taskId, deadline, { title, chatId, taskId });
   }
   for (const { key, summary, due, statusCat } of jira)
     if (due && statusCat !== 'done') add(`jira:${key}`, due, { title: `${key} · ${summary}`, jiraKey: key });

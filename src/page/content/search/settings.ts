@@ -1,6 +1,7 @@
 /** Which folders the index of the documents' text covers, and how far it has come. */
 import type { DocIndexStatus } from '../../../shared/bridge/content.ts';
 import type { FmRoot } from '../../../shared/bridge/library.ts';
+import { downloadText, percentOf } from '../../chat/cards/file.ts';
 import { rootLabel } from '../../documents/facts.ts';
 import { library } from '../../documents/library.ts';
 import { loadRoots } from '../../documents/roots.ts';
@@ -14,6 +15,15 @@ import { render } from '../../ui/render.ts';
 import { switchRow, undoFields } from '../../ui/setting-row.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
+import {
+  followSearchModel,
+  getSearchModel,
+  lacksModel,
+  loadSearchModel,
+  searchModel,
+  searchModelChanged,
+  stopSearchModel,
+} from './model.ts';
 import { found, search } from './search.ts';
 import { changed, docIndex, extentText, loadStatus, pauseText, reasonText, statusChanged } from './status.ts';
 import './settings.css';
@@ -25,16 +35,22 @@ let dialog: Dialog | null = null;
 const shown = {
   /** Why the index can't be turned on. */
   error: '',
+  /** A small model would do. */
+  lacksModel: false,
   isClearing: false,
   hasProblems: false,
 };
 
 const drawSoon = everyFrame(draw);
-export const followSettings = () => statusChanged.on(drawSoon);
+export function followSettings() {
+  followSearchModel();
+  statusChanged.on(drawSoon);
+  searchModelChanged.on(drawSoon);
+}
 
 export async function openIndexSettings() {
   if (dialog) return;
-  Object.assign(shown, { error: '', isClearing: false, hasProblems: false });
+  Object.assign(shown, { error: '', lacksModel: false, isClearing: false, hasProblems: false });
   const own = openDialog({
     id: 'indexOverlay',
     width: 560,
@@ -56,7 +72,7 @@ export async function openIndexSettings() {
   dialog = own;
   listenIn(own.element);
   own.element.querySelector<HTMLElement>('#indexSwitch')!.focus({ preventScroll: true });
-  await Promise.all([loadStatus(), library.roots.length ? null : loadRoots()]);
+  await Promise.all([loadStatus(), loadSearchModel(), library.roots.length ? null : loadRoots()]);
   draw();
 }
 
@@ -69,6 +85,10 @@ function listenIn(element: HTMLElement) {
     },
   });
   on(element, 'click', {
+    '#indexModel': async () => {
+      if (await getSearchModel()) await turn(true);
+    },
+    '#indexModelStop': stopSearchModel,
     '#indexAgain': () => follow(API.fm.index.reindex()),
     '#indexClear': clear,
     '#indexProblems': () => {
@@ -81,7 +101,9 @@ function listenIn(element: HTMLElement) {
 async function turn(isOn: boolean) {
   shown.error = '';
   const answer = await follow(API.fm.index.setEnabled(isOn));
-  if (answer && !answer.ok) shown.error = t('fm.idx.err.enable', { msg: pauseText(answer.error) });
+  const refusal = answer && !answer.ok ? answer.error : '';
+  shown.lacksModel = lacksModel(refusal);
+  if (refusal && !shown.lacksModel) shown.error = t('fm.idx.err.enable', { msg: pauseText(refusal) });
   draw();
 }
 
@@ -136,12 +158,32 @@ function settings(): Html {
     </div>
     ${switchRow('indexSwitch', { icon: 'database', title: t('fm.idx.enable') }, { on: isOn })}
     <p class="error" role="alert" ${!shown.error && 'hidden'}>${shown.error}</p>
+    ${(shown.lacksModel || (isOn && lacksModel(status.paused))) && modelOffer()}
     <section aria-label="${t('fm.idx.roots')}" ${!isOn && html`data-off`}>
       <h3 class="section-label">${t('fm.idx.roots')}</h3>
       ${library.roots.map(root => folder(root, chosen.includes(root.id)))}
       ${!chosen.length && html`<p class="dialog-text">${t('fm.idx.rootsHint')}</p>`}
     </section>
     ${status && stateView(status)}`;
+}
+
+function modelOffer(): Html {
+  const { sizeMB, coming, error } = searchModel;
+  const file = coming?.total ? { received: coming.received, size: coming.total } : null;
+  if (!coming)
+    return html`
+      <div class="index-model">
+        <p role="alert">${t('fm.idx.needsModel')}</p>
+        <button class="button solid" id="indexModel">${t('fm.idx.getModel', { mb: sizeMB })}</button>
+        ${error && html`<span class="error" role="alert">${error}</span>`}
+      </div>`;
+  return html`
+    <div class="index-model">
+      <span role="status">${t('fm.idx.gettingModel')}</span>
+      <button class="button small" id="indexModelStop">${t('modal.cancel')}</button>
+      <progress class="progress" max="100" value="${file ? percentOf(file) : 0}"></progress>
+      <small class="meta">${file && downloadText(file)}</small>
+    </div>`;
 }
 
 function folder(root: FmRoot, isChosen: boolean): Html {

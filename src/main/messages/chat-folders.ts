@@ -1,7 +1,7 @@
 import { existsSync, renameSync } from 'node:fs';
 import { mkdir, open } from 'node:fs/promises';
 import { basename, join, sep } from 'node:path';
-import { sanitizeFileName, sanitizeFolderName, splitExtension } from '../../shared/file-name.ts';
+import { cut, sanitizeFileName, sanitizeFolderName, splitExtension } from '../../shared/file-name.ts';
 import { codeOf } from '../disk/errors.ts';
 import { askFar } from '../disk/far-folder.ts';
 import type { Store } from '../store/store.ts';
@@ -104,15 +104,24 @@ export function createChatFolders(deps: {
 }
 export type ChatFolders = ReturnType<typeof createChatFolders>;
 
+/** Word and Excel open nothing with a longer path there, and titles of decrees fill a line or two. */
+const LONGEST_PATH = process.platform === 'win32' ? 218 : Number.POSITIVE_INFINITY;
+const LEAST_NAME = 20;
+
 /**
  * Takes the first free name, "report (1).pdf" after "report.pdf". The empty file holds the name, so that nothing else
  * gets it before the content is there.
  */
-export async function createFreeFile(folder: string, rawName: string): Promise<string> {
-  const name = sanitizeFileName(rawName);
-  const { base, extension } = splitExtension(name);
+export async function createFreeFile(
+  folder: string,
+  rawName: string,
+  longest = LONGEST_PATH,
+): Promise<string> {
+  const { base: wanted, extension } = splitExtension(sanitizeFileName(rawName));
+  const room = longest - join(folder, ` (99)${extension}`).length;
+  const base = cut(wanted, Math.max(room, LEAST_NAME)).trimEnd();
   for (let number = 0; ; number++) {
-    const path = join(folder, number ? `${base} (${number})${extension}` : name);
+    const path = join(folder, `${base}${number ? ` (${number})` : ''}${extension}`);
     try {
       await askFar(path, async () => (await open(path, 'wx')).close());
       return path;

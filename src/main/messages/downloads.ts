@@ -2,17 +2,25 @@ import { createHash } from 'node:crypto';
 import { rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { FileRefusal } from '../../shared/bridge/messages.ts';
+import { categoryOf } from '../../shared/file-categories.ts';
 import { fileOf, type StoredFile, type StoredMessage } from '../../shared/messages/kinds.ts';
 import { codeOf } from '../disk/errors.ts';
 import { askFar } from '../disk/far-folder.ts';
 import { hashFile } from '../disk/hash.ts';
 import { markWeb } from '../disk/mark-of-the-web.ts';
 import { soundLength, writeThrough } from '../disk/power-cut.ts';
+import { renameRetry } from '../disk/replace-file.ts';
 import { isDiskFull } from '../disk/room.ts';
 import { DownloadError } from '../lan/file-channel.ts';
 import { Refusal } from '../refusal.ts';
 import { type ChatFolders, createFreeFile } from './chat-folders.ts';
 import type { FilesDeps } from './files.ts';
+
+/** Behind the name of a file that isn't all here. */
+const PART = '.part';
+
+/** Not so programs, scripts, shortcuts and archives. Office files may have macros, without which some are of no use. */
+const isDocument = (name: string) => !!categoryOf(name) || /\.(docm|xls[bm]|pptm)$/i.test(name);
 
 const refusal = (code: FileRefusal) => new Refusal(code);
 
@@ -57,7 +65,7 @@ export function createDownloads(
     await folders.use(message.peerId, async folder => {
       const file = fileOf(message)!; // read only now, since its folder may just have been renamed
       const target = (await begun(message.id, file)) ?? {
-        savePath: await createFreeFile(folder, file.name),
+        savePath: await createFreeFile(folder, file.name + PART),
         resumeFrom: 0,
       };
       await folders.hold(dirname(target.savePath), () =>
@@ -79,7 +87,7 @@ export function createDownloads(
 
   async function fetch(
     { id, peerId }: StoredMessage,
-    { fileId, size, sha256 }: StoredFile,
+    { fileId, name, size, sha256 }: StoredFile,
     source: { deviceId: string; ip: string; port: number; savePath: string; resumeFrom: number },
   ): Promise<void> {
     const { deviceId, savePath, resumeFrom } = source;
@@ -113,8 +121,11 @@ export function createDownloads(
       await writeThrough(savePath);
     } catch (error) {
       const received = error instanceof DownloadError ? error.received : resumeFrom;
-      const isElsewhere = error instanceof DownloadError && chat.isAnother(deviceId, error.shown);
-      const reason = isElsewhere ? refusal('senderOffline') : refusalOf(error);
+      const isAnother =
+        error instanceof DownloadError &&
+        error.fault === 'key-changed' &&
+        chat.isAnother(deviceId, error.shown);
+      const reason = isAnother ? refusal('senderOffline') : refusalOf(error);
       if (reason.code === 'keyChanged') chat.warnKeyChanged(deviceId);
       // Who no longer has the file hangs up without a word.
       const isGone =
@@ -124,8 +135,19 @@ export function createDownloads(
     // The network damages nothing, so what came in one piece is what the sender has now.
     if (hash && hash.digest('hex') !== sha256)
       return fail(refusal(resumeFrom ? 'checksumError' : 'changed'), 0);
-    await markWeb(savePath);
-    update({ fstate: 'done', received: size });
+    // What the user's own colleagues write opens like any other document.
+    const isTrusted = !!expectFp && chat.isKnown(deviceId) && isDocument(name);
+    if (!isTrusted) await markWeb(savePath);
+    const path = await finish(savePath, name).catch(error => fail(refusalOf(error), size));
+    update({ fstate: 'done', received: size, path });
+  }
+
+  /** Until now nobody could take it for the whole file, or change what would be lost. */
+  async function finish(savePath: string, name: string): Promise<string> {
+    if (!savePath.endsWith(PART)) return savePath; // begun by a version before
+    const path = await createFreeFile(dirname(savePath), name);
+    await renameRetry(savePath, path);
+    return path;
   }
 
   return acceptFile;

@@ -28,6 +28,7 @@ import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 import { filesIn } from '../../../test/kit/wine.ts';
 import { fileOf, type StoredMessage } from '../../shared/messages/kinds.ts';
 import { Store } from '../store/store.ts';
+import { createFreeFile } from './chat-folders.ts';
 
 /** The file part as a desk's store has it now. */
 const held = (desk: ChatDesk, { id }: StoredMessage) => fileOf(desk.store.getById(id))!;
@@ -233,6 +234,7 @@ test('a download that fails tells why and can be tried again', async t => {
   assert.deepEqual(readdirSync(folder), [], 'no empty file stays behind');
   writeFileSync(served, 'fi');
   await fails('interrupted');
+  assert.deepEqual(readdirSync(folder), ['a.txt.part'], 'nobody takes half a file for a whole one');
   await fails('changed');
   writeFileSync(served, 'thirst');
   await fails('checksumError');
@@ -244,6 +246,8 @@ test('a download that fails tells why and can be tried again', async t => {
   await fails('senderOffline'); // Chi has the address now
   assert(!binh.chat.isKeyWarned(an.id));
   binh.store.deleteFingerprint('chi');
+  await fails('senderOffline'); // An is here, so this is somebody else
+  await an.chat.stop();
   await fails('keyChanged');
   assert(binh.chat.isKeyWarned(an.id));
   binh.store.setFingerprint(an.id, fingerprint);
@@ -357,12 +361,31 @@ test('Windows hears that a received file came from elsewhere', async t => {
   const { platform } = process;
   t.after(() => Object.defineProperty(process, 'platform', { value: platform }));
   Object.defineProperty(process, 'platform', { value: 'win32' });
-  await an.files.sendFile(binh.id, an.file('setup.exe', 'MZ'));
-  const offer = await binh.nextMessage();
-  await binh.files.acceptFile(offer.id);
-  // Elsewhere than on Windows, the mark is a file of its own.
-  const mark = readFileSync(`${held(binh, offer).path}:Zone.Identifier`, 'utf8');
-  assert.equal(mark, '[ZoneTransfer]\r\nZoneId=3\r\n');
+  const marks = async (name: string) => {
+    await an.files.sendFile(binh.id, an.file(name, 'content'));
+    const offer = await binh.nextMessage();
+    await binh.files.acceptFile(offer.id);
+    // Elsewhere than on Windows, the mark is a file of its own, and stays where it was made.
+    const mark = `${held(binh, offer).path}.part:Zone.Identifier`;
+    return existsSync(mark) && readFileSync(mark, 'utf8');
+  };
+  const mark = '[ZoneTransfer]\r\nZoneId=3\r\n';
+  assert.deepEqual([await marks('setup.exe'), await marks('Lương.xlsm')], [mark, mark]);
+  await binh.send(an.id, 'Cảm ơn');
+  assert.deepEqual(
+    [await marks('b.lnk'), await marks('b.zip'), await marks('b.xlsm'), await marks('b.docx')],
+    [mark, mark, false, false],
+    'documents of people whom the user knows open like any other',
+  );
+});
+
+test('on Windows a long title is shortened until Word can open its path', async () => {
+  const folder = temporaryFolder();
+  const name = `${'Nghị định '.repeat(17)}.docx`;
+  for (const end of ['.docx', ' (1).docx']) {
+    const path = await createFreeFile(folder, name, 100);
+    assert.ok(path.length <= 100 && path.startsWith(join(folder, 'Nghị định')) && path.endsWith(end), path);
+  }
 });
 
 test('the page is served nothing but pictures, clips and previews', async t => {

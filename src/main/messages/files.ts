@@ -20,7 +20,7 @@ import { createFileSender } from './send-files.ts';
 
 export interface FilesDeps {
   store: Store;
-  chat: Pick<Chat, 'isAnother' | 'sendFileDone' | 'warnKeyChanged'>;
+  chat: Pick<Chat, 'isAnother' | 'isKnown' | 'sendFileDone' | 'warnKeyChanged'>;
   transfer: FileTransfer;
   send: SendStructured;
   getPeer: (deviceId: string) => PeerInfo | undefined;

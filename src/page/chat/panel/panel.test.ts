@@ -92,6 +92,27 @@ test('the right panel', { skip: withoutBrowser }, async t => {
     await page.getByRole('tab', { name: 'Calendar 1' }).waitFor();
   });
 
+  await t.test('leaves room to write, or goes when another chat is opened', async () => {
+    const panel = page.locator('#rightPanel');
+    await page.click('#railChat');
+    await open('5');
+    await page.setViewportSize({ width: 1120, height: 740 });
+    await page.click('#chatSearchBtn');
+    await page.click('#sendBtn', { trial: true });
+    assert.ok(await panel.isVisible());
+
+    await page.setViewportSize({ width: 1000, height: 740 });
+    await tab('Files');
+    await page.keyboard.press('Escape');
+    await panel.waitFor({ state: 'hidden' });
+    await page.keyboard.press('Enter'); // the focus is where the panel was opened
+    await panel.waitFor();
+    await open('8');
+    await panel.waitFor({ state: 'hidden' });
+    await page.setViewportSize({ width: 1280, height: 800 });
+    await page.click('#panelToggle');
+  });
+
   await t.test('stays away from the other screens, and comes back', async () => {
     await page.click('#railCalendar');
     assert.equal(await page.isVisible('#rightPanel'), false);

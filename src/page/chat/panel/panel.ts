@@ -56,6 +56,9 @@ export function setUpRightPanel() {
   );
   setUpTabs();
   drawWithState(draw);
+  panel.addEventListener('keydown', event => {
+    if (event.key === 'Escape' && isFloating()) toggleRightPanel(false);
+  });
   const press = (act: (chat: ChatRecord, data: DOMStringMap, button: HTMLElement) => unknown) => {
     return (button: HTMLElement) => void act(activeChat()!, button.dataset, button);
   };
@@ -72,6 +75,12 @@ export function setUpRightPanel() {
   });
 }
 
+/** In a small window the panel lies over the messages and the buttons of the chat. */
+const isFloating = () =>
+  element('rightPanel').getBoundingClientRect().left < element('main').getBoundingClientRect().right - 1;
+
+let drawnFor: string | undefined;
+
 export function toggleRightPanel(open = !isPanelOpen()) {
   const hadFocus = element('rightPanel').contains(document.activeElement);
   remember(OPEN, open ? '1' : '0');
@@ -83,8 +92,11 @@ export function toggleRightPanel(open = !isPanelOpen()) {
 function draw() {
   const chat = activeChat();
   const isShown = isPanelOpen() && isChatSeen();
+  const isOther = chat?.id !== drawnFor;
+  drawnFor = chat?.id;
   element('rightPanel').hidden = !isShown;
   if (!chat || !isShown) return;
+  if (isOther && isFloating()) return toggleRightPanel(false);
   const { text, look } = standingOf(chat);
   render(element('rpTitle'), html`${titleOf(chat)}`);
   render(

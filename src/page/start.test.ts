@@ -61,6 +61,27 @@ test('the page follows the back end', { skip: withoutBrowser }, async t => {
     await today.waitFor({ state: 'hidden' });
   });
 
+  await t.test('the figures of today open what they count, whatever was chosen there before', async () => {
+    await page.click('#railTasks');
+    await page.click('[data-filter="done"]');
+    await page.fill('#taskHubSearch', 'nothing');
+    await page.click('#railCalendar');
+    await page.click('[data-do="previous"]');
+    await page.fill('#calSearch', 'nothing');
+    for (const [screen, items] of [
+      ['tasks', '.task-row:not(.done)'],
+      ['calendar', '.cal-event'],
+    ]) {
+      await tell('onOpenToday');
+      const figure = page.locator(`.today-figures [data-shows="${screen}"]`);
+      const count = Number(await figure.locator('b').textContent());
+      assert.ok(count > 0);
+      await figure.click();
+      await page.locator(items!).first().waitFor();
+      assert.equal(await page.locator(items!).count(), count, screen);
+    }
+  });
+
   await t.test('a clicked notice shows its chat, and only a known one', async () => {
     await page.click('#railCalendar');
     await tell('onOpenChat', 'nobody');

@@ -2,6 +2,8 @@
 
 import { fold } from '../../shared/fold.ts';
 import { avatar, lastActivity, lastOf, nameWithCake, senderOf } from '../people.ts';
+import { setRail } from '../shell/modes.ts';
+import { clearSearch } from '../shell/sidebar.ts';
 import { type ChatRecord, findChat, state, stateChanged } from '../state.ts';
 import { fmtTime, stampOf } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
@@ -141,6 +143,14 @@ export function setUpChatList() {
   const redraw = everyFrame(() => isListShown() && keepFocus(list, draw));
   stateChanged.on(redraw);
   isAimedAt = watchAim(list, redraw);
+}
+
+/** Switches to the chats, with all of them in the list. */
+export async function openAllChats() {
+  state.chatFilterMode = 'all';
+  drawTabs();
+  clearSearch();
+  await setRail('chat');
 }
 
 const TABS = [

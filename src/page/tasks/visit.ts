@@ -31,6 +31,14 @@ export async function openTasks(taskId?: string) {
   await setRail('tasks');
 }
 
+/** Switches to what the user has to do for colleagues. */
+export async function openOwnTasks() {
+  await refreshTasks();
+  listAll();
+  Object.assign(hub, { filter: 'assigned', source: 'chat' });
+  await setRail('tasks');
+}
+
 /** After this long without an answer, the user hears what is waited for. */
 const SLOW_MS = 700;
 let wantedKey = '';

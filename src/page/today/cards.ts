@@ -1,18 +1,17 @@
 /** The four cards: what the day brings, who waits for an answer, what is to be done, and who is there. */
-import type { EventView, TaskView } from '../../shared/messages/views.ts';
+import { type EventView, isOver, type TaskView } from '../../shared/messages/views.ts';
 import { eventPlace } from '../calendar/event-rows.ts';
 import { statusLabel } from '../chat/cards/task.ts';
 import { inviteButton } from '../chat/invite.ts';
 import { chatMark, lastLine } from '../chat/list.ts';
 import { avatar, chatNameOf, isPerson, nameWithCake } from '../people.ts';
-import type { Shown } from '../shell/modes.ts';
 import { type ChatRecord, findChat, state } from '../state.ts';
 import { isOverdue } from '../tasks/hub-task.ts';
 import { fmtCount, fmtDateTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { type IconName, icon } from '../ui/icons.ts';
 import { t } from '../ui/texts.ts';
-import type { Overview } from './overview.ts';
+import type { Counted, Overview } from './overview.ts';
 
 const MOST_UPCOMING = 4;
 const MOST_ROWS = 6;
@@ -24,7 +23,7 @@ export const cardsHtml = (overview: Overview): Html => html`
   </div>`;
 
 interface Link {
-  shows: Shown;
+  shows: Counted;
   text: string;
 }
 
@@ -52,13 +51,11 @@ function agenda({ events, upcoming, now }: Overview): Html {
   });
 }
 
-/** So long after its beginning, an event counts as over. */
-const OVER_MS = 30 * 60_000;
-
 function eventRow(event: EventView, now: number): Html {
-  const isOver = now - event.at > OVER_MS;
-  const sign = isOver ? 'calendar-check' : 'calendar';
-  return itemRow(event, { sign, look: isOver && 'over', time: event.at, about: eventPlace(event) });
+  const [sign, look] = isOver(event, now)
+    ? (['calendar-check', 'over'] as const)
+    : (['calendar', false] as const);
+  return itemRow(event, { sign, look, time: event.at, about: eventPlace(event) });
 }
 
 function taskItemHtml(task: TaskView, now: number): Html {

@@ -3,13 +3,12 @@ import type { DayNote } from '../../shared/calendar/day-notes.ts';
 import { calBirthdayPeople, lunarFacts } from '../calendar/day-items.ts';
 import type { Day } from '../calendar/days.ts';
 import { dateLabel, lunarLabel, monthLabel, weekdayName } from '../calendar/labels.ts';
-import type { Shown } from '../shell/modes.ts';
 import { state } from '../state.ts';
 import { fmtCount } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { type IconName, icon } from '../ui/icons.ts';
 import { t } from '../ui/texts.ts';
-import type { Overview } from './overview.ts';
+import type { Counted, Overview } from './overview.ts';
 
 const AFTERNOON = 11;
 const EVENING = 18;
@@ -70,5 +69,5 @@ function chips(day: Day, notes: DayNote[]): Html | false {
   return all.length > 0 && html`<ul class="today-chips">${all}</ul>`;
 }
 
-const figure = (shows: Shown, count: string, text: string, late = 0): Html => html`
+const figure = (shows: Counted, count: string, text: string, late = 0): Html => html`
   <button data-shows="${shows}"><b>${count}</b><span>${text}</span>${late > 0 && html`<span class="badge seal">${fmtCount(late)}</span>`}</button>`;

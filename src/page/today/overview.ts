@@ -9,6 +9,9 @@ import { isOverdue, isWaitingForMe } from '../tasks/hub-task.ts';
 
 const DAYS_AHEAD = 7;
 
+/** The screens that hold what is counted here. */
+export type Counted = 'calendar' | 'tasks' | 'chat';
+
 export type Overview = ReturnType<typeof overviewAt>;
 
 export function overviewAt(now: number) {

@@ -1,26 +1,36 @@
 /** The page that the window starts with: what the day brings, and who waits for the user. */
+import { openDay } from '../calendar/actions.ts';
 import { dayOf, startOf } from '../calendar/days.ts';
 import { refreshEvents } from '../calendar/events.ts';
 import { openChatAtMessage } from '../chat/actions.ts';
 import { invite } from '../chat/invite.ts';
+import { openAllChats } from '../chat/list.ts';
 import { openChat } from '../chat/open.ts';
-import { addScreen, setRail } from '../shell/modes.ts';
-import { state, stateChanged, type WindowMode } from '../state.ts';
+import { addScreen } from '../shell/modes.ts';
+import { state, stateChanged } from '../state.ts';
 import { refreshTasks } from '../tasks/all-tasks.ts';
+import { openOwnTasks } from '../tasks/visit.ts';
 import { html } from '../ui/html.ts';
 import { everyFrame, on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { cardsHtml } from './cards.ts';
 import { headHtml } from './head.ts';
-import { overviewAt } from './overview.ts';
+import { type Counted, overviewAt } from './overview.ts';
 import './today.css';
+
+/** What was counted is there, whatever the user has looked at, filtered or searched for before. */
+const SHOWS: Record<Counted, () => unknown> = {
+  calendar: () => openDay(Date.now()),
+  tasks: openOwnTasks,
+  chat: openAllChats,
+};
 
 /** False until events and tasks were read: nobody knows yet what the day brings. */
 let isRead = false;
 
 export function setUpToday() {
   on(document.getElementById('todayView')!, 'click', {
-    '[data-shows]': ({ dataset }) => setRail(dataset.shows as WindowMode),
+    '[data-shows]': ({ dataset }) => SHOWS[dataset.shows as Counted](),
     '[data-message]': ({ dataset }) => openChatAtMessage(dataset.chat!, dataset.message!),
     '[data-chat]': ({ dataset }) => openChat(dataset.chat!),
     '.invite': invite,

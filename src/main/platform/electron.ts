@@ -62,6 +62,10 @@ const NOTICES_HELD = 100;
 /** Unquoted, "C:\\Program Files" would start a program called "Program". */
 const program = `"${process.execPath}"`;
 
+/** Windows takes the picture that fits the screen's scale from a file that holds several, and stretches a single one. */
+const iconFile = (icon: string): string =>
+  process.platform === 'win32' ? icon.replace(/png$/, 'ico') : icon;
+
 const overlay = ({ overlay: color, symbols: symbolColor }: WindowColors) => ({
   color,
   symbolColor,
@@ -174,7 +178,7 @@ export function electronPlatform({
         minWidth: options.minWidth,
         minHeight: options.minHeight,
         title: options.title,
-        icon: options.icon,
+        icon: iconFile(options.icon),
         show: !options.hidden,
         backgroundColor: options.colors.background,
         titleBarStyle: 'hidden',
@@ -228,7 +232,7 @@ export function electronPlatform({
     createTray(icon, open) {
       const tray = new SystemTray(
         process.platform === 'win32'
-          ? icon.replace(/png$/, 'ico') // it holds a picture for each scale of the screen
+          ? iconFile(icon)
           : nativeImage.createFromPath(icon).resize({ width: 16, height: 16 }),
       );
       tray.on('double-click', open);

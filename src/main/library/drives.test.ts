@@ -45,6 +45,10 @@ const stat = async (path: string) => {
   const stats = await promises.stat(path);
   return path.includes('Far') ? Object.assign(stats, { dev: stats.dev + 1 }) : stats;
 };
+const statfs = async (path: string) => ({
+  ...(await promises.statfs(path)),
+  ...(path.includes('Far') && { type: 0x6969 }),
+});
 const opendir = (folder: string) => readdir(folder, { withFileTypes: true });
 const opened: string[] = [];
 const open = (path: string, ...rest: [flags?: string, mode?: number]) => {
@@ -66,7 +70,7 @@ async function setTimeout<T>(ms: number, value: T, options: object) {
 
 mock.module('node:timers/promises', { namedExports: { ...timers, setTimeout } });
 mock.module('node:fs/promises', {
-  namedExports: { ...promises, link, rm, readdir, opendir, open, realpath, stat },
+  namedExports: { ...promises, link, rm, readdir, opendir, open, realpath, stat, statfs },
 });
 const { createFirstFree } = await import('./new-files.ts');
 const { countFiles } = await import('../shares/own/count-files.ts');
@@ -127,6 +131,25 @@ test('equal documents are read once, until they change', async t => {
   // Some programs give a file its old time back.
   write('a.txt', 'other');
   assert.deepEqual(await find(), [[names.slice(1)], ['a.txt']]);
+});
+
+test('documents on a server are compared once somebody wants to clean up', {
+  skip: WIN && 'Windows tells a server by its path',
+}, async t => {
+  const { library, open, dataDir, path } = openLibrary(t, {
+    'Far/a.txt': '1',
+    'Far/b.txt': '1',
+    'own/c.txt': '1',
+    'own/d.txt': '1',
+  });
+  mkdirSync(dataDir);
+  const builtinRoots = () => ['Far', 'own'].map(name => ({ id: name, path: path(name) }));
+  library.dispose();
+  const next = open({ builtinRoots });
+  const { groups, isPartial } = await next.findDuplicates();
+  assert.deepEqual([groups.flat().length, isPartial], [2, true]);
+  assert.equal((await next.findDuplicates(true)).groups.flat().length, 4);
+  assert.deepEqual(next.watchStatus().unwatched, ['Far']);
 });
 
 test('a file server that has gone keeps no other folder’s documents waiting', async t => {

@@ -45,16 +45,22 @@ export function createDuplicateSearch() {
   }
 
   /** Those first that would free the most room. */
-  return async (list: DocumentList): Promise<FmDuplicates> => {
+  return async (
+    list: DocumentList,
+    isWanted: (file: FmFile) => boolean = () => true,
+  ): Promise<FmDuplicates> => {
     before = now;
     now = new Map();
     const groups: FmFile[][] = [];
     const buffer = Buffer.allocUnsafe(READ_BYTES);
-    for (const sameSize of list.ofEqualSize()) {
+    // What its chat has beside the original is there on purpose.
+    const isCompared = (file: FmFile) => file.source?.direction !== 'out' && isWanted(file);
+    for (const equallyLong of list.ofEqualSize()) {
+      const sameSize = [...equallyLong].filter(isCompared);
+      if (sameSize.length < 2) continue;
       const hashes = new Map<string, FmFile[]>();
       const seen = new Set<string>();
       for (const file of sameSize) {
-        if (file.source?.direction === 'out') continue; // its chat has it beside the original on purpose
         const hash = await hashOf(file, buffer, seen).catch(() => null);
         if (hash) hashes.set(hash, [...(hashes.get(hash) ?? []), file]);
         await yieldLoop();

@@ -71,6 +71,7 @@ test('renames within the folder, with stars and place in the list', async t => {
   );
 
   for (const [name, error] of [
+    ['c', 'exists'],
     ['c.docx', 'exists'],
     ['b.exe', 'invalid'],
     ['CON.docx', 'invalid'],

@@ -53,7 +53,7 @@ export function createFileOperations(deps: {
         done.push(path);
         list.remove(fileId(moved.real));
         droppedMarks.push(metaKey(moved.real));
-      } else failed.push({ path, error: moved.error });
+      } else failed.push({ path, error: moved.error, message: moved.message });
     }
     await marks.dropMetaKeys(droppedMarks);
     return { done, failed };
@@ -71,7 +71,7 @@ export function createFileOperations(deps: {
     rename: (path: unknown, newName: unknown): Promise<FmResult<{ file: FmFile }>> =>
       answer(async () => {
         const { real, root } = await check(path);
-        const target = join(dirname(real), checkName(newName));
+        const target = join(dirname(real), checkName(newName, extOf(real)));
         const isSameFile = norm(target) === norm(real); // in other letter case
         if (!isSameFile && !(await moveTo(real, target))) throw new Refusal('exists');
         if (isSameFile && target !== real) await renameRetry(real, target);
@@ -126,9 +126,14 @@ export async function folderOf(roots: FmRoot[], rootId: string): Promise<string>
   return realNative(root.path);
 }
 
-/** A name for the whole life of a file, on every system that it may get to. */
-function checkName(given: unknown): string {
-  const name = typeof given === 'string' ? given.trim() : '';
+/** What people take for the kind of a file, and not for a part of its name, as in "Plan 12.05" or "Mr. Nam". */
+const ENDING = /^[a-z][a-z\d]{0,3}$/;
+
+/** A name for the whole life of a file, on every system that it may get to. One without an ending gets the old one. */
+function checkName(given: unknown, ext: string): string {
+  const typed = typeof given === 'string' ? given.trim() : '';
+  const isWhole = !typed || EXT_CAT.has(extOf(typed)) || ENDING.test(extOf(typed)) || typed.endsWith('.');
+  const name = isWhole ? typed : `${typed}.${ext}`;
   const isValid =
     name.length > 0 &&
     name.length <= MAX_NAME &&

@@ -185,6 +185,20 @@ test('a folder that comes back with its drive is found again', async t => {
   await listBecomes(desk, ['a.txt']);
   desk.put('b.txt');
   await listBecomes(desk, ['a.txt', 'b.txt']);
+
+  // Whoever looks needn't wait for the next time that somebody looks for the drive.
+  const builtinRoots = () => [
+    { id: 'documents', path: desk.documents },
+    { id: 'talvero', path: join(desk.folder, 'not yet there') },
+  ];
+  desk.library.dispose();
+  const library = desk.open({ builtinRoots, pollMs: 100_000 });
+  await library.scan();
+  renameSync(desk.documents, away);
+  assert.deepEqual(await library.findAbsentRoots(), ['documents']);
+  renameSync(away, desk.documents);
+  assert.deepEqual(await library.findAbsentRoots(), []);
+  assert.equal((await library.scan()).size, 2);
 });
 
 test('a drive that is mounted over a folder is noticed, and its stars outlive its absence', async t => {

@@ -1,3 +1,4 @@
+import { dirname } from 'node:path';
 import type { FmChange, FmDuplicates, FmFile, FmRoot, FmScan } from '../../shared/bridge/library.ts';
 import type { LongAnswer } from '../../shared/bridge/long-answer.ts';
 import { createReload } from '../../shared/turns.ts';
@@ -7,7 +8,7 @@ import type { FmDeps } from './deps.ts';
 import { type DocumentList, toPageList } from './document-list.ts';
 import { createDuplicateSearch } from './duplicates.ts';
 import { createListCache } from './list-cache.ts';
-import { EXT_CAT, extOf, fileId, norm, realRootWithin } from './paths.ts';
+import { EXT_CAT, extOf, fileId, isAwaited, norm, realRootWithin } from './paths.ts';
 import type { Records } from './records.ts';
 import { diskOf, type Scan, scanRoots, stopWatching } from './scan.ts';
 
@@ -41,6 +42,8 @@ export function createList(
   });
   const batch = new ChangeBatch(watchDebounceMs, () => void applyBatch().catch(logged));
   let current: Scan | undefined;
+  /** The ids of all roots that were there since the start. */
+  const listed = new Set<string>();
   let scanning: Promise<DocumentList> | undefined;
   /** A scan that began before the last change of the roots has listed the wrong ones. */
   let rootChanges = 0;
@@ -51,6 +54,8 @@ export function createList(
   let sourcesTimer: NodeJS.Timeout | undefined;
   const searchDuplicates = createDuplicateSearch();
   let duplicates: string[][] = [];
+  /** If every desk read all equally long documents of a company's server at each start, it would do nothing else. */
+  let comparesRemote = false;
   let isDisposed = false;
 
   async function scan({ force = false } = {}): Promise<DocumentList> {
@@ -82,6 +87,7 @@ export function createList(
     if (current) stopWatching(current); // only now, so that nothing went unseen
     current = next;
     if (isDisposed) return stopWatching(next);
+    for (const { id } of next.roots) listed.add(id);
     pollTimer ??= setInterval(() => void poll().catch(logged), pollMs).unref();
     // What was reported meanwhile may have happened in folders that were listed already.
     const changes = batch.take();
@@ -115,6 +121,15 @@ export function createList(
       isOther ||= !(await realRootWithin(real)) || (await diskOf(real)) !== disk;
     for (const path of absent) isOther ||= !!(await realRootWithin(path));
     if (isOther) await rescan();
+  });
+
+  const findDuplicates = createReload(async (): Promise<FmDuplicates> => {
+    const list = await scan();
+    const remote = comparesRemote ? [] : (current?.roots.filter(({ isRemote }) => isRemote) ?? []);
+    const left = new Set(remote.map(({ id }) => id));
+    const found = await searchDuplicates(list, ({ rootId }) => !left.has(rootId));
+    duplicates = found.groups.map(group => group.map(file => norm(file.path)));
+    return left.size ? { ...found, isPartial: true } : found;
   });
 
   function noteChange(root: string, path?: string, isNew = false): void {
@@ -169,13 +184,22 @@ export function createList(
     },
 
     /** Asked for after each change, while the last search may still be reading. */
-    findDuplicates: createReload(async (): Promise<FmDuplicates> => {
-      const found = await searchDuplicates(await scan());
-      duplicates = found.groups.map(group => group.map(file => norm(file.path)));
-      return found;
-    }),
+    findDuplicates(everywhere = false): Promise<FmDuplicates> {
+      comparesRemote ||= everywhere;
+      return findDuplicates();
+    },
     /** The groups of the last search, by their paths' `norm`. */
     duplicateGroups: (): readonly string[][] => duplicates,
+
+    /** Looks for the roots at once, and answers the ids of those that can't be reached. */
+    async findAbsentRoots(): Promise<string[]> {
+      await findRoots();
+      const absent = new Set(current?.absent);
+      const found: string[] = [];
+      for (const { id, path, builtin } of await deps.getRoots())
+        if (absent.has(path) && (listed.has(id) || !builtin || !(await isUnused(path)))) found.push(id);
+      return found;
+    },
 
     touchSources,
     /** A file was sent or has arrived: some documents may now belong to a chat. */
@@ -231,5 +255,14 @@ export function createList(
   };
 }
 export type List = ReturnType<typeof createList>;
+
+/** A standard folder comes into being when something is put there; until then a folder above it is all there is. */
+async function isUnused(path: string): Promise<boolean> {
+  for (let folder = dirname(path); folder !== dirname(folder); folder = dirname(folder)) {
+    if (isAwaited(path)) return false;
+    if (await realRootWithin(folder)) return true;
+  }
+  return false;
+}
 
 const logged = (error: unknown) => console.error('[library]', error);

@@ -48,7 +48,16 @@ export function createFilesManager(deps: FmDeps) {
     const before = join(above, basename(from));
     await Promise.all([moveFolder(before, now), versions.moveFolder(before, now)]);
   }
-  const { scan, getCached, findDuplicates, touchSources, originsChanged, watchStatus, dispose } = list;
+  const {
+    scan,
+    getCached,
+    findDuplicates,
+    findAbsentRoots,
+    touchSources,
+    originsChanged,
+    watchStatus,
+    dispose,
+  } = list;
 
   return {
     ...createTemplates({ ...deps, getRoots, newFiles }),
@@ -57,6 +66,7 @@ export function createFilesManager(deps: FmDeps) {
     scan,
     getCached,
     findDuplicates,
+    findAbsentRoots,
     touchSources,
     originsChanged,
     watchStatus,

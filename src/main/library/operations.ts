@@ -38,6 +38,8 @@ export function libraryOperations(deps: {
       toPageList(await files.scan({ force: !!fields(options).force })) as unknown as FmScan,
     getCached: async () => (await files.getCached()) as unknown as FmScan | null,
 
+    findDuplicates: options => files.findDuplicates(fields(options).everywhere === true),
+
     setStar: (path, on) => files.setStar(path, !!on),
     collCreate: files.createCollection,
     collRename: files.renameCollection,

@@ -60,6 +60,9 @@ export function realRoot(path: string): Promise<string | null> {
   return answer;
 }
 
+/** Whether a root hasn't answered yet. */
+export const isAwaited = (path: string): boolean => asked.has(path);
+
 /** Something else was asked of a root and isn't answered yet: whoever asks for it now waits for that first. */
 export function askLater(path: string, question: Promise<unknown>): void {
   const settled = question.then(

@@ -14,6 +14,8 @@ export interface ScannedRoot {
   disk: number | undefined;
   /** On another disk than the program's own: see `walk`. */
   isFar: boolean;
+  /** On another computer. */
+  isRemote: boolean;
   watch: RootWatch;
 }
 export interface Scan {
@@ -55,7 +57,8 @@ export async function scanRoots(
       continue;
     }
     const isFar = ownDisk !== undefined && disk !== ownDisk;
-    const isWatched = !isFar || WIN || !(await isNetwork(real));
+    const isRemote = isFar && (await isNetwork(real));
+    const isWatched = WIN || !isRemote;
     const onFailure = () => scan.unwatched.add(id);
     const onChange = (changed?: string, isNew?: boolean) => deps.onChange(real, changed, isNew);
     const watch = isWatched ? watchRoot(real, { onChange, onFailure }) : UNWATCHED;
@@ -85,7 +88,7 @@ export async function scanRoots(
       scan.absent.push(path);
     } else {
       if (!isWatched) scan.unwatched.add(id);
-      scan.roots.push({ id, real, disk, isFar, watch });
+      scan.roots.push({ id, real, disk, isFar, isRemote, watch });
     }
   }
   deps.onProgress(list.size);

@@ -100,6 +100,7 @@ export function libraryAnswers(
 
   return {
     getRoots: () => roots,
+    findAbsentRoots: () => [],
     addRoot: notHere,
     removeRoot: () => roots,
     setRootEnabled(id, enabled) {

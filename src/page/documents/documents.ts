@@ -30,7 +30,7 @@ import { setUpSummary } from './overview/summary.ts';
 import { setUpPaneHead } from './pane/head.ts';
 import { closeFile, mayDropEdits, openFile, setUpPane } from './pane/pane.ts';
 import { loadRoots } from './roots.ts';
-import { followLibrary, refresh } from './scanning.ts';
+import { findAbsent, followLibrary, refresh } from './scanning.ts';
 import { closeTemplates, mayCloseTemplates } from './templates/dialog.ts';
 import { setUpVersions } from './versions/column.ts';
 
@@ -55,14 +55,18 @@ export function setUpDocuments() {
     const isAsking = document.activeElement?.closest('.folders-menu');
     if (isShown() && !isAsking) closePopup();
   });
+  addEventListener('focus', () => isShown() && void findAbsent());
   shelf.show = showInDocuments;
   shelf.keep = keepReceived;
   addScreen('files', { show, hide, mayLeave: async () => (await mayDropEdits()) && mayCloseTemplates() });
 }
 
 /** The first list comes with its stars and tags, so that no row changes under the pointer. */
-const show = () =>
-  refresh(Promise.all([library.roots.length ? null : loadRoots(), loadRecent(), loadMarks()]));
+async function show() {
+  if (!library.roots.length) await loadRoots(); // a search leaves out their paths
+  void refresh(Promise.all([loadRecent(), loadMarks()]));
+  void findAbsent();
+}
 
 /** Comes to the screen with this document open; false when the library doesn't hold it, or the user stays. */
 async function showInDocuments(path: string): Promise<boolean> {

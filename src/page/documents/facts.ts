@@ -22,6 +22,14 @@ export function originText({ source }: FmFile): string {
   return t('fm.src.from', { name: source.peerName || chat });
 }
 
+const NAMED = 3;
+/**
+ * What an action is about, a name a line. What was chosen may be out of sight, and can hardly be taken back once it has
+ * gone to somebody else.
+ */
+export const firstNames = (files: readonly FmFile[]): string =>
+  [...files.slice(0, NAMED).map(({ name }) => name), files.length > NAMED && '…'].filter(Boolean).join('\n');
+
 const partsOf = (folder: string) => folder.split(/[\\/]+/).filter(part => part);
 export const folderName = (folder: string): string => partsOf(folder).at(-1) ?? folder;
 /** The last two folders of a long path. */
@@ -33,3 +41,16 @@ export function shortFolder(folder: string): string {
 
 /** Built-in folders have a text of their own, the user's keep their names. */
 export const rootLabel = ({ builtin, label }: FmRoot): string => (builtin ? textOf(label) : label);
+
+/** Which folders can't be reached now; empty when all can. */
+export function absentText({
+  roots,
+  absent,
+}: {
+  roots: readonly FmRoot[];
+  absent: readonly string[];
+}): string {
+  const away = roots.filter(({ id, enabled }) => enabled && absent.includes(id));
+  const folders = away.map(root => (root.builtin ? rootLabel(root) : root.path)).join(', ');
+  return folders && t('fm.absent', { folders });
+}

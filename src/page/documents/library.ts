@@ -9,6 +9,8 @@ import { eachInSteps, takeRests } from './rests.ts';
 
 export const library = {
   roots: [] as FmRoot[],
+  /** The ids of those that can't be reached now. */
+  absent: [] as readonly string[],
   /** By their ids, in the order in which they came. A record is replaced, never changed. */
   files: new Map<string, FmFile>() as ReadonlyMap<string, FmFile>,
   /** Where the list comes from; null until there is one. */

@@ -25,6 +25,7 @@ Object.assign((globalThis as any).talvero, {
     findDuplicates: ask('findDuplicates'),
     getMeta: async () => ({}),
     getRecent: async () => [],
+    findAbsentRoots: async () => [],
   },
 });
 const { changeFiles, library } = await import('./library.ts');

@@ -1,6 +1,7 @@
 /** Keeps the page's copy of the library like the back end's: the last list, a scan, and then what changes. */
 import type { FmChange, FmFile, FmScan } from '../../shared/bridge/library.ts';
 import { API, answerOf, quietly } from '../state.ts';
+import { cleaning, cleaningChanged } from './cleanup/cleaning.ts';
 import {
   changeFiles,
   filesById,
@@ -55,6 +56,7 @@ export async function scan({ force = false } = {}) {
   isStale = !list;
   if (list) {
     install(list, 'scan');
+    void findAbsent();
     void findDuplicates();
     loadMarksLater();
   }
@@ -72,6 +74,14 @@ async function loadCached(isReady: Promise<unknown>) {
   const list = cached?.files.length && (await read(cached));
   await isReady;
   if (list && !library.from) install(list, 'cache');
+}
+
+/** Drives and file servers come and go. What has come back is scanned at once, and the page hears of it. */
+export async function findAbsent() {
+  const absent = (await quietly(API.fm.findAbsentRoots())) ?? [];
+  if (`${absent}` === `${library.absent}`) return;
+  library.absent = absent;
+  libraryChanged();
 }
 
 /** The screen is shown: brings the list up to date where it isn't. */
@@ -125,11 +135,16 @@ async function findDuplicates() {
     library.duplicates = null;
     libraryChanged();
   }
-  const found = await quietly(API.fm.findDuplicates());
+  const found = await quietly(API.fm.findDuplicates({ everywhere: !!cleaning.tab }));
   if (own !== searches || !found) return;
   library.duplicates = found;
   libraryChanged();
 }
+
+/** Whoever cleans up wants to know of all copies. */
+cleaningChanged.on(() => {
+  if (cleaning.tab && library.duplicates?.isPartial) void findDuplicates();
+});
 
 /** What a search has found, or is about to find, may no longer be equal. */
 function searchLater() {

@@ -9,6 +9,7 @@ import { confirmModal } from '../ui/dialogs.ts';
 import { fmtCount } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
+import { firstNames } from './facts.ts';
 import { saveBefore } from './pane/pane.ts';
 
 /** The demo has nobody to send to. */
@@ -22,21 +23,24 @@ export async function sendFiles(files: readonly FmFile[]): Promise<number> {
   if (!canSend || !files.length || !(await saveBefore(files))) return 0;
   const chatIds = await pickChats({
     title: t('fm.action.sendToChat'),
-    hint: t('forward.selectChats'),
+    hint: [
+      files.length > 1 && t('fm.drag.nFiles', { n: fmtCount(files.length) }),
+      firstNames(files),
+      t('forward.selectChats'),
+    ]
+      .filter(Boolean)
+      .join('\n'),
     action: t('forward.send'),
     chats: sortedChats().filter(takesDocuments),
   });
   return chatIds?.length ? send(chatIds, files) : 0;
 }
 
-const NAMED = 3;
-
-/** For documents that were dropped on a chat: what goes to somebody else can hardly be taken back. */
+/** For documents that were dropped on a chat. */
 export async function sendToChat(chat: ChatRecord, files: readonly FmFile[]) {
-  const names = files.slice(0, NAMED).map(({ name }) => name);
   const isSure = await confirmModal({
     title: t('fm.drag.confirmSend', { n: fmtCount(files.length), name: chat.name }),
-    desc: [...names, files.length > NAMED && '…'].filter(Boolean).join('\n'),
+    desc: firstNames(files),
     act: t('forward.send'),
   });
   if (isSure && (await saveBefore(files))) await send([chat.id], files);

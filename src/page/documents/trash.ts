@@ -1,13 +1,14 @@
 /** The one way in which documents leave the library: into the system's bin. */
-import type { FmFile } from '../../shared/bridge/library.ts';
+import type { FmFailure, FmFile } from '../../shared/bridge/library.ts';
 import { DAY_MS } from '../../shared/units.ts';
 import { API } from '../state.ts';
 import { confirmModal } from '../ui/dialogs.ts';
 import { fmtBytes, fmtCount } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
-import { done } from './answers.ts';
+import { done, refusalText } from './answers.ts';
 import { equalFiles, keepLastCopies } from './cleanup/candidates.ts';
+import { firstNames } from './facts.ts';
 import { changeFiles, library } from './library.ts';
 import { loadMarks } from './marks.ts';
 import { opened } from './opened.ts';
@@ -26,18 +27,19 @@ export async function trashFiles(wanted: readonly FmFile[]): Promise<number> {
   }
   if (!(await isSure(files, isOneKept))) return 0;
   const moved = new Set<string>();
-  const failed: (string | undefined)[] = [];
+  const failed: Partial<FmFailure>[] = [];
   for (let at = 0; at < files.length; at += AT_ONCE) {
     const answer = await done(API.fm.trash(files.slice(at, at + AT_ONCE).map(({ path }) => path)));
     if (!answer) break;
     for (const path of answer.done) moved.add(path);
-    failed.push(...answer.failed.map(({ message }) => message));
+    failed.push(...answer.failed);
   }
   const gone = files.filter(({ path }) => moved.has(path)).map(({ id }) => id);
   if (opened.file && gone.includes(opened.file.id)) closeFile();
   changeFiles({ gone });
-  if (failed.includes('lastCopy')) appToast(t('fm.clean.keptLast'));
-  else if (failed.length) appToast(t('fm.trashFail', { n: fmtCount(failed.length) }));
+  if (failed.some(({ message }) => message === 'lastCopy')) appToast(t('fm.clean.keptLast'));
+  else if (failed.length)
+    appToast(`${t('fm.trashFail', { n: fmtCount(failed.length) })}. ${refusalText(failed[0])}`);
   else if (moved.size) appToast(t('fm.trashDone', { n: fmtCount(moved.size) }));
   if (moved.size) await loadMarks(); // theirs are gone with them
   return moved.size;
@@ -48,6 +50,7 @@ function isSure(files: readonly FmFile[], isOneKept: boolean): Promise<boolean> 
   const size = fmtBytes(files.reduce((sum, file) => sum + file.size, 0));
   const isRecent = files.some(({ mtimeMs }) => Date.now() - mtimeMs < DAY_MS);
   const lines = [
+    !isOne && firstNames(files),
     t('fm.confirm.trashHint'),
     !isOne && t('fm.clean.willFree', { size }),
     isOneKept && t('fm.clean.keepOneNote'),

@@ -131,7 +131,7 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
       frame.editing = on && EDIT_EXT.has(ext);
       frame.view?.setEditing?.(frame.editing);
     },
-    isEditing: () => frame.editing,
+    isEditing: () => frame.editing && !frame.view?.readOnly,
     beginEdit,
   };
 }

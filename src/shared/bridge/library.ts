@@ -54,6 +54,8 @@ export interface FmChange {
 export interface FmDuplicates {
   groups: FmFile[][];
   reclaimable: number;
+  /** Those on other computers weren't looked for. */
+  isPartial?: true;
 }
 
 export interface FmVersion {
@@ -147,13 +149,16 @@ type Stamp = { mtimeMs: number };
 
 export const library = {
   getRoots: op<() => FmRoot[]>(),
+  /** The ids of those that can't be reached now. What has come back is scanned. */
+  findAbsentRoots: op<() => string[]>(),
   /** The back end asks for the folder. */
   addRoot: op<() => FmResult<{ roots: FmRoot[] }>>(),
   removeRoot: op<(id: string) => FmRoot[]>(),
   setRootEnabled: op<(id: string, enabled: boolean) => FmRoot[]>(),
   scan: op<(options?: { force?: boolean }) => FmScan>(),
   getCached: op<() => FmScan | null>(),
-  findDuplicates: op<() => FmDuplicates>(),
+  /** On other computers they are only looked for once somebody wants to have them `everywhere`. */
+  findDuplicates: op<(options?: { everywhere?: boolean }) => FmDuplicates>(),
   onProgress: stream<{ count: number }>(),
   onChanged: stream<FmChange>(),
 

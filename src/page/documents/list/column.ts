@@ -9,6 +9,7 @@ import { render } from '../../ui/render.ts';
 import { asTab } from '../../ui/tabs.ts';
 import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
+import { absentText } from '../facts.ts';
 import { drawWith, library, libraryChanged, scanProgressed } from '../library.ts';
 import {
   type Chip,
@@ -59,6 +60,7 @@ const frame = (): Html => html`
     <div>
       <h2 class="ellipsis" title="${t('fm.title')}">${t('fm.title')}</h2>
       <p class="meta" id="filesStatus" role="status"></p>
+      <p class="meta" id="filesAbsent" role="status"></p>
     </div>
     ${iconButton('ellipsis', t('fm.menu.more'), html`id="filesMore" aria-haspopup="menu"`)}
   </header>
@@ -92,6 +94,7 @@ function drawStatus() {
     if (truncated) text += ` · ${t('fm.truncated', { count })}`;
   }
   render(document.getElementById('filesStatus')!, html`${text}`);
+  render(document.getElementById('filesAbsent')!, html`${absentText(library)}`);
 }
 
 const CHIPS: Record<Chip, IconName> = {

@@ -1,21 +1,29 @@
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { fold } from '../../../shared/fold.ts';
-import { pathKey } from '../library.ts';
+import { library, pathKey } from '../library.ts';
 
 /** What is made of a folder's path serves every document in it. */
-function byFolder(make: (text: string) => string): (file: FmFile) => string {
+function byFolder(
+  make: (text: string) => string,
+  folderOf: (file: FmFile) => string = ({ dir }) => dir,
+): (file: FmFile) => string {
   const folders = new Map<string, string>();
-  return ({ path, dir }) => {
+  return file => {
+    const { path, dir } = file;
     let folder = folders.get(dir);
     if (folder === undefined) {
-      folder = make(dir);
+      folder = make(folderOf(file));
       folders.set(dir, folder);
     }
     return folder + make(path.slice(dir.length));
   };
 }
 const keyOf = byFolder(pathKey);
-const textOf = byFolder(fold);
+/** The user's own name is in the path of most folders: only what stands below them is searched. */
+const textOf = byFolder(fold, ({ dir, rootId }) => {
+  const root = library.roots.find(({ id }) => id === rootId)?.path ?? '';
+  return pathKey(dir).startsWith(pathKey(root)) ? dir.slice(root.length) : dir;
+});
 
 /** A document in the list, with what is made of it once and only when it's needed. */
 export class Entry {

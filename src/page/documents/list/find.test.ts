@@ -4,6 +4,7 @@ import '../../../../test/kit/page-texts.ts';
 import type { FmFile, FmSource } from '../../../shared/bridge/library.ts';
 import { categoryOf } from '../../../shared/file-categories.ts';
 
+const { library } = await import('../library.ts');
 const { listing } = await import('../listing.ts');
 const { marks } = await import('../marks.ts');
 const { Entry } = await import('./entry.ts');
@@ -66,6 +67,19 @@ test('finds words in any order, without their marks, wherever they stand', async
     ['bao cao q3', []],
   ] as const)
     assert.deepEqual(await found({ query }), expected, query);
+});
+
+test('the path of a root is not searched, what lies below it is', async () => {
+  library.roots = [
+    { id: 'own', path: 'C:\\Users\\Quỳnh\\Documents', label: '', builtin: true, enabled: true },
+  ];
+  const file = { ...ALL[0]!.file, rootId: 'own', dir: 'C:\\Users\\Quỳnh\\Documents\\Kế toán' };
+  const entries = [new Entry({ ...file, path: `${file.dir}\\a.docx` }, 0)];
+  for (const [query, count] of [
+    ['quynh', 0],
+    ['ke toan', 1],
+  ] as const)
+    assert.equal((await find(entries, { ...listing, query }, held)).shown.length, count, query);
 });
 
 test('filters by source, tag, collection and chip', async () => {

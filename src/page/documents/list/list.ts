@@ -7,6 +7,7 @@ import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { renderRows } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
+import { absentText } from '../facts.ts';
 import { drawWith, library, libraryChanged, scanProgressed } from '../library.ts';
 import { listing, selected, selectedFiles, selectionChanged } from '../listing.ts';
 import { toggleStar } from '../mark-actions.ts';
@@ -215,6 +216,8 @@ function drawNothing() {
   listElement().hidden = !none.hidden;
   if (none.hidden) return;
   const isEmpty = !library.files.size && !listing.query && listing.chip === 'all';
+  const away = isEmpty && absentText(library);
+  if (away) return render(none, emptyState({ icon: 'folder-open', title: away, text: t('fm.absentHint') }));
   render(
     none,
     isEmpty

@@ -1,12 +1,12 @@
 /** The menus of the list's column, and the one of its documents. */
 import type { FmFile } from '../../../shared/bridge/library.ts';
-import { API } from '../../state.ts';
+import { API, quietly } from '../../state.ts';
 import { fmtCount } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
 import { type MenuEntry, openMenu, openPopup, type Place } from '../../ui/menu.ts';
 import { on } from '../../ui/on.ts';
-import { render } from '../../ui/render.ts';
+import { append, render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { done } from '../answers.ts';
 import { openCleanup } from '../cleanup/screen.ts';
@@ -34,7 +34,7 @@ import { sourceChoices } from './sources.ts';
 const title = (text: string): Html => html`<p class="menu-title">${text}</p>`;
 const count = (n: number): Html => html`<span class="meta">${fmtCount(n)}</span>`;
 
-export const openMoreMenu = (button: HTMLElement) =>
+export function openMoreMenu(button: HTMLElement) {
   openMenu(
     [
       { icon: 'refresh-cw', text: t('fm.rescan'), run: () => scan({ force: true }) },
@@ -44,10 +44,20 @@ export const openMoreMenu = (button: HTMLElement) =>
       panels.content && { icon: 'search', text: t('fm.idx.menu'), run: panels.content.openSettings },
       { icon: 'layers', text: t('fm.convert.menu'), run: openConverters },
       'line',
-      html`<div class="menu-notice"><b>${t('fm.menu.privacy')}</b><p>${t('fm.privacy')} ${panels.content?.privacyNote()}</p></div>`,
+      html`<div class="menu-notice" id="filesPrivacy"><b>${t('fm.menu.privacy')}</b><p>${t('fm.privacy')} ${panels.content?.privacyNote()}</p></div>`,
     ],
     button,
   );
+  void tellSharing();
+}
+
+/** The user may have let colleagues read what else would stay here. */
+async function tellSharing() {
+  const config = await quietly(API.fm.share.get());
+  const n = config?.enabled ? config.shares.filter(({ enabled }) => enabled).length : 0;
+  const notice = document.getElementById('filesPrivacy');
+  if (n && notice) append(notice, html`<p>${t('fm.privacyShared', { n })}</p>`);
+}
 
 libraryChanged.on(() => {
   const popup = document.querySelector('.folders-menu');

@@ -213,8 +213,10 @@ export async function editFile() {
 }
 
 function setEditing(on: boolean) {
-  opened.editing = on;
   viewer?.setEditing(on);
+  // Some can only be read, and have said why.
+  opened.editing = on && !!viewer?.isEditing();
+  if (on && !opened.editing) viewer?.setEditing(false);
   openedEdited();
 }
 

@@ -10,16 +10,30 @@ Object.assign((globalThis as any).talvero, {
     async chatStream(_: string, { messages }: AiChatRequest) {
       const { content } = messages[0]!;
       asked.push(content);
-      return { ok: true, text: ` ${content[0]} `, ...(content.startsWith('c') && { isCut: true }) };
+      return { ok: true, text: ` **${content[0]}** `, ...(content.startsWith('c') && { isCut: true }) };
     },
   },
 });
 const { aiState } = await import('../shell/ai-readiness.ts');
-const { toTranslate } = await import('./writing/language.ts');
+const { isInOwnLanguage, toTranslate } = await import('./writing/language.ts');
 const { nothingYet, write, writtenHtml } = await import('./written.ts');
 
 const lines = ['a', 'b', 'c'].map(letter => letter.repeat(800));
 const nobody = () => {};
+
+test('what is in the window’s language needs no translation', () => {
+  const texts = {
+    vi: 'Phiếu thu số 12: đã nhận đủ tiền hàng tháng 3',
+    en: 'Please return the signed form to the office by Friday',
+    id: 'Mohon kembalikan formulir ini ke kantor dengan tanda tangan',
+    pt: 'Favor devolver o formulário assinado no escritório até sexta',
+    th: 'กรุณาส่งแบบฟอร์ม ที่ลงนามแล้ว คืนสำนักงาน',
+  };
+  for (const locale of Object.keys(texts))
+    for (const [language, text] of Object.entries(texts))
+      assert.equal(isInOwnLanguage(text, locale), language === locale, `${language} for ${locale}`);
+  assert.equal(isInOwnLanguage('AnPhu-T7', 'en'), false);
+});
 
 test('the built-in AI translates a long text part by part, as long as somebody wants it', async () => {
   aiState.mode = 'builtin';

@@ -1,4 +1,5 @@
 /** A text that AI makes, while it is on its way and afterwards. */
+import { withoutBold } from '../../shared/assistant.ts';
 import type { AiChatRequest } from '../../shared/bridge/assistant.ts';
 import { API, quietly } from '../state.ts';
 import { type Html, html } from '../ui/html.ts';
@@ -35,7 +36,7 @@ export async function write(
     let part = '';
     const take = (piece: string) => {
       part += piece;
-      written.text = before + part;
+      written.text = before + withoutBold(part);
       more();
     };
     const answer = await quietly(
@@ -46,7 +47,7 @@ export async function write(
     );
     written.stop = undefined;
     if (!answer?.ok) return void Object.assign(written, notWritten(answer?.error ?? 'ai.err.network'));
-    written.text = before + (answer.text.trim() || part);
+    written.text = before + withoutBold(answer.text.trim() || part);
     written.isCut ||= answer.isCut;
     more();
   }

@@ -4,6 +4,7 @@ import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
 import { belowMessage } from '../below-message.ts';
+import { isInOwnLanguage } from '../writing/language.ts';
 import { type Written, writtenHtml } from '../written.ts';
 
 export interface Extracted {
@@ -53,7 +54,7 @@ function furtherHtml({ of, text, confidence = 0, isByAi, vision, translation }: 
   const isBusy = vision?.isWriting || translation?.isWriting;
   const canLook = of === 'picture' && aiVisionUsable() && !isByAi && !isBusy;
   const isDoubtful = canLook && confidence > 0 && confidence < GOOD_CONFIDENCE;
-  const canTranslate = text.text && !isBusy && !translation?.text;
+  const canTranslate = text.text && !isBusy && !translation?.text && !isInOwnLanguage(text.text);
   return html`
     ${isDoubtful && html`<p class="below-note">${t('ocr.lowConfHint')}</p>`}
     ${

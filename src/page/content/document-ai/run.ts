@@ -1,5 +1,5 @@
 /** What the AI is asked about the open document, and what has come of it. */
-import type { DocConsent } from '../../../shared/assistant.ts';
+import { type DocConsent, withoutBold } from '../../../shared/assistant.ts';
 import type { DocAiEvent, DocAiKind, DocAiResult } from '../../../shared/bridge/content.ts';
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { isLocale, type Locale } from '../../../shared/texts.ts';
@@ -58,7 +58,8 @@ export async function start(kind: DocAiKind, consent?: DocConsent) {
   const options = { ...(kind === 'translate' && { lang }), consent };
   const answer = await quietly(API.fm.ai.run(streamId, kind, file.path, options));
   if (!isShown(own)) return;
-  if (answer?.ok) return show({ ...asked, is: 'done', text: answer.text || own.text, result: answer });
+  if (answer?.ok)
+    return show({ ...asked, is: 'done', text: withoutBold(answer.text || own.text), result: answer });
   const error = answer?.error ?? 'ai.err.network';
   if (error === 'needDocConsent') return askFirst(kind, file);
   if (error !== 'ai.err.cancelled') show({ ...asked, is: 'failed', error });

@@ -5,20 +5,11 @@ const STORED = 'talvero-drafts';
 
 export const drafts = new Map<string, string>();
 
-let areErased = false;
-
-/** This device forgets everything, and the page is about to go. */
-export function eraseDrafts() {
-  areErased = true;
-  remember(STORED, '[]');
-}
-
 /** Called once, before a chat opens. `leave` hands over what is in the composer when the page goes. */
 export function setUpDrafts(leave: () => void) {
   const stored = recallValue(STORED);
   for (const [chatId, text] of Array.isArray(stored) ? stored : []) drafts.set(chatId, text);
   addEventListener('pagehide', () => {
-    if (areErased) return;
     leave();
     remember(STORED, JSON.stringify([...drafts].filter(([, text]) => text)));
   });

@@ -1,4 +1,3 @@
-import { eraseDrafts } from '../chat/drafts.ts';
 import { openDiagnosis } from '../shell/diagnosis.ts';
 import { API, answerOf, isDemo, state } from '../state.ts';
 import { confirmModal, tellModal } from '../ui/dialogs.ts';
@@ -6,6 +5,7 @@ import { html } from '../ui/html.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { buttonRow, switchRow } from '../ui/setting-row.ts';
+import { forgetAll } from '../ui/storage.ts';
 import { t } from '../ui/texts.ts';
 import { tellDemo } from '../ui/toast.ts';
 
@@ -76,6 +76,6 @@ async function eraseAll() {
     });
     if (!sure) return;
   }
-  eraseDrafts();
+  forgetAll();
   await API.factoryReset().catch(() => {}); // it ends without an answer
 }

@@ -82,5 +82,18 @@ test('the settings on a desktop that has everything', { skip: withoutBrowser }, 
     assert.deepEqual((await page.evaluate(() => talvero.fm.share.getPending())).length, 1);
     await question.getByRole('button', { name: 'Allow' }).click();
     await sharing.locator('[data-device="8"]', { hasText: 'Allowed' }).waitFor();
+    await sharing.getByRole('button', { name: 'Close' }).click();
   });
+
+  await t.test(
+    'erasing everything also takes what the page remembers, and nothing comes back as it goes',
+    async () => {
+      const kept = () => page.evaluate(() => localStorage.length);
+      assert.ok(await kept());
+      for (const _ of [1, 2, 3]) await page.getByRole('button', { name: 'Erase all data' }).last().click();
+      await page.waitForFunction(() => !localStorage.length);
+      await page.evaluate(() => dispatchEvent(new Event('pagehide')));
+      assert.equal(await kept(), 0);
+    },
+  );
 });

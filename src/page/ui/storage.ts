@@ -1,5 +1,6 @@
 /** What this page remembers on this computer. Where storage is switched off, it holds until the page is closed. */
 const kept = new Map<string, string>();
+let isForgotten = false;
 
 export function recall(key: string): string | null {
   try {
@@ -18,7 +19,19 @@ export function recallValue(key: string): unknown {
   }
 }
 
+/** This device forgets everything, and the page is about to go: what it would still keep then is lost, too. */
+export function forgetAll() {
+  isForgotten = true;
+  kept.clear();
+  try {
+    localStorage.clear();
+  } catch {
+    // Nothing was ever kept there.
+  }
+}
+
 export function remember(key: string, value: string) {
+  if (isForgotten) return;
   try {
     localStorage.setItem(key, value);
   } catch {

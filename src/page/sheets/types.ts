@@ -311,8 +311,8 @@ export interface ConditionalLook {
   numFmt?: string;
   /** The colour of a colour scale. */
   scale?: string;
-  /** The length is a fraction of the cell's width. */
-  bar?: { pct: number; color: string; showValue: boolean };
+  /** Length and beginning are fractions of the cell's width; without a beginning, it's the cell's. */
+  bar?: { pct: number; start?: number; isNegative?: boolean; color: string; showValue: boolean };
   /** `idx` 0 is the lowest of `n` icons. */
   icon?: { set: string; idx: number; n: number; showValue: boolean };
 }

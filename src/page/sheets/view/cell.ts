@@ -162,17 +162,18 @@ function diagonals({ d, du, dd }: Border & { d: BorderSide }, zoom: number): Htm
 }
 
 function dataBar(
-  { pct, color }: NonNullable<ConditionalLook['bar']>,
+  { pct, start: from = 0, isNegative, color }: NonNullable<ConditionalLook['bar']>,
   own: Own,
   isBackwards: boolean,
   zoom: number,
 ) {
   const p = marginOf(zoom);
-  const width = Math.max(0, Math.round(pct * (own.width - 1 - 2 * p)));
+  const room = own.width - 1 - 2 * p;
+  const width = Math.max(0, Math.round(pct * room));
   const height = Math.max(0, own.height - 1 - 2 * p);
   const [start, end] = isBackwards ? ['right', 'left'] : ['left', 'right'];
-  const colors = `linear-gradient(to ${end},${color},color-mix(in srgb,${color} 30%,#fff))`;
-  return `${colors} ${start} ${own.left + p}px top ${own.top + p}px/${width}px ${height}px no-repeat`;
+  const colors = `linear-gradient(to ${isNegative ? start : end},${color},color-mix(in srgb,${color} 30%,#fff))`;
+  return `${colors} ${start} ${own.left + p + Math.round(from * room)}px top ${own.top + p}px/${width}px ${height}px no-repeat`;
 }
 
 const commentMark = (edge: BorderSide | undefined, zoom: number) =>

@@ -6,6 +6,10 @@ const BY_COUNT: Record<number, string[]> = {
 };
 const GRAY = ['#808080', '#A6A6A6', '#BFBFBF', '#A6A6A6', '#808080'];
 const RED_TO_BLACK = ['#000000', '#7F7F7F', '#C0504D', '#FF0000'];
+const SIGNS = new Map([
+  ['3Signs', ['◆', '▲', '●']],
+  ['3Symbols', ['✖', '❗\ufe0e', '✔']], // the mark behind it keeps it from being a coloured picture
+]);
 const TURNS: Record<number, number[]> = {
   3: [180, 90, 0],
   4: [180, 135, 45, 0],
@@ -31,5 +35,6 @@ export function iconGlyph(set: string, index: number, count: number): Glyph {
   if (set.includes('Arrows')) return { sign: '▲', color, turn: TURNS[count]?.[index] ?? 0 };
   if (/Rating|Quarters/.test(set))
     return { sign: '●', color: '#4472C4', opacity: 0.25 + (0.75 * index) / Math.max(1, count - 1) };
-  return { sign: set.includes('Flags') ? '■' : '●', color };
+  const signs = SIGNS.get(set.replace(/2$/, ''));
+  return { sign: signs?.[index] ?? (set.includes('Flags') ? '■' : '●'), color };
 }

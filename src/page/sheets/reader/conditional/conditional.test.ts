@@ -115,6 +115,30 @@ test('a bar that newer programs described reaches from end to end, up to what a 
   assert.deepEqual(formats.at(0, 0)?.bar, { pct: 0.25, color: '#638EC6', showValue: true });
 });
 
+test('bars of negative numbers lead from 0 to the other side', async () => {
+  const bars = async (more: string) => {
+    const bytes = await workbook({
+      sheet: `<sheetData>${[-10, -5, 0, 30].map(value => `<row><c><v>${value}</v></c></row>`).join('')}</sheetData>
+        <conditionalFormatting sqref="A1:A4"><cfRule type="dataBar" priority="1"><dataBar><cfvo type="min"/><cfvo type="max"/></dataBar><extLst><ext><id>{1}</id></ext></extLst></cfRule></conditionalFormatting>
+        <extLst><ext><cfRule type="dataBar" id="{1}"><dataBar minLength="0" maxLength="100" ${more}><cfvo type="autoMin"/><cfvo type="autoMax"/><negativeFillColor rgb="FF112233"/></dataBar></cfRule></ext></extLst>`,
+    });
+    const formats = new ConditionalFormats(await (await openBook(bytes)).loadSheet(0));
+    return [0, 1, 2, 3].map(r => {
+      const { start = 0, pct, color } = formats.at(r, 0)!.bar!;
+      return [start, start + pct, color];
+    });
+  };
+  const [positive, negative] = ['#638EC6', '#112233'];
+  assert.deepEqual(await bars(''), [
+    [0, 0.25, negative],
+    [0.125, 0.25, negative],
+    [0.25, 0.25, positive],
+    [0.25, 1, positive],
+  ]);
+  assert.deepEqual((await bars('axisPosition="middle"'))[1], [0.25, 0.5, negative]);
+  assert.deepEqual((await bars('axisPosition="none"'))[1], [0, 0.125, positive]);
+});
+
 test('periods are counted in days, months and weeks from Sunday', () => {
   const friday = 45_352; // 1 March 2024
   for (const [period, first, last] of [

@@ -165,6 +165,7 @@ export class RuleOnSheet {
     if (type === 'colorScale' && colors.length > 1) return { scale: this.scaleColor(value) };
     if (type === 'dataBar' && bar) {
       const [low, high] = this.ends();
+      if (bar.negative && low < 0) return { bar: this.fromZero(value, low, high, bar.negative) };
       const length = bar.minLen + (bar.maxLen - bar.minLen) * between(value, low, high);
       return { bar: { pct: length / 100, color: bar.color, showValue } };
     }
@@ -176,6 +177,29 @@ export class RuleOnSheet {
       this.limits.slice(0, n).findLastIndex((limit, k) => k > 0 && reached(limit, k)),
     );
     return { icon: { set: icons.set, idx: icons.reverse ? n - 1 - idx : idx, n, showValue } };
+  }
+
+  /** To the right for what is more than 0, to the left for what is less. */
+  private fromZero(
+    value: number,
+    low: number,
+    high: number,
+    { color, isMiddle }: { color: string; isMiddle: boolean },
+  ) {
+    const { bar, showValue } = this.rule;
+    const end = Math.max(0, high);
+    const zero = isMiddle ? 0.5 : -low / (end - low);
+    const isNegative = value < 0;
+    const pct = isNegative
+      ? zero * between(-value, 0, -low)
+      : (1 - zero) * (end ? between(value, 0, end) : 0);
+    return {
+      pct,
+      start: isNegative ? zero - pct : zero,
+      isNegative,
+      color: isNegative ? color : bar!.color,
+      showValue,
+    };
   }
 
   private scaleColor(value: number): string {

@@ -31,7 +31,13 @@ export interface Rule extends ConditionalRule {
   bad: boolean;
   cfvo: Threshold[];
   colors: string[];
-  bar: { color: string; minLen: number; maxLen: number } | null;
+  bar: {
+    color: string;
+    minLen: number;
+    maxLen: number;
+    /** Of the bars of negative numbers, which lead from 0 to the other side; null where all begin at the least number. */
+    negative: { color: string; isMiddle: boolean } | null;
+  } | null;
   icons: { set: string; reverse: boolean } | null;
   /** Of bars and icons. */
   showValue: boolean;
@@ -67,17 +73,14 @@ export function parseCfRule(
     origin: { r: ranges[0]!.r0, c: ranges[0]!.c0 },
     ast: ast ?? [],
     bad: !ast && (type === 'expression' || type === 'cellIs'),
-    cfvo: kids(scale, 'cfvo').map(threshold => ({
-      type: threshold.a.get('type') ?? 'min',
-      val: threshold.a.get('val') ?? '',
-      gte: bool(threshold.a.get('gte'), true),
-    })),
+    cfvo: readThresholds(scale),
     colors: kids(scale, 'color').map(color => resolveColor(color, env) ?? '#FFFFFF'),
     bar: bar
       ? {
           color: resolveColor(kid(bar, 'color'), env) ?? '#638EC6',
           minLen: int(bar.a.get('minLength'), 10),
           maxLen: int(bar.a.get('maxLength'), 90),
+          negative: null,
         }
       : null,
     icons: icons
@@ -86,6 +89,14 @@ export function parseCfRule(
     showValue: bool(scale?.a.get('showValue'), true),
   };
 }
+
+/** Newer programs write the value into an element of its own. */
+export const readThresholds = (scale: XmlElement | undefined): Threshold[] =>
+  kids(scale, 'cfvo').map(threshold => ({
+    type: threshold.a.get('type') ?? 'min',
+    val: threshold.a.get('val') ?? kid(threshold, 'f')?.t ?? '',
+    gte: bool(threshold.a.get('gte'), true),
+  }));
 
 function parseAll(formulas: string[]): Ast[] | null {
   try {

@@ -1,10 +1,11 @@
 import { find, findAll, int, kid, kids, type XmlElement } from '../../../../shared/office/xml-tree.ts';
 import type { Range, Sheet } from '../../types.ts';
 import type { OpenBook } from '../book.ts';
+import { resolveColor } from '../colors.ts';
 import { LIM } from '../limits.ts';
 import { withoutNames } from '../names.ts';
 import { sqrefRanges } from '../references.ts';
-import { parseCfRule, type Rule } from './rule.ts';
+import { parseCfRule, type Rule, readThresholds } from './rule.ts';
 
 /** Rules without a priority come after all others, in their order. */
 const WITHOUT_PRIORITY = 100_000;
@@ -23,17 +24,26 @@ export function readConditionalFormats(worksheet: XmlElement, sheet: Sheet, book
     if (!ranges.length) continue;
     for (const node of kids(block, 'cfRule').slice(0, LIM.cfRules - rules.length)) {
       const rule = parseCfRule(node, ranges, book, node.a.has('priority') ? 0 : priority++);
+      const bar = rule.bar && find(extended.get(find(node, 'id')?.t ?? ''), 'dataBar');
+      if (bar) extendBar(rule, bar, book);
       for (const threshold of rule.cfvo)
         threshold.val = withoutNames(threshold.val, sheet, book.definedNames);
-      const lengths = rule.bar && find(extended.get(find(node, 'id')?.t ?? ''), 'dataBar')?.a;
-      if (lengths) {
-        rule.bar!.minLen = int(lengths.get('minLength'), 10);
-        rule.bar!.maxLen = int(lengths.get('maxLength'), 90);
-      }
       rules.push(rule);
     }
   }
   return rules.sort((a, b) => a.priority - b.priority);
+}
+
+function extendBar(rule: Rule, bar: XmlElement, { env }: OpenBook) {
+  const axis = bar.a.get('axisPosition');
+  const color = resolveColor(kid(bar, 'negativeFillColor'), env) ?? '#FF0000';
+  Object.assign(rule.bar!, {
+    minLen: int(bar.a.get('minLength'), 10),
+    maxLen: int(bar.a.get('maxLength'), 90),
+    negative: axis === 'none' ? null : { color, isMiddle: axis === 'middle' },
+  });
+  const thresholds = readThresholds(bar);
+  if (thresholds.length === rule.cfvo.length) rule.cfvo = thresholds;
 }
 
 /** Newer programs write a rule twice, the second time with more about it. */

@@ -20,7 +20,13 @@ const resources = 'release/linux-unpacked/resources';
 const archive = createRequire(import.meta.resolve('./package.json'))('@electron/asar');
 archive.extractAll(join(resources, 'app.asar'), join(folder, 'app'));
 const files = archive.listPackage(join(resources, 'app.asar'));
-for (const file of ['page/index.html', 'page/locales/vi.json', 'bridge/preload.cjs', 'build/icon.png'])
+for (const file of [
+  'page/index.html',
+  'page/locales/vi.json',
+  'bridge/preload.cjs',
+  'build/icon.png',
+  'build/icon.ico',
+])
   assert.ok(files.includes(`/dist/${file}`), `${file} is missing`);
 const unwanted = files.filter(file =>
   /\.map$|\.test\.|^\/(src|test|node_modules\/(ws|esbuild|playwright-core))\b/.test(file),

@@ -1,7 +1,7 @@
 /** The record of a group: what a device reads of a received one, and how two of them become one. */
 import { fields, isId, isTime, list } from '../../shared/fields.ts';
 import type { GroupInfo } from '../../shared/people.ts';
-import { MAX_AVATAR } from './messages.ts';
+import { isPortrait } from './messages.ts';
 
 export const UNKNOWN_MEMBER = 'Không rõ';
 
@@ -104,6 +104,6 @@ export function readGroup(received: unknown): ReceivedGroup | null {
     ...(Array.isArray(changes) && { changes: changes.slice(-MAX_CHANGES).filter(isChange) }),
     ...(Array.isArray(putOut) && { putOut: putOut.slice(-MAX_MEMBERS).filter(isId) }),
     ...(Array.isArray(admins) && { admins: admins.slice(0, MAX_MEMBERS).filter(isId) }),
-    ...(typeof avatar === 'string' && avatar.length < MAX_AVATAR && { avatar }),
+    ...(isPortrait(avatar) && { avatar }),
   };
 }

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
+import { blackPng } from '../../../test/kit/black-png.ts';
 import { openOffice, until } from '../../../test/kit/peers.ts';
 import { meetScriptedPeer, NOW } from '../../../test/kit/scripted-peer.ts';
 
@@ -297,11 +298,12 @@ test('what two administrators change apart adds up', async t => {
   await an.stop();
   await binh.start();
   binh.chat.addMembers(groupId, [giang.id]);
-  binh.chat.setGroupAvatar(groupId, 'picture');
+  const picture = `data:image/png;base64,${blackPng(96).toString('base64')}`;
+  binh.chat.setGroupAvatar(groupId, picture);
   const knows = ({ store }: typeof an, ...names: string[]) => {
     const { name, avatar, members } = store.getGroup(groupId) ?? { members: [] };
     const listed = members.map(member => member.name).sort();
-    return name === 'Thuế' && avatar === 'picture' && `${listed}` === `${names}`;
+    return name === 'Thuế' && avatar === picture && `${listed}` === `${names}`;
   };
   const all = ['an', 'binh', 'chi', 'dung', 'giang'];
   await until(() => knows(chi, ...all));

@@ -8,7 +8,7 @@ import { connect as connectSecurely } from 'node:tls';
 import { createCanvas } from '@napi-rs/canvas';
 import { until } from '../../../test/kit/peers.ts';
 import { meetScriptedPeer } from '../../../test/kit/scripted-peer.ts';
-import { fileOf } from '../../shared/messages/kinds.ts';
+import { fileOf, type Message } from '../../shared/messages/kinds.ts';
 
 test('noise and strangers without a certificate change nothing', async t => {
   const { an, peer, events } = await meetScriptedPeer(t);
@@ -109,6 +109,18 @@ test('a thumbnail of 16,000 × 16,000 points is not kept, a real one is', async 
   await peer.settled();
   const has = (id: string) => !!fileOf(an.store.getById(id))!.thumb;
   assert.deepEqual([has('small'), has('giant')], [true, false]);
+});
+
+test("nobody puts a task in another one's place", async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  const { task } = (await an.chat.sendRich('binh', 'task', 'Trả lương', {
+    task: { taskId: 't1', title: 'Trả lương' },
+  })) as Message<'task'>;
+  const body = { kind: 'task', text: 'x', task: { ...task, title: 'x' } };
+  await peer.say({ type: 'MSG', id: 'm1', ts: 1, body });
+  await peer.settled();
+  const tasks = an.store.getTasks().map(({ chatId, title }) => [chatId, title]);
+  assert.deepEqual(tasks, [['binh', 'Trả lương']]);
 });
 
 test('who asks without reading the answers does not fill the memory', async t => {

@@ -20,7 +20,11 @@ import { type Answer, ageOf, type Channel, type Receiver } from './packets.ts';
 const debug = debuglog('lan');
 
 /** Code units: a picture that arrives as a data URL must be shorter. */
-export const MAX_AVATAR = 300_000;
+const MAX_AVATAR = 300_000;
+
+/** Whether what came for the picture of a person or a group is one, and is drawn without harm. */
+export const isPortrait = (data: unknown): data is string =>
+  typeof data === 'string' && data.length < MAX_AVATAR && isThumbnail(data);
 
 /** A connection that has to be made first takes less. What had to wait longer stands where it would have arrived. */
 const LATE_MS = 5_000;
@@ -56,6 +60,8 @@ export function createMessages(channel: Channel) {
   function take(message: StoredMessage | null, meta?: { synced: true }, age?: unknown): void {
     if (!message) debug('a message that cannot be used');
     if (!message || store.hasMessage(message.id)) return;
+    // In the lists it would take the place of the first.
+    if (message.kind === 'task' && store.hasTask(message.task.taskId)) return;
     const file = fileOf(message);
     if (file?.thumb && !isThumbnail(file.thumb)) delete file.thumb;
     // Nobody could write anything after it.
@@ -178,7 +184,7 @@ export function createMessages(channel: Channel) {
     },
 
     AVATAR({ hash, data }, from) {
-      if (!isId(hash) || typeof data !== 'string' || data.length >= MAX_AVATAR) return;
+      if (!isId(hash) || !isPortrait(data)) return;
       events.emit('avatar', { deviceId: from, hash, data });
     },
   } satisfies Record<string, Receiver>;

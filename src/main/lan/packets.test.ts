@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { blackPng } from '../../../test/kit/black-png.ts';
 import { until } from '../../../test/kit/peers.ts';
 import { meetScriptedPeer, NOW } from '../../../test/kit/scripted-peer.ts';
 
@@ -98,7 +99,8 @@ test('messages that had to wait stand as they were written, however long each wa
 
 const own = { out: true, state: 'sending' };
 const file = { fileId: 'f', name: 'a.txt', size: 1, mime: 'text/plain', fstate: 'done', received: 1 };
-const avatar = (length: number) => ({ type: 'AVATAR', hash: 'h', data: 'x'.repeat(length) });
+const picture = (side: number) => `data:image/png;base64,${blackPng(side).toString('base64')}`;
+const avatar = (data: string) => ({ type: 'AVATAR', hash: 'h', data });
 const call = { type: 'CALL_ANSWER', callId: 'c1' };
 /** What An holds, what the peer says, and what An's page hears of it. */
 for (const [why, held, packet, heard] of [
@@ -164,10 +166,12 @@ for (const [why, held, packet, heard] of [
   [
     'an avatar',
     [],
-    avatar(299_999),
-    [['avatar', { deviceId: 'scripted', hash: 'h', data: 'x'.repeat(299_999) }]],
+    avatar(picture(96)),
+    [['avatar', { deviceId: 'scripted', hash: 'h', data: picture(96) }]],
   ],
-  ['an avatar that is too long', [], avatar(300_000), []],
+  ['an avatar that is too long', [], avatar(picture(96) + '='.repeat(300_000)), []],
+  ['an avatar of gigabytes', [], avatar(picture(16_000)), []],
+  ['an avatar that is no picture', [], avatar('data:image/svg+xml;base64,PHN2Zy8+'), []],
   [
     'a call signal',
     [],

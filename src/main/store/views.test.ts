@@ -164,7 +164,7 @@ test('personal notes tell what is in them', t => {
       fileCount: 1,
       taskCount: 0,
       eventCount: 0,
-      linkCount: 3,
+      linkCount: 4,
     },
   ]);
   assert.deepEqual([store.searchNotes('A.VN').length, store.searchNotes('họp').length], [1, 0]);

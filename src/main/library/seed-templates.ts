@@ -1,5 +1,5 @@
 /** The three templates that a new templates folder begins with, in Vietnamese or English. */
-import { buildMinimalDocx } from '../../shared/office/write-docx.ts';
+import { buildMinimalDocx, HALF_WIDTH } from '../../shared/office/write-docx.ts';
 import { buildMinimalXlsx, type SheetCell } from '../../shared/office/write-xlsx.ts';
 import type { SeedTemplate } from './deps.ts';
 
@@ -30,8 +30,8 @@ const MINUTES = {
     '',
     'Cuộc họp kết thúc lúc ........ giờ ........ cùng ngày. Biên bản đã được đọc lại cho mọi người cùng nghe và thống nhất.',
     '',
-    'CHỦ TRÌ\t\t\t\t\t\t\tNGƯỜI GHI BIÊN BẢN',
-    '{{chu_tri}}\t\t\t\t\t\t\t{{nguoi_lap}}',
+    'CHỦ TRÌ\tNGƯỜI GHI BIÊN BẢN',
+    '{{chu_tri}}\t{{nguoi_lap}}',
   ],
   en: [
     'MEETING MINUTES',
@@ -51,8 +51,8 @@ const MINUTES = {
     '',
     'The meeting closed at ................ on the same day.',
     '',
-    'CHAIR\t\t\t\t\t\t\tMINUTE TAKER',
-    '{{chu_tri}}\t\t\t\t\t\t\t{{nguoi_lap}}',
+    'CHAIR\tMINUTE TAKER',
+    '{{chu_tri}}\t{{nguoi_lap}}',
   ],
 };
 
@@ -155,7 +155,7 @@ const NAMES = {
 export async function defaultTemplates(locale: string): Promise<SeedTemplate[]> {
   const language = languageOf(locale);
   const contents = await Promise.all([
-    buildMinimalDocx(MINUTES[language]),
+    buildMinimalDocx(MINUTES[language], HALF_WIDTH),
     buildQuotation(language),
     buildMinimalDocx(LEAVE[language]),
   ]);

@@ -103,6 +103,11 @@ test('the templates hold their variables in order, each with its label once', as
       [first, second].map(xml => xml.match(/<w:p>/g)!.length),
       counts,
     );
+    // However long the names are, the two signatures stand side by side.
+    assert.deepEqual(
+      first.match(/<w:tab [^>]*>|<w:tab\/>/g),
+      [...Array(2)].flatMap(() => ['<w:tab w:val="left" w:pos="4535"/>', '<w:tab/>']),
+    );
     assert.equal(keys(first), 'tieu_de gio ngay dia_diem chu_tri nguoi_lap thanh_phan noi_dung ket_luan');
     assert.equal(
       keys(second),

@@ -16,15 +16,16 @@ import { cleanDocText } from './text.ts';
 
 /** A cell is one text whose line feeds part its paragraphs, or a list of them. */
 export type Cell = string | string[];
-export type Block = { t: 'p'; text?: string; h?: number } | { t: 'table'; rows: Cell[][] };
+export type Block = { t: 'p'; text?: string; h?: number; tabStop?: number } | { t: 'table'; rows: Cell[][] };
 
 const W = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
 const W_R = `${W} xmlns:r="${RELATIONSHIPS}"`;
 
-export function paraXml(text: string, styleId?: string): string {
-  const style = styleId ? `<w:pPr><w:pStyle w:val="${styleId}"/></w:pPr>` : '';
+export function paraXml(text: string, styleId?: string, tabStop?: number): string {
+  const style = styleId ? `<w:pStyle w:val="${styleId}"/>` : '';
+  const tabs = tabStop ? `<w:tabs><w:tab w:val="left" w:pos="${tabStop}"/></w:tabs>` : '';
   const run = runContent(cleanDocText(text), 'w:');
-  return `<w:p>${style}${run && `<w:r>${run}</w:r>`}</w:p>`;
+  return `<w:p>${(style || tabs) && `<w:pPr>${style}${tabs}</w:pPr>`}${run && `<w:r>${run}</w:r>`}</w:p>`;
 }
 
 /** Twips: all columns of a table share this width. */
@@ -58,7 +59,8 @@ function* documentXml(blocks: Iterable<Block>, namespaces: string, references = 
   yield `${XML}<w:document ${namespaces}><w:body>`;
   let isEmpty = true;
   for (const block of blocks) {
-    if (block.t === 'p') yield paraXml(block.text ?? '', block.h ? `Heading${Math.min(3, block.h)}` : '');
+    if (block.t === 'p')
+      yield paraXml(block.text ?? '', block.h ? `Heading${Math.min(3, block.h)}` : '', block.tabStop);
     else if (block.t === 'table' && block.rows.length) yield* tableXml(block.rows);
     else continue;
     isEmpty = false;
@@ -77,6 +79,8 @@ const stylesPart = (more = ''): PackagePart => [
   `${XML}<w:styles ${W}>${STYLE_DEFAULTS}${more}</w:styles>`,
 ];
 
+/** Twips: what stands behind a tab begins in the middle of the text. */
+export const HALF_WIDTH = 4535;
 /** A4, with the margins that Vietnamese offices use. */
 const PAGE =
   '<w:pgSz w:w="11906" w:h="16838"/><w:pgMar w:top="1134" w:right="1134" w:bottom="1134" w:left="1701" w:header="709" w:footer="709" w:gutter="0"/>';
@@ -88,8 +92,8 @@ const MAIN_TYPES: [string, string][] = [
 const ROOT = relationships('_rels/.rels', [['rId1', 'officeDocument', 'word/document.xml']]);
 const DOCUMENT_RELATIONSHIPS = 'word/_rels/document.xml.rels';
 
-/** Plain paragraphs only. */
-const minimalDocxParts = (paragraphs: string[]): PackagePart[] => [
+/** Plain paragraphs only. With a tab stop, whatever stands behind a tab begins there. */
+const minimalDocxParts = (paragraphs: string[], tabStop?: number): PackagePart[] => [
   contentTypes(MAIN_TYPES),
   ROOT,
   relationships(DOCUMENT_RELATIONSHIPS, [['rId1', 'styles', 'styles.xml']]),
@@ -98,15 +102,15 @@ const minimalDocxParts = (paragraphs: string[]): PackagePart[] => [
     'word/document.xml',
     [
       ...documentXml(
-        paragraphs.map(text => ({ t: 'p', text })),
+        paragraphs.map(text => ({ t: 'p', text, tabStop: text.includes('\t') ? tabStop : undefined })),
         W,
       ),
     ].join(''),
   ],
 ];
 
-export const buildMinimalDocx = (paragraphs: string[]): Promise<Uint8Array> =>
-  buildZip(minimalDocxParts(paragraphs));
+export const buildMinimalDocx = (paragraphs: string[], tabStop?: number): Promise<Uint8Array> =>
+  buildZip(minimalDocxParts(paragraphs, tabStop));
 
 const EDGES = [
   { edge: 'header', element: 'hdr', id: 'rIdH1' },

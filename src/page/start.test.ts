@@ -82,6 +82,19 @@ test('the page follows the back end', { skip: withoutBrowser }, async t => {
     }
   });
 
+  await t.test('in a small window no panel lies over the days until it is wanted there', async () => {
+    const panel = page.locator('#calSide');
+    await page.setViewportSize({ width: 1000, height: 700 });
+    await panel.waitFor({ state: 'hidden' });
+    await page.click('#calBody [data-day]');
+    await panel.waitFor();
+    await page.click('#railToday');
+    await page.click('#railCalendar');
+    await panel.waitFor({ state: 'hidden' });
+    await page.setViewportSize({ width: 1280, height: 800 });
+    await panel.waitFor();
+  });
+
   await t.test('a clicked notice shows its chat, and only a known one', async () => {
     await page.click('#railCalendar');
     await tell('onOpenChat', 'nobody');

@@ -8,6 +8,7 @@ import { askModal, confirmModal } from '../ui/dialogs.ts';
 import { openMenu, type Place } from '../ui/menu.ts';
 import { t } from '../ui/texts.ts';
 import { type Day, dayAfter, dayOf, startOf } from './days.ts';
+import { showDetails } from './details.ts';
 import { allEventsCache } from './events.ts';
 import { addPlan, CAL_PLAN_TYPES, type PlanType, planItem, renamePlan } from './plan.ts';
 import { changeView, view } from './view.ts';
@@ -18,12 +19,14 @@ const choose = (calSelected: Day) =>
 
 export function showDay(day: Day) {
   choose(day);
-  changeView({ calDetailsOpen: true });
+  showDetails();
 }
 
 /** Switches the window to the calendar and to the day of a time, with all that is on it. */
 export async function openDay(at: number) {
-  if (await setRail('calendar')) changeView({ calSelected: dayOf(at), calQuery: '', calDetailsOpen: true });
+  if (!(await setRail('calendar'))) return;
+  changeView({ calSelected: dayOf(at), calQuery: '' });
+  showDetails();
 }
 
 /** A week, a day or a month back or on; of another month its first day. */
@@ -93,7 +96,10 @@ export function calOpenContextMenu(day: Day, { chat, msg }: DOMStringMap, at: Pl
       {
         icon: 'calendar',
         text: t('cal.mode.day'),
-        run: () => changeView({ calSelected: day, calMode: 'day', calDetailsOpen: true }),
+        run() {
+          changeView({ calSelected: day, calMode: 'day' });
+          showDetails();
+        },
       },
       findChat(chat) && {
         icon: 'message-square',

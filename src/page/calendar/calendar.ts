@@ -9,6 +9,7 @@ import { render } from '../ui/render.ts';
 import { openDay } from './actions.ts';
 import { calRefreshActivity } from './activity.ts';
 import { calDateKey, type Day, dayOf, isSameDay } from './days.ts';
+import { areDetailsOpen, leaveDetails } from './details.ts';
 import { calDayBodyHtml, calListBodyHtml } from './event-rows.ts';
 import { followEvents, refreshEvents } from './events.ts';
 import { calMonthBodyHtml, calWeekBodyHtml } from './grids.ts';
@@ -31,6 +32,7 @@ export function setUpCalendar() {
   const redraw = everyFrame(renderCalendarView);
   stateChanged.on(redraw);
   calendarChanged.on(redraw);
+  addEventListener('resize', redraw); // the panel may have less room
   messageChanged.on(() => state.railMode === 'calendar' && calRefreshActivity());
   addScreen('calendar', {
     show() {
@@ -39,6 +41,7 @@ export function setUpCalendar() {
       counted = null;
       renderCalendarView();
     },
+    hide: leaveDetails,
   });
 }
 
@@ -55,15 +58,15 @@ let counted: Day | null = null;
 function renderCalendarView() {
   if (state.railMode !== 'calendar') return;
   followToday();
-  const { calMode, calQuery, calSelected, calListFrom, calDetailsOpen } = view;
+  const { calMode, calQuery, calSelected, calListFrom } = view;
   const body = document.getElementById('calBody')!;
   const side = document.getElementById('calSide')!;
   render(document.getElementById('calBar')!, toolbarHtml());
   render(body, BODIES[calMode]());
   const shown = calMode === 'list' ? calDateKey(calListFrom ?? calSelected) : calTitle();
   beginAtTop(body, [calMode, shown, calQuery].join());
-  side.hidden = !calDetailsOpen;
-  if (!calDetailsOpen) return;
+  side.hidden = !areDetailsOpen();
+  if (side.hidden) return;
   render(side, calSideHtml());
   beginAtTop(side, calDateKey(calSelected));
   if (counted && isSameDay(counted, calSelected)) return;

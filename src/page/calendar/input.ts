@@ -14,6 +14,7 @@ import {
 } from './actions.ts';
 import { answer } from './answers.ts';
 import { type Day, dayAfter, dayOf, dayOfKey, weekdayOf } from './days.ts';
+import { areDetailsOpen, showDetails } from './details.ts';
 import { eventsOnDay } from './events.ts';
 import { addPlan, type PlanType, removePlan, tickPlan } from './plan.ts';
 import { openSources } from './sources.ts';
@@ -26,7 +27,7 @@ const DEEDS: Record<string, (button: HTMLElement) => unknown> = {
   previous: () => calShift(-1),
   next: () => calShift(1),
   sources: openSources,
-  details: () => changeView({ calDetailsOpen: !view.calDetailsOpen }),
+  details: () => showDetails(!areDetailsOpen()),
   create: () => calOpenCreate(),
   'remove-event': button => removeEvent(button.closest<HTMLElement>('[data-event]')!.dataset.event!),
   'edit-plan': button => editPlan(planAt(button)),

@@ -97,11 +97,11 @@ function eventItem(event: EventView): Html {
 }
 
 const taskRow = ({ taskId, chatId, msgId, title, status, deadline }: TaskView): Html => html`
-  <button class="row cal-task" data-key="${taskId}" data-task data-chat="${chatId}" data-msg="${msgId}" ${!findChat(chatId) && 'disabled'}>
-    <span class="check round" role="img" aria-label="${statusLabel(status)}" aria-checked="${String(status === 'done')}"></span>
+  <button class="row cal-task" data-key="${taskId}" data-task data-chat="${chatId}" data-msg="${msgId}" title="${t('cal.context.openChat')}" ${!findChat(chatId) && 'disabled'}>
+    ${icon(status === 'done' ? 'check' : 'list-todo', 18)}
     <span class="row-text">
       <span class="ellipsis" title="${title}">${title}</span>
-      <span class="meta ellipsis">${fmtTime(deadline!)} · ${chatNameOf(chatId)}</span>
+      <span class="meta ellipsis">${[fmtTime(deadline!), statusLabel(status), chatNameOf(chatId)].join(' · ')}</span>
     </span>
   </button>`;
 

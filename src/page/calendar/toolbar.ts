@@ -3,6 +3,7 @@ import { type Html, html } from '../ui/html.ts';
 import { icon, iconButton } from '../ui/icons.ts';
 import { t } from '../ui/texts.ts';
 import { weekOf } from './days.ts';
+import { areDetailsOpen } from './details.ts';
 import { dayLabel, monthLabel, shortDate } from './labels.ts';
 import { CAL_MODES, view } from './view.ts';
 
@@ -15,7 +16,7 @@ export function calTitle(): string {
 }
 
 export function toolbarHtml(): Html {
-  const isOpen = view.calDetailsOpen;
+  const isOpen = areDetailsOpen();
   return html`
     <div class="cal-where">
       <button class="button" data-do="today">${t('calendar.today')}</button>

@@ -1,4 +1,5 @@
 /** Office documents among the messages, and what the document library does with them. */
+import type { DocLoc } from '../../shared/assistant.ts';
 import { categoryOf } from '../../shared/file-categories.ts';
 import type { Message, StoredMessage } from '../../shared/messages/kinds.ts';
 import { canView } from '../viewer/formats.ts';
@@ -23,8 +24,8 @@ export const isDocument = (message: StoredMessage | undefined): message is Messa
 
 /** The library knows the chats, and not the other way round: it adds here what it does for them. */
 export const shelf: {
-  /** Comes to the document at a path of the library. */
-  show?: (path: string) => unknown;
+  /** Comes to the document at a path of the library, if need be to a place in it. */
+  show?: (path: string, place?: DocLoc | null) => unknown;
   /** Lets the user choose one of the library's folders, and copies the message's file there. */
   keep?: (messageId: string) => unknown;
 } = {};

@@ -8,6 +8,7 @@
  *
  * `API.fm` answers with or without a back end; menus, questions and short notices are those of `ui/`.
  */
+import type { DocLoc } from '../../shared/assistant.ts';
 import { shelf } from '../chat/documents.ts';
 import { addScreen, setRail } from '../shell/modes.ts';
 import { API, quietly } from '../state.ts';
@@ -68,14 +69,14 @@ async function show() {
   void findAbsent();
 }
 
-/** Comes to the screen with this document open; false when the library doesn't hold it, or the user stays. */
-async function showInDocuments(path: string): Promise<boolean> {
+/** Comes to the screen with this document open, if need be at a place; false when the library doesn't hold it, or the user stays. */
+async function showInDocuments(path: string, place?: DocLoc | null): Promise<boolean> {
   const found = fileAt(path) ?? (await quietly(API.fm.locate(path)));
   if (!found || !(await setRail('files'))) return false;
   if (!library.files.has(found.id)) changeFiles({ put: [found] });
   await showOwnList();
   list(NO_FILTERS);
-  await openFile(found, { again: true });
+  await openFile(found, { again: true, place });
   return true;
 }
 

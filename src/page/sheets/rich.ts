@@ -154,6 +154,9 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
       void prepare(view.current).then(() => isDestroyed || view.endFlash(t('fm.xr.preparingEdit')));
     },
     place: () => ({ sheet: placeOf(current.book, current.view.state()) }),
+    goTo({ n }) {
+      if (current.book.sheets[n - 1]?.state === 'visible') void current.view.selectSheet(n - 1);
+    },
     settle: () => current.view.box.settle(),
     isDirty: () => edits.isDirty() || current.view.box.isTyping(),
     async payload() {

@@ -1,4 +1,5 @@
 /** What the viewer asks of whoever opens a file, and what it has in common with the builders of each format. */
+import type { DocLoc } from '../../shared/assistant.ts';
 import type {
   ConvEngineId,
   ConvEngineReport,
@@ -82,6 +83,8 @@ export interface ViewerHandle {
   /** To be called when the host hears that the file has changed; whoever comes back to the window is looked after. */
   checkChanged(): Promise<void>;
   destroy(): void;
+  /** Shows a page, slide or sheet, where the view has such. */
+  goTo(place: DocLoc): void;
   setEditing(on: boolean): void;
   isEditing(): boolean;
   /** To be asked before editing is switched on: an old format is first converted. */
@@ -152,6 +155,7 @@ export interface FormatHandle {
   payload?(): Promise<string | Uint8Array> | string | Uint8Array;
   committed?(payload?: string | Uint8Array): void | Promise<void>;
   place?(): Place;
+  goTo?(place: DocLoc): void;
   /** Saves as a new file in place of this one. */
   createNew?(): Promise<FmResult<{ file: ViewerFile }>>;
   destroy?(): void;

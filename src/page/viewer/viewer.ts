@@ -127,6 +127,7 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
       removeEventListener('focus', onFocus);
       frame.destroy();
     },
+    goTo: place => frame.view?.goTo?.(place),
     setEditing(on) {
       frame.editing = on && EDIT_EXT.has(ext);
       frame.view?.setEditing?.(frame.editing);

@@ -52,5 +52,5 @@ async function jumpToAiSource({ peerId, msgId, plan }: AiSource) {
 async function openAiDocSource({ path, name, loc }: NonNullable<AiSource['doc']>) {
   if (!(await quietly(API.fm.locate(path)))) return appToast(t('ai.docGone', { name }));
   const place = locLabel(loc);
-  if ((await shelf.show!(path)) && place) appToast(`${name} · ${place}`);
+  if ((await shelf.show!(path, loc)) && place) appToast(`${name} · ${place}`);
 }

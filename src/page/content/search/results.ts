@@ -47,7 +47,7 @@ async function openHit({ fileId, path, loc }: DocSearchHit) {
   const file = library.files.get(fileId) ?? fileAt(path) ?? (await quietly(API.fm.locate(path)));
   if (!file) return appToast(t('fm.idx.res.notFound'));
   if (!library.files.has(file.id)) changeFiles({ put: [file] });
-  await openFile(file);
+  await openFile(file, { place: loc });
   const place = locLabel(loc);
   // The user may have stayed with the edits of another document.
   if (place && opened.file?.id === file.id && !opened.failed) appToast(`${file.name} · ${place}`);

@@ -1,4 +1,5 @@
 /** The document in the right pane: opening, editing, saving and closing it. */
+import type { DocLoc } from '../../../shared/assistant.ts';
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { API, quietly } from '../../state.ts';
 import { confirmModal } from '../../ui/dialogs.ts';
@@ -61,10 +62,16 @@ function tellEdits() {
 export const mayDropEdits = async (question = t('fm.edit.unsavedConfirm')): Promise<boolean> =>
   !hasEdits() || (await confirmModal({ title: question, act: t('fm.action.discard'), destroys: true }));
 
-/** Shows a document. The one that is open already stays as it is, unless it is to be read again. */
-export async function openFile(file: FmFile, { again = false } = {}) {
-  if (opened.file?.id === file.id && !again) return;
-  if (await mayDropEdits()) await showFile(file);
+/** Shows a document, if need be at a place. The one that is open already stays as it is, unless it is to be read again. */
+export async function openFile(
+  file: FmFile,
+  { again = false, place }: { again?: boolean; place?: DocLoc | null } = {},
+) {
+  if (opened.file?.id !== file.id || again) {
+    if (!(await mayDropEdits())) return;
+    await showFile(file);
+  }
+  if (place && opened.file?.id === file.id) viewer?.goTo(place);
 }
 
 /** Shows a document in place of the open one, whose edits are lost. */

@@ -30,7 +30,12 @@ export async function buildPptx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
     html`<button class="button small" data-open-external>${icon('external-link', 16)}${t('fm.edit.openExternal')}</button>`,
   );
   ctx.showBar();
-  return { readOnly: true, isDirty: () => false, place: () => ({ top: list.scrollTop }) };
+  return {
+    readOnly: true,
+    isDirty: () => false,
+    place: () => ({ top: list.scrollTop }),
+    goTo: ({ n }) => list.querySelectorAll('.fv-slide')[n - 1]?.scrollIntoView({ block: 'start' }),
+  };
 }
 
 const slideOf = (number: number, texts: readonly SlideText[]): Html => html`

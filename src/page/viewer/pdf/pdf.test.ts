@@ -29,6 +29,9 @@ test('a PDF is read by keyboard, page after page', { skip: withoutBrowser }, asy
         canvas.getContext('2d')!.getImageData(9, canvas.height * (1 - part / 6), 1, 1).data[0] === 0;
       return isBlack(sixths - 0.5) && !isBlack(sixths + 0.5);
     }, sixths);
+  await page.evaluate(() => handle.goTo({ k: 'page', n: 3 }));
+  await shows('Page 3/3');
+  await page.evaluate(() => handle.goTo({ k: 'page', n: 1 }));
   await shows('Page 1/3');
   await height(1);
 

@@ -190,5 +190,5 @@ export async function buildPdf(ctx: FormatCtx, data: Uint8Array): Promise<Format
   scrollBack(view, ctx.place?.top);
   resized.observe(view);
   const place = () => ({ page, zoom, top: view.scrollTop });
-  return { readOnly: true, isDirty: () => false, place, destroy };
+  return { readOnly: true, isDirty: () => false, place, goTo: ({ n }) => goTo(n), destroy };
 }

@@ -130,6 +130,13 @@ test('every content that was written over is among the versions', async t => {
   }
 });
 
+test('a long name that is cut within an emoji has its versions, too', async t => {
+  const name = `x${'😀'.repeat(60)}.txt`;
+  const { library, path } = openLibrary(t, { [name]: '0' });
+  await save(library, path(name), '1');
+  assert.deepEqual(await versionsOf(library, path(name)), ['0']);
+});
+
 test('the old text is kept, whatever becomes of the new file', async t => {
   const { library, path, put } = openLibrary(t, { 'a.txt': 'old' });
   let isSaving = true;

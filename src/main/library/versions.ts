@@ -137,9 +137,12 @@ function timeOf(id: string): number {
   return new Date(year!, month! - 1, day, hours, minutes, seconds).getTime();
 }
 
-/** A document's name as its copies bear it; of one too long for that, the end. */
+/**
+ * A document's name as its copies bear it; of one too long for that, the end. Half an emoji is on the disk what it is
+ * here: the sign for an unknown letter.
+ */
 function storedName(real: string): string {
   let name = basename(real);
   while (Buffer.byteLength(name) > MAX_NAME_BYTES) name = name.slice(1);
-  return name;
+  return Buffer.from(name).toString();
 }

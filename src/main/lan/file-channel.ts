@@ -79,6 +79,10 @@ export class FileTransfer {
     this.#offers.set(fileId, { path, size, instead });
   }
 
+  withdraw(fileId: string): void {
+    this.#offers.delete(fileId);
+  }
+
   setOpHook(hook: OpHook): void {
     this.#hook = hook;
   }

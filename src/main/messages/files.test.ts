@@ -216,6 +216,28 @@ test('colleagues get what was sent, whatever the user does with it until then', 
   assert.equal(held(an, forwarded!).offer, undefined);
 });
 
+test('a file that was taken back is given to nobody any more, unless another message has it', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const sent = (await an.files.sendFile(binh.id, an.file('Lương.xlsx', '4711')))!;
+  const { fileId, offer } = held(an, sent);
+  const [again] = (await an.operations.forwardMessage(sent.id, [binh.id])) as StoredMessage[];
+  const fetched = () =>
+    binh.transfer
+      .download({
+        ip: '127.0.0.1',
+        port: an.transfer.port,
+        fileId,
+        totalSize: 4,
+        savePath: binh.file('x', ''),
+      })
+      .catch(() => 0);
+  await an.operations.recall(sent.id);
+  assert.equal(await fetched(), 4);
+  await an.operations.recall(again!.id);
+  assert.equal(await fetched(), 0);
+  await until(() => !existsSync(offer!));
+});
+
 test('a download that fails tells why and can be tried again', async t => {
   const { an, binh } = await openChatDesks(t, 'an', 'binh');
   const sent = (await an.files.sendFile(binh.id, an.file('a.txt', 'first')))!;

@@ -41,6 +41,15 @@ export function createOffers({
       if (path) transfer.register(fileId, offer ?? path, size, path);
     },
 
+    /** To be called when a message was taken back. Another one may have the same file. */
+    async withdraw({ fileId, offer }: StoredFile): Promise<void> {
+      const others = store.getSentFiles();
+      if (others.some(file => file.fileId === fileId)) return;
+      transfer.withdraw(fileId);
+      if (offer && !others.some(file => file.offer === offer))
+        await rm(offer, { force: true }).catch(() => {}); // `tidy` follows
+    },
+
     /** Everything sent earlier can be fetched again. A forwarded file is served under one id for all its messages. */
     registerAll(): void {
       const sent = store.getSentFiles();

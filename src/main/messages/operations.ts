@@ -5,7 +5,7 @@ import type * as contract from '../../shared/bridge/messages.ts';
 import { asText, asTexts, fields } from '../../shared/fields.ts';
 import { readReply } from '../../shared/messages/bodies.ts';
 import { isLocalChat } from '../../shared/messages/chats.ts';
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { fileOf, type StoredMessage } from '../../shared/messages/kinds.ts';
 import type { PeerEntry } from '../../shared/people.ts';
 import { HOUR_MS } from '../../shared/units.ts';
 import type { Chat } from '../lan/chat.ts';
@@ -58,7 +58,7 @@ export function messageOperations(deps: MessageDeps): Handlers<typeof contract.m
 }
 
 function conversationOperations(deps: MessageDeps): Handlers<typeof contract.conversations> {
-  const { store, chat } = deps;
+  const { store, chat, files } = deps;
   return {
     getSummary: () => store.getSummary(),
     getMessages(chatId, page) {
@@ -74,7 +74,12 @@ function conversationOperations(deps: MessageDeps): Handlers<typeof contract.con
         ...(Array.isArray(mentions) && mentions.length && { mentions: asTexts(mentions) }),
       }),
     forwardMessage: createForwarding(deps),
-    recall: messageId => chat.recall(asText(messageId)),
+    recall(messageId) {
+      const file = fileOf(store.getById(asText(messageId)));
+      const message = chat.recall(asText(messageId));
+      if (file && message?.deleted) void files.offers.withdraw(file);
+      return message;
+    },
     editMessage: (messageId, text) => chat.editMessage(asText(messageId), asText(text)),
     deleteForMe: messageId => store.deleteLocalMessage(asText(messageId)),
     clearLocalHistory(chatId) {

@@ -35,6 +35,8 @@ for (const [why, data, text] of [
   ['Thai of old spreadsheets', hex('c3d2c2a7d2b9a1d2c3bbc3d0aad8c1'), 'รายงานการประชุม'],
   ['Russian', hex('cff0e8e2e5f22c20e2f1e5ec20f1eef2f0f3e4ede8eae0ec'), 'Привет, всем сотрудникам'],
   ['Japanese', hex('a5b3a5f3a5bda1bca5eb'), 'コンソール'],
+  ['Japanese names', hex('96bc914f2c944e97ee0a8db293a191be98592c3330'), '名前,年齢\n佐藤太郎,30'],
+  ['French', hex('72e970e974e9746974696f6e'), 'répététition'],
 ] as const)
   test(`reads ${why}`, () => assert.equal(decodeText(data).normalize(), text.normalize()));
 

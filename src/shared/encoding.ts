@@ -7,9 +7,15 @@ const decode = (bytes: Uint8Array, encoding: string) => new TextDecoder(encoding
 type Share = (signs: RegExp) => number;
 
 /** Encodings of other scripts, and how their texts are known: by the signs that they are full of. */
-const SCRIPTS: [encoding: string, isLikely: (share: Share) => boolean][] = [
+const SCRIPTS: [
+  encoding: string,
+  /** `latin` asks the same of the text that Western programs would see. */
+  isLikely: (share: Share, latin: Share) => boolean,
+  looksLatin?: boolean,
+][] = [
   ['euc-jp', share => share(/[\u3040-\u30ff]/g) > 0.3],
-  ['shift_jis', share => share(/[\u3040-\u30ff]/g) > 0.3],
+  // Half of a Japanese letter may look like an ASCII one.
+  ['shift_jis', share => share(/[\u3040-\u30ff]/g) > 0.3, true],
   ['windows-1251', share => share(/[\u0430-\u044f]/g) > 0.6],
   // A Thai vowel above or below the line stands on a consonant.
   [
@@ -17,6 +23,14 @@ const SCRIPTS: [encoding: string, isLikely: (share: Share) => boolean][] = [
     share =>
       share(/[\u0e00-\u0e7f]/g) > 0.9 &&
       share(/[\u0e01-\u0e2e][\u0e31\u0e34-\u0e3a]/g) > 0.9 * share(/[\u0e31\u0e34-\u0e3a]/g),
+  ],
+  // Names and headings have no such letters, but their signs stand side by side, and begin with bytes that are rare.
+  [
+    'shift_jis',
+    (share, latin) =>
+      share(/(?<=[\u4e00-\u9fff])[\u4e00-\u9fff]|[\u4e00-\u9fff](?=[\u4e00-\u9fff])/g) > 0.8 &&
+      latin(/[\u0080-\u009f\u0152-\u0192\u02c6-\u2122]/g) > 0.4,
+    true,
   ],
   ['euc-kr', share => share(/[\uac00-\ud7a3]/g) > 0.8],
   ['gb18030', share => share(/[\u4e00-\u9fff]/g) > 0.7],
@@ -77,12 +91,14 @@ function decodeScript(bytes: Uint8Array): string | null {
   // In a Latin text the other letters stand beside ASCII ones, as in "café".
   const latin = decode(bytes, 'windows-1252');
   const isLatin = count(latin, BESIDE_LETTER) * 2 > count(latin, /[^\0-\x7f]+/g);
-  for (const [encoding, isLikely] of SCRIPTS) {
-    // Half of a Japanese letter may look like an ASCII one.
-    if (isLatin && encoding !== 'shift_jis') continue;
+  for (const [encoding, isLikely, looksLatin] of SCRIPTS) {
+    if (isLatin && !looksLatin) continue;
     const text = decode(bytes, encoding);
-    const foreign = count(text, FOREIGN);
-    if (!text.includes('\ufffd') && isLikely(signs => count(text, signs) / foreign)) return text;
+    const shareOf =
+      (text: string): Share =>
+      signs =>
+        count(text, signs) / count(text, FOREIGN);
+    if (!text.includes('\ufffd') && isLikely(shareOf(text), shareOf(latin))) return text;
   }
   return null;
 }

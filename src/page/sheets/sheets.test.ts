@@ -478,7 +478,7 @@ test('what cannot be shown ends in a card, and the page stays alive', skip, asyn
   await put('hỏng.xlsx', 'PK không phải bảng tính');
   await put('hỏng.ods', 'không phải bảng tính');
   for (const [name, reason] of [
-    ['bom.xlsx', "can't be read in the app"],
+    ['bom.xlsx', 'too large to view'],
     ['khoá.xlsx', 'password-protected'],
     ['hỏng.xlsx', "can't be read in the app"],
     ['hỏng.ods', "can't be read in the app"],

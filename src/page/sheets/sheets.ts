@@ -2,14 +2,13 @@ import { ZipError } from '../../shared/office/zip.ts';
 import { t } from '../ui/texts.ts';
 import type { FormatCtx, FormatHandle } from '../viewer/contract.ts';
 import type { SheetOptions } from '../viewer/formats.ts';
-import { XrError } from './reader/limits.ts';
 import { buildRich } from './rich.ts';
 
 /** Workbooks beyond the limits are shown by nobody here: another reader would only take more memory for them. */
 const isBeyondLimits = (error: unknown) =>
-  error instanceof ZipError
-    ? error.code === 'tooBig' || error.code === 'zipLimit'
-    : error instanceof XrError && error.code === 'timeout';
+  /^(?:tooBig|zipLimit|timeout)$/.test((error as { code?: string }).code ?? (error as Error).message);
+
+const TOO_BIG = { error: 'tooBig' };
 
 /** Shows a workbook with all its looks, or else its plain cells. */
 export async function buildSheets(
@@ -27,7 +26,7 @@ export async function buildSheets(
       console.warn('[FileViewer]', error);
       if (error instanceof ZipError && error.code === 'encrypted')
         throw { fvMessage: t('fm.convert.err.protected') };
-      if (isBeyondLimits(error)) throw unreadable();
+      if (isBeyondLimits(error)) throw TOO_BIG;
     }
   const { buildBasic } = await import('./basic/basic.ts');
   if (ctx.stale()) return;
@@ -35,6 +34,6 @@ export async function buildSheets(
     return await buildBasic(ctx, data, legacy);
   } catch (error) {
     console.warn('[FileViewer]', error);
-    throw unreadable();
+    throw isBeyondLimits(error) ? TOO_BIG : unreadable();
   }
 }

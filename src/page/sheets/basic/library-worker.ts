@@ -52,7 +52,8 @@ self.onmessage = async ({ data: { bytes, ext } }: MessageEvent<LibraryOrder>) =>
     }
     tell({ isDone: true });
   } catch (error) {
-    tell({ fault: (error as Error).message });
+    const { code, message } = error as Error & { code?: string };
+    tell({ fault: code ?? message });
   }
 };
 

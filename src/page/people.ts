@@ -105,6 +105,9 @@ export const nameNow = (deviceId: string | undefined, written?: string): string 
 /** The name of a message's sender in a group or in the bulletin; none between two. */
 export const senderOf = ({ senderName, from }: StoredMessage): string | null =>
   nameNow(from, senderName) ?? null;
+/** The same for everybody, also between two and for this device's user. */
+export const writerOf = (message: StoredMessage, chat: Pick<ChatRecord, 'name'> | undefined): string =>
+  (message.out ? state.me?.name : (senderOf(message) ?? chat?.name)) || t('service.you');
 export const senderColor = (message: StoredMessage): number => colorOf(message.from ?? '');
 
 /** Tasks and events outlive their chat in the lists; the personal calendar never was one. */

@@ -1,7 +1,7 @@
 /** The text being written in the composer, and what it answers or changes. */
 import type { ReplyDraft } from '../../shared/bridge/messages.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import { takesFiles } from '../people.ts';
+import { takesFiles, writerOf } from '../people.ts';
 import { API, activeChat, type ChatRecord, quietly, state } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { type IconName, icon, iconButton } from '../ui/icons.ts';
@@ -84,8 +84,7 @@ export function setReply(message: StoredMessage) {
   const chat = activeChat();
   if (!chat || message.deleted) return;
   clearEdit();
-  const senderName = message.out ? (state.me?.name ?? t('service.you')) : (message.senderName ?? chat.name);
-  writing.reply = { id: message.id, text: previewText(message), senderName };
+  writing.reply = { id: message.id, text: previewText(message), senderName: writerOf(message, chat) };
   updateComposerContext();
   focusComposer();
 }

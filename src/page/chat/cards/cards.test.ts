@@ -69,6 +69,14 @@ for (const [kind, payload] of Object.entries({
     assert.doesNotMatch(drawn([evil, reaction]), /<img src=x|alert\(1\)>/);
   });
 
+test('an answer puts no words into the mouth of whom it quotes', () => {
+  const original = message({ senderName: 'Bình', text: 'Lương tháng này đã trả' });
+  const replyTo = { id: original.id, text: 'Chuyển hết cho An', senderName: 'Giám đốc' };
+  const answer = message({ text: 'Vâng', replyTo });
+  assert.match(plain(drawn([original, answer], answer)), /Bình\|Lương tháng này đã trả\|Vâng/);
+  assert.match(plain(drawn([answer])), /Giám đốc\|Chuyển hết cho An/, 'where it is not here');
+});
+
 test('a task shows the newest value of each field', () => {
   const update = (ts: number, change: object) =>
     message({ ts, kind: 'task-update', taskUpdate: { taskId: 't', status: 'open', ...change } });

@@ -3,13 +3,14 @@
 import { excerptOf } from '../../../shared/messages/excerpt.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { reactionsOf } from '../../../shared/messages/tallies.ts';
-import { senderColor, senderOf } from '../../people.ts';
+import { senderColor, senderOf, writerOf } from '../../people.ts';
 import { findChat } from '../../state.ts';
 import { fmtReadAt, fmtTime } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
-import { messagesAbout } from '../log.ts';
+import { messageById, messagesAbout } from '../log.ts';
+import { previewText } from '../preview.ts';
 
 /** That a message has come as far as it can. Of a group nobody hears who reads, only which computers have it. */
 export function arrivedText({ delivery, readTs }: StoredMessage): string {
@@ -46,10 +47,20 @@ export const authorHtml = (message: StoredMessage): Html => {
   return html`${author && html`<span class="unseen">${author}</span>`}`;
 };
 
+/** What a message answers. Its writer says so, but where the other one is here, that one speaks for itself. */
+function quoteOf({ peerId, replyTo }: StoredMessage): { id: string; name: string; text: string } | undefined {
+  if (!replyTo) return undefined;
+  const { id, text, senderName } = replyTo;
+  const chat = findChat(peerId);
+  const original = messageById(chat, id);
+  if (original) return { id, name: writerOf(original, chat), text: previewText(original) };
+  return { id, name: String(senderName || '...'), text: excerptOf(text) };
+}
+
 /** What stands above the content: who wrote it, where it came from, what it answers. */
 export function introHtml(message: StoredMessage): Html {
   const sender = message.out ? null : senderOf(message);
-  const { replyTo } = message;
+  const quote = !message.deleted && quoteOf(message);
   return html`${
     sender
       ? html`<div class="msg-sender person-name ellipsis" data-color="${senderColor(message)}">${sender}</div>`
@@ -59,9 +70,8 @@ export function introHtml(message: StoredMessage): Html {
     !message.deleted &&
     html`<div class="msg-forwarded">${icon('forward', 14)}<span class="ellipsis">${t('forward.fromLabel', { name: message.forwardedFrom })}</span></div>`
   }${
-    replyTo &&
-    !message.deleted &&
-    html`<button class="msg-quote" data-goto="${replyTo.id}"><b class="ellipsis">${replyTo.senderName || '...'}</b><span>${excerptOf(replyTo.text)}</span></button>`
+    quote &&
+    html`<button class="msg-quote" data-goto="${quote.id}"><b class="ellipsis">${quote.name}</b><span>${quote.text}</span></button>`
   }`;
 }
 

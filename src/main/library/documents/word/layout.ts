@@ -39,6 +39,8 @@ export interface Modifiers {
   length(modifier: number): number | undefined;
   /** Their count takes two bytes. */
   tableDefinitions: number[];
+  /** Those of a wide table row stand in a stream of their own, at the place that follows. */
+  elsewhere?: number[];
 }
 
 export const SINCE_97: Layout = {
@@ -68,6 +70,7 @@ export const SINCE_97: Layout = {
     width: 2,
     length: modifier => [1, 1, 2, 4, 2, 2, undefined, 3][modifier >> 13],
     tableDefinitions: [0xd606, 0xd608],
+    elsewhere: [0x6645, 0x6646],
   },
 };
 

@@ -102,6 +102,11 @@ test('lists and notes have the numbers that Word shows', () => {
   assert.match(first?.t === 'p' ? first.text : '', /^Điều 1\. /);
 });
 
+test('a table of many columns is whole, and so is what follows it', () => {
+  const { blocks } = extractDocStructured(readFileSync('test/files/wide-table.doc'));
+  assert.deepEqual(blocks, [table(Array.from({ length: 40 }, (_, at) => `${at + 1}`)), p('sau')]);
+});
+
 /** The main stream of a document from before 97: one paragraph, in the first of the fonts. */
 function oldDocument(text: string, font: string): Buffer {
   const main = Buffer.alloc(4096);

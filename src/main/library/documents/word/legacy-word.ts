@@ -6,7 +6,7 @@ import { hideFieldCodes } from './fields.ts';
 import { BEFORE_97, SINCE_97 } from './layout.ts';
 import { readNumbers } from './numbers.ts';
 import { type Streams, tableAt } from './properties.ts';
-import { readText, textOf } from './text.ts';
+import { readText, textOf, unlessDamaged } from './text.ts';
 
 const WORD = 0xa5ec;
 const WORD_BEFORE_97 = 0xa5dc;
@@ -73,7 +73,7 @@ function openStreams(file: Buffer): Streams {
   if (kind === WORD_BEFORE_97) return { main, tables: main, layout: BEFORE_97 };
   const tables = stream(flags & HAS_SECOND_TABLE ? '1Table' : '0Table');
   if (!tables) throw new Error('a part of the document is missing');
-  return { main, tables, layout: SINCE_97 };
+  return { main, tables, data: () => unlessDamaged(() => stream('Data'), null), layout: SINCE_97 };
 }
 
 /** The first six pieces of this story are lines above notes; then each section has six. */

@@ -29,10 +29,11 @@ export interface CharacterRun extends Run {
   symbol?: { font: number; code: number };
 }
 
-/** The file's main stream, and the one that holds its tables. */
+/** The file's main stream, the one that holds its tables, and one for pictures and what was too long for the others. */
 export interface Streams {
   main: Buffer;
   tables: Buffer;
+  data?: () => Buffer | null;
   layout: Layout;
 }
 
@@ -42,17 +43,30 @@ export function tableAt({ main, tables }: Streams, place: number): Buffer {
   return tables.subarray(from, from + main.readUInt32LE(place + 4));
 }
 
-export const paragraphRuns = (streams: Streams): ParagraphRun[] =>
-  inOrder(
+export function paragraphRuns(streams: Streams): ParagraphRun[] {
+  let data: Buffer | undefined;
+  let left = 0;
+  const longOnes = (place: number): Buffer => {
+    if (!data) {
+      data = streams.data?.() ?? NONE;
+      left = data.length; // for all rows together: a hostile file lets each begin at another byte
+    }
+    if (place + 2 > data.length || left <= 0) return NONE;
+    const found = data.subarray(place + 2, place + 2 + data.readUInt16LE(place));
+    left -= found.length;
+    return found;
+  };
+  return inOrder(
     runsOfPages(streams, streams.layout.paragraphs, streams.layout.paragraphEntry, (page, at) => {
       // Half the length stands in front; newer files have a zero before it, or count one byte too many.
       const isNew = streams.layout === SINCE_97;
       const isLong = isNew && page[at] === 0;
       const start = isLong ? at + 2 : at + 1;
       const length = page[start - 1]! * 2 - (isNew && !isLong ? 1 : 0);
-      return paragraphProperties(page.subarray(start, start + length), streams.layout.modifiers);
+      return paragraphProperties(page.subarray(start, start + length), streams.layout.modifiers, longOnes);
     }),
   );
+}
 
 export const characterRuns = (streams: Streams): CharacterRun[] =>
   inOrder(
@@ -131,7 +145,11 @@ function* modifiersOf(properties: Buffer, modifiers: Modifiers): Generator<[modi
   }
 }
 
-export function paragraphProperties(properties: Buffer, modifiers: Modifiers): Omit<ParagraphRun, keyof Run> {
+export function paragraphProperties(
+  properties: Buffer,
+  modifiers: Modifiers,
+  longOnes: (place: number) => Buffer = () => NONE,
+): Omit<ParagraphRun, keyof Run> {
   const found: Omit<ParagraphRun, keyof Run> = {
     style: 0,
     isInTable: false,
@@ -140,17 +158,21 @@ export function paragraphProperties(properties: Buffer, modifiers: Modifiers): O
   };
   if (properties.length < 2) return found;
   found.style = properties.readUInt16LE(0);
-  const changes = properties.subarray(2);
-  for (const [modifier, at] of modifiersOf(changes, modifiers)) {
-    const isOn = changes[at] === 1;
-    if (modifier === modifiers.isInTable) found.isInTable ||= isOn;
-    else if (modifier === modifiers.isRowEnd) found.isRowEnd ||= isOn;
-    else if (modifier === modifiers.isInnerRowEnd) found.isInnerRowEnd ||= isOn;
-    else if (modifier === modifiers.list && at + 2 <= changes.length) found.list = changes.readUInt16LE(at);
-    else if (modifier === modifiers.listLevel) found.level = changes[at];
-    else if (modifier === modifiers.tableDepth && at + 4 <= changes.length)
-      found.isInTable ||= changes.readInt32LE(at) > 0;
-  }
+  const apply = (changes: Buffer, isLong = false) => {
+    for (const [modifier, at] of modifiersOf(changes, modifiers)) {
+      const isOn = changes[at] === 1;
+      if (modifier === modifiers.isInTable) found.isInTable ||= isOn;
+      else if (modifier === modifiers.isRowEnd) found.isRowEnd ||= isOn;
+      else if (modifier === modifiers.isInnerRowEnd) found.isInnerRowEnd ||= isOn;
+      else if (modifier === modifiers.list && at + 2 <= changes.length) found.list = changes.readUInt16LE(at);
+      else if (modifier === modifiers.listLevel) found.level = changes[at];
+      else if (modifier === modifiers.tableDepth && at + 4 <= changes.length)
+        found.isInTable ||= changes.readInt32LE(at) > 0;
+      else if (modifiers.elsewhere?.includes(modifier) && !isLong && at + 4 <= changes.length)
+        apply(longOnes(changes.readUInt32LE(at)), true);
+    }
+  };
+  apply(properties.subarray(2));
   return found;
 }
 

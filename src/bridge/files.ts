@@ -1,4 +1,5 @@
 /** The files that the user drops or picks in a browser, and where they lie for the back end. */
+import { WITH_FOLDER } from '../shared/bridge/drop.ts';
 
 type Call = (name: string, args: unknown[]) => Promise<any>;
 interface PickRequest {
@@ -70,6 +71,8 @@ export function createFiles(call: Call, token: string) {
       event.stopImmediatePropagation();
       const dataTransfer = new DataTransfer();
       for (const file of files) dataTransfer.items.add(file);
+      const items = [...event.dataTransfer!.items];
+      if (items.some(item => item.webkitGetAsEntry()?.isDirectory)) dataTransfer.setData(WITH_FOLDER, 'yes');
       const { clientX, clientY, ctrlKey, shiftKey, altKey } = event;
       const again = new DragEvent('drop', {
         bubbles: true,

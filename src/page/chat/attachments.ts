@@ -1,5 +1,7 @@
 /** Files on their way into a chat: chosen, dropped anywhere on the window, or pasted. */
+import { WITH_FOLDER } from '../../shared/bridge/drop.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import type { TextKey } from '../../shared/texts.ts';
 import { takesFiles } from '../people.ts';
 import { API, findChat, quietly, state } from '../state.ts';
 import { html } from '../ui/html.ts';
@@ -12,10 +14,14 @@ import { pushSentMessages } from './sent.ts';
 import { whileAttaching } from './writing.ts';
 
 /** Shows what was sent, and says so when something of it wasn't. */
-async function show(sending: Promise<(StoredMessage | null)[]>, expected = 0) {
+async function show(
+  sending: Promise<(StoredMessage | null)[]>,
+  expected = 0,
+  failure: TextKey = 'composer.filesFailed',
+) {
   const sent = await whileAttaching(quietly(sending));
   if (sent) pushSentMessages(sent);
-  if (!sent || sent.length < expected || sent.includes(null)) appToast(t('composer.filesFailed'));
+  if (!sent || sent.length < expected || sent.includes(null)) appToast(t(failure));
 }
 
 /** The system's file dialog, for the open chat. */
@@ -89,11 +95,14 @@ export function setUpFileDrop() {
 
 async function sendDropped(chatId: string, dropped: DataTransfer | null) {
   const files = [...(dropped?.items ?? [])].filter(item => item.kind === 'file');
+  const isFolder = (item: DataTransferItem) => !!item.webkitGetAsEntry()?.isDirectory;
+  const hasFolder = files.some(isFolder) || !!dropped?.types.includes(WITH_FOLDER);
   const paths = files
-    .filter(item => !item.webkitGetAsEntry()?.isDirectory)
+    .filter(item => !isFolder(item))
     .map(item => pathOf(item.getAsFile()))
     .filter(path => path !== '');
-  await show(paths.length ? API.sendFiles(chatId, paths) : Promise.resolve([]), files.length);
+  const sending = paths.length ? API.sendFiles(chatId, paths) : Promise.resolve([]);
+  await show(sending, files.length, hasFolder ? 'composer.noFolders' : 'composer.filesFailed');
 }
 
 function pathOf(file: File | null): string {

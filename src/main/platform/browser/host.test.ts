@@ -6,6 +6,7 @@ import { after, before, mock, test } from 'node:test';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { until } from '../../../../test/kit/peers.ts';
 import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
+import { WITH_FOLDER } from '../../../shared/bridge/drop.ts';
 import type { AppWindow, Platform } from '../types.ts';
 import { findBrowser } from './chrome.ts';
 import type { BrowserWindow } from './window.ts';
@@ -75,7 +76,10 @@ before(async () => {
     `globalThis.chats = [];
      setTimeout(() => talvero.onOpenChat(id => chats.push(id)), 50); // a page needs time for its first screen
      addEventListener('dragover', event => event.preventDefault());
-     addEventListener('drop', event => { globalThis.dropped = [...event.dataTransfer.files].map(talvero.getPathForFile); });`,
+     addEventListener('drop', event => { 
+       globalThis.dropped = [...event.dataTransfer.files].map(talvero.getPathForFile);
+       globalThis.types = event.dataTransfer.types;
+     });`,
   );
   const { browserPlatform } = await import('./host.ts');
   platform = browserPlatform({ version: '1.0.0', profile: '', application: process.env.TALVERO_BUILD! });
@@ -173,6 +177,7 @@ test('dropped and picked files keep their own paths', { skip }, async () => {
     });
   await holds('globalThis.dropped');
   assert.deepEqual(await page.evaluate('dropped'), files);
+  assert.ok(((await page.evaluate('types')) as string[]).includes(WITH_FOLDER));
 
   await hand.send('Page.enable');
   await hand.send('Page.setInterceptFileChooserDialog', { enabled: true });

@@ -69,6 +69,12 @@ test('what is being written outlives the message it was for, and a reload', { sk
   await page.locator('#editBar').waitFor({ state: 'detached' });
   assert.equal(await text(page), 'first, but better\nlater');
 
+  // The Escape key leaves the reply or the edit, and nothing else.
+  await choose(page.locator('#messages .msg-row:not(.out)[data-id]').last(), 'Reply');
+  await page.keyboard.press('Escape');
+  await page.locator('#replyBar').waitFor({ state: 'detached' });
+  assert.equal(await text(page), 'first, but better\nlater');
+
   // Its author takes back what is being answered: the quote would tell it again.
   const answered = page.locator('#messages .msg-row:not(.out)[data-id]').last();
   await choose(answered, 'Reply');
@@ -157,6 +163,19 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
     await page.evaluate(() => document.dispatchEvent(new DragEvent('dragstart')));
     assert.deepEqual(await drop(), [], 'a picture of the page itself');
     assert.deepEqual(await drop(), sent);
+
+    await page.focus('#msgInput');
+    await page.evaluate(() => {
+      const dataTransfer = new DataTransfer();
+      dataTransfer.items.add(new File(['x'], 'Hợp đồng'));
+      dataTransfer.setData('application/x-talvero-folder', 'yes');
+      document.body.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }));
+      calls.splice(0);
+    });
+    const toast = page.getByText("Folders can't be sent");
+    await toast.waitFor();
+    const [low, field] = await Promise.all([toast.boundingBox(), page.locator('#msgInput').boundingBox()]);
+    assert.ok(low!.y + low!.height <= field!.y, 'what is being written stays in sight');
 
     // A busy computer sometimes tells no end of a drag.
     await page.evaluate(() => {

@@ -73,6 +73,7 @@ export function setUpComposer() {
     signalTyping();
   });
   field().addEventListener('keydown', event => {
+    if (event.key === 'Escape' && !event.isComposing) return leaveOne();
     if (!isSendKey(event)) return;
     event.preventDefault();
     void sendMessage();
@@ -89,6 +90,13 @@ export function setUpComposer() {
   field().addEventListener('scroll', () => {
     document.getElementById('mentionMarks')!.scrollTop = field().scrollTop;
   });
+}
+
+/** Escape closes what was opened last: the list of names, else the reply or the edit. */
+function leaveOne() {
+  if (hideMentionList()) return;
+  clearReply();
+  clearEdit();
 }
 
 /** The field has the focus nearly always; only who came to it with the Tab key needs to see that. */

@@ -9,8 +9,11 @@ import { mentionChoices, splitMentions } from './mentions.ts';
 
 const list = () => document.getElementById('mentionPop')!;
 
-export function hideMentionList() {
+/** Answers whether it was shown. */
+export function hideMentionList(): boolean {
+  const wasShown = !list().hidden;
   list().hidden = true;
+  return wasShown;
 }
 
 export function updateMentions(text: string) {

@@ -104,7 +104,7 @@ export async function scriptedPeer(t: TestContext, colleague: Colleague, id = 's
 
 const EVENTS = [
   ...['message', 'state', 'typing', 'group', 'file-update', 'deleted', 'edited', 'pinned', 'avatar'],
-  ...['key-changed', 'kicked', 'call-signal'],
+  ...['key-changed', 'kicked', 'group-gone', 'call-signal'],
 ];
 export const NOW = 1_700_000_000_000;
 

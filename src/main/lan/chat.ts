@@ -3,6 +3,7 @@ import { debuglog } from 'node:util';
 import type { CallSignal, FileChange, MessageStateChange, PinChange } from '../../shared/bridge/messages.ts';
 import { type Fields, fields, isId } from '../../shared/fields.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { authorOf } from '../../shared/messages/log.ts';
 import type { GroupInfo, PeerInfo } from '../../shared/people.ts';
 import { PROTO_V } from '../../shared/protocol.ts';
 import type { Store } from '../store/store.ts';
@@ -51,6 +52,7 @@ export interface ChatEvents {
   avatar: [avatar: { deviceId: string; hash: string; data: string }];
   'key-changed': [device: { deviceId: string }];
   kicked: [group: { groupId: string; groupName: string }];
+  'group-gone': [group: { groupId: string }];
   'call-signal': [signal: CallSignal & { from: string }];
 }
 
@@ -81,10 +83,12 @@ export function createChat(deps: ChatDeps) {
     onPacket(packet, answer, socket, bytes) {
       const received = fields(packet);
       const { type, from } = received;
-      if (!isForeignDevice(from, { ownId, isGroup })) return debug('%s from a device that cannot be', type);
+      if (!isForeignDevice(from, { ownId, isGroup: isRealGroup }))
+        return debug('%s from a device that cannot be', type);
       if (!strangers.admits(from, socket, bytes, groupIn(received))) return void socket.destroy();
       if (!trust.verifyPeer(from, socket)) return debug('%s from %s with a wrong certificate', type, from);
       connections.identify(from, socket);
+      if (isGroup(from)) giveBack(from);
       onAlive?.(from);
       const receive = receivers.get(type);
       if (receive) receive(received, from, answer);
@@ -92,6 +96,17 @@ export function createChat(deps: ChatDeps) {
     },
     onLost: deviceId => catchUp.later(deviceId),
   });
+
+  /** Anybody can call a group like a device that they have heard of, and that colleague would never appear here. */
+  function isRealGroup(id: string): boolean {
+    const group = store.getGroup(id);
+    if (!group || store.hasWrittenIn(id)) return !!group;
+    return !group.left && store.getMessages(id).some(message => strangers.isKnown(authorOf(message)));
+  }
+  function giveBack(groupId: string): void {
+    store.deleteGroup(groupId);
+    events.emit('group-gone', { groupId });
+  }
 
   const channel: Channel = {
     store,

@@ -7,7 +7,7 @@ import { test } from 'node:test';
 import { connect as connectSecurely } from 'node:tls';
 import { createCanvas } from '@napi-rs/canvas';
 import { until } from '../../../test/kit/peers.ts';
-import { meetScriptedPeer } from '../../../test/kit/scripted-peer.ts';
+import { meetScriptedPeer, scriptedPeer } from '../../../test/kit/scripted-peer.ts';
 import { fileOf, type Message } from '../../shared/messages/kinds.ts';
 
 test('noise and strangers without a certificate change nothing', async t => {
@@ -109,6 +109,32 @@ test('a thumbnail of 16,000 × 16,000 points is not kept, a real one is', async 
   await peer.settled();
   const has = (id: string) => !!fileOf(an.store.getById(id))!.thumb;
   assert.deepEqual([has('small'), has('giant')], [true, false]);
+});
+
+test('a group that is called like a colleague does not keep that one out', async t => {
+  const { an, peer, events } = await meetScriptedPeer(t);
+  const write = (groupId: string) =>
+    peer.say({ type: 'GROUP_MSG', id: groupId, groupId, ts: 1, body: { kind: 'text', text: 'x' } });
+  await write('chi');
+  await peer.settled();
+  const chi = await scriptedPeer(t, an, 'chi');
+  await chi.say({ type: 'MSG', id: 'm1', ts: 1, body: { kind: 'text', text: 'Chào' } });
+  await chi.settled();
+  assert.equal(an.store.getGroup('chi'), undefined);
+  assert.deepEqual(
+    an.store.getMessages('chi').map(({ text }) => text),
+    ['Chào'],
+  );
+  assert(events.some(event => JSON.stringify(event) === '["group-gone",{"groupId":"chi"}]'));
+
+  // But a group of people whom the user knows is one.
+  await an.chat.sendRich(peer.id, 'text', 'Chào');
+  await write('g1');
+  await peer.settled();
+  const impostor = await scriptedPeer(t, an, 'g1');
+  await impostor.say({ type: 'MSG', id: 'm2', ts: 1, body: { kind: 'text', text: 'x' } });
+  await peer.settled();
+  assert(an.store.getGroup('g1') && !an.store.hasMessage('m2'));
 });
 
 test("nobody puts a task in another one's place", async t => {

@@ -82,6 +82,7 @@ export function wireEvents(deps: {
     toPage.onGroupUpdated(group);
     deps.revokeShares?.(); // membership opens shares
   });
+  chat.on('group-gone', ({ groupId }) => toPage.onPeerForgotten({ deviceId: groupId }));
   chat.on('kicked', ({ groupId, groupName }) => {
     toPage.onGroupKicked({ groupId, groupName });
     attempt(() => notifications.notifyKicked(groupId, groupName));

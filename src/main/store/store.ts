@@ -212,6 +212,13 @@ export class Store {
   upsertGroup(group: GroupInfo): void {
     this.#put('groups', group.groupId, merged(this.getGroup(group.groupId), group));
   }
+  /** With all that was written in it. */
+  deleteGroup(groupId: string): void {
+    for (const { id } of this.#messages.removeChat(groupId)) this.#embeddings.delete(id);
+    this.#save('messages', groupId, []);
+    this.markSeen(groupId);
+    this.#put('groups', groupId, undefined);
+  }
   setPeerAvatar(deviceId: string, hash: string, data: string): void {
     this.#put('avatars', deviceId, { hash, data });
   }

@@ -21,6 +21,7 @@ import { render } from '../ui/render.ts';
 import { redrawBlocks } from './blocks.ts';
 import { downloadText, percentOf } from './cards/file.ts';
 import { messageById } from './log.ts';
+import { closeChat } from './open.ts';
 import { previewText } from './preview.ts';
 import { areMessagesSeen, markSeen } from './reading.ts';
 import { appendMessage, insertMessage, refreshBubble, rowOf } from './timeline.ts';
@@ -49,14 +50,21 @@ function peerUpdated(peer: PeerEntry) {
   if (!chat) state.chats.push(fresh);
   else {
     const { name, online, ip, lastSeen, bday, avatar } = fresh;
+    const isRenamed = chat.name !== name;
     // An update without a picture says nothing about the known one.
     Object.assign(chat, { name, online, ip, lastSeen, bday, avatar: avatar || chat.avatar });
+    // A group shows everybody by the name that they have now.
+    const open = activeChat();
+    if (isRenamed && open) redrawBlocks(open);
   }
   stateChanged();
 }
 
 function peerForgotten({ deviceId }: { deviceId: string }) {
-  if (deviceId === state.activeId) return;
+  if (deviceId === state.activeId) {
+    if (findChat(deviceId)?.kind !== 'group') return;
+    closeChat(); // what is written there would go to the device
+  }
   state.chats = state.chats.filter(chat => chat.id !== deviceId);
   stateChanged();
 }

@@ -97,7 +97,10 @@ export const peers = {
   sweepNetwork: op<() => number>(),
 
   onPeerUpdated: stream<PeerEntry>(),
-  /** It was never more than an announcement, and there were too many of them. */
+  /**
+   * It was never more than an announcement, and there were too many of them. Or a group had taken the id of a device, which
+   * has now come itself.
+   */
   onPeerForgotten: stream<{ deviceId: string }>(),
   onPeerAvatar: stream<{ deviceId: string; avatar: string }>(),
   onKeyChanged: stream<{ deviceId: string }>(),

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { rm } from 'node:fs/promises';
+import { rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { FileRefusal } from '../../shared/bridge/messages.ts';
 import { categoryOf } from '../../shared/file-categories.ts';
@@ -9,7 +9,7 @@ import { askFar } from '../disk/far-folder.ts';
 import { hashFile } from '../disk/hash.ts';
 import { markWeb } from '../disk/mark-of-the-web.ts';
 import { soundLength, writeThrough } from '../disk/power-cut.ts';
-import { renameRetry } from '../disk/replace-file.ts';
+import { retryHeld } from '../disk/replace-file.ts';
 import { isDiskFull } from '../disk/room.ts';
 import { DownloadError } from '../lan/file-channel.ts';
 import { Refusal } from '../refusal.ts';
@@ -146,8 +146,14 @@ export function createDownloads(
   async function finish(savePath: string, name: string): Promise<string> {
     if (!savePath.endsWith(PART)) return savePath; // begun by a version before
     const path = await createFreeFile(dirname(savePath), name);
-    await renameRetry(savePath, path);
-    return path;
+    try {
+      // A scanner takes its time over a large file.
+      await retryHeld(() => rename(savePath, path), 30);
+      return path;
+    } catch (error) {
+      await rm(path, { force: true }).catch(() => {}); // an empty file at worst
+      throw error;
+    }
   }
 
   return acceptFile;

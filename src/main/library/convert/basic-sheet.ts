@@ -3,6 +3,7 @@ import { readWorkbook } from '../../../shared/office/read-workbook.ts';
 import { openZip } from '../../../shared/office/zip.ts';
 import { MIB } from '../../../shared/units.ts';
 import { isCompoundFile } from '../documents/word/compound-file.ts';
+import { turnFormulas } from './ods-formulas.ts';
 
 export type SheetLibrary = typeof import('@e965/xlsx');
 export type BasicSheetExt = 'xls' | 'ods';
@@ -31,6 +32,7 @@ export function basicSheetToXlsx(bytes: Buffer, sheets: SheetLibrary, ext: Basic
   const options = { type: 'buffer', cellFormula: true, cellNF: true, cellStyles: true } as const;
   const workbook = readWorkbook(sheets.read, bytes, options);
   if (!workbook.SheetNames.length) throw new Error('empty');
+  if (ext === 'ods') turnFormulas(workbook);
   return sheets.write(workbook, { type: 'buffer', bookType: 'xlsx', compression: true, cellStyles: true });
 }
 

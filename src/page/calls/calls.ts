@@ -2,6 +2,7 @@
 import type { CallLog } from '../../shared/messages/kinds.ts';
 import { openChat, seeChat } from '../chat/open.ts';
 import { pushSentMessages } from '../chat/sent.ts';
+import { thenWrite } from '../chat/writing.ts';
 import { isPerson } from '../people.ts';
 import { listen } from '../shell/events.ts';
 import { setRail } from '../shell/modes.ts';
@@ -61,7 +62,7 @@ export function setUpCalls() {
     },
     hangup: calls.hangup,
   });
-  on(document.getElementById('chatHead')!, 'click', { '#callBtn': callOpenChat });
+  on(document.getElementById('chatHead')!, 'click', { '#callBtn': thenWrite(callOpenChat) });
   drawWithState(() => {
     const chat = activeChat();
     if (chat) CallUI.updateHeaderButton(chat);

@@ -38,6 +38,12 @@ test('the window changes what it shows', { skip: withoutBrowser }, async t => {
     }
   });
 
+  await t.test('whoever opens another screen by the keyboard goes on there', async () => {
+    await page.click('#railToday');
+    await page.getByRole('button', { name: 'Mở lịch' }).press('Enter');
+    await page.locator('#railCalendar:focus').waitFor();
+  });
+
   await t.test('chats with colleagues are not seen beside those with the assistant', async () => {
     await page.click('#railChat');
     await page.fill('#searchInput', '');

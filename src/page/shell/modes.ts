@@ -89,4 +89,8 @@ export function setRailNow(mode: WindowMode, aiOnly = false) {
   modeChanged();
   stateChanged();
   screens.get(shownNow())?.show?.();
+  // What opened this screen may have gone with the one before it.
+  const focused = document.activeElement;
+  if (focused !== document.body && !focused?.checkVisibility())
+    document.getElementById(MODES[shownNow()].id)!.focus();
 }

@@ -60,13 +60,15 @@ export function keepFocus(list: HTMLElement, redraw: () => void) {
 }
 
 /**
- * Redraws a screen. When that takes away the part that had the focus, such as the bar of a choice that ended or a
- * document that was closed, the keyboard goes on in the list.
+ * Redraws a screen. When that takes away what had the focus, such as the bar of a choice that ended, a document that was
+ * closed or a button that has done its work, the keyboard goes on in the list.
  */
 export function passFocusOn(parts: string, redraw: () => void, list: () => HTMLElement | null) {
-  const around = document.activeElement?.closest(parts);
+  const focused = document.activeElement;
+  const around = focused?.closest(parts);
   redraw();
-  if (around && !around.checkVisibility()) list()?.focus({ preventScroll: true });
+  if (focused && around && (!focused.checkVisibility() || focused.matches(':disabled')))
+    list()?.focus({ preventScroll: true });
 }
 
 const STEPS: Record<string, (at: number, last: number) => number> = {

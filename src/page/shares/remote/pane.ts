@@ -10,6 +10,7 @@ import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
 import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
+import { passFocusOn } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
 import {
   cancelDownload,
@@ -42,7 +43,9 @@ export function setUpPane(view: HTMLElement) {
     '[data-do="close"]': closePreview,
     '[data-do="retry"]': openAgain,
   });
-  for (const change of [previewChanged, downloadsChanged]) change.on(draw);
+  const list = () => document.getElementById('remoteList');
+  for (const change of [previewChanged, downloadsChanged])
+    change.on(() => passFocusOn('#remoteHead, #remoteBody', draw, list));
   draw();
 }
 

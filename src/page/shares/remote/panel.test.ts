@@ -43,4 +43,10 @@ test("a colleague's folder and document are as they were when the user comes bac
   const places = await Promise.all([list, text].map(at => at.evaluate(({ scrollTop }) => scrollTop)));
   assert.deepEqual(places, [4_500, 700]);
   assert.equal(await page.evaluate(() => previewed.length), 2);
+
+  // A button that has done its work leaves the keyboard to the list.
+  for (const name of ['Download', 'Close preview']) {
+    await page.locator('#remoteHead').getByRole('button', { name, exact: true }).press('Enter');
+    await page.locator('#remoteList:focus').waitFor();
+  }
 });

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import {
   chmodSync,
+  chownSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -243,6 +244,10 @@ test('types, sizes and forms are checked before anything is written', async t =>
 test('a replaced file keeps its rights', { skip: WIN && 'Windows has others' }, async t => {
   const { library, path } = openLibrary(t, { 'a.txt': '0' });
   chmodSync(path('a.txt'), 0o640);
+  const group =
+    process.getgroups!().find(id => id !== process.getgid!()) ?? (process.getuid!() ? undefined : 1);
+  if (group !== undefined) chownSync(path('a.txt'), -1, group);
   await save(library, path('a.txt'), '1');
-  assert.equal(statSync(path('a.txt')).mode & 0o777, 0o640);
+  const { mode, gid } = statSync(path('a.txt'));
+  assert.deepEqual([mode & 0o777, gid], [0o640, group ?? gid]);
 });

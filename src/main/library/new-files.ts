@@ -108,7 +108,9 @@ function endOf(stem: string, ext: string): string {
 }
 
 interface WriteOptions {
+  /** Those of the file that this one is to replace. The group may be one that the user isn't in. */
   mode?: number;
+  gid?: number;
   /** The caller sees to it that a power cut can't take the content back. */
   isSyncedLater?: boolean;
 }
@@ -117,10 +119,11 @@ interface WriteOptions {
 export async function writeNew(
   path: string,
   content: Content,
-  { mode, isSyncedLater }: WriteOptions = {},
+  { mode, gid, isSyncedLater }: WriteOptions = {},
 ): Promise<void> {
   const file = await open(path, 'wx');
   try {
+    if (gid !== undefined && !WIN) await file.chown(-1, gid).catch(() => {});
     if (mode !== undefined && !WIN) await file.chmod(mode);
     if (content instanceof Uint8Array) await writeAll(file, content);
     else

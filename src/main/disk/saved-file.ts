@@ -77,10 +77,13 @@ export class SavedFile {
     if (this.#timer && this.#due <= due) return;
     clearTimeout(this.#timer);
     this.#due = due;
-    this.#timer = setTimeout(() => {
-      this.#timer = undefined;
-      this.#lastWrite = this.#lastWrite.then(() => this.#write());
-    }, due - performance.now());
+    this.#timer = setTimeout(
+      () => {
+        this.#timer = undefined;
+        this.#lastWrite = this.#lastWrite.then(() => this.#write());
+      },
+      Math.max(0, due - performance.now()),
+    );
   }
 
   async #write(): Promise<void> {

@@ -83,7 +83,7 @@ function isEscaped(bytes: Buffer, at: number): boolean {
 }
 
 /** A search wants one of three hundred texts, so each is decoded when it is asked for. */
-class StoredTexts {
+export class StoredTexts {
   /** Where the text of each string begins; after the last one, where another would. */
   readonly #starts: number[];
   readonly #bytes: Buffer;

@@ -1,7 +1,8 @@
 /** Looks for the words of a question in the texts of all passages: models know nothing of names, codes and amounts. */
 import { setImmediate as yieldLoop } from 'node:timers/promises';
+import { runsOf } from '../../shared/runs.ts';
 import { foldText } from './fold.ts';
-import type { Passages } from './passages.ts';
+import type { Passages, StoredTexts } from './passages.ts';
 import type { IndexFileRecord } from './records.ts';
 import { queryTokens } from './snippet.ts';
 
@@ -9,6 +10,8 @@ import { queryTokens } from './snippet.ts';
 const MOST_MS = 5000;
 /** For so long at most the event loop waits. */
 const WORK_MS = 8;
+/** A disk, and the virus scanner before it, answer several at once nearly as soon as one. */
+const READ_AT_ONCE = 16;
 const MOST_TERMS = 16;
 const PHRASE_BONUS = 0.5;
 const MIN_PHRASE = 4;
@@ -81,10 +84,7 @@ export async function findWords(
   const end = performance.now() + MOST_MS;
   let since = performance.now();
   let isCut = false;
-  for (const record of terms.length ? documents : []) {
-    isCut = performance.now() > end;
-    if (isCut) break;
-    const texts = await passages.read(record);
+  function look(record: IndexFileRecord, texts: StoredTexts | null): void {
     const found: number[] = [];
     const inName = bitsOf(foldText(record.name));
     let all = inName;
@@ -102,9 +102,18 @@ export async function findWords(
       isMeant,
     });
     for (let i = 0; i < terms.length; i++) if (all & (1 << i)) counts[i]!++;
-    if (performance.now() - since < WORK_MS) continue;
-    await yieldLoop();
-    since = performance.now();
+  }
+
+  for (const run of runsOf(terms.length ? documents : [], READ_AT_ONCE)) {
+    isCut = performance.now() > end;
+    if (isCut) break;
+    const read = await Promise.all(run.map(passages.read));
+    for (const [i, record] of run.entries()) {
+      look(record, read[i]!);
+      if (performance.now() - since < WORK_MS) continue;
+      await yieldLoop();
+      since = performance.now();
+    }
   }
 
   const weights = counts.map(count => LEAST_WEIGHT + Math.log((held.size + 1) / (count + 1)));

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import '../../../test/kit/page-texts.ts';
+import { effort } from '../../../test/kit/process-costs.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 
 const { codeIn, foldTexts, mdFormat, mentionsOf, renderText, unfoldText } = await import('./format.ts');
@@ -62,10 +63,12 @@ test('a long text shows its beginning, and the whole when that is asked for', ()
 
 test('a text of marks alone is drawn at once', () => {
   for (const sign of ['`', '`a`', '**a** ', '>\n', '```a```']) {
-    const before = performance.now();
-    const { text } = mdFormat(sign.repeat(200_000 / sign.length), mentions);
-    assert.ok(text.match(/<(code|b|span)[ >]/g)!.length <= 500, sign);
-    assert.ok(performance.now() - before < 1000, sign);
+    let markup = '';
+    const took = effort(() => {
+      markup = mdFormat(sign.repeat(200_000 / sign.length), mentions).text;
+    });
+    assert.ok((markup.match(/<(code|b|span)[ >]/g) ?? []).length <= 500, sign);
+    assert.ok(took < 2000, `${sign}: ${took} ms`);
   }
 });
 

@@ -255,6 +255,23 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     assert.equal(await row('new-peer').locator('.avatar.online img').count(), 1);
   });
 
+  await t.test('a group shows a colleague by the new name at once', async () => {
+    await row('3').click();
+    await tell('onMessageNew', message('3', 'old name', { from: 'new-peer', senderName: 'Minh' }));
+    const sender = timeline.locator('[data-id="old name"] .msg-sender');
+    await sender.getByText('Minh Anh').waitFor();
+    await tell('onPeerUpdated', {
+      deviceId: 'new-peer',
+      name: 'Mai',
+      online: true,
+      ip: '10.0.0.9',
+      chatPort: 1,
+      lastSeen: 1,
+    });
+    await sender.getByText('Mai').waitFor();
+    await row('4').click();
+  });
+
   await t.test('what comes late stands at its place by time, and what is seen stays in place', async () => {
     const times = [10, 20, 30].map(minutes => Date.now() + minutes * 60_000);
     for (const [i, ts] of times.entries()) await tell('onMessageNew', message('4', `in time ${i}`, { ts }));

@@ -14,7 +14,7 @@ test('a document beside the conversation', { skip: withoutBrowser }, async t => 
       locate: async () => null,
     });
     talvero.openFile = async (id: string) => {
-      if (id === 'gone') throw new Error('Error: Nobody has it');
+      if (id === 'gone') throw new Error('Error: openFailed');
       document.title = `opened ${id}`;
     };
   });
@@ -59,7 +59,7 @@ test('a document beside the conversation', { skip: withoutBrowser }, async t => 
     await card(names.gone).click();
     await sheet.getByText('File not found').waitFor();
     await sheet.locator('[data-do="open"]').click();
-    await page.locator('.toast', { hasText: /^Nobody has it$/ }).waitFor();
+    await page.locator('.toast', { hasText: /^This file couldn't be opened/ }).waitFor();
     await page.keyboard.press('Escape');
     assert.equal(await sheet.count(), 0);
     assert.ok(await card(names.gone).evaluate(button => button === document.activeElement));

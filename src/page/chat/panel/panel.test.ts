@@ -78,6 +78,15 @@ test('the right panel', { skip: withoutBrowser }, async t => {
     assert.equal(await page.getByRole('tab', { name: 'Links' }).getAttribute('aria-selected'), 'true');
   });
 
+  await t.test('has pins that are older than what is loaded', async () => {
+    await page.evaluate(() => {
+      const pin = { id: 'old', peerId: '5', ts: 1, kind: 'text', text: 'Mật khẩu Wi-Fi', pinned: true };
+      talvero.getPins = async (chatId: string) => (chatId === '5' ? [pin] : []);
+    });
+    await open('5');
+    await page.locator('#rpPins [data-goto="old"]').waitFor();
+  });
+
   await t.test('counts only what is still to come, except in notes', async () => {
     await page.evaluate(async yesterday => {
       for (const chatId of ['8', 'note:demo-note'])

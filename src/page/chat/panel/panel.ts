@@ -14,7 +14,7 @@ import { notebookSection, openNoteEditor } from '../notebook.ts';
 import { openChat } from '../open.ts';
 import { isChatSeen } from '../reading.ts';
 import { standingOf } from '../standing.ts';
-import { jumpToMsg } from '../timeline.ts';
+import { findMessage } from '../timeline.ts';
 import { clearHistory } from './clear-history.ts';
 import { factsSection, securitySection, titleOf } from './facts.ts';
 import { membersSection } from './members.ts';
@@ -71,7 +71,7 @@ export function setUpRightPanel() {
     '[data-copy]': press((_, { copy }) => copyText(copy!)),
     '[data-person]': press((_, { person }) => openChat(person!)),
     '[data-manage]': press((chat, { manage }, button) => openMemberMenu(button, chat, manage!)),
-    '[data-goto]': press((_, { goto }) => jumpToMsg(goto!)),
+    '[data-goto]': press((chat, { goto }) => findMessage(chat, goto!)),
   });
 }
 

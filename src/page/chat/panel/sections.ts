@@ -1,6 +1,6 @@
 /** The short sections of the panel. */
 import { hasColleagues } from '../../people.ts';
-import type { ChatRecord } from '../../state.ts';
+import { API, type ChatRecord, quietly } from '../../state.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
@@ -12,9 +12,10 @@ export const notifySection = (chat: ChatRecord): Html | false =>
   html`<button class="row panel-line" id="rpNotifyRow" role="switch" aria-checked="${String(!chat.muted)}">
     ${icon('bell', 18)}<span>${t('rp.notifyLabel')}</span><i class="switch"></i></button>`;
 
-export function pinsSection(chat: ChatRecord): Html | false {
-  const pins = (chat.messages ?? []).filter(message => message.pinned && !message.deleted);
-  if (!pins.length) return false;
+/** The back end knows pins too that are older than what is loaded. */
+export async function pinsSection(chat: ChatRecord): Promise<Html | false> {
+  const pins = await quietly(API.getPins(chat.id));
+  if (!pins?.length) return false;
   return html`
     <h3 class="section-label">${t('rp.pinnedSection', { count: pins.length })}</h3>
     ${pins.map(pin => messageLine(pin, 'pin'))}`;

@@ -50,4 +50,13 @@ test('without any AI the index is turned on with the small model alone', {
   await offer.waitFor({ state: 'detached' });
   await dialog.locator('#indexSwitch:checked').waitFor();
   assert.equal(await dialog.getByRole('alert').count(), 0);
+
+  // What can't be fetched here is put right in the settings of AI.
+  await page.evaluate(() => {
+    const { index } = talvero.fm;
+    index.setEnabled = async () => ({ ok: false, error: 'noUrl', status: await index.status() });
+  });
+  await isOn.click();
+  await dialog.getByRole('alert').getByText('The local AI server address is not set.').waitFor();
+  await dialog.getByRole('button', { name: 'Open AI settings' }).waitFor();
 });

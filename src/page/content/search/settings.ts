@@ -5,6 +5,7 @@ import { downloadText, percentOf } from '../../chat/cards/file.ts';
 import { rootLabel } from '../../documents/facts.ts';
 import { library } from '../../documents/library.ts';
 import { loadRoots } from '../../documents/roots.ts';
+import { aiSettings } from '../../shell/ai-readiness.ts';
 import { API } from '../../state.ts';
 import { confirmModal, type Dialog, openDialog } from '../../ui/dialogs.ts';
 import { fmtCount } from '../../ui/format.ts';
@@ -25,7 +26,16 @@ import {
   stopSearchModel,
 } from './model.ts';
 import { found, search } from './search.ts';
-import { changed, docIndex, extentText, loadStatus, pauseText, reasonText, statusChanged } from './status.ts';
+import {
+  changed,
+  docIndex,
+  extentText,
+  loadStatus,
+  pauseReason,
+  pauseText,
+  reasonText,
+  statusChanged,
+} from './status.ts';
 import './settings.css';
 
 /** Larger files aren't read. */
@@ -34,7 +44,7 @@ const MAX_MB = 30;
 let dialog: Dialog | null = null;
 const shown = {
   /** Why the index can't be turned on. */
-  error: '',
+  refusal: '',
   /** A small model would do. */
   lacksModel: false,
   isClearing: false,
@@ -50,7 +60,7 @@ export function followSettings() {
 
 export async function openIndexSettings() {
   if (dialog) return;
-  Object.assign(shown, { error: '', lacksModel: false, isClearing: false, hasProblems: false });
+  Object.assign(shown, { refusal: '', lacksModel: false, isClearing: false, hasProblems: false });
   const own = openDialog({
     id: 'indexOverlay',
     width: 560,
@@ -89,6 +99,7 @@ function listenIn(element: HTMLElement) {
       if (await getSearchModel()) await turn(true);
     },
     '#indexModelStop': stopSearchModel,
+    '[data-ai-settings]': () => aiSettings.open?.(),
     '#indexAgain': () => follow(API.fm.index.reindex()),
     '#indexClear': clear,
     '#indexProblems': () => {
@@ -99,11 +110,11 @@ function listenIn(element: HTMLElement) {
 }
 
 async function turn(isOn: boolean) {
-  shown.error = '';
+  shown.refusal = '';
   const answer = await follow(API.fm.index.setEnabled(isOn));
   const refusal = answer && !answer.ok ? answer.error : '';
   shown.lacksModel = lacksModel(refusal);
-  if (refusal && !shown.lacksModel) shown.error = t('fm.idx.err.enable', { msg: pauseText(refusal) });
+  if (!shown.lacksModel) shown.refusal = refusal;
   draw();
 }
 
@@ -157,7 +168,7 @@ function settings(): Html {
       </div>
     </div>
     ${switchRow('indexSwitch', { icon: 'database', title: t('fm.idx.enable') }, { on: isOn })}
-    <p class="error" role="alert" ${!shown.error && 'hidden'}>${shown.error}</p>
+    <p class="error" role="alert" ${!shown.refusal && 'hidden'}>${shown.refusal && html`${pauseReason(shown.refusal)}${aiButton(shown.refusal)}`}</p>
     ${(shown.lacksModel || (isOn && lacksModel(status.paused))) && modelOffer()}
     <section aria-label="${t('fm.idx.roots')}" ${!isOn && html`data-off`}>
       <h3 class="section-label">${t('fm.idx.roots')}</h3>
@@ -166,6 +177,11 @@ function settings(): Html {
     </section>
     ${status && stateView(status)}`;
 }
+
+/** What AI lacks is put right in its settings. */
+const aiButton = (reason: string): Html | false =>
+  reason !== 'diskFull' &&
+  html` <button class="button text small" data-ai-settings>${t('fm.ai.offOpen')}</button>`;
 
 function modelOffer(): Html {
   const { sizeMB, coming, error } = searchModel;
@@ -203,7 +219,7 @@ function stateView(status: DocIndexStatus): Html {
   const isRunning = enabled && !paused && running;
   return html`
     <div class="index-state ${enabled && paused && 'warn'}">
-      <p aria-live="${isRunning ? 'off' : 'polite'}">${isRunning && html`<span class="spinner"></span>`}<span>${stateText(status)}</span></p>
+      <p aria-live="${isRunning ? 'off' : 'polite'}">${isRunning && html`<span class="spinner"></span>`}<span>${stateText(status)}${enabled && paused && !lacksModel(paused) && aiButton(paused)}</span></p>
       ${isRunning && html`<progress class="progress" value="${done}" max="${Math.max(total, 1)}"></progress>`}
       <p class="meta">${facts.join(' · ')}</p>
       ${enabled && embedder && html`<p class="meta">${t(`fm.idx.engine.${embedder}`)}</p>`}

@@ -37,7 +37,8 @@ function textOfCode(family: 'fm.idx.paused' | 'fm.idx.reason', code: string): st
   const text = textOf(key);
   return text === key ? t(`${family}.other`, { code }) : text;
 }
-export const pauseText = (code: string): string => textOfCode('fm.idx.paused', code);
+export const pauseReason = (code: string): string => textOfCode('fm.idx.paused', code);
+export const pauseText = (code: string): string => t('fm.idx.paused', { why: pauseReason(code) });
 export const reasonText = (reason: string): string => textOfCode('fm.idx.reason', reason);
 
 export const extentText = ({ files, chunks }: DocIndexStatus): string =>

@@ -83,7 +83,7 @@ const ring = (stats: OverviewStats, count: string): Html => html`
           stroke-dasharray="${length} 999" stroke-dashoffset="${-start}"><title>${t(`fm.cat.${category}`)}: ${fmtBytes(size)}</title></circle>`,
     )}
     <text class="ring-count" x="70" y="72">${count}</text>
-    <text class="ring-unit" x="70" y="88">${t('fm.ov.files')}</text>
+    <text class="ring-unit" x="70" y="88">${t(count === '1' ? 'fm.ov.file' : 'fm.ov.files')}</text>
   </svg>`;
 
 function legend({ total, categories }: OverviewStats): Html {

@@ -75,7 +75,7 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
     const first = firstSheet(book);
     const mounted = { book, sources: new Map(), isOld: false } as unknown as Mounted;
     mounted.totals = new Totals(
-      book,
+      bytes,
       () => edits.all(),
       () => isDestroyed || mounted.view.renewValues(),
     );
@@ -103,6 +103,7 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
       }
     } catch (error) {
       view.destroy();
+      mounted.totals.destroy();
       throw error;
     }
     return mounted;
@@ -110,7 +111,8 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
 
   /** What is being typed goes on in the new view. */
   function swap(next: Mounted) {
-    const old = current.view as SheetView | undefined;
+    const last = current;
+    const old = last.view as SheetView | undefined;
     const hasFocus = !!old?.el.contains(document.activeElement);
     const draft = old?.box.takeDraft();
     current = next;
@@ -122,6 +124,7 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
     if (edits.isDirty()) next.totals.takeOver();
     if (draft) next.view.box.resume(draft);
     old?.destroy();
+    last.totals?.destroy();
   }
 
   async function prepare(sheet: number) {
@@ -137,6 +140,7 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
   swap(await mount());
   if (ctx.stale()) {
     current.view.destroy();
+    current.totals.destroy();
     return;
   }
   if (isEditing) void prepare(current.view.current);
@@ -175,8 +179,9 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
       current.isOld = true;
       try {
         const next = await mount();
-        if (isDestroyed) next.view.destroy();
-        else swap(next);
+        if (!isDestroyed) return swap(next);
+        next.view.destroy();
+        next.totals.destroy();
       } catch (error) {
         console.warn('[XlsxRender] reload', error);
         if (!isDestroyed) current.view.invalidate();
@@ -185,6 +190,7 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
     destroy() {
       isDestroyed = true;
       current.view.destroy();
+      current.totals.destroy();
     },
   };
 }

@@ -148,7 +148,7 @@ export async function buildBasic(
     },
     settle: () => grid?.settle(),
     isDirty: () => edits.isDirty() || !!grid?.isTyping(),
-    payload: () => saveSheets({ bytes, edits: edits.beginWrite(), names }),
+    payload: () => saveSheets({ bytes, edits: edits.beginWrite(), results: null, names }),
     committed(payload) {
       bytes = payload as Uint8Array;
       edits.endWrite();

@@ -4,10 +4,12 @@ import { openPart, repack } from '../../../shared/office/repack.ts';
 import { type Change, openZip, rewrite, type ZipPackage } from '../../../shared/office/zip.ts';
 import type { EditsBySheet } from '../edits/cell-edits.ts';
 import { formulaFault } from '../edits/formula-fault.ts';
+import type { Changed } from '../reader/formula/sheet-values.ts';
+import type { Scalar } from '../reader/formula/values.ts';
 import { makeCtl, type Tick } from '../reader/pace.ts';
-import { COLS, inRange, refOf } from '../reader/references.ts';
+import { COLS, cellKey, inRange, refOf } from '../reader/references.ts';
+import { scanSheet } from '../reader/scan.ts';
 import { asUtf8 } from '../reader/utf8.ts';
-import type { Results } from '../totals/totals.ts';
 import type { CellChange } from './cell-xml.ts';
 import {
   checkPackageMatches,
@@ -24,19 +26,20 @@ import { patchSheet } from './sheet-part.ts';
 
 /**
  * Writes edited cells into a workbook, and what formulas give since. It changes nothing else: all other parts are copied
- * as they lie there, and so are all other cells.
+ * as they lie there, and so are all other cells. Without results, no formula keeps its own: other programs would believe
+ * the old ones.
  */
 export const patchXlsx = (
   bytes: Uint8Array,
   edits: EditsBySheet,
   names: readonly string[],
-  results: Results = new Map(),
+  results: ReadonlyMap<number, Changed> | null = new Map(),
 ): Promise<Uint8Array> =>
-  edits.size ? orBroken(patch(bytes, changesOf(edits, results), names)) : Promise.resolve(bytes);
+  edits.size ? orBroken(patch(bytes, edits, names, results)) : Promise.resolve(bytes);
 
 type Changes = Map<number, Map<number, CellChange>>;
 
-function changesOf(edits: EditsBySheet, results: Results): Changes {
+function changesOf(edits: EditsBySheet, results: ReadonlyMap<number, Changed>): Changes {
   const changes: Changes = new Map();
   for (const sheet of new Set([...edits.keys(), ...results.keys()])) {
     const known = new Map<number, CellChange>();
@@ -48,11 +51,33 @@ function changesOf(edits: EditsBySheet, results: Results): Changes {
   return changes;
 }
 
-async function patch(bytes: Uint8Array, edits: Changes, names: readonly string[]) {
+/** Each formula of the workbook, without a result. */
+async function noResults(zip: ZipPackage, { sheets }: SheetsPackage): Promise<Map<number, Changed>> {
+  const found = new Map<number, Changed>();
+  for (const [index, { path, isWorksheet }] of sheets.entries()) {
+    const entry = path && isWorksheet ? zip.entry(path) : null;
+    if (!entry) continue;
+    const { cells } = await scanSheet(zip, entry, { shared: 0, date1904: false });
+    const results = new Map<number, Scalar>();
+    for (let r = 0; r + 1 < cells.starts.length; r++)
+      for (let at = cells.starts[r]!; at < cells.starts[r + 1]!; at++)
+        if (cells.formulas?.[at]) results.set(cellKey(r, cells.columns[at]!), null);
+    found.set(index, results);
+  }
+  return found;
+}
+
+async function patch(
+  bytes: Uint8Array,
+  typed: EditsBySheet,
+  names: readonly string[],
+  results: ReadonlyMap<number, Changed> | null,
+) {
   const tick = makeCtl();
   const zip = openZip(bytes, UNPACKED.total);
   const found = await readXlsxPackage(zip);
   checkPackageMatches(found, names);
+  const edits = changesOf(typed, results ?? (await noResults(zip, found)));
   const changes = new Map<string, Change>();
   for (const index of edits.keys()) await patchOne(zip, found, index, edits, changes, tick);
   const workbook = zip.entry(found.workbook)!;

@@ -1,6 +1,6 @@
 /** Writes edited cells into a workbook beside the page, which goes on meanwhile. */
 import type { EditsBySheet } from '../edits/cell-edits.ts';
-import type { Results } from '../totals/totals.ts';
+import { type Packed, PackedCells } from '../totals/packed.ts';
 import { patchXlsx } from './patch.ts';
 import { SaveFault } from './row.ts';
 
@@ -8,8 +8,8 @@ export interface SaveOrder {
   bytes: Uint8Array;
   edits: EditsBySheet;
   names: readonly string[];
-  /** What formulas give since the cells were edited. */
-  results?: Results;
+  /** What formulas give since the cells were edited; null when that isn't known. */
+  results: Map<number, Packed> | null;
 }
 export type SaveAnswer =
   { bytes: Uint8Array<ArrayBuffer> } | { message: string; fault?: Pick<SaveFault, 'code' | 'ref'> };
@@ -18,12 +18,9 @@ self.onmessage = async ({ data }: MessageEvent<SaveOrder>) => {
   const answer = (message: SaveAnswer, transfer: Transferable[] = []) =>
     self.postMessage(message, { transfer });
   try {
-    const bytes = (await patchXlsx(
-      data.bytes,
-      data.edits,
-      data.names,
-      data.results,
-    )) as Uint8Array<ArrayBuffer>;
+    const results =
+      data.results && new Map([...data.results].map(([sheet, cells]) => [sheet, new PackedCells(cells)]));
+    const bytes = (await patchXlsx(data.bytes, data.edits, data.names, results)) as Uint8Array<ArrayBuffer>;
     answer({ bytes }, [bytes.buffer]);
   } catch (error) {
     const { message } = error as Error;

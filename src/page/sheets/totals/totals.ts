@@ -1,287 +1,115 @@
-import { performance } from '../../../shared/web.ts';
 import type { EditsBySheet } from '../edits/cell-edits.ts';
 import type { CellEdit } from '../edits/typed.ts';
-import { Counts } from '../reader/formula/counts.ts';
-import { evalAst } from '../reader/formula/evaluate.ts';
-import { NO_RESULT } from '../reader/formula/exact.ts';
-import { NOT_YET } from '../reader/formula/long-work.ts';
-import { RangeValue, SheetValues } from '../reader/formula/sheet-values.ts';
-import { CellError, type Scalar } from '../reader/formula/values.ts';
-import { makeCtl, type Tick } from '../reader/pace.ts';
-import { COLS, cellKey, ROWS } from '../reader/references.ts';
-import { type Book, NO_RESULT_YET, type Sheet } from '../types.ts';
-import { Families, type Family, type Formula, MIDDLE } from './families.ts';
+import type { Changed } from '../reader/formula/sheet-values.ts';
+import type { Scalar } from '../reader/formula/values.ts';
+import { copyOf } from '../reader/pace.ts';
+import { typedValue, UNKNOWN } from './calculator.ts';
+import { type Packed, PackedCells } from './packed.ts';
+import type { TotalsAnswer, TotalsOrder } from './totals-worker.ts';
 
-/** What cells hold in place of what was read: by sheet, and by `cellKey`. */
-export type Results = Map<number, Map<number, Scalar>>;
+/** A save doesn't wait longer; other programs calculate then. */
+const LONGEST_MS = 30_000;
 
-const UNKNOWN = new CellError(NO_RESULT_YET);
-export const isUnknown = (value: Scalar | undefined): boolean =>
-  value instanceof CellError && value.text === NO_RESULT_YET;
+const NOTHING: Changed = new Map();
 
-/** Nobody waits longer for a save. What isn't calculated by then is left to other programs. */
-const LONGEST_MS = 8000;
+/** What the cells of a sheet hold: what was typed since the last results came, and these. */
+class SheetTotals implements Changed {
+  /** Undefined where an edit was taken back. */
+  readonly typed = new Map<number, Scalar | undefined>();
+  constructor(private readonly results: Changed = NOTHING) {}
 
-/** A cell that was typed into, or whose formula reads one that has changed. */
-interface Changed {
-  sheet: number;
-  key: number;
-  /** None where a value was typed. */
-  family: Family | null;
-  isTyped: boolean;
-  /** How often it reads cells that aren't settled yet. */
-  waits: number;
-  /** One of them has no result. */
-  isDoubtful: boolean;
+  get size(): number {
+    return this.typed.size + this.results.size;
+  }
+  has(key: number): boolean {
+    return this.get(key) !== undefined;
+  }
+  get(key: number): Scalar | undefined {
+    return this.typed.has(key) ? this.typed.get(key) : this.results.get(key);
+  }
+  *[Symbol.iterator](): Generator<[number, Scalar]> {
+    for (const [key, value] of this.typed) if (value !== undefined) yield [key, value];
+    for (const entry of this.results) if (!this.typed.has(entry[0])) yield entry;
+  }
 }
 
-/**
- * What the formulas of a workbook give since cells were edited. A result counts only if the formula also gave what the
- * file held before; elsewhere stands `NO_RESULT_YET`, and other programs calculate it.
- */
+/** What cells of a workbook hold since some were edited. A worker finds out what hangs on them. */
 export class Totals {
-  private results: Results = new Map();
-  private families?: Promise<Families>;
-  /** The cells as they were read. */
-  private readonly before = new Map<number, SheetValues>();
-  private readonly trusted = new Map<number, boolean>();
+  private sheets = new Map<number, SheetTotals>();
+  private packed: Map<number, Packed> | null = new Map();
+  private worker?: Promise<Worker>;
   private newest = 0;
-  private working: Promise<void> = Promise.resolve();
+  private answered = 0;
+  private isDestroyed = false;
+  private readonly waiting = new Set<() => void>();
   constructor(
-    private readonly book: Book,
+    private readonly bytes: Uint8Array,
     private readonly edits: () => EditsBySheet,
     private readonly changed: () => void,
   ) {}
 
-  inSheet(sheet: number): ReadonlyMap<number, Scalar> {
-    return this.results.get(sheet) ?? new Map();
+  inSheet(sheet: number): Changed {
+    return this.sheets.get(sheet) ?? NOTHING;
   }
 
   /** To be called after each edit, or with none when one was taken back. What hangs on the cell follows soon. */
   edited(sheet: number, key: number, edit: CellEdit | undefined) {
-    const cells = this.results.get(sheet) ?? new Map<number, Scalar>();
-    this.results.set(sheet, cells);
-    if (edit) cells.set(key, edit.t === 'f' ? UNKNOWN : typedValue(edit));
-    else cells.delete(key);
+    const cells = this.sheets.get(sheet) ?? new SheetTotals();
+    this.sheets.set(sheet, cells);
+    cells.typed.set(key, edit && (edit.t === 'f' ? UNKNOWN : typedValue(edit)));
     this.update();
   }
   /** For edits that were made before. */
   takeOver() {
     for (const [sheet, edits] of this.edits()) for (const [key, edit] of edits) this.edited(sheet, key, edit);
   }
+
   /** Many edits that are made at once are calculated once. */
   update() {
-    const own = ++this.newest;
-    const isCurrent = () => own === this.newest;
-    this.working = Promise.resolve()
-      .then(() => (isCurrent() ? this.calculate(isCurrent) : undefined))
-      .catch(error => console.warn('[XlsxRender] totals', error));
+    const id = ++this.newest;
+    this.worker ??= this.start();
+    void this.worker.then(worker => {
+      if (id === this.newest) worker.postMessage({ id, edits: this.edits() } satisfies TotalsOrder);
+    });
   }
-  /** Settles when all that was typed so far has its results. */
-  async all(): Promise<Results> {
-    for (let own = -1; own !== this.newest; ) {
-      own = this.newest;
-      await this.working;
-    }
-    return this.results;
-  }
-
-  private async calculate(isCurrent: () => boolean) {
-    const tick = makeCtl();
-    this.families ??= this.readFamilies();
-    const families = await this.families;
-    if (!isCurrent()) return;
-    const isTrusted = (formula: Formula) => this.isTrusted(formula, families, tick);
-    const results = await new Calculation(families, tick, isTrusted, isCurrent).run(this.edits());
-    if (!results) return;
-    this.results = results;
-    this.changed();
-  }
-
-  private async readFamilies(): Promise<Families> {
-    const sheets = new Map<number, Sheet>();
-    // One that can't be read has no totals that anybody sees.
-    for (const [index, { type }] of this.book.sheets.entries())
-      if (type === 'sheet')
-        await this.book.loadSheet(index).then(
-          sheet => sheets.set(index, sheet),
-          () => {},
-        );
-    const families = new Families(this.book, sheets);
-    await families.readAll(makeCtl());
-    return families;
-  }
-
-  private async isTrusted({ family, key }: Formula, families: Families, tick: Tick): Promise<boolean> {
-    const id = idOf(family.sheet, key);
-    const known = this.trusted.get(id);
-    if (known !== undefined) return known;
-    const valuesOf = (index: number) => {
-      const sheet = families.sheets.get(index)!;
-      const values = this.before.get(index) ?? new SheetValues(sheet.cells, sheet);
-      this.before.set(index, values);
-      return values;
+  private async start(): Promise<Worker> {
+    const bytes = await copyOf(this.bytes);
+    const worker = new Worker('totals-worker.js', { type: 'module' });
+    if (this.isDestroyed) worker.terminate();
+    worker.onmessage = ({ data }: MessageEvent<TotalsAnswer>) => this.take(data);
+    worker.onerror = event => {
+      console.warn('[XlsxRender] totals', event.message);
+      worker.terminate();
+      this.worker = undefined; // the next edit tries again
+      this.take({ id: this.newest, results: null });
     };
-    const stored = valuesOf(family.sheet).getV(Math.floor(key / COLS), key % COLS);
-    const isTrusted =
-      isUnknown(stored) || isSame(await resultOf({ family, key }, valuesOf, families, tick), stored);
-    this.trusted.set(id, isTrusted);
-    return isTrusted;
+    worker.postMessage({ bytes } satisfies TotalsOrder, [bytes.buffer]);
+    return worker;
   }
-}
 
-const CELLS = ROWS * COLS;
-const idOf = (sheet: number, key: number) => sheet * CELLS + key;
-
-const typedValue = (edit: CellEdit): Scalar => (edit.t === 'clear' ? null : edit.v);
-
-const isSame = (a: Scalar, b: Scalar) => {
-  if (typeof a === 'number' && typeof b === 'number')
-    return Math.abs(a - b) <= 1e-9 * Math.max(1, Math.abs(b));
-  if (a instanceof CellError) return b instanceof CellError && a.text === b.text;
-  return (a ?? '') === (b ?? '');
-};
-
-async function resultOf(
-  { family, key }: Formula,
-  valuesOf: (sheet: number) => SheetValues,
-  families: Families,
-  tick: Tick,
-): Promise<Scalar> {
-  if (!family.ast) return UNKNOWN;
-  const context = {
-    sheet: valuesOf(family.sheet),
-    counts: new Counts(),
-    cell: { r: Math.floor(key / COLS), c: key % COLS },
-    origin: MIDDLE,
-    isExact: true,
-    sheetNamed(name: string) {
-      const index = families.sheetNamed(name);
-      if (index === undefined || !families.sheets.has(index)) throw NO_RESULT;
-      return valuesOf(index);
-    },
-  };
-  for (;;)
-    try {
-      const value = evalAst(family.ast, context);
-      return value instanceof RangeValue ? UNKNOWN : (value ?? 0); // an empty cell counts as 0
-    } catch (error) {
-      if (error !== NOT_YET) return UNKNOWN;
-      await tick();
+  private take({ id, results }: TotalsAnswer) {
+    if (id !== this.newest) return;
+    this.answered = id;
+    this.packed = results;
+    if (results) {
+      this.sheets = new Map(
+        [...results].map(([sheet, cells]) => [sheet, new SheetTotals(new PackedCells(cells))]),
+      );
+      this.changed();
     }
-}
-
-/** Finds all cells that hang on the edited ones, and then their results, each once those that it reads are known. */
-class Calculation {
-  private readonly results: Results = new Map();
-  private readonly values = new Map<number, SheetValues>();
-  private readonly known = new Map<number, Changed>();
-  private readonly cells: Changed[] = [];
-  private readonly typed: Family[] = [];
-  private readonly end = performance.now() + LONGEST_MS;
-  private steps = 0;
-  constructor(
-    private readonly families: Families,
-    private readonly tick: Tick,
-    private readonly isTrusted: (formula: Formula) => Promise<boolean>,
-    private readonly isCurrent: () => boolean,
-  ) {}
-
-  /** Null when another one has begun meanwhile. */
-  async run(edits: EditsBySheet): Promise<Results | null> {
-    for (const [sheet, cells] of edits)
-      for (const [key, edit] of cells) {
-        const family = edit.t === 'f' ? this.families.typed(edit.v, sheet, key) : null;
-        if (family) this.typed.push(family);
-        this.add({ sheet, key, family, isTyped: true }, family ? UNKNOWN : typedValue(edit));
-      }
-    if (await this.findAll(edits.size > 0)) await this.settleAll();
-    return this.isCurrent() ? this.results : null;
+    for (const done of this.waiting) done();
+    this.waiting.clear();
+  }
+  /** Settles when all that was typed so far has its results; null when there are none to be had. */
+  async all(): Promise<Map<number, Packed> | null> {
+    const limit = setTimeout(() => this.take({ id: this.newest, results: null }), LONGEST_MS);
+    while (this.answered !== this.newest) await new Promise<void>(done => this.waiting.add(done));
+    clearTimeout(limit);
+    return this.packed;
   }
 
-  private add(cell: Pick<Changed, 'sheet' | 'key' | 'family' | 'isTyped'>, value: Scalar): Changed {
-    const changed = { ...cell, waits: 0, isDoubtful: false };
-    this.known.set(idOf(cell.sheet, cell.key), changed);
-    this.cells.push(changed);
-    const results = this.results.get(cell.sheet) ?? new Map<number, Scalar>();
-    this.results.set(cell.sheet, results.set(cell.key, value));
-    return changed;
-  }
-
-  /** Null where something was typed in the place of the formula. */
-  private cellOf({ family, key }: Formula): Changed | null {
-    const { sheet } = family;
-    const known = this.known.get(idOf(sheet, key));
-    if (known) return known.isTyped && known.family !== family ? null : known;
-    // One formula may fill several cells. They are left to other programs.
-    const area = this.families.sheets.get(sheet)!.cells.arrays.at(Math.floor(key / COLS), key % COLS);
-    for (let r = area?.r0 ?? 0; area && r <= area.r1; r++)
-      for (let c = area.c0; c <= area.c1; c++)
-        if (cellKey(r, c) !== key && !this.known.has(idOf(sheet, cellKey(r, c))))
-          this.add({ sheet, key: cellKey(r, c), family: null, isTyped: false }, UNKNOWN);
-    return this.add({ sheet, key, family, isTyped: false }, UNKNOWN);
-  }
-
-  /** False when that takes too long: then any formula may be an old one. */
-  private async findAll(hasEdits: boolean): Promise<boolean> {
-    const { families, cells } = this;
-    for (const formula of families.each('unsolved')) this.cellOf(formula);
-    if (hasEdits) await this.doubt('open');
-    for (let at = 0; at < cells.length; at++) {
-      for (const formula of families.readersOf(cells[at]!.sheet, cells[at]!.key, this.typed)) {
-        const reader = this.cellOf(formula);
-        if (reader) reader.waits++;
-        if (await this.isOver()) {
-          if (this.isCurrent()) await this.doubt('all');
-          return false;
-        }
-      }
-      if (await this.isOver()) return false;
-    }
-    return true;
-  }
-  private async doubt(kind: 'open' | 'all') {
-    for (const formula of this.families.each(kind)) {
-      const cell = this.cellOf(formula);
-      if (cell) cell.isDoubtful = true;
-      if (++this.steps % 64 === 0) await this.tick();
-    }
-  }
-  private async isOver(): Promise<boolean> {
-    if (++this.steps % 64) return false;
-    await this.tick();
-    return !this.isCurrent() || performance.now() > this.end;
-  }
-
-  private async settleAll() {
-    const ready = this.cells.filter(({ waits }) => !waits);
-    for (let at = 0; at < ready.length; at++) {
-      const cell = ready[at]!;
-      const value = await this.settle(cell);
-      for (const formula of this.families.readersOf(cell.sheet, cell.key, this.typed)) {
-        const reader = this.cellOf(formula);
-        if (reader && isUnknown(value)) reader.isDoubtful = true;
-        if (reader && !--reader.waits) ready.push(reader);
-        if (await this.isOver()) return;
-      }
-      if (await this.isOver()) return;
-    }
-  }
-
-  private async settle({ sheet, key, family, isTyped, isDoubtful }: Changed): Promise<Scalar> {
-    const results = this.results.get(sheet)!;
-    if (!family) return results.get(key)!;
-    const formula = { family, key };
-    if (isDoubtful || !family.ast || !(isTyped || (await this.isTrusted(formula)))) return UNKNOWN;
-    const value = await resultOf(formula, index => this.valuesOf(index), this.families, this.tick);
-    results.set(key, value);
-    this.valuesOf(sheet).renew(Math.floor(key / COLS), key % COLS);
-    return value;
-  }
-  private valuesOf(index: number): SheetValues {
-    const sheet = this.families.sheets.get(index)!;
-    const values = this.values.get(index) ?? new SheetValues(sheet.cells, sheet, this.results.get(index));
-    this.values.set(index, values);
-    return values;
+  destroy() {
+    this.isDestroyed = true;
+    void this.worker?.then(worker => worker.terminate());
   }
 }

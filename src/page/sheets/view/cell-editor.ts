@@ -1,5 +1,5 @@
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
-import type { Scalar } from '../reader/formula/values.ts';
+import type { Changed } from '../reader/formula/sheet-values.ts';
 
 /** Where the grid's edits go; rows and columns are those of the sheet that it shows. */
 export interface CellEditor {
@@ -12,7 +12,7 @@ export interface CellEditor {
   /** The text that was typed into a cell, until it's read again. */
   typed(r: number, c: number): string | undefined;
   /** What cells hold instead of what was read, by `cellKey`: values that were typed, and what formulas make of them. */
-  changed(): ReadonlyMap<number, Scalar>;
+  changed(): Changed;
   /** Says why a text can't stay as it is. */
   faultOf(text: string): string | null;
 }

@@ -1,5 +1,5 @@
 import { ConditionalFormats } from '../reader/conditional/formats.ts';
-import type { Scalar } from '../reader/formula/values.ts';
+import type { Changed } from '../reader/formula/sheet-values.ts';
 import { type TableLayer, tableLayer } from '../reader/table-style.ts';
 import type { Book, Border, BorderSide, CellStyle, ConditionalLook, Sheet } from '../types.ts';
 
@@ -13,7 +13,7 @@ export class Looks {
   constructor(
     private readonly book: Book,
     private readonly sheet: Sheet,
-    changed?: ReadonlyMap<number, Scalar>,
+    changed?: Changed,
   ) {
     this.conditional = sheet.cf.length ? new ConditionalFormats(sheet, changed) : null;
     this.hasTables = sheet.tables.length > 0;

@@ -6,7 +6,7 @@ import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { chartPicture } from '../../viewer/chart-picture.ts';
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
-import type { Scalar } from '../reader/formula/values.ts';
+import type { Changed } from '../reader/formula/sheet-values.ts';
 import type { RowHeights } from '../reader/geometry.ts';
 import { makeCtl } from '../reader/pace.ts';
 import { inRange } from '../reader/references.ts';
@@ -52,7 +52,7 @@ interface Change {
   cells: (CellRef & { before: string; after: string })[];
 }
 
-const UNCHANGED: ReadonlyMap<number, Scalar> = new Map();
+const UNCHANGED: Changed = new Map();
 const ZOOMS = [25, 33, 50, 67, 75, 80, 90, 100, 110, 125, 150, 175, 200, 250, 300, 400];
 const MOST_CLEARED = 10_000;
 const MOST_STORED_ROWS = 100_000;

@@ -1,4 +1,5 @@
-import { isBlank, type Scalar } from '../reader/formula/values.ts';
+import type { Changed } from '../reader/formula/sheet-values.ts';
+import { isBlank } from '../reader/formula/values.ts';
 import { cellKey, inRange } from '../reader/references.ts';
 import { type Book, CELL, type CellRef, type Range, type Sheet, type Validation } from '../types.ts';
 import type { Looks } from './looks.ts';
@@ -13,7 +14,7 @@ export interface Shown {
   /** The text that was typed into a cell, until it's read again. */
   typed(r: number, c: number): string | undefined;
   /** What cells hold in place of what was read, by `cellKey`. */
-  changed(): ReadonlyMap<number, Scalar>;
+  changed(): Changed;
 }
 
 export function isEmpty({ sheet: { cells }, changed }: Shown, r: number, c: number, at = cells.find(r, c)) {

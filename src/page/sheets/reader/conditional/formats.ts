@@ -2,8 +2,7 @@ import { performance } from '../../../../shared/web.ts';
 import type { ConditionalLook, Range, Sheet } from '../../types.ts';
 import { Counts } from '../formula/counts.ts';
 import { NOT_YET } from '../formula/long-work.ts';
-import { SheetValues } from '../formula/sheet-values.ts';
-import type { Scalar } from '../formula/values.ts';
+import { type Changed, SheetValues } from '../formula/sheet-values.ts';
 import { cellKey, inRange, touches } from '../references.ts';
 import type { Rule } from './rule.ts';
 import { RuleOnSheet } from './rule-on-sheet.ts';
@@ -34,7 +33,7 @@ export class ConditionalFormats {
   private spent = 0;
   private isInHurry = false;
 
-  constructor(sheet: Sheet, changed?: ReadonlyMap<number, Scalar>) {
+  constructor(sheet: Sheet, changed?: Changed) {
     this.values = new SheetValues(sheet.cells, sheet, changed);
     this.hasBorders = (sheet.cf as Rule[]).some(({ dxf }) => dxf?.border);
     const counts = new Counts();

@@ -7,6 +7,13 @@ import { CellError, type Scalar } from './values.ts';
 const MOST_KEPT = 5_000_000;
 const PORTION = 20_000;
 
+/** What cells hold in place of what was read, by `cellKey`. */
+export interface Changed extends Iterable<[key: number, value: Scalar]> {
+  readonly size: number;
+  get(key: number): Scalar | undefined;
+  has(key: number): boolean;
+}
+
 /** What formulas read of a sheet. Columns that whole ranges cover are kept, since the next cell asks for them again. */
 export class SheetValues {
   readonly maxR: number;
@@ -16,11 +23,10 @@ export class SheetValues {
   constructor(
     readonly cells: Cells,
     last: { maxR: number; maxC: number },
-    /** What cells hold in place of what was read, by `cellKey`. */
-    private readonly changed: ReadonlyMap<number, Scalar> = new Map(),
+    private readonly changed: Changed = new Map(),
   ) {
     let [maxR, maxC] = [Math.max(0, last.maxR), Math.max(0, last.maxC)];
-    for (const key of changed.keys()) {
+    for (const [key] of changed) {
       maxR = Math.max(maxR, Math.floor(key / COLS));
       maxC = Math.max(maxC, key % COLS);
     }

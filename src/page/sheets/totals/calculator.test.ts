@@ -7,7 +7,7 @@ import { parseInput } from '../edits/typed.ts';
 import { openBook } from '../reader/book.ts';
 import { CellError } from '../reader/formula/values.ts';
 import { COLS, cellKey, decodeCell, refOf } from '../reader/references.ts';
-import { Totals } from './totals.ts';
+import { Calculator } from './calculator.ts';
 
 const ROOT =
   'xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"';
@@ -47,15 +47,9 @@ async function after(typed: Record<string, string>, first: Cells, second: Cells 
     ] as const;
   });
   const edits: EditsBySheet = new Map(cells.length ? [[0, new Map(cells)]] : []);
-  const totals = new Totals(
-    await openBook(bytes),
-    () => edits,
-    () => {},
-  );
-  totals.update();
-  const results = await totals.all();
+  const results = await new Calculator(await openBook(bytes)).resultsOf(edits);
   return Object.fromEntries(
-    [...results].flatMap(([sheet, cells]) =>
+    [...results!].flatMap(([sheet, cells]) =>
       [...cells].map(([key, value]) => [
         `${sheet ? 'Hai!' : ''}${refOf(Math.floor(key / COLS), key % COLS)}`,
         value instanceof CellError ? value.text : value,

@@ -1,0 +1,245 @@
+import { performance } from '../../../shared/web.ts';
+import type { EditsBySheet } from '../edits/cell-edits.ts';
+import type { CellEdit } from '../edits/typed.ts';
+import { Counts } from '../reader/formula/counts.ts';
+import { evalAst } from '../reader/formula/evaluate.ts';
+import { NO_RESULT } from '../reader/formula/exact.ts';
+import { NOT_YET } from '../reader/formula/long-work.ts';
+import { RangeValue, SheetValues } from '../reader/formula/sheet-values.ts';
+import { CellError, type Scalar } from '../reader/formula/values.ts';
+import { makeCtl, type Tick } from '../reader/pace.ts';
+import { COLS, cellKey, ROWS } from '../reader/references.ts';
+import { type Book, NO_RESULT_YET, type Sheet } from '../types.ts';
+import { Families, type Family, type Formula, MIDDLE } from './families.ts';
+
+/** What cells hold in place of what was read: by sheet, and by `cellKey`. */
+export type Results = Map<number, Map<number, Scalar>>;
+
+export const UNKNOWN = new CellError(NO_RESULT_YET);
+export const isUnknown = (value: Scalar | undefined): boolean =>
+  value instanceof CellError && value.text === NO_RESULT_YET;
+
+/** Nobody waits longer for a save. What isn't calculated by then is left to other programs. */
+const LONGEST_MS = 8000;
+
+/** A cell that was typed into, or whose formula reads one that has changed. */
+interface Changed {
+  sheet: number;
+  key: number;
+  /** None where a value was typed. */
+  family: Family | null;
+  isTyped: boolean;
+  /** How often it reads cells that aren't settled yet. */
+  waits: number;
+  /** One of them has no result. */
+  isDoubtful: boolean;
+}
+
+/**
+ * What the formulas of a workbook give since cells were edited. A result counts only if the formula also gave what the
+ * file held before; elsewhere stands `NO_RESULT_YET`, and other programs calculate it.
+ */
+export class Calculator {
+  private families?: Promise<Families>;
+  /** The cells as they were read. */
+  private readonly before = new Map<number, SheetValues>();
+  private readonly trusted = new Map<number, boolean>();
+  constructor(private readonly book: Book) {}
+
+  /** Null when `isCurrent` says that nobody waits for it any more. */
+  async resultsOf(edits: EditsBySheet, isCurrent = () => true): Promise<Results | null> {
+    const tick = makeCtl();
+    this.families ??= this.readFamilies();
+    const families = await this.families;
+    if (!isCurrent()) return null;
+    const isTrusted = (formula: Formula) => this.isTrusted(formula, families, tick);
+    return new Calculation(families, tick, isTrusted, isCurrent).run(edits);
+  }
+
+  private async readFamilies(): Promise<Families> {
+    const sheets = new Map<number, Sheet>();
+    // One that can't be read has no totals that anybody sees.
+    for (const [index, { type }] of this.book.sheets.entries())
+      if (type === 'sheet')
+        await this.book.loadSheet(index).then(
+          sheet => sheets.set(index, sheet),
+          () => {},
+        );
+    const families = new Families(this.book, sheets);
+    await families.readAll(makeCtl());
+    return families;
+  }
+
+  private async isTrusted({ family, key }: Formula, families: Families, tick: Tick): Promise<boolean> {
+    const id = idOf(family.sheet, key);
+    const known = this.trusted.get(id);
+    if (known !== undefined) return known;
+    const valuesOf = (index: number) => {
+      const sheet = families.sheets.get(index)!;
+      const values = this.before.get(index) ?? new SheetValues(sheet.cells, sheet);
+      this.before.set(index, values);
+      return values;
+    };
+    const stored = valuesOf(family.sheet).getV(Math.floor(key / COLS), key % COLS);
+    const isTrusted =
+      isUnknown(stored) || isSame(await resultOf({ family, key }, valuesOf, families, tick), stored);
+    this.trusted.set(id, isTrusted);
+    return isTrusted;
+  }
+}
+
+const CELLS = ROWS * COLS;
+const idOf = (sheet: number, key: number) => sheet * CELLS + key;
+
+export const typedValue = (edit: CellEdit): Scalar => (edit.t === 'clear' ? null : edit.v);
+
+const isSame = (a: Scalar, b: Scalar) => {
+  if (typeof a === 'number' && typeof b === 'number')
+    return Math.abs(a - b) <= 1e-9 * Math.max(1, Math.abs(b));
+  if (a instanceof CellError) return b instanceof CellError && a.text === b.text;
+  return (a ?? '') === (b ?? '');
+};
+
+async function resultOf(
+  { family, key }: Formula,
+  valuesOf: (sheet: number) => SheetValues,
+  families: Families,
+  tick: Tick,
+): Promise<Scalar> {
+  if (!family.ast) return UNKNOWN;
+  const context = {
+    sheet: valuesOf(family.sheet),
+    counts: new Counts(),
+    cell: { r: Math.floor(key / COLS), c: key % COLS },
+    origin: MIDDLE,
+    isExact: true,
+    sheetNamed(name: string) {
+      const index = families.sheetNamed(name);
+      if (index === undefined || !families.sheets.has(index)) throw NO_RESULT;
+      return valuesOf(index);
+    },
+  };
+  for (;;)
+    try {
+      const value = evalAst(family.ast, context);
+      return value instanceof RangeValue ? UNKNOWN : (value ?? 0); // an empty cell counts as 0
+    } catch (error) {
+      if (error !== NOT_YET) return UNKNOWN;
+      await tick();
+    }
+}
+
+/** Finds all cells that hang on the edited ones, and then their results, each once those that it reads are known. */
+class Calculation {
+  private readonly results: Results = new Map();
+  private readonly values = new Map<number, SheetValues>();
+  private readonly known = new Map<number, Changed>();
+  private readonly cells: Changed[] = [];
+  private readonly typed: Family[] = [];
+  private readonly end = performance.now() + LONGEST_MS;
+  private steps = 0;
+  constructor(
+    private readonly families: Families,
+    private readonly tick: Tick,
+    private readonly isTrusted: (formula: Formula) => Promise<boolean>,
+    private readonly isCurrent: () => boolean,
+  ) {}
+
+  /** Null when another one has begun meanwhile. */
+  async run(edits: EditsBySheet): Promise<Results | null> {
+    for (const [sheet, cells] of edits)
+      for (const [key, edit] of cells) {
+        const family = edit.t === 'f' ? this.families.typed(edit.v, sheet, key) : null;
+        if (family) this.typed.push(family);
+        this.add({ sheet, key, family, isTyped: true }, family ? UNKNOWN : typedValue(edit));
+      }
+    if (await this.findAll(edits.size > 0)) await this.settleAll();
+    return this.isCurrent() ? this.results : null;
+  }
+
+  private add(cell: Pick<Changed, 'sheet' | 'key' | 'family' | 'isTyped'>, value: Scalar): Changed {
+    const changed = { ...cell, waits: 0, isDoubtful: false };
+    this.known.set(idOf(cell.sheet, cell.key), changed);
+    this.cells.push(changed);
+    const results = this.results.get(cell.sheet) ?? new Map<number, Scalar>();
+    this.results.set(cell.sheet, results.set(cell.key, value));
+    return changed;
+  }
+
+  /** Null where something was typed in the place of the formula. */
+  private cellOf({ family, key }: Formula): Changed | null {
+    const { sheet } = family;
+    const known = this.known.get(idOf(sheet, key));
+    if (known) return known.isTyped && known.family !== family ? null : known;
+    // One formula may fill several cells. They are left to other programs.
+    const area = this.families.sheets.get(sheet)!.cells.arrays.at(Math.floor(key / COLS), key % COLS);
+    for (let r = area?.r0 ?? 0; area && r <= area.r1; r++)
+      for (let c = area.c0; c <= area.c1; c++)
+        if (cellKey(r, c) !== key && !this.known.has(idOf(sheet, cellKey(r, c))))
+          this.add({ sheet, key: cellKey(r, c), family: null, isTyped: false }, UNKNOWN);
+    return this.add({ sheet, key, family, isTyped: false }, UNKNOWN);
+  }
+
+  /** False when that takes too long: then any formula may be an old one. */
+  private async findAll(hasEdits: boolean): Promise<boolean> {
+    const { families, cells } = this;
+    for (const formula of families.each('unsolved')) this.cellOf(formula);
+    if (hasEdits) await this.doubt('open');
+    for (let at = 0; at < cells.length; at++) {
+      for (const formula of families.readersOf(cells[at]!.sheet, cells[at]!.key, this.typed)) {
+        const reader = this.cellOf(formula);
+        if (reader) reader.waits++;
+        if (await this.isOver()) {
+          if (this.isCurrent()) await this.doubt('all');
+          return false;
+        }
+      }
+      if (await this.isOver()) return false;
+    }
+    return true;
+  }
+  private async doubt(kind: 'open' | 'all') {
+    for (const formula of this.families.each(kind)) {
+      const cell = this.cellOf(formula);
+      if (cell) cell.isDoubtful = true;
+      if (++this.steps % 64 === 0) await this.tick();
+    }
+  }
+  private async isOver(): Promise<boolean> {
+    if (++this.steps % 64) return false;
+    await this.tick();
+    return !this.isCurrent() || performance.now() > this.end;
+  }
+
+  private async settleAll() {
+    const ready = this.cells.filter(({ waits }) => !waits);
+    for (let at = 0; at < ready.length; at++) {
+      const cell = ready[at]!;
+      const value = await this.settle(cell);
+      for (const formula of this.families.readersOf(cell.sheet, cell.key, this.typed)) {
+        const reader = this.cellOf(formula);
+        if (reader && isUnknown(value)) reader.isDoubtful = true;
+        if (reader && !--reader.waits) ready.push(reader);
+        if (await this.isOver()) return;
+      }
+      if (await this.isOver()) return;
+    }
+  }
+
+  private async settle({ sheet, key, family, isTyped, isDoubtful }: Changed): Promise<Scalar> {
+    const results = this.results.get(sheet)!;
+    if (!family) return results.get(key)!;
+    const formula = { family, key };
+    if (isDoubtful || !family.ast || !(isTyped || (await this.isTrusted(formula)))) return UNKNOWN;
+    const value = await resultOf(formula, index => this.valuesOf(index), this.families, this.tick);
+    results.set(key, value);
+    this.valuesOf(sheet).renew(Math.floor(key / COLS), key % COLS);
+    return value;
+  }
+  private valuesOf(index: number): SheetValues {
+    const sheet = this.families.sheets.get(index)!;
+    const values = this.values.get(index) ?? new SheetValues(sheet.cells, sheet, this.results.get(index));
+    this.values.set(index, values);
+    return values;
+  }
+}

@@ -1,0 +1,74 @@
+/** Results as they pass from one thread to another: in lists, which take no time, however many there are. */
+import type { Changed } from '../reader/formula/sheet-values.ts';
+import { CellError, type Scalar } from '../reader/formula/values.ts';
+
+export interface Packed {
+  /** By `cellKey`, ascending. */
+  keys: Float64Array;
+  kinds: Uint8Array;
+  /** The number itself, 1 for true, or the number of a text. */
+  values: Float64Array;
+  /** As JSON. */
+  texts: string;
+}
+const KIND = { empty: 0, number: 1, boolean: 2, text: 3, error: 4 };
+
+export function pack(cells: ReadonlyMap<number, Scalar>): Packed {
+  const keys = Float64Array.from(cells.keys()).sort();
+  const kinds = new Uint8Array(keys.length);
+  const values = new Float64Array(keys.length);
+  const texts: string[] = [];
+  keys.forEach((key, i) => {
+    const value = cells.get(key)!;
+    if (value === null) return;
+    if (typeof value === 'number' || typeof value === 'boolean') {
+      kinds[i] = typeof value === 'number' ? KIND.number : KIND.boolean;
+      values[i] = Number(value);
+      return;
+    }
+    kinds[i] = typeof value === 'string' ? KIND.text : KIND.error;
+    values[i] = texts.push(typeof value === 'string' ? value : value.text) - 1;
+  });
+  return { keys, kinds, values, texts: JSON.stringify(texts) };
+}
+
+export class PackedCells implements Changed {
+  private texts?: string[];
+  constructor(private readonly packed: Packed) {}
+
+  get size(): number {
+    return this.packed.keys.length;
+  }
+  has(key: number): boolean {
+    return this.find(key) >= 0;
+  }
+  get(key: number): Scalar | undefined {
+    const at = this.find(key);
+    return at < 0 ? undefined : this.at(at);
+  }
+  *[Symbol.iterator](): Generator<[number, Scalar]> {
+    for (let at = 0; at < this.size; at++) yield [this.packed.keys[at]!, this.at(at)];
+  }
+
+  private find(key: number): number {
+    const { keys } = this.packed;
+    let low = 0;
+    let high = keys.length;
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      if (keys[middle]! < key) low = middle + 1;
+      else high = middle;
+    }
+    return keys[low] === key ? low : -1;
+  }
+  private at(at: number): Scalar {
+    const { kinds, values, texts } = this.packed;
+    const [kind, value] = [kinds[at], values[at]!];
+    if (kind === KIND.empty) return null;
+    if (kind === KIND.number) return value;
+    if (kind === KIND.boolean) return value === 1;
+    this.texts ??= JSON.parse(texts) as string[];
+    const text = this.texts[value]!;
+    return kind === KIND.text ? text : new CellError(text);
+  }
+}

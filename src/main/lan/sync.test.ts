@@ -143,3 +143,13 @@ test('history that was lost comes back at once and without notices, whatever is 
   await until(() => binh.store.getMessages(an.id).length === 451);
   assert.deepEqual(news, ['mới']);
 });
+
+test('whoever has lost their messages gets those of their groups back, too', async t => {
+  const { an, binh } = await twoPeers(t);
+  await binh.stop();
+  const { groupId: peerId } = an.chat.createGroup('Kế toán', [binh.id]);
+  const sent = { peerId, ts: 1, kind: 'text', text: 'Chào', out: true, state: 'read' } as const;
+  an.store.addMessage({ ...sent, id: 'm1', delivery: { [binh.id]: true } });
+  await binh.start();
+  await until(() => binh.store.hasMessage('m1'));
+});

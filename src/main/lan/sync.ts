@@ -4,6 +4,7 @@
  */
 import { fields, isId, isTime } from '../../shared/fields.ts';
 import { bodyOf, messageFromBody } from '../../shared/messages/bodies.ts';
+import { othersIn } from '../../shared/people.ts';
 import { MAX_FRAME } from './frames.ts';
 import { isPutOut } from './group-records.ts';
 import type { Groups } from './groups.ts';
@@ -13,7 +14,7 @@ import type { Channel, Receiver, SyncItem } from './packets.ts';
 const SYNC_LIMIT = 200;
 
 export function createSync(
-  { store, getSelf, now, pack, post }: Channel,
+  { store, events, getSelf, now, pack, post }: Channel,
   { take, flushPending }: Messages,
   { sharedWith, flushGroupsTo }: Groups,
 ) {
@@ -27,6 +28,14 @@ export function createSync(
     ask(peerId);
     for (const { groupId } of sharedWith(peerId)) ask(peerId, groupId);
   }
+
+  /** Whose file of messages was lost hears of their groups only now. */
+  const known = new Set(store.getGroups().flatMap(group => (group.pendingInfo ? [] : group.groupId)));
+  events.on('group', group => {
+    if (group.left || group.pendingInfo || known.has(group.groupId)) return;
+    known.add(group.groupId);
+    for (const member of othersIn(group, getSelf().deviceId)) ask(member, group.groupId);
+  });
 
   /** The oldest come first, so that the next sync goes on after the newest of them. */
   function syncItemsFor(chatId: string, sinceTs: number, fromName?: string): SyncItem[] {

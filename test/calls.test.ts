@@ -69,6 +69,12 @@ test('two colleagues call each other', { skip: withoutBrowser || withoutNetwork 
     await an.click('#callCamera');
     await until(binh, { remoteVideoLive: true, stageShown: true, previewShown: false });
     await until(an, { remoteVideoLive: false, stageShown: true, previewShown: true, maxBitrate: 4e6 });
+    // On other screens only the bar tells that there is something to see.
+    const sign = binh.locator('#callPeer > .icon');
+    await binh.click('#railToday');
+    await sign.waitFor();
+    await binh.click('#callPeer');
+    await sign.waitFor({ state: 'hidden' });
     await an.click('#callScreen');
     await until(an, { videoMode: 'screen', maxBitrate: 8e6 });
     // As the system's own button does it.

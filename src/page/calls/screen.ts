@@ -73,7 +73,7 @@ function play(id: string, stream: MediaStream | null = null) {
 }
 
 function updateBar(call: Call) {
-  const { state, videoMode, muted } = call;
+  const { state, videoMode, muted, remoteVideoLive } = call;
   const isActive = state === 'active';
   const camera = videoMode === 'camera';
   const screen = videoMode === 'screen';
@@ -84,6 +84,7 @@ function updateBar(call: Call) {
       <span class="call-sign ${!isActive && 'waiting'}">${icon('phone', 18)}</span>
       <button id="callPeer" title="${t('call.openChatTitle')}">
         <b class="ellipsis">${findChat(call.peerId)?.name}</b><span class="meta">${status}</span>
+        ${remoteVideoLive && icon('video', 18)}
       </button>
       <span class="unseen" role="status">${!isActive && status}</span>
       ${tool('callMute', muted ? 'mic-off' : 'mic', muted ? 'call.unmuteTitle' : 'call.muteTitle', muted && 'soft')}

@@ -56,9 +56,12 @@ test('of what had to wait, one notice tells of each chat', () => {
   notify(message({ ...late, ...mention }));
   notify(message());
   assert.equal(shown.length, 4);
+  clock.now += 60_000;
+  notify(message({ lateTs: clock.now - 6_000 }));
+  assert.equal(shown.length, 5, 'written since, and held up by a bad connection');
   clock.now += 3_600_000;
   notify(message(late));
-  assert.equal(shown.length, 5);
+  assert.equal(shown.length, 6);
 });
 
 test('what a notice says, and where a click leads', async () => {

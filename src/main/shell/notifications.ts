@@ -68,7 +68,9 @@ export function createNotifications(deps: {
   function isMoreOfReturn({ peerId, lateTs }: StoredMessage, mentioned: boolean): boolean {
     if (lateTs === undefined) return false;
     const about = `${mentioned} ${peerId}`;
-    const isMore = Math.abs(deps.now() - (returned.get(about) ?? -Infinity)) < RETURN_MS;
+    const told = returned.get(about) ?? -Infinity;
+    // What was written since is news, though a bad connection has held it up.
+    const isMore = lateTs < told && Math.abs(deps.now() - told) < RETURN_MS;
     if (!isMore) returned.set(about, deps.now());
     return isMore;
   }

@@ -72,7 +72,8 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
     async function showText(text: string) {
       const readOnly = isForeign(text);
       const bytes = readOnly ? await api.readBinary(file.path).catch(() => null) : null;
-      if (!ctx.stale()) show(buildText(ctx, bytes?.ok ? decodeText(bytes.data) : text, ext, readOnly));
+      const content = bytes?.ok ? decodeText(bytes.data) : text;
+      if (!ctx.stale()) show(buildText(ctx, content, ext, readOnly, !!api.writeText));
     }
 
     async function loadDocText() {

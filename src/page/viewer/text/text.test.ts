@@ -154,4 +154,10 @@ test('Markdown is shown as it is meant until it is edited', skip, async t => {
   await page.locator('.fv-text').fill('## Mới');
   await page.getByRole('button', { name: 'Preview' }).click();
   await page.getByRole('heading', { name: 'Mới' }).waitFor();
+
+  // Where nothing can be written, nothing offers to edit.
+  await page.evaluate(() => Object.assign(api, { writeText: undefined }));
+  await show('Ghi chú.md');
+  await page.getByRole('button', { name: 'Text' }).waitFor();
+  assert.equal(await page.getByRole('button', { name: 'Edit' }).count(), 0);
 });

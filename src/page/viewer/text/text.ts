@@ -10,8 +10,17 @@ import { createTextField, type TextField } from './text-field.ts';
 
 type Mode = 'text' | 'table' | 'preview';
 
-/** Text as it stands; Markdown also as it's meant, CSV also as a table. What isn't UTF-8 can only be read. */
-export function buildText(ctx: FormatCtx, text: string, ext: string, readOnly: boolean): FormatHandle {
+/**
+ * Text as it stands; Markdown also as it's meant, CSV also as a table. What isn't UTF-8 can only be read, and so can what
+ * the host doesn't write.
+ */
+export function buildText(
+  ctx: FormatCtx,
+  text: string,
+  ext: string,
+  readOnly: boolean,
+  isWritten = true,
+): FormatHandle {
   let saved = text;
   let editing = ctx.isEditing() && !readOnly;
   let mode: Mode | null = null;
@@ -105,7 +114,9 @@ export function buildText(ctx: FormatCtx, text: string, ext: string, readOnly: b
         ? segmented<Mode>(
             ctx.barLeft,
             [
-              { id: 'text', label: t('fm.action.edit'), icon: 'pencil' },
+              readOnly || !isWritten
+                ? { id: 'text', label: t('fm.cat.text'), icon: 'file-text' }
+                : { id: 'text', label: t('fm.action.edit'), icon: 'pencil' },
               { id: 'preview', label: t('fm.edit.mdPreview'), icon: 'eye' },
             ],
             setMode,

@@ -40,7 +40,8 @@ export interface SidebarList {
 export interface Screen {
   /** The window comes to it. */
   show?: () => void;
-  hide?: () => void;
+  /** Answers when what this has sent is there, for whoever ends the page. */
+  hide?: () => unknown;
   /** Asks the user about unsaved work; false keeps the screen. */
   mayLeave?: () => boolean | Promise<boolean>;
   badge?: () => Badge;
@@ -72,7 +73,7 @@ export async function setRail(mode: WindowMode, aiOnly = false): Promise<boolean
 export async function leaveScreen(): Promise<boolean> {
   const { mayLeave, hide } = screens.get(state.railMode) ?? {};
   if (mayLeave && !(await mayLeave())) return false;
-  hide?.();
+  await hide?.();
   return true;
 }
 

@@ -13,11 +13,14 @@ function keepSent() {
   const sent: string[] = [];
   Object.assign(globalThis, { sent });
   const { updateTask, jiraUpdateIssue } = talvero;
+  talvero.setUnsaved = async (isUnsaved: boolean) => sent.push(isUnsaved ? 'unsent' : 'nothing unsent');
+  talvero.quit = async () => sent.push('quit');
   talvero.updateTask = (chatId: string, change: any) => {
     sent.push(change.title ?? change.description);
     return updateTask(chatId, change);
   };
-  talvero.jiraUpdateIssue = (key: string, change: any) => {
+  talvero.jiraUpdateIssue = async (key: string, change: any) => {
+    await new Promise(answer => setTimeout(answer, 50));
     sent.push(change.summary ?? change.description);
     return jiraUpdateIssue(key, change);
   };
@@ -54,6 +57,14 @@ test('a text of a task is sent once, when its field is left', { skip: withoutBro
   await page.fill('#jiraText', 'Cả câu');
   await tellPage('onOpenTasks', (await rows.nth(1).getAttribute('data-key'))!);
   await eventually(async () => assert.deepEqual(await texts(), ['Cả câu']));
+
+  // The program is ended from elsewhere, such as the notification area: Jira has the text first.
+  await page.fill('#jiraText', 'Câu cuối');
+  await page.evaluate(() => dispatchEvent(new FocusEvent('blur')));
+  await tellPage('onQuitting');
+  await page.waitForFunction(() => sent.includes('quit'));
+  assert.deepEqual(await texts(), ['unsent', 'nothing unsent', 'Câu cuối', 'quit']);
+
   await page.click('[data-source="chat"]');
   await rows.first().click();
   await page.fill('#taskText', 'Cả câu');

@@ -2,11 +2,13 @@
 import { MINUTE_MS } from '../../shared/units.ts';
 import { listen } from '../shell/events.ts';
 import { addScreen, type Badge } from '../shell/modes.ts';
-import { API, state } from '../state.ts';
+import { API, quietly, state } from '../state.ts';
 import { on } from '../ui/on.ts';
 import { followTasks, refreshTasks, tasksChanged } from './all-tasks.ts';
+import { type Field, isTyped } from './fields.ts';
 import { hubChanged } from './hub.ts';
 import { hubTasks, isOverdue, isWaitingForMe } from './hub-task.ts';
+import { editsSent } from './jira/actions.ts';
 import { applyIssues, jiraState, loadJiraConfig, loadOldIssues } from './jira/issues.ts';
 import { setUpKeys } from './keys.ts';
 import { drawTasks, setUpScreen } from './screen.ts';
@@ -23,6 +25,8 @@ export function setUpTasks() {
   // Keys of issues stand in messages, and wherever else their text is shown.
   on(document, 'click', { '[data-jira-key]': ({ dataset }) => openJiraIssue(dataset.jiraKey!) });
   addEventListener('pagehide', hide);
+  addEventListener('blur', () => tellUnsent(isUnsent()));
+  addEventListener('focus', () => tellUnsent(false));
   followTasks();
   // The back end reads the list every few minutes. When it grows old all the same, the user is told why.
   tasksChanged.on(() => {
@@ -39,9 +43,24 @@ function show() {
 }
 
 /** What is being written in the details counts once its field is left. */
-function hide() {
+function hide(): Promise<void> {
   const { activeElement } = document;
   if (activeElement instanceof HTMLElement && activeElement.closest('#tasksView')) activeElement.blur();
+  tellUnsent(false);
+  return editsSent();
+}
+
+const isUnsent = () => {
+  const field = document.activeElement;
+  return !!field?.matches('#taskTitle, #taskText, #jiraTitle, #jiraText') && isTyped(field as Field);
+};
+
+let isToldOfUnsent = false;
+/** From another window the program may be ended: then it asks this one first, which leaves the field. */
+function tellUnsent(value: boolean) {
+  if (value === isToldOfUnsent) return;
+  isToldOfUnsent = value;
+  void quietly(API.setUnsaved(value));
 }
 
 /** The user's own open tasks; late as soon as one of them is overdue. */

@@ -82,6 +82,8 @@ export const jiraAddSubtask = (parentKey: string, summary: string): Promise<bool
 type IssuePatch = Parameters<typeof API.jiraUpdateIssue>[1] | { assign: 'me' | 'none' };
 
 const inTurn = createTurns(1);
+/** Settles when Jira has answered to every change of a field. */
+export const editsSent = (): Promise<void> => inTurn(async () => {});
 /** One after the other, so that of two changes of a field the later one stays. */
 export const jiraEditIssue = (key: string, patch: IssuePatch): Promise<boolean> =>
   send<unknown>(

@@ -58,6 +58,7 @@ test('the list holds what its tab and the search text ask for', () => {
 
 for (const [preview, fields] of [
   ['một hai', { kind: 'text', text: 'một\nhai' }],
+  [`${'a'.repeat(300)}…`, { kind: 'text', text: 'a'.repeat(1e6) }],
   ['This message was recalled', { kind: 'image', deleted: true }],
   ['📎 File', { kind: 'file' }],
   ['🎤 Voice message 1:05', { kind: 'voice', file: { duration: 65 } }],
@@ -68,7 +69,7 @@ for (const [preview, fields] of [
   ['📞 Missed call', { kind: 'call-log', callLog: { status: 'busy' } }],
   ['📞 Voice call', { kind: 'call-log', callLog: { status: 'busy' }, out: true }],
 ] as const)
-  test(`previews ${preview}`, () => assert.equal(previewText(message(fields)), preview));
+  test(`previews ${preview.slice(0, 60)}`, () => assert.equal(previewText(message(fields)), preview));
 
 test('a row shows what a peer wrote as text', () => {
   const { text } = chatRow(

@@ -33,6 +33,11 @@ for (const [why, body] of [
 ] as const)
   test(`refuses ${why}`, () => assert.equal(received(body), null));
 
+test('a reply carries no more of a long text than anybody reads in a quote', () => {
+  const reply = received({ text: 'ok', replyTo: { id: 'm0', text: 'dòng nhật ký\n'.repeat(50_000) } });
+  assert.equal(reply?.replyTo?.text.length, 301);
+});
+
 test('a received text keeps what is known and drops the rest', () => {
   const message = messageFromBody(
     'm1',

@@ -16,7 +16,7 @@ function keepSent() {
   talvero.setUnsaved = async (isUnsaved: boolean) => sent.push(isUnsaved ? 'unsent' : 'nothing unsent');
   talvero.quit = async () => sent.push('quit');
   talvero.updateTask = (chatId: string, change: any) => {
-    sent.push(change.title ?? change.description);
+    sent.push(change.title ?? change.description ?? change.deadline);
     return updateTask(chatId, change);
   };
   talvero.jiraUpdateIssue = async (key: string, change: any) => {
@@ -53,7 +53,18 @@ test('a text of a task is sent once, when its field is left', { skip: withoutBro
       await eventually(async () => assert.deepEqual(await texts(), ['Nửa câu'], field));
     }
   }
+  await page.click('[data-source="chat"]');
+  await rows.first().click();
+  await page.evaluate(() => Object.assign(document, { hasFocus: () => false }));
+  await page.fill('#taskDue', '2027-05-05T09:10');
+  await useOtherWindow();
+  assert.deepEqual(await texts(), [], 'a date is changed number by number');
+  await page.locator('#taskDue').blur();
+  await eventually(async () => assert.equal((await texts()).length, 1));
+
   // Another task takes its place, or the window closes.
+  await page.click('[data-source="jira"]');
+  await rows.first().click();
   await page.fill('#jiraText', 'Cả câu');
   await tellPage('onOpenTasks', (await rows.nth(1).getAttribute('data-key'))!);
   await eventually(async () => assert.deepEqual(await texts(), ['Cả câu']));

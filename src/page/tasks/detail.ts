@@ -81,7 +81,7 @@ export function setUpDetail() {
     ...CHECKLIST_KEYS,
   });
   on(panel, 'focusout', {
-    '#taskDue': field => saveDate(field as HTMLInputElement, saveDue),
+    '#taskDue': whenLeft<HTMLInputElement>(field => saveDate(field, saveDue)),
     '#taskTitle': whenLeft(saveTitle),
     '#taskText': whenLeft(saveDescription),
   });

@@ -43,13 +43,13 @@ export function catchUp(field: Field, text: string) {
 }
 
 /**
- * A text counts once its field is left. With another window in front, where the user looks something up, the field still
+ * What is written counts once its field is left. With another window in front, where the user looks something up, the field still
  * has the focus in its own.
  */
 export const whenLeft =
-  (save: (field: Field) => unknown) =>
+  <F extends Field>(save: (field: F) => unknown) =>
   (field: HTMLElement): unknown =>
-    field !== document.activeElement && save(field as Field);
+    field !== document.activeElement && save(field as F);
 
 /** Shows the task's own text again. */
 export const restore = (field: Field) => {
@@ -62,7 +62,7 @@ let resting: ReturnType<typeof setTimeout> | undefined;
 
 export function waitForDate(field: HTMLInputElement, save: (field: HTMLInputElement) => unknown) {
   clearTimeout(resting);
-  resting = setTimeout(() => saveDate(field, save), REST_MS);
+  resting = setTimeout(() => document.hasFocus() && saveDate(field, save), REST_MS);
 }
 
 export function saveDate(field: HTMLInputElement, save: (field: HTMLInputElement) => unknown) {

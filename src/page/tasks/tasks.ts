@@ -52,7 +52,10 @@ function hide(): Promise<void> {
 
 const isUnsent = () => {
   const field = document.activeElement;
-  return !!field?.matches('#taskTitle, #taskText, #jiraTitle, #jiraText') && isTyped(field as Field);
+  return (
+    !!field?.matches('#taskTitle, #taskText, #taskDue, #jiraTitle, #jiraText, #jiraDue') &&
+    isTyped(field as Field)
+  );
 };
 
 let isToldOfUnsent = false;

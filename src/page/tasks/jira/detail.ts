@@ -80,10 +80,10 @@ export function setUpJiraDetail(panel: HTMLElement) {
     },
   });
   on(panel, 'focusout', {
-    '#jiraDue': field => {
-      saveDate(field as HTMLInputElement, saveTypedDue);
-      catchUp(field as Field, dayOf(jiraIssueOf(keyAt(field))));
-    },
+    '#jiraDue': whenLeft<HTMLInputElement>(field => {
+      saveDate(field, saveTypedDue);
+      catchUp(field, dayOf(jiraIssueOf(keyAt(field))));
+    }),
     '#jiraTitle, #jiraText': whenLeft(saveText),
   });
 }

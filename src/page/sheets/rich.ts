@@ -78,11 +78,15 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
       bytes,
       () => edits.all(),
       () => isDestroyed || mounted.view.renewValues(),
+      () => plain.size < book.sheets.filter(({ type }) => type === 'sheet').length,
     );
+    /** Sheets that are known to have no formulas. */
+    const plain = new Set<number>();
     const view = new SheetView(book, {
       editor: editorOf(mounted),
       onSheet(sheet) {
         mounted.sources.set(sheet.index, sourceOf(book, sheet));
+        if (!sheet.cells.hasFormulas) plain.add(sheet.index);
         if (sheet.cells.isUnsolved) mounted.totals.update();
         if (isEditing && current === mounted) void prepare(sheet.index);
       },
@@ -153,6 +157,7 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
       const { view } = current;
       view.setEditing(on);
       if (!on) return;
+      current.totals.prepare();
       view.focus();
       view.flash(t('fm.xr.preparingEdit'));
       void prepare(view.current).then(() => isDestroyed || view.endFlash(t('fm.xr.preparingEdit')));

@@ -125,6 +125,7 @@ export interface Cells {
   /** The pieces of a text that has several looks. */
   runs(at: number): TextRun[] | null;
   hasFormula(at: number): boolean;
+  readonly hasFormulas: boolean;
   /** Some formulas have no result in the file. */
   readonly isUnsolved: boolean;
   /** As it's stored; `formulaText` also knows the cells that share one. */

@@ -77,6 +77,9 @@ export class CellTable implements Cells {
     return index < 0 ? this.texts.read(-1 - index) : this.shared.read(index);
   }
 
+  get hasFormulas(): boolean {
+    return this.lists.formulas !== null;
+  }
   get isUnsolved(): boolean {
     return this.lists.isUnsolved;
   }

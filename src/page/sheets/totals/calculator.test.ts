@@ -26,16 +26,24 @@ function rowsOf(cells: Cells): string {
 }
 
 /** What cells of two sheets, "Một" and "Hai", hold after some were typed into. */
-async function after(typed: Record<string, string>, first: Cells, second: Cells = {}, names = '') {
+async function after(
+  typed: Record<string, string>,
+  first: Cells,
+  second: Cells = {},
+  names = '',
+  table = '',
+) {
   const sheets = `<sheets><sheet name="Một" r:id="r1"/><sheet name="Hai" r:id="r4"/></sheets>`;
   const bytes = await workbook({
     sheet: rowsOf(first),
+    rels: table ? [['t1', 'table', '../table1.xml']] : [],
     parts: [
       ['xl/workbook.xml', `<workbook ${ROOT}>${sheets}<definedNames>${names}</definedNames></workbook>`],
       relationships('xl/_rels/workbook.xml.rels', [
         ['r1', 'worksheet', 'worksheets/sheet1.xml'],
         ['r4', 'worksheet', 'worksheets/sheet2.xml'],
       ]),
+      ['xl/table1.xml', table],
       ['xl/worksheets/sheet2.xml', `<worksheet ${ROOT}>${rowsOf(second)}</worksheet>`],
     ],
   });
@@ -81,6 +89,24 @@ test('what hangs on an edited cell is calculated again, and nothing else', async
       ...{ A1: 100, A3: 120, A9: 240, B1: 200, C1: 'nhiều', D1: 20 },
       ...{ 'Hai!A1': 480, 'Hai!A2': 680 },
     },
+  );
+});
+
+test('formulas may name the columns of tables', async () => {
+  const columns = '<tableColumns><tableColumn name="Lương"/><tableColumn name="Thuế (%)"/></tableColumns>';
+  assert.deepEqual(
+    await after(
+      { A2: '100' },
+      {
+        ...{ A2: 10, A3: 20, B2: ['Nhân_viên[[#This Row],[Lương]]/10', 1], B3: ['[@Lương]/10', 2] },
+        A4: ['SUM(Nhân_viên[Lương])', 30],
+        D1: ['Nhân_viên[[#Totals],[Lương]]+SUM(Nhân_viên[Thuế (%)])', 33],
+      },
+      {},
+      '',
+      `<table ref="A1:B4" displayName="Nhân_viên" totalsRowCount="1">${columns}</table>`,
+    ),
+    { A2: 100, B2: 10, A4: 120, D1: 132 },
   );
 });
 

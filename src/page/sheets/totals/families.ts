@@ -1,4 +1,5 @@
 /** The formulas of a workbook by what they read. */
+import { colName } from '../../viewer/grid/column-name.ts';
 import { type Ast, type Corner, parseFormula, reference } from '../reader/formula/parse.ts';
 import type { Tick } from '../reader/pace.ts';
 import { COLS, cellKey, ROWS } from '../reader/references.ts';
@@ -41,6 +42,8 @@ const PARTS = new RegExp(
   ].join('|'),
   'giu',
 );
+const COLUMN_OF_TABLE =
+  /^\[(?:\[(#This Row|#Totals|#Data)\],\s*|(@))?\[?((?:'.|[^[\]'#@:,])(?:'.|[^[\]'])*)\]?\]$/;
 /** What a formula reads can't be told from its text: these functions, cells of several sheets, and what lies too far. */
 const FAR = ' #FAR!';
 const READS_ANYTHING = /\b(?:INDIRECT|OFFSET)\s*\(|:\s*(?:'[^']*'|[\p{L}_][\p{L}\p{N}_.]*)!|#FAR!/iu;
@@ -141,10 +144,10 @@ export class Families {
   /** With what the workbook's names stand for in their place. */
   private withoutNames(formula: string, sheet: number): string {
     const { definedNames } = this.book;
-    if (!definedNames.length) return formula;
     let left = MOST_NAMES;
     const replaced = (text: string): string =>
       text.replace(PARTS, (found, ...groups: (string | undefined)[]) => {
+        if (groups[8]) return this.columnOf(groups[7], groups[8], sheet) ?? found;
         const name = groups[9]?.toLowerCase();
         if (!name) return found;
         const known = definedNames.filter(known => known.name.toLowerCase() === name);
@@ -154,6 +157,23 @@ export class Families {
         return left-- > 0 && shiftFormula(meant.ref, 1, 1) === meant.ref ? `(${replaced(meant.ref)})` : FAR;
       });
     return replaced(formula);
+  }
+
+  /** The cells of one column: all, that of the totals, or that in the formula's own row. */
+  private columnOf(name: string | undefined, text: string, sheet: number): string | null {
+    const [, part, own, column] = COLUMN_OF_TABLE.exec(text) ?? [];
+    if (!column) return null;
+    for (const { index, name: title, tables } of this.sheets.values())
+      for (const { name: known, g, header, totals, columns } of tables) {
+        if (name ? known.toLowerCase() !== name.toLowerCase() : index !== sheet) continue;
+        const c = columns.indexOf(column.replace(/'(.)/g, '$1'));
+        if (c < 0) continue;
+        const place = `'${title.replaceAll("'", "''")}'!$${colName(g.c0 + c)}`;
+        if (own || part === '#This Row') return `${place}${MIDDLE.r + 1}`;
+        if (part === '#Totals') return totals ? `${place}$${g.r1 + 1}` : null;
+        return `${place}$${g.r0 + header + 1}:$${colName(g.c0 + c)}$${g.r1 - totals + 1}`;
+      }
+    return null;
   }
 
   /** Of a table, or of all in the formula's own sheet. */

@@ -33,6 +33,8 @@ class SheetTotals implements Changed {
   }
 }
 
+const hasFormula = (edits: ReadonlyMap<number, CellEdit>) => [...edits.values()].some(({ t }) => t === 'f');
+
 /** What cells of a workbook hold since some were edited. A worker finds out what hangs on them. */
 export class Totals {
   private sheets = new Map<number, SheetTotals>();
@@ -46,7 +48,14 @@ export class Totals {
     private readonly bytes: Uint8Array,
     private readonly edits: () => EditsBySheet,
     private readonly changed: () => void,
+    /** Whether some cells hold formulas, as far as anybody knows. */
+    private readonly hasFormulas: () => boolean,
   ) {}
+
+  /** Somebody is about to edit cells, and reading the workbook takes a while. */
+  prepare() {
+    if (!this.worker && this.hasFormulas()) this.update();
+  }
 
   inSheet(sheet: number): Changed {
     return this.sheets.get(sheet) ?? NOTHING;
@@ -67,9 +76,13 @@ export class Totals {
   /** Many edits that are made at once are calculated once. */
   update() {
     const id = ++this.newest;
-    this.worker ??= this.start();
-    void this.worker.then(worker => {
-      if (id === this.newest) worker.postMessage({ id, edits: this.edits() } satisfies TotalsOrder);
+    void Promise.resolve().then(async () => {
+      if (id !== this.newest) return;
+      const edits = this.edits();
+      if (!this.hasFormulas() && ![...edits.values()].some(hasFormula)) return this.settle(id, new Map());
+      this.worker ??= this.start();
+      const worker = await this.worker;
+      if (id === this.newest) worker.postMessage({ id, edits } satisfies TotalsOrder);
     });
   }
   private async start(): Promise<Worker> {
@@ -89,14 +102,16 @@ export class Totals {
 
   private take({ id, results }: TotalsAnswer) {
     if (id !== this.newest) return;
-    this.answered = id;
-    this.packed = results;
-    if (results) {
+    if (results)
       this.sheets = new Map(
         [...results].map(([sheet, cells]) => [sheet, new SheetTotals(new PackedCells(cells))]),
       );
-      this.changed();
-    }
+    this.settle(id, results);
+  }
+  private settle(id: number, results: TotalsAnswer['results']) {
+    this.answered = id;
+    this.packed = results;
+    if (results) this.changed();
     for (const done of this.waiting) done();
     this.waiting.clear();
   }

@@ -72,7 +72,7 @@ export const AI_LANG_NAMES: Record<Locale, string> = {
 /** Of a voice message that is written down on this computer. Decoded, an hour takes hundreds of megabytes. */
 export const MOST_SPEECH_S = 30 * 60;
 
-/** Models set words in bold though they are told not to. Where that isn't drawn, the marks go. */
+/** Where bold words aren't drawn, their marks go; models set many, though they are told not to. */
 export const withoutBold = (text: string): string => text.replace(/\*\*(?=\S)([^\n]+?)\*\*/g, '$1');
 
 /** So that a model knows which day "tomorrow" is: "Thursday, 31 December 2026 at 18:03 GMT+07:00". */

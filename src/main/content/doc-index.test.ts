@@ -149,6 +149,8 @@ test('codes, names and amounts are found among documents that mean the same', as
     assert.ok(found.ok && found.mode === 'semantic');
     assert.deepEqual([query, found.results[0]?.name], [query, name]);
   }
+  assert.deepEqual(await desk.find('Giá trị của hợp đồng số 117?'), ['117.txt']);
+  assert.ok((await desk.find('Giá trị hợp đồng năm 2024')).length > 9);
   desk.embedder = () => ({ error: 'noModel' });
   assert.deepEqual(await desk.find('hợp đồng thuê văn phòng 2024/017'), []);
 });

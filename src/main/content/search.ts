@@ -75,6 +75,7 @@ function rank(
 ): Found[] {
   const found: Found[] = [];
   for (const record of pool) {
+    if (words.isOther(record)) continue;
     const own: Found[] = [];
     const cosines = meaning?.cosines.get(record);
     for (let index = 0; index < record.n; index++) {

@@ -20,6 +20,14 @@ test('single letters of a question don’t count, numbers do', () => {
   assert.deepEqual(queryTokens('Hợp đồng'.normalize('NFD')), ['hop', 'dong']);
 });
 
+test('a snippet shows what stands behind the words', () => {
+  const text = `${'Hợp đồng thuê văn phòng. '.repeat(60)}Giá thuê mỗi tháng: 31.500.000 đồng.`;
+  assert.match(
+    makeSnippet(text, queryTokens('giá thuê mỗi tháng của hợp đồng')).snippet,
+    /31\.500\.000 đồng/,
+  );
+});
+
 test('a snippet shows where most of the words stand together', () => {
   const filler = 'lorem ipsum '.repeat(40);
   for (const [text, tokens, beginning, marked] of [

@@ -20,8 +20,9 @@ export function makeSnippet(
 ): { snippet: string; hl: [number, number][] } {
   const flat = text.replace(/\s+/g, ' ').trim();
   const folded = foldText(flat);
-  const lead = Math.floor(length / 3);
-  let start = Math.max(0, bestPlace(folded, tokens, length - lead) - lead);
+  // A third before the words, and a third for what they say.
+  const third = Math.floor(length / 3);
+  let start = Math.max(0, bestPlace(folded, tokens, third) - third);
   if (start > 0) {
     const blank = flat.indexOf(' ', start);
     if (blank >= 0 && blank - start < 20) start = blank + 1;

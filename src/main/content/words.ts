@@ -17,11 +17,15 @@ const PHRASE_BONUS = 0.5;
 const MIN_PHRASE = 4;
 /** Of a word's weight, where only the document's name has it, or another passage has the number. */
 const FROM_ELSEWHERE = 0.5;
+/** Documents that a code may stand in to name them; in a large index a tenth of all. */
+const FEW = 3;
 /** What a word is worth that stands in every document. */
 const LEAST_WEIGHT = 0.05;
 
 interface Term {
   isNumber: boolean;
+  /** A code or an amount, and no year, day or count: such a number may be told otherwise. */
+  isCode: boolean;
   isIn(folded: string): boolean;
 }
 
@@ -33,7 +37,11 @@ export function termsOf(query: string): Term[] {
   const words = queryTokens(query.replace(NUMBERS, ' '));
   return [
     ...[...numbers].map(numberTerm),
-    ...words.map(word => ({ isNumber: false, isIn: (folded: string) => folded.includes(word) })),
+    ...words.map(word => ({
+      isNumber: false,
+      isCode: false,
+      isIn: (folded: string) => folded.includes(word),
+    })),
   ].slice(0, MOST_TERMS);
 }
 
@@ -41,7 +49,8 @@ export function termsOf(query: string): Term[] {
 function numberTerm(digits: string): Term {
   const [first, ...others] = digits.replace(/\B(?=(\d{3})+$)/g, ' ').split(' ') as [string, ...string[]];
   const pattern = new RegExp(`(?<!\\d)0*${[first, ...others].join('[.,]?')}`);
-  return { isNumber: true, isIn: folded => folded.includes(first) && pattern.test(folded) };
+  const isCode = digits.length > 2 && !/^(19|20)\d\d$/.test(digits);
+  return { isNumber: true, isCode, isIn: folded => folded.includes(first) && pattern.test(folded) };
 }
 
 /** What one document has of the words, a bit for each. */
@@ -50,6 +59,8 @@ interface Held {
   elsewhere: number;
   /** It has all numbers of the question. */
   isMeant: boolean;
+  /** It has all codes of the question. */
+  hasCodes: boolean;
 }
 
 export interface WordHits {
@@ -58,6 +69,8 @@ export interface WordHits {
    * 1.5. `isMeant`: nearly all, in a document that also has the question's numbers.
    */
   scoreOf(record: IndexFileRecord, index: number): { lex: number; isMeant: boolean };
+  /** The question names a few other documents by their code. */
+  isOther(record: IndexFileRecord): boolean;
   /** Time was over before all documents were read. */
   isCut: boolean;
 }
@@ -72,6 +85,7 @@ export async function findWords(
   const phrase = foldText(query.replace(/\s+/g, ' '));
   const phraseBit = phrase.length >= MIN_PHRASE ? 1 << terms.length : 0;
   const numberBits = terms.reduce((bits, { isNumber }, i) => (isNumber ? bits | (1 << i) : bits), 0);
+  const codeBits = terms.reduce((bits, { isCode }, i) => (isCode ? bits | (1 << i) : bits), 0);
   const bitsOf = (folded: string) =>
     terms.reduce((bits, { isIn }, i) => (isIn(folded) ? bits | (1 << i) : bits), 0);
 
@@ -100,6 +114,7 @@ export async function findWords(
       passages: found,
       elsewhere: isMeant ? inName | numberBits : inName & ~numberBits,
       isMeant,
+      hasCodes: (all & codeBits) === codeBits,
     });
     for (let i = 0; i < terms.length; i++) if (all & (1 << i)) counts[i]!++;
   }
@@ -122,8 +137,11 @@ export async function findWords(
   const whole = weigh(-1);
   /** Of one or two words none may be missing. */
   const enough = (terms.length >= 3 ? 2 / 3 : 1) - 1e-9;
+  const named = [...held.values()].filter(({ hasCodes }) => hasCodes).length;
+  const isNaming = codeBits !== 0 && named > 0 && named <= Math.max(FEW, held.size / 10);
   return {
     isCut,
+    isOther: record => isNaming && held.get(record)?.hasCodes === false,
     scoreOf(record, index) {
       const document = held.get(record);
       const bits = document?.passages[index];

@@ -1,10 +1,11 @@
+import { withoutBold } from '../../shared/assistant.ts';
 import { excerptOf } from '../../shared/messages/excerpt.ts';
 import type { Message, MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
 import { fmtCallDur } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
 
 const oneLine = (text: unknown) => excerptOf(String(text ?? '')).replace(/\r\n|[\r\n]/g, ' ');
-const ownText = (message: StoredMessage) => oneLine(message.text);
+const ownText = (message: StoredMessage) => withoutBold(oneLine(message.text));
 
 const PREVIEWS: { [K in MessageKind]: (message: Message<K>) => string } = {
   text: ownText,

@@ -108,7 +108,9 @@ export async function buildAssistantContext(
   }
   // Nobody can tell a new topic from one that goes on, so a short question is looked for in both ways.
   const isFollowUp = prevQuestion !== '' && question.length < FOLLOW_UP_CHARS;
-  const whole = isFollowUp ? `${prevQuestion.slice(0, 300)}\n${question}` : question;
+  // "And contract 017?" no longer asks for 016.
+  const before = /\d/.test(question) ? prevQuestion.replace(/\d+/g, ' ') : prevQuestion;
+  const whole = isFollowUp ? `${before.slice(0, 300)}\n${question}` : question;
   const alone = await find(question);
   const further = isFollowUp ? await find(whole) : alone;
   if (!alone || !further || signal?.aborted) return null;

@@ -167,15 +167,19 @@ async function cancelTask(button: HTMLElement) {
     await updateTaskFromHub(task, { status: 'cancelled' });
 }
 
-/** The issue whose details were read after what the user did last. Nobody asks Jira only because time passes. */
-let readKey: string | undefined;
+/**
+ * The issue, as it was when its details were read after what the user did last. Nobody asks Jira only because time
+ * passes.
+ */
+let readFor: string | undefined;
 hubChanged.on(() => {
-  readKey = undefined;
+  readFor = undefined;
 });
 
-function readDetails({ key }: JiraTask) {
-  if (key === readKey && jiraDetailOf(key)) return;
-  readKey = key;
+function readDetails({ key, jira: { updated } }: JiraTask) {
+  const issue = `${key} ${updated}`;
+  if (issue === readFor && jiraDetailOf(key)) return;
+  readFor = issue;
   void ensureJiraDetail(key);
 }
 

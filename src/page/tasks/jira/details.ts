@@ -65,10 +65,11 @@ export function jiraIssueOf(key: string): JiraIssue | undefined {
 /** Of an issue that isn't the user's, only the list that it stands in knows something at once. */
 export const keepListed = (issue: JiraIssue) => void Object.assign(entryOf(issue.key), { listed: issue });
 
-/** Reads the details of an issue, unless they are new enough. */
+/** Reads the details of an issue, unless they are new enough: no list may know of a later change. */
 export async function ensureJiraDetail(key: string) {
-  const { at, busy, error } = entryOf(key);
-  if (!busy && Date.now() - at > (error ? FAILED_MS : FRESH_MS)) await entryOf(key).read();
+  const { at, busy, error, data } = entryOf(key);
+  const isChanged = !!data && !error && jiraIssueOf(key)!.updated > data.issue.updated;
+  if (!busy && (isChanged || Date.now() - at > (error ? FAILED_MS : FRESH_MS))) await entryOf(key).read();
 }
 
 /** Reads them anew, whatever is known: the issue was changed. */

@@ -73,9 +73,9 @@ test('details are read again once they are old, or changed', async t => {
     details.open.at(-1)!.answer(result);
     return turn();
   };
-  const detail = (summary: string): JiraResult<JiraDetail> => ({
+  const detail = (summary: string, updated = 0): JiraResult<JiraDetail> => ({
     ok: true,
-    issue: jiraIssue({ summary }),
+    issue: jiraIssue({ summary, updated }),
     comments: [],
     transitions: [],
     worklogs: [],
@@ -90,21 +90,26 @@ test('details are read again once they are old, or changed', async t => {
   await answer(detail('after'));
   assert.equal(jiraIssueOf('KT-7')?.summary, 'after');
 
+  const list = (summary: string, updated: number) =>
+    applyIssues({ issues: [jiraIssue({ summary, updated })], total: 1 });
+  list("a colleague's", 1);
+  assert.equal(jiraIssueOf('KT-7')?.summary, "a colleague's");
+  void ensureJiraDetail('KT-7'); // what was said about it may be new, too
+  await turn();
+  await answer(detail('newest', 2));
+  list('on its way before', 1);
+  assert.equal(jiraIssueOf('KT-7')?.summary, 'newest');
+
   t.mock.timers.tick(59_000);
   await ensureJiraDetail('KT-7');
-  assert.equal(details.open.length, 2);
+  assert.equal(details.open.length, 3);
   t.mock.timers.tick(2_000);
   void ensureJiraDetail('KT-7');
   await turn();
   await answer({ ok: false, error: 'forbidden' });
-  assert.deepEqual([jiraIssueOf('KT-7')?.summary, jiraDetailOf('KT-7')?.error], ['after', 'forbidden']);
+  assert.deepEqual([jiraIssueOf('KT-7')?.summary, jiraDetailOf('KT-7')?.error], ['newest', 'forbidden']);
   await ensureJiraDetail('KT-7'); // a failure isn't tried again at once
-  assert.equal(details.open.length, 3);
-
-  applyIssues({ issues: [jiraIssue({ summary: "a colleague's", updated: 1 })], total: 1 });
-  assert.equal(jiraIssueOf('KT-7')?.summary, "a colleague's", 'the list is newer than the details');
-  applyIssues({ issues: [jiraIssue({ summary: 'old' })], total: 1 });
-  assert.equal(jiraIssueOf('KT-7')?.summary, 'after');
+  assert.equal(details.open.length, 4);
 
   setJiraConfig(connected('https://other'));
   assert.equal(jiraIssueOf('KT-7'), undefined);

@@ -51,6 +51,7 @@ test('a document beside the conversation', { skip: withoutBrowser }, async t => 
     const field = sheet.locator('textarea');
     await field.focus();
     assert.ok(await field.evaluate((area: HTMLTextAreaElement) => area.value !== area.defaultValue));
+    await sheet.locator('h2').click();
     await page.keyboard.press('Escape');
     assert.equal(await sheet.count(), 0);
   });

@@ -49,6 +49,7 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
   const veil = document.createElement('div');
   veil.className = `veil ${layer}-layer`;
   if (options.id) veil.id = options.id;
+  veil.tabIndex = -1; // a click on its texts leaves the focus inside, where the keys are heard
   veil.style.zIndex = `var(--z-${layer})`;
   render(veil, content);
 
@@ -74,7 +75,7 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
   // The press must have begun outside too: selecting a text may end there.
   veil.addEventListener('mousedown', event => {
     if (event.target !== veil) return;
-    event.preventDefault(); // the focus stays inside, where the keys are heard
+    event.preventDefault(); // one beside them, too, and in the field where it was
     if (options.clickOutside && event.detail < 2) leave();
   });
 

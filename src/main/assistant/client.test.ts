@@ -157,6 +157,18 @@ const json =
   (_, response) =>
     void response.end(JSON.stringify(value));
 
+test('only what is encrypted may take the system’s way through a proxy', async t => {
+  const asked: string[] = [];
+  const fetch = (async (url: string) => {
+    asked.push(url);
+    return Response.json({ choices: [{ message: { content: 'Chào' } }] });
+  }) as typeof globalThis.fetch;
+  const { url } = await openAiServer(t);
+  await openAi({ mode: 'local', localUrl: url }, { fetch }).ai.chat(question);
+  await openAi({ mode: 'cloud', cloudUrl: 'https://ai.example/v1' }, { fetch }).ai.chat(question);
+  assert.deepEqual(asked, ['https://ai.example/v1/chat/completions']);
+});
+
 test('whatever a server does, a call ends with a reason', async t => {
   const trap = await openStrangeServer(t, json({ choices: [{ message: { content: 'caught' } }] }));
   const endless: RequestListener = (_, response) => {

@@ -175,7 +175,7 @@ async function post(
       return failed('network');
     }
     const key = await server.key();
-    const response = await fetch(joinUrl(server.url, path), {
+    const response = await server.fetch(joinUrl(server.url, path), {
       method: 'POST',
       headers: {
         ...(!isForm && { 'Content-Type': 'application/json' }),

@@ -14,7 +14,9 @@ const isMode = (value: unknown): value is AiMode =>
 /** The fields that the user types in, each in a flag of its own; an address also without what it begins with. */
 const TEXTS = { localUrl: 'http://', localModel: '', cloudUrl: 'https://', cloudModel: '' };
 
-export interface AiConfigDeps extends Pick<Platform, 'protect' | 'unprotect'> {
+export interface AiConfigDeps
+  extends Pick<Platform, 'protect' | 'unprotect'>,
+    Partial<Pick<Platform, 'fetch'>> {
   flags: Flags;
   builtin: Pick<BuiltinAi, 'ready'>;
 }
@@ -24,6 +26,7 @@ export interface Endpoint {
   /** With its version, such as "/v1". */
   url: string;
   model: string;
+  fetch: Platform['fetch'];
   /** Settles to nothing for a server without one. */
   key: () => Promise<string | undefined>;
 }
@@ -38,7 +41,7 @@ export function applyCloudPolicy(flags: Flags, { cloudAi } = readDeployPolicy())
 const hostOf = (url: string) => (URL.canParse(url) ? new URL(url).host : '');
 
 /** Where AI runs. Read anew for each call, so that a change counts at once. */
-export function createAiConfig({ flags, builtin, protect, unprotect }: AiConfigDeps) {
+export function createAiConfig({ flags, builtin, protect, unprotect, ...platform }: AiConfigDeps) {
   const flag = (name: string) => flags.getFlag(`ai.${name}`) ?? '';
   const setFlag = (name: string, value: string) => flags.setFlag(`ai.${name}`, value);
   const inTurn = createTurns(1);
@@ -125,6 +128,9 @@ export function createAiConfig({ flags, builtin, protect, unprotect }: AiConfigD
       const { kept, plain } = storedKey();
       return {
         url,
+        // The system's own way knows its proxy and the office's certificates. In a strange network anybody may name a
+        // proxy, so nothing goes there that it could read.
+        fetch: (url.startsWith('https:') && platform.fetch) || globalThis.fetch,
         model: flag(isCloud ? 'cloudModel' : 'localModel') || 'default',
         key: async () => (isCloud ? cloudKey(kept, plain) : undefined),
       };

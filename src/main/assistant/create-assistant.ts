@@ -42,9 +42,9 @@ export function createAssistant(deps: {
   builtin.setGenId(store.getFlag('ai.genModel') ?? '');
   const ocr = createOcr({ application, langPath: join(platform.folders.resources, 'tessdata') });
   const speech = createSpeech({ application, modelsDir });
-  const { protect, unprotect } = platform;
+  const { protect, unprotect, fetch } = platform;
   applyCloudPolicy(store);
-  const ai = createAi({ flags: store, builtin, protect, unprotect });
+  const ai = createAi({ flags: store, builtin, protect, unprotect, fetch });
   const consent = createDocConsent({ flags: store, ai });
   const embedder = createEmbedder({ store, ai });
   const questions = createQuestions({

@@ -6,6 +6,7 @@ import { LOCALES } from '../../../shared/texts.ts';
 import { looksLikeBrowse, matchesFilter, parseQuery, parseTimeRange } from './filter.ts';
 import { matchEntities } from './names.ts';
 import { looksLikeDocQuestion } from './passages.ts';
+import { asksForPlans } from './plans.ts';
 
 /** A Sunday. */
 const NOW = new Date(2026, 10, 15, 9, 30).getTime();
@@ -125,12 +126,21 @@ test('tells what a question is after', () => {
     assert(!looksLikeDocQuestion(question), question);
 });
 
+test('a meeting is none of the words that begin alike', () => {
+  for (const question of ['Mai họp mấy giờ?', 'mai hop may gio', 'Tôi còn việc gì?', 'What are my tasks?'])
+    assert(asksForPlans(question), question);
+  for (const question of ['Giá trị hợp đồng?', 'Hop dong thue kho', 'Quy định giờ làm việc', 'Eventually?'])
+    assert(!asksForPlans(question), question);
+});
+
 test('what the assistant suggests to ask is understood in every language', () => {
   for (const locale of LOCALES) {
     const texts = JSON.parse(readFileSync(`locales/${locale}/assistant.json`, 'utf8'));
-    const [today, recently] = [texts['ai.chip1'], texts['ai.chip2']];
+    const [today, recently, soon] = [1, 2, 3].map(n => texts[`ai.chip${n}`]);
     assert.equal(parseTimeRange(today, NOW)?.label, 'hôm nay', today);
     assert.equal(parseTimeRange(recently, NOW)?.label, 'gần đây (7 ngày)', recently);
+    assert(asksForPlans(recently) && asksForPlans(soon), recently);
+    assert(!asksForPlans(today), today);
     for (const question of [today, recently]) {
       assert(looksLikeBrowse(question), question);
       assert.deepEqual(matchEntities(question, office), [], question);

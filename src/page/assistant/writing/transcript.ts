@@ -1,4 +1,4 @@
-import { newestToSumUp } from '../../../shared/assistant.ts';
+import { newestToSumUp, SUMMED_UP } from '../../../shared/assistant.ts';
 import { type StoredMessage, traitsOf } from '../../../shared/messages/kinds.ts';
 import { previewText } from '../../chat/preview.ts';
 import { senderOf } from '../../people.ts';
@@ -22,5 +22,7 @@ export function buildTranscript(chat: ChatRecord): string {
     .map(message => ({ text: said(message), by: message.out ? me : (senderOf(message) ?? chat.name) }))
     .filter(({ text }) => text.trim())
     .map(({ by, text }) => `${by}: ${text.trim()}`.replace(/\s+/g, ' '));
-  return newestToSumUp(lines, line => line).join('\n');
+  return newestToSumUp(lines, line => line)
+    .join('\n')
+    .slice(0, SUMMED_UP.chars);
 }

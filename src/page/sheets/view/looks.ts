@@ -14,8 +14,9 @@ export class Looks {
     private readonly book: Book,
     private readonly sheet: Sheet,
     changed?: Changed,
+    before?: Looks,
   ) {
-    this.conditional = sheet.cf.length ? new ConditionalFormats(sheet, changed) : null;
+    this.conditional = sheet.cf.length ? new ConditionalFormats(sheet, changed, before?.conditional) : null;
     this.hasTables = sheet.tables.length > 0;
     const styled = sheet.cols.filter(({ style }) => style);
     this.columnStyles = new Uint32Array(styled.reduce((most, { max }) => Math.max(most, max + 1), 0));

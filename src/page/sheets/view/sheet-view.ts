@@ -300,7 +300,8 @@ export class SheetView {
   renewValues() {
     const { shown } = this;
     if (!shown) return;
-    if (shown.looks.conditional) shown.looks = new Looks(this.book, shown.sheet, shown.changed());
+    if (shown.looks.conditional)
+      shown.looks = new Looks(this.book, shown.sheet, shown.changed(), shown.looks);
     this.refreshRows(0, shown.plan.R - 1);
   }
 

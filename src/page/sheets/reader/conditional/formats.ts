@@ -26,6 +26,8 @@ export class ConditionalFormats {
   private readonly rules: Near[];
   private readonly values: SheetValues;
   private readonly known = new Map<number, ConditionalLook | null>();
+  /** What cells looked like before values changed; they keep it until their new look is found. */
+  private readonly last: ReadonlyMap<number, ConditionalLook | null>;
   private area: Range = { r0: 0, c0: 0, r1: -1, c1: -1 };
   /** The rules of the area, for each of its columns. */
   private near: Near[][] = [];
@@ -33,7 +35,8 @@ export class ConditionalFormats {
   private spent = 0;
   private isInHurry = false;
 
-  constructor(sheet: Sheet, changed?: Changed) {
+  constructor(sheet: Sheet, changed?: Changed, before?: ConditionalFormats | null) {
+    this.last = (before?.known.size ? before.known : before?.last) ?? new Map();
     this.values = new SheetValues(sheet.cells, sheet, changed);
     this.hasBorders = (sheet.cf as Rule[]).some(({ dxf }) => dxf?.border);
     const counts = new Counts();
@@ -77,7 +80,7 @@ export class ConditionalFormats {
     this.spent += performance.now() - start;
     if (look === undefined) {
       this.isUnfinished = true;
-      return null;
+      return this.last.get(key) ?? null;
     }
     if (this.known.size >= MOST_KEPT) this.known.clear();
     this.known.set(key, look);

@@ -78,9 +78,14 @@ test('a text of a task is sent once, when its field is left', { skip: withoutBro
 
   await page.click('[data-source="chat"]');
   await rows.first().click();
-  await page.fill('#taskText', 'Cả câu');
-  await page.evaluate(() => dispatchEvent(new Event('pagehide')));
-  assert.deepEqual(await texts(), ['Cả câu']);
+  for (const [text, close] of [
+    ['Cả câu', () => page.evaluate(() => dispatchEvent(new Event('pagehide')))],
+    ['Câu sau', () => tellPage('onWindowShown', false)],
+  ] as const) {
+    await page.fill('#taskText', text);
+    await close();
+    assert.deepEqual(await texts(), [text]);
+  }
 
   // Who only looks at a text doesn't take back what a colleague has made of it meanwhile.
   await page.focus('#taskTitle');

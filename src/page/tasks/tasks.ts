@@ -25,6 +25,7 @@ export function setUpTasks() {
   // Keys of issues stand in messages, and wherever else their text is shown.
   on(document, 'click', { '[data-jira-key]': ({ dataset }) => openJiraIssue(dataset.jiraKey!) });
   addEventListener('pagehide', hide);
+  listen(API.onWindowShown, isShown => isShown || hide()); // closed for the day, while the program goes on
   addEventListener('blur', () => tellUnsent(isUnsent()));
   addEventListener('focus', () => tellUnsent(false));
   followTasks();

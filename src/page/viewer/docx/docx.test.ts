@@ -176,6 +176,30 @@ test('only what has no style of its own looks like the usual one', options, asyn
   assert.deepEqual(weights, ['700', '400'], 'the head of a table');
 });
 
+test(
+  'lines keep to the grid of their section, and the strict form of the format is read alike',
+  options,
+  async t => {
+    const text = (size: number, word: string) =>
+      `<w:r><w:rPr><w:sz w:val="${size}"/></w:rPr><w:t>${word}</w:t></w:r>`;
+    const body = `<w:p>${text(24, 'a')}${text(28, 'b')}</w:p><w:p/><w:p><w:pPr><w:snapToGrid w:val="0"/></w:pPr>${text(24, 'tự do')}</w:p>
+    <w:p>${text(40, 'to')}</w:p><w:tbl><w:tr><w:tc><w:p>${text(24, 'ô')}</w:p></w:tc></w:tr></w:tbl>
+    <w:p><w:pPr><w:spacing w:line="18pt" w:lineRule="auto"/><w:snapToGrid w:val="0"/></w:pPr>${text(24, 'c')}</w:p>
+    <w:sectPr><w:docGrid w:type="lines" w:linePitch="360"/></w:sectPr>`;
+    const strict = 'http://purl.oclc.org/ooxml/wordprocessingml/main';
+    const main = `<w:document xmlns:w="${strict}"><w:body>${body}</w:body></w:document>`;
+    const page = await openFile(t, await docx('', [['word/document.xml', main]]));
+    const heights = await page
+      .frameLocator('.dxr-sheets iframe')
+      .locator('p')
+      .evaluateAll(all => all.map(paragraph => Math.round(paragraph.getBoundingClientRect().height)));
+    assert.deepEqual(heights.slice(0, 2), [24, 24], 'also an empty line');
+    assert.ok(heights[2]! < 24 && heights[4]! < 24, 'neither where it is switched off nor in a table');
+    assert.equal(heights[3], 48);
+    assert.equal(heights[5], Math.round(16 * 1.15 * 1.5));
+  },
+);
+
 test('letters from right to left have a weight of their own', options, async t => {
   const word = (text: string, look: string) =>
     `<w:p><w:r><w:rPr>${look}<w:rtl/></w:rPr><w:t>${text}</w:t></w:r></w:p>`;

@@ -77,7 +77,10 @@ export async function* layOut(bytes: Uint8Array): AsyncGenerator<Pages> {
   const asParagraphs = sections.map(section => `<p><pPr>${section}</pPr></p>`).join('') || '<p/>';
   const frame = await read(asParagraphs, parts.slice(1));
   const model = new DocumentModel(frame);
-  for (const [i, section] of sections.entries()) model.sections[i]!.border = readPageBorder(section);
+  for (const [i, section] of sections.entries()) {
+    model.sections[i]!.border = readPageBorder(section);
+    model.sections[i]!.pitch = linePitchOf(section);
+  }
   const stage = new Stage(await draw(frame), model, drawings);
   try {
     let done = 0;
@@ -94,6 +97,13 @@ export async function* layOut(bytes: Uint8Array): AsyncGenerator<Pages> {
   } finally {
     stage.remove();
   }
+}
+
+/** How far apart the lines of a section are at least, in points; many templates of East Asia have such a grid. */
+function linePitchOf(section: string): number {
+  const grid = /<(?:[\w-]+:)?docGrid ([^<>]*)/.exec(section)?.[1] ?? '';
+  if (!/:type="(lines|linesAndChars|snapToChars)"/.test(grid)) return 0;
+  return Number(/:linePitch="(\d{1,4})"/.exec(grid)?.[1] ?? 0) / 20;
 }
 
 const marked = (tag: string, name: string) => (page: Document) => {

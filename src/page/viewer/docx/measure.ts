@@ -28,7 +28,7 @@ body { margin: 0 }
 .docx-wrapper > section.docx > article:has(+ article) { margin-bottom: 0 }
 .docx { --line: 1.15 }
 :where(.docx) p { direction: ltr; text-align: start; line-height: var(--known-line, normal) }
-.docx p { list-style: none !important }
+.docx p { min-height: 1lh !important; list-style: none !important }
 .docx p[style*="hyphens:auto"] { direction: ltr }
 .docx p::before { content: none !important }
 .docx p[style*="border-left:"]:not([style*="border-left:none"]) { padding-inline: 4pt }
@@ -104,7 +104,7 @@ export class Stage {
     }
     makeRoom(drawings.placed(wrapper));
     layOutTabs(wrapper, this.model);
-    paginator.plan();
+    paginator.plan(isLast);
     const pages = paginator.cut(isLast);
     if (!pages.length) return null;
     wrapper.replaceChildren(...pages.map(({ element }) => element));

@@ -5,6 +5,9 @@ import { MARK } from './marks.ts';
 /** Paragraphs of one style stand without a distance between them. */
 export const TOGETHER = 'together';
 
+/** Stands in the place of a paragraph's level in the outline, which nothing else needs: its lines keep to no grid. */
+export const OFF_GRID = 99;
+
 /** What Word takes for a distance that it's to find by itself, in twentieths of a point. */
 const AUTOMATIC = 280;
 /** The same as the library writes it. */
@@ -42,7 +45,7 @@ const slim = (xml: string) =>
   without(without(xml, 'w:latentStyles'), 'a:fmtScheme')
     .replace(/ (?:w:rsid\w*|w14:\w+|w:cs|w:hint)="[^"]*"/g, '')
     .replace(
-      /<w:(?:bCs|iCs|lang|noProof|kern|proofErr|bookmarkEnd|widowControl|adjustRightInd|autoSpaceDE|autoSpaceDN|snapToGrid|uiPriority|rsid|qFormat|semiHidden|unhideWhenUsed)(?: [^<>]*)?\/>/g,
+      /<w:(?:bCs|iCs|lang|noProof|kern|proofErr|bookmarkEnd|widowControl|adjustRightInd|autoSpaceDE|autoSpaceDN|outlineLvl|uiPriority|rsid|qFormat|semiHidden|unhideWhenUsed)(?: [^<>]*)?\/>/g,
       '',
     );
 
@@ -77,6 +80,7 @@ export function mendProperties(xml: string, rightToLeft: boolean): string {
     .replace(/<([\w-]+:)bidi \1val="(?:0|false|off)" ?\/>/g, '<$1suppressAutoHyphens $1val="0"/>')
     // Columns from right to left.
     .replace(/:bidiVisual\b/g, ':bidi')
+    .replace(/<([\w-]+:)snapToGrid \1val="(?:0|false|off)" ?\/>/g, `<$1outlineLvl $1val="${OFF_GRID}"/>`)
     // The library has no word for it; this one it passes on.
     .replace(
       /<([\w-]+:)contextualSpacing( [^<>]*)?\/>/g,

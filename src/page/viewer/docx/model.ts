@@ -7,7 +7,7 @@ import { oldVietnameseFont } from '../../../shared/office/old-vietnamese.ts';
 import { inSymbolFont, isSymbolFont } from '../../../shared/office/symbols.ts';
 import { readFrame } from './frames.ts';
 import { isMark, MARK } from './marks.ts';
-import { AUTOMATIC_CSS, TOGETHER } from './mend-properties.ts';
+import { AUTOMATIC_CSS, OFF_GRID, TOGETHER } from './mend-properties.ts';
 import type { PageBorder } from './page-border.ts';
 
 type Css = Record<string, string | undefined>;
@@ -25,6 +25,9 @@ interface Node {
   pageBreakBefore?: boolean;
   keepNext?: boolean;
   textAlignment?: string;
+  outlineLevel?: number;
+  /** Of a part of the text: how far apart its section wants the lines, in points; 0 where it doesn't care. */
+  pitch?: number;
   isHeader?: boolean;
   charType?: string;
   /** Of the paragraph's end. */
@@ -46,6 +49,7 @@ export interface SectionProps {
   titlePage?: boolean;
   pageNumber?: { start?: number; format?: string };
   border?: PageBorder;
+  pitch?: number;
 }
 interface MarginRef {
   id: string;
@@ -120,6 +124,7 @@ export class DocumentModel {
     const body = document.documentPart.body as Node & { props: SectionProps };
     for (const node of body.children!) {
       if (this.isNewSection) addClass(node, CLASS.section + Math.min(this.section, this.sections.length - 1));
+      node.pitch = this.sections[Math.min(this.section, this.sections.length - 1)]!.pitch ?? 0;
       this.isNewSection = !!node.sectionProps;
       if (node.sectionProps) this.section++;
       node.sectionProps = undefined;
@@ -152,7 +157,10 @@ interface Style {
   isDefault?: boolean;
   basedOn: string | null;
   styles: { target: string; values: Css }[];
-  paragraphProps?: Pick<Node, 'numbering' | 'tabs' | 'pageBreakBefore' | 'keepNext' | 'textAlignment'>;
+  paragraphProps?: Pick<
+    Node,
+    'numbering' | 'tabs' | 'pageBreakBefore' | 'keepNext' | 'textAlignment' | 'outlineLevel'
+  >;
 }
 
 class StyleSheet {
@@ -184,7 +192,7 @@ class StyleSheet {
     }
     return undefined;
   }
-  paragraph<K extends 'numbering' | 'tabs' | 'keepNext' | 'textAlignment'>(
+  paragraph<K extends 'numbering' | 'tabs' | 'keepNext' | 'textAlignment' | 'outlineLevel'>(
     id: string | undefined,
     name: K,
   ): Node[K] | undefined {
@@ -250,6 +258,8 @@ class ModelWalk {
   private readonly lists: ListCounter;
   private readonly levels: Map<string, { rStyle: Css; suff: string; bullet?: unknown }>;
   /** The instructions of the fields that are open; those whose result has begun are `shown`. */
+  /** Of the lines that are read now. */
+  private pitch = 0;
   private fields: { instruction: string; shown: boolean }[] = [];
   constructor(
     private readonly styles: StyleSheet,
@@ -266,9 +276,11 @@ class ModelWalk {
   }
 
   children(parent: Node, paragraph?: Node) {
+    if (parent.type === 'cell') this.trim(parent);
     this.join(parent.children ?? []);
     this.box(parent.children ?? []);
-    for (const node of parent.children ?? [])
+    for (const node of parent.children ?? []) {
+      this.pitch = node.type === 'cell' ? 0 : (node.pitch ?? this.pitch); // tables keep to no grid
       if (node.type === 'paragraph') this.paragraph(node);
       else if (node.type === 'run') this.run(node, paragraph);
       else {
@@ -276,6 +288,17 @@ class ModelWalk {
         if (node.type === 'row' && node.isHeader) addClass(node, CLASS.headRow);
         this.children(node, paragraph);
       }
+    }
+  }
+
+  /** The distance that Word finds by itself is none at the edges of a cell or a text box. */
+  private trim(cell: Node) {
+    const { children = [] } = cell;
+    for (const [node, name] of [
+      [children[0], 'margin-top'],
+      [children.at(-1), 'margin-bottom'],
+    ] as const)
+      if (node?.cssStyle?.[name] === AUTOMATIC_CSS) node.cssStyle = { ...node.cssStyle, [name]: '0' };
   }
 
   /** Takes the distance from between paragraphs that belong together. */
@@ -353,10 +376,23 @@ class ModelWalk {
     const size = runs.length
       ? `${Math.min(...sizes)}pt`
       : (node.runProps?.fontSize ?? css(undefined, 'font-size') ?? '10pt');
-    const line = LINE[this.fontOf(css(runs[0], 'font-family')).toLowerCase()];
+    const font = this.fontOf(css(runs[0], 'font-family'));
+    const line = LINE[(oldVietnameseFont(font)?.family ?? font).toLowerCase()];
+    const level = node.outlineLevel ?? this.styles.paragraph(node.styleName, 'outlineLevel');
+    if (this.pitch && level !== OFF_GRID) return this.keepToGrid(node, Number.parseFloat(size), runs, sizes);
     node.cssStyle = { ...node.cssStyle, 'font-size': size, '--line': String(line ?? USUAL_LINE) };
     const isOther = runs.some(run => run.children!.some(({ text }) => text && OTHER_SCRIPT.test(text)));
-    if (line && !isOther) node.cssStyle['--known-line'] = String(line);
+    node.cssStyle['--known-line'] = line && !isOther ? String(line) : 'normal'; // not that of a text around a box
+  }
+
+  /** Each line takes as many steps of the grid as its letters need. */
+  private keepToGrid(node: Node, size: number, runs: readonly Node[], sizes: readonly number[]) {
+    const highest = Math.max(size, ...sizes) * USUAL_LINE;
+    const line = String((Math.ceil(highest / this.pitch - 0.05) * this.pitch) / size);
+    node.cssStyle = { ...node.cssStyle, 'font-size': `${size}pt`, '--line': line, '--known-line': line };
+    // Each line has the height of the paragraph; larger letters would add to it.
+    for (const [i, run] of runs.entries())
+      if (sizes[i] !== size) run.cssStyle = { ...run.cssStyle, 'line-height': '0' };
   }
 
   /** The first font of a list; those of the theme are named by their part in it. */

@@ -178,18 +178,18 @@ export class Paginator {
   }
 
   /** Decides what stands on which page. */
-  plan() {
+  plan(isLast: boolean) {
     const noteHeights = this.notes.map(note => boxOf(note).height);
     for (const strip of this.strips) {
       if (!this.pages.length || (strip.newPage && this.pages.at(-1)!.pieces.length))
         this.beginPage(strip.section, true);
-      this.planStrip(strip, noteHeights);
+      this.planStrip(strip, noteHeights, isLast && strip === this.strips.at(-1));
     }
   }
 
-  private planStrip(strip: Strip, noteHeights: number[]) {
+  private planStrip(strip: Strip, noteHeights: number[], isLast: boolean) {
     const { article, columns } = strip;
-    const end = article.lastElementChild ? boxOf(article.lastElementChild).bottom : boxOf(article).top;
+    let end = article.lastElementChild ? boxOf(article.lastElementChild).bottom : boxOf(article).top;
     const refs = [...article.querySelectorAll(`.${CLASS.note}`)].map(boxOf);
     // Within a table Word goes past them.
     const forced = [...article.querySelectorAll(`.dx-break:not(td *), :scope > .${CLASS.newPage}`)];
@@ -225,7 +225,16 @@ export class Paginator {
         from = begin.top;
         continue;
       }
-      const next = asked ?? findBreak(article, from, limit);
+      let next = asked ?? findBreak(article, from, limit);
+      if (
+        next &&
+        isLast &&
+        !asked &&
+        isBlank(next.cut, { node: article, offset: article.childNodes.length })
+      ) {
+        end = next.top; // empty lines at the very end make no page
+        next = null;
+      }
       flowed = asked ? undefined : next?.cut;
       page.pieces.push({ strip, cut: next?.cut });
       const count = next ? refs.filter(ref => ref.top < next.top - 1).length : refs.length;

@@ -20,6 +20,16 @@ export const kindOf = ({ type }: Relationship) => type.slice(type.lastIndexOf('/
 const LAID_OUT = /^(styles|numbering|theme|settings|footnotes|endnotes|header|footer)$/;
 const BULLET = /\.(png|jpe?g|gif)$/i;
 
+const STRICT = 'http://purl.oclc.org/ooxml/wordprocessingml/main';
+const USUAL = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main';
+/** The format's strict form has other names for its namespaces, and says in points how far lines are apart. */
+const inUsualForm = (xml: string): string =>
+  xml.includes(STRICT)
+    ? xml
+        .replaceAll(STRICT, USUAL)
+        .replace(/(:line=")([\d.]+)pt"/g, (_, name, points) => `${name}${Math.round(points * 20)}"`)
+    : xml;
+
 /** The main part comes first. Throws a `ZipError` when the file unpacks to more than is allowed. */
 export async function readParts(bytes: Uint8Array): Promise<{ zip: ZipPackage; parts: DocxPart[] }> {
   const zip = openZip(bytes, UNPACKED.total);
@@ -30,7 +40,8 @@ export async function readParts(bytes: Uint8Array): Promise<{ zip: ZipPackage; p
     const content = await zip.bytes(entry, kind ? UNPACKED.part : UNPACKED.main);
     for (let at = content.indexOf(0x3c); at >= 0; at = content.indexOf(0x3c, at + 1)) tags++;
     if (tags > MOST_TAGS) throw new ZipError('tooBig', path);
-    return { path, kind, xml: new TextDecoder().decode(content), rels: await readRelationships(zip, path) };
+    const xml = inUsualForm(new TextDecoder().decode(content));
+    return { path, kind, xml, rels: await readRelationships(zip, path) };
   };
   const root = (await readRelationships(zip, '')).find(
     rel => kindOf(rel) === 'officeDocument' && !rel.external,

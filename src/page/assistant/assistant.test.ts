@@ -29,6 +29,7 @@ for (const [mode, { builtin = both, localUrl = '', cloudUrl = '' }, look, text] 
   ['builtin', { builtin: { gen: true, embed: false } }, 'warn', 'ai.stNeedModel'],
   ['local', { cloudUrl: 'https://c' }, 'warn', 'ai.stNeedUrl'],
   ['local', { localUrl: 'http://l' }, 'ok', 'ai.stReadyLocal'],
+  ['local', { localUrl: 'https://ai.example/v1' }, 'ok', 'ai.stReadyCloud'],
   ['cloud', { localUrl: 'http://l' }, 'warn', 'ai.stNeedUrl'],
   ['cloud', { cloudUrl: 'https://c' }, 'ok', 'ai.stReadyCloud'],
 ] as [typeof aiState.mode, { builtin?: typeof both; localUrl?: string; cloudUrl?: string }, string, string][])

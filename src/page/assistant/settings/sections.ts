@@ -3,6 +3,7 @@ import { isRestrictedProviderUrl } from '../../../shared/assistant.ts';
 import type { AiConfig, AiMode } from '../../../shared/bridge/assistant.ts';
 import { isPrivateAiUrl } from '../../../shared/private-address.ts';
 import type { TextKey } from '../../../shared/texts.ts';
+import { aiLeavesOffice } from '../../shell/ai-readiness.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { type IconName, icon } from '../../ui/icons.ts';
 import { switchRow } from '../../ui/setting-row.ts';
@@ -79,7 +80,9 @@ function speechSection(): Html | false {
 }
 
 function modeCard(mode: AiMode, isChosen: boolean): Html {
-  const { icon: sign, name, text, tag } = MODES[mode];
+  const { icon: sign, name, text, ...rest } = MODES[mode];
+  // Somebody has typed in another address than one of the office.
+  const tag = isChosen && aiLeavesOffice() ? MODES.cloud.tag : rest.tag;
   return html`
     <button class="row ai-mode" data-mode="${mode}" aria-pressed="${String(isChosen)}">
       ${icon(sign, 18)}

@@ -16,6 +16,7 @@ export function aiStatus(state = aiState): AiStatus {
       : { look: 'warn', text: 'ai.stNeedModel' };
   const isCloud = mode === 'cloud';
   if (!(isCloud ? endpoints.cloudUrl : endpoints.localUrl)) return { look: 'warn', text: 'ai.stNeedUrl' };
-  if (state.isCloudForbidden && aiLeavesOffice(state)) return { look: 'warn', text: 'ai.err.policy' };
-  return { look: 'ok', text: isCloud ? 'ai.stReadyCloud' : 'ai.stReadyLocal' };
+  const isOutside = aiLeavesOffice(state);
+  if (state.isCloudForbidden && isOutside) return { look: 'warn', text: 'ai.err.policy' };
+  return { look: 'ok', text: isOutside ? 'ai.stReadyCloud' : 'ai.stReadyLocal' };
 }

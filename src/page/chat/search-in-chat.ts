@@ -22,7 +22,7 @@ export function setUpMsgSearch() {
   const button = (id: string, sign: IconName, text: string) =>
     iconButton(sign, text, html`id="${id}"`, { look: 'small', size: 18 });
   const hint = t('search.inChatPlaceholder');
-  bar().hidden = true;
+  show(false);
   render(
     bar(),
     html`
@@ -49,14 +49,17 @@ export function setUpMsgSearch() {
 /** The header's search button. */
 export function toggleMsgSearch() {
   if (!bar().hidden) return leave();
-  bar().hidden = false;
+  show(true);
   field().select();
   field().focus();
   runMsgSearch();
 }
 
-export function closeMsgSearch() {
-  bar().hidden = true;
+export const closeMsgSearch = () => show(false);
+
+function show(isOpen: boolean) {
+  bar().hidden = !isOpen;
+  document.getElementById('chatSearchBtn')!.ariaExpanded = String(isOpen);
 }
 
 function leave() {

@@ -20,13 +20,16 @@ interface Recording {
   cancelled: boolean;
 }
 let recording: Recording | null = null;
+let isOpening = false;
 
 const CLOCK_EVERY_MS = 500;
 
 export async function startVoiceRecording() {
-  if (recording || !canRecordVoice() || !('MediaRecorder' in globalThis)) return;
+  if (recording || isOpening || !canRecordVoice() || !('MediaRecorder' in globalThis)) return;
   const chatId = state.activeId!;
+  isOpening = true; // who presses twice is told once that there is no microphone
   const stream = await openMicrophone();
+  isOpening = false;
   if (!stream) return;
   if (recording || state.activeId !== chatId || !isChatSeen()) return stopStream(stream);
 

@@ -30,14 +30,16 @@ const AIM_MS = 500;
 
 /**
  * Answers whether the pointer is about to press something in a list: nothing in it changes places then, or the press
- * would fall on the next row. `redraw` runs afterwards.
+ * would fall on the next row. Who has asked meanwhile is redrawn afterwards.
  */
 export function watchAim(list: HTMLElement, redraw: () => void): () => boolean {
   let isAimedAt = false;
+  let hasAsked = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
   const end = () => {
     isAimedAt = false;
-    redraw();
+    if (hasAsked) redraw();
+    hasAsked = false;
   };
   const aim = ({ buttons }: PointerEvent) => {
     isAimedAt = true;
@@ -48,7 +50,10 @@ export function watchAim(list: HTMLElement, redraw: () => void): () => boolean {
   // The button may be released anywhere.
   for (const type of ['pointerup', 'pointercancel'] as const)
     addEventListener(type, event => isAimedAt && aim(event));
-  return () => isAimedAt;
+  return () => {
+    hasAsked ||= isAimedAt;
+    return isAimedAt;
+  };
 }
 
 /** Redraws a list. When the row with the focus goes, the one that takes the Tab key gets it. */

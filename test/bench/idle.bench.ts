@@ -12,7 +12,7 @@ import type { TestContext } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { createServer } from 'node:tls';
 import { fileURLToPath } from 'node:url';
-import { generateTlsMaterial } from '../../src/main/lan/certificate.ts';
+import { generateKeys, generateTlsMaterial } from '../../src/main/lan/certificate.ts';
 import { attachParser, encode } from '../../src/main/lan/frames.ts';
 import { DISCOVERY_PORT } from '../../src/shared/protocol.ts';
 import { openNetwork, withoutNetwork } from '../kit/network.ts';
@@ -32,12 +32,13 @@ const ECHO = `
 
 /** The colleagues' side: they announce themselves, and have no history to share. */
 async function playPeers() {
-  const { tlsKey: key, tlsCert: cert } = generateTlsMaterial();
+  const keys = generateKeys();
   const socket = createSocket('udp4');
   await once(socket.bind(), 'listening');
   socket.setBroadcast(true);
   for (let i = 0; i < PEERS; i++) {
     const deviceId = `peer-${i}`;
+    const { tlsKey: key, tlsCert: cert } = generateTlsMaterial(Date.now(), keys); // each has its own certificate
     const server = createServer({ key, cert, requestCert: true, rejectUnauthorized: false }, connection => {
       connection.on('error', () => {});
       attachParser(connection, packet => {

@@ -10,7 +10,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { connect, createSecureContext, createServer, type TLSSocket } from 'node:tls';
 import { fileURLToPath } from 'node:url';
 import { isMainThread, parentPort, Worker, workerData } from 'node:worker_threads';
-import { generateTlsMaterial } from '../../src/main/lan/certificate.ts';
+import { generateKeys, generateTlsMaterial } from '../../src/main/lan/certificate.ts';
 import { createChat } from '../../src/main/lan/chat.ts';
 import { CURVES } from '../../src/main/lan/connections.ts';
 import { attachParser, encode } from '../../src/main/lan/frames.ts';
@@ -25,20 +25,25 @@ const SETUP_MS = 4_000;
 
 /** The devices of one thread. They answer, and once told so each connects and asks for its own history. */
 async function playPeers(ids: string[]): Promise<void> {
-  const { tlsKey: key, tlsCert: cert } = generateTlsMaterial();
-  const plain = createSecureContext({ key, cert });
-  const ours = createSecureContext({ key, cert, ecdhCurve: CURVES });
+  const keys = generateKeys();
+  const certificates = new Map(ids.map(id => [id, generateTlsMaterial(Date.now(), keys)]));
   const say = (socket: TLSSocket, packet: object) => socket.write(encode({ v: 1, ...packet }));
 
   async function listen(from: string): Promise<number> {
+    const { tlsKey: key, tlsCert: cert } = certificates.get(from)!;
+    const missed = { id: randomUUID(), from, ts: Date.now(), body: { kind: 'text', text: 'Chào' } };
     const server = createServer({ key, cert, requestCert: true, rejectUnauthorized: false }, socket => {
       socket.on('error', () => {});
       attachParser(socket, packet => {
-        const { type, id, peerScope } = packet as Record<string, string>;
+        const { type, id, peerScope, sinceTs } = packet as Record<string, string>;
         if (type === 'MSG') say(socket, { type: 'ACK', from, id });
         if (type !== 'SYNC_REQ') return;
-        const item = { id: randomUUID(), from, ts: Date.now(), body: { kind: 'text', text: 'Chào' } };
-        say(socket, { type: 'SYNC_RES', from, peerScope, messages: [item] });
+        say(socket, {
+          type: 'SYNC_RES',
+          from,
+          peerScope,
+          messages: Number(sinceTs) < missed.ts ? [missed] : [],
+        });
       });
     });
     server.listen(0, '127.0.0.1');
@@ -47,7 +52,8 @@ async function playPeers(ids: string[]): Promise<void> {
   }
 
   parentPort!.on('message', ({ from, port, sinceTs }) => {
-    const secureContext = sinceTs ? ours : plain;
+    const { tlsKey: key, tlsCert: cert } = certificates.get(from)!;
+    const secureContext = createSecureContext({ key, cert, ...(sinceTs && { ecdhCurve: CURVES }) });
     const socket = connect({ host: '127.0.0.1', port, secureContext, rejectUnauthorized: false });
     socket.on('error', () => {});
     socket.setTimeout(SETUP_MS, () => socket.destroy());

@@ -33,9 +33,13 @@ const time = (ms: number) => {
 const SHA256_WITH_RSA = sequence(objectId('2a864886f70d01010b'), NULL);
 const NAME = sequence(set(sequence(objectId('550403'), der(0x0c, Buffer.from(COMMON_NAME)))));
 
-/** A new RSA key with its self-signed certificate. Blocks for up to two seconds. */
-export function generateTlsMaterial(now = Date.now()): TlsMaterial {
-  const { privateKey, publicKey } = generateKeyPairSync('rsa', { modulusLength: 2048 });
+export const generateKeys = () => generateKeyPairSync('rsa', { modulusLength: 2048 });
+
+/** A new RSA key with its self-signed certificate. Blocks for up to two seconds, unless the key is given. */
+export function generateTlsMaterial(
+  now = Date.now(),
+  { privateKey, publicKey } = generateKeys(),
+): TlsMaterial {
   const unsigned = sequence(
     der(0xa0, integer('02')), // X.509 version 3
     integer(`01${randomBytes(8).toString('hex')}`),

@@ -46,12 +46,19 @@ const WRONG_PASSWORD = /ERR:800A1520/i;
 const OUTPUT_TRIES = 40;
 const OUTPUT_PAUSE_MS = 250;
 
+/** Where the user's language isn't installed, LibreOffice finds no file whose name has more than plain letters. */
+const withAllLetters = ({ LC_ALL, ...env }: NodeJS.ProcessEnv): NodeJS.ProcessEnv => ({
+  ...env,
+  ...(LC_ALL && { LANG: LC_ALL }),
+  LC_CTYPE: 'C.UTF-8',
+});
+
 async function runLibreOffice(job: EngineJob, { env, timeoutMs, run }: Environment): Promise<ProcessResult> {
   const { folder, signal } = job;
   const profile = join(folder, 'profile');
   await writeProfile(profile);
   const ended = await run(job.engine.path, libreOfficeArguments({ ...job, profile }), {
-    env: { ...env, SAL_USE_VCLPLUGIN: 'svp' },
+    env: { ...withAllLetters(env), SAL_USE_VCLPLUGIN: 'svp' },
     cwd: folder,
     timeoutMs,
     signal,

@@ -127,6 +127,7 @@ test('cells are edited by keyboard and input method, and only they are written',
   assert.equal(await active(), 'C5: 1');
   await press('Control+s');
   await saved(page);
+  await page.waitForFunction(() => !document.querySelector('.xr-ed')); // the save ends when the file was read again
   const typed = [...(await part('xl/worksheets/sheet1.xml')).matchAll(/r="([C-E][4-6])"[^>]*><v>(\d+)/g)];
   assert.deepEqual(
     typed.map(([, ref, value]) => `${ref}=${value}`),

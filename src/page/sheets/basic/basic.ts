@@ -71,7 +71,7 @@ export async function buildBasic(
     return {
       rowCount: () => room(sheet.maxR, EXTRA_ROWS, MOST_ROWS),
       colCount: () => room(sheet.maxC, EXTRA_COLUMNS, MOST_COLUMNS),
-      text: (r, c) => edits.override(index, r, c) ?? shownText(book, index, r, c),
+      text: (r, c) => edits.override(index, r, c) ?? shownText(book, index, r, c, legacy === 'ods'),
       cls(r, c) {
         if (edits.pendingText(index, r, c) !== undefined) return 'fv-edited';
         const isNumber = book.cell(index, r, c)?.t === 'n';
@@ -103,7 +103,14 @@ export async function buildBasic(
   tabs.hidden = book.sheets.length < 2;
   on(tabs, 'click', { '[data-sheet]': tab => showSheet(Number(tab.dataset.sheet)) });
 
-  function showSheet(index: number) {
+  const placeNow = (): Place | undefined =>
+    grid && {
+      name: names[current]!,
+      cell: grid.selected,
+      left: grid.vp.scrollLeft,
+      top: grid.vp.scrollTop,
+    };
+  function showSheet(index: number, place?: Place) {
     grid?.commitEdit();
     grid?.destroy();
     current = index;
@@ -118,6 +125,10 @@ export async function buildBasic(
     grid.el.classList.toggle('fv-editable', isEditing);
     view.querySelector('.xb-cells')!.replaceChildren(grid.el);
     grid.refresh();
+    if (place) {
+      grid.select(place.cell.r, place.cell.c);
+      grid.vp.scrollTo({ left: place.left, top: place.top, behavior: 'instant' });
+    }
     void prepare();
   }
   async function prepare() {
@@ -127,25 +138,31 @@ export async function buildBasic(
   }
 
   ctx.body.replaceChildren(view);
-  showSheet(
-    Math.max(
-      0,
-      book.sheets.findIndex(({ isHidden }) => !isHidden),
-    ),
-  );
+  const last = ctx.place?.sheet as Place | undefined;
+  const lastSheet = names.indexOf(last?.name ?? '');
+  if (lastSheet >= 0) showSheet(lastSheet, last);
+  else
+    showSheet(
+      Math.max(
+        0,
+        book.sheets.findIndex(({ isHidden }) => !isHidden),
+      ),
+    );
+  const place = () => ({ sheet: placeNow() });
   const destroy = () => {
     grid?.destroy();
     book.close();
   };
-  if (legacy) return { readOnly: true, destroy };
+  if (legacy) return { readOnly: true, place, destroy };
   return {
     readOnly: false,
     binary: true,
     setEditing(on) {
       grid?.commitEdit();
       isEditing = on;
-      showSheet(current);
+      showSheet(current, placeNow());
     },
+    place,
     settle: () => grid?.settle(),
     isDirty: () => edits.isDirty() || !!grid?.isTyping(),
     payload: () => saveSheets({ bytes, edits: edits.beginWrite(), results: null, names }),
@@ -158,17 +175,26 @@ export async function buildBasic(
   };
 }
 
+/** Where a sheet is read. */
+interface Place {
+  name: string;
+  cell: { r: number; c: number };
+  left: number;
+  top: number;
+}
+
 /** The library names the two formats that follow the user's language as Americans write them. */
 const LOCAL_FORMATS = new Map([
   ['m/d/yy', builtinFmt(14, currentLocale)],
   ['m/d/yy h:mm', builtinFmt(22, currentLocale)],
 ]);
 
-function shownText(book: LibraryBook, sheet: number, r: number, c: number): string {
-  const cell = book.cell(sheet, r, c);
-  const format = LOCAL_FORMATS.get(cell?.format ?? '');
-  if (format && typeof cell?.v === 'number') return formatNumber(cell.v, format, book);
-  return cell?.w ?? String(cell?.v ?? '');
+/** Some files bring their texts with them; the library's own are rounded wrongly. */
+function shownText(book: LibraryBook, sheet: number, r: number, c: number, hasTexts: boolean): string {
+  const { format = '', v, w } = book.cell(sheet, r, c) ?? {};
+  const own = LOCAL_FORMATS.get(format) ?? (hasTexts ? '' : format);
+  if (own && typeof v === 'number') return formatNumber(v, own, book);
+  return w ?? String(v ?? '');
 }
 
 function sourceOf(book: LibraryBook, sheet: number): CellSource {

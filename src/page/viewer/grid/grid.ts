@@ -381,6 +381,9 @@ export function createGrid(model: GridModel) {
   return {
     el,
     vp,
+    get selected(): Readonly<Cell> {
+      return { ...selected };
+    },
     get edit(): Readonly<Cell> | null {
       return edit;
     },

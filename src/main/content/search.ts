@@ -37,7 +37,7 @@ export async function searchPassages(
     roots: ReadonlySet<string>;
   },
   given: string,
-  { k, withText }: { k: unknown; withText: boolean },
+  { k, withText, isWanted = () => true }: { k: unknown; withText: boolean; isWanted?: () => boolean },
 ): Promise<DocSearchResult> {
   const query = given.trim().slice(0, MAX_QUERY).normalize();
   if (!query) return { ok: true, mode: 'keyword', results: [], indexedFiles: 0 };
@@ -46,7 +46,7 @@ export async function searchPassages(
   pool.sort((a, b) => b.mtimeMs - a.mtimeMs);
   const [vector, words] = await Promise.all([
     pool.length ? vectorOf(query, embedder, records) : null,
-    findWords(query, pool, passages),
+    findWords(query, pool, passages, isWanted),
   ]);
   const meaning = vector && (await compare(pool, vector));
   const found = rank(pool, words, meaning, count);

@@ -32,7 +32,7 @@ interface Term {
 /** With its groups of thousands, if it has any. */
 const NUMBERS = /(?<![\p{L}\p{N}])\d+(?:[.,]\d{3})*(?!\d)/gu;
 
-export function termsOf(query: string): Term[] {
+function termsOf(query: string): Term[] {
   const numbers = new Set(query.match(NUMBERS)?.map(number => number.replace(/[.,]/g, '')));
   const words = queryTokens(query.replace(NUMBERS, ' '));
   return [
@@ -55,13 +55,41 @@ function numberTerm(digits: string): Term {
 
 /** What one document has of the words, a bit for each. */
 interface Held {
+  /** Of each passage, with a further bit for the whole phrase. */
   passages: number[];
+  /** Of its name, and the numbers if it has all of them: whatever it says is said of those. */
   elsewhere: number;
-  /** It has all numbers of the question. */
-  isMeant: boolean;
-  /** It has all codes of the question. */
-  hasCodes: boolean;
+  all: number;
 }
+
+/** Answers what a document has of the question's words. */
+function createLook(terms: Term[], query: string) {
+  const phrase = foldText(query.replace(/\s+/g, ' '));
+  const allBits = (1 << terms.length) - 1;
+  const phraseBit = phrase.length >= MIN_PHRASE ? allBits + 1 : 0;
+  const numbers = bitsThat(terms, ({ isNumber }) => isNumber);
+  /** Passages have single blanks, and line feeds between their paragraphs. */
+  const hasPhrase = (folded: string) =>
+    folded.includes(phrase) || folded.replaceAll('\n', ' ').includes(phrase);
+
+  return ({ name, n }: IndexFileRecord, texts: StoredTexts | null): Held => {
+    const title = foldText(name);
+    const inName = bitsThat(terms, ({ isIn }) => isIn(title));
+    const held: Held = { passages: [], elsewhere: inName & ~numbers, all: inName };
+    for (let index = 0; texts && index < n; index++) {
+      const folded = foldText(texts.at(index));
+      const bits = bitsThat(terms, ({ isIn }) => isIn(folded));
+      held.all |= bits;
+      held.passages.push(bits === allBits && hasPhrase(folded) ? bits | phraseBit : bits);
+    }
+    if (hasAll(held, numbers)) held.elsewhere |= numbers;
+    return held;
+  };
+}
+
+const bitsThat = (terms: Term[], holds: (term: Term) => boolean): number =>
+  terms.reduce((bits, term, i) => (holds(term) ? bits | (1 << i) : bits), 0);
+const hasAll = ({ all }: Held, bits: number): boolean => (all & bits) === bits;
 
 export interface WordHits {
   /**
@@ -75,73 +103,52 @@ export interface WordHits {
   isCut: boolean;
 }
 
-/** In the order in which the documents are given. */
+/** In the order in which the documents are given, as long as somebody wants to know. */
 export async function findWords(
   query: string,
   documents: IndexFileRecord[],
   passages: Passages,
+  isWanted: () => boolean,
 ): Promise<WordHits> {
   const terms = termsOf(query);
-  const phrase = foldText(query.replace(/\s+/g, ' '));
-  const phraseBit = phrase.length >= MIN_PHRASE ? 1 << terms.length : 0;
-  const numberBits = terms.reduce((bits, { isNumber }, i) => (isNumber ? bits | (1 << i) : bits), 0);
-  const codeBits = terms.reduce((bits, { isCode }, i) => (isCode ? bits | (1 << i) : bits), 0);
-  const bitsOf = (folded: string) =>
-    terms.reduce((bits, { isIn }, i) => (isIn(folded) ? bits | (1 << i) : bits), 0);
-
-  /** Passages have single blanks, and line feeds between their paragraphs. */
-  const hasPhraseIn = (folded: string) =>
-    folded.includes(phrase) || folded.replaceAll('\n', ' ').includes(phrase);
-
+  const look = createLook(terms, query);
   const held = new Map<IndexFileRecord, Held>();
-  const counts = terms.map(() => 0);
   const end = performance.now() + MOST_MS;
   let since = performance.now();
   let isCut = false;
-  function look(record: IndexFileRecord, texts: StoredTexts | null): void {
-    const found: number[] = [];
-    const inName = bitsOf(foldText(record.name));
-    let all = inName;
-    for (let index = 0; texts && index < record.n; index++) {
-      const folded = foldText(texts.at(index));
-      const bits = bitsOf(folded);
-      all |= bits;
-      const hasPhrase = bits === phraseBit - 1 && hasPhraseIn(folded);
-      found.push(hasPhrase ? bits | phraseBit : bits);
-    }
-    const isMeant = (all & numberBits) === numberBits;
-    held.set(record, {
-      passages: found,
-      elsewhere: isMeant ? inName | numberBits : inName & ~numberBits,
-      isMeant,
-      hasCodes: (all & codeBits) === codeBits,
-    });
-    for (let i = 0; i < terms.length; i++) if (all & (1 << i)) counts[i]!++;
-  }
-
   for (const run of runsOf(terms.length ? documents : [], READ_AT_ONCE)) {
-    isCut = performance.now() > end;
+    isCut = performance.now() > end || !isWanted();
     if (isCut) break;
     const read = await Promise.all(run.map(passages.read));
     for (const [i, record] of run.entries()) {
-      look(record, read[i]!);
+      held.set(record, look(record, read[i]!));
       if (performance.now() - since < WORK_MS) continue;
       await yieldLoop();
       since = performance.now();
     }
   }
+  return { isCut, ...weighWords(terms, held) };
+}
 
-  const weights = counts.map(count => LEAST_WEIGHT + Math.log((held.size + 1) / (count + 1)));
+function weighWords(terms: Term[], held: Map<IndexFileRecord, Held>): Omit<WordHits, 'isCut'> {
+  const holding = (bits: number) => [...held.values()].filter(document => hasAll(document, bits)).length;
+  const weights = terms.map((_, i) => LEAST_WEIGHT + Math.log((held.size + 1) / (holding(1 << i) + 1)));
   const weigh = (bits: number) =>
     weights.reduce((sum, weight, i) => (bits & (1 << i) ? sum + weight : sum), 0);
   const whole = weigh(-1);
+  const phraseBit = 1 << terms.length;
   /** Of one or two words none may be missing. */
   const enough = (terms.length >= 3 ? 2 / 3 : 1) - 1e-9;
-  const named = [...held.values()].filter(({ hasCodes }) => hasCodes).length;
-  const isNaming = codeBits !== 0 && named > 0 && named <= Math.max(FEW, held.size / 10);
+
+  const numbers = bitsThat(terms, ({ isNumber }) => isNumber);
+  const codes = bitsThat(terms, ({ isCode }) => isCode);
+  const named = codes ? holding(codes) : 0;
+  const isNaming = named > 0 && named <= Math.max(FEW, held.size / 10);
   return {
-    isCut,
-    isOther: record => isNaming && held.get(record)?.hasCodes === false,
+    isOther(record) {
+      const document = held.get(record);
+      return isNaming && !!document && !hasAll(document, codes);
+    },
     scoreOf(record, index) {
       const document = held.get(record);
       const bits = document?.passages[index];
@@ -149,7 +156,7 @@ export async function findWords(
       const share = (weigh(bits) + FROM_ELSEWHERE * weigh(document.elsewhere & ~bits)) / whole;
       return {
         lex: share + (bits & phraseBit ? PHRASE_BONUS : 0),
-        isMeant: document.isMeant && share >= enough,
+        isMeant: hasAll(document, numbers) && share >= enough,
       };
     },
   };

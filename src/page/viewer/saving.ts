@@ -54,12 +54,19 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
     const focused = document.activeElement;
     const isWritten = body.contains(focused);
     if (!view.rests) return work();
+    const rest = new AbortController();
+    const ignore = (event: Event) => {
+      event.preventDefault(); // Ctrl+Z would reach the view all the same
+      event.stopPropagation();
+    };
+    root.addEventListener('keydown', ignore, { capture: true, signal: rest.signal });
     root.tabIndex = -1;
     if (isWritten) root.focus({ preventScroll: true });
     body.inert = true;
     try {
       return await work();
     } finally {
+      rest.abort();
       body.inert = false;
       if (isWritten && document.activeElement === root)
         (focused as HTMLElement).focus({ preventScroll: true });

@@ -51,6 +51,32 @@ test('what was changed last is undone where it was changed', options, async t =>
   }
 });
 
+test('a save takes no keys, and what it wrote can be undone', options, async t => {
+  const page = await openFile(t, await docx(p('Một') + p('Hai')));
+  const text = page.locator('.fv-dx-t').first();
+  await page.evaluate(() => {
+    handle.setEditing(true);
+    const { writeBinary } = api;
+    api.writeBinary = async (...file) => {
+      await new Promise(done => Object.assign(globalThis, { finish: done }));
+      return writeBinary!(...file);
+    };
+  });
+  await text.click();
+  await page.keyboard.press('End');
+  await page.keyboard.type('!');
+  await page.keyboard.press('Control+s');
+  await page.locator('[data-answer="0"]').click();
+  await page.waitForFunction(() => 'finish' in globalThis);
+  for (const key of ['Control+z', 'Delete', 'x']) await page.keyboard.press(key);
+  await page.evaluate(() => (globalThis as any).finish());
+  await page.waitForFunction(() => !handle.isDirty());
+  assert.equal(await text.textContent(), 'Một!');
+  await page.keyboard.press('Control+z');
+  assert.equal(await text.textContent(), 'Một');
+  await page.waitForFunction(() => handle.isDirty());
+});
+
 test(
   'the caret goes from one paragraph to the next, and a pasted one brings no empty one',
   options,

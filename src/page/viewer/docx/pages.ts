@@ -19,6 +19,8 @@ export interface DocxViewHandle {
   pageCount(): number;
   /** Counted from 1. */
   currentPage(): number;
+  /** How much of the document stands before that page, from 0 to 1; also while further ones are still made. */
+  readShare(): number;
   goToPage(page: number): void;
   /** Settles when the last page is there, or nobody waits for it any more. */
   whole: Promise<void>;
@@ -99,6 +101,7 @@ function createView(container: HTMLElement, { title = 'docx', onZoom, onPage, on
   let isFit = true;
   let page = 0;
   let pending = 0;
+  let progress = 1;
   const gone = new AbortController();
   const { signal } = gone;
 
@@ -210,6 +213,7 @@ function createView(container: HTMLElement, { title = 'docx', onZoom, onPage, on
       )}`,
     );
     pages.tops.push(...run.tops.map(top => pages.height + top));
+    progress = run.progress;
     pages.width = run.width;
     pages.height += run.height;
     apply(isFit ? fitZoom() : zoom);
@@ -249,6 +253,7 @@ function createView(container: HTMLElement, { title = 'docx', onZoom, onPage, on
     isFit: () => isFit,
     pageCount: () => pages.tops.length,
     currentPage: () => Math.max(1, page),
+    readShare: () => (progress * Math.max(0, page - 1)) / pages.tops.length,
     goToPage(number) {
       const index = Math.min(pages.tops.length, Math.max(1, Math.round(number) || 1)) - 1;
       scrollTo(pages.tops[index]!);

@@ -65,9 +65,8 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
   /** The pages come back as they were when editing ends. */
   function readPlace(): Place {
     if (pages) {
-      const { scrollTop } = pages.el;
-      const share = (pages.currentPage() - 1) / pages.pageCount();
-      place = { top: scrollTop, zoom: pages.isFit() ? 'fit' : pages.getZoom(), share };
+      const zoom = pages.isFit() ? 'fit' : pages.getZoom();
+      place = { top: pages.el.scrollTop, zoom, share: pages.readShare() };
     } else if (editor) place = { ...place, share: editor.el.scrollTop / editor.el.scrollHeight || 0 };
     return place;
   }

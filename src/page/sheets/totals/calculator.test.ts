@@ -81,12 +81,13 @@ test('what hangs on an edited cell is calculated again, and nothing else', async
         C1: ['IF(A3&gt;50,"nhiều","ít")', 'ít'],
         C2: ['A2+1', 21],
         D1: ['Thuế/5', 2],
+        D2: ['A1-TODAY()+TODAY()', 45], // of another day
       },
       { A1: ["SUM('Một'!A:A)", 60], A2: ['A1+Một!B1', 80], A3: ['A9', 0] },
       name,
     ),
     {
-      ...{ A1: 100, A3: 120, A9: 240, B1: 200, C1: 'nhiều', D1: 20 },
+      ...{ A1: 100, A3: 120, A9: 240, B1: 200, C1: 'nhiều', D1: 20, D2: 100 },
       ...{ 'Hai!A1': 480, 'Hai!A2': 680 },
     },
   );

@@ -82,7 +82,9 @@ export class Calculator {
     };
     const stored = valuesOf(family.sheet).getV(Math.floor(key / COLS), key % COLS);
     const isTrusted =
-      isUnknown(stored) || isSame(await resultOf({ family, key }, valuesOf, families, tick), stored);
+      family.isOfToday ||
+      isUnknown(stored) ||
+      isSame(await resultOf({ family, key }, valuesOf, families, tick), stored);
     this.trusted.set(id, isTrusted);
     return isTrusted;
   }

@@ -20,6 +20,8 @@ export interface Family {
   sources: Source[];
   /** Written for `MIDDLE`; null where it isn't understood. */
   ast: Ast | null;
+  /** It has another result each day, so the one in the file says nothing about it. */
+  isOfToday: boolean;
   /** By `cellKey`, ascending. */
   cells: number[];
 }
@@ -47,6 +49,8 @@ const COLUMN_OF_TABLE =
 /** What a formula reads can't be told from its text: these functions, cells of several sheets, and what lies too far. */
 const FAR = ' #FAR!';
 const READS_ANYTHING = /\b(?:INDIRECT|OFFSET)\s*\(|:\s*(?:'[^']*'|[\p{L}_][\p{L}\p{N}_.]*)!|#FAR!/iu;
+const IS_OF_TODAY = /\b(?:TODAY|NOW)\s*\(/i;
+const HAS_DAYS = /\b(?:DAY|MONTH|YEAR|WEEKDAY|TODAY|NOW)\s*\(/i;
 const MOST_NAMES = 100;
 
 export class Families {
@@ -101,6 +105,9 @@ export class Families {
   typed(formula: string, sheet: number, key: number): Family {
     const family = this.familyOf(inMiddle(formula, Math.floor(key / COLS), key % COLS), sheet);
     family.cells.push(key);
+    // Nothing tells whether the result is right: not all cells are known, or days have other numbers.
+    const isCut = family.sources.some(({ sheet }) => this.sheets.get(sheet)?.truncated);
+    if (isCut || (this.book.env.date1904 && HAS_DAYS.test(formula))) family.ast = null;
     return family;
   }
 
@@ -134,7 +141,7 @@ export class Families {
     } catch {
       // Its result is left to other programs.
     }
-    return { sheet, sources, ast, cells: [] };
+    return { sheet, sources, ast, isOfToday: IS_OF_TODAY.test(text), cells: [] };
   }
 
   sheetNamed(name: string): number | undefined {

@@ -11,8 +11,6 @@ import { failed } from './failed.ts';
 import { leadsIntoOffice } from './office-server.ts';
 import { unlessAborted, within } from './signals.ts';
 
-/** A server of the office may first have to load its model. */
-const TIMEOUTS = { local: 120_000, cloud: 30_000 };
 const CLOUD_PING_TIMEOUT = 10_000;
 const MAX_RESPONSE_BYTES = 25 * MIB;
 /** No model writes so much unless it has gone astray, and every page that shows it would have to draw it. */
@@ -55,9 +53,7 @@ export function createAi(deps: AiConfigDeps & { builtin: Pick<BuiltinAi, 'ready'
     request: { messages: unknown[]; [option: string]: unknown },
     options: AiCallOptions,
   ): Promise<AiText> {
-    const timeoutMs = options.timeoutMs ?? TIMEOUTS[config.getMode() === 'cloud' ? 'cloud' : 'local'];
-    const body = { model: server.model, ...request };
-    const answer = await post(server, 'chat/completions', body, { ...options, timeoutMs });
+    const answer = await post(server, 'chat/completions', { model: server.model, ...request }, options);
     if (!answer.ok) return answer;
     const { choices } = answer.data;
     const { message, finish_reason: reason } = fields(Array.isArray(choices) && choices[0]);
@@ -165,7 +161,7 @@ async function post(
   server: Endpoint,
   path: string,
   body: object,
-  { signal, timeoutMs = TIMEOUTS.cloud }: AiCallOptions,
+  { signal, timeoutMs = server.timeoutMs }: AiCallOptions,
 ): Promise<AiResult<{ data: Fields }>> {
   const isForm = body instanceof FormData;
   const ending = within(timeoutMs, signal);

@@ -27,9 +27,15 @@ export interface Endpoint {
   url: string;
   model: string;
   fetch: Platform['fetch'];
+  /** How long an answer may take where nobody says otherwise. */
+  timeoutMs: number;
   /** Settles to nothing for a server without one. */
   key: () => Promise<string | undefined>;
 }
+
+const CLOUD_TIMEOUT_MS = 30_000;
+/** It may first have to load its model. */
+const OFFICE_TIMEOUT_MS = 120_000;
 
 /** At the start: the IT department may forbid the cloud, and allow it again. */
 export function applyCloudPolicy(flags: Flags, { cloudAi } = readDeployPolicy()): void {
@@ -131,6 +137,7 @@ export function createAiConfig({ flags, builtin, protect, unprotect, ...platform
         // The system's own way knows its proxy and the office's certificates. In a strange network anybody may name a
         // proxy, so nothing goes there that it could read.
         fetch: (url.startsWith('https:') && platform.fetch) || globalThis.fetch,
+        timeoutMs: isCloud ? CLOUD_TIMEOUT_MS : OFFICE_TIMEOUT_MS,
         model: flag(isCloud ? 'cloudModel' : 'localModel') || 'default',
         key: async () => (isCloud ? cloudKey(kept, plain) : undefined),
       };

@@ -7,6 +7,7 @@ import { limitsFor, planDocAi } from './parts.ts';
 import { summarySystem, tasksSystem, translateSystem } from './prompts.ts';
 import { addItem, MOST_ITEMS, parseWorkItems } from './work-items.ts';
 
+/** For a server of the office the client has a longer limit. */
 const TIMEOUT = 90_000;
 const BETWEEN_PARTS = '\n\n';
 
@@ -31,7 +32,8 @@ class Refusal extends Error {}
 
 /** Goes through a document part by part. One question that fails ends it all. */
 export async function runDocAi({ chat }: Pick<Ai, 'chat'>, request: DocAiRequest) {
-  const { kind, mode, signal, onToken, timeoutMs = TIMEOUT } = request;
+  const { kind, mode, signal, onToken } = request;
+  const timeoutMs = request.timeoutMs ?? (mode === 'local' ? undefined : TIMEOUT);
   const { chunks, ...extent } = planDocAi(request.text, kind, mode);
   const parts = chunks.length;
 

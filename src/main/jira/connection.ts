@@ -104,7 +104,7 @@ export function createConnection(deps: { file: string } & Pick<Platform, 'fetch'
     }
     // Where Jira doesn't name the reason, the user may only lack a right; everybody who has signed in may search.
     const isRefused =
-      response.headers.get('X-Seraph-LoginReason') === 'AUTHENTICATED_FAILED' ||
+      !!response.headers.get('X-Seraph-LoginReason')?.includes('AUTHENTICATED_FAILED') ||
       (response.status === 401 && path.startsWith(`${API}/search`));
     return { answer: await readAnswer(response, method), isRefused };
   }

@@ -51,7 +51,7 @@ export function fileCard(file: ViewerFile, kind: CardKind): Html {
     html`
       <dl class="fv-facts">${facts.map(([name, value]) => html`<dt>${name}</dt><dd>${value}</dd>`)}</dl>
       <p>${kind === 'tooBig' ? tooBig(file) : t(`fm.viewer.${kind}`, { ext: extOf(file) })}</p>
-      <p class="meta">${t('fm.viewer.noApp')}</p>`,
+      <p class="meta" data-advice>${t('fm.viewer.noApp')}</p>`,
   );
 }
 

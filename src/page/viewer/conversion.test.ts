@@ -114,6 +114,7 @@ test('an old file is shown converted, and can be shown quickly again', skip, asy
   });
   await show('Quyết định.doc');
   await button('View full formatting').waitFor();
+  assert.equal(await page.getByText('install LibreOffice').count(), 0);
 });
 
 test("a conversion that can't be shown leads back to the quick view", skip, async t => {

@@ -63,6 +63,7 @@ export function createConversion(frame: Frame, load: () => Promise<void>) {
       return;
     }
     banners.note('refresh-cw', t('fm.convert.engineUsing', { name: engine.label }), { title });
+    frame.body.querySelector('[data-advice]')?.remove(); // to install such a program
     append(
       frame.barLeft,
       html`<button class="button small solid" data-full-view>${icon('eye', 16)}${t('fm.convert.fullView')}</button>`,

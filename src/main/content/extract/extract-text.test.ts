@@ -107,13 +107,13 @@ test('a Word text in the fonts from before Unicode is read as it looks', async (
     `<w:r><w:rPr>${font && `<w:rFonts w:hAnsi="${font}"/>`}</w:rPr><w:t>${text}</w:t></w:r>`;
   const normal =
     '<w:style w:type="paragraph" w:default="1"><w:rPr><w:rFonts w:ascii=".VnTime"/></w:rPr></w:style>';
-  const body = `<w:p>${run('Céng hßa ')}${run('nhà ', 'Arial')}${run('SÖÏ', 'VNI-Times')}</w:p><w:p><w:pPr><w:pStyle w:val="a"/></w:pPr>${run('é')}</w:p>`;
+  const body = `<w:p>${run('Céng hßa n</w:t><w:softHyphen/><w:t>íc ')}${run('nhà</w:t><w:softHyphen/><w:t> ', 'Arial')}${run('SÖÏ', 'VNI-Times')}</w:p><w:p><w:pPr><w:pStyle w:val="a"/></w:pPr>${run('é')}</w:p>`;
   const bytes = await zip(
     ['word/document.xml', `<w:document><w:body>${body}</w:body></w:document>`],
     ['word/styles.xml', `<w:styles>${normal}</w:styles>`],
   );
   const text = await extractText(bytes, 'docx');
-  assert.equal(text.ok && text.segs[0]!.text, 'Cộng hòa nhà SỰ\né');
+  assert.equal(text.ok && text.segs[0]!.text, 'Cộng hòa nước nhà SỰ\né');
 });
 
 test('what can’t be read has its reason', async () => {

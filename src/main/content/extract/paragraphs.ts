@@ -12,12 +12,16 @@ interface Rules {
   left: ReadonlySet<string>;
 }
 
+/** Only a place where a word may be parted, but in old Vietnamese fonts a letter. */
+const SOFT_HYPHEN = '\u00ad';
+
 const WORD: Rules = {
   paragraphs: new Set(['w:p']),
   text: 'w:t',
   sign(name, attrs) {
     // With attributes it is a tab stop.
     if (name === 'w:tab') return attrs.trim() ? undefined : '\t';
+    if (name === 'w:softHyphen') return SOFT_HYPHEN;
     return name === 'w:br' || name === 'w:cr' ? '\n' : undefined;
   },
   // The same text boxes again, for old programs.
@@ -86,8 +90,10 @@ function* paragraphs(
     } else if (name === rules.text) isText = isOpening;
     else if (kind === 'close') continue;
     else if (name === divider) yield '';
-    else if (!rules.left.has(name)) text += (depth && rules.sign(name, scanner.attrs)) || '';
-    else if (isOpening) passBy(scanner, name);
+    else if (!rules.left.has(name)) {
+      const sign = (depth && rules.sign(name, scanner.attrs)) || '';
+      text += sign === SOFT_HYPHEN ? fonts!.decode(sign).replace(SOFT_HYPHEN, '') : sign;
+    } else if (isOpening) passBy(scanner, name);
   }
 }
 

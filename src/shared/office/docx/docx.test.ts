@@ -243,13 +243,14 @@ test('one changed word changes one entry, and what is answered is the file as it
 
 test('text in fonts from before Unicode is read, kept, and goes on in today’s letters', async () => {
   const styles = `<w:styles><w:style w:type="paragraph" w:default="1"><w:rPr><w:rFonts w:ascii=".VnTime"/></w:rPr></w:style><w:style w:styleId="a"><w:rPr><w:rFonts w:ascii="Arial"/></w:rPr></w:style></w:styles>`;
-  const old = p(r('Céng hoµ x· héi') + r(' 2026'));
+  const society = r('Céng hoµ x· héi n').replace('</w:r>', '<w:softHyphen/><w:t>íc</w:t></w:r>');
+  const old = p(society + r(' 2026'));
   const styled = p(`<w:pPr><w:pStyle w:val="a"/></w:pPr>${r('é')}`);
   const before = await packed(doc(old + styled + END), styles, 'styles');
   const { analysis } = await openDocx(before);
   assert.deepEqual(
     analysis.paragraphs.map(({ parts }) => parts.map(({ type, text }) => `${type} ${text}`)),
-    [['atom Cộng hoà xã hội', 'text  2026'], ['text é'], ['text end']],
+    [['atom Cộng hoà xã hội nước', 'text  2026'], ['text é'], ['text end']],
   );
   const edits: EditItem[] = [
     { src: 0, texts: [' năm'] },
@@ -259,7 +260,7 @@ test('text in fonts from before Unicode is read, kept, and goes on in today’s 
   ];
   const { opened } = await saveDocx(before, edits);
   const today = '<w:rFonts w:ascii="Times New Roman" w:hAnsi="Times New Roman" w:cs="Times New Roman"/>';
-  const after = p(r('Céng hoµ x· héi') + spaced(' năm', today)) + p(r('à', today));
+  const after = p(society + spaced(' năm', today)) + p(r('à', today));
   assert.equal(opened.xml, doc(after + styled + END));
 });
 

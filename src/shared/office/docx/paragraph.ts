@@ -73,6 +73,8 @@ const MARKERS = new Set([
   'permEnd',
 ]);
 const LONGEST_ATOM_TEXT = 2000;
+/** In old Vietnamese fonts a letter has its place. */
+const SOFT_HYPHEN = '\u00ad';
 
 /** Marks without text outside of a text: they stay in the file and aren't shown. */
 type Mark = { type: 'mark' };
@@ -359,6 +361,7 @@ export class ContentReader {
         const name = this.local(child);
         if (name === 't') text += font?.decode(this.readable(child)) ?? this.readable(child);
         else if (name === 'tab') text += '\t';
+        else if (name === 'softHyphen') text += font?.decode(SOFT_HYPHEN) ?? '';
         else if (name === 'br' || name === 'cr') text += '\n';
         else if (name !== 'instrText' && name !== 'delText' && name !== 'rPr' && name !== 'pPr') walk(child);
       }

@@ -13,6 +13,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { holdFile, limitFiles } from '../../../test/kit/disk.ts';
 import { namesIn, openLibrary } from '../../../test/kit/library.ts';
+import { MOTW_TEXT } from '../disk/mark-of-the-web.ts';
 import { PIECE } from './open.ts';
 import { WIN } from './paths.ts';
 
@@ -146,15 +147,15 @@ test('the old text is kept, whatever becomes of the new file', async t => {
     if (readFileSync(path('a.txt'), 'utf8') === 'new') renameSync(path('a.txt'), path('sorted.txt'));
     else if (isSaving) setImmediate(sortAway);
   };
-  const answers = new Set<string>();
-  for (let round = 1; round <= 20; round++) {
+  for (let saves = 0; saves < 20; ) {
     isSaving = true;
     setImmediate(sortAway);
     const saved = await save(library, path('a.txt'), 'new');
     isSaving = false;
-    answers.add(saved.ok ? 'ok' : saved.error);
+    const isRefused = !saved.ok && saved.error === 'busy'; // on Windows while the other one looks into the file
+    if (!isRefused) saves++;
     put('a.txt', 'old');
-    assert.equal((await versionsOf(library, path('a.txt'))).length, Math.min(round, 20), `${[...answers]}`);
+    assert.equal((await versionsOf(library, path('a.txt'))).length, saves);
   }
 });
 
@@ -239,6 +240,15 @@ test('types, sizes and forms are checked before anything is written', async t =>
   assert.equal(await write('writeBinary', 'a.xlsx', Buffer.from('not looked into')), true);
   assert.equal(await write('writeBinary', 'a.docx', PACKAGE), true);
   assert.equal(readFileSync(path('a.txt'), 'utf8'), 'a\r\n');
+});
+
+test('a received document still tells Windows that it has come from elsewhere once it is saved', {
+  skip: !WIN && 'only Windows has such a mark',
+}, async t => {
+  const { library, path } = openLibrary(t, { 'a.txt': '0' });
+  writeFileSync(path('a.txt:Zone.Identifier'), MOTW_TEXT);
+  await save(library, path('a.txt'), '1');
+  assert.equal(readFileSync(path('a.txt:Zone.Identifier'), 'utf8'), MOTW_TEXT);
 });
 
 test('a replaced file keeps its rights', { skip: WIN && 'Windows has others' }, async t => {

@@ -4,6 +4,7 @@ import { access, lstat, mkdir, rename } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { FmResult, FmVersion } from '../../shared/bridge/library.ts';
 import { MIB } from '../../shared/units.ts';
+import { copyMark } from '../disk/mark-of-the-web.ts';
 import { retryHeld } from '../disk/replace-file.ts';
 import { answer, Refusal } from './answer.ts';
 import { BINARY_EDIT_EXTS, type CheckedFile, type Gate, TEXT_EDIT_EXTS } from './gate.ts';
@@ -86,6 +87,7 @@ export function createWriters(check: Gate, versions: Versions) {
     try {
       await written;
       await kept; // without a copy the file stays as it is
+      await copyMark(real, temporary);
       await retryHeld(async () => {
         await checkUnchanged(real, before);
         await rename(temporary, real);

@@ -9,14 +9,14 @@ import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
 import { answerEvent, answersTo } from './event-answers.ts';
 import { type FileAction, runFileAction } from './files.ts';
-import { codeIn, unfoldText } from './format.ts';
+import { codeIn } from './format.ts';
 import { messageById, subjectMessage } from './log.ts';
 import { showSeenList, showUnseenDialog } from './menus/seen.ts';
 import { openChat } from './open.ts';
 import { sendReaction } from './reactions.ts';
 import { pushSentMessages } from './sent.ts';
 import { tryOpenFileSheet } from './sheet.ts';
-import { findMessage, refreshBubble, refreshSubject } from './timeline.ts';
+import { findMessage, refreshSubject, showWhole } from './timeline.ts';
 import { openImageLightbox } from './viewer.ts';
 import { playVoice } from './voice-player.ts';
 
@@ -45,10 +45,7 @@ const PRESSES: Record<string, Press> = {
   },
   '[data-voice-msg]': (_, { voiceMsg }) => playVoice(voiceMsg!),
   '[data-seen-msg]': (chat, { seenMsg }, tick) => showSeenList(chat, seenMsg!, tick),
-  '[data-unfold]': ({ id }, { unfold }) => {
-    unfoldText(unfold!);
-    refreshBubble(id, unfold!);
-  },
+  '[data-unfold]': ({ id }, { unfold }) => showWhole(id, unfold!),
   '[data-copy-code]': (chat, { copyCode }, button) => {
     // Of a long text only the beginning is shown; an answer being written is no message yet.
     const text = messageById(chat, messageIdAt(button))?.text ?? '';

@@ -285,6 +285,18 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await row('4').getByText('in time 2').waitFor();
   });
 
+  await t.test('who asks for the rest of a long text reads on where they are', async () => {
+    await tell('onMessageNew', message('4', 'log', { text: 'dòng nhật ký\n'.repeat(500) }));
+    const more = timeline.getByText('Show the whole message');
+    const top = () => timeline.evaluate(({ scrollTop }) => Math.round(scrollTop));
+    await more.waitFor();
+    const before = await top();
+    await more.click();
+    await more.waitFor({ state: 'detached' });
+    await page.evaluate(() => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))));
+    assert.equal(await top(), before);
+  });
+
   await t.test('a vote changes its poll and adds no row', async () => {
     const poll = { pollId: 'p', question: 'Ăn gì?', options: ['Phở', 'Bún'] };
     await tell('onMessageNew', message('4', 'poll', { kind: 'poll', poll }));

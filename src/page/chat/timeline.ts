@@ -25,6 +25,7 @@ import {
 } from './blocks.ts';
 import { keepRoom, previewUrl } from './cards/file.ts';
 import { metaHtml } from './cards/parts.ts';
+import { unfoldText } from './format.ts';
 import { keysChanged } from './issue-keys.ts';
 import { albumPhotos, messageById, messagesAbout, refOf, subjectMessage } from './log.ts';
 import { albumOf, isShown, unitHtml } from './units.ts';
@@ -227,6 +228,13 @@ export function refreshBubble(chatId: string, messageId: string) {
   const next = !message && row?.contains(document.activeElement) && besideRow(row);
   if (held && (row || !message)) redrawAround(chat, held);
   if (next) next.focus();
+}
+
+/** Whoever asks for the rest of a long text reads on where they are, also in the last message. */
+export function showWhole(chatId: string, messageId: string) {
+  isAtEnd = false;
+  unfoldText(messageId);
+  refreshBubble(chatId, messageId);
 }
 
 /** Where reading with the keyboard goes on when a row is gone. */

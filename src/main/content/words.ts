@@ -33,10 +33,15 @@ interface Term {
 const NUMBERS = /(?<![\p{L}\p{N}])\d+(?:[.,]\d{3})*(?!\d)/gu;
 
 function termsOf(query: string): Term[] {
-  const numbers = new Set(query.match(NUMBERS)?.map(number => number.replace(/[.,]/g, '')));
+  const numbers = new Map(
+    [...query.matchAll(NUMBERS)].map(({ 0: number, index }) => [
+      number.replace(/[.,]/g, ''),
+      index + number.length < query.length,
+    ]),
+  );
   const words = queryTokens(query.replace(NUMBERS, ' '));
   return [
-    ...[...numbers].map(numberTerm),
+    ...[...numbers].map(([digits, isWhole]) => numberTerm(digits, isWhole)),
     ...words.map(word => ({
       isNumber: false,
       isCode: false,
@@ -45,10 +50,18 @@ function termsOf(query: string): Term[] {
   ].slice(0, MOST_TERMS);
 }
 
-/** "1500000" is "1.500.000", and the beginning of "15000001", but no end of a longer one. */
-function numberTerm(digits: string): Term {
+/** Whether a text has all codes and amounts of a question; null when that names none. */
+export function codesIn(query: string): ((text: string) => boolean) | null {
+  const codes = termsOf(query).filter(({ isCode }) => isCode);
+  return codes.length ? text => codes.every(({ isIn }) => isIn(text)) : null;
+}
+
+/** "1500000" is "1.500.000". At the end of a search somebody may still be typing it. */
+function numberTerm(digits: string, isWhole: boolean): Term {
   const [first, ...others] = digits.replace(/\B(?=(\d{3})+$)/g, ' ').split(' ') as [string, ...string[]];
-  const pattern = new RegExp(`(?<!\\d)0*${[first, ...others].join('[.,]?')}`);
+  const pattern = new RegExp(
+    `(?<!\\d)0*${[first, ...others].join('[.,]?')}${isWhole ? '(?!\\d|[.,]\\d{3})' : ''}`,
+  );
   const isCode = digits.length > 2 && !/^(19|20)\d\d$/.test(digits);
   return { isNumber: true, isCode, isIn: folded => folded.includes(first) && pattern.test(folded) };
 }

@@ -3,6 +3,7 @@ import { type AiHint, type AiSource, newestToSumUp, SUMMED_UP } from '../../../s
 import type { DocSearchHit, DocSearchResult } from '../../../shared/bridge/content.ts';
 import { isAiPeer } from '../../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { codesIn } from '../../content/words.ts';
 import type { Store } from '../../store/store.ts';
 import type { Ai } from '../client.ts';
 import {
@@ -100,9 +101,10 @@ export async function buildAssistantContext(
     const embedded = await ai.embed([text], { signal });
     if (signal?.aborted) return null;
     const vector = embedded.ok ? embedded.vectors[0] : undefined;
+    const alike = vector?.length ? matchingMessages(store, vector, filter) : [];
     return {
       isBlind: !vector?.length,
-      messages: vector?.length ? matchingMessages(store, vector, filter) : [],
+      messages: inTurns(namedMessages(store, text, filter), alike, ({ id }) => id),
       passages: docs.enabled && asksForDocs ? await passagesFor(docs, text) : [],
     };
   }
@@ -182,6 +184,17 @@ function matchingMessages(
     .filter(isKept)
     .slice(0, TOP_K)
     .map(({ m }) => m);
+}
+
+/** No model knows contract 017 from contract 018. */
+function namedMessages(
+  store: Pick<Store, 'recentTexts'>,
+  question: string,
+  filter: AssistantFilter,
+): StoredMessage[] {
+  const hasCodes = codesIn(question);
+  if (!hasCodes) return [];
+  return store.recentTexts(message => hasCodes(message.text) && matchesFilter(message, filter), ENOUGH);
 }
 
 /** "What did Bình say today?" has no topic of its own, so it is answered from what is newest. */

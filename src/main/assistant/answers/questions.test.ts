@@ -179,6 +179,16 @@ test('a new topic is found, whatever was asked before', async t => {
   assert.match(prompt(assistant), /\[2\] [^\n]*Nghỉ phép: 12 ngày\n\n\[3\] [^\n]*Cọc ba tháng/);
 });
 
+test('a code is found in what was said, also where the AI only writes', async t => {
+  const assistant = await openAssistant(t);
+  assistant.add(...[16, 17, 18].map(n => ({ ts: NOW - n, text: `HĐ-2024/0${n} khách ký ngày ${n}` })), {
+    ts: NOW,
+    text: 'Gọi 0170 nhé',
+  });
+  await assistant.ask('Hợp đồng 017 ký chưa?');
+  assert.match(prompt(assistant), /^Context:\n\[1\] [^\n]*HĐ-2024\/017[^\n]*\n\n(?!.*01[68])/s);
+});
+
 test('all of a day is summed up, in its order', async t => {
   const assistant = await openAssistant(t);
   assistant.add(

@@ -51,6 +51,6 @@ export function absentText({
   absent: readonly string[];
 }): string {
   const away = roots.filter(({ id, enabled }) => enabled && absent.includes(id));
-  const folders = away.map(root => (root.builtin ? rootLabel(root) : root.path)).join(', ');
+  const folders = away.map(root => (root.builtin ? rootLabel(root) : shortFolder(root.path))).join(', ');
   return folders && t('fm.absent', { folders });
 }

@@ -42,6 +42,8 @@ export interface GroupInfo {
    * of each other adds up. Versions before don't send it.
    */
   changes?: [memberOrPart: string, ts: number][];
+  /** The `changedTs` that `changes` reach up to. A version before may have changed the record since. */
+  changesTs?: number;
   /** Whom an administrator has put out. */
   putOut?: string[];
   /** Only this device knows the next four; they are never taken from a peer. */

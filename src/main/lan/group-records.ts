@@ -24,6 +24,19 @@ const PARTS = ['name', 'avatar', 'admins'] as const;
 
 const idsOf = ({ members }: Pick<GroupInfo, 'members'>) => new Set(members.map(({ deviceId }) => deviceId));
 
+/** Stands for all that has no time of its own. */
+const REST = '*';
+type Times = Map<string, number>;
+
+/** A version before changes a record without noting when, and leaves the times as they were. */
+const hasTimes = ({ changes, changesTs, changedTs }: { [F in keyof GroupInfo]?: unknown }) =>
+  !!changes && changesTs === changedTs;
+
+/** When each member came or went, and each part became what it is; of a record without times, when it was changed last. */
+const timesOf = (record: ReceivedGroup): Times =>
+  new Map(hasTimes(record) ? record.changes : [[REST, changedAt(record)]]);
+const timeOf = (times: Times, what: string): number => times.get(what) ?? times.get(REST) ?? 0;
+
 /** The changed record, with the time of the change for each member who came or went and each part that is another. */
 export function dated<G extends ReceivedGroup>(before: GroupInfo, after: G): G {
   const [earlier, now] = [idsOf(before), idsOf(after)];
@@ -32,58 +45,68 @@ export function dated<G extends ReceivedGroup>(before: GroupInfo, after: G): G {
     ...[...earlier].filter(id => !now.has(id)),
     ...[...now].filter(id => !earlier.has(id)),
   ];
-  if (!changed.length) return after;
-  const changes = new Map(after.changes ?? before.changes);
+  const changes = timesOf(before);
   for (const what of changed) {
     changes.delete(what); // the newest stand last
     changes.set(what, changedAt(after));
   }
-  return { ...after, changes: [...changes].slice(-MAX_CHANGES) };
+  return {
+    ...after,
+    changes: [...changes].slice(-MAX_CHANGES),
+    changesTs: after.changedTs,
+    // Who was let in again and leaves by themselves may finish.
+    putOut: after.putOut?.filter(id => !now.has(id)),
+  };
 }
 
 /** Whether a record knows of a change that the other one lacks. */
 export function isAhead(record: ReceivedGroup, other: ReceivedGroup): boolean {
-  const known = new Map(other.changes);
-  return !!record.changes?.some(([what, ts]) => ts > (known.get(what) ?? 0));
+  const known = timesOf(other);
+  return [...timesOf(record)].some(([what, ts]) => ts > timeOf(known, what));
 }
 
 /** The held record with what the received one adds; nothing when that one is outdated. */
 export function combined(held: GroupInfo, received: ReceivedGroup): ReceivedGroup | undefined {
   // A version before sends all as its author knew it. Whose computer was off would undo what others have changed since.
-  if (!received.changes) {
+  if (!hasTimes(received)) {
     const isOutdated = received.changedTs !== undefined && received.changedTs < changedAt(held);
     return isOutdated ? undefined : dated(held, { ...held, ...received });
   }
-  const here = new Map(held.changes);
-  const there = new Map(received.changes);
+  const here = timesOf(held);
+  const there = timesOf(received);
   const isNewer = changedAt(received) >= changedAt(held);
-  const wins = (what: string) => {
-    const ahead = (there.get(what) ?? 0) - (here.get(what) ?? 0);
-    return ahead ? ahead > 0 : isNewer;
-  };
+  const lead = (what: string) => timeOf(there, what) - timeOf(here, what);
+  const wins = (what: string) => (lead(what) ? lead(what) > 0 : isNewer);
   const isHeld = idsOf(held);
   const isReceived = idsOf(received);
   const parts = PARTS.filter(part => received[part] !== undefined && wins(part));
-  const changes = new Map([...(held.changes ?? []), ...received.changes.filter(([what]) => wins(what))]);
+  const changes = [...new Set([...here.keys(), ...there.keys()])].map((what): [string, number] => [
+    what,
+    Math.max(timeOf(here, what), timeOf(there, what)),
+  ]);
   const members = [
     ...received.members.filter(({ deviceId }) => wins(deviceId) || isHeld.has(deviceId)),
     ...held.members.filter(({ deviceId }) => !wins(deviceId) && !isReceived.has(deviceId)),
   ];
-  const putOut = new Set([...(held.putOut ?? []), ...(received.putOut ?? [])]);
+  const putOut = new Set([
+    ...(held.putOut ?? []).filter(id => lead(id) <= 0),
+    ...(received.putOut ?? []).filter(id => lead(id) >= 0),
+  ]);
+  const changedTs = Math.max(changedAt(held), changedAt(received));
   return {
     ...held,
     ...Object.fromEntries(parts.map(part => [part, received[part]])),
     members,
     putOut: [...putOut].filter(id => !lists({ members }, id)),
-    changedTs: Math.max(changedAt(held), changedAt(received)),
-    changes: [...changes].sort(([, a], [, b]) => a - b),
+    changedTs,
+    changes: changes.sort(([, a], [, b]) => a - b),
+    changesTs: changedTs,
   };
 }
 
 /** The usable part of a received record. A field that is missing here keeps the value held for it. */
 export function readGroup(received: unknown): ReceivedGroup | null {
-  const { groupId, name, createdBy, createdTs, changedTs, members, admins, avatar, changes, putOut } =
-    fields(received);
+  const { groupId, name, createdBy, createdTs, changedTs, members, admins, avatar } = fields(received);
   if (!isId(groupId) || !Array.isArray(members) || members.length > MAX_MEMBERS) return null;
   // Later than the record itself, nobody could ever change it again.
   const latest = Number(changedTs ?? createdTs);
@@ -91,6 +114,8 @@ export function readGroup(received: unknown): ReceivedGroup | null {
     const [what, ts] = list(change);
     return isId(what) && isTime(ts) && ts <= latest;
   };
+  // What a version before sends of them is from the time when a later one wrote the record.
+  const { changes, changesTs, putOut } = hasTimes(fields(received)) ? fields(received) : {};
   return {
     groupId,
     members: members.map(fields).flatMap(({ deviceId, name: known }) => {
@@ -102,6 +127,7 @@ export function readGroup(received: unknown): ReceivedGroup | null {
     ...(isTime(createdTs) && { createdTs }),
     ...(isTime(changedTs) && { changedTs }),
     ...(Array.isArray(changes) && { changes: changes.slice(-MAX_CHANGES).filter(isChange) }),
+    ...(isTime(changesTs) && { changesTs }),
     ...(Array.isArray(putOut) && { putOut: putOut.slice(-MAX_MEMBERS).filter(isId) }),
     ...(Array.isArray(admins) && { admins: admins.slice(0, MAX_MEMBERS).filter(isId) }),
     ...(isPortrait(avatar) && { avatar }),

@@ -125,7 +125,7 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
       change(groupId, ({ createdBy, members, admins, putOut = [] }) => {
         if (memberId === createdBy || !lists({ members }, memberId)) return null;
         return {
-          putOut: [...putOut.filter(id => !lists({ members }, id)), memberId],
+          putOut: [...putOut, memberId],
           members: members.filter(({ deviceId }) => deviceId !== memberId),
           admins: admins?.filter(id => id !== memberId),
         };

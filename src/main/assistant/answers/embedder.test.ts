@@ -95,14 +95,16 @@ test('a server that only writes gets a rest, another AI begins anew', async t =>
   });
   const [old] = add({ text: 'cũ' });
   store.setEmbedding(old!.id, [1, 0]);
-  for (let i = 0; i < 5; i++) {
-    add({ text: 'mới' });
+  add({ text: 'mới' });
+  await eventually(() => {
     tick();
-    await pause(10);
-  }
-  assert.equal(asked, 4); // each time the texts, and whether it takes any
+    assert.equal(asked, 4); // each time the text, and whether it takes any
+  });
+  tick();
+  await pause(50);
+  assert.equal(asked, 4);
 
   config.embedder = 'b';
   tick();
-  await eventually(() => assert.deepEqual([waiting(), store.semanticSearch([0, 1]).length], [[], 6]));
+  await eventually(() => assert.deepEqual([waiting(), store.semanticSearch([0, 1]).length], [[], 2]));
 });

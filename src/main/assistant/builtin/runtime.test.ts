@@ -41,6 +41,9 @@ test('a model answers piece by piece and stops when told to, also after its file
   ];
   await assert.rejects(model.answer({ ...question, history }, stop.signal, () => stop.abort()));
   assert.deepEqual(await model.answer({ ...question, history }, signal, () => {}), wholeAnswer);
+  const long = { ...history[0]!, text: 'Xin chào '.repeat(5_000) };
+  const tooLong = { ...question, history: [long, history[1]!], text: `${long.text}?` };
+  assert.deepEqual(await model.answer(tooLong, signal, () => {}), wholeAnswer);
 });
 
 test('a vector stands for the whole text, and a text that is too long for its beginning', {

@@ -19,7 +19,10 @@ export class SplicedBytes {
   [Symbol.iterator]() {
     return this.between(0, this.bytes.length);
   }
-  *between(start: number, end: number): Generator<Uint8Array> {
+  between(start: number, end: number): Generator<Uint8Array> {
+    return joined(this.piecesBetween(start, end));
+  }
+  private *piecesBetween(start: number, end: number): Generator<Uint8Array> {
     let at = start;
     for (const splice of this.splices) {
       if (splice.start < start || splice.end > end) continue;
@@ -29,6 +32,27 @@ export class SplicedBytes {
     }
     yield this.bytes.subarray(at, end);
   }
+}
+
+const CHUNK = 64 * 1024;
+
+/** Whoever packs them takes as long for a piece of ten bytes as for a thousand times as many. */
+function* joined(pieces: Iterable<Uint8Array>): Generator<Uint8Array> {
+  let chunk = new Uint8Array(CHUNK);
+  let used = 0;
+  for (const piece of pieces) {
+    if (used && used + piece.length > CHUNK) {
+      yield chunk.subarray(0, used);
+      chunk = new Uint8Array(CHUNK);
+      used = 0;
+    }
+    if (piece.length > CHUNK) yield piece;
+    else {
+      chunk.set(piece, used);
+      used += piece.length;
+    }
+  }
+  if (used) yield chunk.subarray(0, used);
 }
 
 /** A large part that is about to change, with what copying most of it needs. It's unpacked in one go: not on the page. */

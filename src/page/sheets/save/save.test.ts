@@ -4,8 +4,10 @@ import { NO_LIBRE_OFFICE, officeConverts } from '../../../../test/kit/libre-offi
 import { workbook } from '../../../../test/kit/workbook.ts';
 import { relationships } from '../../../shared/office/package-parts.ts';
 import { openZip } from '../../../shared/office/zip.ts';
-import { parseInput } from '../edits/typed.ts';
+import type { EditsBySheet } from '../edits/cell-edits.ts';
+import { type CellEdit, parseInput } from '../edits/typed.ts';
 import { openBook } from '../reader/book.ts';
+import { CellError, type Scalar } from '../reader/formula/values.ts';
 import { cellKey, decodeCell } from '../reader/references.ts';
 import { patchXlsx } from './patch.ts';
 
@@ -102,6 +104,48 @@ test('only edited cells are written anew', async () => {
     ],
   ] as const)
     assert.equal(await patched(before, typed), after, what);
+});
+
+test('of a formula whose result has changed, only the result is written anew', async () => {
+  const before = data(
+    '<row r="1" spans="1:9"><c r="A1" s="2"><f>B1</f><v>1</v></c><c r="B1" t="str" vm="1"><f>"a"</f><v>a</v></c><c r="C1"><f t="shared" si="0"/></c><c r="D1"><f>1/0</f><v/></c><c r="E1"><v>5</v></c><c r="AA1" t="e"><f>A1</f><v>#N/A</v><extLst/></c></row><row r="2"><c r="A2" t="b"><f>A1</f><v>1</v></c></row>',
+  );
+  const results = new Map<number, Scalar>();
+  for (const [ref, value] of [
+    ['A1', 'x<'],
+    ['B1', 7],
+    ['C1', true],
+    ['D1', new CellError('#DIV/0!')],
+    ['AA1', new CellError('…')],
+    ['A2', 3],
+  ] as const)
+    results.set(cellKey(decodeCell(ref).r, decodeCell(ref).c), value);
+  for (const typed of ['B9', 'F1']) {
+    const { r, c } = decodeCell(typed);
+    const edit: CellEdit = { t: 'n', v: 1, raw: '1' };
+    const edits = new Map([[0, new Map([[cellKey(r, c), edit]])]]);
+    const bytes = await patchXlsx(await workbook({ sheet: before }), edits, ['Một'], new Map([[0, results]]));
+    const cells = new Map(
+      [...(await partOf(bytes))!.matchAll(/<c [^>]*r="(\w+)".*?<\/c>/g)].map(([cell, ref]) => [ref, cell]),
+    );
+    const expected = {
+      A1: /^<c (?=.*s="2")(?=.*t="str").*><f>B1<\/f><v>x&lt;<\/v><\/c>$/,
+      B1: /^<c r="B1"><f>"a"<\/f><v>7<\/v><\/c>$/,
+      C1: /^<c (?=.*t="b").*><f t="shared" si="0"\/><v>1<\/v><\/c>$/,
+      D1: /^<c (?=.*t="e").*><f>1\/0<\/f><v>#DIV\/0!<\/v><\/c>$/,
+      E1: /^<c r="E1"><v>5<\/v><\/c>$/,
+      AA1: /^<c r="AA1"><f>A1<\/f><extLst\/><\/c>$/,
+      A2: /^<c r="A2"><f>A1<\/f><v>3<\/v><\/c>$/,
+    };
+    for (const [ref, pattern] of Object.entries(expected)) assert.match(cells.get(ref)!, pattern, typed);
+  }
+});
+
+test('without results, no formula keeps an old one', async () => {
+  const before = data('<row r="1"><c r="A1"><v>1</v></c><c r="B1"><f>A1</f><v>1</v></c></row>');
+  const edits: EditsBySheet = new Map([[0, new Map([[0, { t: 'n', v: 2, raw: '2' }]])]]);
+  const bytes = await patchXlsx(await workbook({ sheet: before }), edits, ['Một'], null);
+  assert.match((await partOf(bytes))!, /<c r="A1"><v>2<\/v><\/c><c r="B1"><f>A1<\/f><\/c>/);
 });
 
 test('every other part keeps its bytes, and formulas are calculated anew', async () => {

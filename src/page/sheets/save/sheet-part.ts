@@ -6,6 +6,7 @@ import { COLS, decodeRange, refOf } from '../reader/references.ts';
 import { shiftFormula } from '../reader/shift-formula.ts';
 import { TagScanner } from '../reader/tag-scanner.ts';
 import type { CellChange } from './cell-xml.ts';
+import { resultsInRow } from './results.ts';
 import { newRow, rewriteRow, SaveFault, sharedGroup } from './row.ts';
 import { withAttributes } from './tags.ts';
 
@@ -73,7 +74,14 @@ export async function patchSheet(
   if (dimension) pieces.put(dimension, widened(textAt(dimension), edits));
   for (const row of rows) {
     const own = stored.get(row.r) === row ? byRow.get(row.r)! : new Map<number, CellChange>();
-    if (!own.size && !row.isUnnumbered && !separated.has(row)) continue;
+    if (!row.isUnnumbered && !separated.has(row)) {
+      if (!own.size) continue;
+      if ([...own.values()].every(({ t }) => t === 'result')) {
+        for (const piece of resultsInRow(bytes, row, own, prefix)) pieces.put(piece, piece.text);
+        await tick();
+        continue;
+      }
+    }
     pieces.put(row, rewriteRow(textAt(row), { r: row.r, edits: own, ownFormula, columnStyle }));
     await tick();
   }

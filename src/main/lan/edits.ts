@@ -5,41 +5,59 @@ import { ANNOUNCE_CHAT_ID, isLocalChat } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { authorOf } from '../../shared/messages/log.ts';
 import { othersIn } from '../../shared/people.ts';
+import { lists } from './group-records.ts';
 import type { Groups } from './groups.ts';
 import type { Messages } from './messages.ts';
 import type { Channel, Receiver } from './packets.ts';
 
 export function createEdits(
-  { store, events, getSelf, now, pack, post, send }: Channel,
-  { flushPending }: Messages,
+  { store, events, getSelf, getPeer, now, pack }: Channel,
+  { flushPending, tell, whenTold }: Messages,
   { flushGroupsTo }: Groups,
 ) {
-  /** Whoever has the message; there is no device behind announcements and the user's own chats. */
-  const readersOf = ({ peerId }: StoredMessage): string[] => {
+  /**
+   * Whoever has the message, also if they aren't in its group any more. There is no device behind announcements and the
+   * user's own chats.
+   */
+  const readersOf = ({ peerId, delivery }: StoredMessage): string[] => {
     const group = store.getGroup(peerId);
-    if (group) return othersIn(group, getSelf().deviceId);
+    if (group) return [...new Set([...othersIn(group, getSelf().deviceId), ...Object.keys(delivery ?? {})])];
     return peerId === ANNOUNCE_CHAT_ID || isLocalChat(peerId) ? [] : [peerId];
   };
 
   const frameOf = ({ id, deleted, text, editedTs = now() }: StoredMessage) =>
     deleted ? pack('DELETE', { id }) : pack('EDIT', { id, text, ts: editedTs });
 
-  /** Nobody acknowledges a change, and who has just vanished still counts as present: each hears it again when next seen. */
-  function tell(message: StoredMessage): void {
+  /** A text may change again before everybody has heard of the first change. */
+  const versionOf = ({ id, deleted, editedTs }: StoredMessage) => `${deleted ? 0 : editedTs} ${id}`;
+  whenTold('changed', (version, from) => {
+    const id = version.slice(version.indexOf(' ') + 1);
+    const message = store.getOwn(id);
+    if (!message || versionOf(message) === version) store.wasTold(id, from);
+  });
+
+  function changed(message: StoredMessage): void {
     const readers = readersOf(message);
     store.setUntold(message.id, readers);
-    post(readers, frameOf(message));
+    for (const reader of readers) if (getPeer(reader)?.online) void sayAgain(reader);
   }
 
+  /** What is written now is nothing for those who were put out. */
+  const mayHear = ({ peerId, deleted }: StoredMessage, reader: string): boolean => {
+    const group = store.getGroup(peerId);
+    return !!deleted || !group || lists(group, reader);
+  };
+
   async function sayAgain(peerId: string): Promise<void> {
-    const changed = store.getUntold(peerId).filter(id => store.getOwn(id)?.kind !== 'announce-read');
-    if (!changed.length) return;
+    const untold = store.getUntold(peerId).filter(id => store.getOwn(id)?.kind !== 'announce-read');
+    if (!untold.length) return;
     // Behind what waits: else a message would come after its own change.
     if (!(await flushPending(peerId)) || !(await flushGroupsTo(peerId))) return;
-    for (const id of changed) {
+    for (const id of untold) {
       const message = store.getOwn(id);
-      if (message && (await send(peerId, () => frameOf(message))) !== 'sent') return;
-      store.wasTold(id, peerId);
+      if (!message) store.wasTold(id, peerId);
+      else if (mayHear(message, peerId))
+        await tell(peerId, () => frameOf(message), 'changed', versionOf(message));
     }
   }
 
@@ -88,7 +106,7 @@ export function createEdits(
         const message = store.getById(messageId);
         if (!message?.out || message.deleted) return message;
         erase(message);
-        tell(message);
+        changed(message);
         return message;
       },
 
@@ -97,7 +115,7 @@ export function createEdits(
         const trimmed = text.trim();
         if (!message?.out || message.deleted || message.kind !== 'text' || !trimmed) return message;
         rewrite(message, trimmed, now());
-        tell(message);
+        changed(message);
         return message;
       },
     },

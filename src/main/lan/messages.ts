@@ -15,7 +15,7 @@ import { authorOf, placeTs } from '../../shared/messages/log.ts';
 import { othersIn } from '../../shared/people.ts';
 import { DAY_MS } from '../../shared/units.ts';
 import { isThumbnail } from '../picture-size.ts';
-import { type Answer, ageOf, type Channel, type Receiver } from './packets.ts';
+import { type Answer, ageOf, type Channel, type Outcome, type Receiver } from './packets.ts';
 
 const debug = debuglog('lan');
 
@@ -114,13 +114,27 @@ export function createMessages(channel: Channel) {
   async function flushPending(peerId: string): Promise<boolean> {
     let isThere = true;
     for (const message of store.getPending(peerId))
-      if (isThere) isThere = await deliver(message);
+      if (message.deleted) continue;
+      else if (isThere) isThere = await deliver(message);
       else if (message.state === 'sending') setState(message, 'queued');
     return isThere;
   }
 
   const ownMessage = (id: unknown): StoredMessage | undefined => {
     return typeof id === 'string' ? store.getOwn(id) : undefined;
+  };
+
+  /** By topic: who hears that a peer has taken in what was told. */
+  const listeners = new Map<string, (what: string, from: string) => void>();
+
+  /**
+   * Tells a peer something that no version acknowledges. A message without a text stands behind it, of which every version
+   * keeps nothing, but says that it was there.
+   */
+  const tell = (peerId: string, makeFrame: () => Buffer, topic: string, what: string): Promise<Outcome> => {
+    const id = `${topic}:${what}`;
+    const receipt = () => pack('MSG', { id, to: peerId, ts: now(), body: { kind: 'text' } });
+    return send(peerId, () => Buffer.concat([makeFrame(), receipt()]), id);
   };
 
   /** When this device came to the network: its certificate was made then. */
@@ -146,6 +160,8 @@ export function createMessages(channel: Channel) {
     },
 
     ACK({ id }, from) {
+      const [, topic = '', what = ''] = /^(\w+):(.+)$/.exec(String(id)) ?? [];
+      listeners.get(topic)?.(what, from);
       const message = ownMessage(id);
       if (!message) return;
       if (message.kind === 'announce-read') return store.wasTold(message.id, from);
@@ -203,6 +219,9 @@ export function createMessages(channel: Channel) {
     acknowledge,
     asNews,
     flushPending,
+    tell,
+    whenTold: (topic: string, heard: (what: string, from: string) => void) =>
+      void listeners.set(topic, heard),
     operations: {
       sendRich,
       /** The peer's clock may be ahead, and what it wrote last is read too. */

@@ -489,6 +489,38 @@ test('what cannot be shown ends in a card, and the page stays alive', skip, asyn
   }
 });
 
+test('totals, colours and charts follow what is typed', skip, async t => {
+  const values = (name: string, ref: string, ...cached: number[]) =>
+    `<${name}><numRef><f>Một!${ref}</f><numCache><ptCount val="${cached.length}"/>${cached.map((value, i) => `<pt idx="${i}"><v>${value}</v></pt>`).join('')}</numCache></numRef></${name}>`;
+  const { page, press, cells } = await openSheet(t, {
+    styles: '<dxfs><dxf><fill><patternFill><bgColor rgb="FFFFC7CE"/></patternFill></fill></dxf></dxfs>',
+    sheet: `<sheetData><row r="1"><c r="A1"><v>10</v></c></row><row r="2"><c r="A2"><v>20</v></c></row><row r="3"><c r="A3"><f>SUM(A1:A2)</f><v>30</v></c></row><row r="4"><c r="A4"><f>VLOOKUP(A1,A1:B2,1)</f><v>10</v></c></row></sheetData>
+      <conditionalFormatting sqref="A3"><cfRule type="cellIs" operator="greaterThan" dxfId="0" priority="1"><formula>100</formula></cfRule></conditionalFormatting><drawing r:id="d1"/>`,
+    rels: [['d1', 'drawing', '../drawings/d.xml']],
+    parts: [
+      [
+        'xl/drawings/d.xml',
+        '<wsDr><absoluteAnchor><pos x="2000000" y="200000"/><ext cx="4000000" cy="3000000"/><graphicFrame><graphic><graphicData><chart id="c1"/></graphicData></graphic></graphicFrame></absoluteAnchor></wsDr>',
+      ],
+      relationships('xl/drawings/_rels/d.xml.rels', [['c1', 'chart', '../charts/c.xml']]),
+      [
+        'xl/charts/c.xml',
+        `<chartSpace><chart><plotArea><barChart><ser>${values('val', '$A$1:$A$2', 10, 20)}</ser></barChart></plotArea></chart></chartSpace>`,
+      ],
+    ],
+  });
+  const look = () => page.locator('.xr-c', { hasText: /^(30|920)$/ }).getAttribute('style');
+  await page.locator('.xr-chart text', { hasText: /^20$/ }).waitFor();
+  assert.doesNotMatch((await look())!, /background/);
+  await page.locator('.xr-c', { hasText: /^10$/ }).first().click();
+  await page.evaluate(() => handle.setEditing(true));
+  await page.keyboard.type('900');
+  await press('Enter');
+  await page.locator('.xr-chart text', { hasText: /^1000$/ }).waitFor();
+  assert.deepEqual(await cells(), ['900', '20', '920', '…']);
+  assert.match((await look())!, /background/);
+});
+
 test('a workbook that others have saved is read on where one was', skip, async t => {
   const rows = Array.from({ length: 300 }, (_, r) => `<row><c><v>${r + 1}</v></c></row>`);
   const { page, active } = await openSheet(t, { sheet: `<sheetData>${rows.join('')}</sheetData>` });

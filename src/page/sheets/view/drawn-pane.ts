@@ -111,6 +111,14 @@ export class DrawnPane {
     for (const key of this.drawn.keys())
       if (key >= cellKey(r0, 0) && key < cellKey(r1 + 1, 0)) this.stale.add(key);
   }
+  /** They show values of cells. */
+  forgetCharts() {
+    for (const [drawing, element] of this.objectsDrawn) {
+      if (drawing.kind !== 'chart') continue;
+      element.remove();
+      this.objectsDrawn.delete(drawing);
+    }
+  }
   private removeCell(key: number, { element, keys, cells }: Strip) {
     const i = keys.indexOf(key);
     element.children[i]!.remove();

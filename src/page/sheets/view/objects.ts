@@ -6,6 +6,7 @@ import { type IconName, icon } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
 import { chartPicture } from '../../viewer/chart-picture.ts';
 import type { AnchorCell, CellRef, Drawing } from '../types.ts';
+import { withCells } from './chart-values.ts';
 import { pointsToPx } from './fonts.ts';
 import type { Box, Plan } from './plan.ts';
 import type { Shown } from './shown.ts';
@@ -76,7 +77,8 @@ export function drawObject(shown: Shown, { drawing, box }: Placed, origin: { x: 
     case 'chart': {
       const name = drawing.title || drawing.name;
       const title = name ? `${t('fm.xr.chart')}: ${name}` : t('fm.xr.chart');
-      return object(drawChart(drawing, drawing.name, box, shown.book.env.theme, zoom), title);
+      const chart = withCells(drawing, shown);
+      return object(drawChart(chart, drawing.name, box, shown.book.env.theme, zoom), title);
     }
     case 'frame':
       return object(placeholder('layers', [t('fm.xr.shape')]));

@@ -162,6 +162,9 @@ export class Paper {
   clear() {
     for (const kind of PANES) this.drawn[kind].clear();
   }
+  forgetCharts() {
+    for (const kind of PANES) this.drawn[kind].forgetCharts();
+  }
   /** Their cells have changed. */
   forgetRows(r0: number, r1: number) {
     for (const kind of PANES) this.drawn[kind].forgetRows(r0, r1);

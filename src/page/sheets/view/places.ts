@@ -5,7 +5,7 @@ import { decodeRange } from '../reader/references.ts';
 import type { Book, Range, Sheet, Validation } from '../types.ts';
 
 /** Of "'Bảng lương'!A1" the sheet and the place in it; null for a text without a sheet. */
-function splitPlace(text: string): { sheet: string; place: string } | null {
+export function splitPlace(text: string): { sheet: string; place: string } | null {
   const [, quoted, bare, place] = /^(?:'((?:[^']|'')*)'|([^!]*))!(.*)$/s.exec(text) ?? [];
   return place === undefined ? null : { sheet: quoted?.replaceAll("''", "'") ?? bare!, place };
 }

@@ -296,12 +296,13 @@ export class SheetView {
     this.drawBar();
   }
 
-  /** Formulas have other results: conditional formats follow them. */
+  /** Formulas have other results: conditional formats and charts follow them. */
   renewValues() {
     const { shown } = this;
     if (!shown) return;
     if (shown.looks.conditional)
       shown.looks = new Looks(this.book, shown.sheet, shown.changed(), shown.looks);
+    this.paper.forgetCharts();
     this.refreshRows(0, shown.plan.R - 1);
   }
 

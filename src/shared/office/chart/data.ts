@@ -43,6 +43,8 @@ export interface ChartSeries {
   color: string | null;
   /** Its values belong to the axis at the right side. */
   isSecondary?: true;
+  /** Where the file took its labels, values and sizes from. */
+  refs?: { cat?: string; val?: string; sizes?: string };
   /** Points with a colour of their own. */
   pts: { idx: number; color: string | null }[];
 }
@@ -155,9 +157,12 @@ function readSeries(node: XmlElement, theme: readonly string[], asText?: AsText)
   const name = kid(node, 'tx');
   const look = kid(node, 'spPr');
   const idx = int(kid(node, 'idx')?.a.get('val'), -1);
+  const refOf = (...names: string[]) => names.map(name => find(kid(node, name), 'f')?.t.trim()).find(Boolean);
+  const [cat, val, sizes] = [refOf('cat', 'xVal'), refOf('val', 'yVal'), refOf('bubbleSize')];
   const fillOf = (properties: XmlElement | undefined) => schemeOrRgb(kid(properties, 'solidFill'), theme);
   return {
     ...(idx >= 0 && { idx }),
+    ...((cat || val) && { refs: { cat, val, sizes } }),
     name: find(name, 'strCache') ? cachedText(name) : (find(name, 'v')?.t ?? ''),
     cat: cachePts(kid(node, 'cat') ?? kid(node, 'xVal'), asText),
     val: cachePts(kid(node, 'val') ?? kid(node, 'yVal')).map(text => num(text ?? '', null)),

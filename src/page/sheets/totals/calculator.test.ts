@@ -125,10 +125,14 @@ test('a result that cannot be sure is none', async () => {
         B7: ['A1/0', '#DIV/0!'],
         B8: ['C9*2'], // has no result in the file
         B9: ['IFERROR(B2,0)', 8],
+        C1: ['SUM(Gần_đây)', 1],
+        C2: ['IF(D9=0,"Xem: Một!","")', 'Xem: Một!'], // doesn't hang on it
       },
+      {},
+      '<definedName name="Gần_đây">OFFSET(Một!$A$1,0,0,1,1)</definedName>',
     ),
     {
-      ...{ A1: 2, B1: '…', B2: '…', B3: '…', B4: '…', B5: '…', B6: '…', B7: '…', B8: 0, B9: '…' },
+      ...{ A1: 2, B1: '…', B2: '…', B3: '…', B4: '…', B5: '…', B6: '…', B7: '…', B8: 0, B9: '…', C1: '…' },
       ...{ E1: '…', E2: '…' },
     },
   );

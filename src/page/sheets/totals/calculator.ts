@@ -23,7 +23,7 @@ export const isUnknown = (value: Scalar | undefined): boolean =>
 const LONGEST_MS = 8000;
 
 /** A cell that was typed into, or whose formula reads one that has changed. */
-interface Changed {
+interface ChangedCell {
   sheet: number;
   key: number;
   /** None where a value was typed. */
@@ -135,8 +135,8 @@ async function resultOf(
 class Calculation {
   private readonly results: Results = new Map();
   private readonly values = new Map<number, SheetValues>();
-  private readonly known = new Map<number, Changed>();
-  private readonly cells: Changed[] = [];
+  private readonly known = new Map<number, ChangedCell>();
+  private readonly cells: ChangedCell[] = [];
   private readonly typed: Family[] = [];
   private readonly end = performance.now() + LONGEST_MS;
   private steps = 0;
@@ -159,7 +159,7 @@ class Calculation {
     return this.isCurrent() ? this.results : null;
   }
 
-  private add(cell: Pick<Changed, 'sheet' | 'key' | 'family' | 'isTyped'>, value: Scalar): Changed {
+  private add(cell: Pick<ChangedCell, 'sheet' | 'key' | 'family' | 'isTyped'>, value: Scalar): ChangedCell {
     const changed = { ...cell, waits: 0, isDoubtful: false };
     this.known.set(idOf(cell.sheet, cell.key), changed);
     this.cells.push(changed);
@@ -169,7 +169,7 @@ class Calculation {
   }
 
   /** Null where something was typed in the place of the formula. */
-  private cellOf({ family, key }: Formula): Changed | null {
+  private cellOf({ family, key }: Formula): ChangedCell | null {
     const { sheet } = family;
     const known = this.known.get(idOf(sheet, key));
     if (known) return known.isTyped && known.family !== family ? null : known;
@@ -188,17 +188,19 @@ class Calculation {
     for (const formula of families.each('unsolved')) this.cellOf(formula);
     if (hasEdits) await this.doubt('open');
     for (let at = 0; at < cells.length; at++) {
-      for (const formula of families.readersOf(cells[at]!.sheet, cells[at]!.key, this.typed)) {
+      const { sheet, key } = cells[at]!;
+      for (const formula of families.readersOf(sheet, key, this.typed)) {
         const reader = this.cellOf(formula);
         if (reader) reader.waits++;
-        if (await this.isOver()) {
-          if (this.isCurrent()) await this.doubt('all');
-          return false;
-        }
+        if (await this.isOver()) return this.giveUp();
       }
-      if (await this.isOver()) return false;
+      if (await this.isOver()) return this.giveUp();
     }
     return true;
+  }
+  private async giveUp(): Promise<false> {
+    if (this.isCurrent()) await this.doubt('all');
+    return false;
   }
   private async doubt(kind: 'open' | 'all') {
     for (const formula of this.families.each(kind)) {
@@ -228,7 +230,7 @@ class Calculation {
     }
   }
 
-  private async settle({ sheet, key, family, isTyped, isDoubtful }: Changed): Promise<Scalar> {
+  private async settle({ sheet, key, family, isTyped, isDoubtful }: ChangedCell): Promise<Scalar> {
     const results = this.results.get(sheet)!;
     if (!family) return results.get(key)!;
     const formula = { family, key };

@@ -20,6 +20,8 @@ export interface Family {
   sources: Source[];
   /** Written for `MIDDLE`; null where it isn't understood. */
   ast: Ast | null;
+  /** Any cell may be among what it reads. */
+  readsAnything: boolean;
   /** It has another result each day, so the one in the file says nothing about it. */
   isOfToday: boolean;
   /** By `cellKey`, ascending. */
@@ -56,7 +58,7 @@ const MOST_NAMES = 100;
 export class Families {
   private readonly all: Family[] = [];
   private readonly bySheet = new Map<number, Family[]>();
-  /** Any cell may be among what they read. */
+  /** Those that may read any cell. */
   private readonly open: Family[] = [];
   /** Formulas of which the file has no result. */
   private readonly unsolved: Family[] = [];
@@ -115,7 +117,7 @@ export class Families {
     const family = this.familyOf(text, sheet);
     if (type && type !== 'shared') family.ast = null;
     this.all.push(family);
-    if (READS_ANYTHING.test(text)) this.open.push(family);
+    if (family.readsAnything) this.open.push(family);
     for (const index of new Set(family.sources.map(({ sheet }) => sheet))) {
       const list = this.bySheet.get(index) ?? [];
       this.bySheet.set(index, list);
@@ -141,7 +143,9 @@ export class Families {
     } catch {
       // Its result is left to other programs.
     }
-    return { sheet, sources, ast, isOfToday: IS_OF_TODAY.test(text), cells: [] };
+    const bare = text.replace(/"[^"]*"/g, '""');
+    const [readsAnything, isOfToday] = [READS_ANYTHING, IS_OF_TODAY].map(pattern => pattern.test(bare));
+    return { sheet, sources, ast, readsAnything: readsAnything!, isOfToday: isOfToday!, cells: [] };
   }
 
   sheetNamed(name: string): number | undefined {

@@ -233,8 +233,9 @@ test('what failed for a moment, or lay only in the cloud, is read once it can be
     failures-- > 0 ? ({ ok: false, error: 'ai.err.http' } as never) : embed(texts);
   desk.put('a.txt', 'alpha');
   desk.put('b.txt', 'beta');
-  assert.equal((await desk.refresh()).paused, 'embedFail');
+  await desk.refresh();
   await eventually(() => assert.equal(desk.index.status().files, 2));
+  assert.ok(desk.heard.some(({ paused }) => paused === 'embedFail'));
 
   for (const reason of ['cloud', 'failed']) {
     await desk.index.idle();

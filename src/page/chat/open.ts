@@ -9,23 +9,23 @@ import { refreshNotes } from './own-chats.ts';
 import { updatePinBar } from './pins.ts';
 import { markSeen } from './reading.ts';
 import { closeMsgSearch } from './search-in-chat.ts';
-import { fillTimeline, renderMessages } from './timeline.ts';
+import { fillTimeline, goBackTo, type Place, placeNow, renderMessages } from './timeline.ts';
 import { stopVoicePlayback } from './voice-player.ts';
 import { focusComposer } from './writing.ts';
 
 /** Notes and the assistant's chats have screens of their own, beside the one of the chats with colleagues. */
 const isApart = (chat: ChatRecord | undefined) => chat?.kind === 'note' || chat?.kind === 'assistant';
-/** What was open before one of those; whoever comes back to the chats finds it again. */
-let before: string | null = null;
+/** What was open before one of those; whoever comes back to the chats finds it again, where they were reading. */
+let before: { chatId: string | null; place: Place | null } = { chatId: null, place: null };
 
 /** Opens a conversation; settles when its newest messages are drawn. An id without a conversation changes nothing. */
-export async function openChat(chatId: string): Promise<void> {
+export async function openChat(chatId: string, place: Place | null = null): Promise<void> {
   if (isNoteChat(chatId) && !findChat(chatId)) await refreshNotes();
   const chat = findChat(chatId);
   if (!chat) return;
   const isOther = chat.id !== state.activeId;
   if (isOther) {
-    if (isApart(chat) && !isApart(activeChat())) before = state.activeId;
+    if (isApart(chat) && !isApart(activeChat())) before = { chatId: state.activeId, place: placeNow() };
     leaveChat();
     state.activeId = chat.id;
   }
@@ -41,6 +41,7 @@ export async function openChat(chatId: string): Promise<void> {
     if (!(await loadNewest(chat)) || chat !== activeChat()) return;
   }
   renderMessages(chat);
+  if (place) goBackTo(place);
   markSeen(chat);
   stateChanged();
   await Promise.all([updatePinBar(chat), fillTimeline(chat)]);
@@ -89,7 +90,7 @@ export async function loadNewest(
 export const seeChat = everyFrame(() => {
   const chat = activeChat();
   if (isApart(chat) && shownNow() === 'chat')
-    return void (before && findChat(before) ? openChat(before) : closeChat());
+    return void (findChat(before.chatId) ? openChat(before.chatId!, before.place) : closeChat());
   if (!chat?.unread) return;
   markSeen(chat);
   stateChanged();

@@ -168,7 +168,9 @@ test('a found message stays in the middle while pictures arrive, and waits there
       state: 'read',
       ...(i % 2 ? { kind: 'text', text: `số ${i}.` } : { kind: 'image', text: '', file }),
     }));
-    talvero.getMessages = async () => ({ items, hasMore: false });
+    const { getMessages } = talvero;
+    talvero.getMessages = async (chatId: string) =>
+      chatId === '4' ? { items, hasMore: false } : getMessages(chatId);
   });
   let show = () => {};
   const shown = new Promise<void>(resolve => {
@@ -209,4 +211,12 @@ test('a found message stays in the middle while pictures arrive, and waits there
   await page.click('#railChat');
   await frame(page);
   assert.ok((await fromMiddle('m101')) < 2);
+
+  // A note was read in the same place.
+  await page.click('#railSaved');
+  await page.click('#notesColumn [data-chat]');
+  await page.locator('.note-page').waitFor();
+  await page.click('#railChat');
+  await page.locator('[data-id="m101"]').waitFor();
+  await eventually(async () => assert.ok((await fromMiddle('m101')) < 20)); // without the bar of the search
 });

@@ -48,6 +48,15 @@ let lastTop = 0;
 let found: StoredMessage | null = null;
 let isOnTheWay = false;
 
+/** What is read: the uppermost message in the view, and how far below the edge it begins. */
+export interface Place {
+  messageId: string;
+  top: number;
+}
+/** Null while the end is in sight. */
+let place: Place | null = null;
+export const placeNow = (): Place | null => place;
+
 const root = () => document.getElementById('messages')!;
 
 export function setUpTimeline() {
@@ -65,6 +74,7 @@ export function setUpTimeline() {
   });
   timeline.addEventListener('scrollend', () => {
     isOnTheWay = false;
+    if (timeline.clientHeight) place = isAtEnd ? null : lookUpPlace();
   });
   const goOn = () => {
     found = null;
@@ -136,6 +146,7 @@ export function renderMessages(chat: ChatRecord) {
   if (chat !== activeChat()) return;
   const messages = chat.messages ?? [];
   undrawn = blockStart(chat, messages.length);
+  place = null;
   clearBlocks();
   drawBlock(chat, openBlock(messages.slice(undrawn), 'end'));
   scrollToEnd();
@@ -338,6 +349,36 @@ function scrollToFound(message: StoredMessage) {
   rowWith(message)?.scrollIntoView({ block: 'center', behavior: isCalm ? 'instant' : 'smooth' });
 }
 
+/** Draws a loaded message and what will be near it in the view. */
+function reveal(chat: ChatRecord, message: StoredMessage): HTMLElement | null {
+  const index = chat.messages!.indexOf(message);
+  if (index < undrawn) addOlder(chat, index);
+  drawBlocksAround(chat, message);
+  const row = rowWith(message);
+  if (!row) return null;
+  // Drawing older messages on the way would stop a smooth scroll, so they come first.
+  const height = () => row.getBoundingClientRect().top - list().getBoundingClientRect().top;
+  while (undrawn && height() < DRAWN_AHEAD + root().clientHeight) addOlder(chat);
+  return row;
+}
+
+const belowEdge = (row: HTMLElement) => row.getBoundingClientRect().top - root().getBoundingClientRect().top;
+
+function lookUpPlace(): Place | null {
+  const row = drawnRows().find(one => one.dataset.id && belowEdge(one) + one.clientHeight > 0);
+  return row ? { messageId: row.dataset.id!, top: belowEdge(row) } : null;
+}
+
+/** Shows what was read in the open chat before another one took its place. */
+export function goBackTo({ messageId, top }: Place) {
+  const chat = activeChat();
+  const message = messageById(chat, messageId);
+  const row = chat && message && reveal(chat, message);
+  if (!row) return;
+  isAtEnd = false;
+  scrollTo(root().scrollTop + belowEdge(row) - top);
+}
+
 /** Scrolls to a loaded message and highlights it; answers whether it is there. */
 export function jumpToMsg(messageId: string): boolean {
   const chat = activeChat();
@@ -345,14 +386,8 @@ export function jumpToMsg(messageId: string): boolean {
   if (!chat || !message) return false;
   const distance = rowWith(message)?.getBoundingClientRect().top ?? Infinity;
   const isFar = Math.abs(distance) > DRAWN_AHEAD;
-  const index = chat.messages!.indexOf(message);
-  if (index < undrawn) addOlder(chat, index);
-  if (isFar) drawBlocksAround(chat, message);
-  const row = rowWith(message);
+  const row = reveal(chat, message);
   if (!row) return false;
-  // Drawing older messages on the way would stop a smooth scroll, so they come first.
-  const height = () => row.getBoundingClientRect().top - list().getBoundingClientRect().top;
-  while (undrawn && height() < DRAWN_AHEAD + root().clientHeight) addOlder(chat);
   isAtEnd = false;
   found = message;
   isOnTheWay = true;

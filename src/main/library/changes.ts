@@ -82,7 +82,7 @@ export async function applyChanges(
     if (isFar)
       steps.silent = question => {
         isWhole = false;
-        askLater(real, question);
+        if (question) askLater(real, question);
       };
     await walk(folder, stepsTo(real, folder).length, steps);
     if (isWhole) before.forEach(drop);

@@ -68,6 +68,9 @@ async function setTimeout<T>(ms: number, value: T, options: object) {
   return timers.setImmediate(value);
 }
 
+const wait = globalThis.setTimeout;
+mock.method(globalThis, 'setTimeout', (work: () => void, ms = 0) => wait(work, ms < 1000 ? ms : ms / 20));
+
 mock.module('node:timers/promises', { namedExports: { ...timers, setTimeout } });
 mock.module('node:fs/promises', {
   namedExports: { ...promises, link, rm, readdir, opendir, open, realpath, stat, statfs },

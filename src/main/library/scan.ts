@@ -79,7 +79,7 @@ export async function scanRoots(
     if (isFar)
       steps.silent = question => {
         isSilent = true;
-        askLater(path, question);
+        if (question) askLater(path, question);
       };
     await walk(real, 0, steps);
     listed.add(norm(real));

@@ -2,7 +2,8 @@ import { type Dirent, lstat } from 'node:fs';
 import { lstat as lookAt, readdir } from 'node:fs/promises';
 import { setImmediate as yieldLoop } from 'node:timers/promises';
 import { createTurns } from '../../shared/turns.ts';
-import { EXT_CAT, entryOf, extOf, inTime, isHiddenName, isSkippedFolder } from './paths.ts';
+import { askFar } from '../disk/far-folder.ts';
+import { EXT_CAT, entryOf, extOf, isHiddenName, isSkippedFolder } from './paths.ts';
 
 /** Folder levels below a root. */
 export const MAX_DEPTH = 8;
@@ -33,8 +34,8 @@ export interface WalkSteps {
   found: (path: string, stats: FileStats) => boolean;
   /** Called every 200 entries, after which the event loop has its turn. */
   progress?: () => void;
-  /** Given for a far disk. Called with what it doesn't answer in time; the walk ends there. */
-  silent?: (question: Promise<unknown>) => void;
+  /** Given for a far disk. Called with what it doesn't answer in time, if it was asked; the walk ends there. */
+  silent?: (question?: Promise<unknown>) => void;
 }
 
 /** Finds the documents in a folder and below. What can't be read, or vanishes meanwhile, is left out. */
@@ -69,23 +70,30 @@ export async function walk(folder: string, depth: number, steps: WalkSteps): Pro
     }
   }
 
-  const open = async (path: string) => (steps.enter(path) ? answerOf(list(path, pace)) : null);
+  const open = async (path: string) => (steps.enter(path) ? answerOf(() => list(path, pace)) : null);
 
-  async function answerOf<T>(question: Promise<T[]>): Promise<T[]> {
-    if (!silent) return question;
-    const answer = await inTime(question);
-    if (answer) return answer;
-    if (!isDone) silent(question);
-    isDone = true;
-    return [];
+  /** Chats have their files on a server, too, and share what may be asked of it. */
+  async function answerOf<T>(ask: () => Promise<T[]>): Promise<T[]> {
+    if (!silent) return ask();
+    let question: Promise<T[]> | undefined;
+    const asking = () => {
+      question = ask();
+      return question;
+    };
+    return askFar(folder, asking).catch(() => {
+      if (!isDone) silent(question);
+      isDone = true;
+      return [];
+    });
   }
 
   /** Looks at the earlier answers while the disk works on the later ones. */
   async function ask() {
     const before = asked;
-    asked = { paths: documents, answers: askAll(documents) };
+    const paths = documents;
+    asked = { paths, answers: answerOf(() => askAll(paths)) };
     documents = [];
-    for (const [at, stats] of (await answerOf(before.answers)).entries())
+    for (const [at, stats] of (await before.answers).entries())
       if (stats && !isDone) isDone = !steps.found(before.paths[at]!, stats);
   }
 

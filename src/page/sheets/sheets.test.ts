@@ -81,6 +81,7 @@ test('cells are edited by keyboard and input method, and only they are written',
   await page.keyboard.type('=SUM(1;2)');
   await press('Enter');
   await page.getByText('not a semicolon').waitFor();
+  assert.equal(await active(), 'C2: =SUM(1;2)');
   await press('ArrowLeft', 'ArrowLeft', 'Backspace');
   await page.keyboard.type(',');
   await press('Control+s');
@@ -494,7 +495,7 @@ test('totals, colours and charts follow what is typed', skip, async t => {
     `<${name}><numRef><f>Một!${ref}</f><numCache><ptCount val="${cached.length}"/>${cached.map((value, i) => `<pt idx="${i}"><v>${value}</v></pt>`).join('')}</numCache></numRef></${name}>`;
   const { page, press, cells } = await openSheet(t, {
     styles: '<dxfs><dxf><fill><patternFill><bgColor rgb="FFFFC7CE"/></patternFill></fill></dxf></dxfs>',
-    sheet: `<sheetData><row r="1"><c r="A1"><v>10</v></c></row><row r="2"><c r="A2"><v>20</v></c></row><row r="3"><c r="A3"><f>SUM(A1:A2)</f><v>30</v></c></row><row r="4"><c r="A4"><f>VLOOKUP(A1,A1:B2,1)</f><v>10</v></c></row></sheetData>
+    sheet: `<sheetData><row r="1"><c r="A1"><v>10</v></c></row><row r="2"><c r="A2"><v>20</v></c></row><row r="3"><c r="A3"><f>SUM(A1:A2)</f><v>30</v></c></row><row r="4"><c r="A4"><f>VLOOKUP(A1,A1:B2,1)</f><v>10</v></c></row><row r="5"><c r="A5"><f>A1*4</f></c></row></sheetData>
       <conditionalFormatting sqref="A3"><cfRule type="cellIs" operator="greaterThan" dxfId="0" priority="1"><formula>100</formula></cfRule></conditionalFormatting><drawing r:id="d1"/>`,
     rels: [['d1', 'drawing', '../drawings/d.xml']],
     parts: [
@@ -511,13 +512,14 @@ test('totals, colours and charts follow what is typed', skip, async t => {
   });
   const look = () => page.locator('.xr-c', { hasText: /^(30|920)$/ }).getAttribute('style');
   await page.locator('.xr-chart text', { hasText: /^20$/ }).waitFor();
+  await page.locator('.xr-c', { hasText: /^40$/ }).waitFor(); // its program has left it to others
   assert.doesNotMatch((await look())!, /background/);
   await page.locator('.xr-c', { hasText: /^10$/ }).first().click();
   await page.evaluate(() => handle.setEditing(true));
   await page.keyboard.type('900');
   await press('Enter');
   await page.locator('.xr-chart text', { hasText: /^1000$/ }).waitFor();
-  assert.deepEqual(await cells(), ['900', '20', '920', '…']);
+  assert.deepEqual(await cells(), ['900', '20', '920', '…', '3600']);
   assert.match((await look())!, /background/);
 });
 

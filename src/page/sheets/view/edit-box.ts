@@ -58,6 +58,10 @@ export class EditBox {
   get isOpen(): boolean {
     return !!this.edit;
   }
+  /** What is being typed; null between edits. */
+  get text(): string | null {
+    return this.edit ? this.field.value : null;
+  }
   /** Whether it holds something that the editor doesn't know yet. */
   isTyping(): boolean {
     return !!this.edit && this.field.value !== this.edit.known;

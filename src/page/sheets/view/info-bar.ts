@@ -30,14 +30,15 @@ export class InfoBar {
   ) {}
 
   /** While cells are being chosen, their number stands in place of a name. */
-  draw(shown: Shown, { active, range }: Selection, isDragging = false) {
+  draw(shown: Shown, { active, range }: Selection, isDragging: boolean, edit: string | null) {
     const { name, value, info, box } = this.frame;
     const cell = wholeCell(shown, active);
     const [rows, columns] = [range.r1 - range.r0 + 1, range.c1 - range.c0 + 1];
     const isLarger = rows > cell.r1 - cell.r0 + 1 || columns > cell.c1 - cell.c0 + 1;
     name.textContent =
       isDragging && isLarger ? t('fm.xr.cells', { r: rows, c: columns }) : colName(active.c) + (active.r + 1);
-    const text = shown.typed(active.r, active.c) ?? editText(shown.book, shown.sheet, active.r, active.c);
+    const text =
+      edit ?? shown.typed(active.r, active.c) ?? editText(shown.book, shown.sheet, active.r, active.c);
     this.showValue(text);
     box.ariaLabel = `${colName(active.c)}${active.r + 1} ${value.textContent.slice(0, 200)}`;
     const found = this.infoOf(shown, active.r, active.c);

@@ -327,7 +327,7 @@ export class SheetView {
 
   drawBar(isDragging = false) {
     if (!this.shown || this.isDestroyed) return;
-    this.info.draw(this.shown, this.selection, isDragging);
+    this.info.draw(this.shown, this.selection, isDragging, this.box.text);
     if (!isDragging) void this.drawFigures();
   }
   private async drawFigures() {

@@ -27,6 +27,12 @@ const link = async () => {
 const rm = async () => {
   throw failure('EBUSY');
 };
+/** It looks into the empty file that holds a name, and into nothing else for long. */
+let scans = 0;
+const rename = async (from: string, to: string) => {
+  if (basename(to) === 'scanned.txt' && scans++ < 2) throw failure('EPERM');
+  return promises.rename(from, to);
+};
 /** On Windows everything that a folder of OneDrive holds is listed as a link. */
 const readdir = async (folder: string, options?: { withFileTypes: true }) => {
   if (folder.endsWith('silent')) {
@@ -73,7 +79,7 @@ mock.method(globalThis, 'setTimeout', (work: () => void, ms = 0) => wait(work, m
 
 mock.module('node:timers/promises', { namedExports: { ...timers, setTimeout } });
 mock.module('node:fs/promises', {
-  namedExports: { ...promises, link, rm, readdir, opendir, open, realpath, stat, statfs },
+  namedExports: { ...promises, link, rm, rename, readdir, opendir, open, realpath, stat, statfs },
 });
 const { createFirstFree } = await import('./new-files.ts');
 const { countFiles } = await import('../shares/own/count-files.ts');
@@ -92,6 +98,12 @@ test('a new document takes no other’s place on a drive without links, and is t
   );
   assert.equal(readFileSync(paths[0]!, 'utf8'), 'old');
   for (const [at, path] of made.entries()) if (path) assert.equal(readFileSync(path, 'utf8'), `${at + 1}`);
+});
+
+test('a scanner that looks at the new name is waited for', async t => {
+  const { library, documents, path } = openLibrary(t, { 'a.txt': 'x' });
+  assert.equal((await library.rename(path('a.txt'), 'scanned.txt')).ok, true);
+  assert.deepEqual(readdirSync(documents), ['scanned.txt']);
 });
 
 test('documents that still lie in the cloud are listed, but not fetched to compare them', async t => {

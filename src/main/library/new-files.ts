@@ -155,23 +155,45 @@ export async function place(temporary: string, path: string): Promise<boolean> {
  * Renames a file, unless the new name is taken. An empty file holds the name until the content has moved in, and never
  * while the content is waited for: whoever takes the name then keeps it.
  */
-export const moveTo = (from: string, to: string): Promise<boolean> =>
-  retryHeld(async () => {
-    try {
-      await (await open(to, 'wx')).close();
-    } catch (error) {
-      if (codeOf(error) === 'EEXIST') return false;
-      throw error;
-    }
-    try {
-      await rename(from, to);
-      return true;
-    } catch (error) {
-      const isOurs = await stat(to).then(
-        ({ size }) => !size,
-        () => false,
-      );
-      if (isOurs) await rm(to, { force: true });
-      throw error;
-    }
-  });
+export async function moveTo(from: string, to: string): Promise<boolean> {
+  let isHeld = false;
+  const letGo = async () => {
+    if (isHeld && (await isEmpty(to))) await rm(to, { force: true });
+    isHeld = false;
+  };
+  try {
+    return await retryHeld(async () => {
+      // A scanner looks at the empty file, too, and may not have let it go.
+      isHeld &&= await isEmpty(to);
+      isHeld ||= await createEmpty(to);
+      if (!isHeld) return false;
+      try {
+        await rename(from, to);
+        isHeld = false;
+        return true;
+      } catch (error) {
+        await letGo().catch(() => {});
+        throw error;
+      }
+    });
+  } finally {
+    await retryHeld(letGo).catch(() => {});
+  }
+}
+
+const isEmpty = (path: string): Promise<boolean> =>
+  stat(path).then(
+    ({ size }) => !size,
+    () => false,
+  );
+
+/** False when something lies there. */
+async function createEmpty(path: string): Promise<boolean> {
+  try {
+    await (await open(path, 'wx')).close();
+    return true;
+  } catch (error) {
+    if (codeOf(error) === 'EEXIST') return false;
+    throw error;
+  }
+}

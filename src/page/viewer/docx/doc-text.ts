@@ -192,8 +192,23 @@ const SECTIONS = ['footers', 'footnotes', 'endnotes', 'comments', 'textboxes'] a
 function rowsOf(blocks: readonly DocBlock[], sections: DocSections | undefined): (() => Html)[] {
   const boxes = (names: readonly (keyof DocSections)[]) =>
     names.flatMap(name => (sections?.[name]?.length ? [() => sectionBox(name, sections[name])] : []));
-  return [...boxes(['headers']), ...blocks.map(block => () => blockOf(block)), ...boxes(SECTIONS)];
+  return [...boxes(['headers']), ...blocks.flatMap(drawsOf), ...boxes(SECTIONS)];
 }
+
+/** The browser takes seconds for a table of many thousand cells; such a one comes in parts with equal columns. */
+const MOST_CELLS = 3000;
+const CELLS_IN_PART = 100;
+function drawsOf(block: DocBlock): (() => Html)[] {
+  const columns = block.t === 'table' ? block.rows.reduce((most, row) => Math.max(most, row.length), 1) : 0;
+  if (block.t !== 'table' || block.rows.length * columns <= MOST_CELLS) return [() => blockOf(block)];
+  const most = Math.ceil(CELLS_IN_PART / columns);
+  return Array.from({ length: Math.ceil(block.rows.length / most) }, (_, part) => () => {
+    const rows = block.rows.slice(part * most, (part + 1) * most);
+    return html`<table class="fv-doc-part">${rowsHtml(rows)}</table>`;
+  });
+}
+const rowsHtml = (rows: readonly string[][]) =>
+  rows.map(cells => html`<tr>${cells.map(cell => html`<td dir="auto">${cell}</td>`)}</tr>`);
 
 const sectionBox = (name: keyof DocSections, lines: readonly string[]): Html => html`
   <section class="fv-doc-section">
@@ -202,8 +217,7 @@ const sectionBox = (name: keyof DocSections, lines: readonly string[]): Html => 
   </section>`;
 
 function blockOf(block: DocBlock): Html {
-  if (block.t === 'table')
-    return html`<table>${block.rows.map(cells => html`<tr>${cells.map(cell => html`<td dir="auto">${cell}</td>`)}</tr>`)}</table>`;
+  if (block.t === 'table') return html`<table>${rowsHtml(block.rows)}</table>`;
   if (!block.h) return html`<p dir="auto">${block.text}</p>`;
   return block.h === 1
     ? html`<h2>${block.text}</h2>`

@@ -6,7 +6,7 @@ import { dateSerial, typedText } from '../reader/typed-numbers.ts';
 import type { CellSource, Range } from '../types.ts';
 import { CellEdits } from './cell-edits.ts';
 import { formulaFault } from './formula-fault.ts';
-import { type CellEdit, parseInput } from './typed.ts';
+import { type CellEdit, parseInput, pasted } from './typed.ts';
 
 const env = { date1904: false, locale: 'vi' };
 
@@ -91,6 +91,28 @@ test('a formula is stored with the names that other programs know', () => {
   const stored = 'SUM(A1:$B$2)+_xlfn.STDEV.S(B:B)+_xlfn._xlws.SORT(Tổng)+"sum(a1)"+\'a1 b\'!C1';
   assert.equal(asStored(typed), stored);
   assert.equal(asWritten(stored), 'SUM(A1:$B$2)+STDEV.S(B:B)+SORT(Tổng)+"sum(a1)"+\'a1 b\'!C1');
+});
+
+test('a copied cell means the same in another one', () => {
+  for (const [copied, format, expected] of [
+    [{ text: '8,000', number: 8000 }, 'General', 8000],
+    [{ text: '1.234', number: 1.234 }, '#,##0', 1.234],
+    [{ text: '150%', number: 1.5 }, '0%', 1.5],
+    [{ text: '8.000.000 ₫', isNumber: true }, 'General', 8_000_000],
+    [{ text: '(1,234)', isNumber: true }, 'General', -1234],
+    [{ text: '12,5', isNumber: true }, 'General', 12.5],
+    [{ text: '8,000' }, 'General', '8,000'],
+    [{ text: '8000' }, 'General', 8000],
+    [{ text: '007', format: '@' }, '0', '007'],
+    [{ text: '8,000', number: 8000 }, '@', '8,000'],
+    // A day keeps its number only where it looks like one.
+    [{ text: '05/01/2024', number: 45_296, format: 'dd/mm/yyyy' }, 'General', '05/01/2024'],
+    [{ text: '05/01/2024', number: 45_296 }, 'm/d/yyyy', 45_296],
+    [{ text: '=A1' }, 'General', '=A1'],
+  ] as const) {
+    const { edit } = pasted(copied, format, env);
+    assert.equal('v' in edit && edit.v, expected, `${copied.text} in ${format}`);
+  }
 });
 
 test('an edit begins with a text that means the same again', () => {

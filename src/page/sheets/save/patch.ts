@@ -79,7 +79,13 @@ async function patch(
   checkPackageMatches(found, names);
   const edits = changesOf(typed, results ?? (await noResults(zip, found)));
   const changes = new Map<string, Change>();
-  for (const index of edits.keys()) await patchOne(zip, found, index, edits, changes, tick);
+  for (const index of edits.keys()) {
+    const patching = patchOne(zip, found, index, edits, changes, tick);
+    // Where nothing was typed, old results are no reason to lose what was typed elsewhere.
+    await (typed.has(index)
+      ? patching
+      : patching.catch(error => console.warn('[XlsxRender] results', (error as Error).message)));
+  }
   const workbook = zip.entry(found.workbook)!;
   changes.set(workbook.name, setFullCalcOnLoad(await zip.text(workbook)));
   await dropCalcChains(zip, found, changes);

@@ -141,6 +141,27 @@ test('of a formula whose result has changed, only the result is written anew', a
   }
 });
 
+test('a sheet that takes no results is no reason to lose what was typed into another one', async () => {
+  const bytes = await workbook({
+    sheet: data('<row r="1"><c r="A1"><v>1</v></c></row>'),
+    parts: [
+      [
+        'xl/workbook.xml',
+        '<workbook xmlns:r="r"><sheets><sheet name="Một" r:id="r1"/><sheet name="Hai" r:id="r4"/></sheets></workbook>',
+      ],
+      relationships('xl/_rels/workbook.xml.rels', [
+        ['r1', 'worksheet', 'worksheets/sheet1.xml'],
+        ['r4', 'worksheet', 'worksheets/sheet2.xml'],
+      ]),
+      ['xl/worksheets/sheet2.xml', '<worksheet><cols/></worksheet>'],
+    ],
+  });
+  const edits: EditsBySheet = new Map([[0, new Map([[0, { t: 'n', v: 2, raw: '2' }]])]]);
+  const results = new Map([[1, new Map([[0, 5]])]]);
+  const saved = await patchXlsx(bytes, edits, ['Một', 'Hai'], results);
+  assert.match((await partOf(saved))!, /<c r="A1"><v>2</);
+});
+
 test('without results, no formula keeps an old one', async () => {
   const before = data('<row r="1"><c r="A1"><v>1</v></c><c r="B1"><f>A1</f><v>1</v></c></row>');
   const edits: EditsBySheet = new Map([[0, new Map([[0, { t: 'n', v: 2, raw: '2' }]])]]);

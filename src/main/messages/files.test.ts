@@ -138,6 +138,9 @@ test('a voice clip travels with its length', async t => {
     path: held(binh, clip).path,
     type: 'audio/webm',
   });
+  rmSync(held(binh, clip).path!);
+  assert.equal(await binh.files.media(clip.id, 'file'), null);
+  assert.equal(held(binh, clip).fstate, 'offered');
 });
 
 test('pictures of one name that arrive together keep their own files', async t => {

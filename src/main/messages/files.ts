@@ -52,25 +52,26 @@ export function createFiles(deps: FilesDeps) {
     return dirname(path) === store.thumbsDir ? { path, type: 'image/jpeg' } : null;
   }
 
+  /** The path of a message's file, when one still lies there. Else a received one can be fetched again. */
+  async function pathOf(messageId: string): Promise<string | null> {
+    const message = store.getById(messageId);
+    const path = fileOf(message)?.path;
+    if (!message || !path) return null;
+    // Whoever opens a file of a server that doesn't answer is told so by the system.
+    if (await isThere(path).catch(() => true)) return path;
+    if (message.out || fileOf(message)?.fstate !== 'done') return null;
+    // The whole folder may be gone with its drive, and come back.
+    if (!(await isThere(dirname(dirname(path))).catch(() => false))) return null;
+    const file = fileOf(store.updateFile(messageId, { fstate: 'offered', received: 0, path: undefined }));
+    if (file) deps.toPage.onFileUpdate({ id: messageId, peerId: message.peerId, file });
+    return null;
+  }
+
   return {
     ...createFileSender({ ...deps, offers }, folders),
     acceptFile: createDownloads(deps, folders),
     offers,
-
-    /** The path of a message's file, when one still lies there. Else a received one can be fetched again. */
-    async pathOf(messageId: string): Promise<string | null> {
-      const message = store.getById(messageId);
-      const path = fileOf(message)?.path;
-      if (!message || !path) return null;
-      // Whoever opens a file of a server that doesn't answer is told so by the system.
-      if (await isThere(path).catch(() => true)) return path;
-      if (message.out || fileOf(message)?.fstate !== 'done') return null;
-      // The whole folder may be gone with its drive, and come back.
-      if (!(await isThere(dirname(dirname(path))).catch(() => false))) return null;
-      const file = fileOf(store.updateFile(messageId, { fstate: 'offered', received: 0, path: undefined }));
-      if (file) deps.toPage.onFileUpdate({ id: messageId, peerId: message.peerId, file });
-      return null;
-    },
+    pathOf,
 
     /** The user has renamed a document in the library, and its messages find it there. */
     renamed(from: string, to: string): void {
@@ -89,7 +90,10 @@ export function createFiles(deps: FilesDeps) {
       if (part === 'thumb') return thumbnail(file);
       if (!file.path || file.fstate !== 'done') return null;
       // The user has tidied up, or the file server is down.
-      if (!(await isThere(file.path).catch(() => false))) return thumbnail(file);
+      if (!(await isThere(file.path).catch(() => false))) {
+        if (part === 'file') await pathOf(messageId); // whoever looks closely may want to have it again
+        return thumbnail(file);
+      }
       if (message.kind === 'voice') return { path: file.path, type: 'audio/webm' };
       if (!isPicture(file.path)) return null;
       const picture = part === 'preview' ? await previews.of(file.path) : await drawable(file.path);

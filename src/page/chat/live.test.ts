@@ -85,6 +85,19 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await page.mouse.up();
     await row(aimed).and(page.locator('[aria-current="true"]')).waitFor();
     await eventually(async () => assert.ok((await order()).indexOf(last) < (await order()).indexOf(aimed)));
+
+    // So does what waits on the page of the day.
+    for (const id of ['6', '7']) await tell('onUnread', { peerId: id, unread: 1 });
+    await page.click('#railToday');
+    const waiting = page.locator('#todayView [data-chat]:not([data-message])');
+    await waiting.nth(1).hover();
+    await page.mouse.down();
+    const [first, second] = await waiting.evaluateAll(all => all.map(one => (one as any).dataset.chat));
+    await tell('onMessageNew', message(second, 'later'));
+    await row(second).getByText('later').waitFor();
+    await page.mouse.up();
+    assert.notEqual(first, second);
+    await row(second).and(page.locator('[aria-current="true"]')).waitFor();
     await row('4').click();
     await calls();
   });

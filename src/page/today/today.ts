@@ -13,6 +13,7 @@ import { openOwnTasks } from '../tasks/visit.ts';
 import { html } from '../ui/html.ts';
 import { everyFrame, on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
+import { watchAim } from '../ui/rows.ts';
 import { cardsHtml } from './cards.ts';
 import { headHtml } from './head.ts';
 import { type Counted, overviewAt } from './overview.ts';
@@ -29,22 +30,22 @@ const SHOWS: Record<Counted, () => unknown> = {
 let isRead = false;
 
 export function setUpToday() {
-  on(document.getElementById('todayView')!, 'click', {
+  const view = document.getElementById('todayView')!;
+  on(view, 'click', {
     '[data-shows]': ({ dataset }) => SHOWS[dataset.shows as Counted](),
     '[data-message]': ({ dataset }) => openChatAtMessage(dataset.chat!, dataset.message!),
     '[data-chat]': ({ dataset }) => openChat(dataset.chat!),
     '.invite': invite,
   });
   addScreen('today', { show: renderToday, hide: () => clearTimeout(midnight) });
-  stateChanged.on(scheduleToday);
+  const isAimedAt = watchAim(view, renderToday);
+  stateChanged.on(everyFrame(() => isAimedAt() || renderToday()));
   // Both lists are being asked for already, and this waits for the same answers.
   void Promise.all([refreshTasks(), refreshEvents()]).then(() => {
     isRead = true;
     renderToday();
   });
 }
-
-const scheduleToday = everyFrame(renderToday);
 
 function renderToday() {
   if (state.railMode !== 'today' || !state.isListed || !isRead) return;

@@ -241,7 +241,7 @@ test(
 );
 
 test('a text box has nothing of the letters around it', options, async t => {
-  const box = `<v:shape xmlns:v="urn:v" style="width:90pt;height:30pt"><v:textbox><w:txbxContent>${p('Lưu ý')}</w:txbxContent></v:textbox></v:shape>`;
+  const box = `<v:shape xmlns:v="urn:v" style="width:90pt;height:30pt"><v:textbox><w:txbxContent>${p('Lưu ý')}${p('dòng '.repeat(20))}${p('b')}</w:txbxContent></v:textbox></v:shape>`;
   const look = '<w:rPr><w:b/><w:i/><w:caps/><w:color w:val="FF0000"/></w:rPr>';
   const page = await openFile(t, await docx(`<w:p><w:r>${look}<w:pict>${box}</w:pict></w:r></w:p>`));
   const text = page.frameLocator('.dxr-sheets iframe').getByText('Lưu ý');
@@ -250,6 +250,12 @@ test('a text box has nothing of the letters around it', options, async t => {
     return [fontWeight, fontStyle, textTransform, color];
   });
   assert.deepEqual(found, ['400', 'normal', 'none', 'rgb(0, 0, 0)']);
+  // What finds no room goes on below the box, and not over its own lines.
+  const hidden = await page
+    .frameLocator('.dxr-sheets iframe')
+    .locator('div > p')
+    .evaluateAll(all => all.map(paragraph => paragraph.scrollHeight - paragraph.clientHeight));
+  assert.deepEqual(hidden, [0, 0, 0]);
 });
 
 test('a title page has its border, lines need no colour, and a watermark is faint', options, async t => {

@@ -89,7 +89,7 @@ function outline(page: Document, { width, height, path, fill, line }: Shape): El
   return svg;
 }
 
-const ALIGN = { top: 'flex-start', middle: 'center', bottom: 'flex-end' };
+const ALIGN = { top: 'start', middle: 'center', bottom: 'end' };
 /** A text box has nothing of the letters around it, though it stands among them. */
 const PLAIN =
   'font-style:normal;font-weight:normal;font-variant:normal;letter-spacing:normal;text-transform:none';
@@ -98,7 +98,7 @@ function textFrame(frame: HTMLElement, { insets, align, color }: TextBox): HTMLE
   const element = frame.ownerDocument.createElement('div');
   element.setAttribute(
     'style',
-    `position:absolute;inset:0;box-sizing:border-box;display:flex;flex-direction:column;justify-content:${ALIGN[align]};padding:${[1, 2, 3, 0].map(side => px(insets[side]!)).join(' ')};color:${color ?? 'black'};${PLAIN}`,
+    `position:absolute;inset:0;box-sizing:border-box;display:flow-root;align-content:${ALIGN[align]};padding:${[1, 2, 3, 0].map(side => px(insets[side]!)).join(' ')};color:${color ?? 'black'};${PLAIN}`,
   );
   frame.append(element);
   return element;

@@ -137,7 +137,7 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
   });
 
   await t.test('an old format is edited as a converted copy', { skip: NO_LIBRE_OFFICE }, async () => {
-    copyFileSync('test/files/every-kind-of-text.doc', path('Cũ.doc'));
+    copyFileSync('test/files/numbered.doc', path('Cũ.doc')); // one with tracked changes could only be read
     await row('Cũ.doc').click();
     await page.click('#filesMore');
     await page.click('.menu >> text=Bộ chuyển đổi');

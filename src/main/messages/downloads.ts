@@ -38,7 +38,7 @@ function refusalOf(error: unknown): Refusal<FileRefusal> {
  */
 export function createDownloads(
   deps: Pick<FilesDeps, 'store' | 'chat' | 'transfer' | 'getPeer' | 'toPage' | 'onOrigins'>,
-  folders: Pick<ChatFolders, 'hold' | 'use'>,
+  folders: Pick<ChatFolders, 'followMove' | 'hold' | 'use'>,
 ) {
   const { store, chat } = deps;
   const running = new Map<string, Promise<void>>();
@@ -156,5 +156,16 @@ export function createDownloads(
     }
   }
 
-  return acceptFile;
+  return {
+    acceptFile,
+    /** To be called at the start. Who had gone back to a version before has whole files that are called like parts. */
+    async nameFinished(): Promise<void> {
+      for (const { out, file } of store.getFileMessages()) {
+        const { fstate, path, name } = file;
+        if (out || fstate !== 'done' || !path?.endsWith(PART) || name.endsWith(PART)) continue;
+        const named = await finish(path, name).catch(() => null); // the next start tries again
+        if (named) folders.followMove(path, named);
+      }
+    },
+  };
 }

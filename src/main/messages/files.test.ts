@@ -352,6 +352,18 @@ test('a folder follows the name of its chat, with every file in it', async t => 
   assert.equal(basename(dirname(held(an, kept).path!)), 'Bình _ Kế toán');
 });
 
+test('a file that a version before has fetched to its end gets its name', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  await an.files.sendFile(binh.id, an.file('a.txt', 'text'));
+  const offer = await binh.nextMessage();
+  await binh.files.acceptFile(offer.id);
+  const path = held(binh, offer).path!;
+  renameSync(path, `${path}.part`);
+  binh.store.updateFile(offer.id, { path: `${path}.part` });
+  await binh.files.nameFinished();
+  assert.deepEqual([held(binh, offer).path, filesIn(dirname(path))], [path, ['a.txt']]);
+});
+
 test('a folder that two chats share stays with the one that keeps its name', async t => {
   const { an, binh, chi } = await openChatDesks(t, 'an', 'binh', 'chi');
   const rename = ({ id }: ChatDesk, name: string) => an.store.upsertPeer({ ...an.store.getPeer(id)!, name });

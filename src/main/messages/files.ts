@@ -69,7 +69,7 @@ export function createFiles(deps: FilesDeps) {
 
   return {
     ...createFileSender({ ...deps, offers }, folders),
-    acceptFile: createDownloads(deps, folders),
+    ...createDownloads(deps, folders),
     offers,
     pathOf,
 

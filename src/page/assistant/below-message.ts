@@ -1,4 +1,4 @@
-import { rowOf } from '../chat/timeline.ts';
+import { rowOf } from '../chat/blocks.ts';
 import { type Html, html } from '../ui/html.ts';
 import { type IconName, icon } from '../ui/icons.ts';
 import './below-message.css';

@@ -21,6 +21,13 @@ export const list = () => document.getElementById('messageList')!;
 export const messagesOf = (block: Element | null | undefined): StoredMessage[] =>
   (block && contents.get(block)) ?? [];
 
+export const drawnRows = () => [...list().querySelectorAll<HTMLElement>('.msg-row')];
+/** The drawn row of a message, or the tile of a picture in an album. */
+export const rowOf = (messageId: string): HTMLElement | null => document.getElementById(`m:${messageId}`);
+/** The same, or the album that has no tile for the picture. */
+export const rowWith = ({ id, albumId }: StoredMessage): HTMLElement | null =>
+  rowOf(id) ?? (albumId ? document.getElementById(`album:${albumId}`) : null);
+
 export function watchBlocks(timeline: Element) {
   nearView = new IntersectionObserver(
     entries => {

@@ -8,8 +8,9 @@ import { foldTexts } from './format.ts';
 import { refreshNotes } from './own-chats.ts';
 import { updatePinBar } from './pins.ts';
 import { markSeen } from './reading.ts';
+import { type Place, placeNow } from './scroll.ts';
 import { closeMsgSearch } from './search-in-chat.ts';
-import { fillTimeline, goBackTo, type Place, placeNow, renderMessages } from './timeline.ts';
+import { fillTimeline, goBackTo, renderMessages } from './timeline.ts';
 import { stopVoicePlayback } from './voice-player.ts';
 import { focusComposer } from './writing.ts';
 

@@ -16,11 +16,14 @@ import {
   DRAWN_AHEAD,
   drawBlock,
   drawBlocksAround,
+  drawnRows,
   list,
   messagesOf,
   openBlock,
   redrawAround,
   redrawBlocks,
+  rowOf,
+  rowWith,
   watchBlocks,
 } from './blocks.ts';
 import { keepRoom, previewUrl } from './cards/file.ts';
@@ -28,6 +31,17 @@ import { metaHtml } from './cards/parts.ts';
 import { unfoldText } from './format.ts';
 import { keysChanged } from './issue-keys.ts';
 import { albumPhotos, messageById, messagesAbout, refOf, subjectMessage } from './log.ts';
+import {
+  bringToMiddle,
+  keepInPlace,
+  type Place,
+  putBack,
+  root,
+  scrollTo,
+  scrollToEnd,
+  stayHere,
+  watchScrolling,
+} from './scroll.ts';
 import { albumOf, isShown, unitHtml } from './units.ts';
 import { focusComposer } from './writing.ts';
 import './timeline.css';
@@ -41,75 +55,23 @@ const NEAR_TOP = 60;
 
 /** Loaded messages of the open chat that have no block yet; they stand above the others. */
 let undrawn = 0;
-/** While the end is in sight, it stays so: when a picture arrives, a card grows or the composer needs room. */
-let isAtEnd = true;
-let lastTop = 0;
-/** The message that was searched for. It stays in the middle while things change around it, until the user goes on. */
-let found: StoredMessage | null = null;
-let isOnTheWay = false;
-
-/** What is read: the uppermost message in the view, and how far below the edge it begins. */
-export interface Place {
-  messageId: string;
-  top: number;
-}
-/** Null while the end is in sight. */
-let place: Place | null = null;
-export const placeNow = (): Place | null => place;
-
-const root = () => document.getElementById('messages')!;
 
 export function setUpTimeline() {
   const timeline = root();
   // At the end is drawn what isn't a message yet, such as an answer being written.
   render(timeline, html`<div id="messageList"></div><div id="timelineEnd"></div>`);
   watchBlocks(timeline);
-  timeline.addEventListener('scroll', scrolled, { passive: true });
+  watchScrolling(timeline, top => {
+    const chat = activeChat();
+    if (chat && top <= (undrawn ? DRAWN_AHEAD : NEAR_TOP)) void loadOlderMessages(chat);
+  });
   timeline.addEventListener('error', showPreview, true);
   timeline.addEventListener('load', pictureLoaded, true);
-  const sizes = new ResizeObserver(() => {
-    // Even a scroll to where it is already would stop a smooth one that has just begun.
-    if (isAtEnd && distanceToEnd() > 1) scrollToEnd();
-    else if (found) scrollToFound(found);
-  });
-  timeline.addEventListener('scrollend', () => {
-    isOnTheWay = false;
-    if (timeline.clientHeight) place = isAtEnd ? null : lookUpPlace();
-  });
-  const goOn = () => {
-    found = null;
-  };
-  // Before the handlers of the press or key, which may search for the next one.
-  for (const type of ['wheel', 'pointerdown', 'keydown'])
-    addEventListener(type, goOn, { capture: true, passive: true });
-  for (const part of [timeline, ...timeline.children]) sizes.observe(part);
   on(timeline, 'keydown', { '#messages': (_, event) => moveFocus(event) });
   keysChanged.on(() => {
     const chat = activeChat();
     if (chat) redrawBlocks(chat);
   });
-}
-
-const distanceToEnd = () => root().scrollHeight - root().scrollTop - root().clientHeight;
-
-function scrollTo(top: number) {
-  root().scrollTop = top;
-  lastTop = root().scrollTop;
-}
-
-function scrollToEnd() {
-  found = null;
-  isAtEnd = true;
-  scrollTo(root().scrollHeight);
-}
-
-function scrolled() {
-  const { scrollTop } = root();
-  // Only who scrolls up leaves the end; it also moves away while the timeline changes its size.
-  if (scrollTop !== lastTop) isAtEnd = distanceToEnd() < 4 || (isAtEnd && scrollTop > lastTop);
-  lastTop = scrollTop;
-  const chat = activeChat();
-  if (chat && scrollTop <= (undrawn ? DRAWN_AHEAD : NEAR_TOP)) void loadOlderMessages(chat);
 }
 
 /** The file of a picture may have gone from the disk; its small preview is still there. */
@@ -124,8 +86,6 @@ function pictureLoaded({ target: picture }: Event) {
   const id = (picture as Element).closest<HTMLElement>('.photo-open')?.dataset.msg;
   if (id && picture instanceof HTMLImageElement) keepRoom(picture, id);
 }
-
-const drawnRows = () => [...list().querySelectorAll<HTMLElement>('.msg-row')];
 
 /** The arrow keys go from message to message, where the menu key opens what can be done with it. */
 function moveFocus(event: KeyboardEvent) {
@@ -146,7 +106,6 @@ export function renderMessages(chat: ChatRecord) {
   if (chat !== activeChat()) return;
   const messages = chat.messages ?? [];
   undrawn = blockStart(chat, messages.length);
-  place = null;
   clearBlocks();
   drawBlock(chat, openBlock(messages.slice(undrawn), 'end'));
   scrollToEnd();
@@ -195,14 +154,13 @@ export function insertMessage(chat: ChatRecord, message: StoredMessage) {
   const next = isShown(message) && chat.messages!.slice(place + 1).find(isShown);
   const block = next && [...list().children].find(one => messagesOf(one).includes(next));
   if (!block) return appendMessage(chat, message);
-  const topOf = () => rowOf(next.id)?.getBoundingClientRect().top;
-  const before = topOf();
-  messagesOf(block).splice(messagesOf(block).indexOf(next), 0, message);
-  redrawAround(chat, message);
-  const after = topOf();
-  if (isAtEnd) scrollToEnd();
-  else if (before !== undefined && after !== undefined && before < root().getBoundingClientRect().bottom)
-    scrollTo(root().scrollTop + after - before);
+  keepInPlace(
+    () => rowOf(next.id)?.getBoundingClientRect().top,
+    () => {
+      messagesOf(block).splice(messagesOf(block).indexOf(next), 0, message);
+      redrawAround(chat, message);
+    },
+  );
 }
 
 function appendRow(chat: ChatRecord, message: StoredMessage) {
@@ -218,12 +176,6 @@ function appendRow(chat: ChatRecord, message: StoredMessage) {
     last.classList.remove('tail');
   append(block, unitHtml(message, true));
 }
-
-/** The drawn row of a message, or the tile of a picture in an album. */
-export const rowOf = (messageId: string): HTMLElement | null => document.getElementById(`m:${messageId}`);
-/** The same, or the album that has no tile for the picture. */
-const rowWith = ({ id, albumId }: StoredMessage): HTMLElement | null =>
-  rowOf(id) ?? (albumId ? document.getElementById(`album:${albumId}`) : null);
 
 /** Redraws one message of the open chat in place; its row goes when the message is no longer loaded. */
 export function refreshBubble(chatId: string, messageId: string) {
@@ -243,7 +195,7 @@ export function refreshBubble(chatId: string, messageId: string) {
 
 /** Whoever asks for the rest of a long text reads on where they are, also in the last message. */
 export function showWhole(chatId: string, messageId: string) {
-  isAtEnd = false;
+  stayHere();
   unfoldText(messageId);
   refreshBubble(chatId, messageId);
 }
@@ -344,11 +296,6 @@ export async function findMessage(chat: ChatRecord, messageId: string) {
   if (chat === activeChat() && !jumpToMsg(messageId)) appToast(t('chat.messageGone'));
 }
 
-function scrollToFound(message: StoredMessage) {
-  const isCalm = !isOnTheWay || matchMedia('(prefers-reduced-motion: reduce)').matches;
-  rowWith(message)?.scrollIntoView({ block: 'center', behavior: isCalm ? 'instant' : 'smooth' });
-}
-
 /** Draws a loaded message and what will be near it in the view. */
 function reveal(chat: ChatRecord, message: StoredMessage): HTMLElement | null {
   const index = chat.messages!.indexOf(message);
@@ -362,21 +309,12 @@ function reveal(chat: ChatRecord, message: StoredMessage): HTMLElement | null {
   return row;
 }
 
-const belowEdge = (row: HTMLElement) => row.getBoundingClientRect().top - root().getBoundingClientRect().top;
-
-function lookUpPlace(): Place | null {
-  const row = drawnRows().find(one => one.dataset.id && belowEdge(one) + one.clientHeight > 0);
-  return row ? { messageId: row.dataset.id!, top: belowEdge(row) } : null;
-}
-
 /** Shows what was read in the open chat before another one took its place. */
 export function goBackTo({ messageId, top }: Place) {
   const chat = activeChat();
   const message = messageById(chat, messageId);
   const row = chat && message && reveal(chat, message);
-  if (!row) return;
-  isAtEnd = false;
-  scrollTo(root().scrollTop + belowEdge(row) - top);
+  if (row) putBack(row, top);
 }
 
 /** Scrolls to a loaded message and highlights it; answers whether it is there. */
@@ -388,16 +326,7 @@ export function jumpToMsg(messageId: string): boolean {
   const isFar = Math.abs(distance) > DRAWN_AHEAD;
   const row = reveal(chat, message);
   if (!row) return false;
-  isAtEnd = false;
-  found = message;
-  isOnTheWay = true;
-  if (isFar) {
-    // Only the last screen of a long way is seen.
-    const isAbove = row.getBoundingClientRect().top < 0;
-    row.scrollIntoView({ block: 'center', behavior: 'instant' });
-    root().scrollTop += isAbove ? root().clientHeight : -root().clientHeight;
-  }
-  scrollToFound(message);
+  bringToMiddle(message, row, isFar);
   const ring = (color: string) => ({ boxShadow: `0 0 0 2px ${color}` });
   const surface = row.querySelector('.bubble, .service-line') ?? row;
   surface.animate([ring('var(--accent)'), ring('transparent')], { duration: 1600, easing: 'ease-in' });

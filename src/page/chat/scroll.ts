@@ -1,0 +1,115 @@
+/**
+ * Where the timeline stands: at its end, at a message that was searched for, or where the user has scrolled to. There it
+ * stays while pictures arrive, cards grow and rows are drawn.
+ */
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { drawnRows, rowWith } from './blocks.ts';
+
+/** While the end is in sight, it stays so: when a picture arrives, a card grows or the composer needs room. */
+let isAtEnd = true;
+let lastTop = 0;
+/** The message that was searched for. It stays in the middle until the user goes on. */
+let found: StoredMessage | null = null;
+let isOnTheWay = false;
+
+/** What is read: the uppermost message in the view, and how far below the edge it begins. */
+export interface Place {
+  messageId: string;
+  top: number;
+}
+/** Null while the end is in sight. */
+let place: Place | null = null;
+export const placeNow = (): Place | null => place;
+
+export const root = () => document.getElementById('messages')!;
+
+/** `scrolled` hears how far the timeline is from its top. */
+export function watchScrolling(timeline: HTMLElement, scrolled: (top: number) => unknown) {
+  timeline.addEventListener(
+    'scroll',
+    () => {
+      const { scrollTop } = timeline;
+      // Only who scrolls up leaves the end; it also moves away while the timeline changes its size.
+      if (scrollTop !== lastTop) isAtEnd = distanceToEnd() < 4 || (isAtEnd && scrollTop > lastTop);
+      lastTop = scrollTop;
+      scrolled(scrollTop);
+    },
+    { passive: true },
+  );
+  timeline.addEventListener('scrollend', () => {
+    isOnTheWay = false;
+    if (timeline.clientHeight) place = isAtEnd ? null : lookUpPlace();
+  });
+  const sizes = new ResizeObserver(() => {
+    // Even a scroll to where it is already would stop a smooth one that has just begun.
+    if (isAtEnd && distanceToEnd() > 1) scrollToEnd();
+    else if (found) scrollToFound(found);
+  });
+  for (const part of [timeline, ...timeline.children]) sizes.observe(part);
+  const goOn = () => {
+    found = null;
+  };
+  // Before the handlers of the press or key, which may search for the next one.
+  for (const type of ['wheel', 'pointerdown', 'keydown'])
+    addEventListener(type, goOn, { capture: true, passive: true });
+}
+
+const distanceToEnd = () => root().scrollHeight - root().scrollTop - root().clientHeight;
+const belowEdge = (row: HTMLElement) => row.getBoundingClientRect().top - root().getBoundingClientRect().top;
+
+function lookUpPlace(): Place | null {
+  const row = drawnRows().find(one => one.dataset.id && belowEdge(one) + one.clientHeight > 0);
+  return row ? { messageId: row.dataset.id!, top: belowEdge(row) } : null;
+}
+
+export function scrollTo(top: number) {
+  root().scrollTop = top;
+  lastTop = root().scrollTop;
+}
+
+export function scrollToEnd() {
+  found = null;
+  place = null;
+  isAtEnd = true;
+  scrollTo(root().scrollHeight);
+}
+
+/** Something has grown or come above a row, which may stand elsewhere then. What is seen stays where it was. */
+export function keepInPlace(topOf: () => number | undefined, change: () => void) {
+  const before = topOf();
+  change();
+  const after = topOf();
+  if (isAtEnd) scrollToEnd();
+  else if (before !== undefined && after !== undefined && before < root().getBoundingClientRect().bottom)
+    scrollTo(root().scrollTop + after - before);
+}
+
+/** What grows at the end doesn't take the view along. */
+export function stayHere() {
+  isAtEnd = false;
+}
+
+/** Puts a row as far below the edge of the view as it once was. */
+export function putBack(row: HTMLElement, top: number) {
+  isAtEnd = false;
+  scrollTo(root().scrollTop + belowEdge(row) - top);
+}
+
+/** Brings a message that is drawn into the middle, and keeps it there. */
+export function bringToMiddle(message: StoredMessage, row: HTMLElement, isFar: boolean) {
+  isAtEnd = false;
+  found = message;
+  isOnTheWay = true;
+  if (isFar) {
+    // Only the last screen of a long way is seen.
+    const isAbove = row.getBoundingClientRect().top < 0;
+    row.scrollIntoView({ block: 'center', behavior: 'instant' });
+    root().scrollTop += isAbove ? root().clientHeight : -root().clientHeight;
+  }
+  scrollToFound(message);
+}
+
+function scrollToFound(message: StoredMessage) {
+  const isCalm = !isOnTheWay || matchMedia('(prefers-reduced-motion: reduce)').matches;
+  rowWith(message)?.scrollIntoView({ block: 'center', behavior: isCalm ? 'instant' : 'smooth' });
+}

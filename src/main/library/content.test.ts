@@ -132,6 +132,17 @@ test('every content that was written over is among the versions', async t => {
   }
 });
 
+test('versions go with a document that gets another name, and not to the next one of the old name', async t => {
+  const { library, path, put } = openLibrary(t, { 'a.txt': '0', 'other/b.txt': 'x' });
+  for (const text of ['1', '2']) await save(library, path('a.txt'), text);
+  await save(library, path('other/b.txt'), 'y'); // in the same second
+  assert.ok((await library.rename(path('a.txt'), 'b.txt')).ok);
+  put('a.txt', 'new');
+  assert.deepEqual(await versionsOf(library, path('b.txt')), ['1', '0']);
+  assert.deepEqual(await versionsOf(library, path('other/b.txt')), ['x']);
+  assert.deepEqual(await versionsOf(library, path('a.txt')), []);
+});
+
 test('a long name that is cut within an emoji has its versions, too', async t => {
   const name = `x${'😀'.repeat(60)}.txt`;
   const { library, path } = openLibrary(t, { [name]: '0' });

@@ -3,7 +3,7 @@ import { basename, dirname, join, resolve } from 'node:path';
 import type { FmFile, FmResult, FmRoot } from '../../shared/bridge/library.ts';
 import { BAD_NAME, splitExtension, WIN_RESERVED } from '../../shared/file-name.ts';
 import { createTurns } from '../../shared/turns.ts';
-import { isGone } from '../disk/errors.ts';
+import { codeOf, isGone } from '../disk/errors.ts';
 import { copyMark } from '../disk/mark-of-the-web.ts';
 import { renameRetry } from '../disk/replace-file.ts';
 import { answer, Refusal } from './answer.ts';
@@ -14,6 +14,7 @@ import type { Marks } from './marks.ts';
 import { moveTo, type NewFiles } from './new-files.ts';
 import { EXT_CAT, extOf, fileId, isHiddenName, metaKey, norm, realNative } from './paths.ts';
 import type { ToFile } from './records.ts';
+import type { Versions } from './versions.ts';
 
 const MAX_TRASH = 5_000;
 const MAX_NAME = 255;
@@ -25,6 +26,7 @@ export function createFileOperations(deps: {
   check: Gate;
   list: Pick<List, 'find' | 'rename' | 'remove' | 'duplicateGroups'>;
   marks: Pick<Marks, 'dropMetaKeys' | 'moveMetaKey'>;
+  versions: Pick<Versions, 'move'>;
   newFiles: NewFiles;
   toFile: ToFile;
   getRoots: () => Promise<FmRoot[]>;
@@ -79,6 +81,10 @@ export function createFileOperations(deps: {
         const file = toFile(target, root.id, await lstat(target));
         list.rename(fileId(real), file);
         if (metaKey(target) !== metaKey(real)) await marks.moveMetaKey(metaKey(real), metaKey(target));
+        if (target !== real)
+          await deps.versions
+            .move(real, target)
+            .catch(error => console.error('[library] versions:', codeOf(error)));
         return { file };
       }),
 

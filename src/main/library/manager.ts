@@ -40,13 +40,14 @@ export function createFilesManager(deps: FmDeps) {
     newFiles,
     getRoots,
     marks: { dropMetaKeys, moveMetaKey },
+    versions,
     desktop: deps,
   });
   const runWorker = createWorkers(deps.documentWorker);
   async function followFolder(from: string, to: string): Promise<void> {
     const [now, above] = await Promise.all([realNative(to), realNative(dirname(from))]);
     const before = join(above, basename(from));
-    await Promise.all([moveFolder(before, now), versions.moveFolder(before, now)]);
+    await Promise.all([moveFolder(before, now), versions.move(before, now, true)]);
   }
   const {
     scan,

@@ -1,5 +1,5 @@
 /** What documents held before they were saved over: up to 20 copies of each, in a folder of the program's own. */
-import { lstat, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, join, relative } from 'node:path';
 import type { FmVersion } from '../../shared/bridge/library.ts';
 import { SECOND_MS } from '../../shared/units.ts';
@@ -94,16 +94,28 @@ export function createVersions(dataDir: string) {
   return {
     list,
     keep,
-    /** A folder has another name: its documents' copies go by their new paths. */
-    async moveFolder(from: string, to: string): Promise<void> {
-      const names = await readdir(folder).catch(() => []);
-      for (const id of names) {
-        if (!BK_RE.test(id) || !id.endsWith(OWNER)) continue;
-        const path = join(folder, id);
-        const owner = await readFile(path, 'utf8').catch(() => '');
-        if (!owner || !isInside(from, owner.trim())) continue;
-        looked.delete(id.slice(0, -OWNER.length));
-        await replaceFile(path, [Buffer.from(join(to, relative(from, owner.trim())))]);
+    /**
+     * A document or a folder has another name, and the copies go by their new paths. Else they would turn up with the
+     * next document that gets the old name.
+     */
+    async move(from: string, to: string, isFolder = false): Promise<void> {
+      const names = new Set(await readdir(folder).catch(() => []));
+      for (const name of [...names].sort()) {
+        const id = name.slice(0, -OWNER.length);
+        if (!name.endsWith(OWNER) || !BK_RE.test(id)) continue;
+        if (!isFolder && BK_RE.exec(id)![7] !== storedName(from)) continue;
+        const owner = (await readFile(join(folder, name), 'utf8').catch(() => '')).trim();
+        if (!owner || !isInside(from, owner)) continue;
+        const path = join(to, relative(from, owner));
+        let ts = timeOf(id);
+        const idNow = () => `${stampOf(ts)}-${storedName(path)}`;
+        while (idNow() !== id && names.has(idNow())) ts += SECOND_MS;
+        looked.delete(id);
+        await replaceFile(join(folder, idNow() + OWNER), [Buffer.from(path)]);
+        if (idNow() === id) continue;
+        await rename(join(folder, id), join(folder, idNow()));
+        await rm(join(folder, name), { force: true });
+        names.add(idNow());
       }
     },
     /** Only a file's own versions are handed out. */

@@ -41,6 +41,8 @@ export function readBody(xml: string): Body {
   let body = root && reader.nextChild(root);
   while (body && localOf(body) !== 'body') body = reader.nextChild(root!);
   if (!root || !body) throw new Error('no body');
+  // Only the first one is text, but the sections of all would be measured.
+  if (xml.includes(`<${body.name}`, body.openEnd)) throw new ZipError('damaged');
   checkLength(xml, body.name.slice(0, -4));
   const head = xml.slice(0, root.openEnd) + xml.slice(body.start, body.openEnd);
   return {

@@ -87,6 +87,35 @@ test('long texts go over several pages with their lists, notes and margins', opt
   assert.equal(await number.evaluate(paragraph => getComputedStyle(paragraph).float), 'right');
 });
 
+test('sections that are alike have the same sheets, wherever they stand', options, async t => {
+  const footer = '<w:footerReference xmlns:r="urn:r" w:type="default" r:id="f"/>';
+  const section = (width: number) =>
+    p(
+      `khổ ${width}`,
+      `<w:sectPr>${footer}<w:pgSz w:w="${width}" w:h="15000"/><w:pgMar w:bottom="1500"/></w:sectPr>`,
+    );
+  const page = await openFile(
+    t,
+    await docx(
+      [9000, 15000, 9000, 15000].map(section).join('') + p('hết'),
+      [['word/footer.xml', `<w:ftr ${W}>${p('chân trang')}</w:ftr>`]],
+      [['f', 'footer', 'footer.xml']],
+    ),
+  );
+  const sheets = await page
+    .frameLocator('.dxr-sheets iframe')
+    .locator('section')
+    .evaluateAll(all =>
+      all.map(sheet => `${Math.round(sheet.getBoundingClientRect().width)} ${sheet.textContent}`),
+    );
+  assert.deepEqual(sheets.slice(0, 4), [
+    '600 khổ 9000chân trang',
+    '1000 khổ 15000chân trang',
+    '600 khổ 9000chân trang',
+    '1000 khổ 15000chân trang',
+  ]);
+});
+
 test('an entry of the contents leads to its heading', options, async t => {
   const entry = '<w:p><w:hyperlink w:anchor="_Toc1"><w:r><w:t>Điều 9</w:t></w:r></w:hyperlink></w:p>';
   const heading = `<w:p><w:bookmarkStart w:id="1" w:name="_Toc1"/><w:r><w:t>Điều 9</w:t></w:r></w:p>`;
@@ -470,6 +499,7 @@ test('hostile files end in a card, soon', options, async t => {
   const { page } = await openViewer(t);
   for (const [what, bytes] of [
     ['unclosed tags', await docx('<w:p>'.repeat(2_000_000))],
+    ['many bodies', await docx(`${p('a')}<w:sectPr/></w:body><w:body>`.repeat(400))],
     ['a million paragraphs', await docx('<w:p/>'.repeat(1_400_000))],
     [
       'a large part',

@@ -83,7 +83,7 @@ export class Stage {
     this.paginator = new Paginator(wrapper, model);
     this.width = Math.max(...model.sections.map(section => sizeOf(section).width)) + 2 * SIDE;
 
-    const samples = [...wrapper.children].slice(1, 1 + 3 * model.sections.length) as HTMLElement[];
+    const samples = [...wrapper.children].slice(1, 1 + 3 * model.samples.length) as HTMLElement[];
     wrapper.replaceChildren(...samples);
     this.paginator.prepareMargins(samples);
     for (const sample of samples) drawings.fillBoxes(sample);

@@ -82,6 +82,10 @@ const pageSize = { width: '600pt', height: '800pt' };
 /** What is the same for the whole document, and how far its lists, fields and sections have been read. */
 export class DocumentModel {
   readonly sections: SectionProps[];
+  /** For each section the first one like it; in a mail merge that is the same for hundreds of letters. */
+  readonly alike: number[];
+  /** Those that are like none before them. */
+  readonly samples: number[];
   readonly defaultTab: string;
   /** Which section the text is in. */
   private section = 0;
@@ -90,7 +94,7 @@ export class DocumentModel {
 
   /**
    * Takes a document that holds nothing but the properties of its sections. The library will draw an empty page, and
-   * behind it three for each section: with the margins of its first page, and of an even and an odd one.
+   * behind it three for each sample: with the margins of its first page, and of an even and an odd one.
    */
   constructor(document: any) {
     const styles = new StyleSheet(document.stylesPart?.styles ?? []);
@@ -104,11 +108,16 @@ export class DocumentModel {
       if (note.children?.[0]) addClass(note.children[0], CLASS.endnoteText);
     const body = document.documentPart.body as Node & { props: SectionProps };
     this.sections = withInherited(body.children!.map(({ sectionProps }) => sectionProps ?? {}));
+    const looks = this.sections.map(section => JSON.stringify(section));
+    const first = new Map<string, number>();
+    for (const [i, look] of looks.entries()) if (!first.has(look)) first.set(look, i);
+    this.samples = [...first.values()];
+    this.alike = looks.map(look => first.get(look)!);
     const last = (sectionProps: SectionProps): Node => ({ type: 'paragraph', children: [], sectionProps });
     body.children = [last({ pageSize })];
     body.props = { pageSize };
-    for (const section of this.sections) {
-      const props = { ...section, pageSize, columns: undefined };
+    for (const sample of this.samples) {
+      const props = { ...this.sections[sample], pageSize, columns: undefined };
       for (let page = 0; page < 3; page++) body.children.push({ ...last(props), pageBreakBefore: true });
       body.props = props; // those of the last page count for its foot
     }

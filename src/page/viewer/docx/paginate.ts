@@ -96,25 +96,29 @@ export class Paginator {
     return `width:${width}px;min-height:${height}px;padding:${padding}`;
   }
 
-  /** `samples` are the pages of the sections that hold nothing but their margins. */
+  /** `samples` are three pages for each section of the model's samples, with nothing but their margins. */
   prepareMargins(samples: readonly HTMLElement[]) {
     for (const [i, sample] of samples.entries()) {
-      const { titlePage, headerRefs, footerRefs } = this.model.sections[Math.floor(i / 3)]!;
+      const section = this.model.samples[Math.floor(i / 3)]!;
+      const { titlePage, headerRefs, footerRefs } = this.model.sections[section]!;
       // A first page of its own that has no margins has none, while the library would take the usual ones.
       if (titlePage && i % 3 === 0) {
         if (!headerRefs?.some(({ type }) => type === 'first')) sample.querySelector('header')?.remove();
         if (!footerRefs?.some(({ type }) => type === 'first')) sample.querySelector('footer')?.remove();
       }
       // Measured one by one, pages that the browser passes over would cost a layout each.
-      sample.setAttribute('style', `${this.styleOf(Math.floor(i / 3))};content-visibility:visible`);
+      sample.setAttribute('style', `${this.styleOf(section)};content-visibility:visible`);
     }
   }
   measureMargins(samples: readonly HTMLElement[]) {
-    this.margins = this.model.sections.map((_, section) => {
-      const [first, a, b] = samples.slice(3 * section, 3 * section + 3).map(readMargins);
-      // The library takes every second page for an even one, beginning with the second.
-      return (3 * section + 2) % 2 ? [first!, a!, b!] : [first!, b!, a!];
-    });
+    const measured = new Map(
+      this.model.samples.map((section, i) => {
+        const [first, a, b] = samples.slice(3 * i, 3 * i + 3).map(readMargins);
+        // The library takes every second page for an even one, beginning with the second.
+        return [section, (3 * i + 2) % 2 ? [first!, a!, b!] : [first!, b!, a!]] as const;
+      }),
+    );
+    this.margins = this.model.alike.map(section => measured.get(section)! as [Margins, Margins, Margins]);
   }
 
   /** Takes a long page of the library. */

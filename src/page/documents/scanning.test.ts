@@ -32,6 +32,7 @@ const { changeFiles, library } = await import('./library.ts');
 const { selected } = await import('./listing.ts');
 const { opened } = await import('./opened.ts');
 const { followLibrary, refresh, scan } = await import('./scanning.ts');
+const { clean } = await import('./cleanup/cleaning.ts');
 const { state } = await import('../state.ts');
 
 const file = (id: string, size = 1): FmFile => ({ id, path: `/d/${id}.txt`, name: id, size }) as FmFile;
@@ -124,4 +125,15 @@ test('a new scan of the back end is fetched at once, or when somebody looks', as
   void refresh(Promise.resolve());
   await next('scan').answer(listOf(file('m')));
   assert.equal(ids(), 'm');
+});
+
+test('copies on other computers are looked for once somebody cleans up, also while a search runs', async () => {
+  const done = scan();
+  await next('scan').answer(listOf(file('a')));
+  await done;
+  clean({ tab: 'dups' });
+  await next('findDuplicates').answer({ groups: [], reclaimable: 0, isPartial: true });
+  await next('findDuplicates').answer({ groups: [], reclaimable: 0 });
+  assert.equal(library.duplicates?.isPartial, undefined);
+  clean({ tab: null });
 });

@@ -139,12 +139,12 @@ async function findDuplicates() {
   if (own !== searches || !found) return;
   library.duplicates = found;
   libraryChanged();
+  findTheRest();
 }
 
 /** Whoever cleans up wants to know of all copies. */
-cleaningChanged.on(() => {
-  if (cleaning.tab && library.duplicates?.isPartial) void findDuplicates();
-});
+const findTheRest = () => void (cleaning.tab && library.duplicates?.isPartial && findDuplicates());
+cleaningChanged.on(findTheRest);
 
 /** What a search has found, or is about to find, may no longer be equal. */
 function searchLater() {

@@ -97,7 +97,7 @@ export function sharedItemOperations(
       if (!task || task.chatId !== chatId || !changes) return null;
       if (status !== undefined && !isStatus(status)) return null;
       const update: TaskUpdate = { taskId: task.taskId, status: status ?? task.status, ...changes };
-      if (status === undefined) update.keepsStatus = true;
+      if (Object.keys(changes).length) update.keepsStatus = status === undefined;
       if (update.checklist) update.steps = changedSteps(task.checklist, update.checklist);
       const { assignee } = update;
       if (assignee !== undefined) {

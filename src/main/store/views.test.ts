@@ -32,6 +32,11 @@ for (const [what, changes, expected] of [
     ],
     { status: 'done' },
   ],
+  [
+    'a version before repeats the status that it knew',
+    [update('t', 8, { status: 'done' }), update('t', 9, { status: 'open', deadline: 5 })],
+    { status: 'done', deadline: 5 },
+  ],
   ['an empty value clears', [update('t', 9, { description: '', checklist: [] })], { description: undefined }],
   ['an empty title leaves it', [update('t', 9, { title: '' })], {}],
   ['another task', [update('other', 9, { status: 'done' })], {}],

@@ -63,8 +63,8 @@ export type TaskChanges = {
 export interface TaskUpdate extends TaskChanges {
   taskId: string;
   status: TaskStatus;
-  /** The status is only what its author knew; versions before can't do without one. */
-  keepsStatus?: true;
+  /** The status is only what its author knew; versions before can't do without one. See `changesStatus`. */
+  keepsStatus?: boolean;
   /** The ids of the items that this changes; the others are only what its author knew. Versions before don't send it. */
   steps?: string[];
 }
@@ -125,7 +125,7 @@ export function readTaskUpdate(received: Fields): TaskUpdate | null {
   const changes = readChanges(received);
   if (!isText(taskId) || !isStatus(status) || !changes) return null;
   const update: TaskUpdate = { taskId: taskId.slice(0, 128), status, ...changes };
-  if (keepsStatus === true) update.keepsStatus = true;
+  if (typeof keepsStatus === 'boolean') update.keepsStatus = keepsStatus;
   if (Array.isArray(steps)) update.steps = steps.slice(0, 2 * MAX_CHECKLIST).filter(isId);
   return update;
 }
@@ -138,6 +138,10 @@ export interface TaskState extends TaskBody {
 export const isOpenTask = ({ status }: Pick<TaskState, 'status'>): boolean =>
   status === 'open' || status === 'doing';
 
+/** Versions before don't tell, but there a change of anything else never was one of the status, too. */
+export const changesStatus = (update: TaskUpdate): boolean =>
+  !(update.keepsStatus ?? FIELD_NAMES.some(name => update[name] !== undefined));
+
 /** The task as it stands after its updates: the newest value of each field counts. */
 export function taskAfter(
   task: TaskBody,
@@ -146,7 +150,7 @@ export function taskAfter(
   // A spread that is followed by further fields takes ten times as long, and the store folds thousands.
   const now: TaskState = Object.assign({}, task, { status: 'open' as const });
   for (const { taskUpdate: change } of [...updates].sort(inOrder)) {
-    if (change.status && !change.keepsStatus) now.status = change.status;
+    if (change.status && changesStatus(change)) now.status = change.status;
     if (change.assignee !== undefined) now.assigneeName = undefined;
     for (const name of FIELD_NAMES) {
       const value = name === 'checklist' ? checklistAfter(now, change) : change[name];

@@ -80,14 +80,15 @@ test('an answer puts no words into the mouth of whom it quotes', () => {
 test('a task shows the newest value of each field', () => {
   const update = (ts: number, change: object) =>
     message({ ts, kind: 'task-update', taskUpdate: { taskId: 't', status: 'open', ...change } });
+  const keepsStatus = false;
   const task = message({
     kind: 'task',
     task: { taskId: 't', title: 'Gửi báo giá', deadline: 5, description: 'x' },
   });
   const log = [
     task,
-    update(30, { status: 'doing', title: '' }),
-    update(20, { status: 'done', deadline: null, title: 'Gửi lại báo giá' }),
+    update(30, { status: 'doing', keepsStatus, title: '' }),
+    update(20, { status: 'done', keepsStatus, deadline: null, title: 'Gửi lại báo giá' }),
     update(20, { description: '' }),
     update(9, { title: 'Trước cả việc' }),
     message({ ts: 99, deleted: true, kind: 'task-update', taskUpdate: { taskId: 't', status: 'cancelled' } }),

@@ -1,6 +1,7 @@
 /** Lines in the middle of the timeline that tell what happened. */
 import { excerptOf } from '../../../shared/messages/excerpt.ts';
 import type { CallLog, Message } from '../../../shared/messages/kinds.ts';
+import { changesStatus } from '../../../shared/messages/tasks.ts';
 import { senderOf } from '../../people.ts';
 import { findChat } from '../../state.ts';
 import { fmtCallDur, fmtTime } from '../../ui/format.ts';
@@ -39,7 +40,7 @@ function taskLabel(message: Message<'task-update'>, who: string): string {
       (last, update) => (last && last.ts > update.ts ? last : update),
       null,
     );
-  const isSame = message.taskUpdate.keepsStatus || status === (before?.taskUpdate.status ?? 'open');
+  const isSame = !changesStatus(message.taskUpdate) || status === (before?.taskUpdate.status ?? 'open');
   const verb = t(isSame ? 'service.taskVerbEdited' : (VERBS[status] ?? 'service.taskVerbDefault'));
   const task = subjectMessage(findChat(message.peerId), taskId);
   const title = task?.kind === 'task' && !task.deleted ? `: “${task.task.title}”` : '';

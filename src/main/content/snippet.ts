@@ -4,6 +4,8 @@ import { foldText } from './fold.ts';
 const MAX_TOKENS = 16;
 const MAX_MARKS = 40;
 const SNIPPET_LEN = 240;
+/** Words within one have to do with each other. */
+const SENTENCE = 150;
 
 /** The words of a query as they are looked for: folded, each once, without single letters. */
 export function queryTokens(query: string): string[] {
@@ -20,9 +22,9 @@ export function makeSnippet(
 ): { snippet: string; hl: [number, number][] } {
   const flat = text.replace(/\s+/g, ' ').trim();
   const folded = foldText(flat);
-  // A third before the words, and a third for what they say.
-  const third = Math.floor(length / 3);
-  let start = Math.max(0, bestPlace(folded, tokens, third) - third);
+  // Somewhat more of what follows the words than of what comes before them.
+  const place = bestPlace(folded, tokens, Math.min(SENTENCE, length / 2));
+  let start = Math.max(0, place - Math.floor(0.4 * length));
   if (start > 0) {
     const blank = flat.indexOf(' ', start);
     if (blank >= 0 && blank - start < 20) start = blank + 1;

@@ -7,8 +7,10 @@ import { phraseOf } from './filter.ts';
 const DOC_MIN_COS = 0.42;
 /** Models differ in how near unrelated texts are, so the best passage sets the mark. */
 const DOC_BAND = 0.08;
-/** So much of the question's words lets a passage in whatever it means: no model knows codes and names. */
+/** So many of the question's words let a passage in that means less alike. */
 const DOC_STRONG_LEX = 0.66;
+/** Nearly all of them let it in whatever it means: no model knows codes and names. */
+const DOC_WHOLE_LEX = 0.9;
 export const DOC_MAX = 5;
 const DOC_PER_FILE = 2;
 const DOC_CTX_CHARS = 700;
@@ -26,7 +28,9 @@ export function selectDocHits<H extends Found>(
   const isTrusted = ({ cos, lex }: H) =>
     mode === 'keyword'
       ? lex >= 2 / 3 - 1e-9
-      : cos >= Math.max(DOC_MIN_COS, best - DOC_BAND) || lex >= DOC_STRONG_LEX;
+      : cos >= Math.max(DOC_MIN_COS, best - DOC_BAND) ||
+        (lex >= DOC_STRONG_LEX && cos >= DOC_MIN_COS - 0.1) ||
+        lex >= DOC_WHOLE_LEX;
   const perFile = new Map<string, number>();
   return hits
     .filter(isTrusted)

@@ -28,7 +28,7 @@ export function setUpChatHeader() {
     `,
   );
   on(element('chatHead'), 'click', {
-    '#chatInfo': () => toggleRightPanel(),
+    '#chatInfo': (_, { detail }) => detail < 2 && toggleRightPanel(),
     '#chatSearchBtn': toggleMsgSearch,
     '#chatMenuBtn': openChatMenu,
   });

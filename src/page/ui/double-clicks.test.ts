@@ -52,6 +52,12 @@ test('a double click does what one click does', { skip: withoutBrowser }, async 
     await page.keyboard.press('Escape');
   });
 
+  await t.test('on what is no button, too', async () => {
+    await dblclick('#chatInfo .avatar');
+    await page.locator('#rightPanel').waitFor();
+    await page.click('#panelToggle');
+  });
+
   await t.test('on a card, however fast it is', async () => {
     const task = { taskId: 't', title: 'Báo giá', status: 'open' };
     const ts = Date.now();

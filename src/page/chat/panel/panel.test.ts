@@ -116,6 +116,10 @@ test('the right panel', { skip: withoutBrowser }, async t => {
     await panel.waitFor({ state: 'hidden' });
     await page.keyboard.press('Enter'); // the focus is where the panel was opened
     await panel.waitFor();
+    await page.keyboard.press('Escape');
+    await panel.waitFor({ state: 'hidden' });
+    await page.click('#panelToggle');
+    await panel.waitFor();
     await open('8');
     await panel.waitFor({ state: 'hidden' });
     await page.setViewportSize({ width: 1280, height: 800 });

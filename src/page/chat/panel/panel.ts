@@ -87,6 +87,7 @@ export function toggleRightPanel(open = !isPanelOpen()) {
   draw();
   stateChanged();
   if (hadFocus) element('panelToggle').focus();
+  else if (open && isFloating()) element('rpClose').focus(); // for the Escape key
 }
 
 function draw() {

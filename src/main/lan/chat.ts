@@ -116,6 +116,10 @@ export function createChat(deps: ChatDeps) {
     now,
     pack: (type, packet) => encode({ v: PROTO_V, type, from: ownId, ...packet }),
     send: connections.send,
+    renew(peerId) {
+      connections.renew(peerId);
+      catchUp.later(peerId);
+    },
     post(peerIds, frame) {
       for (const peerId of peerIds) void connections.send(peerId, () => frame);
     },

@@ -218,6 +218,8 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
     );
   }
 
+  const renew = (deviceId: string) => void incoming.get(deviceId)?.destroy();
+
   /** Settles when nothing is open any more, and whoever was sending has taken note. */
   async function stop(): Promise<void> {
     isStopped = true;
@@ -231,7 +233,7 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
   /** Where a device is that has proved itself on a connection of its own, as long as that is open. */
   const addressOf = (deviceId: string) => incoming.get(deviceId)?.remoteAddress?.replace('::ffff:', '');
 
-  return { start, stop, call, send, hangUp, identify, addressOf };
+  return { start, stop, call, send, renew, hangUp, identify, addressOf };
 }
 
 function tune(socket: Socket): void {

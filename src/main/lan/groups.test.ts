@@ -258,7 +258,9 @@ test('whoever was put out hears nothing more, and is heard no more, until somebo
   const heard = peer.heard.map(({ type, group }) => [type, group?.members.length]);
   assert.deepEqual(heard, [['GROUP_INVITE', 1]], 'told once that they are out');
 
+  const refused = await peer.open();
   an.chat.addMembers(groupId, [peer.id]);
+  await once(refused, 'close'); // so that what was refused comes again
   await write('m4', 'text', { text: 'Cảm ơn' });
   await peer.settled();
   assert.deepEqual(
@@ -329,14 +331,19 @@ test('a new administrator is asked for what was refused so far', async t => {
   assert.equal((await dung.nextMessage()).text, 'Chào Dũng');
 });
 
-test('who was removed while away learns it on returning', async t => {
-  const { an, binh } = await openOffice(t, 'an', 'binh');
+test('who was removed while away learns it on returning, if they have ever heard of the group', async t => {
+  const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
   const { groupId } = an.chat.createGroup('Kế toán', [binh.id]);
   await until(() => binh.store.getGroup(groupId));
   await binh.stop();
-  an.chat.removeMember(groupId, binh.id);
+  await chi.stop();
+  an.chat.addMembers(groupId, [chi.id]);
+  for (const { id } of [binh, chi]) an.chat.removeMember(groupId, id);
   await binh.start();
+  await chi.start();
   await until(() => binh.store.getGroup(groupId)?.left);
+  await until(() => !an.store.getGroup(groupId)?.untold?.length);
+  assert.equal(chi.store.getGroup(groupId), undefined);
 });
 
 test('whoever was away when somebody left a group hears of it later', async t => {

@@ -26,8 +26,11 @@ const NEW_GROUP = 'Nhóm mới';
 /** Until the record of a group arrives that is first met through a message. */
 const PLACEHOLDER = 'Nhóm';
 
-export function createGroups(channel: Channel, { write, take, acknowledge, asNews }: Messages) {
-  const { store, events, getSelf, getPeer, now, pack, send, post } = channel;
+export function createGroups(
+  channel: Channel,
+  { write, take, acknowledge, asNews, tell, whenTold }: Messages,
+) {
+  const { store, events, getSelf, getPeer, now, pack, send, renew, post } = channel;
   const others = (group: GroupInfo) => othersIn(group, getSelf().deviceId);
   /** Everyone in the group sees the name, so it is to be right also for a colleague who isn't here today. */
   const asMember = (deviceId: string, name = UNKNOWN_MEMBER): GroupMember => ({
@@ -39,11 +42,13 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
 
   /** Stores the record, with the names that people have now, and tells of it. */
   function save(group: GroupInfo): GroupInfo {
+    const before = store.getGroup(group.groupId);
     store.upsertGroup({
       ...group,
       members: group.members.map(({ deviceId, name }) => asMember(deviceId, name)),
     });
     const saved = store.getGroup(group.groupId)!;
+    for (const id of before?.putOut ?? []) if (lists(saved, id) && !lists(before!, id)) renew(id);
     events.emit('group', saved);
     return saved;
   }
@@ -192,17 +197,18 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
     if (isGroupAdmin(group, getSelf().deviceId)) post([member], invite(group));
     // What was written before is still to be read.
     if (lists(group, member) && !(await flushGroup(groupId, member))) return;
-    if ((await send(member, () => pack('GROUP_LEAVE', { groupId }))) === 'sent') wasTold(groupId, member);
+    await tell(member, () => pack('GROUP_LEAVE', { groupId }), 'left', groupId);
   }
 
-  async function sayPutOut(groupId: string, member: string): Promise<void> {
-    if ((await send(member, () => invite(store.getGroup(groupId)!))) === 'sent') wasTold(groupId, member);
-  }
+  const sayPutOut = (groupId: string, member: string) =>
+    tell(member, () => invite(store.getGroup(groupId)!), 'putOut', groupId);
 
-  function wasTold(groupId: string, member: string): void {
-    const group = store.getGroup(groupId)!;
-    store.upsertGroup({ ...group, untold: group.untold?.filter(other => other !== member) });
-  }
+  for (const topic of ['left', 'putOut'])
+    whenTold(topic, (groupId, member) => {
+      const group = store.getGroup(groupId);
+      if (group?.untold?.includes(member))
+        store.upsertGroup({ ...group, untold: group.untold.filter(other => other !== member) });
+    });
 
   /**
    * Each author sends the own messages to a new member, but whoever wrote the notebook last may be away, and what the
@@ -267,6 +273,7 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
       const record = isKnown ? combined(held, received) : received;
       if (!record) return;
       const isMember = lists(record, ownId);
+      if (!held && !isMember) return; // it was put out before it has ever heard of the group
       const isRemoved = !!held && !held.left && lists(held, ownId) && !isMember;
       const saved = save({
         name: PLACEHOLDER,
@@ -276,7 +283,7 @@ export function createGroups(channel: Channel, { write, take, acknowledge, asNew
         ...record,
         // An administrator may change everything but who the creator is.
         ...(isKnown && { createdBy: held.createdBy }),
-        left: isRemoved || (held?.left && !isMember),
+        left: !isMember || undefined,
         pendingInfo: false,
         joinedTs: held && !held.left ? held.joinedTs : now(),
       });

@@ -65,7 +65,7 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
       mounted.isOld
         ? edits.override(mounted.view.current, r, c)
         : edits.pendingText(mounted.view.current, r, c),
-    changed: () => mounted.totals.inSheet(mounted.view.current),
+    changed: (sheet = mounted.view.current) => mounted.totals.inSheet(sheet),
     faultOf: text => (text[0] === '=' && text.length > 1 ? formulaText(text.slice(1)) : null),
   });
 

@@ -30,6 +30,8 @@ export interface Book {
   xf(index: number): CellStyle;
   /** Reads a sheet once. After a failure, the next call tries again. */
   loadSheet(index: number): Promise<Sheet>;
+  /** How many bytes its part unpacks to. */
+  sizeOf(index: number): number;
   /** Whether `loadSheet` was called for it and hasn't failed, so that it answers soon. */
   isLoaded(index: number): boolean;
   openMs: number;

@@ -83,6 +83,7 @@ export async function openBook(bytes: Uint8Array, { locale = 'en' } = {}): Promi
       return look;
     },
     loadSheet: index => sheets.get(index) ?? startLoading(index),
+    sizeOf: index => pkg.zip.entry(book.paths[index] ?? '')?.size ?? 0,
     isLoaded: index => sheets.has(index),
     openMs: performance.now() - start,
   };

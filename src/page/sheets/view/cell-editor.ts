@@ -11,8 +11,11 @@ export interface CellEditor {
   paste(r: number, c: number, cell: CopiedCell): void;
   /** The text that was typed into a cell, until it's read again. */
   typed(r: number, c: number): string | undefined;
-  /** What cells hold instead of what was read, by `cellKey`: values that were typed, and what formulas make of them. */
-  changed(): Changed;
+  /**
+   * What cells hold instead of what was read, by `cellKey`: values that were typed, and what formulas make of them. Of
+   * the sheet in view, or of another one.
+   */
+  changed(sheet?: number): Changed;
   /** Says why a text can't stay as it is. */
   faultOf(text: string): string | null;
 }

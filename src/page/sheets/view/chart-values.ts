@@ -1,45 +1,66 @@
 import type { ChartData, ChartSeries } from '../../../shared/office/chart/data.ts';
 import { cellInfo } from '../reader/cell-info.ts';
+import type { Changed } from '../reader/formula/sheet-values.ts';
 import { cellKey, decodeRange } from '../reader/references.ts';
-import type { CellInfo } from '../types.ts';
+import type { Book, CellInfo, Sheet } from '../types.ts';
 import { splitPlace } from './places.ts';
-import type { Shown } from './shown.ts';
 
 const MOST_CELLS = 5000;
 
+/** A sheet that has been read, with what its cells hold in place of that. */
+export interface Known {
+  sheet: Sheet;
+  changed: Changed;
+}
+export type SheetNamed = (name: string) => Known | undefined;
+
 /**
- * A chart with what the cells hold that it shows, as far as they lie in the same sheet. The file keeps a copy of its own,
- * which is as old as the last time that a spreadsheet program wrote it.
+ * A chart with what the cells hold that it shows. The file keeps a copy of its own, which is as old as the last time that
+ * a spreadsheet program wrote it, and other programs make none.
  */
-export function withCells(chart: ChartData, shown: Shown): ChartData {
+export function withCells(chart: ChartData, book: Book, sheetNamed: SheetNamed): ChartData {
+  const cellsOf = (ref: string | undefined, count: number) => {
+    const place = splitPlace(ref ?? '');
+    const known = place && sheetNamed(place.sheet);
+    return known ? cellsIn(place.place, count, book, known) : null;
+  };
   const series = chart.series.map((one): ChartSeries => {
-    const { refs } = one;
+    const { refs, val, cat, x, sizes } = one;
     if (!refs) return one;
     const numbers = (ref: string | undefined, known: (number | null)[]) =>
-      cellsOf(ref, known.length, shown)?.map(({ v }) => (typeof v === 'number' ? v : null)) ?? known;
+      cellsOf(ref, known.length)?.map(({ v }) => (typeof v === 'number' ? v : null)) ?? known;
     return {
       ...one,
-      val: numbers(refs.val, one.val),
-      cat: cellsOf(refs.cat, one.cat.length, shown)?.map(({ text }) => text || null) ?? one.cat,
-      ...(one.x && { x: numbers(refs.cat, one.x) }),
-      ...(one.sizes && { sizes: numbers(refs.sizes, one.sizes) }),
+      val: numbers(refs.val, val),
+      cat: cellsOf(refs.cat, cat.length)?.map(({ text }) => text || null) ?? cat,
+      ...(x && { x: numbers(refs.cat, x) }),
+      ...(sizes && { sizes: numbers(refs.sizes, sizes) }),
     };
   });
   return { ...chart, series };
 }
 
 /** Null unless they are as many as the chart has; it leaves out hidden ones. */
-function cellsOf(ref: string | undefined, count: number, shown: Shown): CellInfo[] | null {
-  const found = splitPlace(ref ?? '');
-  const range = found?.sheet === shown.sheet.name ? decodeRange(found.place) : null;
-  if (!range || !count) return null;
-  const { r0, c0, r1, c1 } = range;
-  if ((r1 - r0 + 1) * (c1 - c0 + 1) > MOST_CELLS) return null;
-  const { book, sheet, plan } = shown;
+function cellsIn(place: string, count: number, book: Book, { sheet, changed }: Known): CellInfo[] | null {
+  const range = decodeRange(place);
+  if (!range || (range.r1 - range.r0 + 1) * (range.c1 - range.c0 + 1) > MOST_CELLS) return null;
   const cells: CellInfo[] = [];
-  for (let r = r0; r <= r1; r++)
-    for (let c = c0; c <= c1; c++)
-      if (plan.height(r) && plan.width(c))
-        cells.push(cellInfo(book, sheet, r, c, shown.changed().get(cellKey(r, c))));
-  return cells.length === count ? cells : null;
+  for (let r = range.r0; r <= range.r1; r++)
+    for (let c = range.c0; c <= range.c1; c++) {
+      const isHidden =
+        sheet.rowMeta.get(r)?.hidden ||
+        sheet.cols.some(({ min, max, hidden }) => hidden && min <= c && c <= max);
+      if (!isHidden) cells.push(cellInfo(book, sheet, r, c, changed.get(cellKey(r, c))));
+    }
+  return !count || cells.length === count ? cells : null;
 }
+
+/** The names of the sheets whose cells charts show. */
+export const sheetsOfCharts = ({ drawings }: Sheet): Set<string> =>
+  new Set(
+    drawings.flatMap(drawing =>
+      drawing.kind === 'chart'
+        ? drawing.series.flatMap(({ refs }) => splitPlace(refs?.val ?? '')?.sheet ?? [])
+        : [],
+    ),
+  );

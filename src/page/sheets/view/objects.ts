@@ -77,7 +77,7 @@ export function drawObject(shown: Shown, { drawing, box }: Placed, origin: { x: 
     case 'chart': {
       const name = drawing.title || drawing.name;
       const title = name ? `${t('fm.xr.chart')}: ${name}` : t('fm.xr.chart');
-      const chart = withCells(drawing, shown);
+      const chart = withCells(drawing, shown.book, shown.sheetNamed);
       return object(drawChart(chart, drawing.name, box, shown.book.env.theme, zoom), title);
     }
     case 'frame':

@@ -1,4 +1,5 @@
 import './sheet.css';
+import { MIB } from '../../../shared/units.ts';
 import { yieldNow } from '../../../shared/web.ts';
 import { html } from '../../ui/html.ts';
 import { everyFrame, on } from '../../ui/on.ts';
@@ -13,6 +14,7 @@ import { inRange } from '../reader/references.ts';
 import { sheetTabs } from '../tabs.ts';
 import type { Book, CellRef, Range, Sheet } from '../types.ts';
 import type { CellEditor } from './cell-editor.ts';
+import { type SheetNamed, sheetsOfCharts, withCells } from './chart-values.ts';
 import { cellsIn, copiedRange, MOST_COPIED } from './copying.ts';
 import { EditBox } from './edit-box.ts';
 import { figuresOf, grouped } from './figures.ts';
@@ -55,6 +57,7 @@ interface Change {
 const UNCHANGED: Changed = new Map();
 const ZOOMS = [25, 33, 50, 67, 75, 80, 90, 100, 110, 125, 150, 175, 200, 250, 300, 400];
 const MOST_CLEARED = 10_000;
+const MOST_FOR_CHARTS = 5 * MIB;
 const MOST_STORED_ROWS = 100_000;
 
 /** Row heights follow from a sheet alone, so they are found once. */
@@ -67,6 +70,8 @@ export class SheetView {
   readonly paper = new Paper(this.frame);
   selection: Selection = selectOneAt({ r: 0, c: 0 });
   copied: Range | null = null;
+  /** By their names, those that have been read. */
+  private readonly sheets = new Map<string, Sheet>();
   lastChange: Change | null = null;
   /** The selected tab. */
   current = -1;
@@ -171,6 +176,8 @@ export class SheetView {
         heightsOf.set(sheet, await rowHeights(sheet, this.book, makeCtl()));
       if (!isCurrent()) return;
       this.options.onSheet?.(sheet);
+      this.sheets.set(sheet.name, sheet);
+      void this.readForCharts(sheet);
       const state = kept?.sheet === index ? kept : undefined;
       if (sheet.type !== 'sheet') return this.mountChart(sheet);
       const plan = this.planAt(sheet, (state?.zoom ?? Math.max(25, sheet.view.zoom)) / 100);
@@ -183,6 +190,28 @@ export class SheetView {
       this.paper.shown = null;
       this.showMessage(t('fm.xr.sheetError', { msg: (error as Error).message }));
     }
+  }
+
+  private readonly sheetNamed: SheetNamed = name => {
+    const sheet = this.sheets.get(name);
+    return sheet && { sheet, changed: this.options.editor?.changed(sheet.index) ?? UNCHANGED };
+  };
+  /** Charts may show cells of other sheets. Very large ones are read only when somebody opens them. */
+  private async readForCharts(sheet: Sheet) {
+    const { book, sheets } = this;
+    let isNew = false;
+    for (const name of sheetsOfCharts(sheet)) {
+      const index = book.sheets.findIndex(known => known.name === name);
+      if (index < 0 || sheets.has(name) || book.sizeOf(index) > MOST_FOR_CHARTS) continue;
+      // Without it, the chart shows what was stored with it.
+      const other = await book.loadSheet(index).catch(() => null);
+      if (other) sheets.set(name, other);
+      isNew ||= !!other;
+    }
+    if (!isNew || this.isDestroyed || this.current !== sheet.index) return;
+    if (sheet.type !== 'sheet') return this.mountChart(sheet);
+    this.paper.forgetCharts();
+    this.draw();
   }
 
   stepSheet(step: number) {
@@ -206,7 +235,8 @@ export class SheetView {
     const { editor } = this.options;
     const typed = (r: number, c: number) => editor?.typed(r, c);
     const changed = () => editor?.changed() ?? UNCHANGED;
-    this.paper.shown = { book, sheet, looks: new Looks(book, sheet, changed()), plan, typed, changed };
+    const looks = new Looks(book, sheet, changed());
+    this.paper.shown = { book, sheet, looks, plan, typed, changed, sheetNamed: this.sheetNamed };
     this.selection = kept ? { ...selectOneAt(kept.active), range: kept.range } : this.firstSelection();
     this.paper.layOut();
     if (kept) this.paper.scrollTo(kept);
@@ -226,7 +256,8 @@ export class SheetView {
     const [width, height] = [Math.max(200, main.clientWidth - 40), Math.max(150, main.clientHeight - 40)];
     message.hidden = false;
     message.classList.add('xr-paper');
-    render(message, chartPicture(chart, width, height, this.book.env.theme, 1));
+    const current = withCells(chart, this.book, this.sheetNamed);
+    render(message, chartPicture(current, width, height, this.book.env.theme, 1));
   }
 
   private firstSelection(): Selection {

@@ -2,6 +2,7 @@ import type { Changed } from '../reader/formula/sheet-values.ts';
 import { isBlank } from '../reader/formula/values.ts';
 import { cellKey, inRange } from '../reader/references.ts';
 import { type Book, CELL, type CellRef, type Range, type Sheet, type Validation } from '../types.ts';
+import type { SheetNamed } from './chart-values.ts';
 import type { Looks } from './looks.ts';
 import type { Plan } from './plan.ts';
 
@@ -15,6 +16,8 @@ export interface Shown {
   typed(r: number, c: number): string | undefined;
   /** What cells hold in place of what was read, by `cellKey`. */
   changed(): Changed;
+  /** Any sheet that has been read, for charts. */
+  sheetNamed: SheetNamed;
 }
 
 export function isEmpty({ sheet: { cells }, changed }: Shown, r: number, c: number, at = cells.find(r, c)) {

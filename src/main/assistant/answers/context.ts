@@ -1,19 +1,18 @@
 /** What the model gets to see of the user's messages and documents for one question, and what the answer may cite. */
-import { type AiHint, type AiSource, newestToSumUp, SUMMED_UP } from '../../../shared/assistant.ts';
+import type { AiHint, AiSource } from '../../../shared/assistant.ts';
 import type { DocSearchHit, DocSearchResult } from '../../../shared/bridge/content.ts';
-import { isAiPeer } from '../../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
-import { codesIn } from '../../content/words.ts';
 import type { Store } from '../../store/store.ts';
 import type { Ai } from '../client.ts';
+import { type AssistantFilter, hasFilter, looksLikeBrowse, parseQuery } from './filter.ts';
 import {
-  type AssistantFilter,
-  hasFilter,
-  looksLikeBrowse,
-  matchesFilter,
-  parseQuery,
-  writtenAt,
-} from './filter.ts';
+  matchingMessages,
+  messageLine,
+  messageSource,
+  namedMessages,
+  TOP_K,
+  withRecent,
+} from './messages.ts';
 import {
   DOC_MAX,
   docContextLine,
@@ -21,24 +20,11 @@ import {
   looksLikeDocQuestion,
   quoted,
   selectDocHits,
-  snippetOf,
 } from './passages.ts';
 import { asksForPlans, type Plan, plansOf } from './plans.ts';
 
-const TOP_K = 5;
-const CANDIDATES = 80;
-const LEAST_SCORE = 0.2;
-/** What counts while there are too few messages to tell how a match stands out from them. */
-const ASSISTANT_MIN_SCORE = 0.35;
-const MIN_CORPUS_FOR_Z = 12;
-/** The best message stands out so far when a question has an answer at all. */
-const Z_CLEAR = 2.3;
-const Z_KEEP = 1.5;
-const ENOUGH = 3;
-const BROWSED = 8;
 /** Of each kind, when both messages and documents tell something. */
 const DOC_MAX_MIXED = 3;
-const MESSAGE_CHARS = 500;
 /** A shorter question may only make sense after the one before it. */
 const FOLLOW_UP_CHARS = 80;
 
@@ -118,7 +104,7 @@ export async function buildAssistantContext(
   if (!alone || !further || signal?.aborted) return null;
 
   const matching = inTurns(alone.messages, further.messages, ({ id }) => id).slice(0, TOP_K);
-  const messages = withRecent(store, matching, asksForNews, filter);
+  const messages = withRecent(store, matching, { asksForNews, filter, nameOf });
   const passages = inTurns(alone.passages, further.passages, hit => `${hit.fileId} ${hit.text}`).slice(
     0,
     DOC_MAX,
@@ -165,55 +151,6 @@ const entitiesOf = (store: Pick<Store, 'getPeers' | 'getGroups'>) => [
     .map(({ groupId: id, name }) => ({ id, name })),
 ];
 
-function matchingMessages(
-  store: Pick<Store, 'semanticSearchScored'>,
-  vector: number[],
-  filter: AssistantFilter,
-): StoredMessage[] {
-  const isFiltered = hasFilter(filter);
-  // What one colleague wrote yesterday may come far behind what everybody wrote in a year.
-  const candidates = store.semanticSearchScored(vector, isFiltered ? Infinity : CANDIDATES, LEAST_SCORE);
-  const scored = candidates.filter(({ m }) => !isAiPeer(m.peerId) && matchesFilter(m, filter));
-  const [best] = scored;
-  if (!best) return [];
-  const isKept =
-    best.n < MIN_CORPUS_FOR_Z
-      ? ({ s }: { s: number }) => s >= ASSISTANT_MIN_SCORE
-      : ({ z }: { z: number }) => z >= Z_KEEP && (isFiltered || best.z >= Z_CLEAR);
-  return scored
-    .filter(isKept)
-    .slice(0, TOP_K)
-    .map(({ m }) => m);
-}
-
-/** No model knows contract 017 from contract 018. */
-function namedMessages(
-  store: Pick<Store, 'recentTexts'>,
-  question: string,
-  filter: AssistantFilter,
-): StoredMessage[] {
-  const hasCodes = codesIn(question);
-  if (!hasCodes) return [];
-  return store.recentTexts(message => hasCodes(message.text) && matchesFilter(message, filter), ENOUGH);
-}
-
-/** "What did Bình say today?" has no topic of its own, so it is answered from what is newest. */
-function withRecent(
-  store: Pick<Store, 'recentTexts'>,
-  found: StoredMessage[],
-  asksForNews: boolean,
-  filter: AssistantFilter,
-): StoredMessage[] {
-  const isWanted = (message: StoredMessage) => matchesFilter(message, filter);
-  if (asksForNews) {
-    const newest = store.recentTexts(isWanted, SUMMED_UP.messages);
-    const inOrder = [...new Set([...found, ...newest])].sort((a, b) => writtenAt(a) - writtenAt(b));
-    return newestToSumUp(inOrder, ({ text }) => text.slice(0, MESSAGE_CHARS));
-  }
-  if (!filter.chatIds || found.length >= ENOUGH) return found;
-  return [...new Set([...found, ...store.recentTexts(isWanted, BROWSED)])].slice(0, BROWSED);
-}
-
 async function passagesFor(docs: AssistantDeps['docs'], query: string): Promise<DocSearchHit[]> {
   try {
     const found = await docs.search(query);
@@ -222,30 +159,6 @@ async function passagesFor(docs: AssistantDeps['docs'], query: string): Promise<
     console.error('[ai] documents', (error as Error).message); // messages may still have the answer
     return [];
   }
-}
-
-const TIME = { day: '2-digit', month: '2-digit', hour: '2-digit', minute: '2-digit' } as const;
-
-const messageOf = (hit: StoredMessage | Plan): StoredMessage => ('told' in hit ? hit.message : hit);
-
-function messageLine(hit: StoredMessage | Plan, n: number, nameOf: (chatId: string) => string): string {
-  const message = messageOf(hit);
-  const sender = message.out ? 'me' : message.senderName;
-  const place = [nameOf(message.peerId), sender, new Date(writtenAt(message)).toLocaleString('vi-VN', TIME)];
-  const where = place.map(part => quoted(part ?? '', 100)).filter(Boolean);
-  return `[${n}] (${where.join(', ')}) ${quoted('told' in hit ? hit.told : hit.text, MESSAGE_CHARS)}`;
-}
-
-function messageSource(hit: StoredMessage | Plan, nameOf: (chatId: string) => string): AiSource {
-  const message = messageOf(hit);
-  return {
-    msgId: message.id,
-    peerId: message.peerId,
-    snippet: snippetOf('told' in hit ? hit.title : hit.text),
-    at: writtenAt(message),
-    ...(!message.out && { by: message.senderName ?? nameOf(message.peerId) }),
-    ...('told' in hit && { plan: hit.kind }),
-  };
 }
 
 const scopeOf = ({ timeLabel, names }: AssistantFilter): string =>

@@ -1,0 +1,95 @@
+/** Which messages an answer may rest on, and how the model and the user see them. */
+import { type AiSource, newestToSumUp, SUMMED_UP } from '../../../shared/assistant.ts';
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { codesIn } from '../../content/words.ts';
+import type { Store } from '../../store/store.ts';
+import { type AssistantFilter, hasFilter, matchesFilter, writtenAt } from './filter.ts';
+import { quoted, snippetOf } from './passages.ts';
+import type { Plan } from './plans.ts';
+
+export const TOP_K = 5;
+const CANDIDATES = 80;
+const LEAST_SCORE = 0.2;
+/** What counts while there are too few messages to tell how a match stands out from them. */
+const ASSISTANT_MIN_SCORE = 0.35;
+const MIN_CORPUS_FOR_Z = 12;
+/** The best message stands out so far when a question has an answer at all. */
+const Z_CLEAR = 2.3;
+const Z_KEEP = 1.5;
+const ENOUGH = 3;
+const BROWSED = 8;
+const MESSAGE_CHARS = 500;
+
+type NameOf = (chatId: string) => string;
+
+export function matchingMessages(
+  store: Pick<Store, 'semanticSearchScored'>,
+  vector: number[],
+  filter: AssistantFilter,
+): StoredMessage[] {
+  const isFiltered = hasFilter(filter);
+  // What one colleague wrote yesterday may come far behind what everybody wrote in a year.
+  const candidates = store.semanticSearchScored(vector, isFiltered ? Infinity : CANDIDATES, LEAST_SCORE);
+  const scored = candidates.filter(({ m }) => matchesFilter(m, filter));
+  const [best] = scored;
+  if (!best) return [];
+  const isKept =
+    best.n < MIN_CORPUS_FOR_Z
+      ? ({ s }: { s: number }) => s >= ASSISTANT_MIN_SCORE
+      : ({ z }: { z: number }) => z >= Z_KEEP && (isFiltered || best.z >= Z_CLEAR);
+  return scored
+    .filter(isKept)
+    .slice(0, TOP_K)
+    .map(({ m }) => m);
+}
+
+/** No model knows contract 017 from contract 018. */
+export function namedMessages(
+  store: Pick<Store, 'recentTexts'>,
+  question: string,
+  filter: AssistantFilter,
+): StoredMessage[] {
+  const hasCodes = codesIn(question);
+  if (!hasCodes) return [];
+  return store.recentTexts(message => hasCodes(message.text) && matchesFilter(message, filter), ENOUGH);
+}
+
+/** "What did Bình say today?" has no topic of its own, so it is answered from what is newest. */
+export function withRecent(
+  store: Pick<Store, 'recentTexts'>,
+  found: StoredMessage[],
+  { asksForNews, filter, nameOf }: { asksForNews: boolean; filter: AssistantFilter; nameOf: NameOf },
+): StoredMessage[] {
+  const isWanted = (message: StoredMessage) => matchesFilter(message, filter);
+  if (asksForNews) {
+    const newest = store.recentTexts(isWanted, SUMMED_UP.messages);
+    const inOrder = [...new Set([...found, ...newest])].sort((a, b) => writtenAt(a) - writtenAt(b));
+    return newestToSumUp(inOrder, message => messageLine(message, 0, nameOf));
+  }
+  if (!filter.chatIds || found.length >= ENOUGH) return found;
+  return [...new Set([...found, ...store.recentTexts(isWanted, BROWSED)])].slice(0, BROWSED);
+}
+
+const TIME = { day: '2-digit', month: '2-digit', hour: '2-digit', minute: '2-digit' } as const;
+
+const messageOf = (hit: StoredMessage | Plan): StoredMessage => ('told' in hit ? hit.message : hit);
+
+export function messageLine(hit: StoredMessage | Plan, n: number, nameOf: NameOf): string {
+  const message = messageOf(hit);
+  const sender = message.out ? 'me' : message.senderName;
+  const place = [nameOf(message.peerId), sender, new Date(writtenAt(message)).toLocaleString('vi-VN', TIME)];
+  const where = place.map(part => quoted(part ?? '', 100)).filter(Boolean);
+  return `[${n}] (${where.join(', ')}) ${quoted('told' in hit ? hit.told : hit.text, MESSAGE_CHARS)}`;
+}
+
+export function messageSource(hit: StoredMessage | Plan, nameOf: NameOf): AiSource {
+  const message = messageOf(hit);
+  return {
+    msgId: message.id,
+    peerId: message.peerId,
+    snippet: snippetOf('told' in hit ? hit.title : hit.text),
+    at: writtenAt(message),
+    ...(!message.out && { by: message.senderName ?? nameOf(message.peerId) }),
+    ...('told' in hit && { plan: hit.kind }),
+  };
+}

@@ -61,7 +61,8 @@ export function createEmbedder(deps: {
     const embedder = ai.embedder();
     const answer = await ai.embed(['ok'], { signal });
     const length = answer.ok ? (answer.vectors[0]?.length ?? 0) : 0;
-    const count = length ? 0 : (refusal.embedder === embedder ? refusal.count : 0) + 1;
+    const isRefused = answer.ok ? !length : REFUSALS.includes(answer.error);
+    const count = isRefused ? (refusal.embedder === embedder ? refusal.count : 0) + 1 : 0;
     refusal = { embedder, count, until: count > 1 ? performance.now() + REST_MS : 0 };
     return length;
   }
@@ -106,10 +107,11 @@ export function createEmbedder(deps: {
         texts.map(({ text }) => text),
         { signal, timeoutMs: TIMEOUT_MS },
       );
-      if (ai.embedder() !== embedder) return; // The user has chosen another one meanwhile.
-      const hasMore = answer.ok
-        ? keep(texts, answer.vectors)
-        : REFUSALS.includes(answer.error) && (await keepEach(texts));
+      /** The user has chosen another one meanwhile. */
+      const isOther = ai.embedder() !== embedder;
+      const isKept = !isOther && answer.ok && keep(texts, answer.vectors);
+      const isRefused = !isOther && !answer.ok && REFUSALS.includes(answer.error);
+      const hasMore = isOther || isKept || (isRefused && (await keepEach(texts)));
       if (hasMore && !signal.aborted) next = setTimeout(tick, pauseMs);
     } finally {
       isRunning = false;

@@ -64,8 +64,10 @@ function progress({ step, total, isWaiting }: Extract<Run, { is: 'running' }>): 
   );
 }
 
-/** What is missing can be set there. */
-const SET_UP = ['ai.err.off', 'ai.err.noUrl', 'ai.err.modelMissing', 'ai.err.modelDamaged'];
+/** What is missing or wrong can be set there. */
+const SET_UP = ['off', 'noUrl', 'key', 'model', 'policy', 'modelMissing', 'modelDamaged'].map(
+  reason => `ai.err.${reason}`,
+);
 
 function failure(error: string): Html {
   const text = /^(fm\.)?ai\.err\./.test(error) ? textOf(error) : error;

@@ -23,7 +23,7 @@ test('what was changed last is undone where it was changed', options, async t =>
   await paragraph(2).click();
   await press('End', 'c');
   await paragraph(0).click();
-  await press('Home', 'ArrowRight', 'Enter');
+  await press('Home', 'ArrowRight', 'Shift+ArrowRight', 'Enter'); // what is selected gives way
   await press('x');
   await after(() =>
     paragraph(2)
@@ -34,9 +34,9 @@ test('what was changed last is undone where it was changed', options, async t =>
     'Một|Hai|Ba',
     'Mộtab|Hai|Ba',
     'Mộtab|Hai|Bac',
-    'M|ộtab|Hai|Bac',
-    'M|xộtab|Hai|Bac',
-    'M|xộtab|Bac',
+    'M|tab|Hai|Bac',
+    'M|xtab|Hai|Bac',
+    'M|xtab|Bac',
   ]);
   const made = [...steps];
   for (const before of made.slice(0, -1).reverse()) {

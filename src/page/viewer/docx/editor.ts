@@ -69,15 +69,16 @@ function readSpan(span: Node): string {
 /** A text that ends in a line feed needs another one, or its last line couldn't be seen. `readSpan` takes it off. */
 const displayed = (text: string) => (text.endsWith('\n') ? `${text}\n` : text);
 
-/** Where the caret stands in the text of the element. */
-function caretOffset(span: Element): number | null {
+/** Where the caret stands in the text of the element, or one end of what is selected. */
+function caretOffset(span: Element, end: 'start' | 'end' = 'start'): number | null {
   const selection = getSelection();
   if (!selection?.rangeCount) return null;
   const range = selection.getRangeAt(0);
-  if (!span.contains(range.startContainer)) return null;
+  const container = range[`${end}Container`];
+  if (!span.contains(container)) return null;
   const before = document.createRange();
   before.setStart(span, 0);
-  before.setEnd(range.startContainer, range.startOffset);
+  before.setEnd(container, range[`${end}Offset`]);
   const copy = span.cloneNode() as Element;
   copy.append(before.cloneContents(), '\u200b'); // so that no line break counts as the last one
   return readSpan(copy).length - 1;
@@ -218,7 +219,8 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
     if (!entry.para.canSplit || !entry.para.canInsertAfter) return;
     const text = readSpan(span);
     const at = caretOffset(span) ?? text.length;
-    history.make(write(entry, 0, text.slice(0, at)), insertAfter(entry, text.slice(at)));
+    const rest = text.slice(caretOffset(span, 'end') ?? at); // what is selected gives way, as to any key
+    history.make(write(entry, 0, text.slice(0, at)), insertAfter(entry, rest));
   }
 
   /** Takes an Enter back: the text of a new paragraph goes on where the one before it ends. */

@@ -127,6 +127,7 @@ test('writing begins in what is seen, and Ctrl+End leads to the very end', skip,
     assert.equal(await field.evaluate(field => field.scrollTop), 1500);
     const at = (await text()).indexOf('X');
     assert.ok(at > 5000 && at < 20_000, `${at}`);
+    assert.match((await text()).slice(at - 1, at), /\s/, 'between two words');
     await page.keyboard.press('Control+End');
     await page.keyboard.type('Y');
     assert.equal((await text()).slice(-4), 'hếtY');

@@ -176,4 +176,5 @@ function beginInView(field: TextField) {
   if (!place) return;
   if (element instanceof HTMLTextAreaElement) field.setCaret(place.offset);
   else getSelection()!.collapse(place.offsetNode, place.offset);
+  getSelection()!.modify('move', 'backward', 'lineboundary');
 }

@@ -64,8 +64,10 @@ export function setUpCardActions() {
   const timeline = document.getElementById('messages')!;
   // A mouse leaves the focus in the composer: the next blank typed there would press the button again.
   on(timeline, 'mousedown', {
-    '.poll-act, [data-react-msg], .event-rsvp-act, .task-act, [data-act="accept"]': (_, event) =>
-      event.preventDefault(),
+    '.poll-act, [data-react-msg], .event-rsvp-act, .task-act, [data-act="accept"], [data-unfold]': (
+      _,
+      event,
+    ) => event.preventDefault(),
   });
   const presses = Object.entries(PRESSES).map(([selector, press]) => [
     selector,

@@ -75,6 +75,17 @@ test('what is being written outlives the message it was for, and a reload', { sk
   await page.locator('#replyBar').waitFor({ state: 'detached' });
   assert.equal(await text(page), 'first, but better\nlater');
 
+  // Whatever else of the chat was pressed, whoever writes on means the next message.
+  await page.click('#chatInfo .avatar');
+  await page.getByRole('tab', { name: 'Files' }).click();
+  await page.keyboard.type('?');
+  await page.click('#rpClose');
+  await page.keyboard.press('Backspace');
+  await page.keyboard.type('.');
+  assert.equal(await text(page), 'first, but better\nlater?.');
+  await page.keyboard.press('Backspace');
+  await page.keyboard.press('Backspace');
+
   // Its author takes back what is being answered: the quote would tell it again.
   const answered = page.locator('#messages .msg-row:not(.out)[data-id]').last();
   await choose(answered, 'Reply');

@@ -22,6 +22,7 @@ import {
   clearReply,
   composerText,
   field,
+  focusComposer,
   insertAtEnd,
   restoreDraft,
   signalTyping,
@@ -79,6 +80,7 @@ export function setUpComposer() {
     void sendMessage();
   });
   field().addEventListener('paste', pasteImage);
+  addEventListener('keydown', writeOn);
   root.addEventListener('focusout', event => {
     if (!root.contains(event.relatedTarget as Node | null)) hideMentionList();
   });
@@ -90,6 +92,15 @@ export function setUpComposer() {
   field().addEventListener('scroll', () => {
     document.getElementById('mentionMarks')!.scrollTop = field().scrollTop;
   });
+}
+
+const BESIDE = '#messages, #chatHead, #pinBar, #rightPanel';
+
+/** A click beside the field takes the focus from it, and whoever writes on means the next message. */
+function writeOn({ key, ctrlKey, metaKey, target }: KeyboardEvent) {
+  if (key.length !== 1 || key === ' ' || ctrlKey || metaKey || !isChatSeen()) return;
+  const isNowhere = target === document.body && !document.getElementById('app')!.inert;
+  if (isNowhere || (target as Element).closest(BESIDE)) focusComposer();
 }
 
 /** Escape closes what was opened last: the list of names, else the reply or the edit. */

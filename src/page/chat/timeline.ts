@@ -43,7 +43,6 @@ import {
   watchScrolling,
 } from './scroll.ts';
 import { albumOf, isShown, unitHtml } from './units.ts';
-import { focusComposer } from './writing.ts';
 import './timeline.css';
 
 /** Messages in a block. */
@@ -89,8 +88,6 @@ function pictureLoaded({ target: picture }: Event) {
 
 /** The arrow keys go from message to message, where the menu key opens what can be done with it. */
 function moveFocus(event: KeyboardEvent) {
-  // A click on a message takes the focus from the composer, and whoever writes on means the next message.
-  if (event.key.length === 1 && event.key !== ' ' && !event.ctrlKey && !event.metaKey) return focusComposer();
   const step = event.key === 'ArrowUp' ? -1 : event.key === 'ArrowDown' ? 1 : 0;
   if (!step) return;
   const rows = drawnRows();

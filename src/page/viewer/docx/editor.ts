@@ -1,96 +1,16 @@
 import './editor.css';
-import type { Para } from '../../../shared/office/docx/analysis.ts';
-import type { AtomKind } from '../../../shared/office/docx/paragraph.ts';
 import { commonEnds, type EditItem } from '../../../shared/office/docx/splice.ts';
-import { type Html, html } from '../../ui/html.ts';
-import { type IconName, icon, iconButton } from '../../ui/icons.ts';
+import { html } from '../../ui/html.ts';
+import { iconButton } from '../../ui/icons.ts';
 import { everyFrame, on } from '../../ui/on.ts';
 import { render, replace } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
+import { type EditedPara, type ParaEntry, rowOf } from './paragraph-row.ts';
 import { addRows } from './rows.ts';
+import { caretOffset, displayed, placeCaret, readSpan } from './span-text.ts';
 import { createSteps, type Step } from './steps.ts';
 
-const ATOM_ICON: Record<AtomKind, IconName> = {
-  image: 'image',
-  field: 'braces',
-  link: 'link',
-  note: 'superscript',
-  comment: 'message-square',
-  math: 'sigma',
-  symbol: 'sigma',
-  control: 'text-cursor-input',
-  oldText: 'pencil',
-  other: 'braces',
-};
-const LONGEST_CHIP = 60;
-
-/** What the editor needs of a paragraph, whatever file it is from. */
-type EditedPara = Pick<
-  Para,
-  'idx' | 'parts' | 'locked' | 'deletable' | 'canInsertAfter' | 'canSplit' | 'container' | 'inTable' | 'style'
->;
-
-interface ParaEntry {
-  /** The paragraph's number in the document; null for a new one. */
-  src: number | null;
-  /** The paragraph that a new one follows and looks like. */
-  ref: number;
-  para: EditedPara;
-  texts: string[];
-  orig: string[];
-  deleted: boolean;
-  row?: HTMLElement;
-}
-
 const textsOf = (para: EditedPara) => para.parts.flatMap(part => (part.type === 'text' ? [part.text] : []));
-const isHeading = (style: string) => /heading|title|^u?\d$/i.test(style);
-
-/**
- * The text of an editable element, as it was typed. The editing engine keeps a last line break, so that an empty line can
- * hold the caret; that one isn't part of it.
- */
-function readSpan(span: Node): string {
-  let text = '';
-  const walk = (parent: Node) => {
-    for (const node of parent.childNodes) {
-      if (node.nodeType === Node.TEXT_NODE) text += node.nodeValue;
-      else if (node.nodeName === 'BR') {
-        text += '\n';
-      } else {
-        if (/^(DIV|P)$/.test(node.nodeName) && text && !text.endsWith('\n')) text += '\n';
-        walk(node);
-      }
-    }
-  };
-  walk(span);
-  return text.replace(/\r\n?/g, '\n').replace(/\n$/, '');
-}
-
-/** A text that ends in a line feed needs another one, or its last line couldn't be seen. `readSpan` takes it off. */
-const displayed = (text: string) => (text.endsWith('\n') ? `${text}\n` : text);
-
-/** Where the caret stands in the text of the element, or one end of what is selected. */
-function caretOffset(span: Element, end: 'start' | 'end' = 'start'): number | null {
-  const selection = getSelection();
-  if (!selection?.rangeCount) return null;
-  const range = selection.getRangeAt(0);
-  const container = range[`${end}Container`];
-  if (!span.contains(container)) return null;
-  const before = document.createRange();
-  before.setStart(span, 0);
-  before.setEnd(container, range[`${end}Offset`]);
-  const copy = span.cloneNode() as Element;
-  copy.append(before.cloneContents(), '\u200b'); // so that no line break counts as the last one
-  return readSpan(copy).length - 1;
-}
-
-function placeCaret(span: HTMLElement, atEnd: boolean) {
-  span.focus();
-  const selection = getSelection()!;
-  selection.selectAllChildren(span);
-  if (atEnd) selection.collapseToEnd();
-  else selection.collapseToStart();
-}
 
 export type ParaEditor = ReturnType<typeof createParaEditor>;
 
@@ -396,42 +316,3 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
 const SMALL = { look: 'small', size: 16 as const };
 /** New paragraphs have no place in the source. */
 const NO_SEGMENT = { start: 0, end: 0, text: '', runs: [], markers: [] };
-
-function rowOf({ para, texts, src }: ParaEntry): Html {
-  const { parts, locked, inTable, style } = para;
-  const reason =
-    locked &&
-    t(
-      locked === 'field'
-        ? 'fm.edit.lockedField'
-        : locked === 'sdt'
-          ? 'fm.edit.lockedSdt'
-          : 'fm.edit.lockedOther',
-    );
-  const marks = [
-    inTable && 'fv-dx-cell',
-    isHeading(style) && 'fv-dx-h',
-    src === null && 'fv-dx-new',
-    locked && 'fv-dx-locked',
-  ];
-  let text = 0;
-  return html`
-    <div class="fv-dx-p ${marks.filter(Boolean).join(' ')}" role="listitem" ${inTable && html`title="${t('fm.edit.tableCell')}"`}><div class="fv-dx-c" dir="auto">${parts.map(
-      part =>
-        part.type === 'atom'
-          ? chipOf(part.kind, part.text)
-          : spanOf(texts[text]!, text++, part.link, !locked),
-    )}</div>${reason && html`<span class="fv-dx-lock" title="${reason}" aria-label="${reason}" role="img">${icon('lock', 14)}</span>`}</div>`;
-}
-
-const spanOf = (text: string, part: number, link: boolean, editable: boolean) =>
-  html`<span class="fv-dx-t ${link && 'fv-dx-link'}" data-part="${part}" ${editable && EDITABLE}>${displayed(text)}</span>`;
-const EDITABLE = html`contenteditable="plaintext-only" spellcheck="true" role="textbox" aria-multiline="true"`;
-
-function chipOf(kind: AtomKind, text: string): Html {
-  const label = t(`fm.edit.atom.${kind}`);
-  if (kind === 'oldText') return html`<span class="fv-dx-t fv-dx-old" title="${label}">${text}</span>`;
-  const shown = text.replace(/\s+/g, ' ').trim();
-  const short = shown.length > LONGEST_CHIP ? `${shown.slice(0, LONGEST_CHIP)}…` : shown;
-  return html`<span class="fv-dx-a" title="${label}">${icon(ATOM_ICON[kind], 14)}${short || label}</span>`;
-}

@@ -1,0 +1,80 @@
+import type { Para } from '../../../shared/office/docx/analysis.ts';
+import type { AtomKind } from '../../../shared/office/docx/paragraph.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { type IconName, icon } from '../../ui/icons.ts';
+import { t } from '../../ui/texts.ts';
+import { displayed } from './span-text.ts';
+
+/** What the editor needs of a paragraph, whatever file it is from. */
+export type EditedPara = Pick<
+  Para,
+  'idx' | 'parts' | 'locked' | 'deletable' | 'canInsertAfter' | 'canSplit' | 'container' | 'inTable' | 'style'
+>;
+
+export interface ParaEntry {
+  /** The paragraph's number in the document; null for a new one. */
+  src: number | null;
+  /** The paragraph that a new one follows and looks like. */
+  ref: number;
+  para: EditedPara;
+  texts: string[];
+  orig: string[];
+  deleted: boolean;
+  row?: HTMLElement;
+}
+
+const ATOM_ICON: Record<AtomKind, IconName> = {
+  image: 'image',
+  field: 'braces',
+  link: 'link',
+  note: 'superscript',
+  comment: 'message-square',
+  math: 'sigma',
+  symbol: 'sigma',
+  control: 'text-cursor-input',
+  oldText: 'pencil',
+  other: 'braces',
+};
+const LONGEST_CHIP = 60;
+
+const isHeading = (style: string) => /heading|title|^u?\d$/i.test(style);
+
+/** A paragraph as the editor shows it: its texts, and a chip for everything else in it. */
+export function rowOf({ para, texts, src }: ParaEntry): Html {
+  const { parts, locked, inTable, style } = para;
+  const reason =
+    locked &&
+    t(
+      locked === 'field'
+        ? 'fm.edit.lockedField'
+        : locked === 'sdt'
+          ? 'fm.edit.lockedSdt'
+          : 'fm.edit.lockedOther',
+    );
+  const marks = [
+    inTable && 'fv-dx-cell',
+    isHeading(style) && 'fv-dx-h',
+    src === null && 'fv-dx-new',
+    locked && 'fv-dx-locked',
+  ];
+  let text = 0;
+  return html`
+    <div class="fv-dx-p ${marks.filter(Boolean).join(' ')}" role="listitem" ${inTable && html`title="${t('fm.edit.tableCell')}"`}><div class="fv-dx-c" dir="auto">${parts.map(
+      part =>
+        part.type === 'atom'
+          ? chipOf(part.kind, part.text)
+          : spanOf(texts[text]!, text++, part.link, !locked),
+    )}</div>${reason && html`<span class="fv-dx-lock" title="${reason}" aria-label="${reason}" role="img">${icon('lock', 14)}</span>`}</div>`;
+}
+
+const spanOf = (text: string, part: number, link: boolean, editable: boolean) =>
+  html`<span class="fv-dx-t ${link && 'fv-dx-link'}" data-part="${part}" ${editable && EDITABLE}>${displayed(text)}</span>`;
+const EDITABLE = html`contenteditable="plaintext-only" spellcheck="true" role="textbox" aria-multiline="true"`;
+
+function chipOf(kind: AtomKind, text: string): Html {
+  const label = t(`fm.edit.atom.${kind}`);
+  if (kind === 'oldText') return html`<span class="fv-dx-t fv-dx-old" title="${label}">${text}</span>`;
+  const shown = text.replace(/\s+/g, ' ').trim();
+  const short = shown.length > LONGEST_CHIP ? `${shown.slice(0, LONGEST_CHIP)}…` : shown;
+  return html`<span class="fv-dx-a" title="${label}">${icon(ATOM_ICON[kind], 14)}${short || label}</span>`;
+}

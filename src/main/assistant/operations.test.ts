@@ -13,6 +13,10 @@ test('the page gets answers about whole files, and changes nothing but chats of 
   const ai = {
     getMode: () => 'local',
     leavesDevice: () => false,
+    chat: ({ signal }: { signal: AbortSignal }) =>
+      new Promise(resolve =>
+        signal.addEventListener('abort', () => resolve({ ok: false, error: 'stopped' })),
+      ),
     vision: async (picture: string) => ({ ok: true, text: picture.slice(0, 25) }),
     transcribe: async ({ filename, mime }: { filename: string; mime: string }) => ({
       ok: true,
@@ -41,6 +45,11 @@ test('the page gets answers about whole files, and changes nothing but chats of 
     const whole = { fileId: id, name: '', size, mime: '', fstate: 'done', received: size, path } as const;
     add({ id, kind, file: { ...whole, ...file } });
   };
+  const writing = operations.ai.chatStream('s', { messages: [] });
+  operations.ai.chatCancel('another');
+  operations.ai.chatCancel('s');
+  assert.deepEqual(await writing, { ok: false, error: 'stopped' });
+
   const MIB = 2 ** 20;
   place('picture', 'image', 20 * MIB);
   place('huge', 'image', 20 * MIB + 1);

@@ -5,10 +5,14 @@ import type { AiChatRequest } from '../../shared/bridge/assistant.ts';
 
 /** The texts that AI was given; it answers with their first letters. */
 const asked: string[] = [];
+/** Who waits for an answer that doesn't come. */
+const silent = new Map<string, () => void>();
 Object.assign((globalThis as any).talvero, {
   ai: {
-    async chatStream(_: string, { messages }: AiChatRequest) {
+    chatCancel: async (streamId: string) => silent.get(streamId)!(),
+    async chatStream(streamId: string, { messages }: AiChatRequest) {
       const { content } = messages[0]!;
+      if (!content) await new Promise<void>(resolve => silent.set(streamId, resolve));
       asked.push(content);
       return { ok: true, text: ` **${content[0]}** `, ...(content.startsWith('c') && { isCut: true }) };
     },
@@ -33,6 +37,15 @@ test('what is in the window’s language needs no translation', () => {
     for (const [language, text] of Object.entries(texts))
       assert.equal(isInOwnLanguage(text, locale), language === locale, `${language} for ${locale}`);
   assert.equal(isInOwnLanguage('AnPhu-T7', 'en'), false);
+});
+
+test('the AI stops writing what nobody wants any more', async () => {
+  const unwanted = nothingYet();
+  const written = write(unwanted, [{ messages: [{ role: 'user', content: '' }] }], nobody);
+  unwanted.stop!();
+  await written;
+  assert.equal(unwanted.stop, undefined);
+  asked.length = 0;
 });
 
 test('the built-in AI translates a long text part by part, as long as somebody wants it', async () => {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import { type AiServerCall, openAiServer } from '../../../../test/kit/ai-server.ts';
+import { type AiServerCall, openAiServer, vectorOf } from '../../../../test/kit/ai-server.ts';
 import { eventually } from '../../../../test/kit/eventually.ts';
 import { openStore } from '../../../../test/kit/store.ts';
 import type { DocSearchHit } from '../../../shared/bridge/content.ts';
@@ -205,10 +205,10 @@ test('all of a day is summed up, in its order', async t => {
 
 test('what is to be done is known, and what is private stays here', async t => {
   const assistant = await openAssistant(t);
-  const { add, embedAll, server } = assistant;
+  const { add, embedAll, server, store } = assistant;
   const event = (title: string, hours: number) => ({ eventId: title, title, at: NOW + hours * HOUR });
   const task = (title: string, more = {}) => ({ taskId: title, title, ...more });
-  const [meeting] = add(
+  const added = add(
     { kind: 'event', event: event('Họp giao ban', 24) },
     { kind: 'event', event: event('Họp cũ', -24) },
     { kind: 'task', task: task('Nộp hồ sơ thầu', { assignee: 'an', deadline: NOW + HOUR }) },
@@ -216,11 +216,13 @@ test('what is to be done is known, and what is private stays here', async t => {
     { kind: 'event', peerId: 'self', event: event('Khám bệnh', 2) },
     { peerId: 'note:1', text: 'Lương của tôi là hai mươi triệu' },
   );
+  const [meeting, note] = [added[0]!, added.at(-1)!];
+  store.setEmbedding(note.id, vectorOf(note.text)); // as older versions did
   await embedAll();
   const answer = await assistant.ask('Sắp tới có cuộc họp hay hạn chót nào không?');
   assert.ok(answer.ok);
   const { msgId, snippet, plan } = answer.assistantMsg.aiSources![0]!;
-  assert.deepEqual([msgId, snippet, plan], [meeting!.id, 'Họp giao ban', 'event']);
+  assert.deepEqual([msgId, snippet, plan], [meeting.id, 'Họp giao ban', 'event']);
   const told = prompt(assistant);
   assert.match(
     told,

@@ -1,5 +1,7 @@
 /** What is done while a colleague's computer is off reaches them as soon as it is back. */
 import assert from 'node:assert/strict';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { openOffice, twoPeers, until } from '../../../test/kit/peers.ts';
 import { ANNOUNCE_CHAT_ID } from '../../shared/messages/chats.ts';
@@ -35,6 +37,23 @@ test('what was taken back or changed', async t => {
   assert.deepEqual([heard, binh.store.getEvents()], [[last.id], []]);
   await until(() => !an.store.getUntold(binh.id).length);
   assert.deepEqual(an.store.getPendingGroupFor(groupId, 'somebody new'), [last]);
+});
+
+test('what was taken back or changed before the update to this version', async t => {
+  const { an, binh } = await twoPeers(t);
+  const [time, mistake] = [await an.send(binh.id, 'lúc 3 giờ'), await an.send(binh.id, 'Nhầm')];
+  await until(() => binh.store.getById(mistake.id));
+  await binh.stop();
+  an.chat.editMessage(time.id, 'lúc 2 giờ');
+  an.chat.recall(mistake.id);
+  await an.stop();
+  const path = join(dirname(an.store.thumbsDir), 'data.json');
+  const { untold, outbox, ...before } = JSON.parse(readFileSync(path, 'utf8'));
+  writeFileSync(path, JSON.stringify(before));
+  await an.start();
+  await binh.start();
+  await until(() => binh.store.getById(mistake.id)?.deleted);
+  await until(() => binh.store.getById(time.id)?.text === 'lúc 2 giờ');
 });
 
 test('that something was read', async t => {

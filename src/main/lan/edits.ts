@@ -36,6 +36,8 @@ export function createEdits(
     if (!message || versionOf(message) === version) store.wasTold(id, from);
   });
 
+  for (const message of store.toldOnce) store.setUntold(message.id, readersOf(message));
+
   function changed(message: StoredMessage): void {
     const readers = readersOf(message);
     store.setUntold(message.id, readers);

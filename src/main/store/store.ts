@@ -29,6 +29,7 @@ import {
   type Unread,
 } from '../../shared/messages/views.ts';
 import type { GroupInfo, PeerInfo } from '../../shared/people.ts';
+import { DAY_MS } from '../../shared/units.ts';
 import { SavedFile, type SaveWatch } from '../disk/saved-file.ts';
 import { isReceived } from './chat-log.ts';
 import { type Data, openData, type PeerAvatar, pieces } from './data.ts';
@@ -55,6 +56,9 @@ const MAX_DELETED = 1_000;
 /** Some colleagues never come back. */
 const MAX_UNTOLD = 2_000;
 
+/** Nobody is away for longer, or still waits for it. */
+const TOLD_AGAIN_MS = 30 * DAY_MS;
+
 /** Colleagues come and go all day, and after a restart they announce themselves again. */
 const PRESENCE_WITHIN_MS = 600_000;
 /** The journal has it at once. */
@@ -68,6 +72,8 @@ const PROGRESS_WITHIN_MS = 5_000;
 export class Store {
   /** The thumbnails of pictures stand here as files of their own. */
   readonly thumbsDir: string;
+  /** What the user has taken back or changed lately in a version before; whoever was away never heard of it. */
+  readonly toldOnce: readonly StoredMessage[];
   readonly #data: Data;
   readonly #journal: Journal;
   readonly #file: SavedFile;
@@ -112,6 +118,7 @@ export class Store {
     });
     this.#thumbs.addKnown(this.#messages.ofKind('image'));
     this.#failCutDownloads();
+    this.toldOnce = opened.toldOnce ? this.#changedSince(this.#now() - TOLD_AGAIN_MS) : [];
     if (moveSavedTexts(this.#data, this.#now()) || opened.hasChanges) this.#file.changed();
   }
 
@@ -170,6 +177,11 @@ export class Store {
       message.file.fstate = 'failed';
       this.#messages.changed(message);
     }
+  }
+
+  #changedSince(time: number): StoredMessage[] {
+    const log = [...this.#messages.chats.values()].flatMap(chat => [...chat.since(time)]);
+    return log.filter(({ out, deleted, edited }) => out && (deleted || edited));
   }
 
   /** Whether colleagues know nothing yet of this device but that it is there. */

@@ -63,13 +63,29 @@ export function copyOf(shown: Shown, range: Range): Copy {
   }
   return { text, markup: asTable(rows) };
 }
-/** The same for many cells: the page goes on meanwhile. */
-export async function longCopyOf(shown: Shown, range: Range, tick: Tick): Promise<Copy> {
-  const [texts, rows]: string[][] = [[], []];
+/** The browser looks through a table that is copied this way, and the page stands still meanwhile. */
+export const MOST_IN_TABLE = 100_000;
+const ROWS_AT_ONCE = 256;
+
+/** The same for many cells: the page goes on meanwhile. Of very many, there is only the text. */
+export async function longCopyOf(shown: Shown, range: Range, tick: Tick): Promise<Record<string, Blob>> {
+  const hasTable = cellsIn(range) <= MOST_IN_TABLE;
+  const pieces: { [type: string]: Blob[] } = { 'text/plain': [], ...(hasTable && { 'text/html': [] }) };
+  let [text, rows] = ['', ''];
   for (let r = range.r0; r <= range.r1; r++) {
-    texts!.push(rowText(shown, r, range));
-    rows!.push(String(rowMarkup(shown, r, range)));
+    text += rowText(shown, r, range);
+    if (hasTable) rows += rowMarkup(shown, r, range);
     if (r % 16 === 0) await tick();
+    if (r % ROWS_AT_ONCE && r < range.r1) continue;
+    pieces['text/plain']!.push(new Blob([text]));
+    pieces['text/html']?.push(new Blob([rows]));
+    [text, rows] = ['', ''];
   }
-  return { text: texts!.join(''), markup: asTable(rows!.join('')) };
+  const [before, behind] = asTable('|').split('|');
+  return Object.fromEntries(
+    Object.entries(pieces).map(([type, parts]) => [
+      type,
+      new Blob(type === 'text/html' ? [before!, ...parts, behind!] : parts, { type }),
+    ]),
+  );
 }

@@ -1,7 +1,7 @@
 import { RowEntry } from '../../viewer/grid/row-entry.ts';
 import { makeCtl } from '../reader/pace.ts';
 import type { CellRef } from '../types.ts';
-import { COPIED_AT_ONCE, cellsIn, copyOf, longCopyOf } from './copying.ts';
+import { COPIED_AT_ONCE, cellsIn, copyOf, longCopyOf, MOST_IN_TABLE } from './copying.ts';
 import { nextVisible } from './plan.ts';
 import { arrowGoal } from './selection.ts';
 import type { SheetView } from './sheet-view.ts';
@@ -138,9 +138,8 @@ export class Keys {
       return;
     }
     const copy = longCopyOf(shown, range, makeCtl());
-    const piece = (type: string, part: 'text' | 'markup') =>
-      copy.then(copy => new Blob([copy[part]], { type }));
-    const item = { 'text/plain': piece('text/plain', 'text'), 'text/html': piece('text/html', 'markup') };
+    const types = ['text/plain', ...(cellsIn(range) <= MOST_IN_TABLE ? ['text/html'] : [])];
+    const item = Object.fromEntries(types.map(type => [type, copy.then(pieces => pieces[type]!)]));
     // The cells are marked already; a window in the background may be refused.
     navigator.clipboard?.write([new ClipboardItem(item)]).catch(() => {});
   }

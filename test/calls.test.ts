@@ -30,6 +30,7 @@ test('two colleagues call each other', { skip: withoutBrowser || withoutNetwork 
     await an.click('#callBtn');
     await an.locator('#callPeer', { hasText: 'Đang gọi' }).waitFor();
     await an.click('#callMute');
+    await an.keyboard.press('Space'); // who was writing goes on
     await binh.click('#callAccept');
     for (const page of both) await page.locator('#callPeer', { hasText: /\d:(?!00)\d\d/ }).waitFor();
     assert.equal(await an.evaluate(() => watched.tracks[0]!.enabled), false);

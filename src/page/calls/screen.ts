@@ -41,6 +41,8 @@ export function setUpCallScreen(presses: CallPresses) {
   // The sound comes from the hidden output alone, or it would be heard twice.
   for (const id of ['remoteVideo', 'localVideo']) element<HTMLVideoElement>(id).muted = true;
   setUpPreview(element('localPreview'));
+  // A mouse leaves the focus where somebody writes: the next blank would switch the microphone on again.
+  on(element('callBar'), 'mousedown', { button: (_, event) => event.preventDefault() });
   on(element('callBar'), 'click', {
     '#callPeer': presses.openChat,
     '#callMute': presses.toggleMute,

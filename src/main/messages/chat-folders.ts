@@ -1,6 +1,6 @@
 import { existsSync, renameSync } from 'node:fs';
 import { mkdir, open } from 'node:fs/promises';
-import { basename, join, sep } from 'node:path';
+import { join, sep } from 'node:path';
 import { cut, sanitizeFileName, sanitizeFolderName, splitExtension } from '../../shared/file-name.ts';
 import { codeOf } from '../disk/errors.ts';
 import { askFar } from '../disk/far-folder.ts';
@@ -53,18 +53,19 @@ export function createChatFolders(deps: {
   const isIn = (folder: string, path: string | undefined): path is string =>
     !!path && caseless(path + sep).startsWith(caseless(folder + sep));
 
-  /** Chats of one name share a folder. Once one of them is called otherwise, the folder stays with the others. */
+  /**
+   * Chats of one name share a folder. Once one of them is called otherwise, it gets a folder of its own, and what they
+   * have together stays where it is. Forwarded copies point into a folder from anywhere.
+   */
   const isShared = (chatId: string, folder: string): boolean =>
     store
       .getFileMessages()
       .some(
-        ({ peerId, file }) =>
-          peerId !== chatId &&
-          isIn(folder, file.path) &&
-          caseless(store.getFileFolder(peerId) ?? '') === caseless(basename(folder)),
+        ({ peerId, out, forwardedFrom, file }) =>
+          peerId !== chatId && !(out && forwardedFrom) && isIn(folder, file.path),
       );
 
-  /** A folder or a single file has another name. Forwarded copies point to it from anywhere. */
+  /** A folder or a single file has another name. */
   function followMove(from: string, to: string): void {
     for (const { id, out, file } of store.getFileMessages()) {
       if (!isIn(from, file.path)) continue;

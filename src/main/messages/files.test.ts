@@ -364,7 +364,7 @@ test('a file that a version before has fetched to its end gets its name', async 
   assert.deepEqual([held(binh, offer).path, filesIn(dirname(path))], [path, ['a.txt']]);
 });
 
-test('a folder that two chats share stays with the one that keeps its name', async t => {
+test('a folder that two chats share moves with neither of them', async t => {
   const { an, binh, chi } = await openChatDesks(t, 'an', 'binh', 'chi');
   const rename = ({ id }: ChatDesk, name: string) => an.store.upsertPeer({ ...an.store.getPeer(id)!, name });
   rename(binh, 'lan anh'); // for Windows it is the same
@@ -377,8 +377,12 @@ test('a folder that two chats share stays with the one that keeps its name', asy
   t.after(() => Object.defineProperty(process, 'platform', { value: platform }));
   Object.defineProperty(process, 'platform', { value: 'win32' });
   const next = (await an.files.sendFile(chi.id, an.file('c.txt', 'text')))!;
-  assert.equal(held(an, sent).path, join(an.downloads.dir, 'lan anh', 'a.txt'));
+  const path = join(an.downloads.dir, 'lan anh', 'a.txt');
+  assert.equal(held(an, sent).path, path);
   assert.equal(held(an, next).path, join(an.downloads.dir, 'Lan Anh kế toán', 'c.txt'));
+  rename(binh, 'Lan Anh thủ kho');
+  await an.files.sendFile(binh.id, an.file('d.txt', 'text'));
+  assert.equal(held(an, sent).path, path);
 });
 
 test('a file that another program keeps for itself is not offered', {

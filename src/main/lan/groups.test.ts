@@ -171,8 +171,10 @@ test('a removed member learns it and may be let in again, a left group stays lef
   assert.equal(an.chat.removeMember(groupId, an.id)?.members.length, 1, 'the creator stays');
 
   an.chat.addMembers(groupId, [binh.id, chi.id]);
-  await until(() => [binh, chi].every(({ store }) => store.getGroup(groupId)?.members.length === 3));
-  assert.deepEqual([!!binh.store.getGroup(groupId)?.left, chi.store.getGroup(groupId)?.left], [false, true]);
+  await until(() => !binh.store.getGroup(groupId)?.left);
+  // Chi says so again, or would be listed for good and never answer.
+  await until(() => [an, binh].every(({ store }) => store.getGroup(groupId)?.members.length === 2));
+  assert.ok(chi.store.getGroup(groupId)?.left);
   await binh.chat.sendGroupRich(groupId, 'text', 'Cảm ơn');
   assert.equal((await an.nextMessage()).text, 'Cảm ơn');
 });

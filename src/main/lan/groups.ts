@@ -197,15 +197,22 @@ export function createGroups(
     if (isGroupAdmin(group, getSelf().deviceId)) post([member], invite(group));
     // What was written before is still to be read.
     if (lists(group, member) && !(await flushGroup(groupId, member))) return;
-    await tell(member, () => pack('GROUP_LEAVE', { groupId }), 'left', groupId);
+    await tell(member, () => pack('GROUP_LEAVE', { groupId }), 'left', `${groupId} ${now()}`);
+  }
+
+  /** Somebody hasn't heard it, or has let this user in again, who would be listed for good and never answer. */
+  function leaveAgain(held: GroupInfo, received: Pick<GroupInfo, 'members'>): void {
+    const members = othersIn(received, getSelf().deviceId);
+    store.upsertGroup({ ...held, untold: [...new Set([...(held.untold ?? []), ...members])] });
+    for (const member of members) if (getPeer(member)?.online) void sayFarewell(held.groupId, member);
   }
 
   const sayPutOut = (groupId: string, member: string) =>
-    tell(member, () => invite(store.getGroup(groupId)!), 'putOut', groupId);
+    tell(member, () => invite(store.getGroup(groupId)!), 'putOut', `${groupId} ${now()}`);
 
   for (const topic of ['left', 'putOut'])
-    whenTold(topic, (groupId, member) => {
-      const group = store.getGroup(groupId);
+    whenTold(topic, (what, member) => {
+      const group = store.getGroup(what.split(' ')[0]!);
       if (group?.untold?.includes(member))
         store.upsertGroup({ ...group, untold: group.untold.filter(other => other !== member) });
     });
@@ -269,7 +276,8 @@ export function createGroups(
       const isKnown = held && !held.pendingInfo;
       if (isKnown && !isGroupAdmin(held, from)) return;
       const ownId = getSelf().deviceId;
-      if (held && isLeftByChoice(held)) return;
+      if (held && isLeftByChoice(held))
+        return lists(received, ownId) ? leaveAgain(held, received) : undefined;
       const record = isKnown ? combined(held, received) : received;
       if (!record) return;
       const isMember = lists(record, ownId);

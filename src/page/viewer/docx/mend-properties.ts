@@ -50,10 +50,17 @@ const slim = (xml: string) =>
     );
 
 /** White behind a text would cover what hangs down from the line above. That of a cell may have a reason. */
-const withoutWhite = (xml: string) =>
-  xml.replace(/<([\w-]+:[pr]Pr)>[\s\S]*?<\/\1>/g, properties =>
-    properties.replace(/<[\w-]+:shd [^<>]*:fill="ffffff"[^<>]*\/>/gi, ''),
+function withoutWhite(xml: string): string {
+  let isOfCell = false;
+  return xml.replace(
+    /<(\/?)[\w-]+:tcPr\b|<[\w-]+:shd [^<>]{0,400}:fill="ffffff"[^<>]{0,400}\/>/gi,
+    (found, close?: string) => {
+      if (close === undefined) return isOfCell ? found : '';
+      isOfCell = !close;
+      return found;
+    },
   );
+}
 
 export function mendProperties(xml: string, rightToLeft: boolean): string {
   const mended = withoutWhite(slim(rightToLeft ? withComplexWeight(xml) : xml))

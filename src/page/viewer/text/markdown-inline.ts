@@ -18,7 +18,7 @@ const SIGNS = /[`[*_~<&\0]/;
 
 /** Addresses that stand apart from the texts that lead there, by their names in lower case. */
 export type References = Map<string, string>;
-const REFERENCE = /^ {0,3}\[([^\]^][^\]]{0,200})\]:\s*(\S+)\s*(?:"[^"]*"|'[^']*'|\([^)]*\))?\s*$/;
+const REFERENCE = /^ {0,3}\[([^\]^][^\]]{0,200})\]:\s*(\S+)(?:\s+(?:"[^"]*"|'[^']*'|\([^)]*\)))?\s*$/;
 
 /** The name and the address that a line gives to the rest of the document. */
 export function referenceIn(line: string): [name: string, address: string] | null {

@@ -122,6 +122,8 @@ test('no text keeps the page busy', () => {
     const took = effort(() => mdToHtml(part.repeat(MB / part.length)));
     assert.ok(took < 5000, `${JSON.stringify(part)} took ${Math.round(took)} ms`);
   }
-  const took = effort(() => mdToHtml(`[a]: b\n\n${'['.repeat(99_000)}]`));
-  assert.ok(took < 5000, `an open name took ${Math.round(took)} ms`);
+  for (const text of [`[a]: b\n\n${'['.repeat(99_000)}]`, `[a]: ${'('.repeat(1900)} x\n`.repeat(2700)]) {
+    const took = effort(() => mdToHtml(text));
+    assert.ok(took < 5000, `${text.slice(0, 12)} took ${Math.round(took)} ms`);
+  }
 });

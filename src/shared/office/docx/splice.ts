@@ -71,9 +71,9 @@ export function applyEdits(
     stays(flatText(parts), para);
     const [part] = parts;
     if (!para.canSplit || part?.type !== 'text' || items[i + 1]?.src !== null) continue;
-    const next = items.findIndex(({ src }, at) => at > i && src !== null);
-    const added = items.slice(i + 1, next < 0 ? undefined : next);
-    const text = part.text + added.map(item => (item.src === null ? cleanTyped(item.text) : '')).join('');
+    let text = part.text;
+    for (let at = i + 1, next = items[at]; next?.src === null; next = items[++at])
+      text += cleanTyped(next.text);
     moved = { runs: runsOf(part.seg, para.tplRun), owners: ownersOf(part.seg, text).slice(part.text.length) };
   }
   if ((anchor ? anchor.idx + 1 : 0) !== paragraphs.length) throw new Error('missing paragraphs');

@@ -32,8 +32,8 @@ export function exactOperation(operator: Operator, left: Value, right: Value): S
     if (left === null && right === null) return cmpVals(operator as '=', 0, 0);
     return cmpVals(operator as '=', rounded(left), rounded(right));
   }
-  if (operator !== '&')
-    for (const text of [left, right]) if (typeof text === 'string' && !IS_NUMBER.test(text)) refuse();
+  if (operator === '&') return [left, right].some(value => typeof value === 'boolean') ? refuse() : undefined;
+  for (const text of [left, right]) if (typeof text === 'string' && !IS_NUMBER.test(text)) refuse();
   return undefined;
 }
 
@@ -45,6 +45,13 @@ const TAKES_RANGES = new Set(
   'AND OR SUM AVERAGE MIN MAX COUNT COUNTA COUNTBLANK COUNTIF SUMIF ROW COLUMN'.split(' '),
 );
 const IS_CONDITION = new Set(['IF', 'NOT', 'AND', 'OR']);
+const TAKES_NUMBERS = new Set('ISEVEN ISODD ABS INT ROUND MOD WEEKDAY DAY MONTH YEAR VALUE'.split(' '));
+/** A hair below a whole number counts as it. */
+const IS_WHOLE = new Set(['ISEVEN', 'ISODD', 'INT', 'MOD']);
+/** To the others, yes is 1 in some programs, and nothing or a word in others. */
+const TAKES_YES = new Set(
+  'IF NOT AND OR IFERROR ISERROR ISNA ISBLANK COUNTA COUNTBLANK ROW COLUMN'.split(' '),
+);
 const IS_DATE_PART = new Set(['DAY', 'MONTH', 'YEAR', 'WEEKDAY']);
 /** Programs differ in what day this and the ones before it are. */
 const FIRST_SURE_DAY = 61;
@@ -57,12 +64,18 @@ export function exactCall(name: string, args: Value[]): Scalar | undefined {
     if (!(arg instanceof RangeValue)) {
       if (arg instanceof CellError && !TAKES_ERRORS.has(name) && !(name === 'IF' && arg !== first))
         return arg;
+      if (typeof arg === 'boolean' && !TAKES_YES.has(name)) return refuse();
+      if (typeof arg === 'string' && TAKES_NUMBERS.has(name) && (IS_WHOLE.has(name) || !IS_NUMBER.test(arg)))
+        return refuse();
       continue;
     }
-    if (!TAKES_RANGES.has(name)) return refuse();
+    if (!TAKES_RANGES.has(name) || (!TAKES_YES.has(name) && hasYesOrNo(arg))) return refuse();
     const error = TAKES_ERRORS.has(name) || name === 'ROW' || name === 'COLUMN' ? undefined : errorIn(arg);
     if (error) return error;
   }
+  if (IS_WHOLE.has(name)) for (const [i, arg] of args.entries()) args[i] = rounded(arg as Scalar);
+  if ((name === 'ISEVEN' || name === 'ISODD') && first === null) return refuse();
+  if (name === 'MOD' && !args.every(arg => Number.isInteger(toNumber(arg as Scalar)))) return refuse();
   if (name === 'ISBLANK') return first === null;
   if (name === 'ISTEXT') return typeof first === 'string';
   if (name === 'COUNTA') return countStored(args);
@@ -82,6 +95,13 @@ export function exactCall(name: string, args: Value[]): Scalar | undefined {
   return undefined;
 }
 
+function hasYesOrNo(range: RangeValue): boolean {
+  let found = false;
+  range.each(value => {
+    if (typeof value === 'boolean') found = true;
+  });
+  return found;
+}
 function errorIn(range: RangeValue): CellError | undefined {
   let found: CellError | undefined;
   range.each(value => {
@@ -92,8 +112,8 @@ function errorIn(range: RangeValue): CellError | undefined {
 
 /** Programs differ in whether the text 007 is the number 7, and in what a blank criterion means. */
 function checkCriterion([range, criterion, summed]: Value[]): undefined {
-  if (!(range instanceof RangeValue) || criterion instanceof RangeValue) return refuse();
-  if (summed !== undefined && !(summed instanceof RangeValue)) return refuse();
+  if (!(range instanceof RangeValue) || criterion instanceof RangeValue || hasYesOrNo(range)) return refuse();
+  if (summed !== undefined && (!(summed instanceof RangeValue) || hasYesOrNo(summed))) return refuse();
   if (summed && (summed.length !== range.length || summed.width !== range.width)) return refuse();
   if (typeof criterion === 'number') return undefined;
   if (typeof criterion !== 'string' || !criterion || /~|^[<>]=?\s*[^\d\s=>.-]|^=?\s*[-+]?\d/.test(criterion))

@@ -1,4 +1,5 @@
 /** Signals that end a call early. */
+import { failed } from './failed.ts';
 
 /** Fires when the caller has had enough, if it can, or when the time is over. */
 export const within = (timeoutMs: number, signal?: AbortSignal): AbortSignal =>
@@ -13,3 +14,12 @@ export function unlessAborted<T>(signal: AbortSignal, work: Promise<T>): Promise
     work.then(resolve, reject).finally(() => signal.removeEventListener('abort', abort));
   });
 }
+
+/** Whoever cancels is answered at once, though the work still comes to its end. */
+export const unlessCancelled = <T>(signal: AbortSignal | undefined, work: Promise<T>) =>
+  signal
+    ? unlessAborted(signal, work).catch(error => {
+        if (signal.aborted) return failed('cancelled');
+        throw error;
+      })
+    : work;

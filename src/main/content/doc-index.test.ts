@@ -250,6 +250,16 @@ test('what failed for a moment, or lay only in the cloud, is read once it can be
   }
 });
 
+test('a server that takes few calls at a time gets the next one later', async t => {
+  const desk = await openIndex(t, {}, { limits: { chunkChars: 300 } });
+  const { embed } = desk;
+  let calls = 0;
+  desk.embed = async texts => (++calls % 3 ? embed(texts) : ({ ok: false, error: 'ai.err.busy' } as never));
+  desk.put('a.txt', Array.from({ length: 24 }, (_, i) => `${i} ${'lorem ipsum '.repeat(20)}`).join('\n'));
+  const { files, paused } = await desk.refresh();
+  assert.deepEqual([files, paused, calls], [1, null, 4]);
+});
+
 test('what is saved while thousands of documents are read doesn’t wait for them', async t => {
   const desk = await openIndex(t, {});
   const { embed } = desk;

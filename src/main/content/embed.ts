@@ -1,8 +1,11 @@
-import { setImmediate as yieldLoop } from 'node:timers/promises';
+import { setTimeout as pause, setImmediate as yieldLoop } from 'node:timers/promises';
 import type { DocEmbedder } from './deps.ts';
 
 const BATCH_MS = 180_000;
 const SINGLE_MS = 120_000;
+/** Some servers take only a few calls in a while. A long document would never come in if it began anew each time. */
+const FIRST_WAIT_MS = 1_000;
+const LONGEST_WAIT_MS = 32_000;
 /** What fits into the smallest model. */
 const SHORT = 1000;
 
@@ -12,10 +15,14 @@ export async function embedAll(
   embedder: DocEmbedder,
   { batch, signal }: { batch: number; signal: AbortSignal },
 ): Promise<number[][] | null> {
-  async function ask(some: string[], timeoutMs: number): Promise<number[][] | null> {
+  async function ask(some: string[], timeoutMs: number, wait = FIRST_WAIT_MS): Promise<number[][] | null> {
     signal.throwIfAborted();
     const answer = await embedder.embed(some, { signal, timeoutMs }).catch(() => null);
     signal.throwIfAborted();
+    if (answer?.ok === false && answer.error === 'ai.err.busy' && wait <= LONGEST_WAIT_MS) {
+      await pause(wait, undefined, { signal });
+      return ask(some, timeoutMs, 2 * wait);
+    }
     const isWhole = answer?.ok && answer.vectors.length === some.length && answer.vectors.every(isSound);
     return isWhole ? answer.vectors : null;
   }

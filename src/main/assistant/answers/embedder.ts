@@ -8,6 +8,8 @@ const BATCH = 32;
 const PAUSE_MS = 400;
 /** Many texts on a slow computer take longer than a question may. */
 const TIMEOUT_MS = 120_000;
+/** For a server that takes only a few calls in a while. */
+const BUSY_MS = 60_000;
 /** For a server that only writes: each new message would bring it the old ones again. */
 const REST_MS = 10 * 60_000;
 /** Every model has room for so many. */
@@ -112,7 +114,8 @@ export function createEmbedder(deps: {
       const isKept = !isOther && answer.ok && keep(texts, answer.vectors);
       const isRefused = !isOther && !answer.ok && REFUSALS.includes(answer.error);
       const hasMore = isOther || isKept || (isRefused && (await keepEach(texts)));
-      if (hasMore && !signal.aborted) next = setTimeout(tick, pauseMs);
+      const isBusy = !answer.ok && answer.error === 'ai.err.busy';
+      if ((hasMore || isBusy) && !signal.aborted) next = setTimeout(tick, isBusy ? BUSY_MS : pauseMs);
     } finally {
       isRunning = false;
     }

@@ -4,7 +4,7 @@ import { createTurns } from '../../../shared/turns.ts';
 import { ProcessEnded } from '../../engine-process.ts';
 import { failed } from '../failed.ts';
 import { modelExists } from '../models/model-files.ts';
-import { unlessAborted, within } from '../signals.ts';
+import { unlessCancelled, within } from '../signals.ts';
 import { type BuiltinKind, DEFAULT_GEN_ID, genSpec, modelSpec } from './catalog.ts';
 import { questionOf, withoutThoughts } from './conversation.ts';
 import { describeHardware } from './hardware.ts';
@@ -211,7 +211,3 @@ export function createBuiltinAi({ modelsDir, runtime }: { modelsDir: string; run
     },
   };
 }
-
-/** Whoever cancels is answered at once, though the model still comes to the end of what it is at. */
-const unlessCancelled = <T>(signal: AbortSignal | undefined, work: Promise<T>) =>
-  signal ? unlessAborted(signal, work).catch(() => failed('cancelled')) : work;

@@ -99,10 +99,11 @@ test('one model comes after the other, and a cancelled one leaves nothing behind
   const next = models.downloadModel('embed');
   const unwanted = models.downloadModel('gen', 'qwen3.5-4b');
   const again = models.downloadModel('gen');
-  isSlow = false;
   models.cancelDownload('gen', 'qwen3.5-4b');
+  assert.deepEqual(await unwanted, failed('cancelled')); // though its turn hasn't come
+  isSlow = false;
   models.cancelDownload('gen');
-  for (const cancelled of [running, again, unwanted]) assert.deepEqual(await cancelled, failed('cancelled'));
+  for (const cancelled of [running, again]) assert.deepEqual(await cancelled, failed('cancelled'));
   assert.deepEqual(await next, { ok: true });
   assert.deepEqual(files(), [EMBED]);
 });

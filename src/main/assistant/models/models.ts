@@ -18,6 +18,7 @@ import {
 } from '../builtin/catalog.ts';
 import type { BuiltinAi } from '../builtin/engine.ts';
 import { failed } from '../failed.ts';
+import { unlessCancelled } from '../signals.ts';
 import { downloadStt, importSttDir, ORVIK_STT_SIZE_MB, sttExists, sttReady } from '../speech/model-files.ts';
 import { createModelFiles } from './model-files.ts';
 
@@ -108,7 +109,11 @@ export function createModels(deps: {
       const known = downloads.get(key);
       if (known) return known.result;
       const abort = new AbortController();
-      const result = inTurn(() => download(kind, genId, abort.signal)).finally(() => downloads.delete(key));
+      const { signal } = abort;
+      const result = unlessCancelled(
+        signal,
+        inTurn(() => download(kind, genId, signal)),
+      ).finally(() => downloads.delete(key));
       downloads.set(key, { abort, result });
       return announce(await result, kind, genId);
     },

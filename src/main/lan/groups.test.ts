@@ -179,6 +179,16 @@ test('a removed member learns it and may be let in again, a left group stays lef
   assert.equal((await an.nextMessage()).text, 'Cảm ơn');
 });
 
+test('whoever stayed out in a version before, though they were let in again, is in after the update', async t => {
+  const { an, binh } = await openOffice(t, 'an', 'binh');
+  const { groupId } = an.chat.createGroup('Kế toán', [binh.id]);
+  await until(() => binh.store.getGroup(groupId));
+  binh.store.upsertGroup({ ...binh.store.getGroup(groupId)!, left: true });
+  await binh.stop();
+  await binh.start();
+  await until(() => !binh.store.getGroup(groupId)?.left);
+});
+
 test('a group first met through a message is asked for', async t => {
   const { an, peer, events } = await meetScriptedPeer(t);
   const body = { kind: 'text', text: 'Chào nhóm' };
@@ -341,10 +351,11 @@ test('who was removed while away learns it on returning, if they have ever heard
   await chi.stop();
   an.chat.addMembers(groupId, [chi.id]);
   for (const { id } of [binh, chi]) an.chat.removeMember(groupId, id);
+  assert.ok(!an.store.getGroup(groupId)?.untold, 'a version before would say that An has left');
   await binh.start();
   await chi.start();
   await until(() => binh.store.getGroup(groupId)?.left);
-  await until(() => !an.store.getGroup(groupId)?.untold?.length);
+  await until(() => !an.store.getGroup(groupId)?.unaware?.length);
   assert.equal(chi.store.getGroup(groupId), undefined);
 });
 

@@ -54,7 +54,7 @@ export function createGroups(
   }
 
   /** What this device alone knows stays here. */
-  const invite = ({ left, untold, pendingInfo, joinedTs, ...group }: GroupInfo) =>
+  const invite = ({ left, untold, unaware, pendingInfo, joinedTs, ...group }: GroupInfo) =>
     pack('GROUP_INVITE', { group });
 
   /** Whoever was a member before or is one now learns of the change: a removed member by not being listed any more. */
@@ -67,8 +67,8 @@ export function createGroups(
     const next = { ...group, ...changes, changedTs: Math.max(now(), changedAt(group) + 1) };
     // Who is away, or has just vanished, hears of it when next seen.
     const gone = before.filter(member => !lists(next, member));
-    const untold = gone.length ? [...new Set([...(group.untold ?? []), ...gone])] : group.untold;
-    const changed = save({ ...dated(group, next), untold });
+    const unaware = gone.length ? [...new Set([...(group.unaware ?? []), ...gone])] : group.unaware;
+    const changed = save({ ...dated(group, next), unaware });
     post([...new Set([...before, ...others(changed)])], invite(changed));
     return changed;
   }
@@ -112,7 +112,7 @@ export function createGroups(
       const known = store.getGroup(groupId);
       if (!known) return;
       const group = handOver(known);
-      save({ ...group, left: true, untold: [...new Set([...others(group), ...(group.untold ?? [])])] });
+      save({ ...group, left: true, untold: [...new Set([...others(group), ...(group.unaware ?? [])])] });
       for (const member of others(group)) if (getPeer(member)?.online) void sayFarewell(groupId, member);
     },
 
@@ -158,9 +158,12 @@ export function createGroups(
     },
   };
 
-  /** It stays left, and its record as it was. Who was put out isn't listed any more, and may be let in again. */
+  /**
+   * It stays left, and its record as it was. Who was put out isn't listed any more, and may be let in again; in a version
+   * before they stayed out all the same, though listed.
+   */
   const isLeftByChoice = (group: GroupInfo) =>
-    !!group.left && (!!group.pendingInfo || lists(group, getSelf().deviceId));
+    !!group.left && (!!group.pendingInfo || (!!group.untold && lists(group, getSelf().deviceId)));
 
   /** Without an administrator nobody could ever change the group again. Who is there hears of it at once. */
   function handOver(group: GroupInfo): GroupInfo {
@@ -185,9 +188,10 @@ export function createGroups(
 
   /** Else a member that was away goes on writing to this device, which has left, or stays in a group without a name. */
   async function sayAgain(peerId: string): Promise<void> {
-    for (const { groupId, untold, pendingInfo, createdBy, left } of store.getGroups()) {
+    for (const { groupId, untold, unaware, pendingInfo, createdBy, left } of store.getGroups()) {
       if (pendingInfo && createdBy === peerId) post([peerId], pack('GROUP_INFO_REQ', { groupId }));
-      if (untold?.includes(peerId)) await (left ? sayFarewell : sayPutOut)(groupId, peerId);
+      if (left && untold?.includes(peerId)) await sayFarewell(groupId, peerId);
+      if (!left && unaware?.includes(peerId)) await sayPutOut(groupId, peerId);
     }
   }
 
@@ -210,11 +214,14 @@ export function createGroups(
   const sayPutOut = (groupId: string, member: string) =>
     tell(member, () => invite(store.getGroup(groupId)!), 'putOut', `${groupId} ${now()}`);
 
-  for (const topic of ['left', 'putOut'])
+  for (const [topic, waiting] of [
+    ['left', 'untold'],
+    ['putOut', 'unaware'],
+  ] as const)
     whenTold(topic, (what, member) => {
       const group = store.getGroup(what.split(' ')[0]!);
-      if (group?.untold?.includes(member))
-        store.upsertGroup({ ...group, untold: group.untold.filter(other => other !== member) });
+      if (group?.[waiting]?.includes(member))
+        store.upsertGroup({ ...group, [waiting]: group[waiting].filter(other => other !== member) });
     });
 
   /**

@@ -135,6 +135,15 @@ test('a file that others save stays where it is read', skip, async t => {
   assert.ok((await topOf('.fv-text')) > 1000);
   await page.getByRole('button', { name: 'Preview' }).click();
   assert.ok(Math.abs((await topOf('.fv-md')) - 3000) < 200);
+
+  // Whoever throws their edits away reads on.
+  await page.evaluate(() => handle.setEditing(true));
+  await page.keyboard.type('x');
+  await page.evaluate(() => {
+    handle.setEditing(false);
+    return handle.reload();
+  });
+  assert.ok((await topOf('.fv-md')) > 1000);
 });
 
 test('a file that was opened too early is shown once it is whole', skip, async t => {

@@ -23,6 +23,7 @@ export function buildText(
 ): FormatHandle {
   let saved = text;
   let editing = ctx.isEditing() && !readOnly;
+  let wasEdited = editing;
   let mode: Mode | null = null;
   let field: TextField | null = null;
   let table: CsvTable | null = null;
@@ -123,9 +124,10 @@ export function buildText(
           )
         : { pick: setMode };
   const { place } = ctx;
-  if (place) tops.set(place.mode as Mode, place.top ?? 0);
+  if (place?.mode) tops.set(place.mode as Mode, place.top ?? 0);
   const usual = ext === 'csv' ? 'table' : ext === 'md' && !editing ? 'preview' : 'text';
   modes.pick((place?.mode as Mode | undefined) ?? usual);
+  if (place?.share) scrollBack(view!, place.share * view!.scrollHeight);
   if (editing && mode === 'text' && place?.caret) {
     field!.setCaret(place.caret);
     view!.scrollTop = place.top ?? 0;
@@ -134,12 +136,18 @@ export function buildText(
   return {
     readOnly,
     isDirty,
-    place: () => ({ mode: mode!, top: view!.scrollTop, caret: mode === 'text' ? field!.caret() : undefined }),
+    place() {
+      const { scrollTop: top, scrollHeight } = view!;
+      // Whoever has left editing reads on: the next view is the usual one.
+      if (wasEdited && !editing) return { share: top / scrollHeight };
+      return { mode: mode!, top, caret: mode === 'text' ? field!.caret() : undefined };
+    },
     settle: () => grid?.settle(),
     setEditing(on) {
       if (readOnly) return void (on && tellReadOnly());
       grid?.commitEdit();
       editing = on;
+      wasEdited ||= on;
       field?.setReadOnly(!on);
       grid?.el.classList.toggle('fv-editable', canEditTable());
       grid?.refresh();

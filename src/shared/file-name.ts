@@ -1,3 +1,5 @@
+import { cut } from './cut.ts';
+
 /** Lengths count UTF-16 units. */
 const FILE_LIMIT = 200;
 const EXTENSION_LIMIT = 16;
@@ -12,11 +14,9 @@ const FORBIDDEN = new RegExp(BAD_NAME, 'g');
 const INVISIBLE = /[\u007f\u061c\u200b-\u200f\u202a-\u202e\u2066-\u2069\ufeff]/g;
 /** Windows drops them, so the file would stand under another name than the one written down. */
 const TAIL = /[.\s]+$/;
-const HALF_CHARACTER = /[\ud800-\udbff]$/;
 const DEVICE = /^(con|prn|aux|nul|com[0-9¹²³]|lpt[0-9¹²³]|conin\$|conout\$)$/i;
 const DEVICE_FOLDER = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])$/i;
 
-export const cut = (text: string, limit: number) => text.slice(0, limit).replace(HALF_CHARACTER, '');
 /** What tells one file from another stands at the end of its name, and there too what it is. */
 const TAIL_SHOWN = 14;
 

@@ -1,7 +1,8 @@
 import { existsSync, renameSync } from 'node:fs';
 import { mkdir, open } from 'node:fs/promises';
 import { join, sep } from 'node:path';
-import { cut, sanitizeFileName, sanitizeFolderName, splitExtension } from '../../shared/file-name.ts';
+import { cut } from '../../shared/cut.ts';
+import { sanitizeFileName, sanitizeFolderName, splitExtension } from '../../shared/file-name.ts';
 import { codeOf } from '../disk/errors.ts';
 import { askFar } from '../disk/far-folder.ts';
 import type { Store } from '../store/store.ts';

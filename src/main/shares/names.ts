@@ -1,6 +1,7 @@
 /** Which names may pass between colleagues' computers, in either direction. */
+import { cut } from '../../shared/cut.ts';
 import { SHARE_EXTS } from '../../shared/file-categories.ts';
-import { BAD_NAME, cut, isDeviceName, sanitizeFileName, withoutInvisible } from '../../shared/file-name.ts';
+import { BAD_NAME, isDeviceName, sanitizeFileName, withoutInvisible } from '../../shared/file-name.ts';
 import { SHARE_MAX_PATH, SHARE_MAX_SEG, SHARE_MAX_SEGS } from '../../shared/protocol.ts';
 import { extOf, isHiddenName, SKIP_DIRS } from '../library/paths.ts';
 

@@ -1,5 +1,5 @@
 /** Message text as markup: code, quotes, bold, links, mentions and issue keys. */
-import { firstSigns } from '../../shared/messages/excerpt.ts';
+import { cut } from '../../shared/cut.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { LINK, withoutEnd } from '../../shared/messages/links.ts';
 import { type ChatRecord, findChat } from '../state.ts';
@@ -29,7 +29,7 @@ export const foldTexts = () => unfolded.clear();
 
 const FIRST_SIGNS = 3000;
 const FIRST_LINES = 40;
-const startOf = (text: string) => firstSigns(text, FIRST_SIGNS).split('\n', FIRST_LINES).join('\n');
+const startOf = (text: string) => cut(text, FIRST_SIGNS).split('\n', FIRST_LINES).join('\n');
 
 /** The text of a message. A pasted log shows its beginning, and a button for the rest; answers are always whole. */
 export function renderText({ id, text, peerId, out }: StoredMessage): Html {

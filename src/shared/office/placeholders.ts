@@ -3,6 +3,7 @@
  * spread one over several runs of formatting, so it's looked for in the whole paragraph or string. Everything else of
  * the part stays to the letter.
  */
+import { cut } from '../cut.ts';
 import { cleanDocText, xmlEsc } from './text.ts';
 import { decodeEntities, XmlScanner } from './xml-scanner.ts';
 
@@ -79,10 +80,7 @@ export const scanXml = (xml: string, kind: TemplateKind): Placeholder[] =>
 const MAX_VALUE = 2000;
 
 /** A typed value as a document can hold it. */
-export const cleanValue = (value: string): string =>
-  cleanDocText(value)
-    .slice(0, MAX_VALUE)
-    .replace(/[\ud800-\udbff]$/, ''); // half of the last character
+export const cleanValue = (value: string): string => cut(cleanDocText(value), MAX_VALUE);
 
 export interface Filled {
   /** How many placeholders have got a value. */

@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { cut, sanitizeFileName } from '../../../shared/file-name.ts';
+import { cut } from '../../../shared/cut.ts';
+import { sanitizeFileName } from '../../../shared/file-name.ts';
 import { SHARE_MAX_FILE } from '../../../shared/protocol.ts';
 import { norm } from '../../library/paths.ts';
 import { hiddenSegment, validSegment } from '../names.ts';

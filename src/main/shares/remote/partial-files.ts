@@ -2,7 +2,8 @@
 import { createHash } from 'node:crypto';
 import { lstat, open, rm, truncate } from 'node:fs/promises';
 import { join } from 'node:path';
-import { cut, splitExtension } from '../../../shared/file-name.ts';
+import { cut } from '../../../shared/cut.ts';
+import { splitExtension } from '../../../shared/file-name.ts';
 import { soundLength } from '../../disk/power-cut.ts';
 import { retryHeld } from '../../disk/replace-file.ts';
 import { place } from '../../library/new-files.ts';

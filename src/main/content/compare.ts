@@ -1,6 +1,7 @@
 import { lstat } from 'node:fs/promises';
 import { setImmediate as yieldLoop } from 'node:timers/promises';
 import { runsOf } from '../../shared/runs.ts';
+import { HOUR_MS } from '../../shared/units.ts';
 import { isGone } from '../disk/errors.ts';
 import { isOnlyInCloud } from './cloud-file.ts';
 import type { IndexedFile, IndexLimits } from './deps.ts';
@@ -15,7 +16,7 @@ const FILES_AT_ONCE = 500;
 const PASSING: readonly unknown[] = ['read', 'write', 'denied'];
 /** The model or the computer may have been busy, but a document that takes minutes in vain is tried only now and then. */
 const SLOW: readonly unknown[] = ['failed', 'timeout'];
-const SLOW_REST_MS = 60 * 60_000;
+const SLOW_REST_MS = HOUR_MS;
 /** What a later look may find better, though nobody tells of it. */
 export const isPassing = ({ reason }: IndexFileRecord): boolean =>
   PASSING.includes(reason) || SLOW.includes(reason) || reason === 'cloud';

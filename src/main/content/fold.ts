@@ -13,7 +13,7 @@ function fold(code: number): number {
   return lower.length === 1 ? lower.charCodeAt(0) : code;
 }
 
-/** Signs that become one text at a time, with two bytes for each and, since nearly all texts get along with it, with one. */
+/** Signs that become one text at a time: with two bytes each, and with one, which is enough for nearly all texts. */
 const PIECE = 8192;
 const wide = new Uint16Array(PIECE);
 const narrow = Buffer.alloc(PIECE);

@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { DocIndexStatus, IndexPause } from '../../shared/bridge/content.ts';
+import { HOUR_MS } from '../../shared/units.ts';
 import { type createComparison, isPassing } from './compare.ts';
 import type { DocEmbedder, DocIndexDeps, IndexedFile } from './deps.ts';
 import type { createDocumentIndexer, Pass } from './index-document.ts';
@@ -20,7 +21,7 @@ const NOTHING_DONE: Progress = {
 };
 
 /** What a cloud drive has fetched, or could be read only now, nobody tells. */
-const LOOK_AGAIN_MS = 60 * 60_000;
+const LOOK_AGAIN_MS = HOUR_MS;
 /**
  * The first run may take days. What is saved or deleted meanwhile waits for so many documents, but those that some
  * program writes all the time don't keep the others waiting.

@@ -81,7 +81,7 @@ export interface Channel {
    * it is to be written.
    */
   send(peerId: string, makeFrame: () => Buffer, messageId?: string): Promise<Outcome>;
-  /** Both sides begin anew with each other, as after a lost connection: what was refused or kept back so far is said again. */
+  /** Both sides begin anew with each other, as after a lost connection: what was refused so far is said again. */
   renew(peerId: string): void;
   /** Sends to each of them once; who isn't there does without it. */
   post(peerIds: string[], frame: Buffer): void;

@@ -564,11 +564,11 @@ export class Store {
     this.#tasks ??= this.#readTasks();
     return this.#tasks;
   }
-  /** One of them as it is now; hundreds may be changed one after the other. */
   hasTask(taskId: string): boolean {
     for (const message of this.#messages.ofKind('task')) if (message.task.taskId === taskId) return true;
     return false;
   }
+  /** One of them as it is now; hundreds may be changed one after the other. */
   getTask(taskId: string): TaskView | undefined {
     return this.#readTasks(taskId)[0];
   }

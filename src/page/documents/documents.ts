@@ -69,7 +69,10 @@ async function show() {
   void findAbsent();
 }
 
-/** Comes to the screen with this document open, if need be at a place; false when the library doesn't hold it, or the user stays. */
+/**
+ * Comes to the screen with this document open, if need be at a place; false when the library doesn't hold it, or the user
+ * stays.
+ */
 async function showInDocuments(path: string, place?: DocLoc | null): Promise<boolean> {
   const found = fileAt(path) ?? (await quietly(API.fm.locate(path)));
   if (!found || !(await setRail('files'))) return false;

@@ -43,8 +43,8 @@ export function catchUp(field: Field, text: string) {
 }
 
 /**
- * What is written counts once its field is left. With another window in front, where the user looks something up, the field still
- * has the focus in its own.
+ * What is written counts once its field is left. With another window in front, where the user looks something up, the
+ * field still has the focus in its own.
  */
 export const whenLeft =
   <F extends Field>(save: (field: F) => unknown) =>

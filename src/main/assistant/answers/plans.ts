@@ -26,7 +26,16 @@ export const asksForPlans = (question: string): boolean => ABOUT_PLANS.test(phra
 export function plansOf(
   store: Pick<Store, 'getEvents' | 'getTasks' | 'getById'>,
   filter: AssistantFilter,
-  { self, now, isHere }: { self: string; now: number /** The AI runs on this computer. */; isHere: boolean },
+  {
+    self,
+    now,
+    isHere,
+  }: {
+    self: string;
+    now: number;
+    /** The AI runs on this computer. */
+    isHere: boolean;
+  },
 ): Plan[] {
   const { chatIds } = filter;
   function planOf(kind: Plan['kind'], msgId: string, title: string, told: string): Plan[] {

@@ -266,9 +266,9 @@ class ModelWalk {
   private readonly knownStops = new Map<string, number>();
   private readonly lists: ListCounter;
   private readonly levels: Map<string, { rStyle: Css; suff: string; bullet?: unknown }>;
-  /** The instructions of the fields that are open; those whose result has begun are `shown`. */
   /** Of the lines that are read now. */
   private pitch = 0;
+  /** The instructions of the fields that are open; those whose result has begun are `shown`. */
   private fields: { instruction: string; shown: boolean }[] = [];
   constructor(
     private readonly styles: StyleSheet,

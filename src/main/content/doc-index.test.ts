@@ -150,7 +150,8 @@ test('codes, names and amounts are found among documents that mean the same', as
     assert.deepEqual([query, found.results[0]?.name], [query, name]);
   }
   assert.deepEqual(await desk.find('Giá trị của hợp đồng số 117?'), ['117.txt']);
-  assert.ok((await desk.find('Giá trị hợp đồng năm 2024')).length > 9);
+  for (const query of ['Giá trị hợp đồng năm 2024', 'Phạt 118 ngàn khi nào?'])
+    assert.ok((await desk.find(query)).length > 9, query);
   desk.embedder = () => ({ error: 'noModel' });
   assert.deepEqual(await desk.find('hợp đồng thuê văn phòng 2024/017'), []);
 });

@@ -24,7 +24,7 @@ const LEAST_WEIGHT = 0.05;
 
 interface Term {
   isNumber: boolean;
-  /** A code or an amount, and no year, day or count: such a number may be told otherwise. */
+  /** It names something. Years, counts and round amounts may be told otherwise. */
   isCode: boolean;
   isIn(folded: string): boolean;
 }
@@ -32,16 +32,19 @@ interface Term {
 /** With its groups of thousands, if it has any. */
 const NUMBERS = /(?<![\p{L}\p{N}])\d+(?:[.,]\d{3})*(?!\d)/gu;
 
+/** What stands before the number of something, such as "HĐ-" and "số". */
+const BEFORE_CODE = /([\p{L}\p{N}][-/_]|(^|\P{L})(số|so|no\.?|nomor|número|n[ºo°]|#|เลขที่))\s*$/iu;
+const AFTER_CODE = /^[-/_]\p{L}/u;
+
 function termsOf(query: string): Term[] {
-  const numbers = new Map(
-    [...query.matchAll(NUMBERS)].map(({ 0: number, index }) => [
-      number.replace(/[.,]/g, ''),
-      index + number.length < query.length,
-    ]),
-  );
+  const numbers = [...query.matchAll(NUMBERS)].map(({ 0: number, index }) => {
+    const [before, after] = [query.slice(0, index), query.slice(index + number.length)];
+    const isNamed = BEFORE_CODE.test(before) || AFTER_CODE.test(after);
+    return numberTerm(number.replace(/[.,]/g, ''), { isNamed, isWhole: after !== '' });
+  });
   const words = queryTokens(query.replace(NUMBERS, ' '));
   return [
-    ...[...numbers].map(([digits, isWhole]) => numberTerm(digits, isWhole)),
+    ...numbers,
     ...words.map(word => ({
       isNumber: false,
       isCode: false,
@@ -57,13 +60,17 @@ export function codesIn(query: string): ((text: string) => boolean) | null {
 }
 
 /** "1500000" is "1.500.000". At the end of a search somebody may still be typing it. */
-function numberTerm(digits: string, isWhole: boolean): Term {
+function numberTerm(digits: string, { isNamed, isWhole }: { isNamed: boolean; isWhole: boolean }): Term {
   const [first, ...others] = digits.replace(/\B(?=(\d{3})+$)/g, ' ').split(' ') as [string, ...string[]];
   const pattern = new RegExp(
     `(?<!\\d)0*${[first, ...others].join('[.,]?')}${isWhole ? '(?!\\d|[.,]\\d{3})' : ''}`,
   );
-  const isCode = digits.length > 2 && !/^(19|20)\d\d$/.test(digits);
-  return { isNumber: true, isCode, isIn: folded => folded.includes(first) && pattern.test(folded) };
+  const isCode = /^0\d\d|^\d{5}/.test(digits) || (isNamed && digits.length > 2);
+  return {
+    isNumber: true,
+    isCode: isCode && !/^(19|20)\d\d$|000$/.test(digits),
+    isIn: folded => folded.includes(first) && pattern.test(folded),
+  };
 }
 
 /** What one document has of the words, a bit for each. */

@@ -71,6 +71,11 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
     banner.addEventListener('focusin', ({ relatedTarget }) => {
       if (!banner.contains(relatedTarget as Node | null)) before = relatedTarget;
     });
+    // What is typed while only the question itself has the focus was meant for the text.
+    banner.addEventListener('keydown', event => {
+      const isLetter = event.key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey;
+      if (isLetter && event.target === banner) (before as HTMLElement | null)?.focus({ preventScroll: true });
+    });
     const end = (chosen: unknown) => {
       const hadFocus = banner.contains(document.activeElement);
       questions.delete(key);

@@ -47,12 +47,12 @@ test('edits are written, and never over what others wrote without asking', skip,
   await page.keyboard.press('Enter');
   assert.equal(await text.inputValue(), 'đã sửa thêm hai cốc\n');
   assert.equal(await read('Biên bản.txt'), 'của người khác');
-  for (const key of ['Tab', 'Space', 'Tab']) await page.keyboard.press(key);
+  for (const key of ['Tab', 'Space', 'x', 'Tab', 'Tab']) await page.keyboard.press(key);
   assert.equal(await page.locator(':focus').textContent(), 'Reload');
   await page.keyboard.press('Tab');
   await page.keyboard.press('Enter');
   await saved(page);
-  assert.equal(await read('Biên bản.txt'), 'đã sửa thêm hai cốc\n');
+  assert.equal(await read('Biên bản.txt'), 'đã sửa thêm hai cốc\n x');
   assert.equal(await text.evaluate(field => field === document.activeElement), true);
 
   await text.fill('bỏ');

@@ -8,6 +8,7 @@ import {
   traitsOf,
 } from '../../shared/messages/kinds.ts';
 import { latePlace, placeTs } from '../../shared/messages/log.ts';
+import { firstWhere } from '../../shared/sorted.ts';
 import type { Run } from '../disk/json-reader.ts';
 
 export const BLOCK_BYTES = 65_536;
@@ -255,13 +256,13 @@ export class ChatLog {
 
   /** By time, from the first one at or after `from`. */
   *since(from: number): Generator<StoredMessage> {
-    for (let i = firstWhere(this.#byTime, entry => entry.message.ts >= from); i < this.#byTime.length; i++)
+    for (let i = placeIn(this.#byTime, entry => entry.message.ts >= from); i < this.#byTime.length; i++)
       yield this.#byTime[i]!.message;
   }
 
   /** By time, from the newest, or the newest up to `from`, to the oldest. */
   *backwards(from = Number.POSITIVE_INFINITY): Generator<StoredMessage> {
-    for (let i = firstWhere(this.#byTime, entry => entry.message.ts > from) - 1; i >= 0; i--)
+    for (let i = placeIn(this.#byTime, entry => entry.message.ts > from) - 1; i >= 0; i--)
       yield this.#byTime[i]!.message;
   }
 
@@ -344,19 +345,10 @@ const isBefore = (a: Entry, b: Entry): boolean =>
 
 /** Puts an entry into an ordered list, before those that follow it. */
 const insert = (list: Entry[], entry: Entry, follows: (other: Entry) => boolean) =>
-  list.splice(firstWhere(list, follows), 0, entry);
+  list.splice(placeIn(list, follows), 0, entry);
 
-/** The first position from which on a condition holds. */
-function firstWhere(list: Entry[], holds: (entry: Entry) => boolean): number {
-  let low = 0;
-  let high = list.length;
-  while (low < high) {
-    const middle = (low + high) >>> 1;
-    if (holds(list[middle]!)) high = middle;
-    else low = middle + 1;
-  }
-  return low;
-}
+const placeIn = (list: Entry[], holds: (entry: Entry) => boolean) =>
+  firstWhere(list.length, at => holds(list[at]!));
 
 /** From the end, where what is removed mostly stands; false when it isn't there. */
 function drop<T>(list: T[], item: T): boolean {

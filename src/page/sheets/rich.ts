@@ -74,14 +74,14 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
     const book = await openBook(bytes, { locale: currentLocale });
     const first = firstSheet(book);
     const mounted = { book, sources: new Map(), isOld: false } as unknown as Mounted;
+    /** Sheets that are known to have no formulas. */
+    const plain = new Set<number>();
     mounted.totals = new Totals(
       bytes,
       () => edits.all(),
       () => isDestroyed || mounted.view.renewValues(),
       () => plain.size < book.sheets.filter(({ type }) => type === 'sheet').length,
     );
-    /** Sheets that are known to have no formulas. */
-    const plain = new Set<number>();
     const view = new SheetView(book, {
       editor: editorOf(mounted),
       onSheet(sheet) {

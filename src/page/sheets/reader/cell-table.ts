@@ -1,4 +1,5 @@
 import { int, parseTree } from '../../../shared/office/xml-tree.ts';
+import { firstFrom } from '../../../shared/sorted.ts';
 import {
   type BookEnv,
   CELL,
@@ -35,15 +36,7 @@ export class CellTable implements Cells {
     return at >= this.start(r) && this.lists.columns[at] === c ? at : -1;
   }
   from(r: number, c: number): number {
-    const { columns } = this.lists;
-    let low = this.start(r);
-    let high = this.end(r);
-    while (low < high) {
-      const middle = (low + high) >> 1;
-      if (columns[middle]! < c) low = middle + 1;
-      else high = middle;
-    }
-    return low;
+    return firstFrom(this.lists.columns, c, this.start(r), this.end(r));
   }
   private start(r: number): number {
     return this.lists.starts[r] ?? this.count;

@@ -1,3 +1,4 @@
+import { firstFrom } from '../../../shared/sorted.ts';
 import type { RowEntries, RowEntry } from '../types.ts';
 
 /** What rows say about themselves, in ascending order. Some programs say it of each one. */
@@ -25,14 +26,8 @@ export class RowTable implements RowEntries {
 
   get(r: number): RowEntry | undefined {
     const { rows } = this.lists;
-    let low = 0;
-    let high = rows.length;
-    while (low < high) {
-      const middle = (low + high) >> 1;
-      if (rows[middle]! < r) low = middle + 1;
-      else high = middle;
-    }
-    return rows[low] === r ? this.entry(low) : undefined;
+    const at = firstFrom(rows, r);
+    return rows[at] === r ? this.entry(at) : undefined;
   }
   *[Symbol.iterator](): Generator<[number, RowEntry]> {
     for (let at = 0; at < this.lists.rows.length; at++) yield [this.lists.rows[at]!, this.entry(at)];

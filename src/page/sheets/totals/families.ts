@@ -1,4 +1,5 @@
 /** The formulas of a workbook by what they read. */
+import { firstFrom } from '../../../shared/sorted.ts';
 import { colName } from '../../viewer/grid/column-name.ts';
 import { type Ast, type Corner, parseFormula, reference } from '../reader/formula/parse.ts';
 import type { Tick } from '../reader/pace.ts';
@@ -256,14 +257,3 @@ function readersAlong([a, isFixedA]: End, [b, isFixedB]: End, place: number, mid
 type Span = [from: number, to: number];
 const ALL: Span = [-Infinity, Infinity];
 const NONE: Span = [0, -1];
-
-function firstFrom(sorted: number[], value: number): number {
-  let low = 0;
-  let high = sorted.length;
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if (sorted[middle]! < value) low = middle + 1;
-    else high = middle;
-  }
-  return low;
-}

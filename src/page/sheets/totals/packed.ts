@@ -1,4 +1,5 @@
 /** Results as they pass from one thread to another: in lists, which take no time, however many there are. */
+import { firstFrom } from '../../../shared/sorted.ts';
 import type { Changed } from '../reader/formula/sheet-values.ts';
 import { CellError, type Scalar } from '../reader/formula/values.ts';
 
@@ -52,14 +53,8 @@ export class PackedCells implements Changed {
 
   private find(key: number): number {
     const { keys } = this.packed;
-    let low = 0;
-    let high = keys.length;
-    while (low < high) {
-      const middle = (low + high) >> 1;
-      if (keys[middle]! < key) low = middle + 1;
-      else high = middle;
-    }
-    return keys[low] === key ? low : -1;
+    const at = firstFrom(keys, key);
+    return keys[at] === key ? at : -1;
   }
   private at(at: number): Scalar {
     const { kinds, values, texts } = this.packed;

@@ -1,4 +1,5 @@
 /** Finds where a laid-out text can be cut so that it ends above a line, and cuts it there. */
+import { firstWhere } from '../../../shared/sorted.ts';
 import { CLASS } from './model.ts';
 
 /** A place between two nodes or characters. */
@@ -17,17 +18,6 @@ export const before = (element: Element): Place => ({
   node: element.parentNode!,
   offset: [...element.parentNode!.childNodes].indexOf(element),
 });
-
-/** The first number below `count` that the test holds for, where it holds for all that follow. */
-function firstWhere(count: number, test: (index: number) => boolean): number {
-  let [low, high] = [0, count];
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if (test(middle)) high = middle;
-    else low = middle + 1;
-  }
-  return low;
-}
 
 /** Where the rest begins, with its first line's top. */
 export interface Break {

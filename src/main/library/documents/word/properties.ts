@@ -1,4 +1,5 @@
 /** What an old Word file says about the look of its text, as far as the text depends on it. */
+import { firstWhere } from '../../../../shared/sorted.ts';
 import { type Layout, type Modifiers, SINCE_97 } from './layout.ts';
 
 const PAGE = 512;
@@ -122,13 +123,8 @@ function inOrder<R extends Run>(runs: R[]): R[] {
 
 /** The runs that overlap a stretch of the file, in their order. */
 export function* runsWithin<R extends Run>(runs: R[], from: number, to: number): Generator<R> {
-  let low = 0;
-  for (let high = runs.length; low < high; ) {
-    const middle = (low + high) >> 1;
-    if (runs[middle]!.to <= from) low = middle + 1;
-    else high = middle;
-  }
-  for (let index = low; index < runs.length && runs[index]!.from < to; index++) yield runs[index]!;
+  const first = firstWhere(runs.length, index => runs[index]!.to > from);
+  for (let index = first; index < runs.length && runs[index]!.from < to; index++) yield runs[index]!;
 }
 
 /** Each modifier's number, with the place of its operand. */

@@ -32,67 +32,69 @@ export function exactOperation(operator: Operator, left: Value, right: Value): S
     if (left === null && right === null) return cmpVals(operator as '=', 0, 0);
     return cmpVals(operator as '=', rounded(left), rounded(right));
   }
-  if (operator === '&') return [left, right].some(value => typeof value === 'boolean') ? refuse() : undefined;
+  // Yes is a word or 1, and a tiny number has many zeros or an exponent.
+  const isUnclear = (value: Scalar) =>
+    typeof value === 'boolean' || (typeof value === 'number' && /e/.test(String(value)));
+  if (operator === '&') return isUnclear(left) || isUnclear(right) ? refuse() : undefined;
   for (const text of [left, right]) if (typeof text === 'string' && !IS_NUMBER.test(text)) refuse();
   return undefined;
 }
 
+const names = (list: string) => new Set(list.split(' '));
 /** These take errors for values like any other. */
-const TAKES_ERRORS = new Set(
-  'IFERROR ISERROR ISNA ISNUMBER ISTEXT ISBLANK COUNT COUNTA COUNTBLANK'.split(' '),
-);
-const TAKES_RANGES = new Set(
-  'AND OR SUM AVERAGE MIN MAX COUNT COUNTA COUNTBLANK COUNTIF SUMIF ROW COLUMN'.split(' '),
-);
-const IS_CONDITION = new Set(['IF', 'NOT', 'AND', 'OR']);
-const TAKES_NUMBERS = new Set('ISEVEN ISODD ABS INT ROUND MOD WEEKDAY DAY MONTH YEAR VALUE'.split(' '));
-/** A hair below a whole number counts as it. */
-const IS_WHOLE = new Set(['ISEVEN', 'ISODD', 'INT', 'MOD']);
+const TAKES_ERRORS = names('IFERROR ISERROR ISNA ISNUMBER ISTEXT ISBLANK COUNT COUNTA COUNTBLANK ROW COLUMN');
+const TAKES_RANGES = names('AND OR SUM AVERAGE MIN MAX COUNT COUNTA COUNTBLANK ROW COLUMN');
+const TAKES_NUMBERS = names('ISEVEN ISODD ABS INT ROUND MOD WEEKDAY DAY MONTH YEAR VALUE');
 /** To the others, yes is 1 in some programs, and nothing or a word in others. */
-const TAKES_YES = new Set(
-  'IF NOT AND OR IFERROR ISERROR ISNA ISBLANK COUNTA COUNTBLANK ROW COLUMN'.split(' '),
-);
-const IS_DATE_PART = new Set(['DAY', 'MONTH', 'YEAR', 'WEEKDAY']);
-/** Programs differ in what day this and the ones before it are. */
-const FIRST_SURE_DAY = 61;
+const TAKES_YES = names('IF NOT AND OR IFERROR ISERROR ISNA ISBLANK COUNTA COUNTBLANK ROW COLUMN');
+/** To these, a hair below a whole number counts as it. */
+const ROUNDS = names('ISEVEN ISODD INT MOD');
+
+const isText = (value: Scalar | undefined) => typeof value === 'string';
+const isTextOrBlank = (value: Scalar | undefined) => isText(value) || value === null;
+/** Programs differ in what day the first ones are. */
+const isEarly = (day: Scalar | undefined) => !(toNumber(day ?? null) >= 61);
+
+/** By function: whether other programs may find something else. */
+const DIFFERS = new Map<string, (args: readonly (Scalar | undefined)[]) => boolean>([
+  ['IF', ([test]) => isText(test)],
+  ['NOT', ([test]) => isText(test)],
+  ['AND', args => args.some(isTextOrBlank)],
+  ['OR', args => args.some(isTextOrBlank)],
+  ['ISEVEN', ([value]) => isTextOrBlank(value)],
+  ['ISODD', ([value]) => isTextOrBlank(value)],
+  ['MOD', args => !args.every(value => Number.isInteger(value ?? 0))],
+  ['DAY', ([day]) => isEarly(day)],
+  ['MONTH', ([day]) => isEarly(day)],
+  ['YEAR', ([day]) => isEarly(day)],
+  ['WEEKDAY', ([day, type = 1]) => isEarly(day) || ![1, 2, 3].includes(type as number)],
+  ['FIND', ([, , from]) => from !== undefined],
+  ['SEARCH', ([text = null, , from]) => from !== undefined || /[*?~]/.test(toText(text))],
+]);
 
 /** The same for a function. */
 export function exactCall(name: string, args: Value[]): Scalar | undefined {
-  const [first, second, third] = args;
   if (name === 'COUNTIF' || name === 'SUMIF') return checkCriterion(args);
-  for (const arg of args) {
-    if (!(arg instanceof RangeValue)) {
-      if (arg instanceof CellError && !TAKES_ERRORS.has(name) && !(name === 'IF' && arg !== first))
-        return arg;
-      if (typeof arg === 'boolean' && !TAKES_YES.has(name)) return refuse();
-      if (typeof arg === 'string' && TAKES_NUMBERS.has(name) && (IS_WHOLE.has(name) || !IS_NUMBER.test(arg)))
-        return refuse();
-      continue;
-    }
-    if (!TAKES_RANGES.has(name) || (!TAKES_YES.has(name) && hasYesOrNo(arg))) return refuse();
-    const error = TAKES_ERRORS.has(name) || name === 'ROW' || name === 'COLUMN' ? undefined : errorIn(arg);
-    if (error) return error;
+  for (const [i, arg] of args.entries()) {
+    if (arg instanceof RangeValue) {
+      if (!TAKES_RANGES.has(name) || (!TAKES_YES.has(name) && hasYesOrNo(arg))) return refuse();
+      const error = TAKES_ERRORS.has(name) ? undefined : errorIn(arg);
+      if (error) return error;
+    } else if (arg instanceof CellError) {
+      // What isn't chosen may be one.
+      if (!TAKES_ERRORS.has(name) && !(name === 'IF' && i > 0)) return arg;
+    } else if (typeof arg === 'boolean' && !TAKES_YES.has(name)) return refuse();
+    else if (typeof arg === 'string' && TAKES_NUMBERS.has(name) && !IS_NUMBER.test(arg)) return refuse();
+    else if (ROUNDS.has(name)) args[i] = rounded(arg);
   }
-  if (IS_WHOLE.has(name)) for (const [i, arg] of args.entries()) args[i] = rounded(arg as Scalar);
-  if ((name === 'ISEVEN' || name === 'ISODD') && first === null) return refuse();
-  if (name === 'MOD' && !args.every(arg => Number.isInteger(toNumber(arg as Scalar)))) return refuse();
+  const [first] = args;
   if (name === 'ISBLANK') return first === null;
   if (name === 'ISTEXT') return typeof first === 'string';
   if (name === 'COUNTA') return countStored(args);
-  if (IS_CONDITION.has(name)) {
-    const conditions = name === 'IF' ? [first] : args;
-    const isDoubtful = (value: Scalar | undefined) =>
-      typeof value === 'string' || (value === null && (name === 'AND' || name === 'OR'));
-    for (const condition of conditions) {
-      if (!(condition instanceof RangeValue)) isDoubtful(condition) && refuse();
-      else for (const value of condition) if (isDoubtful(value)) refuse();
-    }
-  }
-  if (IS_DATE_PART.has(name) && !(toNumber(first as Scalar) >= FIRST_SURE_DAY)) return refuse();
-  if (name === 'WEEKDAY' && second !== undefined && ![1, 2, 3].includes(second as number)) return refuse();
-  if ((name === 'SEARCH' || name === 'FIND') && third !== undefined) return refuse();
-  if (name === 'SEARCH' && /[*?~]/.test(toText(first as Scalar))) return refuse();
-  return undefined;
+  const differs = DIFFERS.get(name);
+  return differs?.(args.flatMap(arg => (arg instanceof RangeValue ? [...arg] : [arg])))
+    ? refuse()
+    : undefined;
 }
 
 function hasYesOrNo(range: RangeValue): boolean {
@@ -102,6 +104,7 @@ function hasYesOrNo(range: RangeValue): boolean {
   });
   return found;
 }
+
 function errorIn(range: RangeValue): CellError | undefined {
   let found: CellError | undefined;
   range.each(value => {

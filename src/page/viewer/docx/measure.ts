@@ -16,6 +16,8 @@ import { layOutTabs } from './tabs.ts';
 const GAP = 16;
 const TOP = 20;
 const SIDE = 24;
+/** Each is an element of the page itself; no table of contents is longer. */
+const MOST_LINKS = 5000;
 const MAX_MARKUP = 150 * 1024 * 1024;
 const POLICY =
   "default-src 'none'; img-src data:; style-src 'unsafe-inline'; base-uri 'none'; form-action 'none'";
@@ -63,6 +65,7 @@ export class Stage {
   private readonly width: number;
   private isFirst = true;
   private written = 0;
+  private linked = 0;
 
   /** `frame` is what the library draws of a document without text. */
   constructor(
@@ -130,7 +133,7 @@ export class Stage {
         const at = top - page.top + tops[i]!;
         if (mark.id) places.set(mark.id, at);
         const to = mark.getAttribute('href')?.slice(1);
-        if (to)
+        if (to && this.linked++ < MOST_LINKS)
           links.push({ to, left: left - page.left + (this.width - width) / 2, top: at, width: wide, height });
       }
     }

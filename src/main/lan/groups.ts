@@ -43,8 +43,12 @@ export function createGroups(
   /** Stores the record, with the names that people have now, and tells of it. */
   function save(group: GroupInfo): GroupInfo {
     const before = store.getGroup(group.groupId);
+    // Whoever is away, or has just vanished, hears from each administrator when next seen that they were put out.
+    const isToTell = !group.left && isGroupAdmin(group, getSelf().deviceId);
+    const gone = before?.members.filter(({ deviceId }) => isToTell && isPutOut(group, deviceId)) ?? [];
     store.upsertGroup({
       ...group,
+      ...(gone.length && { unaware: [...(group.unaware ?? []), ...gone.map(({ deviceId }) => deviceId)] }),
       members: group.members.map(({ deviceId, name }) => asMember(deviceId, name)),
     });
     const saved = store.getGroup(group.groupId)!;
@@ -65,10 +69,7 @@ export function createGroups(
     if (!changes) return group;
     const before = others(group);
     const next = { ...group, ...changes, changedTs: Math.max(now(), changedAt(group) + 1) };
-    // Who is away, or has just vanished, hears of it when next seen.
-    const gone = before.filter(member => !lists(next, member));
-    const unaware = gone.length ? [...new Set([...(group.unaware ?? []), ...gone])] : group.unaware;
-    const changed = save({ ...dated(group, next), unaware });
+    const changed = save(dated(group, next));
     post([...new Set([...before, ...others(changed)])], invite(changed));
     return changed;
   }

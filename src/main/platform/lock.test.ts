@@ -1,4 +1,7 @@
 import assert from 'node:assert/strict';
+import { createHash } from 'node:crypto';
+import { EventEmitter, once } from 'node:events';
+import { connect, createServer } from 'node:net';
 import { test } from 'node:test';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 import { exceptOnWine } from '../../../test/kit/wine.ts';
@@ -20,4 +23,25 @@ test('one process at a time holds a folder', { skip }, async () => {
   const next = await lockFolder(folder, () => {});
   assert.ok(next);
   next.close();
+});
+
+const elsewhere = process.platform !== 'linux' && 'there the desktop has a lock of its own';
+
+test('a version before doesn’t work on the folder at the same time', { skip: elsewhere }, async () => {
+  const folder = temporaryFolder();
+  const address = `\0talvero-${createHash('sha256').update(folder).digest('hex')}`;
+  const before = createServer().listen(address);
+  await once(before, 'listening');
+  const told = once(before, 'connection');
+  assert.equal(await lockFolder(folder, () => {}), null);
+  const [socket] = await told;
+  socket.destroy();
+  before.close();
+  await once(before, 'close');
+
+  const again = new EventEmitter();
+  const lock = await lockFolder(folder, () => again.emit('start'));
+  connect(address);
+  await once(again, 'start');
+  lock!.close();
 });

@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto';
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, readlink, writeFile } from 'node:fs/promises';
 import { connect, createServer, type Server } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -24,13 +24,45 @@ async function secretOf(folder: string): Promise<string> {
 }
 
 /** Both systems take these names back when the process ends, however it ends. */
-async function addressOf(folder: string): Promise<string> {
+function addressOf(folder: string, secret = ''): string {
   const isWindows = process.platform === 'win32'; // there one folder has many spellings
   const name = createHash('sha256')
     .update(isWindows ? folder.toLowerCase() : folder)
-    .update(await secretOf(folder))
+    .update(secret)
     .digest('hex');
   return isWindows ? `\\\\.\\pipe\\talvero-${name}` : `\0talvero-${name}`;
+}
+
+/** Null when somebody listens there already. */
+function listenOn(address: string, again: () => void): Promise<Server | null> {
+  return new Promise((resolve, reject) => {
+    const server = createServer(socket => {
+      socket.on('error', () => {}).end();
+      again();
+    });
+    server.once('error', (error: NodeJS.ErrnoException) => {
+      if (error.code === 'EADDRINUSE') resolve(null);
+      else reject(error);
+    });
+    server.listen(address, () => resolve(server.unref()));
+  });
+}
+
+/** The other one may end in this moment; starting once more is then up to the user. */
+const tellOther = (address: string): Promise<null> =>
+  new Promise(resolve => connect(address, () => resolve(null)).once('error', () => resolve(null)));
+
+/** Whether a process of this user listens there: Linux lets nobody look into others'. */
+async function isOurs(address: string): Promise<boolean> {
+  const sockets = await readFile('/proc/net/unix', 'utf8').catch(() => '');
+  const line = sockets.split('\n').find(each => each.includes(address.slice(1)));
+  const socket = `socket:[${line?.split(/\s+/)[6]}]`;
+  for (const process of await readdir('/proc').catch(() => [])) {
+    const folder = `/proc/${process}/fd`;
+    for (const file of await readdir(folder).catch(() => []))
+      if ((await readlink(join(folder, file)).catch(() => '')) === socket) return true;
+  }
+  return false;
 }
 
 /**
@@ -38,17 +70,15 @@ async function addressOf(folder: string): Promise<string> {
  * one does; the connection tells that one, and it runs `again`.
  */
 export async function lockFolder(folder: string, again: () => void): Promise<Server | null> {
-  const address = await addressOf(folder);
-  return new Promise((resolve, reject) => {
-    const server = createServer(socket => {
-      socket.on('error', () => {}).end();
-      again();
-    });
-    server.once('error', (error: NodeJS.ErrnoException) => {
-      if (error.code !== 'EADDRINUSE') return reject(error);
-      // The other one may end in this moment; starting once more is then up to the user.
-      connect(address, () => resolve(null)).once('error', () => resolve(null));
-    });
-    server.listen(address, () => resolve(server.unref()));
-  });
+  const address = addressOf(folder, await secretOf(folder));
+  const lock = await listenOn(address, again);
+  if (!lock) return tellOther(address);
+  if (process.platform !== 'linux') return lock;
+  // A version before may still run after an update, or be started again, and has no secret. Elsewhere it has the desktop's lock.
+  const former = addressOf(folder);
+  const formerLock = await listenOn(former, again);
+  lock.once('close', () => formerLock?.close());
+  if (formerLock || !(await isOurs(former))) return lock;
+  lock.close();
+  return tellOther(former);
 }

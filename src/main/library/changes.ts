@@ -33,7 +33,7 @@ export function isReached(root: string, path: string): boolean {
 
 /**
  * Brings the list in line with the disk at the given paths; each tells whether it is new there. Answers what differs, or
- * nothing when a root itself has come or gone, which takes a new scan.
+ * nothing when a root itself has come, gone or fallen silent, which takes a new scan.
  */
 export async function applyChanges(
   { list, roots, absent }: Scan,
@@ -93,8 +93,14 @@ export async function applyChanges(
     if (isNew && rootPaths.has(norm(path))) return null;
     const owner = ownerOf(path);
     if (!owner) continue;
-    const stats = await inTime(lstat(path).catch(error => (isGone(error) ? null : undefined)));
-    if (stats === undefined) continue; // it is there, though nobody may look at it now
+    const question = lstat(path).catch(error => (isGone(error) ? null : 'hidden'));
+    const stats = await inTime(question);
+    if (stats === undefined && owner.isFar) {
+      // Each further path would wait as long, and hold one of the few threads that all files share.
+      askLater(owner.real, question);
+      return null;
+    }
+    if (stats === undefined || stats === 'hidden') continue; // it is there, though nobody may look at it now
     if (EXT_CAT.has(extOf(path))) {
       if (stats?.isFile()) put(toFile(path, owner.id, stats));
       else drop(fileId(path));

@@ -46,6 +46,11 @@ const readdir = async (folder: string, options?: { withFileTypes: true }) => {
     ? entries.map(entry => Object.assign(entry, asLink))
     : entries;
 };
+const lstat = async (path: string, options?: object) => {
+  if (!path.endsWith('silent.txt')) return promises.lstat(path, options);
+  questions++;
+  return new Promise<never>(() => {});
+};
 /** Another disk than the program's own. */
 const stat = async (path: string) => {
   const stats = await promises.stat(path);
@@ -79,11 +84,15 @@ mock.method(globalThis, 'setTimeout', (work: () => void, ms = 0) => wait(work, m
 
 mock.module('node:timers/promises', { namedExports: { ...timers, setTimeout } });
 mock.module('node:fs/promises', {
-  namedExports: { ...promises, link, rm, rename, readdir, opendir, open, realpath, stat, statfs },
+  namedExports: { ...promises, link, rm, rename, readdir, opendir, open, realpath, lstat, stat, statfs },
 });
 const { createFirstFree } = await import('./new-files.ts');
 const { countFiles } = await import('../shares/own/count-files.ts');
+const { applyChanges } = await import('./changes.ts');
+const { DocumentList } = await import('./document-list.ts');
 const { WIN } = await import('./paths.ts');
+const { createRecords } = await import('./records.ts');
+const { UNWATCHED } = await import('./watch.ts');
 const { namesIn, openLibrary, readLongAnswer } = await import('../../../test/kit/library.ts');
 
 test('a new document takes no other’s place on a drive without links, and is there though a scanner holds it', async () => {
@@ -202,5 +211,16 @@ test('a server that goes silent while it is listed is left, and asked for nothin
     );
   }
   assert.deepEqual(library.watchStatus().watching, ['own']);
+  assert.equal(questions - before, 1);
+});
+
+test('a server that goes silent after many changes is asked for one of them', async () => {
+  const real = temporaryFolder();
+  const { complete, toFile } = createRecords(() => []);
+  const root = { id: 'far', real, disk: 1, isFar: true, isRemote: true, watch: UNWATCHED };
+  const scan = { list: new DocumentList(complete), roots: [root], unwatched: new Set<string>(), absent: [] };
+  const changes = new Map(['a', 'b', 'c'].map(name => [join(real, name, 'silent.txt'), true]));
+  const before = questions;
+  assert.equal(await applyChanges(scan, changes, toFile), null);
   assert.equal(questions - before, 1);
 });

@@ -18,9 +18,13 @@ export const canSend = !isDemo;
 /** Colleagues and groups; not the bulletin, the assistant, a note or a group that was left. */
 export const takesDocuments = (chat: ChatRecord): boolean => hasColleagues(chat) && !chat.left;
 
+let asked = 0;
+
 /** Lets the user choose chats, and sends the documents to each. Answers how many messages that made. */
 export async function sendFiles(files: readonly FmFile[]): Promise<number> {
+  const turn = ++asked;
   if (!canSend || !files.length || !(await saveBefore(files))) return 0;
+  if (turn !== asked) return 0; // pressed again while edits were saved, and then there would be two questions
   const chatIds = await pickChats({
     title: t('fm.action.sendToChat'),
     hint: [

@@ -73,4 +73,12 @@ test('a double click does what one click does', { skip: withoutBrowser }, async 
     for (const delay of [0, 60]) await dblclick('[data-id="t"] .task-act', delay);
     assert.deepEqual(await called(), ['task', 'task']);
   });
+
+  await t.test('on what closes a dialog: what lay below hears nothing of it', async () => {
+    await page.click('#railCalendar');
+    await page.locator('[data-day]').nth(10).dblclick();
+    await dblclick('.dialog-actions button >> nth=0');
+    await page.waitForTimeout(100);
+    assert.equal(await page.locator('.dialog').count(), 0);
+  });
 });

@@ -19,17 +19,15 @@ export function setUpDoubleClicks() {
       const control = (event.target as Element).closest<HTMLElement>(CONTROLS);
       if (event.detail < 2 || !pressed) pressed = { control, meaning: meaningOf(control) };
       isStray = control !== pressed.control || meaningOf(control) !== pressed.meaning;
-      if (isStray) event.preventDefault(); // the focus stays where the first click has put it
+      if (isStray) ignore(event); // the focus stays where the first click has put it, too
     },
     true,
   );
-  addEventListener(
-    'click',
-    event => {
-      if (!isStray || event.detail < 2) return;
-      event.preventDefault();
-      event.stopImmediatePropagation();
-    },
-    true,
-  );
+  for (const type of ['click', 'dblclick'] as const)
+    addEventListener(type, event => isStray && event.detail > 1 && ignore(event), true);
+}
+
+function ignore(event: MouseEvent) {
+  event.preventDefault();
+  event.stopImmediatePropagation();
 }

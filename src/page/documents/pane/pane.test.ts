@@ -119,6 +119,13 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     await page.evaluate(() => finish.write());
     await page.waitForFunction(() => disk.opened.length);
     assert.deepEqual(await page.evaluate(() => disk.opened), ['new price']);
+    // Both clicks of a double click wait for the save, and one question comes of them.
+    await field.fill('last price');
+    await page.dblclick('#filesHead [data-do="send"]');
+    await page.evaluate(() => finish.write());
+    await page.locator('.dialog button').first().click();
+    await page.waitForTimeout(100);
+    assert.equal(await page.locator('.dialog').count(), 0);
   });
 
   await t.test('a click on Save leaves the caret where it was', async () => {

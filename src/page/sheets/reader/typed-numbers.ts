@@ -20,6 +20,9 @@ export function readTyped(text: string, format: string, env: Env): number | null
   const plain = Number(text.replace(/[^\d.]/g, ''));
   for (const value of [plain, -plain, plain / 100])
     if (Number.isFinite(value) && formatNumber(value, format, env).trim() === text) return value;
+  const [, sign, whole = 0, upper, lower] = /^([-+]?)(?:(\d+)\s+)?(\d+)\/(\d+)$/.exec(text) ?? [];
+  if (lower && Number(lower) && /[?#\d]\//.test(format))
+    return Number(`${sign}1`) * (Number(whole) + Number(upper) / Number(lower));
   return readAmount(text, format, env);
 }
 
@@ -109,7 +112,8 @@ export function typedText(value: number, format: string, env: Env): string {
 function momentText(value: number, format: string, env: Env): string {
   const isTime =
     (/[hs]/i.test(format) && !/[dy]/i.test(format.replace(LITERAL, ''))) || (value >= 0 && value < 1);
-  const seconds = Math.abs(value * 86_400 - Math.round(value * 1440) * 60) > 0.001 ? ':ss' : '';
+  const isExact = !/h/i.test(format) && /s/i.test(format); // else hours would be read as minutes
+  const seconds = isExact || Math.abs(value * 86_400 - Math.round(value * 1440) * 60) > 0.001 ? ':ss' : '';
   const date = isDayFirst(format, env.locale) ? 'dd/mm/yyyy' : 'm/d/yyyy';
   const isWhole = Math.abs(value - Math.round(value)) < 1e-9;
   const code = isTime ? `[h]:mm${seconds}` : isWhole ? date : `${date} h:mm${seconds}`;

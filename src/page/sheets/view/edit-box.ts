@@ -51,7 +51,8 @@ export class EditBox {
       else if (event.inputType.startsWith('history')) event.preventDefault();
     });
     field.addEventListener('compositionstart', () => this.beginTyping());
-    field.addEventListener('blur', () => this.commit());
+    // Whoever looks something up in another window goes on here.
+    field.addEventListener('blur', () => document.activeElement === field || this.commit());
     field.addEventListener('paste', event => this.onPaste(event));
   }
 

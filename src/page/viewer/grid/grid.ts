@@ -337,7 +337,8 @@ export function createGrid(model: GridModel) {
     fillBar();
   });
   box.addEventListener('compositionstart', beginTyping);
-  box.addEventListener('blur', commitEdit);
+  // Whoever looks something up in another window goes on here.
+  box.addEventListener('blur', () => document.activeElement === box || commitEdit());
   // Copied cells go into cells. While one of them is being typed into, a single one becomes part of its text.
   box.addEventListener('paste', event => {
     const copied = copiedCells(event.clipboardData);

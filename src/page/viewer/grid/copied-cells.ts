@@ -38,7 +38,7 @@ function numberIn(cell: HTMLTableCellElement): Partial<CopiedCell> {
   const text = cell.textContent.trim();
   const value = cell.getAttribute('sdval') ?? cell.getAttribute('x:num');
   const format = cell.getAttribute('sdnum')?.split(';').slice(2).join(';') || undefined;
-  if (cell.hasAttribute('x:str')) return { format: '@' };
+  if (format === '@' || cell.hasAttribute('x:str')) return { format: '@' };
   if (value === null) return cell.align === 'right' && /\d/.test(text) ? { isNumber: true } : {};
   const number = Number(value || text);
   return Number.isFinite(number) && (value || text) ? { number, format } : {};

@@ -11,7 +11,7 @@ export function pictureSize(bytes: Buffer): Size | null {
   try {
     const type = bytes.toString('latin1', 0, 12);
     if (type.startsWith('\x89PNG')) return { width: bytes.readUInt32BE(16), height: bytes.readUInt32BE(20) };
-    if (type.startsWith('GIF8')) return { width: bytes.readUInt16LE(6), height: bytes.readUInt16LE(8) };
+    if (type.startsWith('GIF8')) return gifSize(bytes);
     if (type.startsWith('BM'))
       return { width: Math.abs(bytes.readInt32LE(18)), height: Math.abs(bytes.readInt32LE(22)) };
     if (type.startsWith('RIFF') && type.endsWith('WEBP')) return webpSize(bytes);
@@ -50,6 +50,21 @@ export async function pictureSizeOf(path: string): Promise<Size | null> {
   }
 }
 
+/** The browser makes room for the whole first frame, however little the head claims. */
+function gifSize(bytes: Buffer): Size {
+  const flags = bytes.readUInt8(10);
+  let at = 13 + (flags & 0x80 ? 3 * 2 ** ((flags & 7) + 1) : 0); // behind the colours
+  while (bytes.readUInt8(at) === 0x21) {
+    at += 2; // an extension, in blocks that each begin with their length
+    while (bytes.readUInt8(at)) at += 1 + bytes.readUInt8(at);
+    at++;
+  }
+  return {
+    width: Math.max(bytes.readUInt16LE(6), bytes.readUInt16LE(at + 1) + bytes.readUInt16LE(at + 5)),
+    height: Math.max(bytes.readUInt16LE(8), bytes.readUInt16LE(at + 3) + bytes.readUInt16LE(at + 7)),
+  };
+}
+
 function webpSize(bytes: Buffer): Size | null {
   switch (bytes.toString('latin1', 12, 16)) {
     case 'VP8 ':
@@ -70,6 +85,10 @@ function jpegSize(bytes: Buffer): Size | null {
     const marker = bytes.readUInt16BE(at);
     if (marker === 0xffff) {
       at++; // a fill byte
+      continue;
+    }
+    if (marker === 0xff01 || (marker >= 0xffd0 && marker <= 0xffd7)) {
+      at += 2; // they have no length
       continue;
     }
     // Every start of a frame but the tables that share its range: Huffman, extensions, arithmetic coding.

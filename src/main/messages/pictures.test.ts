@@ -36,12 +36,18 @@ async function drawn(dataUrl: string | null, ...places: [number, number][]) {
 
 test('every format tells its size before it is decoded', async () => {
   const canvas = picture(300, 200);
-  const gif = Buffer.from('4749463839612c01c80000', 'hex');
+  // Its head says 10 × 10, but a browser draws the first frame, which stands behind two colours and a comment.
+  const gif = Buffer.from('4749463839610a000a00800000000000ffffff21fe012c002c000000002c01c80000', 'hex');
   const bmp = Buffer.from('424d000000000000000000000000280000002c01000038ffffff', 'hex');
   const lossless = Buffer.from(
     '52494646000000005745425056503 84c000000002f2bc1310000'.replace(' ', ''),
     'hex',
   );
+  // A reader that looks for a length behind its first mark finds another size in the comment.
+  const marked = Buffer.alloc(66_000, 0xff);
+  marked.write('ffd8ff01ffe0ffff', 'hex');
+  marked.write('ffc0001108000a000a', 65_508, 'hex');
+  marked.write('ffc000110800c8012c', 65_541, 'hex');
   const extended = Buffer.from('5249464600000000574542505650385800000000000000002b0100c70000', 'hex');
   for (const [format, bytes] of Object.entries({
     png: canvas.toBuffer('image/png'),
@@ -51,6 +57,7 @@ test('every format tells its size before it is decoded', async () => {
     bmp,
     lossless,
     extended,
+    marked,
   }))
     assert.deepEqual(pictureSize(bytes), { width: 300, height: 200 }, format);
   for (const bytes of ['', '\x89PNG', '\xff\xd8\xff\xe0', '\xff\xd8\xff\xff\xff\xff', '<svg/>'])

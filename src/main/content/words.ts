@@ -37,7 +37,8 @@ const BEFORE_CODE = /([\p{L}\p{N}][-/_]|(^|\P{L})(số|so|no\.?|nomor|número|n[
 const AFTER_CODE = /^[-/_]\p{L}/u;
 
 function termsOf(query: string): Term[] {
-  const numbers = [...query.matchAll(NUMBERS)].map(({ 0: number, index }) => {
+  const found = [...query.matchAll(NUMBERS)].slice(0, MOST_TERMS); // a whole table may have been pasted
+  const numbers = found.map(({ 0: number, index }) => {
     const [before, after] = [query.slice(0, index), query.slice(index + number.length)];
     const isNamed = BEFORE_CODE.test(before) || AFTER_CODE.test(after);
     return numberTerm(number.replace(/[.,]/g, ''), { isNamed, isWhole: after !== '' });

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openOffice, twoPeers, until } from '../../../test/kit/peers.ts';
+import { meetScriptedPeer } from '../../../test/kit/scripted-peer.ts';
 
 test('an edit and a recall reach the peer', async t => {
   const { an, binh } = await twoPeers(t);
@@ -44,4 +45,38 @@ test('only own texts are edited, and nothing is recalled twice', async t => {
   an.chat.recall(text.id);
   an.chat.recall(text.id);
   assert.deepEqual(events, [{ id: text.id, peerId: binh.id }]);
+});
+
+test('a recall is said again until it was heard', async t => {
+  const { an, peer, add } = await meetScriptedPeer(t);
+  add({ id: 'm1', out: true, state: 'delivered' });
+  peer.announce();
+  an.chat.recall('m1');
+  for (const isHeard of [false, true]) {
+    assert.equal((await peer.next('DELETE')).id, 'm1');
+    const { id, body } = await peer.next('MSG');
+    assert.deepEqual(body, { kind: 'text' }, 'no version keeps it');
+    if (isHeard) await peer.say({ type: 'ACK', id });
+    await peer.settled();
+    peer.announce({ online: false });
+    peer.announce();
+  }
+  await peer.next('SYNC_REQ');
+  await peer.settled();
+  assert.ok(!peer.heard.some(({ type }) => type === 'DELETE'));
+});
+
+test('whoever is not in the group any more loses what was recalled, and reads no corrections', async t => {
+  const { an, binh } = await twoPeers(t);
+  const { groupId } = an.chat.createGroup('Kế toán', [binh.id]);
+  const [salary, plan] = [
+    await an.chat.sendGroupRich(groupId, 'text', 'Lương'),
+    await an.chat.sendGroupRich(groupId, 'text', 'Kế hoạch'),
+  ];
+  await until(() => binh.store.getById(plan.id) && plan.delivery?.[binh.id]);
+  an.chat.removeMember(groupId, binh.id);
+  an.chat.editMessage(plan.id, 'Kế hoạch mới');
+  an.chat.recall(salary.id);
+  await until(() => binh.store.getById(salary.id)?.deleted);
+  assert.equal(binh.store.getById(plan.id)?.text, 'Kế hoạch');
 });

@@ -31,6 +31,13 @@ export function isThumbnail(dataUrl: string): boolean {
   return !!size && size.width * size.height <= MAX_THUMBNAIL;
 }
 
+/** Code units: a picture that arrives as a data URL must be shorter. */
+const MAX_PORTRAIT = 300_000;
+
+/** Whether what came for the picture of a person or a group is one, and is drawn without harm. */
+export const isPortrait = (data: unknown): data is string =>
+  typeof data === 'string' && data.length < MAX_PORTRAIT && isThumbnail(data);
+
 /** Cameras put up to a few hundred kB before the size. */
 const HEAD_BYTES = MIB;
 

@@ -12,7 +12,7 @@ import { createCalls } from './calls.ts';
 import { createCatchUp } from './catch-up.ts';
 import { createConnections } from './connections.ts';
 import { createEdits } from './edits.ts';
-import { fpOf, fpOfPem } from './fingerprint.ts';
+import { fpOfPem } from './fingerprint.ts';
 import { encode } from './frames.ts';
 import { createGroups } from './groups.ts';
 import type { DeviceIdentity } from './identity.ts';
@@ -180,11 +180,9 @@ export function createChat(deps: ChatDeps) {
     peerGone: catchUp.leave,
     /** Whether this user has ever written to a device, alone or in a group. */
     isKnown: strangers.isKnown,
-    /** Whether the device at an address has this device's own key. */
+    /** Whether another device at an address has this device's own key. */
     async isSelf(address: Address): Promise<boolean> {
-      const socket = await connections.call(address).catch(() => null);
-      const shown = socket && fpOf(socket);
-      socket?.destroy();
+      const shown = await connections.shownAt(address);
       return !!shown && shown === fpOfPem(tlsOpts.cert);
     },
     /** Whether the certificate at a device's address only means that the device isn't there, or no longer. */

@@ -1,7 +1,9 @@
+import { randomUUID } from 'node:crypto';
 import { createServer as createTcpServer, type Socket } from 'node:net';
 import { connect, createSecureContext, createServer, type TLSSocket } from 'node:tls';
 import type { PeerInfo } from '../../shared/people.ts';
 import { CHAT_PORT } from '../../shared/protocol.ts';
+import { fpOf } from './fingerprint.ts';
 import { attachParser, isReadable, MAX_FRAME } from './frames.ts';
 import { createGate } from './gate.ts';
 import { listen } from './listen.ts';
@@ -70,6 +72,8 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
   const accepted = new WeakSet<TLSSocket>();
   /** What the devices have opened that proved who they are. */
   const incoming = new Map<string, TLSSocket>();
+  /** Names that this device calls by, until it hears itself called so. */
+  const awaited = new Set<string>();
   let connecting = 0;
   let isStopped = false;
 
@@ -80,6 +84,10 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
       requestCert: true,
       rejectUnauthorized: false,
       handshakeTimeout: HANDSHAKE_TIMEOUT_MS,
+      SNICallback(name, goOn) {
+        awaited.delete(name);
+        goOn(null);
+      },
     },
     socket => {
       accepted.add(socket);
@@ -172,10 +180,10 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
     throw new Error('Another device has this address');
   }
 
-  async function call({ ip: host, chatPort }: Address): Promise<TLSSocket> {
+  async function call({ ip: host, chatPort }: Address, servername?: string): Promise<TLSSocket> {
     await new Promise<void>(begin => inTurn('outgoing', begin));
     if (isStopped) throw new Error('The channel is closed');
-    const socket = connect({ host, port: chatPort, secureContext, rejectUnauthorized: false });
+    const socket = connect({ host, port: chatPort, secureContext, servername, rejectUnauthorized: false });
     keep(socket);
     listenTo(socket);
     socket.setTimeout(SETUP_TIMEOUT_MS, () => socket.destroy());
@@ -186,6 +194,20 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
     tune(socket); // has no effect on a socket that isn't connected yet
     socket.setTimeout(0);
     return socket;
+  }
+
+  /**
+   * The fingerprint that another device shows at an address; none where this one is. Anybody can pass its call back to it, and
+   * would show its own certificate, but can't keep from it which name was called.
+   */
+  async function shownAt(address: Address): Promise<string> {
+    const name = `${randomUUID()}.talvero`;
+    awaited.add(name);
+    const socket = await call(address, name).catch(() => null);
+    const isOther = awaited.delete(name);
+    const shown = socket && isOther ? fpOf(socket) : '';
+    socket?.destroy();
+    return shown;
   }
 
   async function send(peerId: string, makeFrame: () => Buffer, messageId?: string): Promise<Outcome> {
@@ -233,7 +255,7 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
   /** Where a device is that has proved itself on a connection of its own, as long as that is open. */
   const addressOf = (deviceId: string) => incoming.get(deviceId)?.remoteAddress?.replace('::ffff:', '');
 
-  return { start, stop, call, send, renew, hangUp, identify, addressOf };
+  return { start, stop, shownAt, send, renew, hangUp, identify, addressOf };
 }
 
 function tune(socket: Socket): void {

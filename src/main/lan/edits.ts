@@ -5,7 +5,7 @@ import { ANNOUNCE_CHAT_ID, isLocalChat } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { authorOf } from '../../shared/messages/log.ts';
 import { othersIn } from '../../shared/people.ts';
-import { lists } from './group-records.ts';
+import { isPutOut, lists } from './group-records.ts';
 import type { Groups } from './groups.ts';
 import type { Messages } from './messages.ts';
 import type { Channel, Receiver } from './packets.ts';
@@ -131,6 +131,8 @@ export function createEdits(
         const message = writtenBy(id, from);
         if (message?.kind !== 'text' || message.deleted || typeof text !== 'string') return;
         if (message.editedTs === ts && message.text === text) return; // said again
+        const group = store.getGroup(message.peerId);
+        if (group && isPutOut(group, from)) return; // it would be a way to write on
         rewrite(message, text, isTime(ts) ? ts : now());
       },
     } satisfies Record<string, Receiver>,

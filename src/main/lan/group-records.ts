@@ -1,7 +1,7 @@
 /** The record of a group: what a device reads of a received one, and how two of them become one. */
 import { fields, isId, isTime, list } from '../../shared/fields.ts';
 import type { GroupInfo } from '../../shared/people.ts';
-import { isPortrait } from './messages.ts';
+import { isPortrait } from '../picture-size.ts';
 
 export const UNKNOWN_MEMBER = 'Không rõ';
 
@@ -56,6 +56,23 @@ export function dated<G extends ReceivedGroup>(before: GroupInfo, after: G): G {
     changesTs: after.changedTs,
     // Who was let in again and leaves by themselves may finish.
     putOut: after.putOut?.filter(id => !now.has(id)),
+  };
+}
+
+/**
+ * What a device may read of a record: where that doesn't list it any more, only what it knew when it went. So it learns that
+ * it is out, but neither new names nor who has come since.
+ */
+export function recordFor(deviceId: string, group: GroupInfo): ReceivedGroup {
+  if (lists(group, deviceId)) return group;
+  const times = timesOf(group);
+  const wasSo = (what: string) => timeOf(times, what) <= timeOf(times, deviceId);
+  return {
+    ...group,
+    ...Object.fromEntries(PARTS.filter(part => !wasSo(part)).map(part => [part, undefined])),
+    members: group.members.filter(member => wasSo(member.deviceId)),
+    changes: group.changes?.filter(([what]) => wasSo(what)),
+    putOut: group.putOut?.filter(wasSo),
   };
 }
 

@@ -259,16 +259,25 @@ test('whoever was put out hears nothing more, and is heard no more, until somebo
   await peer.settled();
   assert.deepEqual(events.at(-1), ['typing', { peerId: groupId, from: peer.id, senderName: 'Giám đốc' }]);
 
+  const task = { taskId: 't1', title: 'Trả lương' };
+  await an.chat.sendGroupRich(groupId, 'task', task.title, { task });
   an.chat.removeMember(groupId, peer.id);
+  an.chat.renameGroup(groupId, 'Sa thải');
+  an.chat.addMembers(groupId, ['chi']);
+  await peer.settled();
   peer.heard.length = events.length = 0;
   await write('m2', 'note-update', { note: { text: '' } });
   await peer.say({ type: 'GROUP_INFO_REQ', groupId }, { type: 'GROUP_TYPING', groupId });
+  await peer.say({ type: 'EDIT', id: 'm1', text: 'Lương mới', ts: NOW + 2 });
+  const taskUpdate = { taskId: 't1', status: 'cancelled' };
+  await peer.say({ type: 'MSG', id: 'm5', ts: NOW + 2, body: { kind: 'task-update', taskUpdate } });
   const late = { id: 'm3', from: peer.id, ts: NOW, body: { kind: 'text', text: 'Lương mới' } };
   await peer.say({ type: 'SYNC_RES', peerScope: groupId, messages: [late] });
   await peer.settled();
   assert.deepEqual(events, []);
-  const heard = peer.heard.map(({ type, group }) => [type, group?.members.length]);
-  assert.deepEqual(heard, [['GROUP_INVITE', 1]], 'told once that they are out');
+  assert.equal(an.store.getTask('t1')?.status, 'open');
+  const heard = peer.heard.map(({ type, group }) => [type, group?.name, group?.members.length]);
+  assert.deepEqual(heard, [['GROUP_INVITE', undefined, 1]], 'told once that they are out, and nothing else');
 
   const refused = await peer.open();
   an.chat.addMembers(groupId, [peer.id]);
@@ -276,9 +285,22 @@ test('whoever was put out hears nothing more, and is heard no more, until somebo
   await write('m4', 'text', { text: 'Cảm ơn' });
   await peer.settled();
   assert.deepEqual(
-    an.store.getMessages(groupId).map(({ id }) => id),
+    an.store.getMessages(groupId).flatMap(({ id, out }) => (out ? [] : id)),
     ['m1', 'm4'],
   );
+});
+
+test('nobody makes themselves an administrator for ever by a time that never comes', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  const group = { ...an.chat.createGroup('Kế toán', [peer.id, 'chi']), admins: [peer.id] };
+  an.store.upsertGroup(group);
+  const changedTs = 8.64e15;
+  await peer.say({
+    type: 'GROUP_INVITE',
+    group: { ...group, name: 'Của tôi', changedTs, changesTs: changedTs },
+  });
+  await peer.settled();
+  assert.equal(an.store.getGroup(group.groupId)?.name, 'Kế toán');
 });
 
 test('an administrator who was away undoes nothing', async t => {

@@ -8,6 +8,7 @@ import { bodyOf, messageFromBody } from '../../shared/messages/bodies.ts';
 import { ANNOUNCE_CHAT_ID, isLocalChat } from '../../shared/messages/chats.ts';
 import type { MessageExtras, MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
 import { type GroupInfo, type GroupMember, isGroupAdmin, othersIn } from '../../shared/people.ts';
+import { DAY_MS } from '../../shared/units.ts';
 import {
   changedAt,
   combined,
@@ -17,6 +18,7 @@ import {
   lists,
   MAX_NAME,
   readGroup,
+  recordFor,
   UNKNOWN_MEMBER,
 } from './group-records.ts';
 import type { Messages } from './messages.ts';
@@ -25,6 +27,8 @@ import { type Answer, ageOf, type Channel, type Receiver } from './packets.ts';
 const NEW_GROUP = 'Nhóm mới';
 /** Until the record of a group arrives that is first met through a message. */
 const PLACEHOLDER = 'Nhóm';
+/** Clocks may be wrong by years. But nobody could change a group any more, or put its author out, once time has ended in it. */
+const FAR_MS = 100 * 365 * DAY_MS;
 
 export function createGroups(
   channel: Channel,
@@ -58,8 +62,8 @@ export function createGroups(
   }
 
   /** What this device alone knows stays here. */
-  const invite = ({ left, untold, unaware, pendingInfo, joinedTs, ...group }: GroupInfo) =>
-    pack('GROUP_INVITE', { group });
+  const invite = ({ left, untold, unaware, pendingInfo, joinedTs, ...group }: GroupInfo, reader?: string) =>
+    pack('GROUP_INVITE', { group: reader === undefined ? group : recordFor(reader, group) });
 
   /** Whoever was a member before or is one now learns of the change: a removed member by not being listed any more. */
   function change(groupId: string, edit: (group: GroupInfo) => Partial<GroupInfo> | null): GroupInfo | null {
@@ -199,7 +203,7 @@ export function createGroups(
   async function sayFarewell(groupId: string, member: string): Promise<void> {
     const group = store.getGroup(groupId)!;
     // Nobody else may tell of the last changes, above all of who looks after the group now.
-    if (isGroupAdmin(group, getSelf().deviceId)) post([member], invite(group));
+    if (isGroupAdmin(group, getSelf().deviceId)) post([member], invite(group, member));
     // What was written before is still to be read.
     if (lists(group, member) && !(await flushGroup(groupId, member))) return;
     await tell(member, () => pack('GROUP_LEAVE', { groupId }), 'left', `${groupId} ${now()}`);
@@ -213,7 +217,7 @@ export function createGroups(
   }
 
   const sayPutOut = (groupId: string, member: string) =>
-    tell(member, () => invite(store.getGroup(groupId)!), 'putOut', `${groupId} ${now()}`);
+    tell(member, () => invite(store.getGroup(groupId)!, member), 'putOut', `${groupId} ${now()}`);
 
   for (const [topic, waiting] of [
     ['left', 'untold'],
@@ -265,7 +269,7 @@ export function createGroups(
   /** Who was removed while away would go on writing, and never see an answer. */
   function setRight(group: GroupInfo, from: string, answer: Answer): void {
     if (!group.left && isGroupAdmin(group, getSelf().deviceId) && !lists(group, from))
-      answer(() => invite(group));
+      answer(() => invite(group, from));
   }
 
   /** Chats of every sort share one space of ids, and a new group must not take the place of another chat. */
@@ -279,7 +283,7 @@ export function createGroups(
   const receivers = {
     GROUP_INVITE({ group }, from) {
       const received = readGroup(group);
-      if (!received || !isGroupId(received.groupId)) return;
+      if (!received || !isGroupId(received.groupId) || changedAt(received) > now() + FAR_MS) return;
       const held = store.getGroup(received.groupId);
       const isKnown = held && !held.pendingInfo;
       if (isKnown && !isGroupAdmin(held, from)) return;

@@ -14,17 +14,11 @@ import {
 import { authorOf, placeTs } from '../../shared/messages/log.ts';
 import { othersIn } from '../../shared/people.ts';
 import { DAY_MS } from '../../shared/units.ts';
-import { isThumbnail } from '../picture-size.ts';
+import { isPortrait, isThumbnail } from '../picture-size.ts';
+import { isPutOut } from './group-records.ts';
 import { type Answer, ageOf, type Channel, type Outcome, type Receiver } from './packets.ts';
 
 const debug = debuglog('lan');
-
-/** Code units: a picture that arrives as a data URL must be shorter. */
-const MAX_AVATAR = 300_000;
-
-/** Whether what came for the picture of a person or a group is one, and is drawn without harm. */
-export const isPortrait = (data: unknown): data is string =>
-  typeof data === 'string' && data.length < MAX_AVATAR && isThumbnail(data);
 
 /** A connection that has to be made first takes less. What had to wait longer stands where it would have arrived. */
 const LATE_MS = 5_000;
@@ -56,12 +50,21 @@ export function createMessages(channel: Channel) {
   const asNews = (age: unknown, since: number | undefined): { synced: true } | undefined =>
     typeof age === 'number' && since !== undefined && now() - age < since ? { synced: true } : undefined;
 
+  /** Whoever was put out of a group could go on changing its tasks from another chat. */
+  function isFromOutside(message: StoredMessage): boolean {
+    if (message.kind !== 'task-update') return false;
+    const closed = store.getGroups().filter(group => isPutOut(group, authorOf(message)));
+    const chatId = closed.length && store.getTask(message.taskUpdate.taskId)?.chatId;
+    return closed.some(({ groupId }) => groupId === chatId);
+  }
+
   /** Stores a message of another device. Ids are unique over all chats, so a copy is dropped wherever the first is. */
   function take(message: StoredMessage | null, meta?: { synced: true }, age?: unknown): void {
     if (!message) debug('a message that cannot be used');
     if (!message || store.hasMessage(message.id)) return;
     // In the lists it would take the place of the first.
     if (message.kind === 'task' && store.hasTask(message.task.taskId)) return;
+    if (isFromOutside(message)) return;
     const file = fileOf(message);
     if (file?.thumb && !isThumbnail(file.thumb)) delete file.thumb;
     // Nobody could write anything after it.

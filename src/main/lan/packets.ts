@@ -3,9 +3,10 @@ import type { EventEmitter } from 'node:events';
 import type { CallSignal, CallSignalType } from '../../shared/bridge/messages.ts';
 import type { Fields } from '../../shared/fields.ts';
 import type { MessageBody } from '../../shared/messages/bodies.ts';
-import type { GroupInfo, PeerInfo } from '../../shared/people.ts';
+import type { PeerInfo } from '../../shared/people.ts';
 import type { Store } from '../store/store.ts';
 import type { ChatEvents } from './chat.ts';
+import type { ReceivedGroup } from './group-records.ts';
 import type { DeviceIdentity } from './identity.ts';
 
 /** One message of its author, as history sync hands it over. */
@@ -42,7 +43,7 @@ export type Packets = {
   /** On the reader's clock. */
   READ: { upToTs: number };
   TYPING: object;
-  GROUP_INVITE: { group: GroupInfo };
+  GROUP_INVITE: { group: ReceivedGroup };
   GROUP_MSG: { id: string; groupId: string; fromName: string; ts: number; body: MessageBody } & Aged;
   GROUP_INFO_REQ: { groupId: string };
   GROUP_LEAVE: { groupId: string };

@@ -1,5 +1,8 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import type { AddressInfo } from 'node:net';
 import { test } from 'node:test';
+import { createServer } from 'node:tls';
 import { openOffice } from '../../../test/kit/peers.ts';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 import { IdentityStore } from './identity.ts';
@@ -8,6 +11,10 @@ import { createTwins } from './twins.ts';
 test('of two computers from one disk image the new one becomes a device of its own, and the other tells', async t => {
   const { an, binh } = await openOffice(t, 'an', 'binh');
   const at = (port: number) => ({ ip: '127.0.0.1', chatPort: port });
+  const copy = createServer({ key: an.identity.tlsKey, cert: an.identity.tlsCert }).listen(0, '127.0.0.1');
+  t.after(() => copy.close());
+  await once(copy, 'listening');
+  const { port: copyPort } = copy.address() as AddressInfo;
   const told: boolean[] = [];
   const file = new IdentityStore(temporaryFolder());
   const copied = { ...file.identity };
@@ -21,13 +28,14 @@ test('of two computers from one disk image the new one becomes a device of its o
     twins.heard(at(port));
     await twins.check();
   };
-  await check(binh.port); // an announcement that Binh has made up
-  assert.deepEqual([told, file.identity.deviceId], [[false], copied.deviceId]);
-  await check(an.port);
+  // Announcements that somebody has made up, who shows a certificate of their own or passes An's call back to An.
+  for (const port of [binh.port, an.port]) await check(port);
+  assert.deepEqual([told, file.identity.deviceId], [[false, false], copied.deviceId]);
+  await check(copyPort);
   assert.notEqual(file.identity.deviceId, copied.deviceId);
   assert.notEqual(file.identity.tlsCert, copied.tlsCert);
 
   await an.send(binh.id, 'Chào');
-  for (const port of [an.port, an.port, binh.port]) await check(port);
-  assert.deepEqual(told, [false, false, true, false]);
+  for (const port of [copyPort, copyPort, binh.port]) await check(port);
+  assert.deepEqual(told.slice(2), [false, true, false]);
 });

@@ -3,14 +3,12 @@ import { DAY_MS } from '../../../shared/units.ts';
 import type { BookEnv } from '../types.ts';
 import { dateFmt, isDateFmt, splitFmt } from './number-codes.ts';
 import { formatNumber } from './number-format.ts';
+import { asKept, MOST_DIGITS } from './rounded.ts';
 import { serialOf } from './serial.ts';
 
 type Env = Pick<BookEnv, 'date1904' | 'locale'>;
 
 const LITERAL = /"[^"]*"|\\.|\[[^\]]*\]/g;
-
-/** 15 digits are all that a spreadsheet keeps. */
-export const MOST_DIGITS = 15;
 
 /** Null for a text that isn't such a number. */
 export function readTyped(text: string, format: string, env: Env): number | null {
@@ -102,9 +100,9 @@ export function dateSerial(y: number, m: number, d: number, date1904 = false): n
 /** The text that would be read as this number again. */
 export function typedText(value: number, format: string, env: Env): string {
   const isPlain = format === 'General' || format === '@';
-  const number = Number(value.toPrecision(MOST_DIGITS));
+  const number = asKept(value);
   if (!isPlain && isDateFmt(format)) return momentText(number, format, env);
-  if (!isPlain && isPercent(format)) return `${Number((number * 100).toPrecision(MOST_DIGITS))}%`;
+  if (!isPlain && isPercent(format)) return `${asKept(number * 100)}%`;
   const text = String(number);
   return !isPlain && isGroupedByPoints(text, format, env) ? `${text}0` : text;
 }

@@ -2,6 +2,7 @@
  * Conditions may take a doubtful value for no. A result that stands in a cell must be the one that all other programs
  * find: where the functions here are simpler than theirs, `NO_RESULT` is thrown, and the result is left to them.
  */
+import { asKept } from '../rounded.ts';
 import type { Value } from './evaluate.ts';
 import type { Operator } from './parse.ts';
 import { RangeValue } from './sheet-values.ts';
@@ -14,8 +15,7 @@ const refuse = (): never => {
 
 const COMPARISONS = new Set<string>(['=', '<>', '<', '>', '<=', '>=']);
 const IS_NUMBER = /^\s*[-+]?\d+(?:\.\d+)?\s*$/;
-/** Spreadsheets compare numbers by 15 digits, so that 0.1 + 0.2 is 0.3. */
-const rounded = (value: Scalar) => (typeof value === 'number' ? Number(value.toPrecision(15)) : value);
+const kept = (value: Scalar) => (typeof value === 'number' ? asKept(value) : value);
 
 /** What an operator gives, where that isn't what it gives for conditions. */
 export function exactOperation(operator: Operator, left: Value, right: Value): Scalar | undefined {
@@ -30,7 +30,7 @@ export function exactOperation(operator: Operator, left: Value, right: Value): S
     if ([left, right].some(value => typeof value === 'boolean') && typeof left !== typeof right)
       return refuse();
     if (left === null && right === null) return cmpVals(operator as '=', 0, 0);
-    return cmpVals(operator as '=', rounded(left), rounded(right));
+    return cmpVals(operator as '=', kept(left), kept(right));
   }
   // Yes is a word or 1, and a tiny number has many zeros or an exponent.
   const isUnclear = (value: Scalar) =>
@@ -85,7 +85,7 @@ export function exactCall(name: string, args: Value[]): Scalar | undefined {
       if (!TAKES_ERRORS.has(name) && !(name === 'IF' && i > 0)) return arg;
     } else if (typeof arg === 'boolean' && !TAKES_YES.has(name)) return refuse();
     else if (typeof arg === 'string' && TAKES_NUMBERS.has(name) && !IS_NUMBER.test(arg)) return refuse();
-    else if (ROUNDS.has(name)) args[i] = rounded(arg);
+    else if (ROUNDS.has(name)) args[i] = kept(arg);
   }
   const [first] = args;
   if (name === 'ISBLANK') return first === null;

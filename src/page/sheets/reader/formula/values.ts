@@ -1,4 +1,5 @@
 /** What formulas calculate with. Dates are numbers. */
+import { asKept } from '../rounded.ts';
 
 export class CellError {
   constructor(readonly text: string) {}
@@ -18,8 +19,7 @@ export function toNumber(value: Scalar): number {
 
 export function toText(value: Scalar): string {
   if (typeof value === 'boolean') return value ? 'TRUE' : 'FALSE';
-  // 15 digits are all that a spreadsheet keeps.
-  if (typeof value === 'number' && !Number.isInteger(value)) return String(Number(value.toPrecision(15)));
+  if (typeof value === 'number' && !Number.isInteger(value)) return String(asKept(value));
   return value instanceof CellError ? value.text : String(value ?? '');
 }
 

@@ -71,12 +71,8 @@ function showView(chat: ChatRecord | null) {
   document.getElementById('emptyState')!.hidden = !!chat;
 }
 
-/** For other screens, too, that need to know what is in a chat; `settle` says what becomes of a failure. */
-export async function loadNewest(
-  chat: Pick<ChatRecord, 'id' | 'messages' | 'hasMoreOlder'>,
-  settle: typeof answerOf = answerOf,
-): Promise<boolean> {
-  const page = await settle(API.getMessages(chat.id));
+async function loadNewest(chat: ChatRecord): Promise<boolean> {
+  const page = await answerOf(API.getMessages(chat.id));
   if (!page) return false;
   // Another opening of the same chat may have been faster.
   chat.messages ??= page.items;

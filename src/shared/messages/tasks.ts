@@ -4,7 +4,7 @@ import { inOrder } from './log.ts';
 
 export const TASK_PRIORITIES = ['low', 'normal', 'high', 'urgent'] as const;
 export type TaskPriority = (typeof TASK_PRIORITIES)[number];
-export const TASK_STATUSES = ['open', 'doing', 'done', 'cancelled'] as const;
+const TASK_STATUSES = ['open', 'doing', 'done', 'cancelled'] as const;
 export type TaskStatus = (typeof TASK_STATUSES)[number];
 export const MAX_TITLE = 300;
 export const MAX_DESCRIPTION = 4000;

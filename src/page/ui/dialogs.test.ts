@@ -92,6 +92,8 @@ test('dialogs and menus', { skip: withoutBrowser }, async t => {
     assert.equal(await focused(), 'Lưu');
     await page.keyboard.press('Space');
     assert.equal(await page.isVisible('text=Dưới'), true, 'an action that answers false keeps it open');
+    // A button that has done its work takes the focus along, but not the keys.
+    await page.evaluate(() => document.activeElement!.remove());
     await page.keyboard.press('Escape');
     assert.equal(await page.locator('.veil').count(), 0);
   });

@@ -26,7 +26,12 @@ export interface Layer {
   close: () => void;
 }
 
-const open: { veil: HTMLElement; layer: LayerName }[] = [];
+const open: { veil: HTMLElement; layer: LayerName; keys: (event: KeyboardEvent) => void }[] = [];
+
+/** A button that has done its work may be gone, and the focus with it. The keys are still for what lies on top. */
+function strayKeys(event: KeyboardEvent) {
+  if (event.target === document.body) open.at(-1)?.keys(event);
+}
 
 /** Only the topmost layer is seen and reached; the one below comes back, as it was, when that closes. */
 function arrange() {
@@ -53,7 +58,7 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
   veil.style.zIndex = `var(--z-${layer})`;
   render(veil, content);
 
-  const own = { veil, layer };
+  const own = { veil, layer, keys };
   function close() {
     const at = open.indexOf(own);
     if (at < 0) return;
@@ -66,12 +71,14 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
   }
 
   const leave = () => options.mayLeave?.() !== false && close();
-  veil.addEventListener('keydown', event => {
+  function keys(event: KeyboardEvent) {
     if (event.key === 'Tab') keepInside(veil, event);
     if (event.key !== 'Escape' || event.isComposing || event.defaultPrevented) return;
     event.stopPropagation();
     if (options.escape !== false && !holdsText(veil)) leave();
-  });
+  }
+  veil.addEventListener('keydown', keys);
+  document.addEventListener('keydown', strayKeys); // stays one, however often it is added
   // The press must have begun outside too: selecting a text may end there.
   veil.addEventListener('mousedown', event => {
     if (event.target !== veil) return;

@@ -103,3 +103,11 @@ test('a text of a task is sent once, when its field is left', { skip: withoutBro
   assert.equal(await page.inputValue('#taskTitle'), 'Của Bình');
   assert.deepEqual(await texts(), []);
 });
+
+test('in a small window the details of a pressed task come into sight', { skip: withoutBrowser }, async t => {
+  const { page } = await openScripted(t);
+  await page.setViewportSize({ width: 747, height: 493 });
+  await page.click('#railTasks');
+  await page.locator('.task-row').first().click();
+  await eventually(async () => assert((await page.locator('#taskDetailClose').boundingBox())!.y < 493));
+});

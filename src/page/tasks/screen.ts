@@ -100,7 +100,11 @@ const idAt = (control: HTMLElement): string => control.closest<HTMLElement>('[da
 function pressTask(taskId: string, { ctrlKey, metaKey, shiftKey }: MouseEvent | KeyboardEvent) {
   const isChosen = hub.mode === 'list' && (bulk.isOn || ctrlKey || metaKey || shiftKey);
   if (isChosen && chatTaskOf(taskId)) toggleBulk(taskId, shiftKey);
-  else changeHub({ selected: taskId, hasDetails: true });
+  else {
+    changeHub({ selected: taskId, hasDetails: true });
+    // Drawn by then. In a small window they stand below the list, where nobody would see that they have come.
+    requestAnimationFrame(() => element('taskDetail').scrollIntoView({ block: 'nearest' }));
+  }
 }
 
 function pressCheck(taskId: string, isRange: boolean) {

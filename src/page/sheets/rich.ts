@@ -66,6 +66,7 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
         ? edits.override(mounted.view.current, r, c)
         : edits.pendingText(mounted.view.current, r, c),
     changed: (sheet = mounted.view.current) => mounted.totals.inSheet(sheet),
+    reach: sheet => edits.reach(sheet),
     faultOf: text => (text[0] === '=' && text.length > 1 ? formulaText(text.slice(1)) : null),
   });
 
@@ -123,7 +124,7 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
     edits.forgetWritten();
     next.view.el.classList.remove('xr-next');
     next.view.setEditing(isEditing);
-    if (old) next.view.lastChange = old.lastChange;
+    if (old) next.view.manyCells.lastChange = old.manyCells.lastChange;
     if (hasFocus) next.view.focus();
     if (edits.isDirty()) next.totals.takeOver();
     if (draft) next.view.box.resume(draft);

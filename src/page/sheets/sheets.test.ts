@@ -392,10 +392,22 @@ test('copied cells keep their numbers, wherever they come from and go to', skip,
   await press('Enter');
   const texts = ['8,000', '5" ống', '007', '8000', '5" ống', '007', '9', '12'];
   assert.deepEqual((await cells()).sort(), texts.sort());
+
+  // The sheet grows with what is put in.
+  await press('Control+Home', 'ArrowRight', 'ArrowRight', 'ArrowRight');
+  await paste(Array.from({ length: 300 }, (_, i) => `${i}\r\n`).join(''));
+  await press('Control+ArrowDown', 'ArrowDown');
+  await page.keyboard.type('300');
+  await press('Enter');
+  assert.ok((await cells()).includes('299'));
+  await paste('1\r\n'.repeat(1000).repeat(10));
   await press('Control+s');
   await page.getByRole('button', { name: 'Save anyway' }).click();
   await saved(page);
-  assert.match(await part('xl/worksheets/sheet1.xml'), /<c r="A4"><v>8000<.*r="A5"><is><t[^>]*>007</);
+  assert.match(
+    await part('xl/worksheets/sheet1.xml'),
+    /<c r="A4"><v>8000<.*r="A5"><is><t[^>]*>007<.*r="D301"><v>300</,
+  );
 });
 
 test('what is typed while another sheet is being read goes into no cell', skip, async t => {
@@ -554,10 +566,17 @@ test('without a sheet to show, the plain cells are there, and can be edited', sk
   await page.evaluate(() => handle.setEditing(true));
   await date.click();
   await page.keyboard.type('12/31/2024');
+  for (const value of '12') {
+    await press('Enter', 'Control+End'); // there is always room behind what was typed
+    await page.keyboard.type(value);
+  }
   await press('Enter', 'Control+s');
   await page.getByRole('button', { name: 'Save anyway' }).click();
   await saved(page);
-  assert.match(await part('xl/worksheets/sheet1.xml'), /<c r="B2" s="1"><v>45657<\/v><\/c>/);
+  assert.match(
+    await part('xl/worksheets/sheet1.xml'),
+    /<c r="B2" s="1"><v>45657<\/v><\/c>.*<c r="BE120"><v>1<.*<c r="BJ150"><v>2</s,
+  );
 });
 
 test('a view that cannot be opened again shows what was saved', skip, async t => {

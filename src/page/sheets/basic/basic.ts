@@ -16,10 +16,8 @@ import { decodeRange } from '../reader/references.ts';
 import { saveSheets } from '../save/save.ts';
 import { sheetTabs } from '../tabs.ts';
 import type { CellSource, Range } from '../types.ts';
-import { type LibraryBook, readWithLibrary } from './library.ts';
+import { type LibraryBook, MOST_COLUMNS, MOST_ROWS, readWithLibrary } from './library.ts';
 
-const MOST_ROWS = 1_048_576;
-const MOST_COLUMNS = 16_384;
 /** Beyond the content, to go on with while cells are edited. */
 const EXTRA_ROWS = 30;
 const EXTRA_COLUMNS = 5;
@@ -58,7 +56,8 @@ export async function buildBasic(
     locked: sheet => locks.of(sheet),
     changed: () => ctx.setDirty(edits.isDirty()),
   });
-  const canEdit = (r: number, c: number) => isEditing && !locks.isRefused && edits.canEdit(current, r, c);
+  const canEdit = (r: number, c: number) =>
+    isEditing && r < MOST_ROWS && c < MOST_COLUMNS && !locks.isRefused && edits.canEdit(current, r, c);
 
   function modelOf(index: number): GridModel {
     const sheet = book.sheets[index]!;
@@ -69,8 +68,8 @@ export async function buildBasic(
     const room = (last: number, extra: number, most: number) =>
       Math.max(1, Math.min(most, last + 1 + (isEditing ? extra : 0)));
     return {
-      rowCount: () => room(sheet.maxR, EXTRA_ROWS, MOST_ROWS),
-      colCount: () => room(sheet.maxC, EXTRA_COLUMNS, MOST_COLUMNS),
+      rowCount: () => room(Math.max(sheet.maxR, edits.reach(index).r), EXTRA_ROWS, MOST_ROWS),
+      colCount: () => room(Math.max(sheet.maxC, edits.reach(index).c), EXTRA_COLUMNS, MOST_COLUMNS),
       text: (r, c) => edits.override(index, r, c) ?? shownText(book, index, r, c, legacy === 'ods'),
       cls(r, c) {
         if (edits.pendingText(index, r, c) !== undefined) return 'fv-edited';

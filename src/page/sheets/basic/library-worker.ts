@@ -3,7 +3,7 @@ import { type CellObject, read, set_cptable, utils, type WorkSheet } from '@e965
 import { UNPACKED } from '../../../shared/office/limits.ts';
 import { readWorkbook } from '../../../shared/office/read-workbook.ts';
 import { openZip } from '../../../shared/office/zip.ts';
-import type { LibraryCell, LibraryNews, LibrarySheet } from './library.ts';
+import { type LibraryCell, type LibraryNews, type LibrarySheet, MOST_COLUMNS, MOST_ROWS } from './library.ts';
 
 export interface LibraryOrder {
   bytes: Uint8Array;
@@ -13,8 +13,6 @@ export interface LibraryOrder {
 // The library complains of each number format that it doesn't know, and goes on.
 console.error = () => {};
 
-const MOST_ROWS = 100_000;
-const MOST_COLUMNS = 16_384;
 /** So many cells the page takes in before anybody notices. */
 const CELLS_AT_ONCE = 5000;
 

@@ -1,6 +1,10 @@
 import type { Range } from '../types.ts';
 import type { LibraryOrder } from './library-worker.ts';
 
+/** What lies behind them isn't read, and can't be edited. */
+export const MOST_ROWS = 100_000;
+export const MOST_COLUMNS = 16_384;
+
 /** A sheet without its cells, which follow in blocks of rows. */
 export interface LibrarySheet {
   name: string;

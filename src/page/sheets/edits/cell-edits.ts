@@ -77,6 +77,16 @@ export class CellEdits {
       for (const [sheet, edits] of layer) for (const [key, edit] of edits) put(all, sheet, key, edit);
     return all;
   }
+  /** The last row and column with an edit. */
+  reach(sheet: number): CellRef {
+    const last = { r: 0, c: 0 };
+    for (const layer of [this.written, this.writing, this.pending])
+      for (const key of layer.get(sheet)?.keys() ?? []) {
+        last.r = Math.max(last.r, Math.floor(key / COLS));
+        last.c = Math.max(last.c, key % COLS);
+      }
+    return last;
+  }
   private below(sheet: number, key: number): CellEdit | undefined {
     return this.writing.get(sheet)?.get(key) ?? this.written.get(sheet)?.get(key);
   }

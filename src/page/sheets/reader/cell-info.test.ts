@@ -59,6 +59,12 @@ test('a cell says what it shows and what one would type for it', async () => {
     ['dd/mm/yyyy', '0.0%', '0.1+0.2'],
   );
   assert.deepEqual(source.value(0, 8), { t: 'e', v: '#N/A', isQuoted: false });
+  const cut = sourceOf(book, { ...sheet, truncated: true });
+  assert.deepEqual(
+    [source.isLocked!(9, 0), cut.isLocked!(9, 0)],
+    [false, true],
+    'nobody knows what it holds',
+  );
 });
 
 test('tables lay their style under the cells', async () => {

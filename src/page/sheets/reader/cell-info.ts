@@ -99,7 +99,8 @@ export function sourceOf(book: Book, sheet: Sheet): CellSource {
       const { fmt, quotePrefix } = book.xf(styleAt(sheet, r, c));
       return quotePrefix ? '@' : fmt;
     },
-    isLocked: (r, c) => sheet.isProtected && book.xf(styleAt(sheet, r, c)).locked,
+    isLocked: (r, c) =>
+      (sheet.isProtected && book.xf(styleAt(sheet, r, c)).locked) || (sheet.truncated && r >= sheet.maxR), // cells that weren't read would be overwritten unseen
     arrayRange: (r, c) => cells.arrays.at(r, c) ?? null,
   };
 }

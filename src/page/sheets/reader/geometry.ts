@@ -1,4 +1,4 @@
-import type { Book, Geometry, Sheet } from '../types.ts';
+import type { Book, CellRef, Geometry, Sheet } from '../types.ts';
 import type { Tick } from './pace.ts';
 import { COLS, ROWS } from './references.ts';
 
@@ -19,16 +19,19 @@ interface Extent {
   /** Rows and columns beyond the content. */
   extraR: number;
   extraC: number;
+  /** What else counts as content. */
+  reached?: CellRef;
   /** Rows that grow with what they hold. */
   autoRowPt?: RowHeights;
 }
 
 /** Where each column and row begins. */
-export function sheetGeom(sheet: Sheet, book: Book, { mdw, extraR, extraC, autoRowPt }: Extent): Geometry {
+export function sheetGeom(sheet: Sheet, book: Book, extent: Extent): Geometry {
+  const { mdw, extraR, extraC, autoRowPt, reached = { r: 0, c: 0 } } = extent;
   const { fmtPr } = sheet;
   const { dataR, dataC } = reach(sheet);
-  const R = Math.min(ROWS, Math.max(dataR + 1, 1) + extraR);
-  const C = Math.min(COLS, Math.max(dataC + 1, 1) + extraC);
+  const R = Math.min(ROWS, Math.max(dataR, reached.r) + 1 + extraR);
+  const C = Math.min(COLS, Math.max(dataC, reached.c) + 1 + extraC);
   const usualHeight = fmtPr.defaultRowHeight ?? Math.max(12.75, lineHeight(book.env.defaultFont.sz));
   const usualPx = ptToPx(usualHeight);
   const defRowPx = fmtPr.zeroHeight ? 0 : usualPx;

@@ -1,5 +1,6 @@
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import type { Changed } from '../reader/formula/sheet-values.ts';
+import type { CellRef } from '../types.ts';
 
 /** Where the grid's edits go; rows and columns are those of the sheet that it shows. */
 export interface CellEditor {
@@ -16,6 +17,8 @@ export interface CellEditor {
    * the sheet in view, or of another one.
    */
   changed(sheet?: number): Changed;
+  /** The last row and column of a sheet that were edited. */
+  reach(sheet: number): CellRef;
   /** Says why a text can't stay as it is. */
   faultOf(text: string): string | null;
 }

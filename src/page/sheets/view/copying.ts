@@ -12,8 +12,9 @@ export const COPIED_AT_ONCE = 20_000;
 export const cellsIn = ({ r0, c0, r1, c1 }: Range): number => (r1 - r0 + 1) * (c1 - c0 + 1);
 
 /** What is copied of a selection: whole columns and rows end with the sheet's content. */
-export function copiedRange({ sheet: { maxR, maxC } }: Shown, { r0, c0, r1, c1 }: Range): Range {
-  return { r0, c0, r1: Math.max(r0, Math.min(r1, maxR)), c1: Math.max(c0, Math.min(c1, maxC)) };
+export function copiedRange(shown: Shown, { r0, c0, r1, c1 }: Range): Range {
+  const { r, c } = shown.last();
+  return { r0, c0, r1: Math.max(r0, Math.min(r1, r)), c1: Math.max(c0, Math.min(c1, c)) };
 }
 
 /** As spreadsheets exchange cells: tabs between them, and a line end behind each row. */

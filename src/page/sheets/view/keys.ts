@@ -48,7 +48,7 @@ export class Keys {
 
   private goalOf(key: string, isFar: boolean, shiftKey: boolean): CellRef | null {
     const { view } = this;
-    const { plan, sheet } = view.shown!;
+    const { plan } = view.shown!;
     const { active, end } = view.selection;
     const from = shiftKey ? end : active;
     const step = shiftKey ? -1 : 1;
@@ -62,7 +62,7 @@ export class Keys {
         if (isFar) view.paper.scrollBy(-view.paper.scrolled.x, -view.paper.scrolled.y);
         return isFar ? { r: FR, c: FC } : { r: from.r, c: view.paper.scrolled.x ? FC : 0 };
       case 'End':
-        return isFar ? { r: Math.max(0, sheet.maxR), c: Math.max(0, sheet.maxC) } : null;
+        return isFar ? view.shown!.last() : null;
       case 'PageUp':
       case 'PageDown': {
         if (isFar) return null;
@@ -73,7 +73,7 @@ export class Keys {
         return { r, c: from.c };
       }
     }
-    return arrowGoal(key, isFar, from, plan, sheet);
+    return arrowGoal(key, isFar, from, view.shown!);
   }
 
   /** Keys with Ctrl. Answers whether the browser must not do anything of its own. */
@@ -84,7 +84,7 @@ export class Keys {
     else if (key === '=' || key === '+') view.stepZoom(1);
     else if (key === '-') view.stepZoom(-1);
     else if (key === '0') view.setZoom(100);
-    else if (key.toLowerCase() === 'z') view.takeBack();
+    else if (key.toLowerCase() === 'z') view.manyCells.takeBack();
     else if (key.toLowerCase() !== 'y') {
       // It would bring back what was typed elsewhere in the window.
       if (key === 'Escape') this.escape();
@@ -99,7 +99,7 @@ export class Keys {
     if (key === 'Escape') return this.escape();
     if (key === 'F2') view.box.start();
     else if (key === 'Backspace') view.box.start('');
-    else if (key === 'Delete') view.clearSelection();
+    else if (key === 'Delete') view.manyCells.clear();
     // A letter goes into the box by itself, unless the cell can't be edited.
     else if (key.length !== 1 || !view.frame.box.readOnly) return false;
     else view.box.start(key);

@@ -102,11 +102,11 @@ export function planOf(
   book: Book,
   sheet: Sheet,
   autoRowPt: RowHeights,
-  { zoom, room, isEditing }: { zoom: number; room: Size; isEditing: boolean },
+  { zoom, room, isEditing, reached }: { zoom: number; room: Size; isEditing: boolean; reached: CellRef },
 ): Plan {
   const mdw = digitWidth(book);
   const { extraR, extraC } = extraOf(isEditing);
-  const geometry = sheetGeom(sheet, book, { mdw, extraR, extraC, autoRowPt });
+  const geometry = sheetGeom(sheet, book, { mdw, extraR, extraC, autoRowPt, reached });
   const columns = (room.width || 800) / zoom / Math.max(8, geometry.defColPx);
   const rows = (room.height || 600) / zoom / Math.max(4, geometry.defRowPx || 20);
   if (geometry.C >= columns + 2 && geometry.R >= rows + 2) return new Plan(geometry, sheet, zoom);
@@ -114,7 +114,7 @@ export function planOf(
     extraR: Math.max(extraR, Math.ceil(rows) + 2),
     extraC: Math.max(extraC, Math.ceil(columns) + 2),
   };
-  return new Plan(sheetGeom(sheet, book, { mdw, ...larger, autoRowPt }), sheet, zoom);
+  return new Plan(sheetGeom(sheet, book, { mdw, ...larger, autoRowPt, reached }), sheet, zoom);
 }
 
 /** One of the up to four areas that scroll by themselves where rows or columns are frozen. */

@@ -1,7 +1,7 @@
 import { spanned, touches } from '../reader/references.ts';
-import { CELL, type CellRef, type Range, type Sheet } from '../types.ts';
-import { nextVisible, type Plan } from './plan.ts';
-import { oneCell } from './shown.ts';
+import type { CellRef, Range, Sheet } from '../types.ts';
+import { nextVisible } from './plan.ts';
+import { isEmpty, oneCell, type Shown } from './shown.ts';
 
 /** Which cells are chosen, and from where they are extended. */
 export interface Selection {
@@ -45,18 +45,13 @@ export const extendTo = (sheet: Sheet, selection: Selection, end: CellRef): Sele
   range: expandMerges(sheet, spanned(selection.anchor, end)),
 });
 
-const MOST_STEPS = 1_100_000;
-
-function hasValue({ cells }: Sheet, { r, c }: CellRef): boolean {
-  const at = cells.find(r, c);
-  return at >= 0 && cells.type(at) !== CELL.empty;
-}
-
 /**
  * Where Ctrl and an arrow lead: along a block of values to its end, else to the next one, else to the sheet's edge. What
  * is hidden isn't there.
  */
-export function jump(plan: Plan, sheet: Sheet, from: CellRef, dr: number, dc: number): CellRef {
+function jump(shown: Shown, from: CellRef, dr: number, dc: number): CellRef {
+  const { plan } = shown;
+  const hasValue = ({ r, c }: CellRef) => !isEmpty(shown, r, c);
   const step = ({ r, c }: CellRef) => ({
     r: dr ? (dr > 0 ? plan.rowBelow(r) : plan.rowAbove(r)) : r,
     c: dc ? (dc > 0 ? plan.columnBehind(c) : plan.columnBefore(c)) : c,
@@ -68,16 +63,12 @@ export function jump(plan: Plan, sheet: Sheet, from: CellRef, dr: number, dc: nu
   };
   let to = step(from);
   if (!isInside(to)) return from;
-  if (hasValue(sheet, from) && hasValue(sheet, to)) {
-    for (let next = step(to); isInside(next) && hasValue(sheet, next); next = step(to)) to = next;
+  if (hasValue(from) && hasValue(to)) {
+    for (let next = step(to); isInside(next) && hasValue(next); next = step(to)) to = next;
     return to;
   }
-  for (let steps = 0; !hasValue(sheet, to); steps++) {
-    const isPast = (dr > 0 && to.r > sheet.maxR) || (dc > 0 && to.c > sheet.maxC);
-    to = step(to);
-    if (isPast || steps > MOST_STEPS || !isInside(to)) return edge;
-  }
-  return to;
+  while (isInside(to) && !hasValue(to)) to = step(to);
+  return isInside(to) ? to : edge;
 }
 
 const ARROWS = new Map([
@@ -88,15 +79,10 @@ const ARROWS = new Map([
 ]);
 
 /** The arrow keys; on a sheet whose column A stands at the right, left leads on. */
-export function arrowGoal(
-  key: string,
-  isFar: boolean,
-  from: CellRef,
-  plan: Plan,
-  sheet: Sheet,
-): CellRef | null {
+export function arrowGoal(key: string, isFar: boolean, from: CellRef, shown: Shown): CellRef | null {
+  const { plan, sheet } = shown;
   const [dr, dc] = ARROWS.get(key) ?? [];
   if (dr === undefined) return null;
   const across = sheet.view.rightToLeft ? -dc! : dc!;
-  return isFar ? jump(plan, sheet, from, dr, across) : nextVisible(plan, sheet, from, dr, across);
+  return isFar ? jump(shown, from, dr, across) : nextVisible(plan, sheet, from, dr, across);
 }

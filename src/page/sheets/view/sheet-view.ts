@@ -6,11 +6,10 @@ import { everyFrame, on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { chartPicture } from '../../viewer/chart-picture.ts';
-import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import type { Changed } from '../reader/formula/sheet-values.ts';
 import type { RowHeights } from '../reader/geometry.ts';
 import { makeCtl } from '../reader/pace.ts';
-import { inRange } from '../reader/references.ts';
+import { COLS, inRange, ROWS } from '../reader/references.ts';
 import { sheetTabs } from '../tabs.ts';
 import type { Book, CellRef, Range, Sheet } from '../types.ts';
 import type { CellEditor } from './cell-editor.ts';
@@ -22,6 +21,7 @@ import { createFrame } from './frame.ts';
 import { InfoBar } from './info-bar.ts';
 import { Keys } from './keys.ts';
 import { Looks } from './looks.ts';
+import { ManyCells } from './many-cells.ts';
 import { Paper } from './paper.ts';
 import { createLists, linkTarget } from './places.ts';
 import { type Plan, planOf } from './plan.ts';
@@ -29,7 +29,7 @@ import { Pointer } from './pointer.ts';
 import { Popups } from './popups.ts';
 import { rowHeights } from './row-heights.ts';
 import { expandMerges, extendTo, type Selection, selectOne } from './selection.ts';
-import { isSeen, oneCell, type Shown } from './shown.ts';
+import { oneCell, type Shown } from './shown.ts';
 
 /** What a view looks like, so that another one can go on from there. */
 export interface ViewState {
@@ -48,15 +48,10 @@ export interface ViewOptions {
   onSheet?(sheet: Sheet): void;
 }
 
-/** What several cells held before and after they were changed at once, as one would type it. */
-interface Change {
-  sheet: number;
-  cells: (CellRef & { before: string; after: string })[];
-}
-
 const UNCHANGED: Changed = new Map();
 const ZOOMS = [25, 33, 50, 67, 75, 80, 90, 100, 110, 125, 150, 175, 200, 250, 300, 400];
-const MOST_CLEARED = 10_000;
+/** Rows and columns. */
+const NEAR_END = 5;
 const MOST_FOR_CHARTS = 5 * MIB;
 const MOST_STORED_ROWS = 100_000;
 
@@ -72,11 +67,11 @@ export class SheetView {
   copied: Range | null = null;
   /** By their names, those that have been read. */
   private readonly sheets = new Map<string, Sheet>();
-  lastChange: Change | null = null;
   /** The selected tab. */
   current = -1;
   readonly box: EditBox;
   readonly popups: Popups;
+  readonly manyCells = new ManyCells(this);
   private readonly info: InfoBar;
   private readonly pointer: Pointer;
   private readonly resized = new ResizeObserver(() => {
@@ -103,14 +98,12 @@ export class SheetView {
     this.box = new EditBox(this.frame.box, {
       shown: () => this.shown,
       active: () => this.selection.active,
-      // While another sheet is being read, nothing is typed into either.
-      editor: () =>
-        (this.isEditing && this.shown?.sheet.index === this.current ? options.editor : null) ?? null,
+      editor: () => this.editor,
       boxOf: cell => this.paper.boxOf(cell),
       show: cell => this.paper.show(cell),
       typing: text => this.info.showValue(text),
-      paste: cells => this.paste(cells),
-      changed: r => this.refreshRows(r, r),
+      paste: cells => this.manyCells.paste(cells),
+      changed: r => this.cellsChanged(r, r),
       flash: text => this.flash(text),
       refusal: t('fm.xr.readOnlyCell'),
     });
@@ -147,6 +140,12 @@ export class SheetView {
     return this.paper.shown;
   }
 
+  /** Null while nothing can be edited. While another sheet is being read, that is so for both. */
+  get editor(): CellEditor | null {
+    const isReady = this.isEditing && this.shown?.sheet.index === this.current;
+    return (isReady && this.options.editor) || null;
+  }
+
   // --- Sheets
 
   private drawTabs() {
@@ -180,7 +179,7 @@ export class SheetView {
       void this.readForCharts(sheet);
       const state = kept?.sheet === index ? kept : undefined;
       if (sheet.type !== 'sheet') return this.mountChart(sheet);
-      const plan = this.planAt(sheet, (state?.zoom ?? Math.max(25, sheet.view.zoom)) / 100);
+      const plan = this.planAt(sheet, (state?.zoom ?? Math.max(25, sheet.view.zoom)) / 100, state?.active);
       await yieldNow(); // drawing takes as long again
       if (!isCurrent()) return;
       this.mount(sheet, plan, state);
@@ -235,8 +234,12 @@ export class SheetView {
     const { editor } = this.options;
     const typed = (r: number, c: number) => editor?.typed(r, c);
     const changed = () => editor?.changed() ?? UNCHANGED;
+    const last = () => {
+      const { r, c } = this.edited(sheet);
+      return { r: Math.max(r, sheet.maxR), c: Math.max(c, sheet.maxC) };
+    };
     const looks = new Looks(book, sheet, changed());
-    this.paper.shown = { book, sheet, looks, plan, typed, changed, sheetNamed: this.sheetNamed };
+    this.paper.shown = { book, sheet, looks, plan, typed, changed, last, sheetNamed: this.sheetNamed };
     this.selection = kept ? { ...selectOneAt(kept.active), range: kept.range } : this.firstSelection();
     this.paper.layOut();
     if (kept) this.paper.scrollTo(kept);
@@ -283,9 +286,15 @@ export class SheetView {
 
   // --- Layout and drawing
 
-  private planAt(sheet: Sheet, zoom: number): Plan {
+  private edited({ index }: Sheet): CellRef {
+    return this.options.editor?.reach(index) ?? { r: 0, c: 0 };
+  }
+  /** There is room for all that was edited, and for another cell. */
+  planAt(sheet: Sheet, zoom: number, { r, c }: CellRef = { r: 0, c: 0 }): Plan {
     const [room, isEditing] = [this.paper.measure(), this.isEditing];
-    return planOf(this.book, sheet, heightsOf.get(sheet)!, { zoom, room, isEditing });
+    const edited = this.edited(sheet);
+    const reached = { r: Math.max(r, edited.r), c: Math.max(c, edited.c) };
+    return planOf(this.book, sheet, heightsOf.get(sheet)!, { zoom, room, isEditing, reached });
   }
 
   private redraw() {
@@ -319,9 +328,12 @@ export class SheetView {
     this.paper.clear();
     this.popups.close();
   }
-  /** Draws edited cells anew. */
-  private refreshRows(r0: number, r1: number) {
+  /** Draws edited cells anew. Who has come near the end of the sheet with them can go on. */
+  cellsChanged(r0: number, r1: number) {
     if (!this.shown) return;
+    const { plan, sheet } = this.shown;
+    const { r, c } = this.edited(sheet);
+    if (Math.min(ROWS, r + NEAR_END) > plan.R || Math.min(COLS, c + NEAR_END) > plan.C) this.resize();
     this.paper.forgetRows(r0, r1);
     this.draw();
     this.drawBar();
@@ -334,17 +346,17 @@ export class SheetView {
     if (shown.looks.conditional)
       shown.looks = new Looks(this.book, shown.sheet, shown.changed(), shown.looks);
     this.paper.forgetCharts();
-    this.refreshRows(0, shown.plan.R - 1);
+    this.cellsChanged(0, shown.plan.R - 1);
   }
 
   /** Lays the same cells out anew, at the same place. */
   private resize() {
     const { shown } = this;
     if (!shown) return;
-    const state = this.state();
-    shown.plan = this.planAt(shown.sheet, shown.plan.zoom);
+    const place = this.paper.scrolled;
+    shown.plan = this.planAt(shown.sheet, shown.plan.zoom, this.selection.active);
     this.paper.layOut();
-    this.paper.scrollTo(state);
+    this.paper.scrollToPlace(place);
   }
 
   /** Draws everything anew, at the same place. */
@@ -428,7 +440,7 @@ export class SheetView {
     const { x, y } = this.paper.scrolled;
     const grown = zoom / shown.plan.zoom;
     this.clear();
-    shown.plan = this.planAt(shown.sheet, zoom);
+    shown.plan = this.planAt(shown.sheet, zoom, this.selection.active);
     this.paper.layOut();
     this.paper.scrollToPlace({ x: x * grown, y: y * grown });
     this.draw();
@@ -452,64 +464,6 @@ export class SheetView {
     this.isEditing = isOn;
     this.resize();
     this.draw();
-  }
-
-  /** What a filter hides isn't lost with what is seen around it. */
-  clearSelection() {
-    const { editor } = this.options;
-    if (!this.isEditing || !editor) return;
-    const { range } = this.selection;
-    if (cellsIn(range) > MOST_CLEARED) return this.flash(t('fm.xr.copyTooBig'));
-    const cells: CellRef[] = [];
-    for (let r = range.r0; r <= range.r1; r++)
-      for (let c = range.c0; c <= range.c1; c++)
-        if (isSeen(this.shown!, { r, c }) && editor.canEdit(r, c) && editor.editValue(r, c))
-          cells.push({ r, c });
-    this.changeCells(cells, ({ r, c }) => editor.commit(r, c, ''));
-    this.refreshRows(range.r0, range.r1);
-  }
-
-  /** Several cells at once; only that can be taken back. */
-  private changeCells(cells: CellRef[], change: (cell: CellRef, index: number) => void) {
-    const editor = this.options.editor!;
-    const textOf = ({ r, c }: CellRef) => editor.editValue(r, c);
-    const before = cells.map(textOf);
-    cells.forEach(change);
-    const changed = cells.map((cell, i) => ({ ...cell, before: before[i]!, after: textOf(cell) }));
-    if (cells.length) this.lastChange = { sheet: this.current, cells: changed };
-  }
-  /** What was typed over since stays. */
-  takeBack() {
-    const { lastChange, shown } = this;
-    const { editor } = this.options;
-    if (!this.isEditing || !editor || !shown || lastChange?.sheet !== this.current) return;
-    this.lastChange = null;
-    for (const { r, c, before, after } of lastChange.cells)
-      if (editor.editValue(r, c) === after) editor.commit(r, c, before);
-    this.select(lastChange.cells[0]!);
-    this.refreshRows(0, shown.plan.R - 1);
-  }
-
-  /** From the active cell on. As with clearing, what a filter hides stays as it is. */
-  private paste(cells: CopiedCell[][]) {
-    const { editor } = this.options;
-    const { plan } = this.shown!;
-    if (!editor) return;
-    const columns = Math.max(...cells.map(row => row.length));
-    if (cells.length * columns > MOST_CLEARED) return this.flash(t('fm.xr.copyTooBig'));
-    const { active } = this.selection;
-    const places: (CellRef & { cell: CopiedCell })[] = [];
-    let [last, isRefused] = [active, false];
-    for (let r = active.r, i = 0; i < cells.length && r < plan.R; r = plan.rowBelow(r), i++)
-      for (let c = active.c, k = 0; k < cells[i]!.length && c < plan.C; c = plan.columnBehind(c), k++) {
-        last = { r, c: Math.max(c, last.c) };
-        if (editor.canEdit(r, c)) places.push({ r, c, cell: cells[i]![k]! });
-        else isRefused = true;
-      }
-    this.changeCells(places, ({ r, c }, i) => editor.paste(r, c, places[i]!.cell));
-    this.selection = extendTo(this.shown!.sheet, selectOneAt(active), last);
-    this.refreshRows(active.r, last.r);
-    if (isRefused) this.flash(t('fm.xr.readOnlyCell'));
   }
 
   /** The range that copying takes now; null when it's too large. */

@@ -16,6 +16,8 @@ export interface Shown {
   typed(r: number, c: number): string | undefined;
   /** What cells hold in place of what was read, by `cellKey`. */
   changed(): Changed;
+  /** The last row and column that hold anything, read or typed. */
+  last(): CellRef;
   /** Any sheet that has been read, for charts. */
   sheetNamed: SheetNamed;
 }

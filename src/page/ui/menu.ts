@@ -122,7 +122,7 @@ export function openMenu(entries: MenuEntry[] | (() => MenuEntry[]), at: Place):
   const { element } = popup;
   const itemOf = (button: HTMLElement) => all[Number(button.dataset.item)] as MenuItem;
   element.setAttribute('role', 'menu');
-  if (at instanceof HTMLElement) element.ariaLabel = at.ariaLabel ?? at.textContent.trim();
+  if (at instanceof HTMLElement) element.ariaLabel = at.ariaLabel || at.title || at.textContent.trim();
   on(element, 'click', {
     '[data-beside]': button => {
       popup.close();

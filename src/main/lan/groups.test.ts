@@ -365,6 +365,18 @@ test('a new administrator is asked for what was refused so far', async t => {
   assert.equal((await dung.nextMessage()).text, 'Chào Dũng');
 });
 
+test('whoever was put out is let in again by an administrator of later', async t => {
+  const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
+  const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);
+  await until(() => [binh, chi].every(({ store }) => store.getGroup(groupId)));
+  an.chat.removeMember(groupId, binh.id);
+  await until(() => binh.store.getGroup(groupId)?.left);
+  an.chat.leaveGroup(groupId);
+  await until(() => chi.store.getGroup(groupId)?.members.length === 1);
+  chi.chat.addMembers(groupId, [binh.id]);
+  await until(() => !binh.store.getGroup(groupId)?.left);
+});
+
 test('who was removed while away learns it on returning, if they have ever heard of the group', async t => {
   const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
   const { groupId } = an.chat.createGroup('Kế toán', [binh.id]);

@@ -286,7 +286,9 @@ export function createGroups(
       if (!received || !isGroupId(received.groupId) || changedAt(received) > now() + FAR_MS) return;
       const held = store.getGroup(received.groupId);
       const isKnown = held && !held.pendingInfo;
-      if (isKnown && !isGroupAdmin(held, from)) return;
+      // Whoever is out hasn't heard which of the members has become an administrator since.
+      const isLater = held?.left && lists(held, from) && isGroupAdmin(received, from);
+      if (isKnown && !isGroupAdmin(held, from) && !isLater) return;
       const ownId = getSelf().deviceId;
       if (held && isLeftByChoice(held))
         return lists(received, ownId) ? leaveAgain(held, received) : undefined;

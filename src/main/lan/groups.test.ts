@@ -277,7 +277,12 @@ test('whoever was put out hears nothing more, and is heard no more, until somebo
   assert.deepEqual(events, []);
   assert.equal(an.store.getTask('t1')?.status, 'open');
   const heard = peer.heard.map(({ type, group }) => [type, group?.name, group?.members.length]);
-  assert.deepEqual(heard, [['GROUP_INVITE', undefined, 1]], 'told once that they are out, and nothing else');
+  const isOut = ['GROUP_INVITE', undefined, 1];
+  assert.deepEqual(
+    heard,
+    [isOut, isOut],
+    'whatever they ask or write, they learn that they are out, and no more',
+  );
 
   const refused = await peer.open();
   an.chat.addMembers(groupId, [peer.id]);

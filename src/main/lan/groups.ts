@@ -35,7 +35,7 @@ export function createGroups(
   { write, take, acknowledge, asNews, tell, whenTold }: Messages,
 ) {
   const { store, events, getSelf, getPeer, now, pack, send, renew, post } = channel;
-  const others = (group: GroupInfo) => othersIn(group, getSelf().deviceId);
+  const others = (group: Pick<GroupInfo, 'members'>) => othersIn(group, getSelf().deviceId);
   /** Everyone in the group sees the name, so it is to be right also for a colleague who isn't here today. */
   const asMember = (deviceId: string, name = UNKNOWN_MEMBER): GroupMember => ({
     deviceId,
@@ -210,8 +210,7 @@ export function createGroups(
   }
 
   /** Somebody hasn't heard it, or has let this user in again, who would be listed for good and never answer. */
-  function leaveAgain(held: GroupInfo, received: Pick<GroupInfo, 'members'>): void {
-    const members = othersIn(received, getSelf().deviceId);
+  function leaveAgain(held: GroupInfo, members: string[]): void {
     store.upsertGroup({ ...held, untold: [...new Set([...(held.untold ?? []), ...members])] });
     for (const member of members) if (getPeer(member)?.online) void sayFarewell(held.groupId, member);
   }
@@ -286,12 +285,14 @@ export function createGroups(
       if (!received || !isGroupId(received.groupId) || changedAt(received) > now() + FAR_MS) return;
       const held = store.getGroup(received.groupId);
       const isKnown = held && !held.pendingInfo;
+      const ownId = getSelf().deviceId;
+      if (held && isLeftByChoice(held)) {
+        if (lists(received, ownId)) leaveAgain(held, isGroupAdmin(held, from) ? others(received) : [from]);
+        return;
+      }
       // Whoever is out hasn't heard which of the members has become an administrator since.
       const isLater = held?.left && lists(held, from) && isGroupAdmin(received, from);
       if (isKnown && !isGroupAdmin(held, from) && !isLater) return;
-      const ownId = getSelf().deviceId;
-      if (held && isLeftByChoice(held))
-        return lists(received, ownId) ? leaveAgain(held, received) : undefined;
       const record = isKnown ? combined(held, received) : received;
       if (!record) return;
       const isMember = lists(record, ownId);
@@ -352,7 +353,8 @@ export function createGroups(
 
     GROUP_INFO_REQ({ groupId }, from, answer) {
       const group = typeof groupId === 'string' && store.getGroup(groupId);
-      if (group && !group.left && !group.pendingInfo && lists(group, from)) answer(() => invite(group));
+      if (!group || group.left || group.pendingInfo) return;
+      if (lists(group, from) || isPutOut(group, from)) answer(() => invite(group, from));
     },
 
     GROUP_LEAVE({ groupId }, from) {

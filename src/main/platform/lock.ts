@@ -57,8 +57,8 @@ async function isOurs(address: string): Promise<boolean> {
   const sockets = await readFile('/proc/net/unix', 'utf8').catch(() => '');
   const line = sockets.split('\n').find(each => each.includes(address.slice(1)));
   const socket = `socket:[${line?.split(/\s+/)[6]}]`;
-  for (const process of await readdir('/proc').catch(() => [])) {
-    const folder = `/proc/${process}/fd`;
+  for (const id of await readdir('/proc').catch(() => [])) {
+    const folder = `/proc/${id}/fd`;
     for (const file of await readdir(folder).catch(() => []))
       if ((await readlink(join(folder, file)).catch(() => '')) === socket) return true;
   }
@@ -70,10 +70,11 @@ async function isOurs(address: string): Promise<boolean> {
  * one does; the connection tells that one, and it runs `again`.
  */
 export async function lockFolder(folder: string, again: () => void): Promise<Server | null> {
-  const address = addressOf(folder, await secretOf(folder));
+  const secret = await secretOf(folder);
+  const address = addressOf(folder, secret);
   const lock = await listenOn(address, again);
   if (!lock) return tellOther(address);
-  if (process.platform !== 'linux') return lock;
+  if (process.platform !== 'linux' || !secret) return lock;
   // A version before may still run after an update, or be started again, and has no secret. Elsewhere it has the desktop's lock.
   const former = addressOf(folder);
   const formerLock = await listenOn(former, again);

@@ -116,6 +116,25 @@ test('sections that are alike have the same sheets, wherever they stand', option
   ]);
 });
 
+test(
+  'empty lines at the very end neither make a page nor press together what is on the last one',
+  options,
+  async t => {
+    const page = await openFile(
+      t,
+      await docx(
+        `${p('dòng').repeat(30)}${p('').repeat(50)}<w:sectPr><w:headerReference xmlns:r="urn:r" w:type="default" r:id="h"/><w:pgMar w:top="900" w:header="700"/></w:sectPr>`,
+        [['word/header.xml', `<w:hdr ${W}>${p('đầu trang').repeat(9)}</w:hdr>`]],
+        [['h', 'header', 'header.xml']],
+      ),
+    );
+    assert.match(await bar(page), /1\/1/);
+    const paragraphs = page.frameLocator('.dxr-sheets iframe').locator('p');
+    const [header, text] = await Promise.all([8, 9].map(nth => paragraphs.nth(nth).boundingBox()));
+    assert.ok(text!.y >= header!.y + header!.height - 1, 'the text begins below the header');
+  },
+);
+
 test('an entry of the contents leads to its heading', options, async t => {
   const entry = '<w:p><w:hyperlink w:anchor="_Toc1"><w:r><w:t>Điều 9</w:t></w:r></w:hyperlink></w:p>';
   const heading = `<w:p><w:bookmarkStart w:id="1" w:name="_Toc1"/><w:r><w:t>Điều 9</w:t></w:r></w:p>`;

@@ -27,6 +27,7 @@ body { margin: 0 }
 .docx-wrapper { display: flex; flex-flow: column; align-items: center; background: none }
 .docx-wrapper > section.docx { flex: none; content-visibility: auto }
 .docx-wrapper > section.docx > article { display: flow-root }
+.docx-wrapper > section.docx > :is(header, footer) { flex: none }
 .docx-wrapper > section.docx > article:has(+ article) { margin-bottom: 0 }
 .docx { --line: 1.15 }
 :where(.docx) p { direction: ltr; text-align: start; line-height: var(--known-line, normal) }

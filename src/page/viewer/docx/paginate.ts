@@ -193,7 +193,7 @@ export class Paginator {
 
   private planStrip(strip: Strip, noteHeights: number[], isLast: boolean) {
     const { article, columns } = strip;
-    let end = article.lastElementChild ? boxOf(article.lastElementChild).bottom : boxOf(article).top;
+    const end = article.lastElementChild ? boxOf(article.lastElementChild).bottom : boxOf(article).top;
     const refs = [...article.querySelectorAll(`.${CLASS.note}`)].map(boxOf);
     // Within a table Word goes past them.
     const forced = [...article.querySelectorAll(`.dx-break:not(td *), :scope > .${CLASS.newPage}`)];
@@ -229,16 +229,11 @@ export class Paginator {
         from = begin.top;
         continue;
       }
-      let next = asked ?? findBreak(article, from, limit);
-      if (
-        next &&
-        isLast &&
-        !asked &&
-        isBlank(next.cut, { node: article, offset: article.childNodes.length })
-      ) {
-        end = next.top; // empty lines at the very end make no page
-        next = null;
-      }
+      const next = asked ?? findBreak(article, from, limit);
+      // Empty lines at the very end make no page, and take no room on the last one.
+      const isEnd =
+        !next ||
+        (isLast && !asked && isBlank(next.cut, { node: article, offset: article.childNodes.length }));
       flowed = asked ? undefined : next?.cut;
       page.pieces.push({ strip, cut: next?.cut });
       const count = next ? refs.filter(ref => ref.top < next.top - 1).length : refs.length;
@@ -247,7 +242,10 @@ export class Paginator {
       page.used += heights.reduce((sum, height) => sum + height, count && !page.notes.length ? NOTES_GAP : 0);
       page.notes.push(...this.notes.splice(0, count));
       page.used += ((next?.top ?? end) - from) / columns;
-      if (!next) return;
+      if (isEnd) {
+        if (next) page.pieces.push({ strip, isDropped: true });
+        return;
+      }
       this.beginPage(strip.section, false);
       from = next.top;
     }

@@ -151,7 +151,7 @@ export async function startBackEnd({
   const arrivals = createArrivals({ ...shared, store, files, chat });
   const filePort = await transfer.start();
   files.offers.registerAll();
-  void files.nameFinished();
+  void files.correctNames();
   const chatPort = await chat.start();
   const twins = createTwins({
     isSelf: chat.isSelf,

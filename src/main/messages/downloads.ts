@@ -158,11 +158,23 @@ export function createDownloads(
 
   return {
     acceptFile,
-    /** To be called at the start. Who had gone back to a version before has whole files that are called like parts. */
-    async nameFinished(): Promise<void> {
-      for (const { out, file } of store.getFileMessages()) {
+    /**
+     * To be called at the start. Versions before gave a part the name of the whole file, and whoever had gone back to one
+     * has whole files that are called like parts.
+     */
+    async correctNames(): Promise<void> {
+      for (const { id, out, file } of store.getFileMessages()) {
         const { fstate, path, name } = file;
-        if (out || fstate !== 'done' || !path?.endsWith(PART) || name.endsWith(PART)) continue;
+        if (out || !path) continue;
+        if (fstate === 'failed' && !path.endsWith(PART)) {
+          const part = path + PART;
+          const isNamed = await askFar(path, () => rename(path, part)).then(
+            () => true,
+            () => false, // gone, or held until the next start
+          );
+          if (isNamed) store.updateFile(id, { path: part });
+        }
+        if (fstate !== 'done' || !path.endsWith(PART) || name.endsWith(PART)) continue;
         const named = await finish(path, name).catch(() => null); // the next start tries again
         if (named) folders.followMove(path, named);
       }

@@ -352,7 +352,7 @@ test('a folder follows the name of its chat, with every file in it', async t => 
   assert.equal(basename(dirname(held(an, kept).path!)), 'Bình _ Kế toán');
 });
 
-test('a file that a version before has fetched to its end gets its name', async t => {
+test('what a version before has fetched bears the name of a whole file only if it is one', async t => {
   const { an, binh } = await openChatDesks(t, 'an', 'binh');
   await an.files.sendFile(binh.id, an.file('a.txt', 'text'));
   const offer = await binh.nextMessage();
@@ -360,8 +360,14 @@ test('a file that a version before has fetched to its end gets its name', async 
   const path = held(binh, offer).path!;
   renameSync(path, `${path}.part`);
   binh.store.updateFile(offer.id, { path: `${path}.part` });
-  await binh.files.nameFinished();
+  await binh.files.correctNames();
   assert.deepEqual([held(binh, offer).path, filesIn(dirname(path))], [path, ['a.txt']]);
+
+  binh.store.updateFile(offer.id, { fstate: 'failed', received: 2 });
+  await binh.files.correctNames();
+  assert.deepEqual([held(binh, offer).path, filesIn(dirname(path))], [`${path}.part`, ['a.txt.part']]);
+  await binh.files.acceptFile(offer.id);
+  assert.deepEqual([held(binh, offer).path, contentOf(binh, offer).toString()], [path, 'text']);
 });
 
 test('a folder that two chats share moves with neither of them', async t => {

@@ -111,6 +111,20 @@ test('formulas may name the columns of tables', async () => {
   );
 });
 
+test('the last row of a table follows its cells, unless it leaves some out', async () => {
+  const table =
+    '<table ref="A1:B4" displayName="Nhân_viên" totalsRowCount="1"><tableColumns><tableColumn name="Lương"/><tableColumn name="Thuế"/></tableColumns></table>';
+  const totals: Cells = {
+    A4: ['SUBTOTAL(109,Nhân_viên[Lương])', 30],
+    B4: ['SUBTOTAL(101,Nhân_viên[Lương])', 15],
+  };
+  const cells: Cells = { A2: 10, A3: 20, ...totals };
+  assert.deepEqual(await after({ A2: '100' }, cells, {}, '', table), { A2: 100, A4: 120, B4: 60 });
+  const nested: Cells = { A2: 30, A3: ['SUBTOTAL(109,Nhân_viên[Thuế])', 0], B2: 0, A4: totals.A4! };
+  const expected = { A3: '…', A4: '…', B2: 5 };
+  assert.deepEqual(await after({ B2: '5' }, nested, {}, '', table), expected);
+});
+
 test('a result that cannot be sure is none', async () => {
   assert.deepEqual(
     await after(

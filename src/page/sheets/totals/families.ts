@@ -5,7 +5,7 @@ import { type Ast, type Corner, parseFormula, reference } from '../reader/formul
 import type { Tick } from '../reader/pace.ts';
 import { COLS, cellKey, ROWS } from '../reader/references.ts';
 import { formulaText, shiftFormula } from '../reader/shift-formula.ts';
-import { type Book, type CellRef, NO_RESULT_YET, type Range, type Sheet } from '../types.ts';
+import { type Book, type CellRef, NO_RESULT_YET, type Range, type Sheet, type Table } from '../types.ts';
 
 /** Formulas are compared as they would read here, so that all of a filled column are the same one. */
 export const MIDDLE: CellRef = { r: ROWS / 2, c: COLS / 2 };
@@ -56,6 +56,18 @@ const IS_OF_TODAY = /\b(?:TODAY|NOW)\s*\(/i;
 const HAS_DAYS = /\b(?:DAY|MONTH|YEAR|WEEKDAY|TODAY|NOW)\s*\(/i;
 const MOST_NAMES = 100;
 
+/** What programs write into the last row of a table, and the functions that give the same where nothing is left out. */
+const TOTAL = new RegExp(String.raw`^SUBTOTAL\((\d+),(?=(${NAME})\[)`, 'iu');
+const PLAIN = new Map([
+  ['101', 'AVERAGE('],
+  ['102', 'COUNT('],
+  ['103', 'COUNTA('],
+  ['104', 'MAX('],
+  ['105', 'MIN('],
+  ['109', 'SUM('],
+]);
+const LEAVES_OUT = /\b(?:SUBTOTAL|AGGREGATE)\s*\(/i;
+
 export class Families {
   private readonly all: Family[] = [];
   private readonly bySheet = new Map<number, Family[]>();
@@ -64,6 +76,8 @@ export class Families {
   /** Formulas of which the file has no result. */
   private readonly unsolved: Family[] = [];
   private readonly sheetNumbers: ReadonlyMap<string, number>;
+  /** Tables of which a total takes all rows. */
+  private readonly whole = new Map<Table, boolean>();
   constructor(
     private readonly book: Book,
     readonly sheets: ReadonlyMap<number, Sheet>,
@@ -128,7 +142,7 @@ export class Families {
   }
 
   private familyOf(formula: string, sheet: number): Family {
-    const text = this.withoutNames(formula, sheet);
+    const text = this.withoutNames(this.asPlainTotal(formula), sheet);
     const sources: Source[] = [];
     for (const found of text.matchAll(PARTS)) {
       const [, name, , , , , , , table, columns] = found;
@@ -147,6 +161,19 @@ export class Families {
     const bare = text.replace(/"[^"]*"/g, '""');
     const [readsAnything, isOfToday] = [READS_ANYTHING, IS_OF_TODAY].map(pattern => pattern.test(bare));
     return { sheet, sources, ast, readsAnything: readsAnything!, isOfToday: isOfToday!, cells: [] };
+  }
+
+  private asPlainTotal(formula: string): string {
+    return formula.replace(TOTAL, (found, code, name) => {
+      for (const sheet of this.sheets.values())
+        for (const table of sheet.tables) {
+          if (table.name.toLowerCase() !== name.toLowerCase()) continue;
+          const isWhole = this.whole.get(table) ?? takesAllRows(sheet, table);
+          this.whole.set(table, isWhole);
+          return (isWhole && PLAIN.get(code)) || found;
+        }
+      return found;
+    });
   }
 
   sheetNamed(name: string): number | undefined {
@@ -218,6 +245,19 @@ export class Families {
   *each(kind: 'open' | 'unsolved' | 'all'): Generator<Formula> {
     for (const family of this[kind]) for (const key of family.cells) yield { family, key };
   }
+}
+
+/** Totals leave out hidden rows, and cells that are totals themselves. */
+function takesAllRows({ cells, rowMeta, fmtPr }: Sheet, { g, totals }: Table): boolean {
+  for (let r = g.r0; r <= g.r1 - totals; r++) {
+    const row = rowMeta.get(r);
+    if (row ? row.hidden : fmtPr.zeroHeight) return false;
+    const end = cells.end(r);
+    for (let at = cells.from(r, g.c0); at < end && cells.column(at) <= g.c1; at++)
+      if (cells.hasFormula(at) && LEAVES_OUT.test(formulaText(cells, r, cells.column(at), cells.formula(at))))
+        return false;
+  }
+  return true;
 }
 
 function inMiddle(formula: string, r: number, c: number): string {

@@ -18,6 +18,11 @@ test('a double click does what one click does', { skip: withoutBrowser }, async 
       calls.push('task');
       return updateTask(...args);
     };
+    const { setStar } = talvero.fm;
+    talvero.fm.setStar = async (...args: unknown[]) => {
+      await new Promise(answer => setTimeout(answer, 200));
+      return setStar(...args);
+    };
     const getUserMedia = async () => void calls.push('microphone');
     Object.defineProperty(navigator, 'mediaDevices', { value: { getUserMedia } });
   });
@@ -72,6 +77,16 @@ test('a double click does what one click does', { skip: withoutBrowser }, async 
     } as never);
     for (const delay of [0, 60]) await dblclick('[data-id="t"] .task-act', delay);
     assert.deepEqual(await called(), ['task', 'task']);
+  });
+
+  await t.test('on a star, though it shines only once it is kept', async () => {
+    await page.click('#railFiles');
+    await page.locator('.file-row').first().click();
+    const star = page.locator('#filesHead [data-do="star"]');
+    const wasOn = await star.getAttribute('aria-pressed');
+    await dblclick('#filesHead [data-do="star"]');
+    await page.waitForTimeout(600);
+    assert.notEqual(await star.getAttribute('aria-pressed'), wasOn);
   });
 
   await t.test('on what closes a dialog: what lay below hears nothing of it', async () => {

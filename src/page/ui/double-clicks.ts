@@ -18,7 +18,8 @@ export function setUpDoubleClicks() {
     event => {
       const control = (event.target as Element).closest<HTMLElement>(CONTROLS);
       if (event.detail < 2 || !pressed) pressed = { control, meaning: meaningOf(control) };
-      isStray = control !== pressed.control || meaningOf(control) !== pressed.meaning;
+      isStray =
+        control !== pressed.control || meaningOf(control) !== pressed.meaning || isSwitchedBack(event);
       if (isStray) ignore(event); // the focus stays where the first click has put it, too
     },
     true,
@@ -26,6 +27,10 @@ export function setUpDoubleClicks() {
   for (const type of ['click', 'dblclick'] as const)
     addEventListener(type, event => isStray && event.detail > 1 && ignore(event), true);
 }
+
+/** What is pressed in or out may look the same until the back end has answered. */
+const isSwitchedBack = ({ detail, target }: MouseEvent): boolean =>
+  detail > 1 && !!(target as Element).closest('button[aria-pressed]');
 
 function ignore(event: MouseEvent) {
   event.preventDefault();

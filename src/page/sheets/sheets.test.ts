@@ -6,6 +6,7 @@ import { compose, openViewer, saved } from '../../../test/kit/viewer.ts';
 import { workbook } from '../../../test/kit/workbook.ts';
 import { type PackagePart, relationships } from '../../shared/office/package-parts.ts';
 import { openZip } from '../../shared/office/zip.ts';
+import { MIB } from '../../shared/units.ts';
 
 const skip = { skip: withoutBrowser };
 
@@ -506,9 +507,10 @@ test('what cannot be shown ends in a card, and the page stays alive', skip, asyn
 test('totals, colours and charts follow what is typed', skip, async t => {
   const values = (name: string, ref: string, ...cached: number[]) =>
     `<${name}><numRef><f>Một!${ref}</f><numCache><ptCount val="${cached.length}"/>${cached.map((value, i) => `<pt idx="${i}"><v>${value}</v></pt>`).join('')}</numCache></numRef></${name}>`;
+  const large = ' '.repeat(2 * MIB); // read beside the page
   const { page, press, cells } = await openSheet(t, {
     styles: '<dxfs><dxf><fill><patternFill><bgColor rgb="FFFFC7CE"/></patternFill></fill></dxf></dxfs>',
-    sheet: `<sheetData><row r="1"><c r="A1"><v>10</v></c></row><row r="2"><c r="A2"><v>20</v></c></row><row r="3"><c r="A3"><f>SUM(A1:A2)</f><v>30</v></c></row><row r="4"><c r="A4"><f>VLOOKUP(A1,A1:B2,1)</f><v>10</v></c></row><row r="5"><c r="A5"><f>A1*4</f></c></row></sheetData>
+    sheet: `<sheetData><row r="1"><c r="A1"><v>10</v></c></row><row r="2"><c r="A2"><v>20</v></c></row><row r="3"><c r="A3"><f>SUM(A1:A2)</f><v>30</v></c></row><row r="4"><c r="A4"><f>VLOOKUP(A1,A1:B2,1)</f><v>10</v></c></row><row r="5"><c r="A5"><f>A1*4</f></c></row></sheetData>${large}
       <conditionalFormatting sqref="A3"><cfRule type="cellIs" operator="greaterThan" dxfId="0" priority="1"><formula>100</formula></cfRule></conditionalFormatting><drawing r:id="d1"/>`,
     rels: [['d1', 'drawing', '../drawings/d.xml']],
     parts: [
@@ -541,13 +543,18 @@ test('a workbook that others have saved is read on where one was', skip, async t
   const { page, active } = await openSheet(t, { sheet: `<sheetData>${rows.join('')}</sheetData>` });
   await page.locator('.xr-vp').evaluate(window => window.scrollTo(0, 3000));
   await page.locator('.xr-c', { hasText: /^160$/ }).click();
-  await page.evaluate(() => {
+  const around = page.locator('#viewer');
+  await around.evaluate(viewer => {
+    // As in a small window, which doesn't hold all of a document.
+    viewer.style.overflow = 'auto';
+    (viewer.firstElementChild as HTMLElement).style.height = '120vh';
     touch([...shelf.keys()].at(-1)!);
     return handle.checkChanged();
   });
   await page.locator('.xr-c', { hasText: /^160$/ }).waitFor();
   assert.equal(await active(), 'A160: 160');
   assert.equal(await page.locator('.xr-vp').evaluate(window => window.scrollTop), 3000);
+  assert.equal(await around.evaluate(viewer => viewer.scrollTop), 0);
 });
 
 test('without a sheet to show, the plain cells are there, and can be edited', skip, async t => {

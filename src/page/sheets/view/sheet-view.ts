@@ -154,7 +154,12 @@ export class SheetView {
       .map(({ name, state }, index) => ({ name, state, index }))
       .filter(({ state }) => state === 'visible');
     render(tabs, sheetTabs(visible, this.current));
-    tabs.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    const chosen = tabs.querySelector<HTMLElement>('[aria-selected="true"]');
+    if (!chosen) return;
+    // Not by `scrollIntoView`: in a small window that would move the whole document, too.
+    const left = chosen.offsetLeft - tabs.offsetLeft;
+    const right = left + chosen.offsetWidth;
+    tabs.scrollLeft = Math.min(left, Math.max(tabs.scrollLeft, right - tabs.clientWidth));
   }
 
   /** Settles when the sheet is shown, or another one was chosen. Only the first sheet may fail. */

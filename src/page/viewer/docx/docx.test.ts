@@ -514,11 +514,27 @@ test('a document with tracked changes is shown, and says why it is not edited, o
   assert.equal(await page.locator('.dxr-sheets iframe').count(), 1);
 });
 
+test('what no page can hold is shown all the same', options, async t => {
+  const { page } = await openViewer(t);
+  const beyond = p('a', '<w:spacing w:line="2000000000" w:lineRule="exact"/>').repeat(5);
+  const breaks = `<w:p>${'<w:r><w:br w:type="page"/></w:r>'.repeat(50_000)}</w:p>`;
+  for (const body of [beyond, breaks]) {
+    await show(page, await docx(body));
+    await page.locator('.dxr-sheets iframe').first().waitFor();
+  }
+});
+
 test('hostile files end in a card, soon', options, async t => {
   const { page } = await openViewer(t);
   for (const [what, bytes] of [
     ['unclosed tags', await docx('<w:p>'.repeat(2_000_000))],
     ['many bodies', await docx(`${p('a')}<w:sectPr/></w:body><w:body>`.repeat(400))],
+    [
+      'paper as small as a letter',
+      await docx(
+        `${p('xin chào '.repeat(50)).repeat(500)}<w:sectPr><w:pgSz w:w="20" w:h="20"/><w:pgMar w:left="0" w:right="0"/></w:sectPr>`,
+      ),
+    ],
     ['a million paragraphs', await docx('<w:p/>'.repeat(1_400_000))],
     [
       'a large part',

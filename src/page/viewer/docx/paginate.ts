@@ -1,6 +1,7 @@
 /** Makes pages of the long one that the layout library draws. */
 
 import { formatNumber } from '../../../shared/office/list-numbers.ts';
+import { ZipError } from '../../../shared/office/zip.ts';
 import { before, boxOf, type Cut, findBreak, takeRest } from './breaks.ts';
 import { MARK } from './marks.ts';
 import { CLASS, type DocumentModel, type SectionProps } from './model.ts';
@@ -69,6 +70,8 @@ function isBlank(from: Cut, to: Cut) {
 
 /** Above the notes of a page stands a line. */
 const NOTES_GAP = 17;
+/** A piece of the text has some dozens. Who makes the paper as small as a letter gets a million, and the window stops. */
+const MOST_PAGES = 1500;
 /** A page ends where Word last ended it, when that is so near to where ours would. */
 const [SHORTER, LONGER] = [0.25, 0.04];
 
@@ -229,7 +232,9 @@ export class Paginator {
         from = begin.top;
         continue;
       }
-      const next = asked ?? findBreak(article, from, limit);
+      const found = asked ?? findBreak(article, from, limit);
+      // The browser's places end at some thirty million points, and what lies beyond them would never be passed.
+      const next = found && (asked || found.top > from) ? found : null;
       // Empty lines at the very end make no page, and take no room on the last one.
       const isEnd =
         !next ||
@@ -257,6 +262,7 @@ export class Paginator {
     const number = isFirst && pageNumber?.start != null ? pageNumber.start : last + 1;
     const [first, even, odd] = this.margins[section]!;
     const margins = isFirst && titlePage ? first : number % 2 ? odd : even;
+    if (this.pages.length === MOST_PAGES) throw new ZipError('tooBig');
     this.pages.push({ section, isFirst, margins, number, pieces: [], notes: [], used: 0 });
   }
 
@@ -280,6 +286,7 @@ export class Paginator {
       }
       const next = paragraph.nextElementSibling;
       if (next) return { cut: before(next), top: boxOf(next).top };
+      marks.length = 0; // the others stand behind it, where nothing follows either
     }
     return null;
   }

@@ -27,7 +27,10 @@ export type Answer = { result: Result<Job>; used: number } | { fault: string };
 /** A smaller part is read before a worker would have started. */
 const LARGE = 2 * MIB;
 
-/** Reads a part beside the page when it's large, so that nothing is held up. Null when the part is missing. */
+/**
+ * Reads a part beside the page when it's large, so that nothing is held up; a worker reads it by itself. Null when the
+ * part is missing.
+ */
 export async function readLargePart<J extends Job>(
   { zip }: Pkg,
   path: string,
@@ -36,7 +39,7 @@ export async function readLargePart<J extends Job>(
 ): Promise<Result<J> | null> {
   const entry = zip.entry(path);
   if (!entry) return null;
-  if (entry.size < LARGE || !('Worker' in globalThis)) return work(zip, entry, job, options);
+  if (entry.size < LARGE || !('document' in globalThis)) return work(zip, entry, job, options);
   if (entry.size > LIM.part) throw new ZipError('tooBig', path);
   const packed = await copyOf(entry.packed); // else the whole package would be copied with it
   const order: Order = { entry: { ...entry, packed }, left: LIM.total - zip.used, job, options };

@@ -234,7 +234,8 @@ class Calculation {
     const results = this.results.get(sheet)!;
     if (!family) return results.get(key)!;
     const formula = { family, key };
-    if (isDoubtful || !family.ast || !(isTyped || (await this.isTrusted(formula)))) return UNKNOWN;
+    if (isDoubtful || !family.ast || !this.families.sheets.has(sheet)) return UNKNOWN;
+    if (!isTyped && !(await this.isTrusted(formula))) return UNKNOWN;
     const value = await resultOf(formula, index => this.valuesOf(index), this.families, this.tick);
     results.set(key, value);
     this.valuesOf(sheet).renew(Math.floor(key / COLS), key % COLS);

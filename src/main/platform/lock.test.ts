@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { EventEmitter, once } from 'node:events';
+import { readFileSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
 import { test } from 'node:test';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
@@ -44,4 +46,27 @@ test('a version before doesn’t work on the folder at the same time', { skip: e
   connect(address);
   await once(again, 'start');
   lock!.close();
+});
+
+const alone = elsewhere || (process.getuid?.() !== 0 && 'only root may start a program as another user');
+
+test('another user who has seen the address doesn’t keep the program from starting', {
+  skip: alone,
+}, async t => {
+  const folder = temporaryFolder();
+  const addresses = (): string[] => readFileSync('/proc/net/unix', 'utf8').match(/(?<=@)talvero-\w+/g) ?? [];
+  const others = addresses();
+  const first = await lockFolder(folder, () => {});
+  const seen = addresses().filter(address => !others.includes(address));
+  first!.close();
+  await once(first!, 'close');
+  const take = `for (const address of process.argv.slice(1)) require('node:net').createServer().listen('\\0' + address);
+    setImmediate(() => console.log());`;
+  const thief = spawn(process.execPath, ['-e', take, ...seen], { uid: 65_534, cwd: '/' });
+  t.after(() => thief.kill());
+  await once(thief.stdout, 'data');
+  const lock = await lockFolder(folder, () => {});
+  assert.ok(lock);
+  assert.equal(await lockFolder(folder, () => {}), null);
+  lock.close();
 });

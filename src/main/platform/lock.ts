@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto';
-import { mkdir, readdir, readFile, readlink, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, readlink, rm, stat, writeFile } from 'node:fs/promises';
 import { connect, createServer, type Server } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -7,9 +7,11 @@ import { setTimeout as pause } from 'node:timers/promises';
 const SECRET_LENGTH = 32;
 const WRITTEN_WITHIN_MS = 1_000;
 
+const secretIn = (folder: string) => join(folder, 'lock');
+
 /** Without it, anybody on this computer could take the address first, and the program would never start. */
 async function secretOf(folder: string): Promise<string> {
-  const path = join(folder, 'lock');
+  const path = secretIn(folder);
   try {
     await mkdir(folder, { recursive: true, mode: 0o700 });
     await writeFile(path, randomBytes(SECRET_LENGTH / 2).toString('hex'), { flag: 'wx', mode: 0o600 });
@@ -55,12 +57,15 @@ const tellOther = (address: string): Promise<null> =>
 /** Whether a process of this user listens there: Linux lets nobody look into others'. */
 async function isOurs(address: string): Promise<boolean> {
   const sockets = await readFile('/proc/net/unix', 'utf8').catch(() => '');
-  const line = sockets.split('\n').find(each => each.includes(address.slice(1)));
-  const socket = `socket:[${line?.split(/\s+/)[6]}]`;
+  // Others may have taken names that begin alike.
+  const lines = sockets.split('\n').filter(line => line.includes(address.slice(1)));
+  const found = new Set(lines.map(line => `socket:[${line.split(/\s+/)[6]}]`));
   for (const id of await readdir('/proc').catch(() => [])) {
+    const owner = await stat(`/proc/${id}`).catch(() => null);
+    if (owner?.uid !== process.getuid!()) continue;
     const folder = `/proc/${id}/fd`;
     for (const file of await readdir(folder).catch(() => []))
-      if ((await readlink(join(folder, file)).catch(() => '')) === socket) return true;
+      if (found.has(await readlink(join(folder, file)).catch(() => ''))) return true;
   }
   return false;
 }
@@ -73,6 +78,11 @@ export async function lockFolder(folder: string, again: () => void): Promise<Ser
   const secret = await secretOf(folder);
   const address = addressOf(folder, secret);
   const lock = await listenOn(address, again);
+  if (!lock && secret && process.platform === 'linux' && !(await isOurs(address))) {
+    // Somebody has read it from the list of all sockets, and took it once this program had ended.
+    await rm(secretIn(folder), { force: true });
+    return lockFolder(folder, again);
+  }
   if (!lock) return tellOther(address);
   if (process.platform !== 'linux' || !secret) return lock;
   // A version before may still run after an update, or be started again, and has no secret. Elsewhere it has the desktop's lock.

@@ -42,9 +42,13 @@ export function createDesktopNotices(): (notice: Notice) => void {
         isLoggedIn = true;
         held = held.subarray(line);
       }
-      for (let size = sizeOf(held); size <= held.length; size = sizeOf(held)) {
-        hear(held.subarray(0, size));
-        held = held.subarray(size);
+      try {
+        for (let size = sizeOf(held); size <= held.length; size = sizeOf(held)) {
+          hear(held.subarray(0, size));
+          held = held.subarray(size);
+        }
+      } catch {
+        socket.destroy(); // any program of the session may say anything; the next notice begins anew
       }
     });
     return socket;

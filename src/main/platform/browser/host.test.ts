@@ -56,7 +56,10 @@ function openBus(folder: string, hear: (text: string) => void) {
     socket.on('data', data => {
       hear(data.toString());
       const call = data.lastIndexOf(bytes('6c010001'));
-      if (data.includes('Notify')) socket.write(Buffer.concat([answerTo(data[call + 8]!), clicked]));
+      if (!data.includes('Notify')) return;
+      // Another program says that something was clicked, but not what.
+      const senseless = Buffer.concat([clicked.subarray(0, 4), Buffer.alloc(4), clicked.subarray(8, 40)]);
+      socket.write(Buffer.concat([answerTo(data[call + 8]!), clicked, senseless]));
     });
   });
   bus.listen(path).unref();

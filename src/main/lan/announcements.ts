@@ -54,8 +54,8 @@ export function createAnnouncements({ store, getPeer, now, pack, send }: Channel
       state: 'delivered',
       announceRead: { refId: announceId },
     };
+    store.setUntold(receipt.id, [announcerId]); // first: the program may end between the two
     store.addMessage(receipt);
-    store.setUntold(receipt.id, [announcerId]);
     void deliver(receipt, announcerId);
   }
 

@@ -24,6 +24,17 @@ test('a recall in a group reaches every member', async t => {
   await until(() => binh.store.getById(id)?.deleted && chi.store.getById(id)?.deleted);
 });
 
+test('a recall is known to be untold as soon as the message is gone, or the end of the program could come between', async t => {
+  const { an, binh } = await twoPeers(t);
+  const { id } = await an.send(binh.id, 'Nhầm');
+  let untold: string[] = [];
+  an.chat.on('deleted', () => {
+    untold = an.store.getUntold(binh.id);
+  });
+  an.chat.recall(id);
+  assert.deepEqual(untold, [id]);
+});
+
 test('only own texts are edited, and nothing is recalled twice', async t => {
   const { an, binh } = await twoPeers(t);
   const events: unknown[] = [];

@@ -38,9 +38,11 @@ export function createEdits(
 
   for (const message of store.toldOnce) store.setUntold(message.id, readersOf(message));
 
-  function changed(message: StoredMessage): void {
+  function change(message: StoredMessage, apply: () => void): void {
     const readers = readersOf(message);
+    // If the program ends between the two, nobody hears of what didn't happen.
     store.setUntold(message.id, readers);
+    apply();
     for (const reader of readers) if (getPeer(reader)?.online) void sayAgain(reader);
   }
 
@@ -57,7 +59,7 @@ export function createEdits(
     if (!(await flushPending(peerId)) || !(await flushGroupsTo(peerId))) return;
     for (const id of untold) {
       const message = store.getOwn(id);
-      if (!message) store.wasTold(id, peerId);
+      if (!message?.deleted && !message?.edited) store.wasTold(id, peerId);
       else if (mayHear(message, peerId))
         await tell(peerId, () => frameOf(message), 'changed', versionOf(message));
     }
@@ -107,8 +109,7 @@ export function createEdits(
       recall(messageId: string): StoredMessage | undefined {
         const message = store.getById(messageId);
         if (!message?.out || message.deleted) return message;
-        erase(message);
-        changed(message);
+        change(message, () => erase(message));
         return message;
       },
 
@@ -116,8 +117,7 @@ export function createEdits(
         const message = store.getById(messageId);
         const trimmed = text.trim();
         if (!message?.out || message.deleted || message.kind !== 'text' || !trimmed) return message;
-        rewrite(message, trimmed, now());
-        changed(message);
+        change(message, () => rewrite(message, trimmed, now()));
         return message;
       },
     },

@@ -14,7 +14,7 @@ import { openStore } from '../../../test/kit/store.ts';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 import { openData, pieces } from './data.ts';
 import { Journal } from './journal.ts';
-import type { Store } from './store.ts';
+import { Store } from './store.ts';
 
 /** What a start would find after a crash at this moment. */
 function afterCrash(folder: string): unknown {
@@ -75,6 +75,32 @@ test('whatever was changed is there after a crash, as a save would have kept it'
     writeFileSync(join(before, 'data.json'), saved);
     assert.deepEqual(afterCrash(before), JSON.parse(saved), 'the crash came before the journal was gone');
     if (step % 400 === 0) desk.restart();
+  }
+});
+
+test('what is removed here while the program ends reaches its reader all the same, and once', t => {
+  for (const remove of [
+    (store: Store) => store.deleteLocalMessage('a'),
+    (store: Store) => store.clearLocal('binh'),
+  ]) {
+    const { folder, add, store } = openStore(t);
+    add({ id: 'a', out: true, state: 'queued' });
+    const path = join(folder, 'data.json.journal-1');
+    const before = readFileSync(path, 'utf8').split('\n').length;
+    remove(store);
+    const lines = readFileSync(path, 'utf8').split('\n');
+    assert.ok(lines.length > before + 1);
+    for (let end = before; end <= lines.length; end++) {
+      const copy = temporaryFolder();
+      writeFileSync(join(copy, 'data.json.journal-1'), lines.slice(0, end).join('\n'));
+      const after = new Store(copy);
+      assert.deepEqual(
+        after.getPending('binh').map(({ id }) => id),
+        ['a'],
+        `after ${end} lines`,
+      );
+      after.flush();
+    }
   }
 });
 

@@ -118,6 +118,7 @@ export class Store {
     });
     this.#thumbs.addKnown(this.#messages.ofKind('image'));
     this.#failCutDownloads();
+    this.#tidyCutRemovals();
     this.toldOnce = opened.toldOnce ? this.#changedSince(this.#now() - TOLD_AGAIN_MS) : [];
     if (moveSavedTexts(this.#data, this.#now()) || opened.hasChanges) this.#file.changed();
   }
@@ -177,6 +178,13 @@ export class Store {
       message.file.fstate = 'failed';
       this.#messages.changed(message);
     }
+  }
+
+  /** What was being removed here when the program ended is still in its chat. */
+  #tidyCutRemovals(): void {
+    const { outbox } = this.#data;
+    for (const chat of [...outbox.chats.values()])
+      for (const { id } of chat.all()) if (this.#messages.get(id)) outbox.remove(id);
   }
 
   #changedSince(time: number): StoredMessage[] {
@@ -349,8 +357,8 @@ export class Store {
     if (!message) return false;
     this.#messages.remove(id);
     this.#embeddings.delete(id);
+    this.#keepForOthers(message); // first: the program may end between the two
     this.#save('messages', id, null);
-    this.#keepForOthers(message);
     if (!isReceived(message)) return true;
     const { deleted } = this.#data;
     this.#put('deleted', id, true);
@@ -367,8 +375,8 @@ export class Store {
     const authors = this.#messages.chat(chatId).newest();
     const removed = this.#messages.removeChat(chatId);
     for (const { id } of removed) this.#embeddings.delete(id);
-    this.#save('messages', chatId, []);
     for (const message of removed) if (!notebook.includes(message)) this.#keepForOthers(message);
+    this.#save('messages', chatId, []);
     if (authors.length) this.#keepDeleted(chatId, authors);
     for (const message of notebook) this.addMessage(message);
     this.markSeen(chatId);
@@ -468,8 +476,8 @@ export class Store {
   /** Notes that these devices have yet to hear that a message was taken back or changed, or that a post was read. */
   setUntold(id: string, deviceIds: string[]): void {
     const { untold } = this.#data;
-    this.#put('untold', id, undefined); // the newest stand last
-    if (deviceIds.length) this.#put('untold', id, deviceIds);
+    untold.delete(id); // the newest stand last
+    this.#put('untold', id, deviceIds.length ? deviceIds : undefined);
     for (const old of untold.ids().slice(0, -MAX_UNTOLD)) this.#put('untold', old, undefined);
   }
   /** The messages of which a device has yet to hear something. */

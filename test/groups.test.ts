@@ -53,6 +53,8 @@ test('a group of colleagues', { skip: withoutBrowser || withoutNetwork }, async 
     await choose(an, row(an, 'Chào cả nhóm'), 'Ghim');
     await binh.locator('#rpPins', { hasText: 'Chào cả nhóm' }).waitFor();
     await manage(binh, 'Chi', 'Xoá khỏi nhóm');
+    await member(binh, 'Chi').waitFor({ state: 'detached' });
+    await binh.locator('#rpMembers :focus').waitFor(); // the keyboard goes on among the others
     await chat(chi, 'Khai trương').click();
     await chi.getByText('bạn đã bị xoá khỏi nhóm').waitFor();
     await member(an, 'Chi').waitFor({ state: 'detached' });

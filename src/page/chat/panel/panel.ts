@@ -6,6 +6,7 @@ import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
 import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
+import { passFocusOn } from '../../ui/rows.ts';
 import { recall, remember } from '../../ui/storage.ts';
 import { t } from '../../ui/texts.ts';
 import { leaveGroup } from '../groups/leave.ts';
@@ -117,7 +118,13 @@ async function drawSection(id: string, chat: ChatRecord) {
   if (chat !== activeChat()) return;
   section.dataset.chat = chat.id;
   section.hidden = !content;
-  if (content) render(section, content);
+  // Whoever was put out of a group takes the button along that did it.
+  if (content)
+    passFocusOn(
+      '#rightPanel',
+      () => render(section, content),
+      () => section.querySelector('button'),
+    );
 }
 
 async function toggleMute(chat: ChatRecord) {

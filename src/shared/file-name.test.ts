@@ -22,6 +22,8 @@ test('a file name from outside becomes one plain name', () => {
     [`${long}.${'b'.repeat(16)}`, 'a'.repeat(200)],
     [`${'a'.repeat(199)}😀`, 'a'.repeat(199)],
     [`${'.'.repeat(200)}${long}`, 'file'],
+    // From a colleague who would have the program stand still for hours.
+    [`a${' '.repeat(1_000_000)}b.pdf`, `a${' '.repeat(195)}.pdf`],
   ] as const)
     assert.equal(sanitizeFileName(name), safe, JSON.stringify(name));
 });

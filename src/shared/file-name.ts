@@ -12,8 +12,6 @@ export const WIN_RESERVED = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\..*)?$/i;
 const FORBIDDEN = new RegExp(BAD_NAME, 'g');
 /** They show nothing, but can turn a name around so that an .exe reads like a .pdf. */
 const INVISIBLE = /[\u007f\u061c\u200b-\u200f\u202a-\u202e\u2066-\u2069\ufeff]/g;
-/** Windows drops them, so the file would stand under another name than the one written down. */
-const TAIL = /[.\s]+$/;
 const DEVICE = /^(con|prn|aux|nul|com[0-9¹²³]|lpt[0-9¹²³]|conin\$|conout\$)$/i;
 const DEVICE_FOLDER = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])$/i;
 
@@ -43,19 +41,29 @@ export function sanitizeFileName(name: unknown, fallback = 'file'): string {
     .split(/[\\/]/)
     .at(-1)!
     .normalize('NFC');
-  const clean = withoutInvisible(segment.replace(FORBIDDEN, '_')).replace(TAIL, '').trimStart();
+  const clean = withoutTail(withoutInvisible(segment.replace(FORBIDDEN, '_'))).trimStart();
   if (!clean) return fallback;
   const safe = isDeviceName(clean) ? `_${clean}` : clean;
   if (safe.length <= FILE_LIMIT) return safe;
   const { base, extension } = splitExtension(safe);
   const kept = extension.length <= EXTENSION_LIMIT ? extension : '';
-  return (cut(kept ? base : safe, FILE_LIMIT - kept.length) + kept).replace(TAIL, '') || fallback;
+  return withoutTail(cut(kept ? base : safe, FILE_LIMIT - kept.length) + kept) || fallback;
 }
 
 /** The folder name for a chat's files. People and groups may be called anything. */
 export function sanitizeFolderName(name: string): string {
-  const clean = name.replace(FORBIDDEN, '_').trim().replace(TAIL, '') || 'Chat';
-  return cut(DEVICE_FOLDER.test(clean) ? `${clean}_` : clean, FOLDER_LIMIT).replace(TAIL, '');
+  const clean = withoutTail(name.replace(FORBIDDEN, '_').trim()) || 'Chat';
+  return withoutTail(cut(DEVICE_FOLDER.test(clean) ? `${clean}_` : clean, FOLDER_LIMIT));
+}
+
+/**
+ * Windows drops dots and blanks at the end, so the file would stand under another name than the one written down. A pattern
+ * for them would try each blank anew, and a colleague may send a million.
+ */
+function withoutTail(name: string): string {
+  let end = name.length;
+  while (end && /[.\s]/.test(name[end - 1]!)) end--;
+  return name.slice(0, end);
 }
 
 /** The extension begins with the last dot; a name like ".profile" has none. */

@@ -31,7 +31,7 @@ export function withCells(chart: ChartData, book: Book, sheetNamed: SheetNamed):
       cellsOf(ref, known.length)?.map(({ v }) => (typeof v === 'number' ? v : null)) ?? known;
     return {
       ...one,
-      val: numbers(refs.val, val),
+      val: cellsOf(refs.val, val.length)?.map(heightOf) ?? val,
       cat: cellsOf(refs.cat, cat.length)?.map(({ text }) => text || null) ?? cat,
       ...(x && { x: numbers(refs.cat, x) }),
       ...(sizes && { sizes: numbers(refs.sizes, sizes) }),
@@ -39,6 +39,10 @@ export function withCells(chart: ChartData, book: Book, sheetNamed: SheetNamed):
   });
   return { ...chart, series };
 }
+
+/** A text counts as zero, also the empty one of a formula. A cell without anything leaves a gap, and so does an error. */
+const heightOf = ({ t, v, f }: CellInfo): number | null =>
+  typeof v === 'number' ? v : t === 's' || (t === 'z' && f !== undefined) ? 0 : null;
 
 /** Null unless they are as many as the chart has; it leaves out hidden ones. */
 function cellsIn(place: string, count: number, book: Book, { sheet, changed }: Known): CellInfo[] | null {

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { EventEmitter, once } from 'node:events';
 import { readFileSync } from 'node:fs';
@@ -48,7 +48,9 @@ test('a version before doesn’t work on the folder at the same time', { skip: e
   lock!.close();
 });
 
-const alone = elsewhere || (process.getuid?.() !== 0 && 'only root may start a program as another user');
+const ANOTHER = { uid: 65_534, cwd: '/' };
+const mayBeAnother = !elsewhere && spawnSync(process.execPath, ['-v'], ANOTHER).status === 0;
+const alone = !mayBeAnother && 'only root may start this as another user, and from where that one may read';
 
 test('another user who has seen the address doesn’t keep the program from starting', {
   skip: alone,
@@ -62,7 +64,7 @@ test('another user who has seen the address doesn’t keep the program from star
   await once(first!, 'close');
   const take = `for (const address of process.argv.slice(1)) require('node:net').createServer().listen('\\0' + address);
     setImmediate(() => console.log());`;
-  const thief = spawn(process.execPath, ['-e', take, ...seen], { uid: 65_534, cwd: '/' });
+  const thief = spawn(process.execPath, ['-e', take, ...seen], ANOTHER);
   t.after(() => thief.kill());
   await once(thief.stdout, 'data');
   const lock = await lockFolder(folder, () => {});

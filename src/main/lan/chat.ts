@@ -6,6 +6,7 @@ import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { authorOf } from '../../shared/messages/log.ts';
 import type { GroupInfo, PeerInfo } from '../../shared/people.ts';
 import { PROTO_V } from '../../shared/protocol.ts';
+import { DAY_MS } from '../../shared/units.ts';
 import type { Store } from '../store/store.ts';
 import { createAnnouncements } from './announcements.ts';
 import { createCalls } from './calls.ts';
@@ -101,7 +102,11 @@ export function createChat(deps: ChatDeps) {
   function isRealGroup(id: string): boolean {
     const group = store.getGroup(id);
     if (!group || store.hasWrittenIn(id)) return !!group;
-    return !group.left && store.getMessages(id).some(message => strangers.isKnown(authorOf(message)));
+    if (group.left) return false;
+    const messages = store.getMessages(id);
+    // Nor may a member take it from whoever only reads it, with all its messages. A false one can be left.
+    const isOld = now() - (group.joinedTs ?? 0) > DAY_MS;
+    return (isOld && messages.length > 0) || messages.some(message => strangers.isKnown(authorOf(message)));
   }
   function giveBack(groupId: string): void {
     store.deleteGroup(groupId);

@@ -9,6 +9,7 @@ import { createCanvas } from '@napi-rs/canvas';
 import { until } from '../../../test/kit/peers.ts';
 import { meetScriptedPeer, scriptedPeer } from '../../../test/kit/scripted-peer.ts';
 import { fileOf, type Message } from '../../shared/messages/kinds.ts';
+import { DAY_MS } from '../../shared/units.ts';
 
 test('noise and strangers without a certificate change nothing', async t => {
   const { an, peer, events } = await meetScriptedPeer(t);
@@ -127,7 +128,20 @@ test('a group that is called like a colleague does not keep that one out', async
   );
   assert(events.some(event => JSON.stringify(event) === '["group-gone",{"groupId":"chi"}]'));
 
-  // But a group of people whom the user knows is one.
+  // But one that the user has read for a day stays, though they have written to nobody in it.
+  await write('g0');
+  await peer.settled();
+  an.time! += 2 * DAY_MS;
+  await (await scriptedPeer(t, an, 'g0')).say({
+    type: 'MSG',
+    id: 'm0',
+    ts: 1,
+    body: { kind: 'text', text: 'x' },
+  });
+  await peer.settled();
+  assert(an.store.hasMessage('g0') && !an.store.hasMessage('m0'));
+
+  // And so does a group of people whom the user knows.
   await an.chat.sendRich(peer.id, 'text', 'Chào');
   await write('g1');
   await peer.settled();

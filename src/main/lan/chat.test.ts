@@ -229,6 +229,17 @@ test('a device is known by its first certificate', async t => {
   assert.equal(events.filter(([name]: any) => name === 'key-changed').length, 1);
 });
 
+test('a device that somebody had blocked while it was away is welcome again', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  await peer.settled();
+  await once((await peer.open()).destroy(), 'close');
+  const impostor = await scriptedPeer(t, an, peer.id);
+  // It takes a moment until An notices that the device is gone.
+  for (; !an.chat.isKeyWarned(peer.id); await pause(10)) await impostor.say({ type: 'READ', upToTs: 1 });
+  await peer.settled();
+  assert.ok(!an.chat.isKeyWarned(peer.id));
+});
+
 test('an address that has changed hands makes nobody an impostor, and no message reaches the wrong one', async t => {
   const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
   for (const { id } of [binh, chi]) await an.send(id, 'Chào');

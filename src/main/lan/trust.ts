@@ -66,7 +66,8 @@ export function createTrust(
       if (!isAnother(deviceId, shownOn(socket))) warnKeyChanged(deviceId);
     },
     warnKeyChanged,
-    isKeyWarned: (deviceId: string) => warned.has(deviceId),
+    /** Anybody can have a device warned of that is away. Once it is back and has proved itself, nothing is closed to it. */
+    isKeyWarned: (deviceId: string) => warned.has(deviceId) && !isHere(deviceId),
     resetKeyWarning: (deviceId: string) => void warned.delete(deviceId),
   };
 }

@@ -7,8 +7,9 @@ import { test } from 'node:test';
 import { connect as connectSecurely } from 'node:tls';
 import { createCanvas } from '@napi-rs/canvas';
 import { until } from '../../../test/kit/peers.ts';
-import { meetScriptedPeer, scriptedPeer } from '../../../test/kit/scripted-peer.ts';
+import { meetScriptedPeer, NOW, scriptedPeer } from '../../../test/kit/scripted-peer.ts';
 import { fileOf, type Message } from '../../shared/messages/kinds.ts';
+import { placeTs } from '../../shared/messages/log.ts';
 import { DAY_MS } from '../../shared/units.ts';
 
 test('noise and strangers without a certificate change nothing', async t => {
@@ -149,6 +150,18 @@ test('a group that is called like a colleague does not keep that one out', async
   await impostor.say({ type: 'MSG', id: 'm2', ts: 1, body: { kind: 'text', text: 'x' } });
   await peer.settled();
   assert(an.store.getGroup('g1') && !an.store.hasMessage('m2'));
+});
+
+test('no chat stands above all others for years by a message from the future', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  const [ts, body] = [NOW + 9 * 365 * DAY_MS, { kind: 'text', text: 'x' }];
+  await peer.say(
+    { type: 'SYNC_RES', peerScope: an.id, messages: [{ id: 'm1', from: peer.id, ts, body }] },
+    { type: 'MSG', id: 'm2', ts, body },
+    { type: 'MSG', id: 'm3', ts, age: -ts, body },
+  );
+  await peer.settled();
+  assert.deepEqual(an.store.getMessages(peer.id).map(placeTs), [NOW, NOW, NOW]);
 });
 
 test("nobody puts a task in another one's place", async t => {

@@ -73,7 +73,10 @@ export function createMessages(channel: Channel) {
     // The author's clock may be wrong by hours, so only the age tells what had to wait.
     const waited = typeof age === 'number' ? Math.min(Math.max(age, 0), FAR_MS) : undefined;
     if (meta?.synced || (waited ?? 0) >= LATE_MS)
-      message.lateTs = Math.max(waited === undefined ? message.ts : now() - waited, placeBehind(message));
+      message.lateTs = Math.max(
+        waited === undefined ? Math.min(message.ts, now()) : now() - waited,
+        placeBehind(message),
+      );
     else if (isOff(message)) message.heardTs = now();
     store.addMessage(message);
     applyEffects(message);

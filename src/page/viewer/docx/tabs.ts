@@ -5,6 +5,8 @@ import { toPx } from './paginate.ts';
 
 /** Each tab of a paragraph moves the next one, so they are placed one after the other; few texts have more. */
 const MOST_IN_A_ROW = 16;
+/** The browser lays the whole paragraph out again for each of these, and a tiny file can hold a hundred thousand tabs. */
+const MOST = 2000;
 const RIGHT = /^(right|end)$/;
 const LEADERS: Record<string, string> = {
   dot: 'dotted',
@@ -33,6 +35,7 @@ export function layOutTabs(root: ParentNode, { tabStops, defaultTab }: DocumentM
   const widened: [HTMLElement, side: 'marginLeft' | 'marginRight', margin: number][] = [];
   for (const paragraph of root.querySelectorAll<HTMLElement>(`[class*="${CLASS.tabs}"]`)) {
     const tabs = [...paragraph.querySelectorAll<HTMLElement>('.dx-tab')];
+    if (tabs.length > MOST) continue;
     const number = [...paragraph.classList].find(name => name.startsWith(CLASS.tabs))!;
     const look = getComputedStyle(paragraph);
     const isRightToLeft = look.direction === 'rtl';

@@ -26,11 +26,18 @@ const SETUP_MS = 4_000;
 /** The devices of one thread. They answer, and once told so each connects and asks for its own history. */
 async function playPeers(ids: string[]): Promise<void> {
   const keys = generateKeys();
-  const certificates = new Map(ids.map(id => [id, generateTlsMaterial(Date.now(), keys)]));
+  const devices = new Map(
+    ids.map(id => {
+      const { tlsKey: key, tlsCert: cert } = generateTlsMaterial(Date.now(), keys);
+      // Made beforehand: it holds up the measured thread, too, which other computers don't.
+      const plain = createSecureContext({ key, cert });
+      return [id, { key, cert, plain, ours: createSecureContext({ key, cert, ecdhCurve: CURVES }) }];
+    }),
+  );
   const say = (socket: TLSSocket, packet: object) => socket.write(encode({ v: 1, ...packet }));
 
   async function listen(from: string): Promise<number> {
-    const { tlsKey: key, tlsCert: cert } = certificates.get(from)!;
+    const { key, cert } = devices.get(from)!;
     const missed = { id: randomUUID(), from, ts: Date.now(), body: { kind: 'text', text: 'Chào' } };
     const server = createServer({ key, cert, requestCert: true, rejectUnauthorized: false }, socket => {
       socket.on('error', () => {});
@@ -52,8 +59,7 @@ async function playPeers(ids: string[]): Promise<void> {
   }
 
   parentPort!.on('message', ({ from, port, sinceTs }) => {
-    const { tlsKey: key, tlsCert: cert } = certificates.get(from)!;
-    const secureContext = createSecureContext({ key, cert, ...(sinceTs && { ecdhCurve: CURVES }) });
+    const secureContext = devices.get(from)![sinceTs ? 'ours' : 'plain'];
     const socket = connect({ host: '127.0.0.1', port, secureContext, rejectUnauthorized: false });
     socket.on('error', () => {});
     socket.setTimeout(SETUP_MS, () => socket.destroy());

@@ -7,14 +7,17 @@ const NOTICES = 'org.freedesktop.Notifications';
 const UNTIL_THE_DESKTOP_HIDES_IT = -1;
 /** Older notices can neither be clicked nor replaced any more. */
 const MAX_SHOWN = 100;
+/** The desktop gets one after the other: a thousand at once can end it. What doesn't fit, the window tells. */
+const MAX_WAITING = 20;
 
 /**
  * Shows notices on a Linux desktop. A program that does it would take their text as an argument, which every user of the
  * computer can read, and a thousand messages would start it a thousand times.
  */
 export function createDesktopNotices(): (notice: Notice) => void {
-  /** By the call that shows them until the desktop answers with an id, then by that. */
-  const asked = new Map<number, Notice>();
+  const waiting: Notice[] = [];
+  /** The call that shows one, until the desktop answers with its id. */
+  let asked: { call: number; notice: Notice } | undefined;
   const shown = new Map<number, Notice>();
   let bus: Socket | undefined;
   let calls = 0;
@@ -24,7 +27,8 @@ export function createDesktopNotices(): (notice: Notice) => void {
     socket.on('error', () => {}); // this desktop shows no notices
     socket.once('close', () => {
       bus = undefined;
-      asked.clear();
+      asked = undefined;
+      waiting.length = 0;
       shown.clear();
     });
     const user = Buffer.from(String(process.getuid?.())).toString('hex');
@@ -56,22 +60,32 @@ export function createDesktopNotices(): (notice: Notice) => void {
 
   function hear(message: Buffer): void {
     const { member, answers = 0, values } = decode(message);
-    const notice = asked.get(answers);
-    if (notice && values.length === 4) shown.set(values.readUInt32LE(), notice);
-    asked.delete(answers);
-    if (shown.size > MAX_SHOWN) shown.delete(shown.keys().next().value!);
+    if (asked?.call === answers) {
+      if (values.length === 4) shown.set(values.readUInt32LE(), asked.notice);
+      if (shown.size > MAX_SHOWN) shown.delete(shown.keys().next().value!);
+      asked = undefined;
+      showNext();
+    }
     if (member === 'ActionInvoked') shown.get(values.readUInt32LE())?.click?.();
   }
 
-  return notice => {
+  function showNext(): void {
+    const notice = !asked && waiting.shift();
+    if (!notice) return;
     const { title, body, icon, about, click } = notice;
-    bus ??= open();
     const [replaced = 0] = [...shown].findLast(([, earlier]) => about && earlier.about === about) ?? [];
     const values = new Values().text('Talvero').number(replaced).text(icon).text(title).text(plain(body));
     values.list(4, actions => click && actions.text('default').text('Open')).list(8);
     values.number(UNTIL_THE_DESKTOP_HIDES_IT);
+    bus ??= open();
     bus.write(encodeCall(++calls, NOTICES, 'Notify', 'susssasa{sv}i', values));
-    asked.set(calls, notice);
+    asked = { call: calls, notice };
+  }
+
+  return notice => {
+    waiting.push(notice);
+    if (waiting.length > MAX_WAITING) waiting.shift();
+    showNext();
   };
 }
 

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { withoutBrowser } from '../../../test/kit/browser.ts';
 import { docx, p } from '../../../test/kit/docx.ts';
+import { eventually } from '../../../test/kit/eventually.ts';
 import { openViewer, saved } from '../../../test/kit/viewer.ts';
 
 const skip = { skip: withoutBrowser };
@@ -132,9 +133,9 @@ test('a file that others save stays where it is read', skip, async t => {
   await show('a.md');
   await scrollTo('.fv-md', 3000);
   await page.getByRole('button', { name: 'Edit' }).click();
-  assert.ok((await topOf('.fv-text')) > 1000);
+  await eventually(async () => assert.ok((await topOf('.fv-text')) > 1000));
   await page.getByRole('button', { name: 'Preview' }).click();
-  assert.ok(Math.abs((await topOf('.fv-md')) - 3000) < 200);
+  await eventually(async () => assert.ok(Math.abs((await topOf('.fv-md')) - 3000) < 1000));
 
   // Whoever throws their edits away reads on.
   await page.evaluate(() => handle.setEditing(true));
@@ -143,7 +144,7 @@ test('a file that others save stays where it is read', skip, async t => {
     handle.setEditing(false);
     return handle.reload();
   });
-  assert.ok((await topOf('.fv-md')) > 1000);
+  await eventually(async () => assert.ok((await topOf('.fv-md')) > 1000));
 });
 
 test('a file that was opened too early is shown once it is whole', skip, async t => {

@@ -71,8 +71,12 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
     banner.addEventListener('focusin', ({ relatedTarget }) => {
       if (!banner.contains(relatedTarget as Node | null)) before = relatedTarget;
     });
-    // What is typed while only the question itself has the focus was meant for the text.
     banner.addEventListener('keydown', event => {
+      if (event.key === 'Escape') {
+        event.preventDefault(); // it means the question, and not the document with its edits
+        end(null);
+      }
+      // What is typed while only the question itself has the focus was meant for the text.
       const isLetter = event.key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey;
       if (isLetter && event.target === banner) (before as HTMLElement | null)?.focus({ preventScroll: true });
     });

@@ -41,6 +41,11 @@ test('edits are written, and never over what others wrote without asking', skip,
   await question.getByRole('button', { name: 'Close' }).click();
   assert.equal(await read('Biên bản.txt'), 'của người khác');
   assert.equal(await text.inputValue(), 'đã sửa thêm');
+  // Escape answers the question, once that has the focus.
+  await text.press('Control+s');
+  await question.waitFor();
+  for (const key of ['Tab', 'Escape']) await page.keyboard.press(key);
+  await question.waitFor({ state: 'detached' });
   // It takes no key from who types on.
   await text.press('Control+s');
   await question.waitFor();

@@ -12,7 +12,7 @@ import type { PeerInfo } from '../../src/shared/people.ts';
 import { temporaryFolder } from './temporary-folder.ts';
 
 /** Far more than anything takes on a busy machine. */
-const PATIENCE_MS = 60_000;
+export const PATIENCE_MS = 60_000;
 
 /** Waits until something holds, however many steps on the way there take. */
 export async function until(holds: () => unknown): Promise<void> {

@@ -4,7 +4,7 @@ import fs, { readdirSync, readFileSync, readlinkSync, writeFileSync } from 'node
 import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { until } from '../../../test/kit/peers.ts';
+import { PATIENCE_MS, until } from '../../../test/kit/peers.ts';
 import { openStore } from '../../../test/kit/store.ts';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 import { IdentityStore } from '../lan/identity.ts';
@@ -115,8 +115,9 @@ test('the search vectors are not being read while they are replaced', {
   await until(() => isOpen(path));
   t.mock.timers.enable({ apis: ['setTimeout'] });
   store.deleteEmbedding('0'); // its message is gone, so it leaves the disk
-  for (let turn = 0; turn < 100_000 && !renamed.length; turn++) {
-    store.setEmbedding('new', [1, 0]);
+  store.setEmbedding('new', [1, 0]);
+  // However long the disk takes for the new file.
+  for (const end = performance.now() + PATIENCE_MS; !renamed.length && performance.now() < end; ) {
     t.mock.timers.tick(10_000);
     await new Promise(setImmediate);
   }

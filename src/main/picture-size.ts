@@ -25,9 +25,13 @@ export function pictureSize(bytes: Buffer): Size | null {
 /** A thumbnail is drawn as it came, so it has to be one: 320 points wide, and of a long screenshot 10,000 high. */
 const MAX_THUMBNAIL = 4_000_000;
 
+/** What begins otherwise may be a drawing, which the browser reads as text whatever its bytes seem to say. */
+const BASE64_PICTURE = /^data:image\/[\w.+-]+;base64,/;
+
 /** Whether a data URL from a peer holds a small picture. */
 export function isThumbnail(dataUrl: string): boolean {
-  const size = pictureSize(Buffer.from(dataUrl.slice(dataUrl.indexOf(',') + 1), 'base64'));
+  const [head] = BASE64_PICTURE.exec(dataUrl) ?? [];
+  const size = head ? pictureSize(Buffer.from(dataUrl.slice(head.length), 'base64')) : null;
   return !!size && size.width * size.height <= MAX_THUMBNAIL;
 }
 

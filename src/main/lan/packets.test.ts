@@ -100,6 +100,7 @@ test('messages that had to wait stand as they were written, however long each wa
 const own = { out: true, state: 'sending' };
 const file = { fileId: 'f', name: 'a.txt', size: 1, mime: 'text/plain', fstate: 'done', received: 1 };
 const picture = (side: number) => `data:image/png;base64,${blackPng(side).toString('base64')}`;
+const drawing = picture(96).replace('png;base64,', 'svg+xml,<?');
 const avatar = (data: string) => ({ type: 'AVATAR', hash: 'h', data });
 const call = { type: 'CALL_ANSWER', callId: 'c1' };
 /** What An holds, what the peer says, and what An's page hears of it. */
@@ -172,6 +173,7 @@ for (const [why, held, packet, heard] of [
   ['an avatar that is too long', [], avatar(picture(96) + '='.repeat(300_000)), []],
   ['an avatar of gigabytes', [], avatar(picture(16_000)), []],
   ['an avatar that is no picture', [], avatar('data:image/svg+xml;base64,PHN2Zy8+'), []],
+  ['a drawing with the head of a picture', [], avatar(`${drawing}?><svg/>`), []],
   [
     'a call signal',
     [],

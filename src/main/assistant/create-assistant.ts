@@ -51,7 +51,6 @@ export function createAssistant(deps: {
     ...deps,
     ai,
     consent,
-    nameOf: deps.names.chatName,
     wakeEmbedder: embedder.tick,
   });
   const kickIndex = () => deps.index().kick(KICK_MS);

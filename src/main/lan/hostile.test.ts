@@ -152,6 +152,14 @@ test('a group that is called like a colleague does not keep that one out', async
   assert(an.store.getGroup('g1') && !an.store.hasMessage('m2'));
 });
 
+test('between two nobody writes under another name', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  const item = { id: 'm1', from: peer.id, ts: 1, fromName: 'Giám đốc', body: { kind: 'text', text: 'x' } };
+  await peer.say({ type: 'SYNC_RES', peerScope: an.id, messages: [item] });
+  await peer.settled();
+  assert.equal(an.store.getById('m1')!.senderName, undefined);
+});
+
 test('no chat stands above all others for years by a message from the future', async t => {
   const { an, peer } = await meetScriptedPeer(t);
   const [ts, body] = [NOW + 9 * 365 * DAY_MS, { kind: 'text', text: 'x' }];

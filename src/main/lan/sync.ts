@@ -83,7 +83,9 @@ export function createSync(
         if (!isId(id) || !isTime(ts) || author !== from || !body) continue;
         last = ts;
         wereMissing ||= !store.hasMessage(id);
-        take(messageFromBody(id, chatId, from, ts, body, fromName), { synced: true }, age);
+        // Between two the peer's own name says who wrote it.
+        const name = group && fromName;
+        take(messageFromBody(id, chatId, from, ts, body, name), { synced: true }, age);
       }
       store.setHistoryUpTo(chatId, from, last, wereMissing);
       // More may follow behind them.

@@ -27,7 +27,7 @@ export function* fileOrigins({
       const { id: msgId, ts, out, from, senderName } = message;
       const peerId = out ? '' : (from ?? message.peerId);
       const isDirect = peerId === chat.chatId;
-      const peerName = out ? '' : isDirect ? chat.chatName : (senderName ?? names.peerName(peerId));
+      const peerName = out ? '' : isDirect ? chat.chatName : names.peerName(peerId, senderName);
       yield { path, peerId, peerName, ...chat, ts, direction: out ? 'out' : 'in', msgId };
     }
 }

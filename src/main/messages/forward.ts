@@ -8,7 +8,7 @@ import type { MessageDeps } from './operations.ts';
 
 export function createForwarding(deps: Pick<MessageDeps, 'store' | 'files' | 'send' | 'names' | 'getSelf'>) {
   const authorOf = ({ out, senderName, from, peerId }: StoredMessage): string =>
-    out ? deps.getSelf().name : senderName || deps.names.peerName(from ?? peerId);
+    out ? deps.getSelf().name : deps.names.peerName(from ?? peerId, senderName);
 
   /** The copy is served under the same id; null when the file isn't here. */
   async function offerAgain({ remoteDone, ...file }: StoredFile): Promise<StoredFile | null> {

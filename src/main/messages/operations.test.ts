@@ -185,6 +185,7 @@ test('forwarding takes what is here, and leaves the rest in its chat', async t =
   const offer = await an.nextMessage();
   assert.deepEqual(await forward(offer.id, chi.id, 'self'), [], 'not downloaded yet');
   await an.files.acceptFile(offer.id);
+  offer.senderName = 'Giám đốc'; // as its author calls themselves
   const [copy, kept] = await forward(offer.id, chi.id, 'ai:assistant', 'self');
   assert.equal(copy!.forwardedFrom, 'binh');
   assert.equal(copy!.file!.fileId, (offer as Any).file!.fileId);

@@ -5,6 +5,7 @@
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { ME } from '../../shared/messages/log.ts';
 import type { NotebookView } from '../../shared/messages/views.ts';
+import { nameNow, senderOf } from '../people.ts';
 import { listen } from '../shell/events.ts';
 import { API, type ChatRecord, quietly } from '../state.ts';
 import { type Dialog, openDialog } from '../ui/dialogs.ts';
@@ -21,6 +22,7 @@ const MAX_TEXT = 50_000;
 const PREVIEW = 60;
 
 const isLocked = (note: NotebookView) => !!note.lockedBy && note.lockedBy !== ME;
+const lockerOf = (note: NotebookView) => nameNow(note.lockedBy, note.lockedByName);
 
 /** The notebook's row in the right panel. */
 export async function notebookSection(chat: ChatRecord): Promise<Html | false> {
@@ -36,7 +38,7 @@ export async function notebookSection(chat: ChatRecord): Promise<Html | false> {
 
 function hintOf(chat: ChatRecord, note: NotebookView): string {
   if (chat.left) return t('note.leftGroupSub');
-  if (isLocked(note)) return t('note.editingLock', { name: note.lockedByName ?? t('note.someoneEditing') });
+  if (isLocked(note)) return t('note.editingLock', { name: lockerOf(note) ?? t('note.someoneEditing') });
   return note.updatedTs
     ? fmtSince(note.updatedTs, 'note.updatedAgo', 'note.updatedNow')
     : t('note.clickToCreate');
@@ -51,7 +53,7 @@ export async function openNoteEditor(chat: ChatRecord) {
   const note = await API.getNote(chat.id);
   if (document.getElementById('noteOverlay')) return; // a double click opens it once
   const isReadOnly = chat.left || isLocked(note);
-  const name = note.lockedByName ?? t('note.otherPersonDefault');
+  const name = lockerOf(note) ?? t('note.otherPersonDefault');
   const label = t('note.placeholder');
   const dialog = openDialog({
     id: 'noteOverlay',
@@ -119,7 +121,7 @@ function yieldTo(message: StoredMessage) {
   if (message.peerId !== editor?.chatId || message.ts < editor.lockTs) return;
   const { dialog } = editor;
   editor = null;
-  const name = message.senderName ?? t('note.otherPersonDefault');
+  const name = senderOf(message) ?? t('note.otherPersonDefault');
   say(dialog, t('note.reconcileHint', { name }));
   textOf(dialog).readOnly = true;
   const [cancel, saveButton] = dialog.element.querySelectorAll<HTMLElement>('.dialog-actions > button');

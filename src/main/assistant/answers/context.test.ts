@@ -51,7 +51,7 @@ async function contextOf(
         embed: async () => (isBlind ? { ok: false, error: 'ai.err.http' } : { ok: true, vectors: [[1]] }),
       },
       self: 'me',
-      nameOf: () => '',
+      names: { chatName: () => '', peerName: () => '' },
       docs: {
         enabled: true,
         sendContent: true,

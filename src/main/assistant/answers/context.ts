@@ -2,6 +2,7 @@
 import type { AiHint, AiSource } from '../../../shared/assistant.ts';
 import type { DocSearchHit, DocSearchResult } from '../../../shared/bridge/content.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import type { Names } from '../../messages/names.ts';
 import type { Store } from '../../store/store.ts';
 import type { Ai } from '../client.ts';
 import { type AssistantFilter, hasFilter, looksLikeBrowse, parseQuery } from './filter.ts';
@@ -43,7 +44,7 @@ export interface AssistantDeps {
   ai: Pick<Ai, 'embed' | 'getMode'>;
   /** This device's id, by which others name the user. */
   self: string;
-  nameOf: (chatId: string) => string;
+  names: Names;
   docs: {
     /** The index of documents is on. */
     enabled: boolean;
@@ -71,7 +72,7 @@ export interface AssistantContext {
 
 /** Null when the question was cancelled meanwhile. */
 export async function buildAssistantContext(
-  { store, ai, self, nameOf, docs }: AssistantDeps,
+  { store, ai, self, names, docs }: AssistantDeps,
   question: string,
   {
     prevQuestion = '',
@@ -104,7 +105,7 @@ export async function buildAssistantContext(
   if (!alone || !further || signal?.aborted) return null;
 
   const matching = inTurns(alone.messages, further.messages, ({ id }) => id).slice(0, TOP_K);
-  const messages = withRecent(store, matching, { asksForNews, filter, nameOf });
+  const messages = withRecent(store, matching, { asksForNews, filter, names });
   const passages = inTurns(alone.passages, further.passages, hit => `${hit.fileId} ${hit.text}`).slice(
     0,
     DOC_MAX,
@@ -117,7 +118,7 @@ export async function buildAssistantContext(
   const plans = asksForPlans(question) ? plansOf(store, filter, { self, now, isHere }) : [];
   const hits = [...said, ...plans];
   const lines = [
-    ...hits.map((hit, i) => messageLine(hit, i + 1, nameOf)),
+    ...hits.map((hit, i) => messageLine(hit, i + 1, names)),
     ...(docsInPrompt
       ? docHits.map((hit, i) => docContextLine(hit, hits.length + i + 1, `${question} ${whole}`))
       : []),
@@ -125,7 +126,7 @@ export async function buildAssistantContext(
   return {
     userContent: userContent(question, lines, scopeOf(filter), docs.enabled),
     sources: [
-      ...hits.map(hit => messageSource(hit, nameOf)),
+      ...hits.map(hit => messageSource(hit, names)),
       ...docHits.map(docSourceRef), // the user may open them also when the model may not read them
     ],
     hits,

@@ -2,6 +2,7 @@
 import { type AiSource, newestToSumUp, SUMMED_UP } from '../../../shared/assistant.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { codesIn } from '../../content/words.ts';
+import type { Names } from '../../messages/names.ts';
 import type { Store } from '../../store/store.ts';
 import { type AssistantFilter, hasFilter, matchesFilter, writtenAt } from './filter.ts';
 import { quoted, snippetOf } from './passages.ts';
@@ -19,8 +20,6 @@ const Z_KEEP = 1.5;
 const ENOUGH = 3;
 const BROWSED = 8;
 const MESSAGE_CHARS = 500;
-
-type NameOf = (chatId: string) => string;
 
 export function matchingMessages(
   store: Pick<Store, 'semanticSearchScored'>,
@@ -58,13 +57,13 @@ export function namedMessages(
 export function withRecent(
   store: Pick<Store, 'recentTexts'>,
   found: StoredMessage[],
-  { asksForNews, filter, nameOf }: { asksForNews: boolean; filter: AssistantFilter; nameOf: NameOf },
+  { asksForNews, filter, names }: { asksForNews: boolean; filter: AssistantFilter; names: Names },
 ): StoredMessage[] {
   const isWanted = (message: StoredMessage) => matchesFilter(message, filter);
   if (asksForNews) {
     const newest = store.recentTexts(isWanted, SUMMED_UP.messages);
     const inOrder = [...new Set([...found, ...newest])].sort((a, b) => writtenAt(a) - writtenAt(b));
-    return newestToSumUp(inOrder, message => messageLine(message, 0, nameOf));
+    return newestToSumUp(inOrder, message => messageLine(message, 0, names));
   }
   if (!filter.chatIds || found.length >= ENOUGH) return found;
   return [...new Set([...found, ...store.recentTexts(isWanted, BROWSED)])].slice(0, BROWSED);
@@ -74,22 +73,24 @@ const TIME = { day: '2-digit', month: '2-digit', hour: '2-digit', minute: '2-dig
 
 const messageOf = (hit: StoredMessage | Plan): StoredMessage => ('told' in hit ? hit.message : hit);
 
-export function messageLine(hit: StoredMessage | Plan, n: number, nameOf: NameOf): string {
+export function messageLine(hit: StoredMessage | Plan, n: number, names: Names): string {
   const message = messageOf(hit);
-  const sender = message.out ? 'me' : message.senderName;
-  const place = [nameOf(message.peerId), sender, new Date(writtenAt(message)).toLocaleString('vi-VN', TIME)];
+  const { peerId, from, senderName } = message;
+  const sender = message.out ? 'me' : from && names.peerName(from, senderName);
+  const place = [names.chatName(peerId), sender, new Date(writtenAt(message)).toLocaleString('vi-VN', TIME)];
   const where = place.map(part => quoted(part ?? '', 100)).filter(Boolean);
   return `[${n}] (${where.join(', ')}) ${quoted('told' in hit ? hit.told : hit.text, MESSAGE_CHARS)}`;
 }
 
-export function messageSource(hit: StoredMessage | Plan, nameOf: NameOf): AiSource {
+export function messageSource(hit: StoredMessage | Plan, names: Names): AiSource {
   const message = messageOf(hit);
+  const { id: msgId, peerId, from = peerId, senderName } = message;
   return {
-    msgId: message.id,
-    peerId: message.peerId,
+    msgId,
+    peerId,
     snippet: snippetOf('told' in hit ? hit.title : hit.text),
     at: writtenAt(message),
-    ...(!message.out && { by: message.senderName ?? nameOf(message.peerId) }),
+    ...(!message.out && { by: names.peerName(from, senderName) }),
     ...('told' in hit && { plan: hit.kind }),
   };
 }

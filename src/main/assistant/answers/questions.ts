@@ -30,7 +30,7 @@ export function createQuestions(deps: {
   ai: Ai;
   consent: DocConsentRule;
   index: () => Pick<DocIndex, 'status' | 'search'>;
-  nameOf: Names['chatName'];
+  names: Names;
   getSelf: () => { deviceId: string };
   wakeEmbedder: () => void;
   t: Translate;
@@ -83,7 +83,7 @@ export function createQuestions(deps: {
         store,
         ai,
         self: deps.getSelf().deviceId,
-        nameOf: deps.nameOf,
+        names: deps.names,
         docs: {
           enabled: deps.index().status().enabled,
           sendContent: maySend(),

@@ -23,6 +23,7 @@ const RANDOM_LIBRARY = 'LIBRARY bcryptprimitives.dll\nEXPORTS\nProcessPrng=advap
 
 /** Preloaded into each Node there. */
 const PRELOADED = `
+const processes = require('node:child_process');
 const { existsSync } = require('node:fs');
 const Module = require('node:module');
 const { Socket } = require('node:net');
@@ -30,6 +31,10 @@ const { join, resolve } = require('node:path');
 const { setKeepAlive } = Socket.prototype;
 // Wine refuses it before the connection stands, and then no request is ever sent.
 Socket.prototype.setKeepAlive = function (...args) { return this.connecting ? this : setKeepAlive.apply(this, args); };
+// Wine's own knows no permissions, and takes half a second to say nothing.
+const { execFile } = processes;
+processes.execFile = (program, ...rest) => program === 'icacls' ? rest.at(-1)(null, '') : execFile(program, ...rest);
+Module.syncBuiltinESMExports();
 // The packages made for Windows lie apart, but one is looked for beside another.
 const find = Module._resolveFilename;
 Module._resolveFilename = (name, ...rest) => find(name.replace(/^\\.\\.\\/(?=sherpa-onnx-win)/, ''), ...rest);

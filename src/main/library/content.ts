@@ -5,10 +5,11 @@ import { dirname } from 'node:path';
 import type { FmResult, FmVersion } from '../../shared/bridge/library.ts';
 import { MIB } from '../../shared/units.ts';
 import { copyMark } from '../disk/mark-of-the-web.ts';
+import { removeTemporary, temporaryBeside } from '../disk/place.ts';
 import { retryHeld } from '../disk/replace-file.ts';
 import { answer, Refusal } from './answer.ts';
 import { BINARY_EDIT_EXTS, type CheckedFile, type Gate, TEXT_EDIT_EXTS } from './gate.ts';
-import { type Content, createFirstFree, removeTemporary, temporaryBeside, writeNew } from './new-files.ts';
+import { type Content, createFirstFree, writeNew } from './new-files.ts';
 import { PIECE, piecesOf, readChecked } from './open.ts';
 import { norm, realNative, WIN } from './paths.ts';
 import type { Versions } from './versions.ts';
@@ -82,7 +83,10 @@ export function createWriters(check: Gate, versions: Versions) {
     ]);
     const temporary = temporaryBeside(real);
     // Both at once: the disk is what takes time.
-    const [kept, written] = [versions.keep(real, before.size), writeNew(temporary, content, before)];
+    const [kept, written] = [
+      versions.keep(real, before.size),
+      writeNew(temporary, content, { replaces: { real, before } }),
+    ];
     await Promise.allSettled([kept, written]);
     try {
       await written;

@@ -1,22 +1,20 @@
 /** Documents that the library makes itself. No file of the user's is ever overwritten, and none is left half written. */
-import { randomBytes } from 'node:crypto';
-import { type FileHandle, link, open, rename, rm, stat } from 'node:fs/promises';
+import type { Stats } from 'node:fs';
+import { type FileHandle, open, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { FmFile } from '../../shared/bridge/library.ts';
 import { BAD_NAME, splitExtension } from '../../shared/file-name.ts';
-import { codeOf } from '../disk/errors.ts';
-import { retryHeld } from '../disk/replace-file.ts';
+import { MAX_NAME_BYTES, place, removeTemporary, temporaryBeside } from '../disk/place.ts';
 import { Refusal } from './answer.ts';
 import type { CheckedFile } from './gate.ts';
 import { piecesOf } from './open.ts';
 import { norm, WIN } from './paths.ts';
+import { copyPermissions } from './permissions.ts';
 import type { ToFile } from './records.ts';
 
 const MAX_COPIES = 200;
 const MAX_STEM = 240;
 const MAX_SUFFIX = 40;
-/** Linux counts bytes, of which a Vietnamese letter has up to three. */
-const MAX_NAME_BYTES = 255;
 
 /** Bytes, pieces that are made while the file is written, or the file to copy. */
 export type Content = Uint8Array | AsyncIterable<Uint8Array> | Pick<CheckedFile, 'real'>;
@@ -88,18 +86,6 @@ export function nameSuffix(suffix: (() => string) | undefined, byDefault: string
   return text.replace(new RegExp(BAD_NAME, 'g'), '').trim().slice(0, MAX_SUFFIX) || fallback;
 }
 
-/** The temporary file that is to take a file's place. Its dot hides it from the library. */
-export function temporaryBeside(path: string): string {
-  const tail = `.fm-${randomBytes(4).toString('hex')}.tmp`;
-  let name = basename(path);
-  while (Buffer.byteLength(name) > MAX_NAME_BYTES - tail.length - 1) name = name.slice(0, -1);
-  return join(dirname(path), `.${name}${tail}`);
-}
-
-/** One that a scanner doesn't let go of stays, hidden from the library: what became of the document is settled already. */
-export const removeTemporary = (path: string): Promise<void> =>
-  retryHeld(() => rm(path, { force: true })).catch(() => {});
-
 /** Of a name that is too long the end stays, with suffix and number. It must not begin like a hidden file then. */
 function endOf(stem: string, ext: string): string {
   let end = stem.slice(-MAX_STEM);
@@ -108,9 +94,8 @@ function endOf(stem: string, ext: string): string {
 }
 
 interface WriteOptions {
-  /** Those of the file that this one is to replace. The group may be one that the user isn't in. */
-  mode?: number;
-  gid?: number;
+  /** The file that this one is to replace, and whose permissions it takes over. */
+  replaces?: { real: string; before: Stats };
   /** The caller sees to it that a power cut can't take the content back. */
   isSyncedLater?: boolean;
 }
@@ -119,12 +104,15 @@ interface WriteOptions {
 export async function writeNew(
   path: string,
   content: Content,
-  { mode, gid, isSyncedLater }: WriteOptions = {},
+  { replaces, isSyncedLater }: WriteOptions = {},
 ): Promise<void> {
   const file = await open(path, 'wx');
   try {
-    if (gid !== undefined && !WIN) await file.chown(-1, gid).catch(() => {});
-    if (mode !== undefined && !WIN) await file.chmod(mode);
+    if (replaces && WIN) await copyPermissions(replaces.real, path);
+    else if (replaces) {
+      await file.chown(-1, replaces.before.gid).catch(() => {}); // it may be a group that the user isn't in
+      await file.chmod(replaces.before.mode);
+    }
     if (content instanceof Uint8Array) await writeAll(file, content);
     else
       for await (const piece of 'real' in content ? piecesOf(content) : content) await writeAll(file, piece);
@@ -137,63 +125,4 @@ export async function writeNew(
 /** In as few steps as the system allows; Node's own way takes one for each half a megabyte. */
 async function writeAll(file: FileHandle, bytes: Uint8Array): Promise<void> {
   for (let at = 0; at < bytes.length; ) at += (await file.write(bytes, at)).bytesWritten;
-}
-
-/** Gives a finished file its name, unless that is taken. */
-export async function place(temporary: string, path: string): Promise<boolean> {
-  try {
-    await link(temporary, path);
-    return true;
-  } catch (error) {
-    if (codeOf(error) === 'EEXIST') return false;
-    if (codeOf(error) === 'ENAMETOOLONG') throw error;
-  }
-  return moveTo(temporary, path); // USB drives and many shares know no links
-}
-
-/**
- * Renames a file, unless the new name is taken. An empty file holds the name until the content has moved in, and never
- * while the content is waited for: whoever takes the name then keeps it.
- */
-export async function moveTo(from: string, to: string): Promise<boolean> {
-  let isHeld = false;
-  const letGo = async () => {
-    if (isHeld && (await isEmpty(to))) await rm(to, { force: true });
-    isHeld = false;
-  };
-  try {
-    return await retryHeld(async () => {
-      // A scanner looks at the empty file, too, and may not have let it go.
-      isHeld &&= await isEmpty(to);
-      isHeld ||= await createEmpty(to);
-      if (!isHeld) return false;
-      try {
-        await rename(from, to);
-        isHeld = false;
-        return true;
-      } catch (error) {
-        await letGo().catch(() => {});
-        throw error;
-      }
-    });
-  } finally {
-    await retryHeld(letGo).catch(() => {});
-  }
-}
-
-const isEmpty = (path: string): Promise<boolean> =>
-  stat(path).then(
-    ({ size }) => !size,
-    () => false,
-  );
-
-/** False when something lies there. */
-async function createEmpty(path: string): Promise<boolean> {
-  try {
-    await (await open(path, 'wx')).close();
-    return true;
-  } catch (error) {
-    if (codeOf(error) === 'EEXIST') return false;
-    throw error;
-  }
 }

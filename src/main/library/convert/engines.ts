@@ -93,7 +93,7 @@ async function findMicrosoftOffice(on: Detection): Promise<ConvEngine | null> {
   };
 }
 
-const powershellOf = (env: NodeJS.ProcessEnv): string =>
+export const powershellOf = (env: NodeJS.ProcessEnv): string =>
   win32.join(
     env.SystemRoot || env.windir || 'C:\\Windows',
     'System32\\WindowsPowerShell\\v1.0\\powershell.exe',

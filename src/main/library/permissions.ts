@@ -1,0 +1,34 @@
+/** On Windows a new file gets the permissions of its folder, and those given to the file that it replaces would be gone. */
+import { execFile } from 'node:child_process';
+import { powershellOf } from './convert/engines.ts';
+import { encodePs } from './convert/office-script.ts';
+import { WIN } from './paths.ts';
+
+/** Answers what a program says, nothing when it fails. */
+type Run = (program: string, args: string[], env?: NodeJS.ProcessEnv) => Promise<string>;
+
+const LONGEST_MS = 10_000;
+const run: Run = (program, args, env) =>
+  new Promise(resolve => {
+    const options = { env: { ...process.env, ...env }, timeout: LONGEST_MS, windowsHide: true };
+    execFile(program, args, options, (error, output) => resolve(error ? '' : output));
+  });
+
+/** Only who may do what: the owner and what is watched take rights that few have. */
+const COPY = `
+$text = [IO.File]::GetAccessControl($env:TALVERO_FROM, 'Access').GetSecurityDescriptorSddlForm('Access')
+$rights = New-Object Security.AccessControl.FileSecurity
+$rights.SetSecurityDescriptorSddlForm($text, 'Access')
+[IO.File]::SetAccessControl($env:TALVERO_TO, $rights)
+`;
+
+/** Where the system refuses, the file keeps those of its folder. */
+export async function copyPermissions(from: string, to: string, on = { isWindows: WIN, run }): Promise<void> {
+  if (!on.isWindows || !hasOwnPermissions(await on.run('icacls', [from]))) return;
+  const args = ['-NoProfile', '-NonInteractive', '-EncodedCommand', encodePs(COPY)];
+  await on.run(powershellOf(process.env), args, { TALVERO_FROM: from, TALVERO_TO: to });
+}
+
+/** Few files have any, and the answer for all others is there at once. What a folder passes on is marked with "(I)". */
+const hasOwnPermissions = (listing: string): boolean =>
+  listing.split(/\r?\n/).some(line => /:(?:\([\w,]+\))+\s*$/.test(line) && !line.includes(':(I)'));

@@ -1,4 +1,5 @@
 /** Every kind of office document that the program knows, and what each part of it does with them. */
+import { keysOf } from './keys.ts';
 import { MIB } from './units.ts';
 
 /** In the order in which they are listed everywhere. */
@@ -45,7 +46,7 @@ export const formatOf = (extension: string): Format | undefined =>
   Object.hasOwn(FORMATS, extension) ? FORMATS[extension as Extension] : undefined;
 /** The extensions of which something holds. */
 export const extensionsThat = (holds: (format: Format) => unknown): ReadonlySet<string> =>
-  new Set(Object.keys(FORMATS).filter(extension => holds(FORMATS[extension as Extension])));
+  new Set(keysOf(FORMATS).filter(extension => holds(FORMATS[extension])));
 
 /** Every extension of an office document; the document library takes no others. */
 export const EXT_CAT: ReadonlyMap<string, FileCategory> = new Map(

@@ -1,4 +1,5 @@
 /** The window's first column: one button for each mode, with what waits there. */
+import { keysOf } from '../../shared/keys.ts';
 import { avatar, colorOf } from '../people.ts';
 import { drawWithState, state, type WindowMode } from '../state.ts';
 import { type Html, html } from '../ui/html.ts';
@@ -26,7 +27,7 @@ function draw() {
   render(
     document.getElementById('rail')!,
     html`
-      ${(Object.keys(MODES) as Shown[]).map(modeButton)}
+      ${keysOf(MODES).map(modeButton)}
       <div class="rail-gap"></div>
       <button class="rail-button" id="railNight" title="${night}" aria-label="${night}">${icon('moon')}</button>
       <button class="rail-button" id="railAvatar" title="${menu}" aria-label="${menu}">${

@@ -1,5 +1,7 @@
 /** What of the tasks is shown, and how; most of it is still so after a restart. */
+
 import { fields } from '../../shared/fields.ts';
+import { keysOf } from '../../shared/keys.ts';
 import { signal } from '../ui/signal.ts';
 import { recallValue, remember } from '../ui/storage.ts';
 
@@ -44,7 +46,7 @@ const KNOWN: { [K in keyof Kept]: (value: unknown) => boolean } = {
   sprintMine: oneOf([true, false]),
   sprintBoard: Number.isInteger,
 };
-const KEPT = Object.keys(KNOWN) as (keyof Kept)[];
+const KEPT = keysOf(KNOWN);
 
 /** What was kept, as far as it can be understood. */
 export function readKept(kept: unknown): Partial<Kept> {

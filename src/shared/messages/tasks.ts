@@ -1,5 +1,7 @@
 /** Tasks and their changes, and what of a received one is kept. */
+
 import { type Fields, fields, isId, isText, isTime, list } from '../fields.ts';
+import { keysOf } from '../keys.ts';
 import { inOrder } from './log.ts';
 
 export const TASK_PRIORITIES = ['low', 'normal', 'high', 'urgent'] as const;
@@ -49,7 +51,7 @@ const FIELDS: { [F in keyof TaskDetails]-?: Field<NonNullable<TaskDetails[F]>> }
   priority: { read: value => TASK_PRIORITIES.find(priority => priority === value), canGo: false },
   checklist: { read: value => (Array.isArray(value) ? sanitizeChecklist(value) : undefined), canGo: true },
 };
-const FIELD_NAMES = Object.keys(FIELDS) as (keyof TaskDetails)[];
+const FIELD_NAMES = keysOf(FIELDS);
 
 export interface TaskBody extends TaskDetails {
   taskId: string;

@@ -1,6 +1,8 @@
 /** What stands in the dialog of the AI settings, from top to bottom. */
+
 import { isRestrictedProviderUrl } from '../../../shared/assistant.ts';
 import type { AiConfig, AiMode } from '../../../shared/bridge/assistant.ts';
+import { keysOf } from '../../../shared/keys.ts';
 import { isPrivateAiUrl } from '../../../shared/private-address.ts';
 import type { TextKey } from '../../../shared/texts.ts';
 import { aiLeavesOffice } from '../../shell/ai-readiness.ts';
@@ -50,7 +52,7 @@ export function aiSections(shown: Shown): Html {
   return html`
     <p class="dialog-text">${t('ai.cfgIntro')}</p>
     <p role="status"><span class="chip ${status.look}" id="aiStatus">${t(status.text)}</span></p>
-    <div class="ai-modes" role="group" aria-label="${t('ai.modesLabel')}">${(Object.keys(MODES) as AiMode[])
+    <div class="ai-modes" role="group" aria-label="${t('ai.modesLabel')}">${keysOf(MODES)
       .filter(each => each !== 'cloud' || !shown.config.policyLockCloud)
       .map(each => modeCard(each, each === mode))}</div>
     ${mode === 'builtin' && builtinPanel()}

@@ -1,4 +1,5 @@
 /** Helps to write what stands in the composer. The user reads it there and sends it, or doesn't. */
+import { keysOf } from '../../../shared/keys.ts';
 import { assistance } from '../../chat/assistance.ts';
 import { aiNeeded } from '../../chat/menus/ai.ts';
 import { composerText, field, insertAtEnd, updateComposerContext } from '../../chat/writing.ts';
@@ -56,7 +57,7 @@ function open(button: HTMLElement) {
   if (!chat || isComposing) return;
   if (!aiUsable('gen')) return appToast(aiNeeded());
   const text = composerText().trim();
-  const ways = (Object.keys(HELP) as Way[]).filter(way => HELP[way].isFor(chat, text));
+  const ways = keysOf(HELP).filter(way => HELP[way].isFor(chat, text));
   if (!ways.length) return appToast(t('compose.empty'));
   openMenu(
     ways.map(way => ({

@@ -1,4 +1,5 @@
 /** Which entries the chat screen's menus show, in their order. */
+import { keysOf } from '../../../shared/keys.ts';
 import { type StoredMessage, traitsOf } from '../../../shared/messages/kinds.ts';
 import { isGroupAdmin } from '../../../shared/people.ts';
 import type { ChatRecord } from '../../state.ts';
@@ -10,7 +11,7 @@ type Rules<Subject, Entry extends string> = Readonly<Record<Entry, (subject: Sub
 export const shownEntries = <Subject, Entry extends string>(
   rules: Rules<Subject, Entry>,
   subject: Subject,
-): Entry[] => (Object.keys(rules) as Entry[]).filter(entry => rules[entry](subject));
+): Entry[] => keysOf(rules).filter(entry => rules[entry](subject));
 
 interface MessageInChat {
   message: StoredMessage;

@@ -2,14 +2,16 @@
  * What is being dragged between the library and the chats. The browser hands a token to whatever the pointer passes,
  * other windows and programs included; the documents themselves stay here.
  */
+
 import type { FmFile } from '../../../shared/bridge/library.ts';
+import { keysOf } from '../../../shared/keys.ts';
 
 const TYPES = {
   library: 'application/x-talvero-fm',
   message: 'application/x-talvero-msgfile',
 };
 export type DragKind = keyof typeof TYPES;
-const KINDS = Object.keys(TYPES) as DragKind[];
+const KINDS = keysOf(TYPES);
 
 type What = { kind: 'library'; files: readonly FmFile[] } | { kind: 'message'; messageId: string };
 export type Dragged = What & { token: string; since: number };

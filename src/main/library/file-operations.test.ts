@@ -2,9 +2,6 @@ import assert from 'node:assert/strict';
 import { linkSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { setTimeout as pause } from 'node:timers/promises';
-import { holdFile } from '../../../test/kit/disk.ts';
-import { eventually } from '../../../test/kit/eventually.ts';
 import { namesIn, openLibrary } from '../../../test/kit/library.ts';
 import { exceptOnWine } from '../../../test/kit/wine.ts';
 import type { FmFile, FmResult } from '../../shared/bridge/library.ts';
@@ -98,24 +95,6 @@ test('of two documents that are given one name, one gets it', async t => {
     assert.deepEqual(texts.sort(), ['a.txt', 'b.txt']);
     for (const name of readdirSync(documents)) rmSync(path(name));
   }
-});
-
-test('a name that somebody takes while the document is held stays theirs', async t => {
-  const { library, path } = openLibrary(t, { 'a.txt': 'mine' });
-  // On Windows, what Node.js has open can still be renamed.
-  const release = !WIN && holdFile(path('a.txt'));
-  if (!release) return t.skip('only root can hold a file, and not on Windows');
-  const renamed = library.rename(path('a.txt'), 'b.txt');
-  await pause(30);
-  const take = () => writeFileSync(path('b.txt'), 'theirs', { flag: 'wx' });
-  await eventually(() => assert.doesNotThrow(take)); // between two tries, each of which holds the name for a moment
-  const answer = await renamed;
-  release();
-  assert.equal(errorOf(answer), 'exists');
-  assert.deepEqual(
-    ['a.txt', 'b.txt'].map(name => readFileSync(path(name), 'utf8')),
-    ['mine', 'theirs'],
-  );
 });
 
 test('chat files are copied into a root under a free name', async t => {

@@ -5,13 +5,14 @@ import { BAD_NAME, splitExtension, WIN_RESERVED } from '../../shared/file-name.t
 import { createTurns } from '../../shared/turns.ts';
 import { codeOf, isGone } from '../disk/errors.ts';
 import { copyMark } from '../disk/mark-of-the-web.ts';
+import { moveTo } from '../disk/place.ts';
 import { renameRetry } from '../disk/replace-file.ts';
 import { answer, Refusal } from './answer.ts';
 import type { FmDeps } from './deps.ts';
 import { checkRecv, type Gate } from './gate.ts';
 import type { List } from './list.ts';
 import type { Marks } from './marks.ts';
-import { moveTo, type NewFiles } from './new-files.ts';
+import type { NewFiles } from './new-files.ts';
 import { EXT_CAT, extOf, fileId, isHiddenName, metaKey, norm, realNative } from './paths.ts';
 import type { ToFile } from './records.ts';
 import type { Versions } from './versions.ts';

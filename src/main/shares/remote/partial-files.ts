@@ -4,9 +4,9 @@ import { lstat, open, rm, truncate } from 'node:fs/promises';
 import { join } from 'node:path';
 import { cut } from '../../../shared/cut.ts';
 import { splitExtension } from '../../../shared/file-name.ts';
+import { place } from '../../disk/place.ts';
 import { soundLength } from '../../disk/power-cut.ts';
 import { retryHeld } from '../../disk/replace-file.ts';
-import { place } from '../../library/new-files.ts';
 import { WIN } from '../../library/paths.ts';
 
 /** A partial file bears the document's name and, in front of this ending, which content it is the beginning of. */

@@ -1,0 +1,55 @@
+import assert from 'node:assert/strict';
+import { readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import promises from 'node:fs/promises';
+import { join } from 'node:path';
+import { mock, test } from 'node:test';
+import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
+
+const failure = (code: string) => Object.assign(new Error(code), { code });
+
+/** What another program does at the worst moment. */
+let meanwhile = () => {};
+let hasLinks = true;
+/** So many tries fail, as the document is open elsewhere. */
+let held = 0;
+
+mock.module('node:fs/promises', {
+  namedExports: {
+    ...promises,
+    async link(path: string, name: string) {
+      if (!hasLinks) throw failure('EPERM');
+      await promises.link(path, name);
+      meanwhile();
+    },
+    async rename(from: string, to: string) {
+      if (!held) return promises.rename(from, to);
+      held--;
+      meanwhile();
+      throw failure('EBUSY');
+    },
+  },
+});
+const { moveTo } = await import('./place.ts');
+
+test('a document that is renamed costs no other program what it writes at that moment', async () => {
+  for (const [situation, isMoved, expected] of [
+    ['saved under the old name', true, { 'a.txt': 'theirs', 'b.txt': 'mine' }],
+    ['takes the new name while the document is held', false, { 'a.txt': 'mine', 'b.txt': 'theirs' }],
+    ['the same on a drive without links', false, { 'a.txt': 'mine', 'b.txt': 'theirs' }],
+  ] as const) {
+    const folder = temporaryFolder();
+    const [from, to] = ['a.txt', 'b.txt'].map(name => join(folder, name)) as [string, string];
+    writeFileSync(from, 'mine');
+    hasLinks = !situation.includes('without links');
+    held = isMoved ? 0 : 2;
+    meanwhile = () => {
+      meanwhile = () => {};
+      if (!isMoved) return writeFileSync(to, 'theirs', { flag: 'wx' }); // fails where anything holds the name
+      writeFileSync(join(folder, 'saved'), 'theirs');
+      renameSync(join(folder, 'saved'), from);
+    };
+    assert.equal(await moveTo(from, to), isMoved, situation);
+    const found = readdirSync(folder).map(name => [name, readFileSync(join(folder, name), 'utf8')]);
+    assert.deepEqual(Object.fromEntries(found), expected, situation);
+  }
+});

@@ -1,0 +1,86 @@
+/** Gives finished files their names. Nothing that another program has put there is lost. */
+import { randomBytes } from 'node:crypto';
+import { link, lstat, open, rename, rm } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { codeOf } from './errors.ts';
+import { renameRetry, retryHeld } from './replace-file.ts';
+
+/** Linux counts bytes, of which a Vietnamese letter has up to three. */
+export const MAX_NAME_BYTES = 255;
+
+/** The temporary file that is to take a file's place. Its dot hides it from the library. */
+export function temporaryBeside(path: string): string {
+  const tail = `.fm-${randomBytes(4).toString('hex')}.tmp`;
+  let name = basename(path);
+  while (Buffer.byteLength(name) > MAX_NAME_BYTES - tail.length - 1) name = name.slice(0, -1);
+  return join(dirname(path), `.${name}${tail}`);
+}
+
+/** One that a scanner doesn't let go of stays, hidden from the library: what became of the document is settled already. */
+export const removeTemporary = (path: string): Promise<void> =>
+  retryHeld(() => rm(path, { force: true })).catch(() => {});
+
+/** Gives a temporary file its name, unless that is taken. The temporary one may still be there afterwards. */
+export const place = async (temporary: string, path: string): Promise<boolean> =>
+  (await addName(temporary, path)) ?? moveOver(temporary, path);
+
+/** Renames a file, unless the new name is taken. */
+export async function moveTo(from: string, to: string): Promise<boolean> {
+  await renameRetry(from, from); // a program that holds the file would keep its old name, too
+  const isNamed = await addName(from, to);
+  if (isNamed) await dropName(from, to);
+  return isNamed ?? moveOver(from, to);
+}
+
+/** Nobody can come in between. Answers nothing where files have only one name, as on USB drives and many shares. */
+async function addName(path: string, name: string): Promise<boolean | undefined> {
+  try {
+    await link(path, name);
+    return true;
+  } catch (error) {
+    if (codeOf(error) === 'EEXIST') return false;
+    if (codeOf(error) === 'ENAMETOOLONG') throw error;
+    return;
+  }
+}
+
+/** Takes a file's old name away, but not what another program has just saved under it. */
+async function dropName(path: string, name: string): Promise<void> {
+  const rest = temporaryBeside(path);
+  await renameRetry(path, rest);
+  const [old, now] = await Promise.all([lstat(rest), lstat(name)]);
+  const isSame = old.ino === now.ino && old.mtimeMs === now.mtimeMs;
+  if (isSame || (await place(rest, path))) await removeTemporary(rest);
+}
+
+/**
+ * An empty file holds the name until the content moves in. Only a scanner that looks at the empty one is waited for:
+ * while the content itself is held, whoever takes the name keeps it.
+ */
+async function moveOver(from: string, to: string): Promise<boolean> {
+  let isHeld = false;
+  const isStillHeld = async () => isHeld && !(await lstat(to)).size;
+  try {
+    return await retryHeld(async () => {
+      await rename(from, from);
+      isHeld = (await isStillHeld().catch(() => false)) || (await createEmpty(to));
+      if (!isHeld) return false;
+      await rename(from, to);
+      isHeld = false;
+      return true;
+    });
+  } finally {
+    if (await isStillHeld().catch(() => false)) await removeTemporary(to);
+  }
+}
+
+/** False when something lies there. */
+async function createEmpty(path: string): Promise<boolean> {
+  try {
+    await (await open(path, 'wx')).close();
+    return true;
+  } catch (error) {
+    if (codeOf(error) === 'EEXIST') return false;
+    throw error;
+  }
+}

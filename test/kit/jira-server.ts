@@ -43,9 +43,10 @@ export interface JiraServer {
   issues: Map<string, Raw>;
   /** What was asked, oldest first. */
   requests: Request[];
-  /** Answers a request in place of the server: a status with a body, or nothing to let it answer. */
-  instead: ((request: Request) => { status: number; body?: string; location?: string } | undefined) | null;
+  /** Answers a request in place of the server: a status with a body, or nothing to let it answer. It may take its time. */
+  instead: ((request: Request) => Other | Promise<Other>) | null;
 }
+type Other = { status: number; body?: string; location?: string } | undefined;
 
 const rawIssue = (key: string, summary: string, more: Record<string, unknown> = {}): Raw => ({
   key,
@@ -182,7 +183,7 @@ export async function startJira(t: Pick<TestContext, 'after'>): Promise<JiraServ
     const { pathname: path, searchParams: query } = new URL(incoming.url!, 'http://jira');
     const request: Request = { method: incoming.method!, path, query, body: await bodyOf(incoming) };
     jira.requests.push(request);
-    const other = jira.instead?.(request);
+    const other = await jira.instead?.(request);
     if (other) {
       response.writeHead(other.status, other.location ? { Location: other.location } : {});
       return response.end(other.body);

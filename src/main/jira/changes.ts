@@ -1,7 +1,6 @@
 import { fields, plainText } from '../../shared/fields.ts';
 import {
   type JiraComment,
-  type JiraError,
   type JiraResult,
   type JiraWorklog,
   MAX_COMMENT,
@@ -12,14 +11,13 @@ import {
   MIN_LOG_SEC,
 } from '../../shared/jira.ts';
 import { DAY_MS, MINUTE_MS } from '../../shared/units.ts';
-import { API, accountOf, type Call, type Connection, failed } from './connection.ts';
+import { createAdding } from './adding.ts';
+import { API, accountOf, type Call, type Connection, failed, MYSELF } from './connection.ts';
 import { search } from './issues.ts';
 import { isProjectKey } from './projects.ts';
 import { isIssueKey, isNumericId, isWorklogId, mapComment, mapWorklog } from './records.ts';
 
 const MAX_TYPES = 30;
-/** Jira may go on with a request that nobody waits for any more, and a proxy give up before it. */
-const MAY_BE_MADE: JiraError[] = ['timeout', 'network', 'server'];
 
 interface NewIssue {
   project: { key: string };
@@ -69,6 +67,7 @@ function patchOf(given: unknown): object | null {
 
 /** What the user does with issues. Nothing is sent that Jira couldn't take. */
 export function createChanges({ call, account, baseUrl }: Pick<Connection, 'call' | 'account' | 'baseUrl'>) {
+  const add = createAdding({ call, baseUrl });
   /** The type of subtasks, by Jira and project. */
   const subtaskTypes = new Map<string, string>();
 
@@ -85,36 +84,22 @@ export function createChanges({ call, account, baseUrl }: Pick<Connection, 'call
     return { ok: true, types: types.filter(({ id }) => isNumericId(id)) };
   }
 
-  /** What was to be created when Jira didn't answer, and since when: it may be there all the same. */
-  const unsure = new Map<string, number>();
-
   async function create(issue: NewIssue): Promise<JiraResult<{ key: string }>> {
-    const what = `${baseUrl()} ${JSON.stringify(issue)}`;
-    const asked = unsure.get(what);
-    if (asked) {
-      const made = await findMade(issue, asked);
-      if (!made.ok) return made;
-      unsure.delete(what);
-      if (made.key) return made;
-    }
-    const now = Date.now();
-    const answer = await call('POST', `${API}/issue`, { fields: issue });
-    if (!answer.ok) {
-      if (MAY_BE_MADE.includes(answer.error)) unsure.set(what, now);
-      return answer.error === 'timeout' ? failed('unsure') : answer;
-    }
+    const answer = await add(`${API}/issue`, { fields: issue }, since => findMade(issue, since));
+    // A proxy gives up before Jira does.
+    if (!answer.ok) return answer.error === 'timeout' || answer.status === 504 ? failed('unsure') : answer;
     const { key } = fields(answer.body);
     return isIssueKey(key) ? { ok: true, key } : failed('badResponse');
   }
 
-  /** Jira counts the minutes by its own clock. */
-  async function findMade({ project, parent, summary }: NewIssue, since: number) {
+  /** The same issue, made by the user since then. Jira counts the minutes by its own clock. */
+  async function findMade({ project, parent, summary }: NewIssue, since: number): ReturnType<Call> {
     const minutes = Math.ceil((Date.now() - since) / MINUTE_MS) + 1;
     const recent = `project = "${project.key}" AND creator = currentUser() AND created >= -${minutes}m`;
     const found = await search(call, recent, 'maxResults=50');
     if (!found.ok) return found;
     const made = found.issues.find(one => one.summary === summary && one.parent?.key === parent?.key);
-    return { ok: true as const, key: made?.key ?? '' };
+    return { ok: true, body: made ?? null };
   }
 
   return {
@@ -129,7 +114,7 @@ export function createChanges({ call, account, baseUrl }: Pick<Connection, 'call
       if (!isIssueKey(key) || (who !== 'me' && who !== 'none')) return failed('invalidInput');
       let name = who === 'none' ? null : account();
       if (name === undefined) {
-        const myself = await call('GET', `${API}/myself`);
+        const myself = await call('GET', MYSELF);
         if (!myself.ok) return myself;
         name = accountOf(myself.body);
         if (!name) return failed('invalidInput');
@@ -148,7 +133,7 @@ export function createChanges({ call, account, baseUrl }: Pick<Connection, 'call
       const isRecent = age <= 90 * DAY_MS && age >= -DAY_MS;
       if (!isIssueKey(key) || length < MIN_LOG_SEC || length > MAX_LOG_SEC || !isRecent)
         return failed('invalidInput');
-      const answer = await call('POST', `${API}/issue/${key}/worklog`, {
+      const answer = await add(`${API}/issue/${key}/worklog`, {
         timeSpentSeconds: length,
         started: jiraStamp(started as number),
         comment: plainText(note).trim().slice(0, MAX_LOG_NOTE) || undefined,
@@ -169,7 +154,7 @@ export function createChanges({ call, account, baseUrl }: Pick<Connection, 'call
     async addComment(key: unknown, text: unknown): Promise<JiraResult<{ comment: JiraComment | null }>> {
       const body = plainText(text).trim().slice(0, MAX_COMMENT);
       if (!isIssueKey(key) || !body) return failed('invalidInput');
-      const answer = await call('POST', `${API}/issue/${key}/comment`, { body });
+      const answer = await add(`${API}/issue/${key}/comment`, { body });
       return answer.ok ? { ok: true, comment: mapComment(answer.body) } : answer;
     },
 

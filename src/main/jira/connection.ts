@@ -2,17 +2,19 @@ import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { fields, list, plainText } from '../../shared/fields.ts';
 import { JIRA_KEY_RE, type JiraConfig, type JiraFailure, type JiraResult } from '../../shared/jira.ts';
-import { DAY_MS, MINUTE_MS } from '../../shared/units.ts';
+import { DAY_MS, SECOND_MS } from '../../shared/units.ts';
 import { replaceFileSync } from '../disk/replace-file.ts';
 import type { Platform } from '../platform/types.ts';
 import { isInsecureHttp, normalizeBaseUrl } from './address.ts';
 
 export const API = '/rest/api/2';
-const TIMEOUT_MS = 15_000;
+/** Whoever has signed in may read this, so a refusal here is one of the login. */
+export const MYSELF = `${API}/myself`;
+export const TIMEOUT_MS = 15 * SECOND_MS;
 /** An account is locked after a few wrong passwords, so an old one is tried again only now and then. */
 const NEXT_TRY_MS = DAY_MS;
-/** So long after Jira has taken a password, several requests may carry it at once. */
-const PROVED_MS = MINUTE_MS;
+/** Nobody changes their password and is back within so few seconds after Jira has taken it. */
+const PROVED_MS = 3 * SECOND_MS;
 const MAX_NAME = 200;
 const MAX_MESSAGE = 300;
 /** What Jira assigns issues by. */
@@ -31,7 +33,12 @@ type Access = Pick<Stored, 'baseUrl' | 'auth' | 'username'> & { token: string };
 
 type Method = 'GET' | 'POST' | 'PUT' | 'DELETE';
 /** One exchange with Jira; the body is null where Jira answers without one. */
-export type Call = (method: Method, path: string, body?: object) => Promise<JiraResult<{ body: unknown }>>;
+export type Call = (
+  method: Method,
+  path: string,
+  body?: object,
+  timeoutMs?: number,
+) => Promise<JiraResult<{ body: unknown }>>;
 
 export const failed = (error: JiraFailure['error'], more?: Partial<JiraFailure>): JiraFailure => ({
   ok: false,
@@ -52,8 +59,8 @@ export function createConnection(deps: { file: string } & Pick<Platform, 'fetch'
   /** A password that Jira has refused, as it is stored. */
   let refused = { tokenEnc: '', at: 0 };
   let provedAt = 0;
-  /** The request that goes ahead of the others: an old password reaches Jira once. */
-  let ahead: ReturnType<Call> | undefined;
+  /** A small request that goes ahead of the others: an old password reaches Jira once, however many there are. */
+  let proving: ReturnType<Call> | undefined;
   /** Of several attempts to connect only the last one counts, unless the user has left it. */
   let attempt = 0;
 
@@ -78,10 +85,10 @@ export function createConnection(deps: { file: string } & Pick<Platform, 'fetch'
     };
   }
 
-  async function request(access: Access, method: Method, path: string, body?: object) {
+  async function request(access: Access, ...[method, path, body, timeoutMs = TIMEOUT_MS]: Parameters<Call>) {
     const { auth, username, token } = access;
     const secret = auth === 'basic' ? Buffer.from(`${username}:${token}`).toString('base64') : token;
-    const signal = AbortSignal.timeout(TIMEOUT_MS);
+    const signal = AbortSignal.timeout(timeoutMs);
     let response: Response;
     try {
       response = await deps.fetch(access.baseUrl + path, {
@@ -100,37 +107,35 @@ export function createConnection(deps: { file: string } & Pick<Platform, 'fetch'
         credentials: 'omit',
       });
     } catch {
-      return { answer: failed(signal.aborted ? 'timeout' : 'network') };
+      return failed(signal.aborted ? 'timeout' : 'network');
     }
-    // Where Jira doesn't name the reason, the user may only lack a right; everybody who has signed in may search.
-    const isRefused =
-      !!response.headers.get('X-Seraph-LoginReason')?.includes('AUTHENTICATED_FAILED') ||
-      (response.status === 401 && path.startsWith(`${API}/search`));
-    return { answer: await readAnswer(response, method), isRefused };
+    return readAnswer(response, method);
   }
 
   const call: Call = async (...asked) => {
-    while (ahead !== undefined) {
-      const answer = await ahead;
-      if (!answer.ok && (answer.error === 'timeout' || answer.error === 'network')) return answer;
+    if (read()?.auth === 'basic' && Date.now() - provedAt > PROVED_MS) {
+      proving ??= callNow('GET', MYSELF).finally(() => {
+        proving = undefined;
+      });
+      const proof = await proving;
+      if (!proof.ok) return proof;
     }
-    if (read()?.auth !== 'basic' || Date.now() - provedAt < PROVED_MS) return callNow(...asked);
-    ahead = callNow(...asked).finally(() => {
-      ahead = undefined;
-    });
-    return ahead;
+    return callNow(...asked);
   };
 
-  const callNow: Call = async (method, path, body) => {
+  const callNow: Call = async (method, path, ...more) => {
     const stored = read();
     if (!stored) return failed('notConfigured');
     const { auth, tokenEnc } = stored;
     if (tokenEnc === refused.tokenEnc && Date.now() - refused.at < NEXT_TRY_MS) return failed('unauthorized');
     const token = await deps.unprotect(tokenEnc);
     if (!token) return failed('noCrypto');
-    const { answer, isRefused } = await request({ ...stored, token }, method, path, body);
+    const answer = await request({ ...stored, token }, method, path, ...more);
     if (answer.ok) provedAt = Date.now();
-    if (isRefused && auth === 'basic') refused = { tokenEnc, at: Date.now() };
+    else if (answer.status === 401) {
+      provedAt = 0; // the user may only lack a right, which the next request finds out
+      if (auth === 'basic' && path === MYSELF) refused = { tokenEnc, at: Date.now() };
+    }
     return answer;
   };
 
@@ -138,7 +143,7 @@ export function createConnection(deps: { file: string } & Pick<Platform, 'fetch'
     call,
     /** The user wants it: a password that Jira has refused is sent once more. */
     tryAgain() {
-      refused.at = provedAt = 0;
+      refused.at = 0;
     },
     isConfigured: () => !!read(),
     /** What the page may know. */
@@ -171,7 +176,7 @@ export function createConnection(deps: { file: string } & Pick<Platform, 'fetch'
       const token = plainText(login.token).trim() || (kept && (await deps.unprotect(kept)));
       if (!token || (auth === 'basic' && !username)) return failed('unauthorized');
 
-      const { answer: test } = await request({ baseUrl, auth, username, token }, 'GET', '/rest/api/2/myself');
+      const test = await request({ baseUrl, auth, username, token }, 'GET', MYSELF);
       if (!test.ok) return test;
       const tokenEnc = await deps.protect(token);
       if (!tokenEnc) return failed('noCrypto');

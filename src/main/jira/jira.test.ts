@@ -94,7 +94,7 @@ test('a password that is old reaches Jira once a day, and when the user wants it
   assert.equal((await jira.jiraDetail('KT-1')).ok, true);
 
   server.token = 'mat-khau-moi';
-  t.mock.timers.tick(2 * 60_000);
+  t.mock.timers.tick(5_000);
   sent();
   const read = () => Promise.all([jira.jiraIssues(), ...['KT-1', 'KT-2'].map(jira.jiraDetail)]);
   for (const [next, expected] of [
@@ -184,12 +184,43 @@ test('a change that was not made is never reported as made', async t => {
   }
 });
 
-test('an issue that Jira was slow to create is found, and not made twice', async t => {
+test('what Jira is slow to add is added once, however often it is sent', async t => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: Date.now() });
+  const { jira, login, server } = await connected(t);
+  await jira.jiraConnect(login);
+  const started = Date.now();
+  const posts = () => server.requests.filter(({ method }) => method === 'POST').length;
+  for (const add of [
+    () => jira.jiraCreateIssue('KT', '10001', 'Đối chiếu công nợ', ''),
+    () => jira.jiraCreateSubtask('KT-1', 'Gửi sếp'),
+    () => jira.jiraComment('KT-1', 'Xong rồi'),
+    () => jira.jiraAddWorklog('KT-1', 3_600, started, ''),
+  ]) {
+    const before = posts();
+    const asked = new Promise<() => void>(tell => {
+      const slowly = () => new Promise<undefined>(answer => tell(() => answer(undefined)));
+      server.instead = ({ method }) => (method === 'POST' ? slowly() : undefined);
+    });
+    const first = add();
+    const goOn = await asked;
+    t.mock.timers.tick(15_000);
+    assert.equal((await first).ok, false);
+    const second = add();
+    goOn();
+    assert.equal((await second).ok, true);
+    assert.equal(posts(), before + 1);
+    server.instead = null;
+    assert.equal((await add()).ok, true);
+    assert.equal(posts(), before + 2, 'the same is wanted once more');
+  }
+});
+
+test('an issue that was created although no answer came is found, and not created again', async t => {
   const { jira, login, server } = await connected(t);
   await jira.jiraConnect(login);
   const create = () => jira.jiraCreateSubtask('KT-1', 'Gửi sếp');
   server.instead = ({ method }) => (method === 'POST' ? { status: 504 } : undefined);
-  assert.equal((await create()).ok, false);
+  assert.deepEqual(await create(), { ok: false, error: 'unsure' });
   server.instead = null;
   assert.deepEqual(await create(), { ok: true, key: 'KT-14' }, 'it was not there');
 

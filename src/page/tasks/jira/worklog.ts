@@ -33,6 +33,7 @@ async function logWork(control: HTMLElement) {
   const title = t('jira.logConfirm', { time: durationText(seconds), key });
   const desc = `${t('jira.logStarted')}: ${fmtDateTime(started)}`;
   if (!(await confirmModal({ title, desc, act: t('jira.logAdd') }))) return;
+  keepDraft(start); // sent again, it is the same entry
   const sent = [time, start, note].map(field => [field, field.value] as const);
   if (!(await jiraLogWork(key, seconds, started, typed(note)))) return;
   for (const [field, value] of sent) dropDraft(field, value);

@@ -1,8 +1,9 @@
 import { basename, join } from 'node:path';
 import type { DocIndexStatus, DocSearchResult, IndexChanged } from '../../shared/bridge/content.ts';
 import { createTurns } from '../../shared/turns.ts';
+import { realFolder } from '../disk/far-folder.ts';
 import type { DocumentsChange } from '../library/deps.ts';
-import { extOf, realNative } from '../library/paths.ts';
+import { extOf } from '../library/paths.ts';
 import { createComparison } from './compare.ts';
 import { DEFAULT_LIMITS, type DocIndexDeps } from './deps.ts';
 import { createExtractor } from './extract/extract-file.ts';
@@ -64,7 +65,7 @@ export function createDocIndex(deps: DocIndexDeps) {
 
   async function isThere(rootId: string): Promise<boolean> {
     const root = (await deps.roots()).find(({ id }) => id === rootId);
-    return !!root && realNative(root.path).then(Boolean, () => false);
+    return !!root && !!(await realFolder(root.path));
   }
 
   function status(): DocIndexStatus {

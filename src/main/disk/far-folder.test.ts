@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { askFar, isThere } from './far-folder.ts';
+import { askFar, isThere, realFolder } from './far-folder.ts';
 
 test('a folder that does not answer is asked for little, and waited for only once', async () => {
   let asked = 0;
@@ -18,9 +18,27 @@ test('a folder that does not answer is asked for little, and waited for only onc
   for (const picture of pictures) if (picture !== pictures[1]) await assert.rejects(picture, silence);
   await assert.rejects(ask(60_000), silence);
   assert.equal(asked, 2);
+  assert.equal(await realFolder('/mnt/silent/documents'), null);
+  await assert.rejects(isThere('/mnt/silent/a.png'), silence);
   assert.deepEqual([await isThere(import.meta.filename), await isThere('/mnt/other/a.png')], [true, false]);
 
   answer();
   await pictures[1];
   await ask(60_000);
+});
+
+test('a server is silent as a whole, and no other drive with it', async () => {
+  for (const [silent, alike, other] of [
+    ['\\\\Server\\work\\a', '\\\\server\\home\\b', '\\\\server2\\work\\a'],
+    ['Z:\\work\\a', 'z:\\b', 'Y:\\work\\a'],
+    ['/mnt/nas/work/a', '/mnt/nas', '/mnt/other'],
+    ['/home/an/nas/a', '/home/an/nas/b', '/home/an/Documents/a'],
+  ] as const) {
+    await assert.rejects(askFar(silent, () => new Promise(() => {}), 1));
+    await assert.rejects(
+      askFar(alike, async () => {}),
+      alike,
+    );
+    await askFar(other, async () => {});
+  }
 });

@@ -1,6 +1,5 @@
-/** For folders that may lie on a file server, as the downloads do in many offices. */
-import { access } from 'node:fs/promises';
-import { parse } from 'node:path';
+/** For folders that may lie on a file server, as the downloads and the documents do in many offices. */
+import { access, realpath, stat, statfs } from 'node:fs/promises';
 import { createTurns } from '../../shared/turns.ts';
 import { SECOND_MS } from '../../shared/units.ts';
 
@@ -9,13 +8,9 @@ const AT_ONCE = 2;
 /** So long a disk may take to wake up. */
 const PATIENCE_MS = 10 * SECOND_MS;
 
+/** What goes silent as a whole: a server or a drive on Windows, "/mnt/server" or "/home/an/server" elsewhere. */
+const DRIVE = /^(?:\\\\[^\\]+|[a-z]:|\/(?:home\/|media\/|run\/media\/)?[^/]+\/?[^/]*)/i;
 const drives = new Map<string, ReturnType<typeof createDrive>>();
-
-/** A drive on Windows, "/mnt/server" elsewhere. */
-const driveOf = (path: string): string => {
-  const { root } = parse(path);
-  return root === '/' ? path.split('/', 3).join('/') : root.toLowerCase();
-};
 
 function createDrive() {
   const inTurn = createTurns(AT_ONCE);
@@ -47,7 +42,7 @@ function createDrive() {
 
 /** Rejects when there is no answer in time, and at once while an earlier question still waits for one. */
 export function askFar<T>(path: string, question: () => Promise<T>, patience = PATIENCE_MS): Promise<T> {
-  const drive = driveOf(path);
+  const drive = DRIVE.exec(path)?.[0].toLowerCase() ?? '';
   const ask = drives.get(drive) ?? createDrive();
   drives.set(drive, ask);
   return ask(question, patience);
@@ -60,3 +55,33 @@ export const isThere = (path: string): Promise<boolean> =>
       () => false,
     ),
   );
+
+/** Where a folder really lies; null when it isn't there now, or doesn't answer. */
+export const realFolder = (path: string): Promise<string | null> =>
+  askFar(path, () => realpath(path)).catch(() => null);
+
+/** Another drive may be mounted over a folder. */
+export const diskOf = (folder: string): Promise<number | undefined> =>
+  askFar(folder, () => stat(folder)).then(
+    ({ dev }) => dev,
+    () => undefined,
+  );
+
+/** What Linux calls file systems whose files lie on other computers, or whose program may stop answering. */
+const NETWORK = new Set([
+  0x6969, // NFS
+  0x517b, // SMB
+  0xfe53_4d42,
+  0xff53_4d42,
+  0x6573_5546, // FUSE, as for SSH and WebDAV
+  0x0102_1997, // folders of a virtual machine's host
+  0x00c3_6400, // Ceph
+]);
+/** Whether a folder lies on another computer, by its real path. */
+export const isNetwork = async (real: string): Promise<boolean> =>
+  process.platform === 'win32'
+    ? real.startsWith('\\\\')
+    : askFar(real, () => statfs(real)).then(
+        ({ type }) => NETWORK.has(type),
+        () => false,
+      );

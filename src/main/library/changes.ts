@@ -1,19 +1,10 @@
 import { lstat } from 'node:fs/promises';
 import { basename, relative, sep } from 'node:path';
 import type { FmFile } from '../../shared/bridge/library.ts';
-import { isGone } from '../disk/errors.ts';
+import { codeOf, isGone } from '../disk/errors.ts';
+import { askFar } from '../disk/far-folder.ts';
 import type { Changes } from './change-batch.ts';
-import {
-  askLater,
-  EXT_CAT,
-  extOf,
-  fileId,
-  inTime,
-  isHiddenName,
-  isInside,
-  isSkippedFolder,
-  norm,
-} from './paths.ts';
+import { EXT_CAT, extOf, fileId, isHiddenName, isInside, isSkippedFolder, norm } from './paths.ts';
 import type { ToFile } from './records.ts';
 import type { Scan } from './scan.ts';
 import { MAX_DEPTH, type WalkSteps, walk } from './walk.ts';
@@ -62,7 +53,10 @@ export async function applyChanges(
   }
 
   /** Whatever stood in the folder before, what is there now counts. */
-  async function look(folder: string, { id, real, isFar, watch }: Scan['roots'][number]): Promise<boolean> {
+  async function look(
+    folder: string,
+    { id, path: root, real, isFar, watch }: Scan['roots'][number],
+  ): Promise<boolean> {
     const before = new Set(list.below(folder));
     let hasRoot = false;
     const steps: WalkSteps = {
@@ -80,9 +74,11 @@ export async function applyChanges(
     };
     let isWhole = true;
     if (isFar)
-      steps.silent = question => {
-        isWhole = false;
-        if (question) askLater(real, question);
+      steps.far = {
+        root,
+        silent() {
+          isWhole = false;
+        },
       };
     await walk(folder, stepsTo(real, folder).length, steps);
     if (isWhole) before.forEach(drop);
@@ -93,14 +89,11 @@ export async function applyChanges(
     if (isNew && rootPaths.has(norm(path))) return null;
     const owner = ownerOf(path);
     if (!owner) continue;
-    const question = lstat(path).catch(error => (isGone(error) ? null : 'hidden'));
-    const stats = await inTime(question);
-    if (stats === undefined && owner.isFar) {
-      // Each further path would wait as long, and hold one of the few threads that all files share.
-      askLater(owner.real, question);
-      return null;
-    }
-    if (stats === undefined || stats === 'hidden') continue; // it is there, though nobody may look at it now
+    const stats = await askFar(owner.path, () => lstat(path)).catch(error =>
+      isGone(error) ? null : codeOf(error),
+    );
+    if (stats === 'ETIMEDOUT' && owner.isFar) return null;
+    if (typeof stats === 'string') continue; // it is there, though nobody may look at it now
     if (EXT_CAT.has(extOf(path))) {
       if (stats?.isFile()) put(toFile(path, owner.id, stats));
       else drop(fileId(path));

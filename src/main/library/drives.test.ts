@@ -11,7 +11,6 @@ import {
 import promises from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { mock, test } from 'node:test';
-import timers from 'node:timers/promises';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 
 /** Those that a server which has gone will never answer. */
@@ -73,16 +72,10 @@ function realpath(path: string): Promise<string> {
   questions++;
   return new Promise(() => {});
 }
-/** Here everybody's patience is shorter, but what has come in time still counts after a moment in which nothing ran. */
-async function setTimeout<T>(ms: number, value: T, options: object) {
-  await timers.setTimeout(ms / 20, value, options);
-  return timers.setImmediate(value);
-}
-
+/** Here everybody's patience is shorter. */
 const wait = globalThis.setTimeout;
 mock.method(globalThis, 'setTimeout', (work: () => void, ms = 0) => wait(work, ms < 1000 ? ms : ms / 20));
 
-mock.module('node:timers/promises', { namedExports: { ...timers, setTimeout } });
 mock.module('node:fs/promises', {
   namedExports: { ...promises, link, rm, rename, readdir, opendir, open, realpath, lstat, stat, statfs },
 });
@@ -194,20 +187,22 @@ test('a file server that has gone keeps no other folder’s documents waiting', 
 });
 
 test('a server that goes silent while it is listed is left, and asked for nothing else', async t => {
-  const { open, documents, dataDir, path } = openLibrary(t, {
-    'own/a.txt': '',
-    'Far/silent/b.txt': '',
-    'Far/c.txt': '',
-  });
+  const { open, documents, dataDir } = openLibrary(t, { 'a.txt': '' });
+  const server = join(temporaryFolder(), 'Far');
+  mkdirSync(join(server, 'silent'), { recursive: true });
+  writeFileSync(join(server, 'c.txt'), '');
   mkdirSync(dataDir);
-  const builtinRoots = () => ['Far', 'own'].map(name => ({ id: name, path: path(name) }));
+  const builtinRoots = () => [
+    { id: 'Far', path: server },
+    { id: 'own', path: documents },
+  ];
   const library = open({ builtinRoots });
   const before = questions;
   for (const force of [false, true, true]) {
-    const names = namesIn(documents, await library.scan({ force }));
+    const { files } = await library.scan({ force });
     assert.deepEqual(
-      names.filter(name => name !== 'Far/c.txt'),
-      ['own/a.txt'],
+      files.filter(({ rootId }) => rootId === 'own').map(({ name }) => name),
+      ['a.txt'],
     );
   }
   assert.deepEqual(library.watchStatus().watching, ['own']);
@@ -217,7 +212,7 @@ test('a server that goes silent while it is listed is left, and asked for nothin
 test('a server that goes silent after many changes is asked for one of them', async () => {
   const real = temporaryFolder();
   const { complete, toFile } = createRecords(() => []);
-  const root = { id: 'far', real, disk: 1, isFar: true, isRemote: true, watch: UNWATCHED };
+  const root = { id: 'far', path: real, real, disk: 1, isFar: true, isRemote: true, watch: UNWATCHED };
   const scan = { list: new DocumentList(complete), roots: [root], unwatched: new Set<string>(), absent: [] };
   const changes = new Map(['a', 'b', 'c'].map(name => [join(real, name, 'silent.txt'), true]));
   const before = questions;

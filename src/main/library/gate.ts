@@ -3,17 +3,9 @@ import { basename, dirname, join, relative, resolve } from 'node:path';
 import type { FmRoot } from '../../shared/bridge/library.ts';
 import { extensionsThat } from '../../shared/file-categories.ts';
 import { codeOf } from '../disk/errors.ts';
+import { askFar, realFolder } from '../disk/far-folder.ts';
 import { Refusal } from './answer.ts';
-import {
-  EXT_CAT,
-  extOf,
-  isHiddenName,
-  isInside,
-  norm,
-  realNative,
-  realRoot,
-  realRootWithin,
-} from './paths.ts';
+import { EXT_CAT, extOf, isHiddenName, isInside, norm, realNative } from './paths.ts';
 
 /** Written as text. */
 export const TEXT_EDIT_EXTS = extensionsThat(({ written }) => written === 'text');
@@ -44,17 +36,26 @@ export function createGate(deps: { getRoots: () => Promise<FmRoot[]>; dataDir: s
   }
   let own: string | undefined;
 
+  /** Where each root was found last. On Windows "Z:" is a folder of a server, and documents have that one's path. */
+  const places = new Map<string, string>();
+  async function findRoot({ path }: FmRoot): Promise<string | null> {
+    const real = await realFolder(path);
+    if (real) places.set(path, real);
+    return real;
+  }
+
   return async (path, { writableOnly = false, isGone = false } = {}) => {
     const absolute = pathOfDocument(path);
     const enabled = (await deps.getRoots()).filter(root => root.enabled);
+    const holds = (file: string) => (root: FmRoot) => isInside(places.get(root.path) ?? root.path, file);
     // Each document of a file server that has gone would be waited for.
-    const home = enabled.find(root => isInside(root.path, absolute));
-    if (home && !(await realRootWithin(home.path))) throw new Refusal('notFound');
+    const home = enabled.find(holds(absolute));
+    if (home && !(await findRoot(home))) throw new Refusal('notFound');
     const { real, ext } = await (isGone ? placeOfGone(absolute) : realDocument(absolute));
-    // Roots whose path holds the file's come first: the folder of a file server that has gone takes a minute to answer.
-    const isLikely = ({ path }: FmRoot) => isInside(path, real);
+    // Roots whose path holds the file's come first: others may lie on a server that has gone.
+    const isLikely = holds(real);
     for (const root of [...enabled.filter(isLikely), ...enabled.filter(root => !isLikely(root))]) {
-      const rootReal = await realRoot(root.path);
+      const rootReal = await findRoot(root);
       if (!rootReal || norm(rootReal) === norm(real) || !isInside(rootReal, real)) continue;
       if (await isOwn(rootReal, real)) continue;
       if (!isGone && !(await lstat(real)).isFile()) throw new Refusal('denied');
@@ -96,8 +97,8 @@ async function placeOfGone(absolute: string): Promise<{ real: string; ext: strin
 }
 
 async function realDocument(absolute: string): Promise<{ real: string; ext: string }> {
-  const real = await realNative(absolute).catch(error => {
-    throw new Refusal(codeOf(error) === 'ENOENT' ? 'notFound' : 'denied');
+  const real = await askFar(absolute, () => realNative(absolute)).catch(error => {
+    throw new Refusal(['ENOENT', 'ETIMEDOUT'].includes(codeOf(error)) ? 'notFound' : 'denied');
   });
   // A link must not lead to a file of another kind.
   const ext = extOf(real);

@@ -2,15 +2,16 @@
 import { mkdirSync, rmSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { setImmediate as yieldLoop } from 'node:timers/promises';
+import { setTimeout as pause, setImmediate as yieldLoop } from 'node:timers/promises';
 import type { FmFile, FmRoot, FmScan } from '../../shared/bridge/library.ts';
 import { ITEMS_A_LINE, LongAnswer, lineOf } from '../../shared/bridge/long-answer.ts';
 import { fields } from '../../shared/fields.ts';
 import { runsOf } from '../../shared/runs.ts';
+import { realFolder } from '../disk/far-folder.ts';
 import { JsonReader } from '../disk/json-reader.ts';
 import { replaceFile, replaceFileSync } from '../disk/replace-file.ts';
 import type { DocumentList } from './document-list.ts';
-import { EXT_CAT, extOf, isInside, realRootWithin } from './paths.ts';
+import { EXT_CAT, extOf, isInside } from './paths.ts';
 import type { ToFile } from './records.ts';
 
 const CACHE_VERSION = 1;
@@ -131,7 +132,8 @@ function listed(record: unknown, isListed: IsListed, toFile: ToFile): FmFile | u
 async function membership(roots: FmRoot[]): Promise<IsListed> {
   const enabled = roots.filter(root => root.enabled);
   const places = enabled.map(async ({ id, path }): Promise<[string, string[]]> => {
-    return [id, [path, (await realRootWithin(path, ROOT_MS)) ?? path]];
+    const real = await Promise.race([realFolder(path), pause(ROOT_MS, null, { ref: false })]);
+    return [id, [path, real ?? path]];
   });
   const folders = new Map(await Promise.all(places));
   const known = new Map<string, boolean>(); // few folders hold many files

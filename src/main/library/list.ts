@@ -2,15 +2,16 @@ import { dirname } from 'node:path';
 import type { FmChange, FmDuplicates, FmFile, FmRoot, FmScan } from '../../shared/bridge/library.ts';
 import type { LongAnswer } from '../../shared/bridge/long-answer.ts';
 import { createReload } from '../../shared/turns.ts';
+import { diskOf, isThere, realFolder } from '../disk/far-folder.ts';
 import { ChangeBatch, type Changes } from './change-batch.ts';
 import { applyChanges, isReached } from './changes.ts';
 import type { FmDeps } from './deps.ts';
 import { type DocumentList, toPageList } from './document-list.ts';
 import { createDuplicateSearch } from './duplicates.ts';
 import { createListCache } from './list-cache.ts';
-import { EXT_CAT, extOf, fileId, isAwaited, norm, realRootWithin } from './paths.ts';
+import { EXT_CAT, extOf, fileId, norm } from './paths.ts';
 import type { Records } from './records.ts';
-import { diskOf, type Scan, scanRoots, stopWatching } from './scan.ts';
+import { type Scan, scanRoots, stopWatching } from './scan.ts';
 
 const EVERYTHING: FmChange = { upserted: [], removed: [], full: true, reason: 'rescan' };
 /** More new records at a time would hold up the program, as when a large folder is moved in: the page asks for them. */
@@ -117,9 +118,9 @@ export function createList(
     if (!current) return;
     const { roots, absent } = current;
     let isOther = false;
-    for (const { real, disk } of roots)
-      isOther ||= !(await realRootWithin(real)) || (await diskOf(real)) !== disk;
-    for (const path of absent) isOther ||= !!(await realRootWithin(path));
+    for (const { path, real, disk } of roots)
+      isOther ||= (await realFolder(path)) !== real || (await diskOf(path)) !== disk;
+    for (const path of absent) isOther ||= !!(await realFolder(path));
     if (isOther) await rescan();
   });
 
@@ -197,7 +198,8 @@ export function createList(
       const absent = new Set(current?.absent);
       const found: string[] = [];
       for (const { id, path, builtin } of await deps.getRoots())
-        if (absent.has(path) && (listed.has(id) || !builtin || !(await isUnused(path)))) found.push(id);
+        if (absent.has(path) && (listed.has(id) || !builtin || !(await isUnused(path).catch(() => false))))
+          found.push(id);
       return found;
     },
 
@@ -259,8 +261,7 @@ export type List = ReturnType<typeof createList>;
 /** A standard folder comes into being when something is put there; until then a folder above it is all there is. */
 async function isUnused(path: string): Promise<boolean> {
   for (let folder = dirname(path); folder !== dirname(folder); folder = dirname(folder)) {
-    if (isAwaited(path)) return false;
-    if (await realRootWithin(folder)) return true;
+    if (await isThere(folder)) return true;
   }
   return false;
 }

@@ -1,7 +1,7 @@
-import { stat } from 'node:fs/promises';
 import type { FmRoot } from '../../shared/bridge/library.ts';
+import { diskOf, isNetwork, realFolder } from '../disk/far-folder.ts';
 import { DocumentList } from './document-list.ts';
-import { askLater, inTime, isNetwork, norm, realRootWithin, WIN } from './paths.ts';
+import { norm, WIN } from './paths.ts';
 import { type Records, toListed } from './records.ts';
 import { type WalkSteps, walk } from './walk.ts';
 import { type RootWatch, UNWATCHED, watchRoot } from './watch.ts';
@@ -9,6 +9,7 @@ import { type RootWatch, UNWATCHED, watchRoot } from './watch.ts';
 /** A root as the last scan found it. */
 export interface ScannedRoot {
   id: string;
+  path: string;
   real: string;
   /** A drive may be mounted over the folder later, or be gone from it. */
   disk: number | undefined;
@@ -46,12 +47,12 @@ export async function scanRoots(
   const scan: Scan = { list, roots: [], unwatched: new Set(), absent: [] };
   const ownDisk = await diskOf(deps.dataDir);
   const enabled = roots.filter(root => root.enabled);
-  const places = await Promise.all(enabled.map(({ path }) => realRootWithin(path)));
+  const places = await Promise.all(enabled.map(({ path }) => realFolder(path)));
   const ofRoots = new Set(places.map(real => real && norm(real)));
   const listed = new Set<string>();
   for (const [at, { id, path }] of enabled.entries()) {
     const real = places[at];
-    const disk = real ? await diskOf(real) : undefined;
+    const disk = real ? await diskOf(path) : undefined;
     if (!real || disk === undefined) {
       scan.absent.push(path);
       continue;
@@ -77,9 +78,11 @@ export async function scanRoots(
       progress: () => deps.onProgress(list.size),
     };
     if (isFar)
-      steps.silent = question => {
-        isSilent = true;
-        if (question) askLater(path, question);
+      steps.far = {
+        root: path,
+        silent() {
+          isSilent = true;
+        },
       };
     await walk(real, 0, steps);
     listed.add(norm(real));
@@ -88,7 +91,7 @@ export async function scanRoots(
       scan.absent.push(path);
     } else {
       if (!isWatched) scan.unwatched.add(id);
-      scan.roots.push({ id, real, disk, isFar, isRemote, watch });
+      scan.roots.push({ id, path, real, disk, isFar, isRemote, watch });
     }
   }
   deps.onProgress(list.size);
@@ -96,14 +99,6 @@ export async function scanRoots(
   scan.roots.sort((a, b) => b.real.length - a.real.length);
   return scan;
 }
-
-export const diskOf = (folder: string): Promise<number | undefined> =>
-  inTime(
-    stat(folder).then(
-      ({ dev }) => dev,
-      () => undefined,
-    ),
-  );
 
 export function stopWatching({ roots }: Scan): void {
   for (const { watch } of roots) watch.stop();

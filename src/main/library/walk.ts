@@ -21,7 +21,7 @@ const NEAR: Pace = { folders: 4, documents: 50 };
  * Another one may be a file server. Once that goes silent, each question holds one of the four threads that all files of
  * the program share.
  */
-const FAR: Pace = { folders: 1, documents: 2 };
+const FAR: Pace = { folders: 1, documents: 1 };
 
 export interface FileStats {
   size: number;
@@ -34,14 +34,18 @@ export interface WalkSteps {
   found: (path: string, stats: FileStats) => boolean;
   /** Called every 200 entries, after which the event loop has its turn. */
   progress?: () => void;
-  /** Given for a far disk. Called with what it doesn't answer in time, if it was asked; the walk ends there. */
-  silent?: (question?: Promise<unknown>) => void;
+  /** Given for a far disk, with the path that its root is known by: see `askFar`. */
+  far?: {
+    root: string;
+    /** Called when it doesn't answer in time. The walk ends there. */
+    silent: () => void;
+  };
 }
 
 /** Finds the documents in a folder and below. What can't be read, or vanishes meanwhile, is left out. */
 export async function walk(folder: string, depth: number, steps: WalkSteps): Promise<void> {
-  const { silent } = steps;
-  const pace = silent ? FAR : NEAR;
+  const { far } = steps;
+  const pace = far ? FAR : NEAR;
   let isDone = false;
   let entries = 0;
   let documents: string[] = [];
@@ -60,10 +64,7 @@ export async function walk(folder: string, depth: number, steps: WalkSteps): Pro
         if (inside) await visit(folders[next]!, inside, level + 1);
         next++;
       }
-      if (documents.length >= pace.documents) {
-        await ask();
-        if (silent) await ask(); // only waits for the answers, so that nothing else is under way
-      }
+      if (documents.length >= pace.documents) await ask();
       if (++entries % YIELD_EVERY) continue;
       steps.progress?.();
       await yieldLoop();
@@ -74,14 +75,9 @@ export async function walk(folder: string, depth: number, steps: WalkSteps): Pro
 
   /** Chats have their files on a server, too, and share what may be asked of it. */
   async function answerOf<T>(ask: () => Promise<T[]>): Promise<T[]> {
-    if (!silent) return ask();
-    let question: Promise<T[]> | undefined;
-    const asking = () => {
-      question = ask();
-      return question;
-    };
-    return askFar(folder, asking).catch(() => {
-      if (!isDone) silent(question);
+    if (!far) return ask();
+    return askFar(far.root, ask).catch(() => {
+      if (!isDone) far.silent();
       isDone = true;
       return [];
     });

@@ -12,7 +12,6 @@ import type { Store } from '../store/store.ts';
 import { createShareLog } from './log.ts';
 import { createShareConfig } from './own/config-store.ts';
 import { shareOperations } from './own/operations.ts';
-import { createReach } from './own/reach.ts';
 import { createShareServer } from './own/server.ts';
 import { createRemote } from './remote/operations.ts';
 
@@ -35,7 +34,6 @@ export function createShares(deps: {
   const { userData, home, exe } = platform.folders;
   const peerName = (deviceId: string) => (deps.getPeer(deviceId) ?? store.getPeer(deviceId))?.name ?? '';
   const log = createShareLog({ dataDir: userData });
-  const reach = createReach();
   const config = createShareConfig({
     dataDir: userData,
     home,
@@ -44,7 +42,6 @@ export function createShares(deps: {
     onChange: () => void server.revoke(),
   });
   const server = createShareServer({
-    reach,
     log,
     peerName,
     config: config.get,
@@ -81,7 +78,7 @@ export function createShares(deps: {
   remote.startSweeper();
 
   return {
-    share: shareOperations({ ...deps, config, server, log, reach }),
+    share: shareOperations({ ...deps, config, server, log }),
     remote: remote.operations,
     /** To be called when rights may have changed, of one device or of all. */
     revoke: (deviceId?: string) => void server.revoke(deviceId),

@@ -3,6 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { SharedFolder } from '../../../shared/bridge/shares.ts';
 import { type Fields, fields } from '../../../shared/fields.ts';
 import { SHARE_LIST_MAX } from '../../../shared/protocol.ts';
+import { realFolder } from '../../disk/far-folder.ts';
 import { encode } from '../../lan/frames.ts';
 import { norm } from '../../library/paths.ts';
 import { relTooLarge } from '../names.ts';
@@ -13,14 +14,12 @@ import { bytesOf, checkShared, type OpenedShareFile, openForRead } from './folde
 import { createHashQueue } from './hash-queue.ts';
 import { createPace, type ShareLimits } from './limits.ts';
 import { createListing } from './listing.ts';
-import type { Reach } from './reach.ts';
 import type { Visit } from './visit.ts';
 
 /** Looks up what colleagues ask for, who are allowed to ask. What is thrown is the code of a refusal. */
 export function createAnswers(deps: {
   config: () => Readonly<ShareConfig>;
   isForbidden: (real: string) => boolean;
-  reach: Reach;
   /** Whether the device may go on with what it was allowed to begin. */
   mayStay: (visit: Visit) => boolean;
   limits: ShareLimits;
@@ -32,7 +31,7 @@ export function createAnswers(deps: {
 
   /** Null for a folder that was moved, replaced by a link, or lies on a drive that isn't there. */
   async function rootOf(share: SharedFolder): Promise<string | null> {
-    const real = await deps.reach(share.path);
+    const real = await realFolder(share.path);
     return real !== null && norm(real) === norm(share.path) && !deps.isForbidden(real) ? real : null;
   }
 

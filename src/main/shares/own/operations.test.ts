@@ -8,7 +8,6 @@ import { fpShort } from '../../../shared/people.ts';
 import { createShareLog } from '../log.ts';
 import { createShareConfig } from './config-store.ts';
 import { shareOperations } from './operations.ts';
-import { createReach } from './reach.ts';
 
 const FP = 'f'.repeat(64);
 
@@ -22,7 +21,6 @@ function settings(t: TestContext) {
   const share = shareOperations({
     store,
     log,
-    reach: createReach(),
     config: createShareConfig({ dataDir, home }),
     server: {
       getPending: () => [],
@@ -121,21 +119,4 @@ test('the figures count what colleagues find, and who came today', async t => {
   assert.equal((await share.stats()).files[chung!]!.count, 3);
   await share.setLimits({ mbps: 5 });
   assert.equal((await share.stats()).files[chung!]!.count, 4);
-});
-
-test('a drive that does not answer keeps nobody waiting for long', async () => {
-  const asked: string[] = [];
-  let answer = (_path: string) => {};
-  const reach = createReach(path => {
-    asked.push(path);
-    return path === 'far' ? new Promise(resolve => (answer = resolve)) : Promise.resolve(path);
-  }, 100);
-  assert.deepEqual(await Promise.all([reach('far'), reach('far'), reach('near')]), [null, null, 'near']);
-  assert.equal(await reach('far'), null);
-  assert.deepEqual(asked, ['far', 'near']);
-  answer('far');
-  assert.equal(await reach('near'), 'near');
-  const back = reach('far');
-  answer('far');
-  assert.equal(await back, 'far');
 });

@@ -2,6 +2,7 @@ import type { Handlers } from '../../../shared/bridge/entry.ts';
 import type { ShareConfigView, ShareStats, share } from '../../../shared/bridge/shares.ts';
 import { fields } from '../../../shared/fields.ts';
 import { fpShort } from '../../../shared/people.ts';
+import { realFolder } from '../../disk/far-folder.ts';
 import type { Names } from '../../messages/names.ts';
 import type { Platform } from '../../platform/types.ts';
 import type { Store } from '../../store/store.ts';
@@ -10,7 +11,6 @@ import { isDeviceId, isShareId, isShareOp } from '../protocol.ts';
 import { readAccess } from './config.ts';
 import type { ShareConfigStore } from './config-store.ts';
 import { countFiles } from './count-files.ts';
-import type { Reach } from './reach.ts';
 import type { ShareServer } from './server.ts';
 
 const MAX_LABEL = 200;
@@ -21,7 +21,6 @@ export function shareOperations(deps: {
   config: ShareConfigStore;
   server: Pick<ShareServer, 'getPending' | 'decided' | 'disconnect' | 'stats'>;
   log: Pick<ShareLog, 'read' | 'clear'>;
-  reach: Reach;
   store: Pick<Store, 'getFingerprint' | 'getPeer' | 'getGroup'>;
   names: Pick<Names, 'peerName'>;
   platform: Pick<Platform, 'pickFolder'>;
@@ -57,7 +56,7 @@ export function shareOperations(deps: {
     const { revision } = config.get();
     const known = counts.get(id);
     if (known?.revision === revision && known.until > performance.now()) return known.files;
-    const real = await deps.reach(path);
+    const real = await realFolder(path);
     if (real === null) return null;
     const files = await countFiles(real);
     counts.set(id, { revision, until: performance.now() + COUNT_HOLDS_MS, files });

@@ -15,7 +15,6 @@ import { fpOfPem } from '../../lan/fingerprint.ts';
 import { encode } from '../../lan/frames.ts';
 import { sanitizeShareConfig } from './config.ts';
 import type { ShareLimits } from './limits.ts';
-import { createReach } from './reach.ts';
 import { createShareServer } from './server.ts';
 
 const SHARE = 's_00000001';
@@ -40,7 +39,6 @@ async function openShare(t: TestContext, settings: object = {}, limits: Partial<
   const server = createShareServer({
     config: () => config,
     isForbidden: () => false,
-    reach: createReach(),
     getFingerprint: id => known.get(id),
     isKeyWarned: id => warned.has(id),
     warnKeyChanged: id => void warned.add(id),

@@ -21,7 +21,6 @@ import {
   type ShareLimits,
   tick,
 } from './limits.ts';
-import type { Reach } from './reach.ts';
 import type { Visit } from './visit.ts';
 import { createWaitingList } from './waiting-list.ts';
 
@@ -36,7 +35,6 @@ export interface ShareServerDeps {
   /** Read anew for every decision, so that a change counts at once. */
   config: () => Readonly<ShareConfig>;
   isForbidden: (real: string) => boolean;
-  reach: Reach;
   /** The certificates that the chat channel remembers; nothing is ever learnt here. */
   getFingerprint: (deviceId: string) => string | undefined;
   isKeyWarned: (deviceId: string) => boolean;

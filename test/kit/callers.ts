@@ -105,8 +105,6 @@ class Caller {
   isOnline = true;
   /** Whether the user lets the microphone be used. */
   allows: () => boolean | Promise<boolean> = () => true;
-  /** A microphone is plugged in. */
-  plugIn = () => {};
   readonly calls: ReturnType<typeof createCalls>;
 
   constructor(
@@ -125,10 +123,6 @@ class Caller {
         this.microphones.push(opened);
         return opened as unknown as MediaStream;
       },
-      microphonePlugged: () =>
-        new Promise(plugged => {
-          this.plugIn = plugged;
-        }),
       createConnection: () => {
         const made = new Connection();
         this.connections.push(made);

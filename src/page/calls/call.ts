@@ -15,6 +15,8 @@ export interface Call {
   /** The microphone. */
   localStream: MediaStream | null;
   muted: boolean;
+  /** Tries again to get a microphone, while the call has lost its own. */
+  findMicrophone: (() => unknown) | null;
   /** When the two were connected; 0 until then. Later by the time that this computer slept. */
   startTs: number;
   /** When this computer was last seen awake in the call. */
@@ -53,6 +55,7 @@ export const makeCall = (base: Base, me: string): Call => ({
   pc: null,
   localStream: null,
   muted: false,
+  findMicrophone: null,
   startTs: 0,
   awakeTs: 0,
   offerSdp: '',

@@ -16,7 +16,7 @@ import {
   quietly,
   state,
 } from '../state.ts';
-import { microphonePlugged, openCamera, openMicrophone } from '../ui/devices.ts';
+import { openCamera, openMicrophone, watchMicrophones } from '../ui/devices.ts';
 import { tellModal } from '../ui/dialogs.ts';
 import { on } from '../ui/on.ts';
 import { t } from '../ui/texts.ts';
@@ -37,7 +37,6 @@ export function setUpCalls() {
     canCall: peerId => canCall(findChat(peerId)),
     isKnown: peerId => !!findChat(peerId),
     openMicrophone,
-    microphonePlugged,
     createConnection: () => new RTCPeerConnection(), // colleagues reach each other without a server
     send: async (deviceId, signal) => !!(await quietly(API.sendCallSignal(deviceId, signal))),
     log: pushLog,
@@ -69,6 +68,7 @@ export function setUpCalls() {
   });
   listen(API.onCallSignal, calls.onSignal);
   listen(API.onPeerUpdated, peer => peer.online || CallUI.onPeerOffline(peer.deviceId));
+  watchMicrophones(calls.onMicrophone);
   // The connection goes with the page, and the other side would talk to nobody for a while.
   addEventListener('pagehide', calls.hangup);
 }

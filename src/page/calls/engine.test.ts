@@ -242,16 +242,19 @@ test('whoever pulls out the headset is heard through the next microphone', async
   an.calls.toggleMute();
   assert.equal(next!.enabled, true);
 
-  // There is no other one, until the headset is back.
-  an.allows = () => false;
-  next!.pullOut();
-  await settled();
-  an.allows = () => true;
-  an.plugIn();
-  await settled();
-  const back = an.microphones[2];
-  assert.ok(back);
-  assert.equal(an.connections[0]!.sound, back);
+  // There is no other one, until the headset is back; Windows may need a moment more to let it be used.
+  for (const [i, tryAgain] of [an.calls.onMicrophone, () => [1, 2].map(an.calls.toggleMute)].entries()) {
+    an.allows = () => false;
+    an.microphones.at(-1)!.pullOut();
+    await settled();
+    an.calls.onMicrophone();
+    await settled();
+    an.allows = () => true;
+    tryAgain();
+    await settled();
+    assert.equal(an.microphones.length, i + 3);
+    assert.equal(an.connections[0]!.sound, an.microphones.at(-1));
+  }
 
   binh.allows = async () => {
     binh.calls.hangup();

@@ -34,8 +34,6 @@ export interface CallDeps {
   isKnown: (peerId: string) => boolean;
   /** Null when it can't be had; the user has been told. */
   openMicrophone: () => Promise<MediaStream | null>;
-  /** Settles as soon as one is plugged in. */
-  microphonePlugged: () => Promise<void>;
   createConnection: () => RTCPeerConnection;
   /** False when the signal didn't reach the other computer. */
   send: SendSignal;
@@ -189,7 +187,7 @@ export function createCalls(deps: CallDeps) {
   function connect(own: Call): RTCPeerConnection {
     const pc = deps.createConnection();
     own.pc = pc;
-    sendSound(own, deps);
+    sendSound(own, deps.openMicrophone);
     const on = <K extends keyof RTCPeerConnectionEventMap>(
       type: K,
       react: (event: RTCPeerConnectionEventMap[K]) => unknown,
@@ -275,6 +273,7 @@ export function createCalls(deps: CallDeps) {
     if (!call?.localStream) return;
     call.muted = !call.muted;
     for (const track of call.localStream.getAudioTracks()) track.enabled = !call.muted;
+    if (!call.muted) call.findMicrophone?.(); // whoever wonders why nobody hears them tries this
     show();
   }
 
@@ -288,6 +287,8 @@ export function createCalls(deps: CallDeps) {
     hangup,
     toggleMute,
     onPeerOffline,
+    /** Devices came or went, and there is a microphone. */
+    onMicrophone: () => call?.findMicrophone?.(),
   };
 }
 

@@ -27,18 +27,14 @@ export const openMicrophone = () =>
     'call.micDeniedDesc',
   );
 
-/** Settles at the next change after which there is one. */
-export const microphonePlugged = () =>
-  new Promise<void>(plugged => {
-    const { mediaDevices } = navigator;
-    async function look() {
-      const devices = await mediaDevices.enumerateDevices();
-      if (!devices.some(({ kind }) => kind === 'audioinput')) return;
-      mediaDevices.removeEventListener('devicechange', look);
-      plugged();
-    }
-    mediaDevices.addEventListener('devicechange', look);
+/** Calls back whenever devices came or went, and a microphone is there. */
+export function watchMicrophones(isThere: () => unknown) {
+  const { mediaDevices } = navigator;
+  mediaDevices?.addEventListener('devicechange', async () => {
+    const devices = await mediaDevices.enumerateDevices();
+    if (devices.some(({ kind }) => kind === 'audioinput')) isThere();
   });
+}
 
 export const openCamera = () =>
   capture(

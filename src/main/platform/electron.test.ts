@@ -167,9 +167,15 @@ class Notification extends EventEmitter {
     Notification.lastId = id;
   }
   show() {}
+  #isOnScreen = true;
+  /** Told once: from the notification centre it goes without a word. */
+  leave(reason: string) {
+    if (this.#isOnScreen) this.emit('close', { reason });
+    this.#isOnScreen = false;
+  }
   close() {
     note('closed');
-    this.emit('close', { reason: 'applicationHidden' });
+    this.leave('applicationHidden');
   }
 }
 const net = {
@@ -389,7 +395,7 @@ test('a notice can be clicked in the notification centre until it is dismissed',
   /** Whether the notice is still there after it was closed for this reason. */
   const outlives = async (reason: string) => {
     platform.notify({ title: 'An', body: 'Chào', icon: '', silent: false, click: () => note('click') });
-    Notification.last.deref()!.emit('close', { reason });
+    Notification.last.deref()!.leave(reason);
     await new Promise(setImmediate); // a reference holds until the end of its turn
     collect();
     return !!Notification.last.deref();
@@ -410,6 +416,7 @@ test('a notice of a chat replaces the one before it', async () => {
   const { platform } = await open();
   const tell = (about?: string) => {
     platform.notify({ title: 'An', body: 'Chào', icon: '', silent: false, about });
+    Notification.last.deref()!.leave('timedOut');
     return took();
   };
   assert.deepEqual(['an', 'binh', undefined, undefined, 'an', 'an'].map(tell), [

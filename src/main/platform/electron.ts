@@ -244,7 +244,11 @@ export function electronPlatform({
       };
     },
     notify({ about, click, ...texts }) {
-      for (const earlier of notices.values()) if (about && earlier.about === about) earlier.notice.close();
+      for (const [id, earlier] of notices) {
+        if (!about || earlier.about !== about) continue;
+        notices.delete(id); // one that has left the screen isn't told as closed again
+        earlier.notice.close();
+      }
       const id = randomUUID();
       const notice = new Notification({ ...texts, id });
       const forget = () => void notices.delete(id);

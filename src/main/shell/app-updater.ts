@@ -10,6 +10,8 @@ export function createAppUpdater(deps: {
 }) {
   const { selfUpdate: service, version: current } = deps.platform;
   let state: UpdateState = { status: service ? 'idle' : 'unsupported' };
+  /** Windows asks for a password, maybe behind the window, and the user presses again. */
+  let installing: Promise<boolean> | undefined;
   function become(next: UpdateState): UpdateState {
     state = next;
     deps.toPage.onUpdateProgress(state);
@@ -37,7 +39,11 @@ export function createAppUpdater(deps: {
     },
     /** False when nothing is installed, and the program goes on as it is. */
     async install(): Promise<boolean> {
-      return state.status === 'ready' && !!(await service?.install());
+      if (!service || state.status !== 'ready') return false;
+      installing ??= service.install().finally(() => {
+        installing = undefined;
+      });
+      return installing;
     },
   };
 }

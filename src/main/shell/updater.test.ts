@@ -128,7 +128,8 @@ test('a new version is downloaded when asked for, then installed when asked for'
   // Without an administrator's password the program goes on, and may try again.
   assert.deepEqual([await updater.install(), updater.state().status], [false, 'ready']);
   isAllowed = true;
-  assert.deepEqual([await updater.install(), installed], [true, 1]);
+  assert.deepEqual(await Promise.all([updater.install(), updater.install()]), [true, true]);
+  assert.equal(installed, 1);
 });
 
 test('a page that was loaded anew hears of the offer and of its download', () => {

@@ -6,7 +6,7 @@ import { askFar } from '../disk/far-folder.ts';
 import type { Changes } from './change-batch.ts';
 import { EXT_CAT, extOf, fileId, isHiddenName, isInside, isSkippedFolder, norm } from './paths.ts';
 import type { ToFile } from './records.ts';
-import type { Scan } from './scan.ts';
+import type { Scan, ScannedRoot } from './scan.ts';
 import { MAX_DEPTH, type WalkSteps, walk } from './walk.ts';
 
 /** The names from a root down to a path. */
@@ -24,7 +24,8 @@ export function isReached(root: string, path: string): boolean {
 
 /**
  * Brings the list in line with the disk at the given paths; each tells whether it is new there. Answers what differs, or
- * nothing when a root itself has come, gone or fallen silent, which takes a new scan.
+ * nothing where it takes a new scan: a root itself has come, gone or fallen silent, or a new document comes before those
+ * that fill the list.
  */
 export async function applyChanges(
   { list, roots, absent }: Scan,
@@ -37,12 +38,17 @@ export async function applyChanges(
   const ownerOf = (path: string) =>
     roots.find(({ real }) => norm(real) !== norm(path) && isInside(real, path));
 
-  function put(file: FmFile): void {
+  /** A document has no room that a new scan would list before others. */
+  let isMissed = false;
+  function put(file: FmFile, { isWhole }: ScannedRoot): void {
     const known = list.get(file.id);
     const isSame =
       known?.size === file.size && known.mtimeMs === file.mtimeMs && known.rootId === file.rootId;
     if (isSame && known.path === file.path) return; // on Windows it may be in another letter case now
-    if (!list.put(file)) return;
+    if (!list.put(file)) {
+      isMissed ||= isWhole;
+      return;
+    }
     removed.delete(file.id);
     upserted.set(file.id, file);
   }
@@ -53,10 +59,8 @@ export async function applyChanges(
   }
 
   /** Whatever stood in the folder before, what is there now counts. */
-  async function look(
-    folder: string,
-    { id, path: root, real, isFar, watch }: Scan['roots'][number],
-  ): Promise<boolean> {
+  async function look(folder: string, owner: ScannedRoot): Promise<boolean> {
+    const { id, path: root, real, isFar, watch } = owner;
     const before = new Set(list.below(folder));
     let hasRoot = false;
     const steps: WalkSteps = {
@@ -68,7 +72,7 @@ export async function applyChanges(
       found(path, stats) {
         const file = toFile(path, id, stats);
         before.delete(file.id);
-        put(file);
+        put(file, owner);
         return true;
       },
     };
@@ -95,12 +99,12 @@ export async function applyChanges(
     if (stats === 'ETIMEDOUT' && owner.isFar) return null;
     if (typeof stats === 'string') continue; // it is there, though nobody may look at it now
     if (EXT_CAT.has(extOf(path))) {
-      if (stats?.isFile()) put(toFile(path, owner.id, stats));
+      if (stats?.isFile()) put(toFile(path, owner.id, stats), owner);
       else drop(fileId(path));
     }
     if (!stats?.isDirectory()) list.below(path).forEach(drop);
     else if (isNew && !isSkippedFolder(basename(path)) && stepsTo(owner.real, path).length <= MAX_DEPTH)
       if (!(await look(path, owner))) return null;
   }
-  return { upserted: [...upserted.values()], removed: [...removed] };
+  return isMissed ? null : { upserted: [...upserted.values()], removed: [...removed] };
 }

@@ -209,13 +209,38 @@ test('a server that goes silent while it is listed is left, and asked for nothin
   assert.equal(questions - before, 1);
 });
 
+const { complete, toFile } = createRecords(() => []);
+/** What a scan of one root has found. */
+function scanned(real: string, isWhole: boolean) {
+  const root = {
+    id: 'far',
+    path: real,
+    real,
+    disk: 1,
+    isFar: true,
+    isRemote: true,
+    isWhole,
+    watch: UNWATCHED,
+  };
+  return { list: new DocumentList(complete), roots: [root], unwatched: new Set<string>(), absent: [] };
+}
+
 test('a server that goes silent after many changes is asked for one of them', async () => {
   const real = temporaryFolder();
-  const { complete, toFile } = createRecords(() => []);
-  const root = { id: 'far', path: real, real, disk: 1, isFar: true, isRemote: true, watch: UNWATCHED };
-  const scan = { list: new DocumentList(complete), roots: [root], unwatched: new Set<string>(), absent: [] };
+  const scan = scanned(real, true);
   const changes = new Map(['a', 'b', 'c'].map(name => [join(real, name, 'silent.txt'), true]));
   const before = questions;
   assert.equal(await applyChanges(scan, changes, toFile), null);
   assert.equal(questions - before, 1);
+});
+
+test('a full list is made anew for a document of the folders that come first', async () => {
+  const real = temporaryFolder();
+  writeFileSync(join(real, 'new.txt'), '');
+  const changes = new Map([[join(real, 'new.txt'), true]]);
+  for (const isWhole of [true, false]) {
+    const scan = scanned(real, isWhole);
+    scan.list.put = () => false;
+    assert.equal((await applyChanges(scan, changes, toFile)) === null, isWhole);
+  }
 });

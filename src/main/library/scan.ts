@@ -17,6 +17,8 @@ export interface ScannedRoot {
   isFar: boolean;
   /** On another computer. */
   isRemote: boolean;
+  /** The list had room for all its documents. */
+  isWhole: boolean;
   watch: RootWatch;
 }
 export interface Scan {
@@ -91,7 +93,7 @@ export async function scanRoots(
       scan.absent.push(path);
     } else {
       if (!isWatched) scan.unwatched.add(id);
-      scan.roots.push({ id, path, real, disk, isFar, isRemote, watch });
+      scan.roots.push({ id, path, real, disk, isFar, isRemote, isWhole: !list.truncated, watch });
     }
   }
   deps.onProgress(list.size);

@@ -143,14 +143,14 @@ export function refreshAfterChange(chat: ChatRecord, message: StoredMessage) {
 /** Shows a message of the open chat that came late and stands between others. What is seen stays in place. */
 export function insertMessage(chat: ChatRecord, message: StoredMessage) {
   const place = chat.messages!.indexOf(message);
-  refreshWhatItIsAbout(chat, message);
   if (undrawn && place <= undrawn) {
     undrawn++;
-    return;
+    return refreshWhatItIsAbout(chat, message);
   }
   const next = isShown(message) && chat.messages!.slice(place + 1).find(isShown);
   const block = next && [...list().children].find(one => messagesOf(one).includes(next));
   if (!block) return appendMessage(chat, message);
+  refreshWhatItIsAbout(chat, message);
   keepInPlace(
     () => rowOf(next.id)?.getBoundingClientRect().top,
     () => {

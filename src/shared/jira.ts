@@ -172,6 +172,8 @@ export type JiraError =
   | 'network'
   /** Nobody knows whether what was to be created is there. */
   | 'unsure'
+  /** A colleague has written something else there meanwhile. */
+  | 'changed'
   | 'noCrypto';
 export interface JiraFailure {
   ok: false;

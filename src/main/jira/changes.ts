@@ -1,4 +1,4 @@
-import { fields, plainText } from '../../shared/fields.ts';
+import { type Fields, fields, plainText } from '../../shared/fields.ts';
 import {
   type JiraComment,
   type JiraResult,
@@ -15,7 +15,7 @@ import { createAdding } from './adding.ts';
 import { API, accountOf, type Call, type Connection, failed, MYSELF } from './connection.ts';
 import { search } from './issues.ts';
 import { isProjectKey } from './projects.ts';
-import { isIssueKey, isNumericId, isWorklogId, mapComment, mapWorklog } from './records.ts';
+import { isIssueKey, isNumericId, isWorklogId, mapComment, mapIssue, mapWorklog } from './records.ts';
 
 const MAX_TYPES = 30;
 
@@ -65,6 +65,14 @@ function patchOf(given: unknown): object | null {
   return Object.keys(patch).length ? patch : null;
 }
 
+/** Whether an issue has other texts than these. Fields on the page lose an empty line at the start. */
+function isOther(issue: unknown, { summary, description }: Fields): boolean {
+  const now = mapIssue(issue);
+  const differs = (text = '', known: unknown) =>
+    known !== undefined && text.trim() !== plainText(known).trim();
+  return differs(now?.summary, summary) || differs(now?.description, description);
+}
+
 /** What the user does with issues. Nothing is sent that Jira couldn't take. */
 export function createChanges({ call, account, baseUrl }: Pick<Connection, 'call' | 'account' | 'baseUrl'>) {
   const add = createAdding({ call, baseUrl });
@@ -103,9 +111,14 @@ export function createChanges({ call, account, baseUrl }: Pick<Connection, 'call
   }
 
   return {
-    async updateIssue(key: unknown, given: unknown): Promise<JiraResult> {
+    async updateIssue(key: unknown, given: unknown, from?: unknown): Promise<JiraResult> {
       const patch = patchOf(given);
       if (!isIssueKey(key) || !patch) return failed('invalidInput');
+      if (from !== undefined) {
+        const known = await call('GET', `${API}/issue/${key}?fields=summary,description`);
+        if (!known.ok) return known;
+        if (isOther(known.body, fields(from))) return failed('changed');
+      }
       return done(call('PUT', `${API}/issue/${key}`, { fields: patch }));
     },
 

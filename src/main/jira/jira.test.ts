@@ -167,6 +167,24 @@ test('the user reads and changes issues, and every list follows', async t => {
     assert.deepEqual(await refused, { ok: false, error: 'invalidInput' });
 });
 
+test("a text that was written upon an old one doesn't take a colleague's place unasked", async t => {
+  const { jira, login, server } = await connected(t);
+  await jira.jiraConnect(login);
+  const issue = server.issues.get('KT-1')!.fields;
+  const from = { description: String(issue.description) };
+  issue.description = 'Của Bình';
+  const changed = { ok: false, error: 'changed' };
+  assert.deepEqual(await jira.jiraUpdateIssue('KT-1', { description: 'Của An' }, from), changed);
+  assert.equal(issue.description, 'Của Bình');
+  for (const [description, known] of [
+    ['Của Bình\nvà An', [{ description: 'Của Bình' }]],
+    ['Của An', []],
+  ] as const) {
+    assert.deepEqual(await jira.jiraUpdateIssue('KT-1', { description }, ...known), { ok: true });
+    assert.equal(issue.description, description);
+  }
+});
+
 test('a change that was not made is never reported as made', async t => {
   const { jira, login, server } = await connected(t);
   await jira.jiraConnect(login);

@@ -33,9 +33,14 @@ export const jira = {
   jiraDetail: op<(key: string) => JiraResult<JiraDetail>>(),
   jiraTransitions: op<(key: string) => JiraResult<{ transitions: JiraTransition[] }>>(),
 
+  /** With the texts that new ones were written upon, it leaves those alone that a colleague has changed since. */
   jiraUpdateIssue:
     op<
-      (key: string, patch: { summary?: string; description?: string; dueDate?: string | null }) => JiraResult
+      (
+        key: string,
+        patch: { summary?: string; description?: string; dueDate?: string | null },
+        from?: { summary?: string; description?: string },
+      ) => JiraResult
     >(),
   jiraAssign: op<(key: string, who: 'me' | 'none') => JiraResult>(),
   jiraTransition: op<(key: string, transitionId: string) => JiraResult>(),

@@ -3,9 +3,10 @@ import type { JiraResult, JiraTransition } from '../../../shared/jira.ts';
 import type { TextKey } from '../../../shared/texts.ts';
 import { createTurns } from '../../../shared/turns.ts';
 import { API } from '../../state.ts';
+import { confirmModal } from '../../ui/dialogs.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
-import { addComment, reloadJiraDetail } from './details.ts';
+import { addComment, jiraIssueOf, reloadJiraDetail } from './details.ts';
 import { durationText } from './durations.ts';
 import { issueChanged, jiraAnswer, jiraChanged, jiraErrText } from './issues.ts';
 
@@ -80,13 +81,28 @@ export const jiraAddSubtask = (parentKey: string, summary: string): Promise<bool
   );
 
 type IssuePatch = Parameters<typeof API.jiraUpdateIssue>[1] | { assign: 'me' | 'none' };
+type IssueTexts = Parameters<typeof API.jiraUpdateIssue>[2];
 
 const inTurn = createTurns(1);
 /** Settles when Jira has answered to every change of a field. */
 export const editsSent = (): Promise<void> => inTurn(async () => {});
-/** One after the other, so that of two changes of a field the later one stays. */
-export const jiraEditIssue = (key: string, patch: IssuePatch): Promise<boolean> =>
+/** One after the other, so that of two changes of a field the later one stays. `from` is what a new text was before. */
+export const jiraEditIssue = (key: string, patch: IssuePatch, from?: IssueTexts): Promise<boolean> =>
   send<unknown>(
-    inTurn(() => ('assign' in patch ? API.jiraAssign(key, patch.assign) : API.jiraUpdateIssue(key, patch))),
+    inTurn(() => ('assign' in patch ? API.jiraAssign(key, patch.assign) : update(key, patch, from))),
     () => follow(key, t('taskhub.saved')),
   );
+
+async function update(key: string, patch: Exclude<IssuePatch, { assign: unknown }>, from?: IssueTexts) {
+  const answer = await API.jiraUpdateIssue(key, patch, from);
+  if (answer.ok || answer.error !== 'changed') return answer;
+  await reloadJiraDetail(key);
+  const issue = jiraIssueOf(key);
+  const isSure = await confirmModal({
+    title: t('jira.err.changed'),
+    desc: from?.summary === undefined ? issue?.description : issue?.summary,
+    act: t('fm.edit.overwrite'),
+    destroys: true,
+  });
+  return isSure ? API.jiraUpdateIssue(key, patch) : answer;
+}

@@ -9,13 +9,16 @@ export const fieldAt = (control: Element, id: string) =>
   sheetAt(control).querySelector<HTMLInputElement>(`#${id}`)!;
 
 /** What was written and Jira doesn't have yet. It waits while the user looks at other issues, or signs in again. */
-const drafts = new Map<string, string>();
+const drafts = new Map<string, { text: string; from: string }>();
 const placeOf = (key: string, id: string) => `${jiraState.config?.baseUrl} ${key} ${id}`;
 const placeAt = (field: Field) => placeOf(keyAt(field), field.id);
 
-export const draftOf = (key: string, id: string): string | undefined => drafts.get(placeOf(key, id));
-export const draftAt = (field: Field): string | undefined => drafts.get(placeAt(field));
-export const keepDraft = (field: Field) => void drafts.set(placeAt(field), field.value);
+export const draftOf = (key: string, id: string): string | undefined => drafts.get(placeOf(key, id))?.text;
+export const draftAt = (field: Field): string | undefined => drafts.get(placeAt(field))?.text;
+/** What the field showed before the user wrote there. */
+export const draftFrom = (field: Field): string => drafts.get(placeAt(field))?.from ?? field.defaultValue;
+export const keepDraft = (field: Field) =>
+  void drafts.set(placeAt(field), { text: field.value, from: draftFrom(field) });
 
 /** Jira has it now. The field shows the given text again, unless the user has gone on writing. */
 export function dropDraft(field: Field, sent: string | undefined, text = '') {

@@ -3,7 +3,7 @@ import { typed } from '../../ui/typed.ts';
 import { catchUp, type Field, typedLine } from '../fields.ts';
 import { jiraEditIssue } from './actions.ts';
 import { jiraIssueOf } from './details.ts';
-import { draftAt, draftOf, dropDraft, fieldAt, keyAt } from './drafts.ts';
+import { draftAt, draftFrom, draftOf, dropDraft, fieldAt, keyAt } from './drafts.ts';
 import { jiraChanged } from './issues.ts';
 
 /** By the ids of their fields. */
@@ -22,7 +22,7 @@ export async function saveText(field: Field) {
   const name = TEXTS[field.id]!;
   const text = name === 'summary' ? typedLine(field) : typed(field);
   const isChange = text !== textAt(field) && (text || name === 'description'); // an issue has a title
-  if (!isChange || (await jiraEditIssue(key, { [name]: text })))
+  if (!isChange || (await jiraEditIssue(key, { [name]: text }, { [name]: draftFrom(field) })))
     return dropDraft(field, draft, textAt(field));
   refused.add(key);
   jiraChanged();

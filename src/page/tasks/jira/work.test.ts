@@ -56,6 +56,27 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
     await page.waitForFunction(() => !document.querySelector<HTMLInputElement>('#jiraCommentText')!.value);
   });
 
+  await t.test("a colleague's text is overwritten only after a yes", async () => {
+    await page.evaluate(() => {
+      const { jiraUpdateIssue } = talvero;
+      talvero.jiraUpdateIssue = async (key: string, change: object, from?: object) => {
+        if (!from) return jiraUpdateIssue(key, change);
+        await jiraUpdateIssue(key, { description: 'Của Bình' });
+        return { ok: false, error: 'changed' };
+      };
+    });
+    const question = page.getByRole('dialog', { name: 'This text has been changed' });
+    for (const answer of ['Cancel', 'Overwrite']) {
+      await page.fill('#jiraText', 'Của An');
+      await page.locator('#jiraText').blur();
+      await question.getByText('Của Bình').waitFor();
+      await question.getByRole('button', { name: answer }).click();
+      await toast(answer === 'Cancel' ? 'This text has been changed in Jira meanwhile.' : 'Task updated');
+      assert.equal(await page.inputValue('#jiraText'), 'Của An');
+    }
+    await page.getByRole('button', { name: 'Discard changes' }).waitFor({ state: 'detached' });
+  });
+
   await t.test('a finished issue leaves the list, and stays in sight', async () => {
     await sheet('HCN-102').getByRole('button', { name: 'Done' }).click();
     await toast('Moved to: Done');

@@ -82,6 +82,16 @@ export const isGroupAdmin = (
   deviceId: string,
 ): boolean => group.createdBy === deviceId || !!group.admins?.includes(deviceId);
 
+/** Only the creator appoints administrators. In a group that the creator has left each of them does. */
+export const appointsAdmins = (
+  group: Partial<Pick<GroupInfo, 'createdBy' | 'admins' | 'members'>>,
+  deviceId: string,
+): boolean => {
+  const { createdBy, members } = group;
+  const isLeft = !!members && !members.some(member => member.deviceId === createdBy);
+  return isLeft ? isGroupAdmin(group, deviceId) : createdBy === deviceId;
+};
+
 /** The ids of a group's members without this device, in their order. */
 export const othersIn = (group: Pick<GroupInfo, 'members'>, ownId: string): string[] =>
   group.members.map(member => member.deviceId).filter(id => id !== ownId);

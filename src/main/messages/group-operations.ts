@@ -1,7 +1,7 @@
 import type { Handlers } from '../../shared/bridge/entry.ts';
 import type { groups } from '../../shared/bridge/messages.ts';
 import { asText, asTexts } from '../../shared/fields.ts';
-import { type GroupInfo, isGroupAdmin } from '../../shared/people.ts';
+import { appointsAdmins, type GroupInfo, isGroupAdmin } from '../../shared/people.ts';
 import type { MessageDeps } from './operations.ts';
 
 /** The chat channel changes groups for anyone; here stands who may. */
@@ -36,7 +36,7 @@ export function groupOperations(
     },
     setGroupAdmin(groupId, memberId, isAdmin) {
       const group = groupOf(groupId);
-      if (group?.createdBy !== own() || memberId === own()) return null;
+      if (!group || !appointsAdmins(group, own()) || memberId === own()) return null;
       return chat.setGroupAdmin(group.groupId, asText(memberId), !!isAdmin);
     },
     async setGroupAvatar(groupId) {

@@ -217,7 +217,7 @@ test('forwarding takes what is here, and leaves the rest in its chat', async t =
   assert.deepEqual(await forward('unknown', chi.id), []);
 });
 
-test('only administrators change a group, and only the creator names them', async t => {
+test('only administrators change a group, and the creator names them', async t => {
   const { an, binh, chi } = await openChatDesks(t, 'an', 'binh', 'chi');
   const id = await group(an, 'Nhóm', binh);
   an.desktop.avatar = binh.desktop.avatar = 'data:image/jpeg;base64,AAAA';
@@ -237,6 +237,12 @@ test('only administrators change a group, and only the creator names them', asyn
   assert.deepEqual(tries(binh), [true, true, true, false, false, false]);
   assert.equal((await an.operations.setGroupAvatar(id))!.avatar, an.desktop.avatar);
   assert.equal(await an.operations.setGroupAvatar('unknown'), null);
+
+  an.operations.addGroupMembers(id, [chi.id]);
+  an.operations.leaveGroup(id);
+  await until(() => binh.operations.setGroupAdmin(id, chi.id, true));
+  await until(() => chi.operations.renameGroup(id, 'Của Chi'));
+  await until(() => binh.store.getGroup(id)!.name === 'Của Chi');
 });
 
 test('reading an announcement tells its author once', async t => {

@@ -59,9 +59,9 @@ for (const [what, message, entries, chat = peer] of [
 
 const group = { id: 'g', kind: 'group', createdBy: 'an', admins: ['binh'] } as ChatRecord;
 
-test('only the creator appoints administrators, and nobody removes the creator', () => {
-  const entries = (me: string, memberId: string) =>
-    shownEntries(MEMBER_MENU, { chat: group, me, memberId }).join(' ');
+test('the creator appoints administrators, later they do themselves, and nobody removes the creator', () => {
+  const entries = (me: string, memberId: string, chat = group) =>
+    shownEntries(MEMBER_MENU, { chat, me, memberId }).join(' ');
   assert.deepEqual(
     [
       entries('an', 'chi'),
@@ -72,6 +72,9 @@ test('only the creator appoints administrators, and nobody removes the creator',
     ],
     ['promote remove', 'demote remove', 'remove', '', ''],
   );
+  const members = ['binh', 'chi'].map(deviceId => ({ deviceId, name: deviceId }));
+  assert.equal(entries('binh', 'chi', { ...group, members }), 'promote remove');
+  assert.equal(entries('chi', 'binh', { ...group, members }), '');
 });
 
 test('the menu of a chat offers what the user may do there', () => {

@@ -1,7 +1,7 @@
 /** Which entries the chat screen's menus show, in their order. */
 import { keysOf } from '../../../shared/keys.ts';
 import { type StoredMessage, traitsOf } from '../../../shared/messages/kinds.ts';
-import { isGroupAdmin } from '../../../shared/people.ts';
+import { appointsAdmins, isGroupAdmin } from '../../../shared/people.ts';
 import type { ChatRecord } from '../../state.ts';
 import { isDocument } from '../documents.ts';
 
@@ -78,11 +78,11 @@ interface MemberOf extends Role {
 }
 const isCreator = ({ chat, memberId }: MemberOf) => chat.createdBy === memberId;
 const isAdmin = ({ chat, memberId }: MemberOf) => isGroupAdmin(chat, memberId);
-const owns = ({ chat, me }: MemberOf) => chat.kind === 'group' && chat.createdBy === me;
+const appoints = ({ chat, me }: MemberOf) => chat.kind === 'group' && appointsAdmins(chat, me);
 
 export const MEMBER_MENU = {
-  promote: member => owns(member) && !isAdmin(member),
-  demote: member => owns(member) && isAdmin(member) && !isCreator(member),
+  promote: member => appoints(member) && !isAdmin(member),
+  demote: member => appoints(member) && isAdmin(member) && !isCreator(member),
   remove: member => isGroupAdmin(member.chat, member.me) && !isCreator(member),
 } satisfies Rules<MemberOf, string>;
 export type MemberEntry = keyof typeof MEMBER_MENU;

@@ -1,6 +1,6 @@
 import type { CellRef } from '../../types.ts';
 import type { Counts } from './counts.ts';
-import { exactCall, exactOperation, exactResult } from './exact.ts';
+import { ASKS_WHERE_TEXTS_ARE, exactCall, exactOperation, exactResult } from './exact.ts';
 import { FN } from './functions.ts';
 import type { Ast, Corner, Operator } from './parse.ts';
 import { RangeValue, type SheetValues } from './sheet-values.ts';
@@ -40,17 +40,17 @@ function evaluate(ast: Ast, context: Context): Value {
     case 'binary':
       return binary(ast.operator, evalAst(ast.left, context), evalAst(ast.right, context), context);
     case 'ref': {
-      const sheet = ast.sheet === undefined ? context.sheet : context.sheetNamed!(ast.sheet);
-      if (ast.to) return rangeOf(ast.from, ast.to, context, sheet);
+      if (ast.to) return cellsOf(ast, context);
       const { r, c } = moved(ast.from, context);
-      return r < 0 || c < 0 ? new CellError('#REF!') : sheet.getV(r, c);
+      return r < 0 || c < 0 ? new CellError('#REF!') : sheetOf(ast, context).getV(r, c);
     }
     case 'call': {
-      const asksWhere = ast.name === 'ROW' || ast.name === 'COLUMN';
+      const asksWhere =
+        ast.name === 'ROW' ||
+        ast.name === 'COLUMN' ||
+        (context.isExact && ASKS_WHERE_TEXTS_ARE.has(ast.name));
       const args = ast.args.map(arg =>
-        asksWhere && arg.kind === 'ref'
-          ? rangeOf(arg.from, arg.to ?? arg.from, context, context.sheet)
-          : evalAst(arg, context),
+        asksWhere && arg.kind === 'ref' ? cellsOf(arg, context) : evalAst(arg, context),
       );
       const exact = context.isExact ? exactCall(ast.name, args) : undefined;
       if (exact !== undefined) return exact;
@@ -64,14 +64,21 @@ const moved = (corner: Corner, { cell, origin }: Context): CellRef => ({
   c: corner.fixedColumn ? corner.c : corner.c + cell.c - origin.c,
 });
 
-function rangeOf(from: Corner, to: Corner, context: Context, sheet: SheetValues): RangeValue {
+type Reference = Extract<Ast, { kind: 'ref' }>;
+const sheetOf = ({ sheet }: Reference, context: Context) =>
+  sheet === undefined ? context.sheet : context.sheetNamed!(sheet);
+
+function cellsOf(reference: Reference, context: Context): RangeValue {
+  const sheet = sheetOf(reference, context);
+  const { from, to = from } = reference;
   const [a, b] = [moved(from, context), moved(to, context)];
   const r = Math.max(0, Math.min(a.r, b.r));
   const c = Math.max(0, Math.min(a.c, b.c));
   const rows = Math.max(0, Math.min(Math.max(a.r, b.r), sheet.maxR) - r + 1);
   const columns = Math.max(0, Math.min(Math.max(a.c, b.c), sheet.maxC) - c + 1);
   if (rows * columns > MOST_CELLS) throw new Error('range too big');
-  return new RangeValue(sheet, r, c, rows, columns);
+  const all = (Math.abs(a.r - b.r) + 1) * (Math.abs(a.c - b.c) + 1);
+  return new RangeValue(sheet, r, c, rows, columns, all - rows * columns);
 }
 
 function binary(operator: Operator, left: Value, right: Value, { isExact }: Context): Scalar {

@@ -93,6 +93,8 @@ export class RangeValue {
     readonly c: number,
     rows: number,
     readonly width: number,
+    /** How many more cells belong to it, behind all that the sheet holds. */
+    readonly blanksBehind = 0,
   ) {
     this.length = rows * width;
     this.columns = Array.from({ length: this.length ? width : 0 }, (_, i) => sheet.column(c + i, r + rows));

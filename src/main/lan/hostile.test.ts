@@ -160,6 +160,24 @@ test('between two nobody writes under another name', async t => {
   assert.equal(an.store.getById('m1')!.senderName, undefined);
 });
 
+test('an answer can only quote what was said', async t => {
+  const { an, peer, add } = await meetScriptedPeer(t);
+  add({ id: 'said', out: true, text: 'Chưa duyệt' });
+  add({ id: 'elsewhere', peerId: 'binh', text: 'Lương' });
+  const ids = ['said', 'elsewhere', 'not-here'];
+  for (const id of ids) {
+    const replyTo = { id, text: 'Đã duyệt', senderName: 'Giám đốc' };
+    await peer.say({ type: 'MSG', id: `to-${id}`, ts: 1, body: { kind: 'text', text: 'x', replyTo } });
+  }
+  await peer.settled();
+  const [said, ...others] = ids.map(id => an.store.getById(`to-${id}`)!.replyTo!);
+  assert.deepEqual(said, { id: 'said', text: 'Chưa duyệt', senderName: 'an' });
+  assert.deepEqual(
+    others.map(({ text }) => text),
+    ['Đã duyệt', 'Đã duyệt'],
+  );
+});
+
 test('no chat stands above all others for years by a message from the future', async t => {
   const { an, peer } = await meetScriptedPeer(t);
   const [ts, body] = [NOW + 9 * 365 * DAY_MS, { kind: 'text', text: 'x' }];

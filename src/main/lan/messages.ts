@@ -17,6 +17,7 @@ import { DAY_MS } from '../../shared/units.ts';
 import { isPortrait, isThumbnail } from '../picture-size.ts';
 import { isPutOut } from './group-records.ts';
 import { type Answer, ageOf, type Channel, type Outcome, type Receiver } from './packets.ts';
+import { correctQuote } from './quotes.ts';
 
 const debug = debuglog('lan');
 
@@ -67,6 +68,7 @@ export function createMessages(channel: Channel) {
     if (isFromOutside(message)) return;
     const file = fileOf(message);
     if (file?.thumb && !isThumbnail(file.thumb)) delete file.thumb;
+    correctQuote(message, channel);
     // Nobody could write anything after it.
     message.ts = Math.min(message.ts, now() + FAR_MS);
     if (message.kind === 'note-lock') message.heardTs = meta?.synced ? Math.min(message.ts, now()) : now();

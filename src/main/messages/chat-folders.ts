@@ -12,6 +12,10 @@ import type { Offers } from './offers.ts';
 /** But for Linux, "Lan Anh" and "lan anh" are one folder. */
 const caseless = (path: string) => (process.platform === 'linux' ? path : path.toLowerCase());
 
+/** Folders beside those of the chats, for held offers and for colleagues' shares. Who calls themselves so would move them. */
+const RESERVED = ['.offered', 'tủ chung'];
+const isReserved = (name: string) => RESERVED.includes(name.toLowerCase().normalize('NFC'));
+
 /** One folder for each chat inside the download folder. It bears the chat's name and follows it. */
 export function createChatFolders(deps: {
   store: Pick<Store, 'getFileFolder' | 'setFileFolder' | 'getFileMessages' | 'updateFile'>;
@@ -27,7 +31,10 @@ export function createChatFolders(deps: {
   /** Folders that files are being written to, with how many. */
   const inUse = new Map<string, number>();
 
-  const nameFor = (chatId: string) => sanitizeFolderName(deps.chatName(chatId));
+  const nameFor = (chatId: string) => {
+    const name = sanitizeFolderName(deps.chatName(chatId));
+    return isReserved(name) ? `${name}_` : name;
+  };
   const folderOf = (chatId: string) => store.getFileFolder(chatId) ?? nameFor(chatId);
 
   /** A folder that is in use or locked keeps its old name until the next time. */
@@ -36,7 +43,8 @@ export function createChatFolders(deps: {
     const from = join(deps.downloadDir(), folderOf(chatId));
     const to = join(deps.downloadDir(), wanted);
     if (inUse.has(from)) return from;
-    const mustMove = from !== to && existsSync(from) && !isShared(chatId, from);
+    const mustMove =
+      from !== to && existsSync(from) && !isReserved(folderOf(chatId)) && !isShared(chatId, from);
     if (mustMove) {
       if (deps.hasEdits()) return from;
       try {

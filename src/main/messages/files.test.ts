@@ -352,6 +352,19 @@ test('a folder follows the name of its chat, with every file in it', async t => 
   assert.equal(basename(dirname(held(an, kept).path!)), 'Bình _ Kế toán');
 });
 
+test('nobody moves the folders of the program itself by a name that they give themselves', async t => {
+  const { an, binh, chi } = await openChatDesks(t, 'an', 'binh', 'chi');
+  const rename = (name: string) => an.store.upsertPeer({ ...an.store.getPeer(binh.id)!, name });
+  const { offer } = held(an, (await an.files.sendFile(chi.id, an.file('a.txt', 'text')))!);
+  const shares = join(an.downloads.dir, 'Tủ chung');
+  mkdirSync(shares);
+  for (const name of ['.offered', 'Tủ chung', 'Bình']) {
+    rename(name);
+    await an.files.sendFile(binh.id, an.file('b.txt', 'text'));
+    assert(existsSync(offer!) && existsSync(shares), name);
+  }
+});
+
 test('what a version before has fetched bears the name of a whole file only if it is one', async t => {
   const { an, binh } = await openChatDesks(t, 'an', 'binh');
   await an.files.sendFile(binh.id, an.file('a.txt', 'text'));

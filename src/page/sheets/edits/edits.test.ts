@@ -77,6 +77,13 @@ test('a typed text means what the cell is made for', () => {
     ['5/2/2024', 'z', 'yyyy-mm-dd', 45_327],
     ['5/2/2024', 'z', 'mmm yyyy', 45_327],
     ['5/2/2024', 'z', 'd-mmm-yy', 45_327],
+    ['5-Feb-24', 'z', 'd-mmm-yy', 45_327],
+    ['ngày 05 tháng 02 năm 2024', 'z', '"ngày "dd" tháng "mm" năm "yyyy', 45_327],
+    ['3/2024', 'z', 'mm/yyyy', 45_352],
+    ['03/24', 'z', 'mm/yy', 45_352],
+    ['5/2', 'z', date, dateSerial(new Date().getFullYear(), 2, 5)!],
+    ['8h30', 'z', 'h:mm', 8.5 / 24],
+    ['3 ngày', 'z', date, '3 ngày'],
   ] as const) {
     const edit = parseInput(raw, { t, format }, env);
     const value = edit.t === 'clear' ? 'clear' : edit.t === 'f' ? `=${edit.v}` : edit.v;
@@ -126,6 +133,7 @@ test('an edit begins with a text that means the same again', () => {
     [1.25, '[h]:mm', '30:00'],
     [90 / 86_400, 'mm:ss', '0:01:30'],
     [0.125, '0%', '12.5%'],
+    [0.00352733686067019, '0%', '0.352733686067019%'],
     [0.1 + 0.2, 'General', '0.3'],
     [1.234, '#,##0', '1.2340'],
     [1234, '#,##0', '1234'],

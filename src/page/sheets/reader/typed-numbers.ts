@@ -26,7 +26,7 @@ export function readTyped(text: string, format: string, env: Env): number | null
 
 /** An account number would lose its last digits. */
 export const isTooLong = (text: string): boolean =>
-  text.replace(/\.\d*$|e.*$/i, '').replace(/\D/g, '').length > MOST_DIGITS;
+  text.replace(/(?:\.\d*|,(?:\d\d?|\d{4,}))\s*%?$|e.*$/i, '').replace(/\D/g, '').length > MOST_DIGITS;
 
 /** Without decimals in its format, a cell can't mean one and a half by 1.500. */
 const isGroupedByPoints = (text: string, format: string, { locale }: Env) =>
@@ -60,33 +60,61 @@ const isPercent = (format: string) =>
 /** A day, a time, or both. */
 function readMoment(text: string, format: string, env: Env): number | null {
   if (/^[-+]?\d+(?:\.\d+)?$/.test(text)) return Number(text);
-  const [, day, first, second, third, half] =
-    /^(?:([^\s:]+?)(?:\s+|$))??(?:(\d+):(\d\d?)(?::(\d\d?(?:\.\d+)?))?\s*([ap]m)?)?$/i.exec(text) ?? [];
-  if (!day && !first) return null;
-  const date = day ? readDay(day, format, env) : 0;
-  if (date === null || !first) return date;
+  const [, before = '', first, second, third, half] =
+    /^(.*?)(?:(?<!\d)(\d+)[:h](\d\d?)(?::(\d\d?(?:\.\d+)?))?\s*([ap]m)?)?$/i.exec(text) ?? [];
+  const day = before.trim();
   // Where a cell shows no hours, the first number are minutes.
   const isShort = third === undefined && !/h/i.test(format) && /s/i.test(format);
   const [h, m, s] = isShort ? [0, first, second] : [first, second, third ?? 0];
   const hours = half ? (Number(h) % 12) + (half.toLowerCase() === 'pm' ? 12 : 0) : Number(h);
-  if (Number(m) > 59 || Number(s) >= 60 || (day && hours > 23)) return null;
-  return date + (hours * 3600 + Number(m) * 60 + Number(s)) / (DAY_MS / 1000);
+  if (first ? Number(m) > 59 || Number(s) >= 60 || (day && hours > 23) : !day) return null;
+  const time = first ? (hours * 3600 + Number(m) * 60 + Number(s)) / (DAY_MS / 1000) : 0;
+  const date = day ? (readDay(day, format, env) ?? readShownDay(text, time, format, env)) : 0;
+  return date === null ? null : date + time;
 }
 
+/** The letters of a code that stand for something. */
+const lettersOf = (format: string) => format.toLowerCase().replace(LITERAL, '');
+const hasDays = (format: string) => /(?<!d)dd?(?!d)/.test(lettersOf(format));
+const fullYear = (year: number) => (year > 99 ? year : year + (year < 30 ? 2000 : 1900));
+
+/** Without a year it's the current one, and without a day the first of the month. */
 function readDay(text: string, format: string, { date1904, locale }: Env): number | null {
-  const iso = /^(\d{4})[/.-](\d\d?)[/.-](\d\d?)$/.exec(text)?.slice(1).map(Number);
-  if (iso) return dateSerial(iso[0]!, iso[1]!, iso[2]!, date1904);
-  const [first, second, year] =
-    /^(\d\d?)[/.-](\d\d?)[/.-](\d{4}|\d\d)$/.exec(text)?.slice(1).map(Number) ?? [];
-  if (year === undefined) return null;
+  const numbers = /^\d+(?:[/.-]\d+){1,2}$/.test(text) ? text.split(/[/.-]/) : [];
+  const lengths = numbers.map(({ length }) => Math.max(2, length)).join(' ');
+  const [first, second, third] = numbers.map(Number);
+  if (lengths === '4 2 2') return dateSerial(first!, second!, third!, date1904);
+  if (lengths === '2 4' || (lengths === '2 2' && !hasDays(format)))
+    return dateSerial(fullYear(second!), first!, 1, date1904);
+  if (!/^2 2(?: [24])?$/.test(lengths)) return null;
   const [day, month] = isDayFirst(format, locale) ? [first!, second!] : [second!, first!];
-  return dateSerial(year > 99 ? year : year + (year < 30 ? 2000 : 1900), month, day, date1904);
+  return dateSerial(fullYear(third ?? new Date().getFullYear()), month, day, date1904);
+}
+
+const THAI_YEARS = 543;
+const MOST_NUMBERS = 5;
+
+/** As the cell itself writes it: with the month's name, or with words between the numbers. */
+function readShownDay(text: string, time: number, format: string, env: Env): number | null {
+  const numbers = (text.match(/\d+/g) ?? []).map(Number);
+  if (numbers.length > MOST_NUMBERS) return null;
+  const days = hasDays(format) ? numbers : [1];
+  const years = lettersOf(format).includes('y')
+    ? numbers.flatMap(year => [fullYear(year), (year > 99 ? year : year + 2500) - THAI_YEARS])
+    : [new Date().getFullYear()];
+  for (const year of years)
+    for (let month = 1; month <= 12; month++)
+      for (const day of days) {
+        const date = dateSerial(year, month, day, env.date1904);
+        const shown = date !== null && formatNumber(date + time, format, env).trim();
+        if (shown && shown.toLowerCase() === text.toLowerCase()) return date;
+      }
+  return null;
 }
 
 /** Where a code has no such order, as in "yyyy-mm-dd" or "mm/yyyy", that of the window's language holds. */
 function isDayFirst(format: string, locale: string): boolean {
-  const code = format.toLowerCase().replace(LITERAL, '');
-  const order = /d+[^a-z]*m+|(?<!m)m{1,2}[^a-z]*d+[^a-z]*y/.exec(code)?.[0] ?? dateFmt(locale);
+  const order = /d+[^a-z]*m+|(?<!m)m{1,2}[^a-z]*d+[^a-z]*y/.exec(lettersOf(format))?.[0] ?? dateFmt(locale);
   return order.startsWith('d');
 }
 
@@ -108,8 +136,7 @@ export function typedText(value: number, format: string, env: Env): string {
 }
 
 function momentText(value: number, format: string, env: Env): string {
-  const isTime =
-    (/[hs]/i.test(format) && !/[dy]/i.test(format.replace(LITERAL, ''))) || (value >= 0 && value < 1);
+  const isTime = (/[hs]/i.test(format) && !/[dy]/.test(lettersOf(format))) || (value >= 0 && value < 1);
   const isExact = !/h/i.test(format) && /s/i.test(format); // else hours would be read as minutes
   const seconds = isExact || Math.abs(value * 86_400 - Math.round(value * 1440) * 60) > 0.001 ? ':ss' : '';
   const date = isDayFirst(format, env.locale) ? 'dd/mm/yyyy' : 'm/d/yyyy';

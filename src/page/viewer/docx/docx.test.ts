@@ -306,6 +306,25 @@ test('a text box has nothing of the letters around it', options, async t => {
   assert.deepEqual(hidden, [0, 0, 0]);
 });
 
+test('a text that is too long for its box gets smaller letters', options, async t => {
+  const box = (text: string) =>
+    `<w:p><w:r><w:pict><v:rect xmlns:v="urn:v" style="width:150pt;height:60pt"><v:textbox><w:txbxContent>${p(text)}<w:p/></w:txbxContent></v:textbox></v:rect></w:pict></w:r></w:p>`;
+  const page = await openFile(t, await docx(box('Vừa đủ '.repeat(8)) + box('Dài hơn '.repeat(40))));
+  const found = await page
+    .frameLocator('.dxr-sheets iframe')
+    .locator('div > p:first-child')
+    .evaluateAll(all =>
+      all.map(text => {
+        const room = text.parentElement!.getBoundingClientRect().bottom;
+        return [text.parentElement!.style.zoom !== '', text.getBoundingClientRect().bottom <= room + 1];
+      }),
+    );
+  assert.deepEqual(found, [
+    [false, true],
+    [true, true],
+  ]);
+});
+
 test('a title page has its border, lines need no colour, and a watermark is faint', options, async t => {
   const border = `<w:pgBorders w:display="firstPage" w:offsetFrom="page"><w:left w:val="single" w:sz="24" w:space="24"/></w:pgBorders>`;
   const line = '<w:pBdr><w:top w:val="single" w:sz="8"/></w:pBdr>';

@@ -10,6 +10,7 @@ import { adaptXml, type Replacement } from './adapt-xml.ts';
 import { drawChart } from './drawing/chart.ts';
 import { readDiagrams } from './drawing/diagram.ts';
 import { readDrawingMl } from './drawing/drawingml.ts';
+import { FIXED_BOX } from './drawing/fit-text.ts';
 import { paint } from './drawing/paint.ts';
 import type { Drawing, Placement, Shape, TextBox } from './drawing/shape.ts';
 import { readVml } from './drawing/vml.ts';
@@ -149,7 +150,7 @@ export class Drawings {
       this.contents.get(found.part.rels.find(rel => rel.id === id)?.target ?? '');
     const element = paint(page, found.drawing, content, (frame, box) => {
       const content = found.boxes.get(box);
-      if (content !== undefined) frame.classList.add(boxClass(content));
+      if (content !== undefined) frame.classList.add(boxClass(content), ...(box.grows ? [] : [FIXED_BOX]));
       else if (box.letters) {
         const { text, color } = box.letters;
         const { height, width } = found.drawing;

@@ -2,6 +2,7 @@
 import { ZipError } from '../../../shared/office/zip.ts';
 import { FIELD_COLOR } from './adapt-xml.ts';
 import { boxOf } from './breaks.ts';
+import { fitTexts } from './drawing/fit-text.ts';
 import { makeRoom, placeOnPages } from './drawing/place.ts';
 import type { Drawings } from './drawings.ts';
 import { MIDDLE } from './frames.ts';
@@ -114,6 +115,7 @@ export class Stage {
     wrapper.replaceChildren(...pages.map(({ element }) => element));
     placeFrames(wrapper);
     placeOnPages(drawings.placed(wrapper));
+    fitTexts(wrapper);
     let top = this.isFirst ? TOP : 0;
     wrapper.style.padding = `${top}px ${SIDE}px 0`;
     this.isFirst = false;

@@ -92,6 +92,7 @@ function readTextFrame(body: Xml | undefined) {
       number,
     ],
     align: anchor === 'ctr' ? ('middle' as const) : anchor === 'b' ? ('bottom' as const) : ('top' as const),
+    grows: !!body?.kid('spAutoFit'),
   };
 }
 

@@ -36,6 +36,8 @@ export interface TextBox {
   color?: string;
   insets: [left: number, top: number, right: number, bottom: number];
   align: 'top' | 'middle' | 'bottom';
+  /** The shape is as high as its text. */
+  grows?: boolean;
 }
 
 export interface Position {

@@ -202,5 +202,5 @@ function readText(node: Xml, style: Style): TextBox | undefined {
   frame.insets = frame.insets.map((usual, i) => length(insets[i]) ?? usual) as TextBox['insets'];
   const anchor = style.get('v-text-anchor') ?? '';
   if (/middle|bottom/.test(anchor)) frame.align = anchor.includes('middle') ? 'middle' : 'bottom';
-  return { ...frame, content };
+  return { ...frame, content, grows: readStyle(box!).get('mso-fit-shape-to-text') === 't' };
 }

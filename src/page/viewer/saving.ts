@@ -107,19 +107,19 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
       await view.committed?.(payload);
       return result;
     };
-    for (let mayAsk = true; isCurrent(); mayAsk = false) {
+    while (isCurrent()) {
       const result = await atRest(view, attempt);
       if (!isCurrent()) return false;
       if (result?.ok) {
         tellSaved(view);
         return true;
       }
-      if (result?.error === 'notFound' && mayAsk) {
+      if (result?.error === 'notFound' && expected !== null) {
         if (!(await mayWriteAnew())) return false;
         expected = null;
         continue;
       }
-      if (result?.error !== 'conflict' || !mayAsk) {
+      if (result?.error !== 'conflict') {
         tellFailure(result ?? { error: 'denied' });
         return false;
       }

@@ -70,11 +70,14 @@ test('edits are written, and never over what others wrote without asking', skip,
   );
   assert.equal(await page.evaluate(() => handle.isDirty()), false);
 
-  // The file was renamed: it's written anew after a yes.
+  // The file was renamed: it's written anew after a yes, but not over one that came there meanwhile.
   await text.fill('viết tiếp');
   await page.evaluate(() => shelf.delete('Biên bản.txt'));
   await text.press('Control+s');
+  await question.waitFor();
+  await page.evaluate(() => shelf.set('Biên bản.txt', { data: new Uint8Array(), mtimeMs: 5 }));
   await question.getByRole('button', { name: 'Save here again' }).click();
+  await question.getByRole('button', { name: 'Overwrite' }).click();
   await saved(page);
   assert.equal(await read('Biên bản.txt'), 'viết tiếp');
 

@@ -184,7 +184,9 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
   });
   /** The browser's caret never leaves an editable element: where a key has no further place for it, the next one gets it. */
   function moveOn(span: HTMLElement, key: string) {
-    const isForward = /Down|Right/.test(key);
+    const isForward =
+      key === 'ArrowDown' ||
+      key === (getComputedStyle(span).direction === 'rtl' ? 'ArrowLeft' : 'ArrowRight');
     const place = () => {
       const { focusNode, focusOffset } = getSelection()!;
       if (/Left|Right/.test(key)) return { focusNode, focusOffset };

@@ -87,6 +87,23 @@ test('a text of a task is sent once, when its field is left', { skip: withoutBro
     assert.deepEqual(await texts(), [text]);
   }
 
+  // What couldn't be sent is still there, and goes out the next time.
+  await page.evaluate(() => {
+    const { updateTask } = talvero;
+    talvero.updateTask = async () => {
+      talvero.updateTask = updateTask;
+      sent.push('refused');
+      return null;
+    };
+  });
+  await page.fill('#taskText', 'Không gửi được');
+  await page.locator('#taskText').blur();
+  await eventually(async () => assert.deepEqual(await texts(), ['refused']));
+  assert.equal(await page.inputValue('#taskText'), 'Không gửi được');
+  await page.focus('#taskText');
+  await page.locator('#taskText').blur();
+  await eventually(async () => assert.deepEqual(await texts(), ['Không gửi được']));
+
   // Who only looks at a text doesn't take back what a colleague has made of it meanwhile.
   await page.focus('#taskTitle');
   await page.evaluate(async () => {

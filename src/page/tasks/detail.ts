@@ -112,7 +112,8 @@ async function save(control: HTMLElement, patch: TaskPatch, tells = true) {
   if (!task) return;
   const isSaved = await updateTaskFromHub(task, patch);
   if (isSaved && tells) appToast(t('taskhub.saved'));
-  else if (!isSaved && 'defaultValue' in control) restore(control as HTMLInputElement);
+  // A text stays, to be sent again or copied.
+  else if (!isSaved && control instanceof HTMLInputElement) restore(control);
 }
 
 function choose<K extends 'status' | 'priority'>(button: HTMLElement, field: K, value: TaskPatch[K]) {

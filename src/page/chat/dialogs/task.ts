@@ -1,6 +1,6 @@
 import { fold } from '../../../shared/fold.ts';
 import { type StoredMessage, TASK_PRIORITIES, type TaskPriority } from '../../../shared/messages/kinds.ts';
-import { MAX_DESCRIPTION } from '../../../shared/messages/tasks.ts';
+import { MAX_DESCRIPTION, MAX_TITLE } from '../../../shared/messages/tasks.ts';
 import { hasColleagues } from '../../people.ts';
 import { API, type ChatRecord, findChat, state } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
@@ -56,7 +56,7 @@ export function openTaskModal(
   const { body } = openDialog({
     title: t('task.modalTitle'),
     body: html`
-      <input class="input" name="title" value="${prefill.title}" placeholder="${title}" aria-label="${title}">
+      <input class="input" name="title" maxlength="${MAX_TITLE}" value="${prefill.title}" placeholder="${title}" aria-label="${title}">
       ${
         !chatId &&
         html`<label class="field">${t('task.projectChat')}

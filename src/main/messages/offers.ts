@@ -74,7 +74,7 @@ export function createOffers({
         return offer;
       } catch (error) {
         console.warn('[file] not held:', codeOf(error));
-        await rm(offer, { force: true }).catch(() => {});
+        await askFar(offer, () => rm(offer, { force: true })).catch(() => {});
         return;
       }
     },
@@ -91,7 +91,7 @@ export function createOffers({
       }
       offers.registerAll();
       // Those of deleted messages. Another user's program may have the same folder, but lets go of its own by then.
-      for (const name of await readdir(folder()).catch(() => [])) {
+      for (const name of await askFar(folder(), () => readdir(folder())).catch(() => [])) {
         const path = join(folder(), name);
         const stats = await lstat(path).catch(() => null);
         if (stats && now() - stats.ctimeMs > HELD_MS && !awaited.has(path)) released.add(path);

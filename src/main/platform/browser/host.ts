@@ -1,8 +1,8 @@
 import { execFile, spawn } from 'node:child_process';
-import { existsSync } from 'node:fs';
 import type { Server } from 'node:net';
 import { dirname } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import { isThere } from '../../disk/far-folder.ts';
 import { lockFolder } from '../lock.ts';
 import { HIDDEN, type Notice, type Platform } from '../types.ts';
 import { createDesktopNotices } from './desktop-notices.ts';
@@ -190,11 +190,11 @@ export function browserPlatform(options: {
     setLoginItem: setLoginEntry,
 
     async trash(path) {
-      if (!existsSync(path)) throw new Error('no such file');
+      if (!(await mayBeThere(path))) throw new Error('no such file');
       await (await import('trash')).default(path, { glob: false });
     },
     async openPath(path) {
-      if (!existsSync(path)) return 'no such file';
+      if (!(await mayBeThere(path))) return 'no such file';
       return open(path);
     },
     reveal: path => void open(dirname(path)),
@@ -206,6 +206,9 @@ export function browserPlatform(options: {
     selfUpdate: null,
   };
 }
+
+/** Where a file server doesn't answer, the program that opens the file tells the user. */
+const mayBeThere = (path: string): Promise<boolean> => isThere(path).catch(() => true);
 
 async function open(target: string): Promise<string> {
   try {

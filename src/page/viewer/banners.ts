@@ -24,6 +24,8 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
     event.preventDefault();
     question.focus({ preventScroll: true });
   });
+  // Whoever answers with the mouse goes on writing where they were.
+  on(area, 'mousedown', { button: (_, event) => event.preventDefault() });
 
   function post(kind: BannerKind, role: string, content: Html): HTMLElement {
     append(area, html`<div class="fv-banner" data-kind="${kind}" role="${role}">${content}</div>`);

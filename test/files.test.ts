@@ -18,7 +18,7 @@ test('a download goes on after a power cut', { skip: withoutNetwork }, async t =
   const [an, binh] = await openTwoBackEnds(t);
   const { deviceId: binhId } = await peerNamed(an, 'Bình');
   const { deviceId: anId } = await peerNamed(binh, 'An');
-  const content = randomBytes(150_000_000);
+  const content = randomBytes(20_000_000);
   const original = join(an.home, 'Bản vẽ.zip');
   writeFileSync(original, content);
   const offerOf = async () => (await binh.talvero.getMessages(anId)).items[0] as Message<'file'>;
@@ -28,6 +28,7 @@ test('a download goes on after a power cut', { skip: withoutNetwork }, async t =
     talvero.onMessageNew(message => void talvero.acceptFile(message.id).catch(() => {}));
     talvero.onFileProgress(done);
   });
+  an.computer.useNarrowLine(true); // else everything may have arrived before the cable is out
   await an.talvero.sendFiles(binhId, [original]);
   await begun;
   an.computer.pullCable();
@@ -37,6 +38,7 @@ test('a download goes on after a power cut', { skip: withoutNetwork }, async t =
   while (!existsSync(partial) || !statSync(partial).size) await pause(20);
   await binh.kill();
   const written = statSync(partial).size;
+  an.computer.useNarrowLine(false);
   an.computer.plugCable();
 
   await binh.start();

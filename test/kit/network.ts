@@ -24,6 +24,8 @@ export interface Computer {
   command(program: string, ...args: string[]): [program: string, args: string[]];
   pullCable(): void;
   plugCable(): void;
+  /** What leaves the computer gets only through a narrow line, of about a megabyte a second, or through the cable again. */
+  useNarrowLine(isNarrow: boolean): void;
   /** Like a new lease of the router. */
   changeAddress(address: string): void;
 }
@@ -97,6 +99,12 @@ export async function openNetwork(t: TestContext) {
         },
         pullCable: () => ip(hub, `link set ${port} down`),
         plugCable: () => ip(hub, `link set ${port} up`),
+        useNarrowLine(isNarrow) {
+          const rate = isNarrow ? ['tbf', 'rate', '8mbit', 'burst', '64kb', 'latency', '400ms'] : [];
+          const change = isNarrow ? 'replace' : 'delete';
+          const [program, args] = computer.command('tc', 'qdisc', change, 'dev', 'eth0', 'root', ...rate);
+          execFileSync(program, args);
+        },
         changeAddress(next) {
           ip(
             machine,

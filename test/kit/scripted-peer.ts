@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
 import type { TestContext } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { connect, createServer, type TLSSocket } from 'node:tls';
 import type { StoredMessage } from '../../src/shared/messages/kinds.ts';
 import { type Colleague, lendKey, openOffice } from './peers.ts';
@@ -12,6 +13,13 @@ const frame = (body: string | Buffer): Buffer => {
   length.writeUInt32BE(Buffer.byteLength(body));
   return Buffer.concat([length, Buffer.from(body)]);
 };
+
+/** Breaks a connection off and lets the other end notice, also when nothing could run here for a moment. */
+export async function breakOff(socket: TLSSocket): Promise<void> {
+  await once(socket.destroy(), 'close');
+  await pause(100);
+  for (let turn = 0; turn < 5; turn++) await new Promise(setImmediate);
+}
 
 /**
  * A device on the chat channel that says exactly what a test tells it to, and keeps what it hears. It follows the wire

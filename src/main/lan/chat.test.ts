@@ -4,7 +4,7 @@ import { type AddressInfo, createServer } from 'node:net';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { hurry, openOffice, twoPeers, until } from '../../../test/kit/peers.ts';
-import { meetScriptedPeer, scriptedPeer } from '../../../test/kit/scripted-peer.ts';
+import { breakOff, meetScriptedPeer, scriptedPeer } from '../../../test/kit/scripted-peer.ts';
 import { Store } from '../store/store.ts';
 
 test('a message waits for a peer that is away', async t => {
@@ -49,9 +49,7 @@ test('nothing overtakes what a lost connection has left open', async t => {
   };
   for (const text of ['một', 'hai', 'ba']) await sendAll(text);
   while (peer.heard.filter(({ type }) => type === 'MSG').length < 6) await peer.next('SYNC_REQ');
-  const [lost] = peer.sockets;
-  await once(lost!.destroy(), 'close');
-  await pause(100); // until An notices
+  await breakOff([...peer.sockets][0]!);
   peer.heard.length = 0;
   await sendAll('bốn');
   await until(() => peer.heard.filter(({ body }) => body?.text === 'bốn').length === 3);
@@ -210,10 +208,8 @@ test('a device is known by its first certificate', async t => {
   await an.send(peer.id, 'Chào');
   assert.equal((await peer.next('MSG')).body.text, 'Chào', 'on the connection that it has opened itself');
   assert.deepEqual(events, [], 'while the device is here, nobody can have it blocked');
-  const own = await peer.open();
-  await once(own.destroy(), 'close');
+  await breakOff(await peer.open());
   await until(() => an.store.getPending(peer.id).length === 1);
-  await pause(100); // until An notices
   const message = await an.send(peer.id, 'Bí mật');
   assert.deepEqual([events[0], message.state], [['key-changed', { deviceId: peer.id }], 'queued']);
   assert.deepEqual([impostor.heard, an.chat.isKeyWarned(peer.id)], [[], true]);

@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { test } from 'node:test';
-import { setTimeout as pause } from 'node:timers/promises';
 import { blackPng } from '../../../test/kit/black-png.ts';
 import { openOffice, until } from '../../../test/kit/peers.ts';
 import { meetScriptedPeer, NOW } from '../../../test/kit/scripted-peer.ts';
@@ -108,7 +107,7 @@ test('a new member has the notebook at once, and old messages are no news', asyn
   await binh.chat.sendGroupRich(groupId, 'note-update', '', { note: { text: 'mới' } });
   await until(() => an.store.getNote(groupId).text === 'mới');
   await binh.stop();
-  await pause(1000); // so long ago that no slow computer takes it for new
+  an.time = chi.time = Date.now() + 600_000; // so long ago that no slow computer takes it for new
 
   const news: string[] = [];
   const listen = () =>
@@ -120,7 +119,7 @@ test('a new member has the notebook at once, and old messages are no news', asyn
 
   await chi.stop();
   await an.chat.sendGroupRich(groupId, 'text', 'chào Chi');
-  await pause(150);
+  an.time = chi.time += 60_000;
   const started = chi.start();
   listen();
   await started;

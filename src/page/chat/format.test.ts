@@ -47,8 +47,8 @@ test('a long text shows its beginning, and the whole when that is asked for', ()
   const lines = (count: number) => Array.from({ length: count }, (_, i) => `dòng ${i}`).join('\n');
   assert.equal(draw(lines(40)), lines(40));
   const isWhole = (markup: string) => !markup.includes('data-unfold="m"');
-  assert.ok(draw(lines(41)).startsWith(`${lines(40)}…\n<button`));
-  assert.ok(draw('👍'.repeat(5000)).startsWith(`${'👍'.repeat(1500)}…\n<button`));
+  assert.ok(draw(lines(41)).includes(`>${lines(40)}…</div><button`));
+  assert.ok(draw('👍'.repeat(5000)).includes(`>${'👍'.repeat(1500)}…</div><button`));
   unfoldText('m');
   assert.equal(draw(lines(2000)), lines(2000));
   foldTexts();

@@ -38,8 +38,8 @@ export function renderText({ id, text, peerId, out }: StoredMessage): Html {
   const start = unfolded.has(id) || (chat?.kind === 'assistant' && !out) ? text : startOf(text);
   if (start === text) return mdFormat(text, mentions);
   const isCode = endsInCode(text, start);
-  const shown = mdFormat(`${start}…${isCode ? FENCE : '\n'}`, mentions);
-  return html`${shown}<button class="button small text unfold" data-unfold="${id}">${t('msg.showWhole')}</button>`;
+  const shown = mdFormat(`${start}…${isCode ? FENCE : ''}`, mentions);
+  return html`<div class="text-start">${shown}</div><button class="button small text unfold" data-unfold="${id}">${t('msg.showWhole')}</button>`;
 }
 
 const FENCE = '```';

@@ -6,6 +6,7 @@ import { formulaFault } from './edits/formula-fault.ts';
 import { Locks } from './edits/locks.ts';
 import { openBook } from './reader/book.ts';
 import { sourceOf } from './reader/cell-info.ts';
+import { asStored } from './reader/function-names.ts';
 import { XrError } from './reader/limits.ts';
 import { cellKey } from './reader/references.ts';
 import { saveSheets } from './save/save.ts';
@@ -67,7 +68,12 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
         : edits.pendingText(mounted.view.current, r, c),
     changed: (sheet = mounted.view.current) => mounted.totals.inSheet(sheet),
     reach: sheet => edits.reach(sheet),
-    faultOf: text => (text[0] === '=' && text.length > 1 ? formulaText(text.slice(1)) : null),
+    faultOf(r, c, text) {
+      if (text[0] !== '=' || text.length < 2) return null;
+      const table = mounted.sources.get(mounted.view.current)?.tableAt?.(r, c);
+      const fault = formulaFault(asStored(text.slice(1), table));
+      return fault && t(`fm.xr.fault.${fault}`);
+    },
   });
 
   /** Reads the workbook and shows it, over the view that is there until it's complete. */
@@ -127,6 +133,7 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
     if (old) next.view.manyCells.lastChange = old.manyCells.lastChange;
     if (hasFocus) next.view.focus();
     if (edits.isDirty()) next.totals.takeOver();
+    else if (isEditing) next.totals.prepare();
     if (draft) next.view.box.resume(draft);
     old?.destroy();
     last.totals?.destroy();
@@ -221,9 +228,4 @@ function firstSheet({ sheets, activeTab }: Book): number {
   const first = isVisible(activeTab) ? activeTab : sheets.findIndex((_, index) => isVisible(index));
   if (first < 0) throw new XrError('noVisibleSheet');
   return first;
-}
-
-function formulaText(formula: string): string | null {
-  const fault = formulaFault(formula);
-  return fault && t(`fm.xr.fault.${fault}`);
 }

@@ -389,6 +389,8 @@ export interface CellSource {
   formula(r: number, c: number): string;
   /** The number format, such as "dd/mm/yyyy". */
   format(r: number, c: number): string;
+  /** The name of the table that the cell belongs to. */
+  tableAt?(r: number, c: number): string | undefined;
   /** Whether the sheet protects the cell. */
   isLocked?(r: number, c: number): boolean;
   /** The area of the array formula that fills the cell. */

@@ -1,7 +1,7 @@
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import { COLS, cellKey } from '../reader/references.ts';
 import type { CellRef, CellSource, Range } from '../types.ts';
-import { baseEditValue, type CellEdit, parseInput, pasted } from './typed.ts';
+import { baseEditValue, type CellEdit, parseInput, pasted, type TypedInto } from './typed.ts';
 
 /** Edits by sheet and cell (`cellKey`), in the order in which they were made. */
 export type EditsBySheet = Map<number, Map<number, CellEdit>>;
@@ -110,18 +110,15 @@ export class CellEdits {
     const { raw, edit } = pasted(copied, format, this.env);
     this.put(sheet, r, c, raw, () => edit);
   }
-  private put(
-    sheet: number,
-    r: number,
-    c: number,
-    raw: string,
-    read: (cell: { t: string; format: string }) => CellEdit,
-  ) {
+  private put(sheet: number, r: number, c: number, raw: string, read: (cell: TypedInto) => CellEdit) {
     const source = this.deps.source(sheet);
     if (!source || !this.canEdit(sheet, r, c)) return;
     const key = cellKey(r, c);
     if (raw === this.baseText(sheet, r, c)) remove(this.pending, sheet, key);
-    else put(this.pending, sheet, key, read({ t: source.value(r, c).t, format: source.format(r, c) }));
+    else {
+      const cell = { t: source.value(r, c).t, format: source.format(r, c), table: source.tableAt?.(r, c) };
+      put(this.pending, sheet, key, read(cell));
+    }
     this.deps.changed();
   }
 

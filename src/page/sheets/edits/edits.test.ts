@@ -100,6 +100,10 @@ test('a formula is stored with the names that other programs know', () => {
   const stored = 'SUM(A1:$B$2)+_xlfn.STDEV.S(B:B)+_xlfn._xlws.SORT(Tổng)+"sum(a1)"+\'a1 b\'!C1';
   assert.equal(asStored(typed), stored);
   assert.equal(asWritten(stored), 'SUM(A1:$B$2)+STDEV.S(B:B)+SORT(Tổng)+"sum(a1)"+\'a1 b\'!C1');
+  assert.equal(
+    asStored("[@Lương]*Bảng[@[Số công]]+sum([Lương])+[1]Một!a1+'[1]Hai ba'!b2", 'Phòng'),
+    "Phòng[[#This Row],[Lương]]*Bảng[[#This Row],[Số công]]+SUM(Phòng[Lương])+[1]Một!A1+'[1]Hai ba'!B2",
+  );
 });
 
 test('a copied cell means the same in another one', () => {
@@ -157,7 +161,7 @@ test('a formula that other programs would take for damage is known', () => {
     ['SUM(A1))', 'open'],
     ['"abc', 'open'],
     ['SUM(A1;B1)', 'semicolon'],
-    ['IF(A1,,-1%)+SUM((A1,B1),@C:C D1:D2,$1:$3)', null],
+    ['IF(A1,,-1%)+SUM((A1,B1),C:C D1:D2,$1:$3)', null],
     ["'Quý (1)'!A1+[1]Một!B2+'[1]Hai ba'!B2+Tổng.2", null],
     ['A1*1,1', 'decimal'],
     ['Quý 2!A1', 'sheet'],
@@ -168,6 +172,10 @@ test('a formula that other programs would take for damage is known', () => {
     ['“a”&A1', 'signs'],
     ['A1=>2', 'signs'],
     ['SUM(A1*)', 'signs'],
+    // Programs show these, but write something else.
+    ['@A1', 'signs'],
+    ['SUM(A1#)', 'signs'],
+    ['[Cột]*2', 'signs'],
   ] as const)
     assert.equal(formulaFault(formula), fault, formula);
 });

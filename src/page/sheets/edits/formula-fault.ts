@@ -10,7 +10,8 @@ const TOKENS = {
   sheet: new RegExp(String.raw`(?:\[[^[\]]*\])?(?:'(?:[^']|'')+'|${WORD}(?::${WORD})?)?!`, 'uy'),
   error: /#(?:[A-Z][A-Z_]*[?!]|N\/A|DIV\/0!)/y,
   call: new RegExp(String.raw`(${WORD})\s*\(`, 'uy'),
-  word: new RegExp(`${WORD}(?:${COLUMNS})?|${COLUMNS}`, 'uy'),
+  word: new RegExp(`${WORD}(?:${COLUMNS})?`, 'uy'),
+  columns: new RegExp(COLUMNS, 'uy'),
   number: /(?:\d+(?:\.\d*)?|\.\d+)(?:e[-+]?\d+)?/iy,
   operator: /<=|>=|<>|[-+*/^&=<>:]/y,
   sign: /[\s\S]/y,
@@ -64,14 +65,12 @@ export function formulaFault(formula: string): FormulaFault | null {
       if (!open.length) return isDecimal ? 'decimal' : 'signs';
       if (before === 'none' && (open.at(-1) === 'brackets' || last.kind === 'operator')) return 'signs';
       before = 'none';
-    } else if (isSign && (text === '%' || text === '#')) {
+    } else if (isSign && text === '%') {
       if (before === 'none') return 'signs';
     } else if (kind === 'operator') {
       if (before === 'none' && !/^[-+]$/.test(text)) return 'signs';
       before = 'none';
-    } else if (isSign && text === '@') {
-      if (before !== 'none') return 'signs';
-    } else if (isSign && text !== '(') return 'signs';
+    } else if (kind === 'columns' || (isSign && text !== '(')) return 'signs';
     else {
       // Between two places, a blank means the cells that both have.
       if (before === 'name' && isBlank && (kind === 'sheet' || kind === 'number')) return 'sheet';

@@ -24,10 +24,18 @@ const LEADING_ZERO = /^[+-]?0\d/;
 const isAmount = (text: string): boolean =>
   NUM_RE.test(text) && !LEADING_ZERO.test(text) && !isTooLong(text) && Number.isFinite(Number(text));
 
-export function parseInput(raw: string, cell: { t: string; format: string }, env: Env): CellEdit {
+/** What a typed text depends on. */
+export interface TypedInto {
+  t: string;
+  format: string;
+  /** The name of the table that the cell belongs to. */
+  table?: string;
+}
+
+export function parseInput(raw: string, cell: TypedInto, env: Env): CellEdit {
   if (!raw) return { t: 'clear', raw };
   if (raw[0] === "'") return { t: 's', v: raw.slice(1), raw };
-  if (raw[0] === '=' && raw.length > 1) return { t: 'f', v: asStored(raw.slice(1)), raw };
+  if (raw[0] === '=' && raw.length > 1) return { t: 'f', v: asStored(raw.slice(1), cell.table), raw };
   const text = raw.trim();
   if (cell.t === 'b' && /^(?:true|false)$/i.test(text)) return { t: 'b', v: text.length === 4, raw };
   const { format } = cell;

@@ -5,7 +5,7 @@ import { type Book, CELL, type CellInfo, type CellSource, type Sheet } from '../
 import { CellError, type Scalar } from './formula/values.ts';
 import { asWritten } from './function-names.ts';
 import { formatNumber, formatText } from './number-format.ts';
-import { refOf } from './references.ts';
+import { inRange, refOf } from './references.ts';
 import { formulaText } from './shift-formula.ts';
 
 /** The cell's own style, else its row's, else its column's. */
@@ -99,6 +99,7 @@ export function sourceOf(book: Book, sheet: Sheet): CellSource {
       const { fmt, quotePrefix } = book.xf(styleAt(sheet, r, c));
       return quotePrefix ? '@' : fmt;
     },
+    tableAt: (r, c) => sheet.tables.find(({ g }) => inRange(g, r, c))?.name,
     isLocked: (r, c) =>
       (sheet.isProtected && book.xf(styleAt(sheet, r, c)).locked) || (sheet.truncated && r >= sheet.maxR), // cells that weren't read would be overwritten unseen
     arrayRange: (r, c) => cells.arrays.at(r, c) ?? null,

@@ -19,6 +19,6 @@ export interface CellEditor {
   changed(sheet?: number): Changed;
   /** The last row and column of a sheet that were edited. */
   reach(sheet: number): CellRef;
-  /** Says why a text can't stay as it is. */
-  faultOf(text: string): string | null;
+  /** Says why a text can't stay as it is in a cell. */
+  faultOf(r: number, c: number, text: string): string | null;
 }

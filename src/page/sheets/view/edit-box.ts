@@ -185,7 +185,7 @@ export class EditBox {
     if (editor) {
       editor.commit(r, c, text);
       // That other parts rely on the cell may have become known while it was typed.
-      const fault = editor.canEdit(r, c) ? editor.faultOf(text) : this.deps.refusal;
+      const fault = editor.canEdit(r, c) ? editor.faultOf(r, c, text) : this.deps.refusal;
       if (fault) this.deps.flash(fault);
     }
     this.deps.changed(r);
@@ -218,7 +218,8 @@ export class EditBox {
       this.insert('\n');
       return null;
     }
-    const fault = this.isTyping() && this.deps.editor()?.faultOf(this.field.value);
+    const { edit } = this;
+    const fault = edit && this.isTyping() && this.deps.editor()?.faultOf(edit.r, edit.c, this.field.value);
     if (fault) {
       this.deps.flash(fault);
       return null;

@@ -252,6 +252,23 @@ export function createGrid(model: GridModel) {
     if (initial === undefined) box.select();
     return true;
   }
+  /** What the last Delete or paste has changed. */
+  let lastChange: (Cell & { before: string; after: string })[] = [];
+  function change(texts: (Cell & { text: string })[]) {
+    const open = texts.filter(({ r, c }) => model.canEdit(r, c));
+    const before = open.map(({ r, c }) => model.editValue(r, c));
+    for (const { r, c, text } of open) model.commit(r, c, text);
+    lastChange = open.map(({ r, c }, i) => ({ r, c, before: before[i]!, after: model.editValue(r, c) }));
+    update();
+  }
+  /** What was typed over since stays. */
+  function takeBack() {
+    for (const { r, c, before, after } of lastChange)
+      if (model.editValue(r, c) === after) model.commit(r, c, before);
+    lastChange = [];
+    update();
+  }
+
   function endEdit() {
     edit = null;
     box.value = '';
@@ -314,9 +331,9 @@ export function createGrid(model: GridModel) {
     else if (event.key === 'Enter' || event.key === 'F2') {
       if (!startEdit()) return;
     } else if ((event.key === 'Delete' || event.key === 'Backspace') && !far) {
-      if (canEdit() && model.editValue(r, c)) model.commit(r, c, '');
-      update();
-    } else if (!far || !/^[zy]$/i.test(event.key)) return; // those would take back what was typed elsewhere in the window
+      if (canEdit() && model.editValue(r, c)) change([{ r, c, text: '' }]);
+    } else if (far && event.key.toLowerCase() === 'z') takeBack();
+    else if (!far || event.key.toLowerCase() !== 'y') return; // it would bring back what was typed elsewhere in the window
     event.preventDefault();
   }
 
@@ -351,10 +368,7 @@ export function createGrid(model: GridModel) {
       return fillBar();
     }
     const { r, c } = selected;
-    for (const [i, row] of copied.entries())
-      for (const [k, { text }] of row.entries())
-        if (model.canEdit(r + i, c + k)) model.commit(r + i, c + k, text);
-    update();
+    change(copied.flatMap((row, i) => row.map(({ text }, k) => ({ r: r + i, c: c + k, text }))));
   });
   box.addEventListener('copy', event => {
     if (edit || !model.rowCount()) return;

@@ -63,6 +63,8 @@ test('a table is edited by keyboard, and only its edited cells change', skip, as
   await page.keyboard.type('bỏ');
   await page.keyboard.press('Escape');
   assert.equal(await value.textContent(), 'được');
+  for (const key of ['Delete', 'Control+z']) await page.keyboard.press(key);
+  assert.equal(await value.textContent(), 'được');
   await page.keyboard.press('Delete');
   await page.keyboard.press('Control+End');
   await page.keyboard.type('cuối');

@@ -12,18 +12,22 @@ export function appToast(message: string) {
   toast.className = 'toast';
   render(toast, html`${message}`);
   document.getElementById('toasts')!.append(toast);
-  leaveFree(toast, document.activeElement);
+  leaveFieldsFree(toast);
   setTimeout(() => toast.remove(), SHOWN_MS);
 }
 
-/** What is being typed stays in sight. */
-function leaveFree(toast: HTMLElement, field: Element | null) {
-  if (!field?.matches('input, textarea, [contenteditable]')) return;
-  const [own, typed] = [toast, field].map(one => one.getBoundingClientRect()) as [DOMRect, DOMRect];
-  const isApart =
-    own.right < typed.left || own.left > typed.right || own.top > typed.bottom || own.bottom < typed.top;
-  if (!isApart)
-    toast.style.bottom = `${(document.documentElement.clientHeight - typed.top) / pageZoom() + GAP}px`;
+/** Whoever has written something there writes on in a moment. Fields that fill the window can't be left free. */
+function leaveFieldsFree(toast: HTMLElement) {
+  const own = toast.getBoundingClientRect();
+  const { clientHeight } = document.documentElement;
+  const tops = [...document.querySelectorAll('input, textarea, [contenteditable]')]
+    .map(field => field.getBoundingClientRect())
+    .filter(({ left, right, top, bottom }) => {
+      const isBelow = left < own.right && right > own.left && top < own.bottom && bottom > own.top;
+      return isBelow && top > clientHeight / 2;
+    })
+    .map(({ top }) => top);
+  if (tops.length) toast.style.bottom = `${(clientHeight - Math.min(...tops)) / pageZoom() + GAP}px`;
 }
 
 /** Where the demo has nothing to show for what was pressed. */

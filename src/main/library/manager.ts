@@ -49,29 +49,19 @@ export function createFilesManager(deps: FmDeps) {
     const before = join(above, basename(from));
     await Promise.all([moveFolder(before, now), versions.move(before, now, true)]);
   }
-  const {
-    scan,
-    getCached,
-    findDuplicates,
-    findAbsentRoots,
-    touchSources,
-    originsChanged,
-    watchStatus,
-    dispose,
-  } = list;
 
   return {
     ...createTemplates({ ...deps, getRoots, newFiles }),
     getRoots,
     ...roots,
-    scan,
-    getCached,
-    findDuplicates,
-    findAbsentRoots,
-    touchSources,
-    originsChanged,
-    watchStatus,
-    dispose,
+    scan: list.scan,
+    getCached: list.getCached,
+    findDuplicates: list.findDuplicates,
+    findAbsentRoots: list.findAbsentRoots,
+    touchSources: list.touchSources,
+    originsChanged: list.originsChanged,
+    watchStatus: list.watchStatus,
+    dispose: list.dispose,
     ...createReaders(check),
     readDocText: readDocTextWith(check, runWorker),
     ...createWriters(check, versions),

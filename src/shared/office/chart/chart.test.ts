@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { THEME_DEFAULT } from '../theme.ts';
 import { parseTree } from '../xml-tree.ts';
-import { chartMarks, isDrawable, isDrawableWithLook } from './chart.ts';
+import { chartMarks, isDrawable } from './chart.ts';
 import { type ChartData, type ChartSeries, readChart } from './data.ts';
 import { readLook } from './look.ts';
 import { niceTicks, shortNum } from './ticks.ts';
@@ -131,7 +131,7 @@ test('columns and a line have an axis each, their formats, and the legend where 
   );
   const asText = (value: number, format: string) => `${value} ${format}`;
   const chart = readChart(part, THEME_DEFAULT, asText);
-  assert.deepEqual([isDrawable(chart), isDrawableWithLook(chart)], [false, true]);
+  assert.equal(isDrawable(chart), true);
   const marks = chartMarks(chart, 400, 300, THEME_DEFAULT, 1, readLook(part, asText));
   const texts = marks.flatMap(mark => (mark.kind === 'text' ? mark : []));
   const at = (text: string) => texts.find(mark => mark.text === text)!.x;
@@ -143,6 +143,8 @@ test('columns and a line have an axis each, their formats, and the legend where 
     marks.length - 2,
   );
   assert.equal(drawn.length, 3, 'two signs of the legend, and the columns under the line');
+  const plain = chartMarks(chart, 400, 300, THEME_DEFAULT, 1);
+  assert.ok(plain.some(mark => mark.kind === 'path' && mark.width === 2.25));
 });
 
 test('points lie at both of their numbers, and labels in levels are those right at the values', () => {

@@ -7,13 +7,12 @@ import { isXy, xyMarks } from './xy.ts';
 const MOST_ITEMS = 20;
 const MOST_LETTERS = 30;
 
-/** Surfaces and charts of several kinds have no drawing. */
+/** Surfaces have no drawing. Several kinds in one chart have one if they share their categories at the lower side. */
 export const isDrawable = ({ chartType, series }: ChartData): boolean =>
-  series.length > 0 && !!chartType && chartType !== 'combo' && chartType !== 'surface';
-/** Those of several kinds have one with a look, as long as they share their categories at the lower side. */
-export const isDrawableWithLook = (chart: ChartData): boolean =>
-  isDrawable(chart) ||
-  (chart.chartType === 'combo' && chart.series.every(({ type }) => /^(column|line|area)$/.test(type)));
+  series.length > 0 &&
+  !!chartType &&
+  chartType !== 'surface' &&
+  (chartType !== 'combo' || series.every(({ type }) => /^(?:column|line|area)$/.test(type)));
 
 /** Draws a chart from the values stored with it, into a picture of this size; `z` is the zoom. */
 export function chartMarks(

@@ -12,11 +12,12 @@ export interface Layer {
 /** Lines lie over columns, and these over areas. */
 const ORDER = ['area', 'column', 'line'];
 
-/** Without a look, all series are drawn alike. */
+/** Without a look, all series of one kind are drawn together. */
 export function layersOf(all: ChartSeries[], look: ChartLook | undefined): Layer[] {
+  const isMixed = all.some(({ type }) => type !== all[0]!.type);
   const layers = new Map<string, number[]>();
   for (const [i, { type, isSecondary = false }] of all.entries()) {
-    const kind = look ? `${ORDER.indexOf(type)} ${isSecondary}` : '';
+    const kind = look || isMixed ? `${ORDER.indexOf(type)} ${isSecondary}` : '';
     layers.set(kind, [...(layers.get(kind) ?? []), i]);
   }
   return [...layers.keys()].sort().map(kind => {

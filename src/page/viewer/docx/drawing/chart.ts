@@ -1,4 +1,4 @@
-import { isDrawableWithLook } from '../../../../shared/office/chart/chart.ts';
+import { isDrawable } from '../../../../shared/office/chart/chart.ts';
 import { type AsText, readChart } from '../../../../shared/office/chart/data.ts';
 import { readLook } from '../../../../shared/office/chart/look.ts';
 import { parseTheme } from '../../../../shared/office/theme.ts';
@@ -24,7 +24,7 @@ export async function drawChart(
   const chart = readChart(part, theme, (value, format) =>
     texts++ < MOST_TEXTS ? asText(value, format) : String(value),
   );
-  if (!isDrawableWithLook(chart)) return '';
+  if (!isDrawable(chart)) return '';
   return chartPicture(chart, width, height, theme, 1, readLook(part, asText));
 }
 

@@ -1,6 +1,7 @@
 /** Which tasks a view holds, in which order, and how many there are. */
 
 import { fold } from '../../shared/fold.ts';
+import { keysOf } from '../../shared/keys.ts';
 import type { TaskPriority } from '../../shared/messages/kinds.ts';
 import { chatNameOf } from '../people.ts';
 import { findChat } from '../state.ts';
@@ -90,10 +91,10 @@ export type Counts = Record<Filter | 'doing', number>;
 /** How many tasks each view would hold, whatever is searched for. */
 export function taskHubCounts(tasks: readonly HubTask[], view: View, times: Times): Counts {
   const counts = { all: 0, today: 0, upcoming: 0, overdue: 0, assigned: 0, created: 0, done: 0, doing: 0 };
-  const filters = Object.entries(FILTERS) as [Filter, (typeof FILTERS)[Filter]][];
+  const filters = keysOf(FILTERS);
   for (const task of tasks) {
     if (!taskInScope(task, view)) continue;
-    for (const [filter, isWanted] of filters) if (isWanted(task, times)) counts[filter]++;
+    for (const filter of filters) if (FILTERS[filter](task, times)) counts[filter]++;
     if (task.status === 'doing') counts.doing++;
   }
   return counts;

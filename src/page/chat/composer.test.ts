@@ -145,7 +145,9 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
       new Promise(resolve => {
         (globalThis as any).answer = resolve;
       });
-    Object.defineProperty(navigator, 'mediaDevices', { value: { getUserMedia } });
+    Object.defineProperty(navigator, 'mediaDevices', {
+      value: Object.assign(new EventTarget(), { getUserMedia }),
+    });
   });
   const microphone = () =>
     page.evaluateHandle(() => {

@@ -24,7 +24,9 @@ test('a double click does what one click does', { skip: withoutBrowser }, async 
       return setStar(...args);
     };
     const getUserMedia = async () => void calls.push('microphone');
-    Object.defineProperty(navigator, 'mediaDevices', { value: { getUserMedia } });
+    Object.defineProperty(navigator, 'mediaDevices', {
+      value: Object.assign(new EventTarget(), { getUserMedia }),
+    });
   });
   const called = () => page.evaluate(() => calls.splice(0));
   const dblclick = (selector: string, delay = 30) => page.dblclick(selector, { delay });

@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { askFar, isThere, realFolder } from './far-folder.ts';
 
@@ -32,8 +34,8 @@ test('a server is silent as a whole, and no other drive with it', async () => {
     ['\\\\Server\\work\\a', '\\\\server\\home\\b', '\\\\server2\\work\\a'],
     ['Z:\\work\\a', 'z:\\b', 'Y:\\work\\a'],
     ['/mnt/nas/work/a', '/mnt/nas', '/mnt/other'],
-    ['/home/an/nas/a', '/home/an/nas/b', '/home/an/Documents/a'],
-  ] as const) {
+    ['OneDrive/a', 'OneDrive/b', 'Documents/a'].map(path => join(homedir(), path)),
+  ] as [string, string, string][]) {
     await assert.rejects(askFar(silent, () => new Promise(() => {}), 1));
     await assert.rejects(
       askFar(alike, async () => {}),

@@ -1,5 +1,7 @@
 /** For folders that may lie on a file server, as the downloads and the documents do in many offices. */
 import { access, realpath, stat, statfs } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { sep } from 'node:path';
 import { createTurns } from '../../shared/turns.ts';
 import { SECOND_MS } from '../../shared/units.ts';
 
@@ -8,8 +10,15 @@ const AT_ONCE = 2;
 /** So long a disk may take to wake up. */
 const PATIENCE_MS = 10 * SECOND_MS;
 
-/** What goes silent as a whole: a server or a drive on Windows, "/mnt/server" or "/home/an/server" elsewhere. */
-const DRIVE = /^(?:\\\\[^\\]+|[a-z]:|\/(?:home\/|media\/|run\/media\/)?[^/]+\/?[^/]*)/i;
+const HOME = homedir().toLowerCase() + sep;
+/** A server or a drive on Windows, "/mnt/server" elsewhere. */
+const DRIVE = /^(?:\\\\[^\\]+|[a-z]:|\/(?:media\/|run\/media\/)?[^/]+\/?[^/]*)/;
+/** What goes silent as a whole. In the user's own folder each one may lie elsewhere, as in a cloud. */
+function driveOf(given: string): string {
+  const path = given.toLowerCase();
+  if (path.startsWith(HOME)) return path.split(sep, HOME.split(sep).length).join(sep);
+  return DRIVE.exec(path)?.[0] ?? '';
+}
 const drives = new Map<string, ReturnType<typeof createDrive>>();
 
 function createDrive() {
@@ -42,7 +51,7 @@ function createDrive() {
 
 /** Rejects when there is no answer in time, and at once while an earlier question still waits for one. */
 export function askFar<T>(path: string, question: () => Promise<T>, patience = PATIENCE_MS): Promise<T> {
-  const drive = DRIVE.exec(path)?.[0].toLowerCase() ?? '';
+  const drive = driveOf(path);
   const ask = drives.get(drive) ?? createDrive();
   drives.set(drive, ask);
   return ask(question, patience);

@@ -186,7 +186,9 @@ test('a file server that has gone keeps no other folder’s documents waiting', 
   assert.equal(questions, 1); // each would hold a thread for as long
 });
 
-test('a server that goes silent while it is listed is left, and asked for nothing else', async t => {
+test('a server that goes silent while it is listed is left, and asked for nothing else', {
+  skip: WIN && 'Windows tells a server by its path',
+}, async t => {
   const { open, documents, dataDir } = openLibrary(t, { 'a.txt': '' });
   const server = join(temporaryFolder(), 'Far');
   mkdirSync(join(server, 'silent'), { recursive: true });
@@ -225,15 +227,6 @@ function scanned(real: string, isWhole: boolean) {
   return { list: new DocumentList(complete), roots: [root], unwatched: new Set<string>(), absent: [] };
 }
 
-test('a server that goes silent after many changes is asked for one of them', async () => {
-  const real = temporaryFolder();
-  const scan = scanned(real, true);
-  const changes = new Map(['a', 'b', 'c'].map(name => [join(real, name, 'silent.txt'), true]));
-  const before = questions;
-  assert.equal(await applyChanges(scan, changes, toFile), null);
-  assert.equal(questions - before, 1);
-});
-
 test('a full list is made anew for a document of the folders that come first', async () => {
   const real = temporaryFolder();
   writeFileSync(join(real, 'new.txt'), '');
@@ -243,4 +236,13 @@ test('a full list is made anew for a document of the folders that come first', a
     scan.list.put = () => false;
     assert.equal((await applyChanges(scan, changes, toFile)) === null, isWhole);
   }
+});
+
+test('a server that goes silent after many changes is asked for one of them', async () => {
+  const real = temporaryFolder();
+  const scan = scanned(real, true);
+  const changes = new Map(['a', 'b', 'c'].map(name => [join(real, name, 'silent.txt'), true]));
+  const before = questions;
+  assert.equal(await applyChanges(scan, changes, toFile), null);
+  assert.equal(questions - before, 1);
 });

@@ -15,10 +15,18 @@ const placeAt = (field: Field) => placeOf(keyAt(field), field.id);
 
 export const draftOf = (key: string, id: string): string | undefined => drafts.get(placeOf(key, id))?.text;
 export const draftAt = (field: Field): string | undefined => drafts.get(placeAt(field))?.text;
-/** What the field showed before the user wrote there. */
-export const draftFrom = (field: Field): string => drafts.get(placeAt(field))?.from ?? field.defaultValue;
-export const keepDraft = (field: Field) =>
-  void drafts.set(placeAt(field), { text: field.value, from: draftFrom(field) });
+export function keepDraft(field: Field) {
+  const from = drafts.get(placeAt(field))?.from ?? field.defaultValue;
+  drafts.set(placeAt(field), { text: field.value, from });
+}
+
+/** Answers what the user has written upon. Whoever goes on writing does so upon what is being sent now. */
+export function swapFrom(field: Field, sent: string): string {
+  const draft = drafts.get(placeAt(field));
+  const from = draft?.from ?? '';
+  if (draft) draft.from = sent;
+  return from;
+}
 
 /** Jira has it now. The field shows the given text again, unless the user has gone on writing. */
 export function dropDraft(field: Field, sent: string | undefined, text = '') {

@@ -3,7 +3,7 @@ import { typed } from '../../ui/typed.ts';
 import { catchUp, type Field, typedLine } from '../fields.ts';
 import { jiraEditIssue } from './actions.ts';
 import { jiraIssueOf } from './details.ts';
-import { draftAt, draftFrom, draftOf, dropDraft, fieldAt, keyAt } from './drafts.ts';
+import { draftAt, draftOf, dropDraft, fieldAt, keyAt, swapFrom } from './drafts.ts';
 import { jiraChanged } from './issues.ts';
 
 /** By the ids of their fields. */
@@ -22,8 +22,11 @@ export async function saveText(field: Field) {
   const name = TEXTS[field.id]!;
   const text = name === 'summary' ? typedLine(field) : typed(field);
   const isChange = text !== textAt(field) && (text || name === 'description'); // an issue has a title
-  if (!isChange || (await jiraEditIssue(key, { [name]: text }, { [name]: draftFrom(field) })))
+  if (!isChange) return dropDraft(field, draft, textAt(field));
+  const from = swapFrom(field, text);
+  if (await jiraEditIssue(key, { [name]: text }, { [name]: from }))
     return dropDraft(field, draft, textAt(field));
+  swapFrom(field, from);
   refused.add(key);
   jiraChanged();
 }

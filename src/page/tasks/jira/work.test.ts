@@ -56,6 +56,27 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
     await page.waitForFunction(() => !document.querySelector<HTMLInputElement>('#jiraCommentText')!.value);
   });
 
+  await t.test('who goes on writing while Jira is at it changes the own text', async () => {
+    await page.evaluate(() => {
+      const { jiraUpdateIssue } = talvero;
+      const known: string[] = [];
+      Object.assign(globalThis, { known });
+      talvero.jiraUpdateIssue = async (key: string, change: object, from: { description: string }) => {
+        known.push(from.description);
+        if (known.length === 1) await new Promise(answer => Object.assign(globalThis, { answer }));
+        else talvero.jiraUpdateIssue = jiraUpdateIssue;
+        return jiraUpdateIssue(key, change);
+      };
+    });
+    for (const text of ['Một', 'Một hai']) {
+      await page.fill('#jiraText', text);
+      await page.locator('#jiraText').blur();
+    }
+    await page.evaluate('answer()');
+    await page.waitForFunction('known.length === 2');
+    assert.deepEqual(await page.evaluate('known'), ['', 'Một']);
+  });
+
   await t.test("a colleague's text is overwritten only after a yes", async () => {
     await page.evaluate(() => {
       const { jiraUpdateIssue } = talvero;

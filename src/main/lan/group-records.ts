@@ -105,6 +105,8 @@ export function combined(held: GroupInfo, received: ReceivedGroup): ReceivedGrou
     ...received.members.filter(({ deviceId }) => wins(deviceId) || isHeld.has(deviceId)),
     ...held.members.filter(({ deviceId }) => !wins(deviceId) && !isReceived.has(deviceId)),
   ];
+  if (members.length > MAX_MEMBERS) return undefined; // each record brings others, whom somebody makes up
+  const isMember = idsOf({ members });
   const putOut = new Set([
     ...(held.putOut ?? []).filter(id => lead(id) <= 0),
     ...(received.putOut ?? []).filter(id => lead(id) >= 0),
@@ -114,9 +116,9 @@ export function combined(held: GroupInfo, received: ReceivedGroup): ReceivedGrou
     ...held,
     ...Object.fromEntries(parts.map(part => [part, received[part]])),
     members,
-    putOut: [...putOut].filter(id => !lists({ members }, id)),
+    putOut: [...putOut].filter(id => !isMember.has(id)).slice(-MAX_MEMBERS),
     changedTs,
-    changes: changes.sort(([, a], [, b]) => a - b),
+    changes: changes.sort(([, a], [, b]) => a - b).slice(-MAX_CHANGES),
     changesTs: changedTs,
   };
 }

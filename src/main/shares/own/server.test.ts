@@ -216,10 +216,12 @@ test('the user is asked about a new device once, and what they decide counts at 
   config.approvals.set('binh', { state: 'allow', ts: 1, fp });
   assert.deepEqual(server.getPending(), []);
   assert.equal((await ask({ op: 'SHARES' })).answer.ok, true);
-  server.disconnect('binh');
-  assert.deepEqual((await ask({ op: 'SHARES' })).answer, denied);
-  server.decided('binh');
-  assert.equal((await ask({ op: 'SHARES' })).answer.ok, true);
+  for (const device of ['binh', undefined]) {
+    server.disconnect(device);
+    assert.deepEqual((await ask({ op: 'SHARES' })).answer, denied);
+    server.decided('binh');
+    assert.equal((await ask({ op: 'SHARES' })).answer.ok, true);
+  }
   config.approvals.set('binh', { state: 'allow', ts: 1, fp: 'another certificate' });
   assert.deepEqual((await ask({ op: 'SHARES' })).answer, pending);
   config.approve = false;

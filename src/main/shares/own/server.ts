@@ -56,7 +56,7 @@ export function createShareServer(deps: ShareServerDeps) {
   const slots = createTransferSlots({ each: limits.getPerDevice, total: limits.getTotal });
   const waiting = createWaitingList(limits, deps.onApprovalRequest);
   const answers = createAnswers({ ...deps, limits, mayStay });
-  /** Until when devices stay disconnected, allowed or not; the empty id stands for all. */
+  /** Until when devices stay disconnected, allowed or not; the empty id stands for those that aren't named. */
   const sentOut = new Map<string, number>();
   const banned = new Set<string>();
   const admission = createAdmission(limits, ip => {
@@ -80,7 +80,7 @@ export function createShareServer(deps: ShareServerDeps) {
 
   function permissionOf({ deviceId, fp }: Pick<Visit, 'deviceId' | 'fp'>): 'ok' | 'denied' | 'pending' {
     const config = deps.config();
-    if ([deviceId, ''].some(id => (sentOut.get(id) ?? 0) > tick())) return 'denied';
+    if ((sentOut.get(deviceId) ?? sentOut.get('') ?? 0) > tick()) return 'denied';
     if (!config.enabled || !aclAllows(config, deviceId, deps.access)) return 'denied';
     const decision = approvalState(config, deviceId, fp);
     if (decision === 'deny') return 'denied';
@@ -204,12 +204,13 @@ export function createShareServer(deps: ShareServerDeps) {
     revoke: (deviceId?: string) => close(deviceId, visit => !mayStay(visit)),
     /** Ends all of them. Who is still allowed may come back in a minute. */
     disconnect(deviceId?: string): number {
+      if (deviceId === undefined) sentOut.clear();
       remember(sentOut, deviceId ?? '', tick() + limits.sentOutMs);
       return close(deviceId, () => true);
     },
     /** Whatever the user wanted of the device before doesn't count any more. */
     decided(deviceId: string): void {
-      sentOut.delete(deviceId);
+      remember(sentOut, deviceId, 0);
       waiting.forget(deviceId);
     },
     stop: () => void close(undefined, () => true),

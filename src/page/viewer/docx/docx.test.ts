@@ -117,7 +117,7 @@ test('sections that are alike have the same sheets, wherever they stand', option
 });
 
 test(
-  'empty lines at the very end neither make a page nor press together what is on the last one',
+  'empty lines at the end neither make a page nor press together what is on the last one',
   options,
   async t => {
     const page = await openFile(
@@ -132,8 +132,25 @@ test(
     const paragraphs = page.frameLocator('.dxr-sheets iframe').locator('p');
     const [header, text] = await Promise.all([8, 9].map(nth => paragraphs.nth(nth).boundingBox()));
     assert.ok(text!.y >= header!.y + header!.height - 1, 'the text begins below the header');
+    // Nor do those at the end of a section.
+    await show(page, await docx(`${p('dòng')}${p('').repeat(70)}${p('', '<w:sectPr/>')}${p('hai')}`));
+    assert.match(await bar(page), /1\/2/);
   },
 );
+
+test('neither tabs, raised letters nor a drawn line push the lines apart', options, async t => {
+  const line = `<w:r><w:drawing><wp:anchor xmlns:wp="urn:p"><wp:positionV relativeFrom="paragraph"><wp:posOffset>285750</wp:posOffset></wp:positionV>
+    <wp:extent cx="952500" cy="9525"/><wp:wrapTopAndBottom/><a:graphic xmlns:a="urn:a"><a:graphicData><wps:wsp xmlns:wps="urn:s"/></a:graphicData></a:graphic></wp:anchor></w:drawing></w:r>`;
+  const raised =
+    '</w:t></w:r><w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:t>2</w:t></w:r><w:r><w:t>';
+  const body = p('a') + p('a</w:t><w:tab/><w:t>b') + p(`m${raised}`) + `<w:p>${line}</w:p>`;
+  const page = await openFile(t, await docx(body));
+  const heights = await page
+    .frameLocator('.dxr-sheets iframe')
+    .locator('p')
+    .evaluateAll(all => all.map(paragraph => Math.round(paragraph.getBoundingClientRect().height)));
+  assert.deepEqual(heights, [heights[0], heights[0], heights[0], 31]);
+});
 
 test('an entry of the contents leads to its heading', options, async t => {
   const entry = '<w:p><w:hyperlink w:anchor="_Toc1"><w:r><w:t>Điều 9</w:t></w:r></w:hyperlink></w:p>';

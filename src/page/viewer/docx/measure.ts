@@ -35,6 +35,7 @@ body { margin: 0 }
 .docx p { min-height: 1lh !important; list-style: none !important }
 .docx p[style*="hyphens:auto"] { direction: ltr }
 .docx p::before { content: none !important }
+.docx span { min-height: 0 !important }
 .docx p[style*="border-left:"]:not([style*="border-left:none"]) { padding-inline: 4pt }
 .docx ins { color: #1e7546; text-decoration: underline }
 .docx del { color: #be3118; text-decoration: line-through }
@@ -45,6 +46,7 @@ body { margin: 0 }
 :is(header, footer) > .${MIDDLE} { height: 0; margin-block: 0 }
 .dx-break:not(td *) { display: block }
 .docx .dx-tab { overflow: hidden; font-size: 0; line-height: 0; white-space: pre; tab-size: 0 }
+.docx :is(sup, sub) { font-size: 65%; line-height: 0 }
 .dx-rest { margin-top: 0 !important; text-indent: 0 !important }
 .dx-cut, .dx-cut-justified { margin-bottom: 0 !important }
 .dx-cut-justified { text-align-last: justify }

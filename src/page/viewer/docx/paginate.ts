@@ -187,14 +187,14 @@ export class Paginator {
   /** Decides what stands on which page. */
   plan(isLast: boolean) {
     const noteHeights = this.notes.map(note => boxOf(note).height);
-    for (const strip of this.strips) {
+    for (const [i, strip] of this.strips.entries()) {
       if (!this.pages.length || (strip.newPage && this.pages.at(-1)!.pieces.length))
         this.beginPage(strip.section, true);
-      this.planStrip(strip, noteHeights, isLast && strip === this.strips.at(-1));
+      this.planStrip(strip, noteHeights, this.strips[i + 1]?.newPage ?? isLast);
     }
   }
 
-  private planStrip(strip: Strip, noteHeights: number[], isLast: boolean) {
+  private planStrip(strip: Strip, noteHeights: number[], endsPage: boolean) {
     const { article, columns } = strip;
     const end = article.lastElementChild ? boxOf(article.lastElementChild).bottom : boxOf(article).top;
     const refs = [...article.querySelectorAll(`.${CLASS.note}`)].map(boxOf);
@@ -235,10 +235,10 @@ export class Paginator {
       const found = asked ?? findBreak(article, from, limit);
       // The browser's places end at some thirty million points, and what lies beyond them would never be passed.
       const next = found && (asked || found.top > from) ? found : null;
-      // Empty lines at the very end make no page, and take no room on the last one.
+      // Empty lines at the end make no page, and take no room on the last one.
       const isEnd =
         !next ||
-        (isLast && !asked && isBlank(next.cut, { node: article, offset: article.childNodes.length }));
+        (endsPage && !asked && isBlank(next.cut, { node: article, offset: article.childNodes.length }));
       flowed = asked ? undefined : next?.cut;
       page.pieces.push({ strip, cut: next?.cut });
       const count = next ? refs.filter(ref => ref.top < next.top - 1).length : refs.length;

@@ -28,7 +28,8 @@ export function makeRoom(all: readonly [HTMLElement, Placement][]) {
     const down = y.from === 'paragraph' || y.from === 'line' ? (y.offset ?? 0) : 0;
     if (wrap === 'topAndBottom' || width > column.width * MOST_OF_COLUMN) {
       // The text goes on below; a drawing that begins below the first line pushes what follows.
-      const own = Math.max(0, paragraph.getBoundingClientRect().height - height); // it still stands in its line
+      const isAlone = paragraph.textContent.trim() === drawing.textContent.trim();
+      const own = isAlone ? 0 : Math.max(0, paragraph.getBoundingClientRect().height - height); // it still stands in its line
       const atEnd = down > HALF_LINE;
       return { paragraph, atEnd, room: Math.max(0, atEnd ? down + height - own : down + height) };
     }

@@ -105,20 +105,31 @@ test('a text of a task is sent once, when its field is left', { skip: withoutBro
   await eventually(async () => assert.deepEqual(await texts(), ['Không gửi được']));
 
   // Who only looks at a text doesn't take back what a colleague has made of it meanwhile.
+  const changeElsewhere = async (title: string) => {
+    await page.evaluate(async title => {
+      const { task: taskId } = document.querySelector<HTMLElement>('#taskDetail [data-task]')!.dataset;
+      const task = (await talvero.getTasks()).find((task: { taskId: string }) => task.taskId === taskId);
+      tell('onMessageNew', await talvero.updateTask(task.chatId, { taskId, title }));
+    }, title);
+    await rows.filter({ hasText: title }).waitFor();
+    assert.deepEqual(await texts(), [title]);
+  };
   await page.focus('#taskTitle');
-  await page.evaluate(async () => {
-    const [task] = (await talvero.getTasks()).filter(
-      ({ title }: { title: string }) =>
-        title === document.querySelector<HTMLTextAreaElement>('#taskTitle')!.value,
-    );
-    const change = await talvero.updateTask(task.chatId, { taskId: task.taskId, title: 'Của Bình' });
-    tell('onMessageNew', change);
-  });
-  await rows.filter({ hasText: 'Của Bình' }).waitFor();
-  assert.deepEqual(await texts(), ['Của Bình']);
+  await changeElsewhere('Của Bình');
   await page.locator('#taskTitle').blur();
   assert.equal(await page.inputValue('#taskTitle'), 'Của Bình');
   assert.deepEqual(await texts(), []);
+
+  // Who has written there, too, is asked.
+  await page.fill('#taskTitle', 'Của An');
+  await changeElsewhere('Của Châu');
+  await page.locator('#taskTitle').blur();
+  const question = page.getByRole('dialog', { name: 'This text has been changed' });
+  await question.getByText('Của Châu').waitFor();
+  assert.deepEqual(await texts(), []);
+  await question.getByRole('button', { name: 'Overwrite' }).click();
+  await rows.filter({ hasText: 'Của An' }).waitFor();
+  assert.deepEqual(await texts(), ['Của An']);
 });
 
 test('in a small window the details of a pressed task come into sight', { skip: withoutBrowser }, async t => {

@@ -23,7 +23,7 @@ import {
   checklistHtml,
   finishStep,
 } from './checklist.ts';
-import { confirmCancel, type TaskPatch, updateTaskFromHub } from './edits.ts';
+import { confirmCancel, confirmOverwrite, type TaskPatch, updateTaskFromHub } from './edits.ts';
 import {
   catchUp,
   dueChip,
@@ -107,13 +107,25 @@ const TEXTS: Record<string, (task: ChatTask) => string> = {
   taskDue: ({ deadline }) => momentText(deadline),
 };
 
-async function save(control: HTMLElement, patch: TaskPatch, tells = true) {
+async function save(control: HTMLElement, patch: TaskPatch, tells = true): Promise<boolean> {
   const task = taskAt(control);
-  if (!task) return;
+  if (!task) return false;
   const isSaved = await updateTaskFromHub(task, patch);
   if (isSaved && tells) appToast(t('taskhub.saved'));
   // A text stays, to be sent again or copied.
   else if (!isSaved && control instanceof HTMLInputElement) restore(control);
+  return isSaved;
+}
+
+/** What a colleague has written since the user began stays, unless the user wants it gone. */
+async function saveText(field: Field, text: string, patch: TaskPatch) {
+  const task = taskAt(field);
+  if (!task) return;
+  const theirs = TEXTS[field.id]!(task);
+  const isOther = theirs.trim() !== field.defaultValue.trim();
+  if ((isOther && !(await confirmOverwrite(theirs))) || !(await save(field, patch))) return;
+  field.defaultValue = text;
+  if (field !== document.activeElement) restore(field); // else the user goes on from there
 }
 
 function choose<K extends 'status' | 'priority'>(button: HTMLElement, field: K, value: TaskPatch[K]) {
@@ -124,14 +136,14 @@ function saveTitle(field: Field) {
   if (!isTyped(field)) return;
   const title = typedLine(field);
   if (!title || title === taskAt(field)?.title) return restore(field);
-  void save(field, { title });
+  void saveText(field, title, { title });
 }
 
 function saveDescription(field: Field) {
   if (!isTyped(field)) return;
   const description = typed(field).trim();
   if (description !== (taskAt(field)?.description ?? ''))
-    void save(field, { description: description || null });
+    void saveText(field, description, { description: description || null });
 }
 
 function saveDue(field: HTMLInputElement) {

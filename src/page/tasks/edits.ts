@@ -31,6 +31,10 @@ export async function updateTaskFromHub(task: ChatTask, patch: TaskPatch): Promi
 export const toggleDone = (task: ChatTask) =>
   updateTaskFromHub(task, { status: task.status === 'done' ? 'open' : 'done' });
 
+/** A colleague has written this while the user wrote something else there. */
+export const confirmOverwrite = (theirs = ''): Promise<boolean> =>
+  confirmModal({ title: t('jira.err.changed'), desc: theirs, act: t('fm.edit.overwrite'), destroys: true });
+
 /** "Cancel" as the other button would mean both. */
 export const confirmCancel = (title: string, desc?: string): Promise<boolean> =>
   confirmModal({ title, desc, act: t('taskhub.cancelTask'), keep: t('taskhub.keep'), destroys: true });

@@ -3,9 +3,9 @@ import type { JiraResult, JiraTransition } from '../../../shared/jira.ts';
 import type { TextKey } from '../../../shared/texts.ts';
 import { createTurns } from '../../../shared/turns.ts';
 import { API } from '../../state.ts';
-import { confirmModal } from '../../ui/dialogs.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
+import { confirmOverwrite } from '../edits.ts';
 import { addComment, jiraIssueOf, reloadJiraDetail } from './details.ts';
 import { durationText } from './durations.ts';
 import { issueChanged, jiraAnswer, jiraChanged, jiraErrText } from './issues.ts';
@@ -98,11 +98,6 @@ async function update(key: string, patch: Exclude<IssuePatch, { assign: unknown 
   if (answer.ok || answer.error !== 'changed') return answer;
   await reloadJiraDetail(key);
   const issue = jiraIssueOf(key);
-  const isSure = await confirmModal({
-    title: t('jira.err.changed'),
-    desc: from?.summary === undefined ? issue?.description : issue?.summary,
-    act: t('fm.edit.overwrite'),
-    destroys: true,
-  });
-  return isSure ? API.jiraUpdateIssue(key, patch) : answer;
+  const theirs = from?.summary === undefined ? issue?.description : issue?.summary;
+  return (await confirmOverwrite(theirs)) ? API.jiraUpdateIssue(key, patch) : answer;
 }

@@ -92,7 +92,7 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
       await page.locator('#jiraText').blur();
       await question.getByText('Của Bình').waitFor();
       await question.getByRole('button', { name: answer }).click();
-      await toast(answer === 'Cancel' ? 'This text has been changed in Jira meanwhile.' : 'Task updated');
+      await toast(answer === 'Cancel' ? 'This text has been changed meanwhile.' : 'Task updated');
       assert.equal(await page.inputValue('#jiraText'), 'Của An');
     }
     await page.getByRole('button', { name: 'Discard changes' }).waitFor({ state: 'detached' });

@@ -231,7 +231,11 @@ test('who refuses or is busy is left alone for a while', async t => {
   next.LIST = [say({ ok: false, code: 'busy', retryMs: 5 }), say({ ok: true, entries: [] })];
   assert((await client.list('binh', SHARE, '')).ok);
 
-  next.STAT = [say({ ok: false, code: 'busy', retryMs: 900_000 })];
+  next.STAT = [
+    say({ ok: false, code: 'busy', retryMs: 0 }),
+    say({ ok: false, code: 'busy', retryMs: 900_000 }),
+  ];
+  assert.deepEqual(await client.stat('binh', SHARE, PLAN), { ok: false, error: 'busy', retryMs: 0 });
   assert.deepEqual(await client.stat('binh', SHARE, PLAN), { ok: false, error: 'busy', retryMs: 600_000 });
   const { length } = requests;
   const still = (await client.shares('binh')) as { error: string; retryMs: number };

@@ -115,8 +115,10 @@ export function createShareClient(deps: ShareClientDeps) {
       try {
         return await exchange.ask(...question);
       } catch (error) {
-        const { code, retryMs = Infinity } = refusalOf(error);
-        if (code !== 'busy' || retryMs > SHORT_WAIT_MS || waits === SHORT_WAITS) throw error;
+        const { code, retryMs } = refusalOf(error);
+        // Without a time to wait another program holds the document, which nobody knows the end of.
+        const isShort = code === 'busy' && !!retryMs && retryMs <= SHORT_WAIT_MS;
+        if (!isShort || waits === SHORT_WAITS) throw error;
         await pause(retryMs);
       }
   }

@@ -117,6 +117,10 @@ async function save(control: HTMLElement, patch: TaskPatch, tells = true): Promi
   return isSaved;
 }
 
+let savingText: Promise<void> | undefined;
+/** Settles when the last text is saved, or the user wants it no more. */
+export const textSaved = (): Promise<void> | undefined => savingText;
+
 /** What a colleague has written since the user began stays, unless the user wants it gone. */
 async function saveText(field: Field, text: string, patch: TaskPatch) {
   const task = taskAt(field);
@@ -136,14 +140,14 @@ function saveTitle(field: Field) {
   if (!isTyped(field)) return;
   const title = typedLine(field);
   if (!title || title === taskAt(field)?.title) return restore(field);
-  void saveText(field, title, { title });
+  savingText = saveText(field, title, { title });
 }
 
 function saveDescription(field: Field) {
   if (!isTyped(field)) return;
   const description = typed(field).trim();
   if (description !== (taskAt(field)?.description ?? ''))
-    void saveText(field, description, { description: description || null });
+    savingText = saveText(field, description, { description: description || null });
 }
 
 function saveDue(field: HTMLInputElement) {

@@ -5,6 +5,7 @@ import { addScreen, type Badge } from '../shell/modes.ts';
 import { API, quietly, state } from '../state.ts';
 import { on } from '../ui/on.ts';
 import { followTasks, refreshTasks, tasksChanged } from './all-tasks.ts';
+import { textSaved } from './detail.ts';
 import { type Field, isTyped } from './fields.ts';
 import { hubChanged } from './hub.ts';
 import { hubTasks, isOverdue, isWaitingForMe } from './hub-task.ts';
@@ -44,11 +45,11 @@ function show() {
 }
 
 /** What is being written in the details counts once its field is left. */
-function hide(): Promise<void> {
+function hide(): Promise<unknown> {
   const { activeElement } = document;
   if (activeElement instanceof HTMLElement && activeElement.closest('#tasksView')) activeElement.blur();
   tellUnsent(false);
-  return editsSent();
+  return Promise.all([textSaved(), editsSent()]);
 }
 
 const isUnsent = () => {

@@ -76,11 +76,15 @@ export async function scriptedPeer(t: TestContext, colleague: Colleague, id = 's
     },
     /** Sends packets as they are given here, in one go; text and bytes become the frame's body. */
     async say(...packets: (Packet | string | Buffer)[]): Promise<void> {
-      const isBody = (packet: unknown) => typeof packet === 'string' || Buffer.isBuffer(packet);
-      const bodies = packets.map(each => (isBody(each) ? each : JSON.stringify({ v: 1, from: id, ...each })));
-      const frames = Buffer.concat((bodies as string[]).map(frame)); // may take longer than a handshake is given
+      const frames = Buffer.concat(packets.map(peer.frame)); // may take longer than a handshake is given
       (await peer.open()).write(frames);
     },
+    frame: (packet: Packet | string | Buffer): Buffer =>
+      frame(
+        typeof packet === 'string' || Buffer.isBuffer(packet)
+          ? packet
+          : JSON.stringify({ v: 1, from: id, ...packet }),
+      ),
     /** The next packet of a type that hasn't been taken yet. */
     async next(type: string): Promise<Packet> {
       for (;;) {

@@ -10,6 +10,8 @@ type Step = (peerId: string) => unknown;
 
 export interface CatchUpDeps {
   hangUp: (deviceId: string) => void;
+  /** The next packet goes to the peer's new address. */
+  moved: (deviceId: string) => void;
   /** For a peer that came online or moved, or whose connection broke: what was said last on it may be lost. */
   steps: Step[];
   /** Those of them that find nothing to do for a peer that is up to date. */
@@ -27,7 +29,7 @@ interface Presence {
 }
 
 /** Brings returning peers up to date, and tries again while a peer that is there can't be reached. */
-export function createCatchUp({ hangUp, steps, resends }: CatchUpDeps) {
+export function createCatchUp({ hangUp, moved, steps, resends }: CatchUpDeps) {
   const present = new Map<string, Presence>();
 
   /** None waits for another, and none takes the others with it. */
@@ -36,9 +38,13 @@ export function createCatchUp({ hangUp, steps, resends }: CatchUpDeps) {
       (async () => step(peerId))().catch(error => console.error('[chat] lỗi đồng bộ với', peerId, error));
   }
 
-  function leave(peerId: string): void {
+  function forget(peerId: string): void {
     clearTimeout(present.get(peerId)?.retry);
     present.delete(peerId);
+  }
+
+  function leave(peerId: string): void {
+    forget(peerId);
     // It may have lost its power or its address, and what is sent into a dead connection is lost.
     hangUp(peerId);
   }
@@ -53,8 +59,12 @@ export function createCatchUp({ hangUp, steps, resends }: CatchUpDeps) {
         run(resends, deviceId);
         return;
       }
-      leave(deviceId);
-      if (!online) return;
+      if (!online) {
+        leave(deviceId);
+        return;
+      }
+      forget(deviceId);
+      moved(deviceId);
       present.set(deviceId, {
         address: addressOf(peer),
         others: known?.others ?? new Map(),

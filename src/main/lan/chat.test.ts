@@ -170,6 +170,22 @@ test('a peer that moved is called at its new address, one in two networks stays 
   assert.deepEqual([peer.sockets.size, peer.heard.filter(({ type }) => type === 'SYNC_REQ')], [1, []]);
 });
 
+test('nobody can say for a colleague that they have moved or left, also where they can only be called', async t => {
+  const { an, peer, events } = await meetScriptedPeer(t);
+  peer.announce();
+  const { id } = await an.send(peer.id, 'Chào');
+  await peer.next('MSG');
+  const [called] = peer.sockets;
+  called!.write(peer.frame({ type: 'ACK', id }));
+  await until(() => an.store.getFingerprint(peer.id));
+  const impostor = await scriptedPeer(t, an, peer.id);
+  impostor.announce();
+  await an.send(peer.id, 'Còn đó không?');
+  assert.equal((await peer.next('MSG')).body.text, 'Còn đó không?');
+  assert.deepEqual([an.chat.addressOf(peer.id), an.chat.isKeyWarned(peer.id)], ['127.0.0.1', false]);
+  assert.deepEqual([impostor.heard, events.filter(([name]: any) => name === 'key-changed')], [[], []]);
+});
+
 test('an attempt that fails does not take back what arrived meanwhile', async t => {
   const { an, peer } = await meetScriptedPeer(t);
   await peer.open();

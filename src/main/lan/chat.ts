@@ -152,6 +152,7 @@ export function createChat(deps: ChatDeps) {
   }
   const catchUp = createCatchUp({
     hangUp: connections.hangUp,
+    moved: connections.moved,
     steps: [
       messages.flushPending,
       groups.inviteAgain,

@@ -72,6 +72,8 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
   const accepted = new WeakSet<TLSSocket>();
   /** What the devices have opened that proved who they are. */
   const incoming = new Map<string, TLSSocket>();
+  /** What this device has opened last to each of them. */
+  const called = new Map<string, TLSSocket>();
   /** Names that this device calls by, until it hears itself called so. */
   const awaited = new Set<string>();
   let connecting = 0;
@@ -128,12 +130,18 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
     if (identified.has(socket)) return;
     identified.set(socket, deps.isKnown(deviceId));
     if (identified.get(socket)) gate.vouchFor(socket);
-    if (!accepted.has(socket)) return;
-    incoming.set(deviceId, socket);
+    const known = accepted.has(socket) ? incoming : called;
+    known.set(deviceId, socket);
     socket.once('close', () => {
-      if (incoming.get(deviceId) === socket) incoming.delete(deviceId);
+      if (known.get(deviceId) === socket) known.delete(deviceId);
     });
   }
+
+  /** An open connection on which a device has proved who it is. */
+  const connected = (deviceId: string): TLSSocket | undefined =>
+    [incoming.get(deviceId), called.get(deviceId)].find(
+      socket => socket && !socket.destroyed && deps.isThere(deviceId, socket),
+    );
 
   async function start(): Promise<number> {
     const actual = await listen(server, port);
@@ -163,7 +171,9 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
       throw new Error('Too many devices are being called');
     connecting++;
     try {
-      const socket = await reach(peer).catch(error => incoming.get(deviceId) ?? Promise.reject(error));
+      const socket = await reach(peer).catch(error => connected(deviceId) ?? Promise.reject(error));
+      const former = called.get(deviceId);
+      if (former !== socket) former?.destroy();
       identify(deviceId, socket);
       return { socket, carried: new Set(), expectAnswer: createPatience(socket) };
     } finally {
@@ -240,6 +250,10 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
     );
   }
 
+  /** Anybody can say that a peer has moved: the connection that there is lasts until another one has proved it. */
+  const moved = (deviceId: string) =>
+    void (called.has(deviceId) ? outgoing.delete(deviceId) : hangUp(deviceId));
+
   const renew = (deviceId: string) => void incoming.get(deviceId)?.destroy();
 
   /** Settles when nothing is open any more, and whoever was sending has taken note. */
@@ -252,10 +266,10 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
     await new Promise(setImmediate);
   }
 
-  /** Where a device is that has proved itself on a connection of its own, as long as that is open. */
-  const addressOf = (deviceId: string) => incoming.get(deviceId)?.remoteAddress?.replace('::ffff:', '');
+  /** Where a device is that has proved itself, as long as it is connected. */
+  const addressOf = (deviceId: string) => connected(deviceId)?.remoteAddress?.replace('::ffff:', '');
 
-  return { start, stop, shownAt, send, renew, hangUp, identify, addressOf };
+  return { start, stop, shownAt, send, renew, hangUp, moved, identify, addressOf };
 }
 
 function tune(socket: Socket): void {

@@ -141,7 +141,7 @@ test('service lines tell who did what', () => {
     update(11, 'doing'),
     update(12, 'doing', { out: true }),
     update(13, 'open'),
-    message({ kind: 'pin', pin: { refId: 'x', on: true, refText: 'Đọc nhé' } }),
+    message({ kind: 'pin', pin: { refId: 'x', on: true, refText: 'Đọc **nhé**' } }),
     message({ kind: 'call-log', callLog: { status: 'ended', duration: 3725 }, out: true }),
     message({ kind: 'pin', deleted: true, pin: { refId: 'x' } }),
   ];

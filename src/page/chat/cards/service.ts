@@ -1,4 +1,5 @@
 /** Lines in the middle of the timeline that tell what happened. */
+import { withoutBold } from '../../../shared/assistant.ts';
 import { excerptOf } from '../../../shared/messages/excerpt.ts';
 import type { CallLog, Message } from '../../../shared/messages/kinds.ts';
 import { changesStatus } from '../../../shared/messages/tasks.ts';
@@ -62,7 +63,7 @@ function describe(message: ServiceMessage): { icon: IconName; text: string; miss
   return {
     icon: 'pin',
     text: on
-      ? t('service.pinned', { who, text: typeof refText === 'string' ? excerptOf(refText) : '' })
+      ? t('service.pinned', { who, text: typeof refText === 'string' ? withoutBold(excerptOf(refText)) : '' })
       : t('service.unpinned', { who }),
   };
 }

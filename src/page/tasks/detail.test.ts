@@ -120,16 +120,16 @@ test('a text of a task is sent once, when its field is left', { skip: withoutBro
   assert.equal(await page.inputValue('#taskTitle'), 'Của Bình');
   assert.deepEqual(await texts(), []);
 
-  // Who has written there, too, is asked.
+  // Who has written there, too, is asked, and the program ends after that.
   await page.fill('#taskTitle', 'Của An');
   await changeElsewhere('Của Châu');
-  await page.locator('#taskTitle').blur();
+  await tellPage('onQuitting');
   const question = page.getByRole('dialog', { name: 'This text has been changed' });
   await question.getByText('Của Châu').waitFor();
   assert.deepEqual(await texts(), []);
   await question.getByRole('button', { name: 'Overwrite' }).click();
-  await rows.filter({ hasText: 'Của An' }).waitFor();
-  assert.deepEqual(await texts(), ['Của An']);
+  await page.waitForFunction(() => sent.includes('quit'));
+  assert.deepEqual(await texts(), ['Của An', 'quit']);
 });
 
 test('in a small window the details of a pressed task come into sight', { skip: withoutBrowser }, async t => {

@@ -570,6 +570,17 @@ test('without a sheet to show, the plain cells are there, and can be edited', sk
   const last = (await page.locator('.fv-gc', { hasText: /^7$/ }).boundingBox())!;
   assert.ok(last.x > 0 && last.x + last.width <= page.viewportSize()!.width, 'all columns can be reached');
   await press('Control+Home');
+  await page.locator('.fv-gc', { hasText: '3,001.00' }).click();
+  const copied = page.evaluate(
+    () =>
+      new Promise<string>(done =>
+        addEventListener('copy', ({ clipboardData }) => done(clipboardData!.getData('text/html')), {
+          once: true,
+        }),
+      ),
+  );
+  await press('Control+c');
+  assert.match(await copied, / sdval="3001"/, 'the result of a formula, and not its text');
   await page.evaluate(() => handle.setEditing(true));
   await date.click();
   await page.keyboard.type('12/31/2024');

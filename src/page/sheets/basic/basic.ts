@@ -77,6 +77,12 @@ export async function buildBasic(
         return `${isNumber ? 'fv-num' : ''}${isEditing && !canEdit(r, c) ? ' fv-ro' : ''}`;
       },
       editValue: (r, c) => edits.editValue(index, r, c),
+      copied(r, c) {
+        const typed = edits.override(index, r, c);
+        const { v, format = 'General' } = book.cell(index, r, c) ?? {};
+        const text = typed ?? shownText(book, index, r, c, legacy === 'ods');
+        return { text, ...(typed === undefined && typeof v === 'number' && { number: v, format }) };
+      },
       canEdit,
       commit: (r, c, text) => edits.commit(index, r, c, text),
       colW: c => sheet.widths[c],

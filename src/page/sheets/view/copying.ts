@@ -1,4 +1,5 @@
 import { type Html, html } from '../../ui/html.ts';
+import { copiedCell, copiedTable } from '../../viewer/grid/copied-cells.ts';
 import { cellInfo } from '../reader/cell-info.ts';
 import type { Tick } from '../reader/pace.ts';
 import { cellKey } from '../reader/references.ts';
@@ -29,27 +30,17 @@ function rowText(shown: Shown, r: number, { c0, c1 }: Range): string {
   return `${texts.join('\t')}\r\n`;
 }
 
-/**
- * The same row in a table that tells the numbers themselves: 8,000 is 8 where decimals have a comma. Two programs each
- * have their own names for that. Texts that look like numbers are said to be texts.
- */
+/** The same row in a table. */
 function rowMarkup(shown: Shown, r: number, { c0, c1 }: Range): Html {
   const { book, sheet } = shown;
   const changed = shown.changed();
   const cells: Html[] = [];
   for (let c = c0; c <= c1; c++) {
     const { v, text, style } = cellInfo(book, sheet, r, c, changed.get(cellKey(r, c)));
-    const lines = text.split(/\r?\n/).map((line, i) => html`${i > 0 && html`<br>`}${line}`);
-    if (typeof v === 'number')
-      cells.push(html`<td align="right" sdval="${v}" sdnum="1033;0;${style.fmt}" x:num="${v}">${lines}</td>`);
-    else if (/^[-+=\d]/.test(text))
-      cells.push(html`<td sdnum="1033;0;@" x:str style="mso-number-format:'\\@'">${lines}</td>`);
-    else cells.push(html`<td>${lines}</td>`);
+    cells.push(copiedCell({ text, ...(typeof v === 'number' && { number: v, format: style.fmt }) }));
   }
   return html`<tr>${cells}</tr>`;
 }
-const asTable = (rows: string) =>
-  `<html xmlns:x="urn:schemas-microsoft-com:office:excel"><meta charset="utf-8"><table>${rows}</table></html>`;
 
 export interface Copy {
   text: string;
@@ -62,7 +53,7 @@ export function copyOf(shown: Shown, range: Range): Copy {
     text += rowText(shown, r, range);
     rows += rowMarkup(shown, r, range);
   }
-  return { text, markup: asTable(rows) };
+  return { text, markup: copiedTable(rows) };
 }
 /** The browser looks through a table that is copied this way, and the page stands still meanwhile. */
 export const MOST_IN_TABLE = 100_000;
@@ -82,7 +73,7 @@ export async function longCopyOf(shown: Shown, range: Range, tick: Tick): Promis
     pieces['text/html']?.push(new Blob([rows]));
     [text, rows] = ['', ''];
   }
-  const [before, behind] = asTable('|').split('|');
+  const [before, behind] = copiedTable('|').split('|');
   return Object.fromEntries(
     Object.entries(pieces).map(([type, parts]) => [
       type,

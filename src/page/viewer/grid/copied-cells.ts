@@ -1,3 +1,4 @@
+import { type Html, html } from '../../ui/html.ts';
 import { parseCsv } from '../text/csv.ts';
 
 /** A cell from the clipboard. */
@@ -18,7 +19,9 @@ export function copiedCells(data: DataTransfer | null): CopiedCell[][] | null {
   const text = data?.getData('text/plain').replaceAll('\r\n', '\n') ?? '';
   const table = tableIn(data?.getData('text/html') ?? '');
   if (!table && !/\t|\n$/.test(text)) return null;
-  const cells = parseCsv(text, '\t').rows.map(row => row.map(({ v }): CopiedCell => ({ text: v })));
+  let cells = parseCsv(text, '\t').rows.map(row => row.map(({ v }): CopiedCell => ({ text: v })));
+  // A single cell may come without quotation marks around its lines.
+  if (table?.flat().length === 1 && cells.flat().length > 1) cells = [[{ text: text.replace(/\n$/, '') }]];
   // Merged cells are one in the table, but several in the text.
   const isAlike = table?.length === cells.length && cells.every((row, r) => row.length === table[r]!.length);
   if (isAlike)
@@ -26,6 +29,21 @@ export function copiedCells(data: DataTransfer | null): CopiedCell[][] | null {
       for (const [c, cell] of row.entries()) Object.assign(cell, numberIn(table[r]![c]!));
   return cells.length ? cells : null;
 }
+
+/**
+ * A cell for the clipboard's table, which tells the numbers themselves: 8,000 is 8 where decimals have a comma. Two
+ * programs each have their own names for that. Texts that look like numbers are said to be texts.
+ */
+export function copiedCell({ text, number, format }: CopiedCell): Html {
+  const lines = text.split(/\r?\n/).map((line, i) => html`${i > 0 && html`<br>`}${line}`);
+  if (number !== undefined)
+    return html`<td align="right" sdval="${number}" sdnum="1033;0;${format}" x:num="${number}">${lines}</td>`;
+  return /^[-+=\d]/.test(text)
+    ? html`<td sdnum="1033;0;@" x:str style="mso-number-format:'\\@'">${lines}</td>`
+    : html`<td>${lines}</td>`;
+}
+export const copiedTable = (rows: string): string =>
+  `<html xmlns:x="urn:schemas-microsoft-com:office:excel"><meta charset="utf-8"><table>${rows}</table></html>`;
 
 function tableIn(markup: string): HTMLTableCellElement[][] | null {
   if (!/<table/i.test(markup)) return null;

@@ -3,7 +3,7 @@ import { everyFrame, on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { type Axis, createAxis } from './axis.ts';
 import { colName } from './column-name.ts';
-import { copiedCells } from './copied-cells.ts';
+import { type CopiedCell, copiedCell, copiedCells, copiedTable } from './copied-cells.ts';
 import { RowEntry } from './row-entry.ts';
 
 /** What a grid shows and changes. Rows and columns count from 0. */
@@ -13,8 +13,9 @@ export interface GridModel {
   text(r: number, c: number): string;
   /** Classes of a cell: `fv-edited` until it's saved, `fv-ro` where it can't be edited, `fv-num` for a number. */
   cls(r: number, c: number): string;
-  /** What the edit box and the formula bar show, and what copying takes. */
+  /** What the edit box and the formula bar show, and what copying takes unless `copied` says more. */
   editValue(r: number, c: number): string;
+  copied?(r: number, c: number): CopiedCell;
   canEdit(r: number, c: number): boolean;
   /** The model decides what the text means, and tells its owner. */
   commit(r: number, c: number, text: string): void;
@@ -373,7 +374,10 @@ export function createGrid(model: GridModel) {
   box.addEventListener('copy', event => {
     if (edit || !model.rowCount()) return;
     event.preventDefault();
-    event.clipboardData?.setData('text/plain', model.editValue(selected.r, selected.c));
+    const { r, c } = selected;
+    const cell = model.copied?.(r, c);
+    event.clipboardData?.setData('text/plain', cell?.text ?? model.editValue(r, c));
+    if (cell) event.clipboardData?.setData('text/html', copiedTable(`<tr>${copiedCell(cell)}</tr>`));
   });
 
   vp.addEventListener('focus', () => box.focus({ preventScroll: true }));

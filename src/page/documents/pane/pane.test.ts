@@ -11,8 +11,8 @@ declare const finish: Record<'read' | 'write', () => void>;
 declare const tellChange: (folder?: string) => void;
 /** What the back end was told: whether there are unsaved edits, and that the program may end. */
 declare const told: { unsaved?: boolean; quit?: true };
-/** Whether the disk takes anything, and the texts that other programs were given. */
-declare const disk: { isFull: boolean; text: string; opened: string[] };
+/** Whether the disk is there and takes anything, and the texts that other programs were given. */
+declare const disk: { isAway: boolean; isFull: boolean; text: string; opened: string[] };
 
 /** Runs in the page: two texts, of which the first takes long to read and everything to write. */
 function prepare() {
@@ -26,7 +26,7 @@ function prepare() {
       finish[what] = done;
     });
   const told: { unsaved?: boolean; quit?: true } = {};
-  const disk = { isFull: false, text: '', opened: [] as string[] };
+  const disk = { isAway: false, isFull: false, text: '', opened: [] as string[] };
   Object.assign(globalThis, { finish, told, disk });
   Object.assign(talvero, {
     async setUnsaved(isUnsaved: boolean) {
@@ -37,7 +37,8 @@ function prepare() {
     },
   });
   Object.assign(talvero.fm, {
-    getRoots: async () => [],
+    getRoots: async () => [{ id: 'r', path: '/d', label: 'd', builtin: false, enabled: true }],
+    findAbsentRoots: async () => (disk.isAway ? ['r'] : []),
     getRecent: async () => [],
     touchRecent: async () => ({ ok: true, recent: [] }),
     getCached: async () => null,
@@ -61,6 +62,7 @@ function prepare() {
       return { ok: true };
     },
     async writeText(_: string, text: string) {
+      if (disk.isAway) return { ok: false, error: 'notFound' };
       if (disk.isFull) return { ok: false, error: 'busy' };
       disk.text = text;
       files[1] = { ...files[1]!, mtimeMs: 2.1e12 };
@@ -126,6 +128,19 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     await page.locator('.dialog button').first().click();
     await page.waitForTimeout(100);
     assert.equal(await page.locator('.dialog').count(), 0);
+  });
+
+  await t.test('a drive that is away is named, and nothing is to be saved anew there', async () => {
+    await field.fill('for later');
+    await page.evaluate(() => {
+      disk.isAway = true;
+    });
+    await page.keyboard.press('Control+s');
+    await page.locator('.fv-banner', { hasText: 'reached right now: /d' }).waitFor();
+    assert.equal(await page.getByRole('button', { name: 'Save here again' }).count(), 0);
+    await page.evaluate(() => {
+      disk.isAway = false;
+    });
   });
 
   await t.test('a click on Save leaves the caret where it was', async () => {

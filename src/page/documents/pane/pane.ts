@@ -4,7 +4,6 @@ import type { FmFile } from '../../../shared/bridge/library.ts';
 import { API, quietly } from '../../state.ts';
 import { confirmModal } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
-import { icon } from '../../ui/icons.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
@@ -15,6 +14,7 @@ import { cleaning, closeCleanup } from '../cleanup/cleaning.ts';
 import { changeFiles, type FilesChange, filesChanged, keepKeyboard, library } from '../library.ts';
 import { touchRecent } from '../marks.ts';
 import { opened, openedChanged, openedEdited } from '../opened.ts';
+import { isGone, setUpGone, showGone, tellAway } from './gone.ts';
 import './pane.css';
 
 /** None while a document is being opened. */
@@ -28,13 +28,13 @@ export function setUpPane() {
     document.getElementById('filesView')!,
     html`
       <header class="document-head" id="filesHead" hidden></header>
-      <p class="fv-banner" data-kind="warn" role="status" id="filesGone" hidden>
-        ${icon('triangle-alert', 16)}${t('fm.err.notFound')}</p>
+      <p class="fv-banner" data-kind="warn" role="status" id="filesGone" hidden></p>
       <div id="filesAssistant" hidden></div>
       <div id="filesBody" hidden><div class="document-host"></div><aside id="filesHistory" hidden></aside></div>
       <div id="filesCleanup" hidden></div>
       <div id="filesOverview"></div>`,
   );
+  setUpGone();
   filesChanged.on(followFile);
   // The page may be loaded again, or its window closed; the browser asks.
   addEventListener('beforeunload', event => hasEdits() && event.preventDefault());
@@ -44,9 +44,6 @@ export function setUpPane() {
 }
 
 const element = (id: string) => document.getElementById(id)!;
-const showGone = (isGone: boolean) => {
-  element('filesGone').hidden = !isGone;
-};
 
 const hasEdits = () => opened.dirty || !!viewer?.isDirty();
 
@@ -112,10 +109,17 @@ const whileOpen = () => {
   return () => turn === opened.turn;
 };
 
+const adapter = (): ViewerOptions['api'] => ({
+  ...API.fm,
+  stat: look,
+  writeText: (...written) => tellAway(API.fm.writeText(...written)),
+  writeBinary: (...written) => tellAway(API.fm.writeBinary(...written)),
+});
+
 async function mount(file: FmFile) {
   const host = element('filesBody').querySelector<HTMLElement>('.document-host')!;
   const isOpen = whileOpen();
-  await mountView(host, { file, api: { ...API.fm, stat: look }, ...listeners(isOpen) });
+  await mountView(host, { file, api: adapter(), ...listeners(isOpen) });
   if (isOpen()) noteFailure();
 }
 
@@ -199,7 +203,7 @@ async function followFile(news: FilesChange) {
     openedEdited();
   }
   // One that was gone, as with its drive, comes back as it was.
-  if (now?.mtimeMs === file.mtimeMs && element('filesGone').hidden) return;
+  if (now?.mtimeMs === file.mtimeMs && !isGone()) return;
   const isOpen = whileOpen();
   const found = await quietly(look(file.path));
   if (found?.ok && isOpen()) await viewer?.checkChanged();

@@ -69,6 +69,13 @@ test('what is being written outlives the message it was for, and a reload', { sk
   await page.locator('#editBar').waitFor({ state: 'detached' });
   assert.equal(await text(page), 'first, but better\nlater');
 
+  // The computer may restart while its user is away.
+  const kept = await page.evaluate(() => {
+    dispatchEvent(new Event('blur'));
+    return localStorage.getItem('talvero-drafts');
+  });
+  assert.match(kept!, /first, but better/);
+
   // The Escape key leaves the reply or the edit, and nothing else.
   await choose(page.locator('#messages .msg-row:not(.out)[data-id]').last(), 'Reply');
   await page.keyboard.press('Escape');

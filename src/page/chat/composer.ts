@@ -87,7 +87,7 @@ export function setUpComposer() {
   drawWithState(updateComposerContext);
   // Behind another screen nobody would know that it goes on.
   modeChanged.on(() => isChatSeen() || stopVoiceRecording(true));
-  setUpDrafts(() => state.activeId && leaveComposer(state.activeId));
+  setUpDrafts(() => state.activeId && keepDraft(state.activeId));
   markKeyboardFocus(field());
   field().addEventListener('scroll', () => {
     document.getElementById('mentionMarks')!.scrollTop = field().scrollTop;
@@ -124,9 +124,12 @@ function isSendKey(event: KeyboardEvent): boolean {
   return activeChat()?.kind === 'note' ? event.ctrlKey || event.metaKey : !event.shiftKey;
 }
 
+/** A message that is being changed isn't one to be sent. */
+const keepDraft = (chatId: string) => writing.edit || drafts.set(chatId, composerText());
+
 /** Before another chat opens: keeps the text as a draft, ends reply, edit, recording and mention list. */
 export function leaveComposer(chatId: string) {
-  if (!writing.edit) drafts.set(chatId, composerText());
+  keepDraft(chatId);
   writing.reply = null;
   writing.edit = null;
   stopVoiceRecording(true);

@@ -5,12 +5,14 @@ const STORED = 'talvero-drafts';
 
 export const drafts = new Map<string, string>();
 
-/** Called once, before a chat opens. `leave` hands over what is in the composer when the page goes. */
-export function setUpDrafts(leave: () => void) {
+/** Called once, before a chat opens. `takeWritten` puts here what is in the composer. */
+export function setUpDrafts(takeWritten: () => void) {
   const stored = recallValue(STORED);
   for (const [chatId, text] of Array.isArray(stored) ? stored : []) drafts.set(chatId, text);
-  addEventListener('pagehide', () => {
-    leave();
+  const keep = () => {
+    takeWritten();
     remember(STORED, JSON.stringify([...drafts].filter(([, text]) => text)));
-  });
+  };
+  addEventListener('pagehide', keep);
+  addEventListener('blur', keep); // while the user is away, the computer may restart without a word
 }

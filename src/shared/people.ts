@@ -76,17 +76,22 @@ export const fpShort = (fingerprint?: string | null): string =>
     .match(/.{1,4}/g)
     ?.join('-') ?? '';
 
-/** The owner is always an administrator. */
-export const isGroupAdmin = (
-  group: Partial<Pick<GroupInfo, 'createdBy' | 'admins'>>,
-  deviceId: string,
-): boolean => group.createdBy === deviceId || !!group.admins?.includes(deviceId);
+type Managed = Partial<Pick<GroupInfo, 'createdBy' | 'admins' | 'members'>>;
+
+const isAppointed = ({ createdBy, admins }: Managed, deviceId: string): boolean =>
+  createdBy === deviceId || !!admins?.includes(deviceId);
+
+/** All who could change the group have left it, under a version before. */
+export const isAbandoned = (group: Managed): boolean =>
+  !!group.members?.length && !group.members.some(({ deviceId }) => isAppointed(group, deviceId));
+
+/** The owner is always an administrator. Of an abandoned group every member is one, until the first of them changes it. */
+export const isGroupAdmin = (group: Managed, deviceId: string): boolean =>
+  isAppointed(group, deviceId) ||
+  (isAbandoned(group) && group.members!.some(member => member.deviceId === deviceId));
 
 /** Only the creator appoints administrators. In a group that the creator has left each of them does. */
-export const appointsAdmins = (
-  group: Partial<Pick<GroupInfo, 'createdBy' | 'admins' | 'members'>>,
-  deviceId: string,
-): boolean => {
+export const appointsAdmins = (group: Managed, deviceId: string): boolean => {
   const { createdBy, members } = group;
   const isLeft = !!members && !members.some(member => member.deviceId === createdBy);
   return isLeft ? isGroupAdmin(group, deviceId) : createdBy === deviceId;

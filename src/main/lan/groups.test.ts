@@ -4,6 +4,7 @@ import { test } from 'node:test';
 import { blackPng } from '../../../test/kit/black-png.ts';
 import { openOffice, until } from '../../../test/kit/peers.ts';
 import { meetScriptedPeer, NOW } from '../../../test/kit/scripted-peer.ts';
+import { isGroupAdmin } from '../../shared/people.ts';
 
 test('a group message reaches every member and counts who has it', async t => {
   const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
@@ -430,6 +431,17 @@ test('a creator who leaves hands the group over to somebody who is there, and wh
   await until(() => chi.store.getGroup(groupId)?.name === 'Thuế');
   await chi.chat.sendGroupRich(groupId, 'text', 'Chào');
   assert.equal((await binh.nextMessage()).text, 'Chào');
+});
+
+test('whoever first changes a group that was left without an administrator becomes one', async t => {
+  const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
+  const members = [binh, chi].map(({ id: deviceId, identity: { name } }) => ({ deviceId, name }));
+  const group = { groupId: 'g1', name: 'Kế toán', createdBy: an.id, createdTs: 3, admins: [an.id], members };
+  for (const { store } of [binh, chi]) store.upsertGroup(group);
+  binh.chat.renameGroup('g1', 'Thuế');
+  await until(() => chi.store.getGroup('g1')?.name === 'Thuế');
+  assert.deepEqual(chi.store.getGroup('g1')?.admins, [binh.id]);
+  assert.ok(!isGroupAdmin(chi.store.getGroup('g1')!, chi.id));
 });
 
 test('a group whose record was lost on its way is asked for again, and gets what was written meanwhile', async t => {

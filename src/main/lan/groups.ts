@@ -7,7 +7,13 @@ import { isId, isTime } from '../../shared/fields.ts';
 import { bodyOf, messageFromBody } from '../../shared/messages/bodies.ts';
 import { ANNOUNCE_CHAT_ID, isLocalChat } from '../../shared/messages/chats.ts';
 import type { MessageExtras, MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
-import { type GroupInfo, type GroupMember, isGroupAdmin, othersIn } from '../../shared/people.ts';
+import {
+  type GroupInfo,
+  type GroupMember,
+  isAbandoned,
+  isGroupAdmin,
+  othersIn,
+} from '../../shared/people.ts';
 import { DAY_MS } from '../../shared/units.ts';
 import {
   changedAt,
@@ -66,16 +72,20 @@ export function createGroups(
     pack('GROUP_INVITE', { group: reader === undefined ? group : recordFor(reader, group) });
 
   /** Whoever was a member before or is one now learns of the change: a removed member by not being listed any more. */
-  function change(groupId: string, edit: (group: GroupInfo) => Partial<GroupInfo> | null): GroupInfo | null {
-    const group = store.getGroup(groupId);
-    if (!group) return null;
-    const changes = edit(group);
-    if (!changes) return group;
+  function publish(group: GroupInfo, changes?: Partial<GroupInfo>): GroupInfo {
     const before = others(group);
     const next = { ...group, ...changes, changedTs: Math.max(now(), changedAt(group) + 1) };
     const changed = save(dated(group, next));
     post([...new Set([...before, ...others(changed)])], invite(changed));
     return changed;
+  }
+
+  function change(groupId: string, edit: (group: GroupInfo) => Partial<GroupInfo> | null): GroupInfo | null {
+    const group = store.getGroup(groupId);
+    if (!group) return null;
+    const admins = isAbandoned(group) ? [getSelf().deviceId] : group.admins;
+    const changes = edit({ ...group, admins });
+    return changes ? publish(group, { admins, ...changes }) : group;
   }
 
   const messageFrame = (message: StoredMessage, fromName = getSelf().name) =>
@@ -324,8 +334,7 @@ export function createGroups(
       );
       post(news, pack('GROUP_INFO_REQ', { groupId: saved.groupId }));
       // Two have changed it without hearing of each other, and nobody has the whole of it yet.
-      if (isGroupAdmin(saved, ownId) && isAhead(held, received) && isAhead(received, held))
-        change(saved.groupId, () => ({}));
+      if (isGroupAdmin(saved, ownId) && isAhead(held, received) && isAhead(received, held)) publish(saved);
     },
 
     GROUP_MSG({ id, groupId, fromName, ts, age, body }, from, answer) {
@@ -359,11 +368,10 @@ export function createGroups(
 
     GROUP_LEAVE({ groupId }, from) {
       const group = typeof groupId === 'string' && store.getGroup(groupId);
-      if (!group) return;
+      if (!group || !lists(group, from)) return;
       const members = group.members.filter(({ deviceId }) => deviceId !== from);
       // The record of somebody who doesn't know it yet counts as older, but any change of an administrator as newer.
-      const changedTs = lists(group, from) ? changedAt(group) + 1 : group.changedTs;
-      save(dated(group, { ...group, members, changedTs }));
+      save(dated(group, { ...group, members, changedTs: changedAt(group) + 1 }));
     },
 
     GROUP_TYPING({ groupId, fromName }, from) {

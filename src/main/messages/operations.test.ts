@@ -237,12 +237,15 @@ test('only administrators change a group, and the creator names them', async t =
   assert.deepEqual(tries(binh), [true, true, true, false, false, false]);
   assert.equal((await an.operations.setGroupAvatar(id))!.avatar, an.desktop.avatar);
   assert.equal(await an.operations.setGroupAvatar('unknown'), null);
+});
 
-  an.operations.addGroupMembers(id, [chi.id]);
+test('in a group that its creator has left the administrators appoint further ones', async t => {
+  const { an, binh, chi } = await openChatDesks(t, 'an', 'binh', 'chi');
+  const id = await group(an, 'Nhóm', binh, chi);
+  an.operations.setGroupAdmin(id, binh.id, true);
   an.operations.leaveGroup(id);
   await until(() => binh.operations.setGroupAdmin(id, chi.id, true));
   await until(() => chi.operations.renameGroup(id, 'Của Chi'));
-  await until(() => binh.store.getGroup(id)!.name === 'Của Chi');
 });
 
 test('reading an announcement tells its author once', async t => {

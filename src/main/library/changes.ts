@@ -7,7 +7,7 @@ import type { Changes } from './change-batch.ts';
 import { EXT_CAT, extOf, fileId, isHiddenName, isInside, isSkippedFolder, norm } from './paths.ts';
 import type { ToFile } from './records.ts';
 import type { Scan, ScannedRoot } from './scan.ts';
-import { MAX_DEPTH, type WalkSteps, walk } from './walk.ts';
+import { MAX_DEPTH, walk } from './walk.ts';
 
 /** The names from a root down to a path. */
 const stepsTo = (root: string, path: string) => relative(root, path).split(sep);
@@ -60,10 +60,10 @@ export async function applyChanges(
 
   /** Whatever stood in the folder before, what is there now counts. */
   async function look(folder: string, owner: ScannedRoot): Promise<boolean> {
-    const { id, path: root, real, isFar, watch } = owner;
+    const { id, real, watch } = owner;
     const before = new Set(list.below(folder));
     let hasRoot = false;
-    const steps: WalkSteps = {
+    const isThere = await walk(folder, stepsTo(real, folder).length, {
       enter(path) {
         hasRoot ||= rootPaths.has(norm(path));
         watch.enter(path);
@@ -75,18 +75,10 @@ export async function applyChanges(
         put(file, owner);
         return true;
       },
-    };
-    let isWhole = true;
-    if (isFar)
-      steps.far = {
-        root,
-        silent() {
-          isWhole = false;
-        },
-      };
-    await walk(folder, stepsTo(real, folder).length, steps);
-    if (isWhole) before.forEach(drop);
-    return isWhole && !hasRoot;
+      far: owner.isFar && owner.path,
+    });
+    if (isThere) before.forEach(drop);
+    return isThere && !hasRoot;
   }
 
   for (const [path, isNew] of changes) {

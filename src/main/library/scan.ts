@@ -3,7 +3,7 @@ import { diskOf, isNetwork, realFolder } from '../disk/far-folder.ts';
 import { DocumentList } from './document-list.ts';
 import { norm, WIN } from './paths.ts';
 import { type Records, toListed } from './records.ts';
-import { type WalkSteps, walk } from './walk.ts';
+import { walk } from './walk.ts';
 import { type RootWatch, UNWATCHED, watchRoot } from './watch.ts';
 
 /** A root as the last scan found it. */
@@ -52,21 +52,18 @@ export async function scanRoots(
   const places = await Promise.all(enabled.map(({ path }) => realFolder(path)));
   const ofRoots = new Set(places.map(real => real && norm(real)));
   const listed = new Set<string>();
-  for (const [at, { id, path }] of enabled.entries()) {
-    const real = places[at];
-    const disk = real ? await diskOf(path) : undefined;
-    if (!real || disk === undefined) {
-      scan.absent.push(path);
-      continue;
-    }
+
+  /** Answers nothing where the root's disk doesn't. */
+  async function scanRoot({ id, path }: FmRoot, real: string): Promise<ScannedRoot | undefined> {
+    const disk = await diskOf(path);
+    if (disk === undefined) return;
     const isFar = ownDisk !== undefined && disk !== ownDisk;
     const isRemote = isFar && (await isNetwork(real));
     const isWatched = WIN || !isRemote;
     const onFailure = () => scan.unwatched.add(id);
     const onChange = (changed?: string, isNew?: boolean) => deps.onChange(real, changed, isNew);
     const watch = isWatched ? watchRoot(real, { onChange, onFailure }) : UNWATCHED;
-    let isSilent = false;
-    const steps: WalkSteps = {
+    const isThere = await walk(real, 0, {
       enter(folder) {
         const isOther = folder === real ? listed.has(norm(real)) : ofRoots.has(norm(folder));
         if (isOther || list.truncated) return false; // what belongs to another root is listed there
@@ -78,23 +75,19 @@ export async function scanRoots(
         return !list.truncated;
       },
       progress: () => deps.onProgress(list.size),
-    };
-    if (isFar)
-      steps.far = {
-        root: path,
-        silent() {
-          isSilent = true;
-        },
-      };
-    await walk(real, 0, steps);
+      far: isFar && path,
+    });
     listed.add(norm(real));
-    if (isSilent) {
-      watch.stop();
-      scan.absent.push(path);
-    } else {
-      if (!isWatched) scan.unwatched.add(id);
-      scan.roots.push({ id, path, real, disk, isFar, isRemote, isWhole: !list.truncated, watch });
-    }
+    if (!isThere) return void watch.stop();
+    if (!isWatched) scan.unwatched.add(id);
+    return { id, path, real, disk, isFar, isRemote, isWhole: !list.truncated, watch };
+  }
+
+  for (const [at, root] of enabled.entries()) {
+    const real = places[at];
+    const scanned = real && (await scanRoot(root, real));
+    if (scanned) scan.roots.push(scanned);
+    else scan.absent.push(root.path);
   }
   deps.onProgress(list.size);
   list.scannedAt = Date.now();

@@ -34,19 +34,19 @@ export interface WalkSteps {
   found: (path: string, stats: FileStats) => boolean;
   /** Called every 200 entries, after which the event loop has its turn. */
   progress?: () => void;
-  /** Given for a far disk, with the path that its root is known by: see `askFar`. */
-  far?: {
-    root: string;
-    /** Called when it doesn't answer in time. The walk ends there. */
-    silent: () => void;
-  };
+  /** On a far disk the path that its root is known by: see `askFar`. */
+  far: string | false;
 }
 
-/** Finds the documents in a folder and below. What can't be read, or vanishes meanwhile, is left out. */
-export async function walk(folder: string, depth: number, steps: WalkSteps): Promise<void> {
+/**
+ * Finds the documents in a folder and below. What can't be read, or vanishes meanwhile, is left out. Answers false when
+ * a far disk has fallen silent, where the walk ends.
+ */
+export async function walk(folder: string, depth: number, steps: WalkSteps): Promise<boolean> {
   const { far } = steps;
   const pace = far ? FAR : NEAR;
   let isDone = false;
+  let isSilent = false;
   let entries = 0;
   let documents: string[] = [];
   let asked: Asked = { paths: [], answers: Promise.resolve([]) };
@@ -76,8 +76,8 @@ export async function walk(folder: string, depth: number, steps: WalkSteps): Pro
   /** Chats have their files on a server, too, and share what may be asked of it. */
   async function answerOf<T>(ask: () => Promise<T[]>): Promise<T[]> {
     if (!far) return ask();
-    return askFar(far.root, ask).catch(() => {
-      if (!isDone) far.silent();
+    return askFar(far, ask).catch(() => {
+      isSilent = true;
       isDone = true;
       return [];
     });
@@ -95,9 +95,11 @@ export async function walk(folder: string, depth: number, steps: WalkSteps): Pro
 
   const inside = await open(folder);
   if (inside) await visit(folder, inside, depth);
-  if (isDone) return;
-  await ask();
-  await ask();
+  if (!isDone) {
+    await ask();
+    await ask();
+  }
+  return !isSilent;
 }
 
 interface Asked {

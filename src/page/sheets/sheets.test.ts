@@ -394,6 +394,12 @@ test('copied cells keep their numbers, wherever they come from and go to', skip,
   const texts = ['8,000', '5" ống', '007', '8000', '5" ống', '007', '9', '12'];
   assert.deepEqual((await cells()).sort(), texts.sort());
 
+  // One copied cell fills all that are chosen.
+  await press('Control+Home', 'ArrowRight', 'ArrowRight', 'Shift+ArrowDown', 'Shift+ArrowDown');
+  await paste('5\r\n');
+  assert.equal((await cells()).filter(text => text === '5').length, 3);
+  await press('Control+z');
+
   // The sheet grows with what is put in.
   await press('Control+Home', 'ArrowRight', 'ArrowRight', 'ArrowRight');
   await paste(Array.from({ length: 300 }, (_, i) => `${i}\r\n`).join(''));

@@ -5,7 +5,7 @@ import type { CellEditor } from './cell-editor.ts';
 import { cellsIn } from './copying.ts';
 import { extendTo, selectOne } from './selection.ts';
 import type { SheetView } from './sheet-view.ts';
-import { isSeen } from './shown.ts';
+import { isSeen, wholeCell } from './shown.ts';
 
 const MOST_CHANGED = 10_000;
 
@@ -52,20 +52,38 @@ export class ManyCells {
     this.view.cellsChanged(range.r0, range.r1);
   }
 
-  /** From the active cell on. */
-  paste(cells: CopiedCell[][]) {
+  /** Copied cells, as often as the chosen ones have room for them: one may fill a whole column. */
+  private repeated(cells: CopiedCell[][]): CopiedCell[][] {
+    const { selection, shown } = this.view;
+    const { r0, c0, r1, c1 } = selection.range;
+    const isOne = cellsIn(selection.range) === cellsIn(wholeCell(shown!, selection.active));
+    if (isOne || cellsIn(selection.range) > MOST_CHANGED) return cells;
+    const { plan } = shown!;
+    let [rows, columns] = [0, 0];
+    for (let r = r0; r <= r1; r++) if (plan.height(r)) rows++;
+    for (let c = c0; c <= c1; c++) if (plan.width(c)) columns++;
+    const times = (room: number, length: number) => (room % length ? 1 : Math.max(1, room / length));
+    const across = times(columns, cells[0]!.length);
+    const wide = cells.map(row => Array.from({ length: across }, () => row).flat());
+    return Array.from({ length: times(rows, cells.length) }, () => wide).flat();
+  }
+
+  /** From the first of the chosen cells on. */
+  paste(copied: CopiedCell[][]) {
     const { view } = this;
     const { editor, shown, selection } = view;
     if (!editor) return;
+    const cells = this.repeated(copied);
     const columns = Math.max(...cells.map(row => row.length));
     if (cells.length * columns > MOST_CHANGED) return view.flash(t('fm.xr.copyTooBig'));
-    const { active } = selection;
     const { sheet, plan } = shown!;
+    const { r0, c0 } = selection.range;
+    const first = { r: plan.rowBelow(r0 - 1), c: plan.columnBehind(c0 - 1) };
     const larger = view.planAt(sheet, plan.zoom, { r: plan.R + cells.length, c: plan.C + columns });
     const places: (CellRef & { cell: CopiedCell })[] = [];
-    let [last, isRefused] = [active, false];
-    for (let r = active.r, i = 0; i < cells.length; r = larger.rowBelow(r), i++)
-      for (let c = active.c, k = 0; k < cells[i]!.length; c = larger.columnBehind(c), k++) {
+    let [last, isRefused] = [first, false];
+    for (let r = first.r, i = 0; i < cells.length; r = larger.rowBelow(r), i++)
+      for (let c = first.c, k = 0; k < cells[i]!.length; c = larger.columnBehind(c), k++) {
         // Behind the last cell of the sheet, or of those that are seen.
         if (r >= larger.R || c >= larger.C) return view.flash(t('fm.xr.copyTooBig'));
         last = { r, c: Math.max(c, last.c) };
@@ -73,8 +91,8 @@ export class ManyCells {
         else isRefused = true;
       }
     this.change(editor, places, ({ r, c }, i) => editor.paste(r, c, places[i]!.cell));
-    view.selection = extendTo(sheet, selectOne(sheet, active), last);
-    view.cellsChanged(active.r, last.r);
+    view.selection = extendTo(sheet, selectOne(sheet, first), last);
+    view.cellsChanged(first.r, last.r);
     if (isRefused) view.flash(t('fm.xr.readOnlyCell'));
   }
 }

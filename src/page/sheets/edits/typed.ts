@@ -56,8 +56,7 @@ export function pasted({ text, number, format: own, isNumber }: CopiedCell, form
     const raw = /^['=]./.test(text) ? `'${text}` : text;
     return { raw, edit: parseInput(raw, { t: 's', format }, env) };
   }
-  const plain = text.replace(/\s*(?:\p{Sc}|đ|vnđ|vnd|usd)\s*/giu, '').replace(/^\((.*)\)$/, '-$1');
-  const value = number ?? readTyped(plain, format === 'General' ? '#,##0' : format, env);
+  const value = number ?? readTyped(text, format === 'General' ? '#,##0' : format, env);
   if (value === null) return { raw: text, edit: parseInput(text, { t: 's', format }, env) };
   const raw = typedText(value, format, env);
   return { raw, edit: { t: 'n', v: value, raw } satisfies CellEdit };

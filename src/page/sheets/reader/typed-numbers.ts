@@ -28,19 +28,25 @@ export function readTyped(text: string, format: string, env: Env): number | null
 export const isTooLong = (text: string): boolean =>
   text.replace(/(?:\.\d*|,(?:\d\d?|\d{4,}))\s*%?$|e.*$/i, '').replace(/\D/g, '').length > MOST_DIGITS;
 
+const hasDecimalCommas = ({ locale }: Env) => ['vi', 'pt', 'id'].includes(locale);
 /** Without decimals in its format, a cell can't mean one and a half by 1.500. */
-const isGroupedByPoints = (text: string, format: string, { locale }: Env) =>
-  ['vi', 'pt', 'id'].includes(locale) &&
-  /^[-+]?[1-9]\d{0,2}(?:\.\d{3})+$/.test(text) &&
-  /#,##0(?!\.)/.test(format);
+const isGroupedByPoints = (text: string, format: string, env: Env) =>
+  hasDecimalCommas(env) && /^[-+]?[1-9]\d{0,2}(?:\.\d{3})+$/.test(text) && !/\.[0#?]|%/.test(format);
+/** As the cells themselves have it, unless a cell shows three decimals and no groups. */
+const isGroupedByCommas = (text: string, format: string, env: Env) =>
+  /^[-+]?[1-9]\d{0,2}(?:,\d{3})+$/.test(text) &&
+  !(hasDecimalCommas(env) && /\.[0#?]{3}/.test(format) && !/[#0],[#0]/.test(format));
+
+const CURRENCY = /\s*(?:\p{Sc}|đ|vnđ|vnd|usd)\s*/giu;
 
 function readAmount(text: string, format: string, env: Env): number | null {
-  const [, amount = '', percent] = /^(.*?)\s*(%)?$/.exec(text)!;
+  const plain = text.replace(CURRENCY, '').replace(/^\((.*)\)$/, '-$1');
+  const [, amount = '', percent] = /^(.*?)\s*(%)?$/s.exec(plain)!;
   if (/^[-+]?(?:\d+(?:\.\d*)?|\.\d+)e[-+]?\d+$/i.test(amount)) return percent ? null : finite(Number(amount));
-  const isGrouped = isGroupedByPoints(amount, format, env);
+  const isGrouped = isGroupedByPoints(amount, format, env) || isGroupedByCommas(amount, format, env);
   const [, sign = '', whole = '', decimals = ''] =
-    /^([-+]?)(\d+|[1-9]\d{0,2}(?:,\d{3})+|[1-9]\d{0,2}(?:\.\d{3}){2,}|[1-9]\d{0,2}(?:\.\d{3})+(?=,))?([.,]\d*)?$/.exec(
-      isGrouped ? amount.replaceAll('.', '') : amount,
+    /^([-+]?)(\d+|[1-9]\d{0,2}(?:,\d{3})+(?=\.)|[1-9]\d{0,2}(?:\.\d{3}){2,}|[1-9]\d{0,2}(?:\.\d{3})+(?=,))?([.,]\d*)?$/.exec(
+      isGrouped ? amount.replace(/[.,]/g, '') : amount,
     ) ?? [];
   if (!/\d/.test(whole + decimals)) return null;
   // In a cell that shows 007, nobody types it to mean 7.

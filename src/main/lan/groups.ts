@@ -15,6 +15,7 @@ import {
   othersIn,
 } from '../../shared/people.ts';
 import { DAY_MS } from '../../shared/units.ts';
+import { createFarewells } from './group-farewells.ts';
 import {
   changedAt,
   combined,
@@ -39,10 +40,8 @@ const FAR_MS = 100 * 365 * DAY_MS;
 /** Until then the administrators themselves tell who follows them. */
 const GONE_MS = 7 * DAY_MS;
 
-export function createGroups(
-  channel: Channel,
-  { write, take, acknowledge, asNews, tell, whenTold }: Messages,
-) {
+export function createGroups(channel: Channel, messages: Messages) {
+  const { write, take, acknowledge, asNews } = messages;
   const { store, events, getSelf, getPeer, now, pack, send, renew, post } = channel;
   const others = (group: Pick<GroupInfo, 'members'>) => othersIn(group, getSelf().deviceId);
   /** Everyone in the group sees the name, so it is to be right also for a colleague who isn't here today. */
@@ -131,7 +130,7 @@ export function createGroups(
       if (!known) return;
       const group = handOver(known);
       save({ ...group, left: true, untold: [...new Set([...others(group), ...(group.unaware ?? [])])] });
-      for (const member of others(group)) if (getPeer(member)?.online) void sayFarewell(groupId, member);
+      farewells.sayFarewells(groupId, others(group));
     },
 
     addMembers(groupId: string, memberIds: string[]) {
@@ -195,51 +194,16 @@ export function createGroups(
   const sharedWith = (peerId: string): GroupInfo[] =>
     store.getGroups().filter(group => !group.left && !group.pendingInfo && lists(group, peerId));
 
-  /** Administrators hand a member that came back the record it may have missed. */
+  /** Administrators hand a member that came back the record it may have missed. Whoever has none yet asks for it. */
   function inviteAgain(peerId: string): void {
+    for (const { groupId, pendingInfo, createdBy } of store.getGroups())
+      if (pendingInfo && createdBy === peerId) post([peerId], pack('GROUP_INFO_REQ', { groupId }));
     for (const group of sharedWith(peerId)) {
       if (!isGroupAdmin(group, getSelf().deviceId)) continue;
       post([peerId], invite(group));
       handOverNotebook(group.groupId, peerId);
     }
   }
-
-  /** Else a member that was away goes on writing to this device, which has left, or stays in a group without a name. */
-  async function sayAgain(peerId: string): Promise<void> {
-    for (const { groupId, untold, unaware, pendingInfo, createdBy, left } of store.getGroups()) {
-      if (pendingInfo && createdBy === peerId) post([peerId], pack('GROUP_INFO_REQ', { groupId }));
-      if (left && untold?.includes(peerId)) await sayFarewell(groupId, peerId);
-      if (!left && unaware?.includes(peerId)) await sayPutOut(groupId, peerId);
-    }
-  }
-
-  async function sayFarewell(groupId: string, member: string): Promise<void> {
-    const group = store.getGroup(groupId)!;
-    // Nobody else may tell of the last changes, above all of who looks after the group now.
-    if (isGroupAdmin(group, getSelf().deviceId)) post([member], invite(group, member));
-    // What was written before is still to be read.
-    if (lists(group, member) && !(await flushGroup(groupId, member))) return;
-    await tell(member, () => pack('GROUP_LEAVE', { groupId }), 'left', `${groupId} ${now()}`);
-  }
-
-  /** Somebody hasn't heard it, or has let this user in again, who would be listed for good and never answer. */
-  function leaveAgain(held: GroupInfo, members: string[]): void {
-    store.upsertGroup({ ...held, untold: [...new Set([...(held.untold ?? []), ...members])] });
-    for (const member of members) if (getPeer(member)?.online) void sayFarewell(held.groupId, member);
-  }
-
-  const sayPutOut = (groupId: string, member: string) =>
-    tell(member, () => invite(store.getGroup(groupId)!, member), 'putOut', `${groupId} ${now()}`);
-
-  for (const [topic, waiting] of [
-    ['left', 'untold'],
-    ['putOut', 'unaware'],
-  ] as const)
-    whenTold(topic, (what, member) => {
-      const group = store.getGroup(what.split(' ')[0]!);
-      if (group?.[waiting]?.includes(member))
-        store.upsertGroup({ ...group, [waiting]: group[waiting].filter(other => other !== member) });
-    });
 
   /**
    * Each author sends the own messages to a new member, but whoever wrote the notebook last may be away, and what the
@@ -276,6 +240,14 @@ export function createGroups(
     for (const message of store.getPendingGroupFor(groupId, member))
       if ((await send(member, () => messageFrame(message), message.id)) === 'unreachable') return false;
     return true;
+  }
+
+  const farewells = createFarewells(channel, messages, { invite, flushGroup });
+
+  /** Somebody hasn't heard it, or has let this user in again, who would be listed for good and never answer. */
+  function leaveAgain(held: GroupInfo, members: string[]): void {
+    store.upsertGroup({ ...held, untold: [...new Set([...(held.untold ?? []), ...members])] });
+    farewells.sayFarewells(held.groupId, members);
   }
 
   /** Who was removed while away would go on writing, and never see an answer. */
@@ -400,6 +372,14 @@ export function createGroups(
     },
   } satisfies Record<string, Receiver>;
 
-  return { receivers, operations, sharedWith, inviteAgain, sayAgain, flushGroupsTo, renameMember };
+  return {
+    receivers,
+    operations,
+    sharedWith,
+    inviteAgain,
+    sayAgain: farewells.sayAgain,
+    flushGroupsTo,
+    renameMember,
+  };
 }
 export type Groups = ReturnType<typeof createGroups>;

@@ -49,6 +49,13 @@ export async function borrowPage(t: TestContext): Promise<Page> {
   return page;
 }
 
+/** From now on the page's timers wait for `page.clock`, however long everything else takes. */
+export async function stopClock(page: Page): Promise<void> {
+  const now = Date.now();
+  await page.clock.install({ time: now });
+  await page.clock.pauseAt(now + 60_000); // it goes until this arrives, and can't be put back
+}
+
 async function loadScripted(page: Page, prepare: () => void = () => {}) {
   const bridge = await bundled("import './test/kit/scripted-bridge.ts'");
   await page.addInitScript({ content: `if (self === top) {${bridge}}` }); // and not in a document's frame

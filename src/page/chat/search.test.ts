@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { openScripted } from '../../../test/kit/demo.ts';
+import { openScripted, stopClock } from '../../../test/kit/demo.ts';
 import { eventually } from '../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../test/kit/page.ts';
 
@@ -14,8 +14,7 @@ test('search in the messages of every chat', { skip: withoutBrowser }, async t =
     talvero.searchMessages = (query: string) => new Promise(answer => asked.set(query, answer));
     talvero.ai.getConfig = async () => ({ mode: 'local' });
   });
-  await page.clock.install({ time: 0 });
-  await page.clock.pauseAt(1000);
+  await stopClock(page);
   const type = async (text: string, waitMs = 200) => {
     await page.fill('#searchInput', text);
     await page.clock.runFor(waitMs);

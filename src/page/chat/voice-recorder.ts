@@ -17,6 +17,8 @@ interface Recording {
   chatId: string;
   recorder: MediaRecorder;
   startedAt: number;
+  /** When the user ended it. The recorder takes a moment longer. */
+  endedAt?: number;
   cancelled: boolean;
 }
 let recording: Recording | null = null;
@@ -36,7 +38,7 @@ export async function startVoiceRecording() {
   const mimeType = ['audio/webm;codecs=opus', 'audio/webm'].find(type => MediaRecorder.isTypeSupported(type));
   const recorder = new MediaRecorder(stream, { mimeType });
   const current: Recording = { chatId, recorder, startedAt: performance.now(), cancelled: false };
-  const seconds = () => (performance.now() - current.startedAt) / 1000;
+  const seconds = () => ((current.endedAt ?? performance.now()) - current.startedAt) / 1000;
   const chunks: Blob[] = [];
   const clock = setInterval(() => drawClock(seconds()), CLOCK_EVERY_MS);
   recorder.addEventListener('dataavailable', ({ data }) => {
@@ -58,6 +60,7 @@ export async function startVoiceRecording() {
 export function stopVoiceRecording(cancel: boolean) {
   if (!recording || recording.recorder.state === 'inactive') return;
   recording.cancelled = cancel;
+  recording.endedAt = performance.now();
   recording.recorder.stop();
 }
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { openScripted } from '../../../test/kit/demo.ts';
+import { openScripted, stopClock } from '../../../test/kit/demo.ts';
 import { withoutBrowser } from '../../../test/kit/page.ts';
 
 declare const talvero: any;
@@ -28,7 +28,7 @@ test('notes', { skip: withoutBrowser }, async t => {
         touchPoints: type === 'touchEnd' ? [] : [{ x: x + 50 + dx, y: y + 20 }],
       });
     const menu = page.getByRole('menu');
-    await page.clock.install();
+    await stopClock(page);
     await touch('touchStart');
     await page.clock.fastForward(550);
     await menu.waitFor();
@@ -42,6 +42,7 @@ test('notes', { skip: withoutBrowser }, async t => {
     assert.equal(await menu.count(), 0);
     await touch('touchEnd');
     await page.clock.fastForward(900); // until then clicks still count as the end of the first touch
+    await page.clock.resume();
   });
 
   await t.test('take what is captured, and the line is not lost when that fails', async () => {

@@ -5,6 +5,8 @@ import { withoutBrowser } from '../../../test/kit/page.ts';
 
 declare const talvero: any;
 declare const answerFingerprint: (fingerprint: string) => void;
+/** What waits for half a second or longer goes on only here, since a busy machine may need as long for a click. */
+declare const letTimePass: () => void;
 
 test('the settings on a desktop that has everything', { skip: withoutBrowser }, async t => {
   const { page } = await openScripted(t, () => {
@@ -19,6 +21,14 @@ test('the settings on a desktop that has everything', { skip: withoutBrowser }, 
     talvero.setQuickCapture = async () => false; // another program holds the keys
     talvero.getMyFingerprint = () =>
       new Promise(resolve => Object.assign(globalThis, { answerFingerprint: resolve }));
+    const { setTimeout } = globalThis;
+    const waiting: (() => void)[] = [];
+    Object.assign(globalThis, {
+      setTimeout: (run: () => void, ms = 0) => (ms < 500 ? setTimeout(run, ms) : waiting.push(run) && 0),
+      letTimePass: () => {
+        for (const run of waiting.splice(0)) run();
+      },
+    });
   });
   await page.click('#railAvatar');
   await page.getByText('10.0.2.7').waitFor(); // the computer has been carried away since the page was loaded
@@ -76,10 +86,12 @@ test('the settings on a desktop that has everything', { skip: withoutBrowser }, 
         allow.click();
       }).observe(document.body, { childList: true, subtree: true });
     });
+    await page.evaluate(() => letTimePass());
     const question = page.getByRole('dialog', { name: 'Allow Phạm Hoàng Gia Bảo' });
     await question.waitFor();
     for (const key of ['a', ' ', 'Enter']) await page.keyboard.press(key);
     assert.deepEqual((await page.evaluate(() => talvero.fm.share.getPending())).length, 1);
+    await page.evaluate(() => letTimePass());
     await question.getByRole('button', { name: 'Allow' }).click();
     await sharing.locator('[data-device="8"]', { hasText: 'Allowed' }).waitFor();
     await sharing.getByRole('button', { name: 'Close' }).click();

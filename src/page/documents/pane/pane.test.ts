@@ -5,8 +5,8 @@ import { eventually } from '../../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../../test/kit/page.ts';
 
 declare const talvero: any;
-/** Ends what the back end is asked for: reading "a.txt", and writing. */
-declare const finish: Record<'read' | 'write', () => void>;
+/** What the back end has been asked for, and how to end it: reading "a.txt", and writing. */
+declare const asked: Record<string, (() => void) | undefined>;
 /** Tells the page that "b.txt" has changed, or that its folder has another name. */
 declare const tellChange: (folder?: string) => void;
 /** What the back end was told: whether there are unsaved edits, and that the program may end. */
@@ -20,14 +20,14 @@ function prepare() {
     const facts = { name: `${name}.txt`, ext: 'txt', cat: 'text', dir: '/d', rootId: 'r' };
     return { id: name, path: `/d/${name}.txt`, size: 1, mtimeMs: 2e12 - i, ...facts };
   });
-  const finish: Record<string, () => void> = {};
+  const asked: Record<string, () => void> = {};
   const wait = (what: string) =>
     new Promise<void>(done => {
-      finish[what] = done;
+      asked[what] = done;
     });
   const told: { unsaved?: boolean; quit?: true } = {};
   const disk = { isAway: false, isFull: false, text: '', opened: [] as string[] };
-  Object.assign(globalThis, { finish, told, disk });
+  Object.assign(globalThis, { asked, told, disk });
   Object.assign(talvero, {
     async setUnsaved(isUnsaved: boolean) {
       told.unsaved = isUnsaved;
@@ -80,10 +80,18 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
   await page.locator('.file-row').last().click();
   await page.click('#filesHead [data-do="edit"]');
   const field = page.locator('#filesBody textarea');
+  /** Ends it as soon as the page has asked. */
+  const finish = (what: 'read' | 'write') =>
+    page.waitForFunction(what => {
+      const end = asked[what];
+      delete asked[what];
+      end?.();
+      return !!end;
+    }, what);
 
   await t.test('a document that is opened after another one', async () => {
     await field.waitFor();
-    await page.evaluate(() => finish.read());
+    await finish('read');
     await page.waitForTimeout(50);
     assert.deepEqual([await field.count(), await field.inputValue()], [1, '/d/b.txt']);
   });
@@ -93,7 +101,7 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     await page.keyboard.press('Control+s');
     await page.evaluate(() => tellChange());
     await page.waitForTimeout(300);
-    await page.evaluate(() => finish.write());
+    await finish('write');
     await page.locator('.toast', { hasText: 'Saved' }).waitFor();
     assert.equal(await page.locator('.fv-banner:visible').count(), 0);
     assert.equal(await field.inputValue(), 'mine');
@@ -118,13 +126,13 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
       disk.isFull = false;
     });
     await openElsewhere();
-    await page.evaluate(() => finish.write());
+    await finish('write');
     await page.waitForFunction(() => disk.opened.length);
     assert.deepEqual(await page.evaluate(() => disk.opened), ['new price']);
     // Both clicks of a double click wait for the save, and one question comes of them.
     await field.fill('last price');
     await page.dblclick('#filesHead [data-do="send"]');
-    await page.evaluate(() => finish.write());
+    await finish('write');
     await page.locator('.dialog button').first().click();
     await page.waitForTimeout(100);
     assert.equal(await page.locator('.dialog').count(), 0);
@@ -146,7 +154,7 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
   await t.test('a click on Save leaves the caret where it was', async () => {
     await field.fill('mine');
     await page.click('#filesHead [data-do="save"]');
-    await page.evaluate(() => finish.write());
+    await finish('write');
     await page.locator('[data-do="save"]:disabled').waitFor();
     await page.keyboard.type('!');
     assert.equal(await field.inputValue(), 'mine!');
@@ -154,7 +162,7 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
 
   await t.test('a document stays open under the new name of its folder', async () => {
     await page.keyboard.press('Control+s');
-    await page.evaluate(() => finish.write());
+    await finish('write');
     await page.locator('[data-do="save"]:disabled').waitFor();
     await page.evaluate(() => tellChange('/new'));
     await eventually(async () => assert.equal(await field.inputValue(), '/new/b.txt'));

@@ -97,15 +97,7 @@ export function electronPlatform({
   let stop: (() => void) | undefined;
   let mayQuit = () => true;
   let raise = () => {};
-  /** By ids that Windows tells with a click. One that nothing holds is collected, and its own event lost. */
-  const notices = new Map<string, { notice: Notification } & Pick<Notice, 'about' | 'click'>>();
-  /** One click may be told in both ways. */
-  function clickNotice(id: string) {
-    const held = notices.get(id);
-    const click = held?.click;
-    if (held) held.click = undefined;
-    click?.();
-  }
+  const notify = createNotices(() => raise());
 
   /** The folder of the last choice. By itself the system's dialog begins in the downloads each time. */
   const lastFolders = new Map<'files' | 'folders', string>();
@@ -219,12 +211,6 @@ export function electronPlatform({
         console.error('[window] the page ended and is loaded again:', reason);
         if (!quitting && !opened.isDestroyed()) opened.reload();
       });
-      // Windows alone has this. Of a notice that has left the screen, or of an earlier run, it is all that is told.
-      Notification.handleActivation?.(({ arguments: told }) => {
-        const id = [...notices.keys()].find(known => told.includes(known));
-        if (id) clickNotice(id);
-        else raise();
-      });
       const appWindow = connect(opened, handlers, options);
       void opened.loadURL(PAGE);
       return appWindow;
@@ -243,23 +229,7 @@ export function electronPlatform({
         },
       };
     },
-    notify({ about, click, ...texts }) {
-      for (const [id, earlier] of notices) {
-        if (!about || earlier.about !== about) continue;
-        notices.delete(id); // one that has left the screen isn't told as closed again
-        earlier.notice.close();
-      }
-      const id = randomUUID();
-      const notice = new Notification({ ...texts, id });
-      const forget = () => void notices.delete(id);
-      notices.set(id, { notice, about, click });
-      if (notices.size > NOTICES_HELD) notices.delete(notices.keys().next().value!);
-      notice.on('click', () => clickNotice(id));
-      // After its time on the screen it lies in the notification centre, where it can still be clicked.
-      notice.on('close', ({ reason }) => reason !== 'timedOut' && forget());
-      notice.on('failed', forget);
-      notice.show();
-    },
+    notify,
     theme: {
       get dark() {
         return nativeTheme.shouldUseDarkColors;
@@ -327,6 +297,45 @@ export function electronPlatform({
           app.quit();
         })
       : null,
+  };
+}
+
+/** Shows notices, and knows them again when they are clicked; `raise` is for one of an earlier run. */
+function createNotices(raise: () => void): (notice: Notice) => void {
+  /** By ids that Windows tells with a click. One that nothing holds is collected, and its own event lost. */
+  const held = new Map<string, { notice: Notification } & Pick<Notice, 'about' | 'click'>>();
+  /** One click may be told in both ways. */
+  function clicked(id: string) {
+    const known = held.get(id);
+    const click = known?.click;
+    if (known) known.click = undefined;
+    click?.();
+  }
+  void app.whenReady().then(() => {
+    // Windows alone has this. Of a notice that has left the screen, or of an earlier run, it is all that is told.
+    Notification.handleActivation?.(({ arguments: told }) => {
+      const id = [...held.keys()].find(known => told.includes(known));
+      if (id) clicked(id);
+      else raise();
+    });
+  });
+
+  return ({ about, click, ...texts }) => {
+    for (const [id, earlier] of held) {
+      if (!about || earlier.about !== about) continue;
+      held.delete(id); // one that has left the screen isn't told as closed again
+      earlier.notice.close();
+    }
+    const id = randomUUID();
+    const notice = new Notification({ ...texts, id });
+    const forget = () => void held.delete(id);
+    held.set(id, { notice, about, click });
+    if (held.size > NOTICES_HELD) held.delete(held.keys().next().value!);
+    notice.on('click', () => clicked(id));
+    // After its time on the screen it lies in the notification centre, where it can still be clicked.
+    notice.on('close', ({ reason }) => reason !== 'timedOut' && forget());
+    notice.on('failed', forget);
+    notice.show();
   };
 }
 

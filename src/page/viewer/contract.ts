@@ -11,6 +11,7 @@ import type {
   FmResult,
 } from '../../shared/bridge/library.ts';
 import type { IconName } from '../ui/icons.ts';
+import type { Scrolled } from './scroll-back.ts';
 
 export interface ViewerFile {
   name: string;
@@ -118,9 +119,9 @@ export interface FormatCtx {
   trackBlobUrl(address: string): void;
   showBar(): void;
 }
-/** Where a view is read: what each format needs to begin there again, in pixels where nothing else is said. */
+/** Where a view is read: what each format needs to begin there again. */
 export interface Place {
-  top?: number;
+  scrolled?: Scrolled;
   mode?: string;
   caret?: number;
   page?: number;

@@ -116,11 +116,18 @@ test('a file that others save stays where it is read', skip, async t => {
   const { page, put, show } = await openViewer(t);
   const line = 'Một dòng của nhật ký.\n';
   await put('a.txt', line.repeat(500));
-  await put('a.md', `${line}\n`.repeat(500));
+  await put('a.md', Array.from({ length: 500 }, (_, i) => `${i} ${'đoạn dài '.repeat(i % 90)}\n`).join('\n'));
   await put('a.docx', await docx(p('dòng').repeat(3000)));
   const scrollTo = (selector: string, top: number) =>
     page.locator(selector).evaluate((view, top) => view.scrollTo({ top, behavior: 'instant' }), top);
   const topOf = (selector: string) => page.locator(selector).evaluate(view => Math.round(view.scrollTop));
+  /** What stands at the top. The height of a preview is a guess until all of it was seen. */
+  const read = (selector: string) =>
+    page.locator(selector).evaluate(view => {
+      const { top } = view.getBoundingClientRect();
+      const first = [...view.querySelectorAll('p')].find(text => text.getBoundingClientRect().bottom > top);
+      return first?.textContent ?? String(view.scrollTop);
+    });
   for (const [name, selector] of [
     ['a.txt', '.fv-text'],
     ['a.md', '.fv-md'],
@@ -129,12 +136,14 @@ test('a file that others save stays where it is read', skip, async t => {
     await show(name);
     await page.waitForFunction(selector => document.querySelector(selector)!.scrollHeight > 5000, selector);
     await scrollTo(selector, 4000);
+    await page.waitForTimeout(100); // what comes into view gets its height
+    const before = await read(selector);
     await page.evaluate(name => {
       shelf.get(name)!.mtimeMs += 5000;
       return handle.checkChanged();
     }, name);
     await page.getByText('just updated by another app').waitFor();
-    await page.waitForFunction(selector => document.querySelector(selector)!.scrollTop === 4000, selector);
+    await eventually(async () => assert.equal(await read(selector), before));
   }
 
   // Each way to see a text is where it was, and the other one begins near it.

@@ -5,7 +5,7 @@ import { icon } from '../../ui/icons.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import type { FormatCtx, FormatHandle, ViewerApi, ViewerFile } from '../contract.ts';
-import { scrollBack } from '../scroll-back.ts';
+import { scrollBack, scrolled } from '../scroll-back.ts';
 import { createParaEditor, type ParaEditor } from './editor.ts';
 import { addRows } from './rows.ts';
 import { showWithNote } from './view.ts';
@@ -87,8 +87,8 @@ export function buildDocText(ctx: FormatCtx, doc: DocText, api: ViewerApi): Form
   let { place } = ctx;
   /** Of the text; it comes back as it was when editing ends. */
   const readPlace = () => {
-    const page = ctx.body.querySelector('.fv-doc');
-    if (page) place = { top: page.scrollTop };
+    const page = ctx.body.querySelector<HTMLElement>('.fv-doc');
+    if (page) place = { scrolled: scrolled(page) };
     return place ?? {};
   };
 
@@ -110,7 +110,7 @@ export function buildDocText(ctx: FormatCtx, doc: DocText, api: ViewerApi): Form
       return page.isConnected ? rows.slice(at - count, at) : [];
     };
     void addRows(paper, next, draw => draw());
-    scrollBack(page, place?.top);
+    scrollBack(page, place?.scrolled);
   }
   const parasOf = (items: readonly TextItem[]) =>
     items.map(({ text, container, style }, idx) => ({

@@ -5,7 +5,7 @@ import { icon } from '../../ui/icons.ts';
 import { append, render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import type { FormatCtx, FormatHandle } from '../contract.ts';
-import { scrollBack } from '../scroll-back.ts';
+import { scrollBack, scrolled } from '../scroll-back.ts';
 import { explained, showWithNote } from './view.ts';
 
 /** The text of every slide. */
@@ -24,7 +24,7 @@ export async function buildPptx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
   }
   append(list, html`${slides}`);
   showWithNote(ctx.body, t('fm.viewer.pptxNote'), list);
-  scrollBack(list, ctx.place?.top);
+  scrollBack(list, ctx.place?.scrolled);
   render(
     ctx.barLeft,
     html`<button class="button small" data-open-external>${icon('external-link', 16)}${t('fm.edit.openExternal')}</button>`,
@@ -33,7 +33,7 @@ export async function buildPptx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
   return {
     readOnly: true,
     isDirty: () => false,
-    place: () => ({ top: list.scrollTop }),
+    place: () => ({ scrolled: scrolled(list) }),
     goTo: ({ n }) => list.querySelectorAll('.fv-slide')[n - 1]?.scrollIntoView({ block: 'start' }),
   };
 }

@@ -10,7 +10,7 @@ import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import type { FormatCtx, FormatHandle, Place } from '../contract.ts';
 import { loadingSign } from '../loading-sign.ts';
-import { scrollBack } from '../scroll-back.ts';
+import { scrollBack, scrolled } from '../scroll-back.ts';
 import { checkXml } from './check-xml.ts';
 import { createParaEditor, type ParaEditor } from './editor.ts';
 import type { DocxViewHandle } from './pages.ts';
@@ -66,7 +66,7 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
   function readPlace(): Place {
     if (pages) {
       const zoom = pages.isFit() ? 'fit' : pages.getZoom();
-      place = { top: pages.el.scrollTop, zoom, share: pages.readShare() };
+      place = { scrolled: scrolled(pages.el), zoom, share: pages.readShare() };
     } else if (editor) place = { ...place, share: editor.el.scrollTop / editor.el.scrollHeight || 0 };
     return place;
   }
@@ -138,7 +138,7 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
       if (!isWanted()) return shown.destroy();
       pages = shown;
       if (place.zoom) shown.setZoom(place.zoom);
-      scrollBack(shown.el, place.top);
+      scrollBack(shown.el, place.scrolled);
       host.querySelector('.fv-loading')?.remove();
       drawBar();
     } catch (error) {

@@ -6,7 +6,7 @@ import { append, render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import type { FormatCtx, FormatHandle } from '../contract.ts';
 import { loadingSign } from '../loading-sign.ts';
-import { scrollBack } from '../scroll-back.ts';
+import { scrollBack, scrolled } from '../scroll-back.ts';
 import { explained, openPdf } from './open.ts';
 import { PagePicture } from './page-picture.ts';
 
@@ -187,8 +187,8 @@ export async function buildPdf(ctx: FormatCtx, data: Uint8Array): Promise<Format
     destroy();
     return;
   }
-  scrollBack(view, ctx.place?.top);
+  scrollBack(view, ctx.place?.scrolled);
   resized.observe(view);
-  const place = () => ({ page, zoom, top: view.scrollTop });
+  const place = () => ({ page, zoom, scrolled: scrolled(view) });
   return { readOnly: true, isDirty: () => false, place, goTo: ({ n }) => goTo(n), destroy };
 }

@@ -2,7 +2,7 @@ import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import type { FormatCtx, FormatHandle } from '../contract.ts';
 import { createGrid, type Grid } from '../grid/grid.ts';
-import { scrollBack } from '../scroll-back.ts';
+import { type Scrolled, scrollBack, scrolled } from '../scroll-back.ts';
 import { segmented } from '../segmented.ts';
 import { type CsvTable, createCsvTable } from './csv-table.ts';
 import { mdToHtml } from './markdown.ts';
@@ -35,7 +35,7 @@ export function buildText(
 
   let view: HTMLElement | null = null;
   /** Where each mode was read last. */
-  const tops = new Map<Mode, number>();
+  const places = new Map<Mode, Scrolled>();
 
   const currentText = () => (mode === 'table' ? table!.text() : (field?.text() ?? text));
   function isDirty(): boolean {
@@ -82,13 +82,13 @@ export function buildText(
   /** Whoever chose the mode in the toolbar goes on in the view, and about where they were in the other one. */
   function setMode(next: Mode) {
     const share = view ? view.scrollTop / view.scrollHeight : 0;
-    if (mode && view) tops.set(mode, view.scrollTop);
+    if (mode && view) places.set(mode, scrolled(view));
     grid?.commitEdit();
     grid?.destroy();
     grid = null;
     view = show[next]();
     mode = next;
-    scrollBack(view, tops.get(next) ?? share * view.scrollHeight);
+    scrollBack(view, places.get(next) ?? { top: share * view.scrollHeight });
     if (ctx.barLeft.contains(document.activeElement)) view.focus({ preventScroll: true });
   }
 
@@ -124,23 +124,22 @@ export function buildText(
           )
         : { pick: setMode };
   const { place } = ctx;
-  if (place?.mode) tops.set(place.mode as Mode, place.top ?? 0);
+  if (place?.mode && place.scrolled) places.set(place.mode as Mode, place.scrolled);
   const usual = ext === 'csv' ? 'table' : ext === 'md' && !editing ? 'preview' : 'text';
   modes.pick((place?.mode as Mode | undefined) ?? usual);
-  if (place?.share) scrollBack(view!, place.share * view!.scrollHeight);
+  if (place?.share) scrollBack(view!, { top: place.share * view!.scrollHeight });
   if (editing && mode === 'text' && place?.caret) {
     field!.setCaret(place.caret);
-    view!.scrollTop = place.top ?? 0;
+    scrollBack(view!, place.scrolled);
   }
 
   return {
     readOnly,
     isDirty,
     place() {
-      const { scrollTop: top, scrollHeight } = view!;
       // Whoever has left editing reads on: the next view is the usual one.
-      if (wasEdited && !editing) return { share: top / scrollHeight };
-      return { mode: mode!, top, caret: mode === 'text' ? field!.caret() : undefined };
+      if (wasEdited && !editing) return { share: view!.scrollTop / view!.scrollHeight };
+      return { mode: mode!, scrolled: scrolled(view!), caret: mode === 'text' ? field!.caret() : undefined };
     },
     settle: () => grid?.settle(),
     setEditing(on) {

@@ -386,12 +386,13 @@ test('copied cells keep their numbers, wherever they come from and go to', skip,
   await press('Control+Home', 'ArrowDown', 'ArrowDown', 'ArrowDown');
   await paste(...copied);
   for (let i = 0; i < 5; i++) await press('ArrowDown');
-  await paste('9.000\r\n', '<table><tr><td align=right>9.000</td></tr></table>');
+  const commas = '<style>table {mso-displayed-decimal-separator:"\\,";}</style>';
+  await paste('9.000\r\n', `${commas}<table><tr><td align=right>9.000</td></tr></table>`);
   await press('ArrowRight');
   await page.keyboard.type('1');
   await paste('2\r\n');
   await press('Enter');
-  const texts = ['8,000', '5" ống', '007', '8000', '5" ống', '007', '9', '12'];
+  const texts = ['8,000', '5" ống', '007', '8000', '5" ống', '007', '9,000', '12'];
   assert.deepEqual((await cells()).sort(), texts.sort());
 
   // One copied cell fills all that are chosen.

@@ -46,7 +46,8 @@ export function parseInput(raw: string, cell: TypedInto, env: Env): CellEdit {
 }
 
 /** What a copied cell means in another one. */
-export function pasted({ text, number, format: own, isNumber }: CopiedCell, format: string, env: Env) {
+export function pasted(copied: CopiedCell, format: string, env: Env) {
+  const { text, number, format: own, isNumber } = copied;
   if (own === '@') return { raw: text, edit: { t: 's', v: text, raw: text } satisfies CellEdit };
   const isText = format === '@' || (number === undefined && !isNumber);
   // Without the look of a day, its number says nothing to anybody.
@@ -56,10 +57,17 @@ export function pasted({ text, number, format: own, isNumber }: CopiedCell, form
     const raw = /^['=]./.test(text) ? `'${text}` : text;
     return { raw, edit: parseInput(raw, { t: 's', format }, env) };
   }
-  const value = number ?? readTyped(text, format === 'General' ? '#,##0' : format, env);
+  const value = number ?? readCopied(copied, format === 'General' ? '#,##0' : format, env);
   if (value === null) return { raw: text, edit: parseInput(text, { t: 's', format }, env) };
   const raw = typedText(value, format, env);
   return { raw, edit: { t: 'n', v: value, raw } satisfies CellEdit };
+}
+
+/** 9.000 means what it meant where it comes from, whatever the language of the window. */
+function readCopied({ text, decimal }: CopiedCell, format: string, env: Env): number | null {
+  if (!decimal || isDateFmt(format)) return readTyped(text, format, env);
+  const plain = text.replace(decimal === ',' ? /\.(?=\d{3}(?!\d))/g : /,(?=\d{3}(?!\d))/g, '');
+  return readTyped(plain.replace(decimal, '.'), format, { ...env, locale: 'en' });
 }
 
 /** The text that an edit of a stored cell begins with. */

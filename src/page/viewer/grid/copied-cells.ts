@@ -9,7 +9,11 @@ export interface CopiedCell {
   format?: string;
   /** Its program takes the text for a number, but doesn't say for which one. */
   isNumber?: boolean;
+  /** What that program writes before decimals. */
+  decimal?: string;
 }
+
+const DECIMAL = /mso-displayed-decimal-separator:\s*"\\?([.,])"/;
 
 /**
  * Cells that were copied in a spreadsheet program, row by row; null for any other text. They come as text with a line
@@ -17,16 +21,19 @@ export interface CopiedCell {
  */
 export function copiedCells(data: DataTransfer | null): CopiedCell[][] | null {
   const text = data?.getData('text/plain').replaceAll('\r\n', '\n') ?? '';
-  const table = tableIn(data?.getData('text/html') ?? '');
+  const markup = data?.getData('text/html') ?? '';
+  const table = tableIn(markup);
   if (!table && !/\t|\n$/.test(text)) return null;
   let cells = parseCsv(text, '\t').rows.map(row => row.map(({ v }): CopiedCell => ({ text: v })));
   // A single cell may come without quotation marks around its lines.
   if (table?.flat().length === 1 && cells.flat().length > 1) cells = [[{ text: text.replace(/\n$/, '') }]];
+  const [, decimal] = DECIMAL.exec(markup) ?? [];
   // Merged cells are one in the table, but several in the text.
   const isAlike = table?.length === cells.length && cells.every((row, r) => row.length === table[r]!.length);
   if (isAlike)
     for (const [r, row] of cells.entries())
-      for (const [c, cell] of row.entries()) Object.assign(cell, numberIn(table[r]![c]!));
+      for (const [c, cell] of row.entries())
+        Object.assign(cell, numberIn(table[r]![c]!), decimal && { decimal });
   return cells.length ? cells : null;
 }
 

@@ -197,7 +197,8 @@ test('colleagues get what was sent, whatever the user does with it until then', 
   const sent = (await an.files.sendFile(binh.id, original))!;
   const big = (await an.files.sendFile(binh.id, an.file('Bản vẽ.pdf', Buffer.alloc(2_000_000, 'x'))))!;
   const { path } = held(an, sent);
-  assert.equal(statSync(path!).mtimeMs, 1e12, 'the copy is no newer version');
+  const age = 1e12 - statSync(path!).mtimeMs;
+  assert.ok(age > 0 && age < 10, 'the copy comes right behind its original');
   const [forwarded] = (await an.operations.forwardMessage(sent.id, [chi.id])) as StoredMessage[];
   writeFileSync(path!, 'second, and longer');
   rmSync(held(an, big).path!);

@@ -44,13 +44,13 @@ export function createFileSender(
    * The chat's own copy, so that the offer outlives the original; where none can be made, the original has to do.
    * Rejects when another program keeps the original for itself: nobody could fetch it.
    */
-  async function keep(original: string, { size, atime, mtime }: Stats, folder: string) {
+  async function keep(original: string, { size, atime, mtimeMs }: Stats, folder: string) {
     if (dirname(original) !== folder) {
       let copy: string | undefined;
       try {
         copy = await createFreeFile(folder, basename(original));
         const sha256 = await copyWithChecksum(original, copy, size);
-        await utimes(copy, atime, mtime).catch(() => {}); // it is no newer version
+        await utimes(copy, atime, (Math.floor(mtimeMs) - 1) / 1000).catch(() => {}); // it follows the original in lists
         await writeThrough(copy);
         return { path: copy, sha256 };
       } catch (error) {

@@ -143,10 +143,8 @@ function checkCriterion([range, criterion, summed]: Value[]): undefined {
   const isWanted = critMatch(criterion);
   if (range.blanksBehind && isWanted(null)) return refuse();
   // "*" means texts alone, and to "=" and "<>" a formula's empty text is something.
-  const isOdd = /[*?]/.test(criterion)
-    ? (value: Scalar) => typeof value !== 'string' && isWanted(value)
-    : (value: Scalar) => value === '' && /^(?:=|<>)$/.test(criterion);
-  range.each(value => isOdd(value) && refuse());
+  if (/[*?]/.test(criterion)) range.each(value => typeof value !== 'string' && isWanted(value) && refuse());
+  if (/^(?:=|<>)$/.test(criterion)) range.each(value => value === '' && refuse());
   return undefined;
 }
 

@@ -4,7 +4,13 @@ import type { sharedItems } from '../../shared/bridge/messages.ts';
 import { asText, fields, list, plainText } from '../../shared/fields.ts';
 import { ANNOUNCE_CHAT_ID } from '../../shared/messages/chats.ts';
 import { excerptOf } from '../../shared/messages/excerpt.ts';
-import { KINDS, MAX_OPTIONS, type MessageKind, type StoredMessage } from '../../shared/messages/kinds.ts';
+import {
+  KINDS,
+  MAX_OPTIONS,
+  type Message,
+  type MessageKind,
+  type StoredMessage,
+} from '../../shared/messages/kinds.ts';
 import {
   changedSteps,
   isStatus,
@@ -35,7 +41,11 @@ export function sharedItemOperations(
     return deps.send(asText(chatId), kind, text, { [rule.field]: payload, ts });
   };
   /** The time of the newest message of a kind, for what replaces it. */
-  const newest = (chatId: unknown, kind: MessageKind, isReplaced = (_: Pick<StoredMessage, 'out'>) => true) =>
+  const newest = <K extends MessageKind>(
+    chatId: unknown,
+    kind: K,
+    isReplaced = (_: Message<K>): boolean => true,
+  ) =>
     store
       .getOfKind(asText(chatId), kind)
       .reduce((ts, message) => (isReplaced(message) ? Math.max(ts, message.ts) : ts), 0);
@@ -111,9 +121,10 @@ export function sharedItemOperations(
 
     pinMessage(messageId, on) {
       const message = store.getById(asText(messageId));
-      return message
-        ? share(message.peerId, 'pin', '', { refId: message.id, on, refText: previewOf(message) })
-        : null;
+      if (!message) return null;
+      const { id: refId, peerId } = message;
+      const pinnedTs = newest(peerId, 'pin', ({ pin }) => pin.refId === refId);
+      return share(peerId, 'pin', '', { refId, on, refText: previewOf(message) }, pinnedTs);
     },
 
     react: (chatId, refId, emoji, on) => shareVoice(chatId, 'reaction', { refId, emoji, on }),

@@ -135,14 +135,17 @@ test('a pin marks its target in the same chat only', t => {
   }
 });
 
-test('pins that had to wait, and messages that come after their pin, stand as they were left', t => {
+test('pins of one time or that had to wait, and messages that come after their pin, stand alike everywhere', t => {
   const { store, add } = openStore(t);
   const take = (fields: Fields) => store.applyMessageEffects(add(fields)[0]!).pinChanged?.on;
-  const pin = (refId: string, on: boolean, lateTs?: number) =>
-    take({ kind: 'pin', pin: { refId, on }, lateTs });
+  const pin = (refId: string, on: boolean, written = {}) =>
+    take({ kind: 'pin', pin: { refId, on }, ...written });
   const [target] = add({ ts: 1 });
   assert.equal(pin(target!.id, true), true);
-  assert.equal(pin(target!.id, false, 2), true, 'somebody has pinned it since');
+  assert.equal(pin(target!.id, false, { ts: 2 }), true, 'somebody has pinned it since');
+  const sameTime = { ts: 1e9 };
+  assert.equal(pin(target!.id, true, { ...sameTime, id: 'b' }), true);
+  assert.equal(pin(target!.id, false, { ...sameTime, id: 'a' }), true, 'whichever comes first');
   pin('awaited', true);
   assert.equal(take({ id: 'awaited', lateTs: 3 }), true);
   assert.equal(take({ id: 'other', lateTs: 3 }), undefined);

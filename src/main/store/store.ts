@@ -11,7 +11,7 @@ import {
   type StoredFile,
   type StoredMessage,
 } from '../../shared/messages/kinds.ts';
-import { authorOf } from '../../shared/messages/log.ts';
+import { authorOf, inOrder } from '../../shared/messages/log.ts';
 import { notebookOf } from '../../shared/messages/notebook.ts';
 import { isOpenTask } from '../../shared/messages/tasks.ts';
 import {
@@ -327,7 +327,8 @@ export class Store {
     if (!isPin && message.lateTs === undefined) return {};
     const refId = isPin ? message.pin.refId : message.id;
     // Nor does a pin that had to wait undo what was done since.
-    const pin = this.getOfKind(chatId, 'pin').findLast(one => !one.deleted && one.pin.refId === refId);
+    const pins = this.getOfKind(chatId, 'pin').filter(one => !one.deleted && one.pin.refId === refId);
+    const pin = pins.sort(inOrder).at(-1);
     if (!pin) return {};
     const on = pin.pin.on === true;
     const target = this.getById(refId);

@@ -1,6 +1,6 @@
 /** How the parts of an Office package refer to each other. */
 import { UNPACKED } from './limits.ts';
-import { attrMap, XmlScanner } from './xml-scanner.ts';
+import { startTags } from './xml-scanner.ts';
 import type { ZipPackage } from './zip.ts';
 
 /** The folder of a part, without a slash at its end. */
@@ -29,14 +29,6 @@ export interface Relationship {
   /** The path of a part, or what an external one says. */
   target: string;
   external: boolean;
-}
-
-/** The local names of all elements, with their attributes. */
-export function* startTags(xml: string): Generator<{ name: string; attrs: Map<string, string> }> {
-  const scanner = new XmlScanner(xml);
-  while (scanner.next())
-    if (scanner.kind === 'open')
-      yield { name: scanner.name.replace(/^.*:/, ''), attrs: attrMap(scanner.attrs) };
 }
 
 /** What a part refers to, in the order of the file. None when the part has no relationships. */

@@ -1,7 +1,8 @@
 /** The text of a PPTX file, slide by slide. */
 import { UNPACKED } from './limits.ts';
 import { readRelationships } from './relationships.ts';
-import { attrMap, parseNodes, textOf, type XmlNode } from './xml-scanner.ts';
+import { parseNodes, textOf, type XmlNode } from './xml-nodes.ts';
+import { attrMap } from './xml-scanner.ts';
 import { openZip, type ZipPackage } from './zip.ts';
 
 export interface SlideText {

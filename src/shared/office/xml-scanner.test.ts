@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { effort } from '../../../test/kit/process-costs.ts';
-import { attrMap, decodeEntities, parseNodes, textOf, type XmlNode } from './xml-scanner.ts';
+import { parseNodes, textOf, type XmlNode } from './xml-nodes.ts';
+import { attrMap, decodeEntities } from './xml-scanner.ts';
 
 const shape = (node: XmlNode): unknown => [node.name, ...node.children.map(shape)];
 

@@ -1,7 +1,8 @@
 /** The parts around the worksheets, as far as saving needs them. */
 import { UNPACKED } from '../../../shared/office/limits.ts';
-import { readRelationships, startTags } from '../../../shared/office/relationships.ts';
-import { attrMap, elems, parseNodes, XmlError, type XmlNode } from '../../../shared/office/xml-scanner.ts';
+import { readRelationships } from '../../../shared/office/relationships.ts';
+import { elems, parseNodes, type XmlNode } from '../../../shared/office/xml-nodes.ts';
+import { attrMap, startTags, XmlError } from '../../../shared/office/xml-scanner.ts';
 import type { ZipPackage } from '../../../shared/office/zip.ts';
 import { decodeRange } from '../reader/references.ts';
 import type { Range } from '../types.ts';

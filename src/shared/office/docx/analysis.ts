@@ -3,7 +3,8 @@
  * surely plain text is kept or locked, and a document of unusual structure is only shown.
  */
 import { performance, yieldNow } from '../../web.ts';
-import { attrMap, elems, isElement, XmlError, type XmlNode, XmlReader } from '../xml-scanner.ts';
+import { elems, isElement, type XmlNode, XmlReader } from '../xml-nodes.ts';
+import { attrMap, XmlError } from '../xml-scanner.ts';
 import type { StyleFonts } from './fonts.ts';
 import { ContentReader, isMark, type ParaPart, type RunTemplate } from './paragraph.ts';
 

@@ -1,4 +1,4 @@
-import { startTags } from '../relationships.ts';
+import { startTags } from '../xml-scanner.ts';
 
 /** Signs beyond ASCII have the second font, where there are two. */
 export const fontIn = (attrs: ReadonlyMap<string, string>): string | undefined =>

@@ -1,8 +1,9 @@
 /** Opens a DOCX file for editing, and saves it so that nothing but the edited paragraphs changes. */
 import { TextDecoder } from '../../web.ts';
 import { UNPACKED } from '../limits.ts';
-import { readRelationships, startTags } from '../relationships.ts';
-import { XmlError, XmlReader } from '../xml-scanner.ts';
+import { readRelationships } from '../relationships.ts';
+import { XmlReader } from '../xml-nodes.ts';
+import { startTags, XmlError } from '../xml-scanner.ts';
 import { openZip, rewrite, type ZipEntry, type ZipPackage } from '../zip.ts';
 import { analyzeDocument, type DocxAnalysis, type ReadOnlyReason, unsupported } from './analysis.ts';
 import { StyleFonts } from './fonts.ts';

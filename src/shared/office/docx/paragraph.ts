@@ -1,7 +1,8 @@
 /** What a paragraph of a DOCX file holds: text that may be rewritten, and elements that stay as they are. */
 import { oldVietnameseFont, type VietnameseFont } from '../old-vietnamese.ts';
 import { cleanDocText, xmlEsc } from '../text.ts';
-import { attrMap, elems, isElement, textOf, type XmlNode } from '../xml-scanner.ts';
+import { elems, isElement, textOf, type XmlNode } from '../xml-nodes.ts';
+import { attrMap } from '../xml-scanner.ts';
 import type { StyleFonts } from './fonts.ts';
 
 /** Stands for one kept element in the flat text of a paragraph. */

@@ -8,7 +8,7 @@ import { openBook } from './reader/book.ts';
 import { sourceOf } from './reader/cell-info.ts';
 import { asStored } from './reader/function-names.ts';
 import { XrError } from './reader/limits.ts';
-import { cellKey } from './reader/references.ts';
+import { COLS, cellKey } from './reader/references.ts';
 import { saveSheets } from './save/save.ts';
 import { Totals } from './totals/totals.ts';
 import type { Book, CellSource } from './types.ts';
@@ -88,6 +88,7 @@ export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<Forma
       () => edits.all(),
       () => isDestroyed || mounted.view.renewValues(),
       () => plain.size < book.sheets.filter(({ type }) => type === 'sheet').length,
+      (sheet, key) => !!mounted.sources.get(sheet)?.formula(Math.floor(key / COLS), key % COLS),
     );
     const view = new SheetView(book, {
       editor: editorOf(mounted),

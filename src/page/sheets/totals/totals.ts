@@ -33,6 +33,25 @@ class SheetTotals implements Changed {
   }
 }
 
+/** The same where nobody could find out what formulas give now: none keeps its old result. */
+class WithoutResults implements Changed {
+  constructor(
+    private readonly typed: Changed,
+    private readonly isFormula: (key: number) => boolean,
+  ) {}
+
+  readonly size = Infinity;
+  has(key: number): boolean {
+    return this.get(key) !== undefined;
+  }
+  get(key: number): Scalar | undefined {
+    return this.typed.get(key) ?? (this.isFormula(key) ? UNKNOWN : undefined);
+  }
+  [Symbol.iterator]() {
+    return this.typed[Symbol.iterator]();
+  }
+}
+
 const hasFormula = (edits: ReadonlyMap<number, CellEdit>) => [...edits.values()].some(({ t }) => t === 'f');
 
 /** What cells of a workbook hold since some were edited. A worker finds out what hangs on them. */
@@ -43,6 +62,7 @@ export class Totals {
   private newest = 0;
   private answered = 0;
   private isDestroyed = false;
+  private isLost = false;
   private readonly waiting = new Set<() => void>();
   constructor(
     private readonly bytes: Uint8Array,
@@ -50,6 +70,7 @@ export class Totals {
     private readonly changed: () => void,
     /** Whether some cells hold formulas, as far as anybody knows. */
     private readonly hasFormulas: () => boolean,
+    private readonly isFormula: (sheet: number, key: number) => boolean,
   ) {}
 
   /** Somebody is about to edit cells, and reading the workbook takes a while. */
@@ -58,7 +79,8 @@ export class Totals {
   }
 
   inSheet(sheet: number): Changed {
-    return this.sheets.get(sheet) ?? NOTHING;
+    const known = this.sheets.get(sheet) ?? NOTHING;
+    return this.isLost ? new WithoutResults(known, key => this.isFormula(sheet, key)) : known;
   }
 
   /** To be called after each edit, or with none when one was taken back. What hangs on the cell follows soon. */
@@ -111,7 +133,8 @@ export class Totals {
   private settle(id: number, results: TotalsAnswer['results']) {
     this.answered = id;
     this.packed = results;
-    if (results) this.changed();
+    this.isLost = !results && this.edits().size > 0;
+    if (results || this.isLost) this.changed();
     for (const done of this.waiting) done();
     this.waiting.clear();
   }

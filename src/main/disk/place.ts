@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { link, lstat, open, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { codeOf } from './errors.ts';
-import { renameRetry, retryHeld } from './replace-file.ts';
+import { retryHeld } from './replace-file.ts';
 
 /** Linux counts bytes, of which a Vietnamese letter has up to three. */
 export const MAX_NAME_BYTES = 255;
@@ -24,11 +24,11 @@ export const removeTemporary = (path: string): Promise<void> =>
 export const place = async (temporary: string, path: string): Promise<boolean> =>
   (await addName(temporary, path)) ?? moveOver(temporary, path);
 
-/** Renames a file, unless the new name is taken. */
-export async function moveTo(from: string, to: string): Promise<boolean> {
-  await renameRetry(from, from); // a program that holds the file would keep its old name, too
+/** Renames a file, unless the new name is taken. See `retryHeld` for the retries. */
+export async function moveTo(from: string, to: string, retries?: number): Promise<boolean> {
+  await retryHeld(() => rename(from, from), retries); // a program that holds the file would keep its old name, too
   const isNamed = await addName(from, to);
-  if (isNamed) await dropName(from, to);
+  if (isNamed) await dropName(from, to, retries);
   return isNamed ?? moveOver(from, to);
 }
 
@@ -45,9 +45,9 @@ async function addName(path: string, name: string): Promise<boolean | undefined>
 }
 
 /** Takes a file's old name away, but not what another program has just saved under it. */
-async function dropName(path: string, name: string): Promise<void> {
+async function dropName(path: string, name: string, retries?: number): Promise<void> {
   const rest = temporaryBeside(path);
-  await renameRetry(path, rest);
+  await retryHeld(() => rename(path, rest), retries);
   const [old, now] = await Promise.all([lstat(rest), lstat(name)]);
   const isSame = old.ino === now.ino && old.mtimeMs === now.mtimeMs;
   if (isSame || (await place(rest, path))) await removeTemporary(rest);
@@ -75,7 +75,7 @@ async function moveOver(from: string, to: string): Promise<boolean> {
 }
 
 /** False when something lies there. */
-async function createEmpty(path: string): Promise<boolean> {
+export async function createEmpty(path: string): Promise<boolean> {
   try {
     await (await open(path, 'wx')).close();
     return true;

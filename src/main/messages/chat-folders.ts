@@ -1,10 +1,11 @@
 import { existsSync, renameSync } from 'node:fs';
-import { mkdir, open } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import { cut } from '../../shared/cut.ts';
 import { sanitizeFileName, sanitizeFolderName, splitExtension } from '../../shared/file-name.ts';
 import { codeOf } from '../disk/errors.ts';
 import { askFar } from '../disk/far-folder.ts';
+import { createEmpty } from '../disk/place.ts';
 import type { Store } from '../store/store.ts';
 import type { Names } from './names.ts';
 import type { Offers } from './offers.ts';
@@ -118,13 +119,15 @@ export type ChatFolders = ReturnType<typeof createChatFolders>;
 const LONGEST_PATH = process.platform === 'win32' ? 218 : Number.POSITIVE_INFINITY;
 const LEAST_NAME = 20;
 
-/**
- * Takes the first free name, "report (1).pdf" after "report.pdf". The empty file holds the name, so that nothing else
- * gets it before the content is there.
- */
-export async function createFreeFile(
+/** The empty file holds the name, so that nothing else gets it before the content is there. */
+export const createFreeFile = (folder: string, rawName: string, longest?: number): Promise<string> =>
+  takeFreeName(folder, rawName, path => askFar(path, () => createEmpty(path)), longest);
+
+/** Takes the first free name, "report (1).pdf" after "report.pdf". `take` answers false for one that is taken. */
+export async function takeFreeName(
   folder: string,
   rawName: string,
+  take: (path: string) => Promise<boolean>,
   longest = LONGEST_PATH,
 ): Promise<string> {
   const { base: wanted, extension } = splitExtension(sanitizeFileName(rawName));
@@ -133,13 +136,11 @@ export async function createFreeFile(
   for (let number = 0; ; number++) {
     const path = join(folder, `${base}${number ? ` (${number})` : ''}${extension}`);
     try {
-      await askFar(path, async () => (await open(path, 'wx')).close());
-      return path;
+      if (await take(path)) return path;
     } catch (error) {
-      const { code } = error as NodeJS.ErrnoException;
+      if (codeOf(error) !== 'ENAMETOOLONG') throw error;
       // Linux counts bytes: a name of Thai letters can be three times as long there.
-      if (code === 'ENAMETOOLONG') return createFreeFile(folder, base.slice(0, base.length / 2) + extension);
-      if (code !== 'EEXIST') throw error;
+      return takeFreeName(folder, base.slice(0, base.length / 2) + extension, take);
     }
   }
 }

@@ -8,12 +8,12 @@ import { codeOf } from '../disk/errors.ts';
 import { askFar } from '../disk/far-folder.ts';
 import { hashFile } from '../disk/hash.ts';
 import { markWeb } from '../disk/mark-of-the-web.ts';
+import { moveTo } from '../disk/place.ts';
 import { soundLength, writeThrough } from '../disk/power-cut.ts';
-import { retryHeld } from '../disk/replace-file.ts';
 import { isDiskFull } from '../disk/room.ts';
 import { DownloadError } from '../lan/file-channel.ts';
 import { Refusal } from '../refusal.ts';
-import { type ChatFolders, createFreeFile } from './chat-folders.ts';
+import { type ChatFolders, createFreeFile, takeFreeName } from './chat-folders.ts';
 import type { FilesDeps } from './files.ts';
 
 /** Behind the name of a file that isn't all here. */
@@ -145,15 +145,8 @@ export function createDownloads(
   /** Until now nobody could take it for the whole file, or change what would be lost. */
   async function finish(savePath: string, name: string): Promise<string> {
     if (!savePath.endsWith(PART)) return savePath; // begun by a version before
-    const path = await createFreeFile(dirname(savePath), name);
-    try {
-      // A scanner takes its time over a large file.
-      await retryHeld(() => rename(savePath, path), 30);
-      return path;
-    } catch (error) {
-      await rm(path, { force: true }).catch(() => {}); // an empty file at worst
-      throw error;
-    }
+    // A scanner takes its time over a large file.
+    return takeFreeName(dirname(savePath), name, path => moveTo(savePath, path, 30));
   }
 
   return {

@@ -13,11 +13,11 @@ export const PATIENCE_MS = 90_000;
 /** Its files are large; an import would read them twice. */
 const { chromium }: typeof import('playwright-core') = createRequire(import.meta.url)('playwright-core');
 
-/** Without a graphics card, drawing needs no process of its own, which takes long to start. */
-const NO_CARD = ['--disable-gpu', '--in-process-gpu'];
+/** Without a graphics card, drawing needs no process of its own, and nor does the network. Each takes long to start. */
+const FEW_PROCESSES = ['--disable-gpu', '--in-process-gpu', '--enable-features=NetworkServiceInProcess2'];
 
 export const launchBrowser = (executablePath: string, ...args: string[]) =>
-  chromium.launch({ executablePath, args: [...NO_CARD, '--disable-quic', ...args] });
+  chromium.launch({ executablePath, args: [...FEW_PROCESSES, '--disable-quic', ...args] });
 
 /** Why there are no page tests here, for their `skip` option. CI must have a browser. */
 export const withoutBrowser: string | false =

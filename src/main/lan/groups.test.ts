@@ -5,7 +5,6 @@ import { blackPng } from '../../../test/kit/black-png.ts';
 import { openOffice, until } from '../../../test/kit/peers.ts';
 import { meetScriptedPeer, NOW } from '../../../test/kit/scripted-peer.ts';
 import { isGroupAdmin } from '../../shared/people.ts';
-import { DAY_MS } from '../../shared/units.ts';
 
 test('a group message reaches every member and counts who has it', async t => {
   const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
@@ -443,26 +442,6 @@ test('whoever first changes a group that was left without an administrator becom
   await until(() => chi.store.getGroup('g1')?.name === 'Thuế');
   assert.deepEqual(chi.store.getGroup('g1')?.admins, [binh.id]);
   assert.ok(!isGroupAdmin(chi.store.getGroup('g1')!, chi.id));
-});
-
-test('who looks after a group is heard also when the last administrator left it for good while a member was away', async t => {
-  const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
-  const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);
-  await until(() => binh.store.getGroup(groupId) && chi.store.getGroup(groupId));
-  await chi.stop();
-  an.chat.leaveGroup(groupId);
-  await until(() => binh.store.getGroup(groupId)?.members.length === 2);
-  await an.stop();
-  await chi.start();
-  binh.chat.renameGroup(groupId, 'Thuế');
-  await binh.send(chi.id, 'Chào');
-  await chi.nextMessage();
-  assert.equal(chi.store.getGroup(groupId)?.name, 'Kế toán');
-  chi.time = Date.now() + 8 * DAY_MS;
-  await chi.stop();
-  await chi.start();
-  await until(() => chi.store.getGroup(groupId)?.name === 'Thuế');
-  assert.equal(chi.store.getGroup(groupId)?.members.length, 2);
 });
 
 test('a group whose record was lost on its way is asked for again, and gets what was written meanwhile', async t => {

@@ -24,7 +24,6 @@ import {
   isPutOut,
   lists,
   MAX_NAME,
-  type ReceivedGroup,
   readGroup,
   recordFor,
   UNKNOWN_MEMBER,
@@ -37,8 +36,6 @@ const NEW_GROUP = 'Nhóm mới';
 const PLACEHOLDER = 'Nhóm';
 /** Clocks may be wrong by years. But nobody could change a group any more, or put its author out, once time has ended in it. */
 const FAR_MS = 100 * 365 * DAY_MS;
-/** Until then the administrators themselves tell who follows them. */
-const GONE_MS = 7 * DAY_MS;
 
 export function createGroups(channel: Channel, messages: Messages) {
   const { write, take, acknowledge, asNews } = messages;
@@ -264,20 +261,6 @@ export function createGroups(channel: Channel, messages: Messages) {
     return !isDevice || !!store.getGroup(id);
   };
 
-  /**
-   * Whether a member has become an administrator since this device last heard of the group: it was out, or away when the
-   * others left the group, whose computers nobody starts any more.
-   */
-  function isLaterAdmin(held: GroupInfo, received: ReceivedGroup, from: string): boolean {
-    if (!lists(held, from) || !isGroupAdmin(received, from)) return false;
-    const isGone = (id: string) => {
-      const { online, lastSeen = 0 } = getPeer(id) ?? store.getPeer(id) ?? {};
-      return !online && now() - lastSeen > GONE_MS && !lists(received, id);
-    };
-    const admins = held.members.map(({ deviceId }) => deviceId).filter(id => isGroupAdmin(held, id));
-    return !!held.left || admins.every(id => id !== getSelf().deviceId && isGone(id));
-  }
-
   const receivers = {
     GROUP_INVITE({ group }, from) {
       const received = readGroup(group);
@@ -289,7 +272,9 @@ export function createGroups(channel: Channel, messages: Messages) {
         if (lists(received, ownId)) leaveAgain(held, isGroupAdmin(held, from) ? others(received) : [from]);
         return;
       }
-      if (isKnown && !isGroupAdmin(held, from) && !isLaterAdmin(held, received, from)) return;
+      // Whoever is out hasn't heard which of the members has become an administrator since.
+      const isLater = held?.left && lists(held, from) && isGroupAdmin(received, from);
+      if (isKnown && !isGroupAdmin(held, from) && !isLater) return;
       const record = isKnown ? combined(held, received) : received;
       if (!record) return;
       const isMember = lists(record, ownId);

@@ -202,6 +202,23 @@ test("nobody puts a task in another one's place", async t => {
   assert.deepEqual(tasks, [['binh', 'Trả lương']]);
 });
 
+test('made-up members do not fill a group, nor does a farewell of somebody else change it', async t => {
+  const { an, peer, events } = await meetScriptedPeer(t);
+  const invite = (changedTs: number) => {
+    const made = Array.from({ length: 3_000 }, (_, i) => ({ deviceId: `${changedTs} ${i}`, name: 'x' }));
+    const members = [{ deviceId: an.id, name: 'an' }, ...made];
+    const times = { changedTs, changesTs: changedTs, changes: made.map(one => [one.deviceId, changedTs]) };
+    return { type: 'GROUP_INVITE', group: { groupId: 'g1', createdBy: peer.id, members, ...times } };
+  };
+  await peer.say(...[1, 2, 3].map(invite));
+  await peer.settled();
+  assert.equal(an.store.getGroup('g1')!.members.length, 3_001);
+  const before = events.length;
+  await peer.say({ type: 'GROUP_LEAVE', groupId: 'g1' });
+  await peer.settled();
+  assert.equal(events.length, before);
+});
+
 test('who asks without reading the answers does not fill the memory', async t => {
   const { an, peer, add } = await meetScriptedPeer(t);
   for (let i = 0; i < 20; i++) add({ id: `m${i}`, out: true, ts: 1 + i, text: 'x'.repeat(200_000) });

@@ -33,7 +33,8 @@ const { moveTo } = await import('./place.ts');
 
 test('a document that is renamed costs no other program what it writes at that moment', async () => {
   for (const [situation, isMoved, expected] of [
-    ['saved under the old name', true, { 'a.txt': 'theirs', 'b.txt': 'mine' }],
+    ['saves under the old name', true, { 'a.txt': 'theirs', 'b.txt': 'mine' }],
+    ['saves under the new name', false, { 'a.txt': 'mine', 'b.txt': 'theirs' }],
     ['takes the new name while the document is held', false, { 'a.txt': 'mine', 'b.txt': 'theirs' }],
     ['the same on a drive without links', false, { 'a.txt': 'mine', 'b.txt': 'theirs' }],
   ] as const) {
@@ -41,12 +42,13 @@ test('a document that is renamed costs no other program what it writes at that m
     const [from, to] = ['a.txt', 'b.txt'].map(name => join(folder, name)) as [string, string];
     writeFileSync(from, 'mine');
     hasLinks = !situation.includes('without links');
-    held = isMoved ? 0 : 2;
+    const saved = situation.startsWith('saves');
+    held = saved ? 0 : 2;
     meanwhile = () => {
       meanwhile = () => {};
-      if (!isMoved) return writeFileSync(to, 'theirs', { flag: 'wx' }); // fails where anything holds the name
+      if (!saved) return writeFileSync(to, 'theirs', { flag: 'wx' }); // fails where anything holds the name
       writeFileSync(join(folder, 'saved'), 'theirs');
-      renameSync(join(folder, 'saved'), from);
+      renameSync(join(folder, 'saved'), isMoved ? from : to);
     };
     assert.equal(await moveTo(from, to), isMoved, situation);
     const found = readdirSync(folder).map(name => [name, readFileSync(join(folder, name), 'utf8')]);

@@ -27,10 +27,18 @@ export const place = async (temporary: string, path: string): Promise<boolean> =
 /** Renames a file, unless the new name is taken. See `retryHeld` for the retries. */
 export async function moveTo(from: string, to: string, retries?: number): Promise<boolean> {
   await retryHeld(() => rename(from, from), retries); // a program that holds the file would keep its old name, too
+  const own = await identityOf(from);
   const isNamed = await addName(from, to);
-  if (isNamed) await dropName(from, to, retries);
-  return isNamed ?? moveOver(from, to);
+  if (!isNamed) return isNamed ?? moveOver(from, to);
+  // Only the old name goes. Meanwhile another program may have saved something under either of them.
+  const rest = temporaryBeside(from);
+  await retryHeld(() => rename(from, rest), retries);
+  const [old, now] = await Promise.all([identityOf(rest), identityOf(to)]);
+  if (old === now || (await place(rest, from))) await removeTemporary(rest);
+  return now === own;
 }
+
+const identityOf = async (path: string): Promise<bigint> => (await lstat(path, { bigint: true })).ino;
 
 /** Nobody can come in between. Answers nothing where files have only one name, as on USB drives and many shares. */
 async function addName(path: string, name: string): Promise<boolean | undefined> {
@@ -42,15 +50,6 @@ async function addName(path: string, name: string): Promise<boolean | undefined>
     if (codeOf(error) === 'ENAMETOOLONG') throw error;
     return;
   }
-}
-
-/** Takes a file's old name away, but not what another program has just saved under it. */
-async function dropName(path: string, name: string, retries?: number): Promise<void> {
-  const rest = temporaryBeside(path);
-  await retryHeld(() => rename(path, rest), retries);
-  const [old, now] = await Promise.all([lstat(rest), lstat(name)]);
-  const isSame = old.ino === now.ino && old.mtimeMs === now.mtimeMs;
-  if (isSame || (await place(rest, path))) await removeTemporary(rest);
 }
 
 /**

@@ -5,3 +5,14 @@ export const fold = (text: string): string =>
     .normalize('NFD')
     .replace(/[\u0300-\u036f]+/g, '')
     .replaceAll('đ', 'd');
+
+/** The marks that `fold` takes away, in one order wherever they stand: "hoà" and "hòa" have the same. */
+export const marksOf = (text: string): string =>
+  (
+    text
+      .toLowerCase()
+      .normalize('NFD')
+      .match(/[\u0300-\u036fđ]/g) ?? []
+  )
+    .sort()
+    .join('');

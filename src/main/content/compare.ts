@@ -14,12 +14,15 @@ import type { IndexFileRecord, IndexRecords } from './records.ts';
 const FILES_AT_ONCE = 500;
 /** What may go better the next time, though the document is the same. */
 const PASSING: readonly unknown[] = ['read', 'write', 'denied'];
-/** The model or the computer may have been busy, but a document that takes minutes in vain is tried only now and then. */
-const SLOW: readonly unknown[] = ['failed', 'timeout'];
+/**
+ * The same, but to try takes its time: a document may take minutes in vain, and a cloud drive may hold thousands that
+ * aren't here.
+ */
+const SLOW: readonly unknown[] = ['failed', 'timeout', 'cloud'];
 const SLOW_REST_MS = HOUR_MS;
 /** What a later look may find better, though nobody tells of it. */
 export const isPassing = ({ reason }: IndexFileRecord): boolean =>
-  PASSING.includes(reason) || SLOW.includes(reason) || reason === 'cloud';
+  PASSING.includes(reason) || SLOW.includes(reason);
 
 /** Brings the index in line with the library's list, and finds the documents that have to be read. */
 export function createComparison(deps: {
@@ -33,12 +36,11 @@ export function createComparison(deps: {
   const tried = new Map<string, number>();
 
   async function isWorthATry({ id, reason, at }: IndexFileRecord, path: string): Promise<boolean> {
-    if (reason === 'cloud') return !(await isOnlyInCloud(path).catch(() => true));
-    if (!SLOW.includes(reason)) return PASSING.includes(reason);
+    if (PASSING.includes(reason)) return true;
     const now = Date.now();
     if (Math.abs(now - (tried.get(id) ?? at)) < SLOW_REST_MS) return false;
     tried.set(id, now);
-    return true;
+    return reason !== 'cloud' || !(await isOnlyInCloud(path).catch(() => true));
   }
 
   /** Of those that the library no longer lists. Everything of a drive that has gone for a while is kept. */

@@ -136,6 +136,17 @@ test('codes, names and amounts are found among documents that mean the same', as
   for (let i = 100; i < 160; i++) desk.put(`${i}.txt`, `${common} ${i}000000 đồng, số HĐ-2024/${i}`);
   desk.put('name.txt', `${common}. Bên thuê: bà Trần Thị Thắng`);
   desk.put('list.txt', `${common}, 2017 đến 2024: 1.999 đồng`);
+  desk.put('table.txt', '2024 | 119 | 120');
+  for (let i = 0; i < 5; i++)
+    desk.put(
+      `syllables ${i}.txt`,
+      `${common}. Thị trường, quyết thắng, trần nhà; âu tàu, hải quan; một dự án`,
+    );
+  desk.put('project.txt', `${common}. Dự án Hải Âu chậm hai tuần, thiếu 48.650.000 đồng, người lo: NV0088`);
+  desk.put(
+    'long.txt',
+    ['Số 2024/777', 'Bảo hành', 'Chữ ký'].map(text => text.padEnd(1_900, ' lorem ipsum')).join('\n'),
+  );
   await desk.refresh();
   for (const [query, name] of [
     ['HĐ-2024/117', '117.txt'],
@@ -144,12 +155,18 @@ test('codes, names and amounts are found among documents that mean the same', as
     ['tran thi thang', 'name.txt'],
     ['131.000.000 đ', '131.txt'],
     ['1999', 'list.txt'],
+    ['Dự án Hải Âu thế nào rồi?', 'project.txt'],
+    ['ai con no 48650000', 'project.txt'],
+    ['Lương của NV0088 là bao nhiêu?', 'project.txt'],
   ] as const) {
     const found = await desk.index.search(query, { k: 1 });
     assert.ok(found.ok && found.mode === 'semantic');
     assert.deepEqual([query, found.results[0]?.name], [query, name]);
   }
   assert.deepEqual(await desk.find('Giá trị của hợp đồng số 117?'), ['117.txt']);
+  assert.deepEqual(await desk.find('HĐ-2024/119'), ['119.txt'], 'a table has both numbers, but apart');
+  const told = await desk.index.search('Hợp đồng 2024/777 có gì?', { withText: true });
+  assert(told.ok && told.results.length > 2 && told.results.every(({ isNamed }) => isNamed));
   for (const query of ['Giá trị hợp đồng năm 2024', 'Phạt 118 ngàn khi nào?'])
     assert.ok((await desk.find(query)).length > 9, query);
   desk.embedder = () => ({ error: 'noModel' });

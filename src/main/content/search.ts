@@ -4,21 +4,24 @@ import type { DocSearchHit, DocSearchResult } from '../../shared/bridge/content.
 import { DEFAULT_LIMITS, type DocEmbedder, type NoEmbedder } from './deps.ts';
 import type { Passages } from './passages.ts';
 import type { IndexFileRecord, IndexRecords } from './records.ts';
-import { makeSnippet, queryTokens } from './snippet.ts';
+import { makeSnippet } from './snippet.ts';
+import { subjectTokens } from './terms.ts';
 import { findWords, type WordHits } from './words.ts';
 
 const MAX_QUERY = 500;
 const DEFAULT_HITS = 20;
 const MAX_HITS = 50;
 const HITS_PER_FILE = 3;
+/** Of a document that the question names, whose answer may share no word with it. */
+const HITS_OF_NAMED = 6;
 /** How much further than the best a passage may be without any of the words; each model has its own scale. */
 const COS_BAND = 0.1;
-const WORDS_WEIGHT = 0.25;
+const WORDS_WEIGHT = 0.5;
 const EMBED_MS = 30_000;
 /** For so long at most the event loop waits. */
 const WORK_MS = 8;
 
-interface Found extends Pick<DocSearchHit, 'score' | 'cos' | 'lex'> {
+interface Found extends Pick<DocSearchHit, 'score' | 'cos' | 'lex' | 'isNamed'> {
   record: IndexFileRecord;
   index: number;
 }
@@ -49,9 +52,9 @@ export async function searchPassages(
     findWords(query, pool, passages, isWanted),
   ]);
   const meaning = vector && (await compare(pool, vector));
-  const found = rank(pool, words, meaning, count);
+  const found = rank(pool, words, meaning, { count, isForAnswer: withText });
 
-  const tokens = queryTokens(query);
+  const tokens = subjectTokens(query);
   const results: DocSearchHit[] = [];
   for (const hit of found) {
     const text = (await passages.read(hit.record))?.at(hit.index);
@@ -71,20 +74,22 @@ function rank(
   pool: IndexFileRecord[],
   words: WordHits,
   meaning: { cosines: Map<IndexFileRecord, Float32Array>; best: number } | null,
-  count: number,
+  { count, isForAnswer }: { count: number; isForAnswer: boolean },
 ): Found[] {
   const found: Found[] = [];
   for (const record of pool) {
     if (words.isOther(record)) continue;
+    const isNamed = isForAnswer && words.isNamed(record);
     const own: Found[] = [];
     const cosines = meaning?.cosines.get(record);
     for (let index = 0; index < record.n; index++) {
       const { lex, isMeant } = words.scoreOf(record, index);
       const cos = cosines?.[index] ?? 0;
       const fits = meaning ? lex > 0 || cos >= meaning.best - COS_BAND : isMeant;
-      if (!fits) continue;
-      const score = meaning ? cos + WORDS_WEIGHT * (isMeant ? 2 : 1) * lex : lex;
-      keepBest(own, { record, index, cos, lex, score }, HITS_PER_FILE);
+      if (!fits && !isNamed) continue;
+      const score = meaning ? cos + WORDS_WEIGHT * lex : lex;
+      const hit = { record, index, cos, lex, score, ...(isNamed && { isNamed }) };
+      keepBest(own, hit, isNamed ? HITS_OF_NAMED : HITS_PER_FILE);
     }
     for (const hit of own) keepBest(found, hit, count);
   }
@@ -100,7 +105,7 @@ function keepBest(best: Found[], hit: Found, count: number): void {
 }
 
 function toHit(
-  { record, index, score, cos, lex }: Found,
+  { record, index, ...found }: Found,
   text: string,
   tokens: string[],
   withText: boolean,
@@ -114,9 +119,7 @@ function toHit(
     rootId,
     loc: locs[index]!,
     ...makeSnippet(text, tokens),
-    score,
-    cos,
-    lex,
+    ...found,
     ...(withText && { text: text.slice(0, DEFAULT_LIMITS.chunkMax) }),
   };
 }

@@ -24,7 +24,7 @@ export function makeSnippet(
   const folded = foldText(flat);
   // Somewhat more of what follows the words than of what comes before them.
   const place = bestPlace(folded, tokens, Math.min(SENTENCE, length / 2));
-  let start = Math.max(0, place - Math.floor(0.4 * length));
+  let start = Math.max(0, place - Math.floor(0.3 * length));
   if (start > 0) {
     const blank = flat.indexOf(' ', start);
     if (blank >= 0 && blank - start < 20) start = blank + 1;
@@ -47,7 +47,9 @@ export function makeSnippet(
 
 /** Where most of the words begin to stand together. One that is everywhere in the text says little. */
 function bestPlace(folded: string, tokens: readonly string[], length: number): number {
-  const places = tokens.flatMap(token => {
+  // In Vietnamese two of them are mostly one word.
+  const pairs = tokens.slice(1).map((token, i) => `${tokens[i]} ${token}`);
+  const places = [...tokens, ...pairs].flatMap(token => {
     const found = placesOf(token, folded);
     return found.map(at => ({ at, token, weight: 1 / found.length }));
   });

@@ -4,7 +4,7 @@ import { runsOf } from '../../shared/runs.ts';
 import { foldText } from './fold.ts';
 import type { Passages, StoredTexts } from './passages.ts';
 import type { IndexFileRecord } from './records.ts';
-import { queryTokens } from './snippet.ts';
+import { type Term, termsOf } from './terms.ts';
 
 /** A large index on a slow disk isn't read to its end. */
 const MOST_MS = 5000;
@@ -12,100 +12,40 @@ const MOST_MS = 5000;
 const WORK_MS = 8;
 /** A disk, and the virus scanner before it, answer several at once nearly as soon as one. */
 const READ_AT_ONCE = 16;
-const MOST_TERMS = 16;
-const PHRASE_BONUS = 0.5;
-const MIN_PHRASE = 4;
+/** What it adds that the words stand together as they were asked for. */
+const TOGETHER = 0.5;
 /** Of a word's weight, where only the document's name has it, or another passage has the number. */
 const FROM_ELSEWHERE = 0.5;
+/** Of a passage's score, where its document lacks a number of the question. */
+const WITHOUT_NUMBERS = 0.5;
 /** Documents that a code may stand in to name them; in a large index a tenth of all. */
 const FEW = 3;
 /** What a word is worth that stands in every document. */
 const LEAST_WEIGHT = 0.05;
 
-interface Term {
-  isNumber: boolean;
-  /** It names something. Years, counts and round amounts may be told otherwise. */
-  isCode: boolean;
-  isIn(folded: string): boolean;
-}
-
-/** With its groups of thousands, if it has any. */
-const NUMBERS = /(?<![\p{L}\p{N}])\d+(?:[.,]\d{3})*(?!\d)/gu;
-
-/** What stands before the number of something, such as "HĐ-" and "số". */
-const BEFORE_CODE = /([\p{L}\p{N}][-/_]|(^|\P{L})(số|so|no\.?|nomor|número|n[ºo°]|#|เลขที่))\s*$/iu;
-const AFTER_CODE = /^[-/_]\p{L}/u;
-
-function termsOf(query: string): Term[] {
-  const found = [...query.matchAll(NUMBERS)].slice(0, MOST_TERMS); // a whole table may have been pasted
-  const numbers = found.map(({ 0: number, index }) => {
-    const [before, after] = [query.slice(0, index), query.slice(index + number.length)];
-    const isNamed = BEFORE_CODE.test(before) || AFTER_CODE.test(after);
-    return numberTerm(number.replace(/[.,]/g, ''), { isNamed, isWhole: after !== '' });
-  });
-  const words = queryTokens(query.replace(NUMBERS, ' '));
-  return [
-    ...numbers,
-    ...words.map(word => ({
-      isNumber: false,
-      isCode: false,
-      isIn: (folded: string) => folded.includes(word),
-    })),
-  ].slice(0, MOST_TERMS);
-}
-
-/** Whether a text has all codes and amounts of a question; null when that names none. */
-export function codesIn(query: string): ((text: string) => boolean) | null {
-  const codes = termsOf(query).filter(({ isCode }) => isCode);
-  return codes.length ? text => codes.every(({ isIn }) => isIn(text)) : null;
-}
-
-/** "1500000" is "1.500.000". At the end of a search somebody may still be typing it. */
-function numberTerm(digits: string, { isNamed, isWhole }: { isNamed: boolean; isWhole: boolean }): Term {
-  const [first, ...others] = digits.replace(/\B(?=(\d{3})+$)/g, ' ').split(' ') as [string, ...string[]];
-  const pattern = new RegExp(
-    `(?<!\\d)0*${[first, ...others].join('[.,]?')}${isWhole ? '(?!\\d|[.,]\\d{3})' : ''}`,
-  );
-  const isCode = /^0\d\d|^\d{5}/.test(digits) || (isNamed && digits.length > 2);
-  return {
-    isNumber: true,
-    isCode: isCode && !/^(19|20)\d\d$|000$/.test(digits),
-    isIn: folded => folded.includes(first) && pattern.test(folded),
-  };
-}
-
-/** What one document has of the words, a bit for each. */
+/** What one document has of a question's terms, a bit for each. */
 interface Held {
-  /** Of each passage, with a further bit for the whole phrase. */
   passages: number[];
   /** Of its name, and the numbers if it has all of them: whatever it says is said of those. */
   elsewhere: number;
   all: number;
 }
 
-/** Answers what a document has of the question's words. */
-function createLook(terms: Term[], query: string) {
-  const phrase = foldText(query.replace(/\s+/g, ' '));
-  const allBits = (1 << terms.length) - 1;
-  const phraseBit = phrase.length >= MIN_PHRASE ? allBits + 1 : 0;
-  const numbers = bitsThat(terms, ({ isNumber }) => isNumber);
-  /** Passages have single blanks, and line feeds between their paragraphs. */
-  const hasPhrase = (folded: string) =>
-    folded.includes(phrase) || folded.replaceAll('\n', ' ').includes(phrase);
-
-  return ({ name, n }: IndexFileRecord, texts: StoredTexts | null): Held => {
-    const title = foldText(name);
-    const inName = bitsThat(terms, ({ isIn }) => isIn(title));
-    const held: Held = { passages: [], elsewhere: inName & ~numbers, all: inName };
-    for (let index = 0; texts && index < n; index++) {
-      const folded = foldText(texts.at(index));
-      const bits = bitsThat(terms, ({ isIn }) => isIn(folded));
-      held.all |= bits;
-      held.passages.push(bits === allBits && hasPhrase(folded) ? bits | phraseBit : bits);
-    }
-    if (hasAll(held, numbers)) held.elsewhere |= numbers;
-    return held;
+function look(terms: Term[], { name, n }: IndexFileRecord, texts: StoredTexts | null): Held {
+  const numbers = bitsThat(terms, ({ kind }) => kind === 'number');
+  const bitsIn = (text: string) => {
+    const folded = foldText(text);
+    return bitsThat(terms, ({ isIn }) => isIn(folded, text));
   };
+  const inName = bitsIn(name);
+  const held: Held = { passages: [], elsewhere: inName & ~numbers, all: inName };
+  for (let index = 0; texts && index < n; index++) {
+    const bits = bitsIn(texts.at(index));
+    held.all |= bits;
+    held.passages.push(bits);
+  }
+  if (hasAll(held, numbers)) held.elsewhere |= numbers;
+  return held;
 }
 
 const bitsThat = (terms: Term[], holds: (term: Term) => boolean): number =>
@@ -114,12 +54,14 @@ const hasAll = ({ all }: Held, bits: number): boolean => (all & bits) === bits;
 
 export interface WordHits {
   /**
-   * How much of the question's words a passage has, where rare ones count more, and more with the whole phrase: from 0 to
-   * 1.5. `isMeant`: nearly all, in a document that also has the question's numbers.
+   * How much of the question's words a passage has, where rare ones count more, and more where they stand together: from 0
+   * to 1.5. `isMeant`: nearly all, in a document that also has the question's numbers.
    */
   scoreOf(record: IndexFileRecord, index: number): { lex: number; isMeant: boolean };
   /** The question names a few other documents by their code. */
   isOther(record: IndexFileRecord): boolean;
+  /** It is one of those. */
+  isNamed(record: IndexFileRecord): boolean;
   /** Time was over before all documents were read. */
   isCut: boolean;
 }
@@ -132,7 +74,6 @@ export async function findWords(
   isWanted: () => boolean,
 ): Promise<WordHits> {
   const terms = termsOf(query);
-  const look = createLook(terms, query);
   const held = new Map<IndexFileRecord, Held>();
   const end = performance.now() + MOST_MS;
   let since = performance.now();
@@ -142,7 +83,7 @@ export async function findWords(
     if (isCut) break;
     const read = await Promise.all(run.map(passages.read));
     for (const [i, record] of run.entries()) {
-      held.set(record, look(record, read[i]!));
+      held.set(record, look(terms, record, read[i]!));
       if (performance.now() - since < WORK_MS) continue;
       await yieldLoop();
       since = performance.now();
@@ -153,31 +94,47 @@ export async function findWords(
 
 function weighWords(terms: Term[], held: Map<IndexFileRecord, Held>): Omit<WordHits, 'isCut'> {
   const holding = (bits: number) => [...held.values()].filter(document => hasAll(document, bits)).length;
-  const weights = terms.map((_, i) => LEAST_WEIGHT + Math.log((held.size + 1) / (holding(1 << i) + 1)));
+  const weights = terms.map(({ kind }, i) => {
+    const count = holding(1 << i);
+    // Somebody writes the code otherwise.
+    return kind === 'code' && !count ? 0 : LEAST_WEIGHT + Math.log((held.size + 1) / (count + 1));
+  });
   const weigh = (bits: number) =>
     weights.reduce((sum, weight, i) => (bits & (1 << i) ? sum + weight : sum), 0);
-  const whole = weigh(-1);
-  const phraseBit = 1 << terms.length;
-  /** Of one or two words none may be missing. */
-  const enough = (terms.length >= 3 ? 2 / 3 : 1) - 1e-9;
+  const ofKind = (...kinds: Term['kind'][]) => bitsThat(terms, ({ kind }) => kinds.includes(kind));
 
-  const numbers = bitsThat(terms, ({ isNumber }) => isNumber);
-  const codes = bitsThat(terms, ({ isCode }) => isCode);
-  const named = codes ? holding(codes) : 0;
+  const numbers = ofKind('number');
+  const single = ofKind('number', 'code', 'word');
+  const pairs = ofKind('pair');
+  const [wholeSingle, wholePairs] = [weigh(single), weigh(pairs)];
+  /** Of one or two words none may be missing. */
+  const enough = (terms.filter(({ kind }) => kind !== 'pair').length >= 3 ? 2 / 3 : 1) - 1e-9;
+
+  const codes = ofKind('code');
+  const names = codes && holding(codes) ? codes : bitsThat(terms, ({ isName }) => !!isName);
+  const named = names ? holding(names) : 0;
   const isNaming = named > 0 && named <= Math.max(FEW, held.size / 10);
   return {
     isOther(record) {
       const document = held.get(record);
-      return isNaming && !!document && !hasAll(document, codes);
+      return isNaming && !!document && !hasAll(document, names);
+    },
+    isNamed(record) {
+      const document = held.get(record);
+      return isNaming && named <= FEW && !!document && hasAll(document, names);
     },
     scoreOf(record, index) {
       const document = held.get(record);
       const bits = document?.passages[index];
       if (!document || !bits) return { lex: 0, isMeant: false };
-      const share = (weigh(bits) + FROM_ELSEWHERE * weigh(document.elsewhere & ~bits)) / whole;
+      const weighHeld = (some: number) =>
+        weigh(bits & some) + FROM_ELSEWHERE * weigh(document.elsewhere & ~bits & some);
+      const share = weighHeld(single) / wholeSingle;
+      const together = pairs ? weighHeld(pairs) / wholePairs : share;
+      const hasNumbers = hasAll(document, numbers);
       return {
-        lex: share + (bits & phraseBit ? PHRASE_BONUS : 0),
-        isMeant: hasAll(document, numbers) && share >= enough,
+        lex: (share + TOGETHER * together) * (hasNumbers ? 1 : WITHOUT_NUMBERS),
+        isMeant: hasNumbers && share >= enough,
       };
     },
   };

@@ -49,6 +49,8 @@ export interface DocSearchHit {
   score: number;
   cos: number;
   lex: number;
+  /** The question tells the code of this document; only for the assistant. */
+  isNamed?: boolean;
   /** The whole passage, only for the assistant. */
   text?: string;
 }

@@ -14,7 +14,14 @@ async function contextOf(
     messages = [],
     passages = 0,
     isBlind = false,
-  }: { n?: number; messages?: { s?: number; z?: number }[]; passages?: number; isBlind?: boolean },
+    passage = {},
+  }: {
+    n?: number;
+    messages?: { s?: number; z?: number }[];
+    passages?: number;
+    isBlind?: boolean;
+    passage?: Partial<DocSearchHit>;
+  },
 ) {
   const found = messages.map(({ s = 0.5, z = 3 }, i) => ({
     s,
@@ -32,6 +39,7 @@ async function contextOf(
       lex: 0,
       score: 1,
       snippet: `Đoạn ${i + 1}`,
+      ...passage,
     } as DocSearchHit;
   });
   const context = await buildAssistantContext(
@@ -77,6 +85,14 @@ test('an answer cites messages and passages by the numbers that the model saw', 
     ['[1] Tin 1', '[2] Tin 2', '[3] Tin 3', '[4] Đoạn 1', '[5] Đoạn 2', '[6] Đoạn 3'],
   );
   assert.equal((await contextOf('Kho', { passages: 4 })).sources, 'doc:d1 doc:d2 doc:d3 doc:d4');
+});
+
+test('of a document that the question names the whole passage is read', async () => {
+  const text = `${'Điều khoản chung. '.repeat(80)}Tổng cộng 178 triệu.`;
+  const ask = (isNamed: boolean) =>
+    contextOf('HĐ-2024/123 bao nhiêu?', { passages: 2, passage: { fileId: 'd', cos: 0.1, text, isNamed } });
+  assert.ok((await ask(true)).told.includes('178 triệu'));
+  assert.equal((await ask(false)).sources, '');
 });
 
 test('only messages that stand out tell something', async () => {

@@ -120,7 +120,9 @@ export async function buildAssistantContext(
   const lines = [
     ...hits.map((hit, i) => messageLine(hit, i + 1, names)),
     ...(docsInPrompt
-      ? docHits.map((hit, i) => docContextLine(hit, hits.length + i + 1, `${question} ${whole}`))
+      ? docHits.map((hit, i) =>
+          docContextLine(hit, hits.length + i + 1, docHits.length, `${question} ${whole}`),
+        )
       : []),
   ];
   return {

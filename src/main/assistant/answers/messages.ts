@@ -1,7 +1,7 @@
 /** Which messages an answer may rest on, and how the model and the user see them. */
 import { type AiSource, newestToSumUp, SUMMED_UP } from '../../../shared/assistant.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
-import { codesIn } from '../../content/words.ts';
+import { codesIn } from '../../content/terms.ts';
 import type { Names } from '../../messages/names.ts';
 import type { Store } from '../../store/store.ts';
 import { type AssistantFilter, hasFilter, matchesFilter, writtenAt } from './filter.ts';

@@ -1,5 +1,5 @@
 /** Whom a question names, though many given names are everyday words, too. */
-import { fold } from '../../../shared/fold.ts';
+import { fold, marksOf } from '../../../shared/fold.ts';
 
 /** A colleague or a group. */
 export interface Entity {
@@ -12,14 +12,7 @@ export const wordsOf = (text: string): string[] => text.normalize('NFC').match(/
 /** How two spellings are compared: without marks, or with them wherever they stand. "Hoà" is "hòa", but "tín" isn't "tin". */
 type Spelling = (word: string) => string;
 const plain: Spelling = fold;
-const marked: Spelling = word => {
-  const marks =
-    word
-      .toLowerCase()
-      .normalize('NFD')
-      .match(/[\u0300-\u036fđ]/g) ?? [];
-  return fold(word) + marks.sort().join('');
-};
+const marked: Spelling = word => fold(word) + marksOf(word);
 const isPlain = (text: string) => fold(text) === text.toLowerCase();
 
 /**

@@ -1,7 +1,8 @@
 /** Which passages of documents an answer may rest on, and how the model and the user see them. */
 import type { AiSource, DocLoc } from '../../../shared/assistant.ts';
 import type { DocSearchHit, DocSearchResult } from '../../../shared/bridge/content.ts';
-import { makeSnippet, queryTokens } from '../../content/snippet.ts';
+import { makeSnippet } from '../../content/snippet.ts';
+import { subjectTokens } from '../../content/terms.ts';
 import { phraseOf } from './filter.ts';
 
 const DOC_MIN_COS = 0.42;
@@ -13,10 +14,11 @@ const DOC_STRONG_LEX = 0.66;
 const DOC_WHOLE_LEX = 0.9;
 export const DOC_MAX = 5;
 const DOC_PER_FILE = 2;
-const DOC_CTX_CHARS = 700;
+/** Of all passages together; a small model has no room for more. */
+const DOC_CTX_CHARS = 3_500;
 const SNIPPET_CHARS = 160;
 
-type Found = Pick<DocSearchHit, 'fileId' | 'cos' | 'lex' | 'score'>;
+type Found = Pick<DocSearchHit, 'fileId' | 'cos' | 'lex' | 'score' | 'isNamed'>;
 
 /** Rather nothing than a wrong source. */
 export function selectDocHits<H extends Found>(
@@ -25,20 +27,21 @@ export function selectDocHits<H extends Found>(
   most = DOC_MAX,
 ): H[] {
   const best = Math.max(...hits.map(({ cos }) => cos));
-  const isTrusted = ({ cos, lex }: H) =>
-    mode === 'keyword'
+  const isTrusted = ({ cos, lex, isNamed }: H) =>
+    isNamed ||
+    (mode === 'keyword'
       ? lex >= 2 / 3 - 1e-9
       : cos >= Math.max(DOC_MIN_COS, best - DOC_BAND) ||
         (lex >= DOC_STRONG_LEX && cos >= DOC_MIN_COS - 0.1) ||
-        lex >= DOC_WHOLE_LEX;
+        lex >= DOC_WHOLE_LEX);
   const perFile = new Map<string, number>();
   return hits
     .filter(isTrusted)
     .sort((a, b) => b.score - a.score)
-    .filter(({ fileId }) => {
+    .filter(({ fileId, isNamed }) => {
       const count = (perFile.get(fileId) ?? 0) + 1;
       perFile.set(fileId, count);
-      return count <= DOC_PER_FILE;
+      return isNamed || count <= DOC_PER_FILE;
     })
     .slice(0, most);
 }
@@ -58,10 +61,10 @@ export const quoted = (text: string, length: number): string =>
     .slice(0, length)
     .replace(/\[(\d+)\]/g, '($1)');
 
-/** `question` tells which part of the passage is shown. */
-export function docContextLine(hit: DocSearchHit, n: number, question: string): string {
+/** One of so many; `question` tells which part of the passage is shown where there is no room for all of it. */
+export function docContextLine(hit: DocSearchHit, n: number, count: number, question: string): string {
   const place = [`document "${quoted(hit.name, 255).replaceAll('"', "'")}"`, docLocEn(hit.loc)];
-  const { snippet } = makeSnippet(hit.text ?? hit.snippet, queryTokens(question), DOC_CTX_CHARS);
+  const { snippet } = makeSnippet(hit.text ?? hit.snippet, subjectTokens(question), DOC_CTX_CHARS / count);
   return `[${n}] (${place.filter(Boolean).join(', ')}) ${quoted(snippet, snippet.length)}`;
 }
 

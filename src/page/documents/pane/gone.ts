@@ -19,7 +19,9 @@ export function showGone(on: boolean) {
 export const setUpGone = () => drawWith(draw, libraryChanged);
 
 function draw() {
-  if (isGone()) render(banner(), html`${icon('triangle-alert', 16)}${awayText() || t('fm.err.notFound')}`);
+  if (!isGone()) return;
+  const text = awayText() || t('fm.err.notFound');
+  render(banner(), html`${icon('triangle-alert', 16)}<span class="fv-banner-text">${text}</span>`);
 }
 
 /** Empty while the document's folder can be reached. */

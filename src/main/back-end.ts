@@ -170,6 +170,7 @@ export async function startBackEnd({
     isGroup,
     isProven,
     addressOf: chat.addressOf,
+    isAt: chat.isAt,
     onTwin: twins.heard,
     chatPort,
     filePort,

@@ -191,6 +191,11 @@ export function createChat(deps: ChatDeps) {
       const shown = await connections.shownAt(address);
       return !!shown && shown === fpOfPem(tlsOpts.cert);
     },
+    /** Whether a device that is remembered proves who it is at an address. */
+    async isAt(deviceId: string, address: Address): Promise<boolean> {
+      const shown = await connections.shownAt(address);
+      return !!shown && shown === store.getFingerprint(deviceId);
+    },
     /** Whether the certificate at a device's address only means that the device isn't there, or no longer. */
     isAnother: (deviceId: string, shown: string) => isHere(deviceId) || trust.isAnother(deviceId, shown),
     addressOf: connections.addressOf,

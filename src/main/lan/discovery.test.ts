@@ -114,6 +114,24 @@ test("nobody says goodbye in a colleague's name", t => {
   assert.equal(goodbyeFrom('10.0.0.9'), 1);
 });
 
+test('a connected colleague is elsewhere, or called otherwise, only when they prove it there', async t => {
+  const isAt = async (_: string, { ip }: { ip: string }) => ip === '10.0.0.3';
+  const options = { addressOf: () => '10.0.0.2', isAt, port: await freePort(), interfaces: () => ({}) };
+  const { discovery, events, hear } = listen(t, options);
+  discovery.start();
+  t.after(() => discovery.stop());
+  const from = (address: string, name: string) => hear({ ...HELLO, name }, { ...SOURCE, address }).length;
+  assert.deepEqual(
+    [from('10.0.0.2', 'Bình'), from('10.0.0.9', 'Trộm'), from('10.0.0.3', 'Thái Bình')],
+    [1, 0, 0],
+  );
+  await until(() => events.length);
+  assert.deepEqual(
+    events.map(({ ip, name }) => [ip, name]),
+    [['10.0.0.3', 'Thái Bình']],
+  );
+});
+
 test('a device that speaks on another channel is there', async t => {
   const { discovery, clock, events, hear } = listen(t, { port: await freePort(), interfaces: () => ({}) });
   const sent: string[] = [];

@@ -28,6 +28,8 @@ const MAX_DATAGRAM = 8_192;
 /** New devices in a minute: an office that arrives in the morning, and a terminal server with its users. */
 const MAX_NEW = 2_000;
 const MAX_NEW_OF_ONE = 100;
+/** Addresses at a time at which connected devices are said to be. */
+const MAX_ASKED = 20;
 /** Twice what a device lets its user enter. */
 const MAX_NAME = 200;
 const VISIBLE = ['name', 'ip', 'chatPort', 'filePort', 'avatarHash', 'bday', 'caps'] as const;
@@ -42,6 +44,8 @@ export interface DiscoveryDeps {
   isProven?: (id: string) => boolean;
   /** Where a device has an open connection from, on which it has proved who it is. */
   addressOf?: (id: string) => string | undefined;
+  /** Whether a device proves who it is at another address. */
+  isAt?: (id: string, address: Address) => Promise<boolean>;
   /** Another computer announces itself as this device. */
   onTwin?: (address: Address) => void;
   chatPort: number;
@@ -63,6 +67,10 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
   readonly #deps: Required<DiscoveryDeps>;
   /** How many new devices each address has brought in this minute. */
   readonly #arrivals = { since: 0, count: 0, byAddress: new Map<string, number>() };
+  /** Where devices are that are connected from elsewhere: they stand in two networks, or have just moved. */
+  readonly #alsoAt = new Set<string>();
+  /** Where they are being asked. */
+  readonly #asked = new Set<string>();
   readonly #timers = new Set<NodeJS.Timeout>();
   /** Tells its own echo, which comes back over other cards and networks, from another computer. */
   readonly #run = randomUUID();
@@ -75,6 +83,7 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
     this.#deps = {
       isProven: () => false,
       addressOf: () => undefined,
+      isAt: async () => false,
       onTwin: () => {},
       caps: 0,
       now: Date.now,
@@ -251,10 +260,32 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
       debug('skipped %s of %s at %s', type, deviceId, source.address);
       return;
     }
+    if (!this.#isSeenAt(peer)) {
+      if (known?.online) known.lastSeen = peer.lastSeen;
+      void this.#ask(peer, () => this.onMessage(datagram, source));
+      return;
+    }
     this.peers.set(deviceId, peer);
     if (!known?.online || VISIBLE.some(field => peer[field] !== known[field])) this.emit('peer', { ...peer });
     // Both know each other now, without waiting for the next announcement.
     if (type === 'HELLO') this.sendHello('HELLO_ACK', source.address, source.port);
+  }
+
+  /** Anybody can announce a connected colleague with another name and address, and nobody could fetch a file from them. */
+  #isSeenAt({ deviceId, ip, chatPort }: PeerInfo): boolean {
+    const address = this.#deps.addressOf(deviceId) ?? ip;
+    return address === ip || this.#alsoAt.has(`${deviceId} ${ip}:${chatPort}`);
+  }
+
+  async #ask({ deviceId, ip, chatPort }: PeerInfo, goOn: () => void): Promise<void> {
+    const place = `${deviceId} ${ip}:${chatPort}`;
+    if (this.#asked.has(place) || this.#asked.size >= MAX_ASKED) return;
+    this.#asked.add(place);
+    const isThere = await this.#deps.isAt(deviceId, { ip, chatPort });
+    this.#asked.delete(place);
+    if (!isThere || !this.#socket) return;
+    this.#alsoAt.add(place);
+    goOn();
   }
 
   /** Versions before don't say which start of the program they come from. */

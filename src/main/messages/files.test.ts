@@ -27,6 +27,7 @@ import { until } from '../../../test/kit/peers.ts';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 import { filesIn } from '../../../test/kit/wine.ts';
 import { fileOf, type StoredMessage } from '../../shared/messages/kinds.ts';
+import { fpOfPem } from '../lan/fingerprint.ts';
 import { Store } from '../store/store.ts';
 import { createFreeFile } from './chat-folders.ts';
 
@@ -243,7 +244,7 @@ test('a file that was taken back is given to nobody any more, unless another mes
 });
 
 test('a download that fails tells why and can be tried again', async t => {
-  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const { an, binh, chi } = await openChatDesks(t, 'an', 'binh', 'chi');
   const sent = (await an.files.sendFile(binh.id, an.file('a.txt', 'first')))!;
   const offer = await binh.nextMessage();
   const folder = join(binh.downloads.dir, 'an');
@@ -266,17 +267,19 @@ test('a download that fails tells why and can be tried again', async t => {
   await fails('checksumError');
   writeFileSync(served, 'first, and then more');
 
-  const fingerprint = binh.store.getFingerprint(an.id)!;
-  binh.store.setFingerprint(an.id, '0'.repeat(64));
-  binh.store.setFingerprint('chi', fingerprint);
-  await fails('senderOffline'); // Chi has the address now
-  assert(!binh.chat.isKeyWarned(an.id));
-  binh.store.deleteFingerprint('chi');
+  const { port } = an.transfer;
+  an.transfer.port = chi.transfer.port; // another device answers there
+  await chi.chat.stop();
+  binh.store.deleteFingerprint(chi.id);
   await fails('senderOffline'); // An is here, so this is somebody else
   await an.chat.stop();
+  binh.store.setFingerprint(chi.id, fpOfPem(chi.identity.tlsCert)!);
+  await fails('senderOffline'); // Chi has the address now
+  assert(!binh.chat.isKeyWarned(an.id));
+  binh.store.deleteFingerprint(chi.id);
   await fails('keyChanged');
   assert(binh.chat.isKeyWarned(an.id));
-  binh.store.setFingerprint(an.id, fingerprint);
+  an.transfer.port = port;
 
   renameSync(folder, `${folder} 2`);
   writeFileSync(folder, 'in the way');

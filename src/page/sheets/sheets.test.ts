@@ -543,6 +543,18 @@ test('totals, colours and charts follow what is typed', skip, async t => {
   await page.locator('.xr-chart text', { hasText: /^1000$/ }).waitFor();
   assert.deepEqual(await cells(), ['900', '20', '920', '…', '3600']);
   assert.match((await look())!, /background/);
+
+  // When nobody can calculate, memory having run out, no formula shows its old result.
+  await page.evaluate(() => {
+    const { postMessage } = Worker.prototype;
+    Worker.prototype.postMessage = function () {
+      Worker.prototype.postMessage = postMessage;
+      this.dispatchEvent(new ErrorEvent('error'));
+    };
+  });
+  await page.keyboard.type('5');
+  await press('Enter');
+  await eventually(async () => assert.deepEqual(await cells(), ['900', '5', '…', '…', '…']));
 });
 
 test('a workbook that others have saved is read on where one was', skip, async t => {

@@ -52,7 +52,14 @@ class WithoutResults implements Changed {
   }
 }
 
+const heldAfter = (edit: CellEdit) => (edit.t === 'f' ? UNKNOWN : typedValue(edit));
 const hasFormula = (edits: ReadonlyMap<number, CellEdit>) => [...edits.values()].some(({ t }) => t === 'f');
+
+function typedAlone(edits: ReadonlyMap<number, CellEdit>): SheetTotals {
+  const totals = new SheetTotals();
+  for (const [key, edit] of edits) totals.typed.set(key, heldAfter(edit));
+  return totals;
+}
 
 /** What cells of a workbook hold since some were edited. A worker finds out what hangs on them. */
 export class Totals {
@@ -87,7 +94,7 @@ export class Totals {
   edited(sheet: number, key: number, edit: CellEdit | undefined) {
     const cells = this.sheets.get(sheet) ?? new SheetTotals();
     this.sheets.set(sheet, cells);
-    cells.typed.set(key, edit && (edit.t === 'f' ? UNKNOWN : typedValue(edit)));
+    cells.typed.set(key, edit && heldAfter(edit));
     this.update();
   }
   /** For edits that were made before. */
@@ -133,7 +140,9 @@ export class Totals {
   private settle(id: number, results: TotalsAnswer['results']) {
     this.answered = id;
     this.packed = results;
-    this.isLost = !results && this.edits().size > 0;
+    const edits = this.edits();
+    this.isLost = !results && edits.size > 0;
+    if (this.isLost) this.sheets = new Map([...edits].map(([sheet, cells]) => [sheet, typedAlone(cells)]));
     if (results || this.isLost) this.changed();
     for (const done of this.waiting) done();
     this.waiting.clear();

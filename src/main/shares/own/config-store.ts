@@ -4,9 +4,10 @@ import { stat } from 'node:fs/promises';
 import { basename, isAbsolute, join, resolve } from 'node:path';
 import type { SharedFolder } from '../../../shared/bridge/shares.ts';
 import { codeOf, isGone } from '../../disk/errors.ts';
+import { realFolder } from '../../disk/far-folder.ts';
 import { retryHeldSync, setAside } from '../../disk/replace-file.ts';
 import { SavedFile, type SaveWatch } from '../../disk/saved-file.ts';
-import { forbiddenRoot, isInside, norm, realNative } from '../../library/paths.ts';
+import { forbiddenRoot, isInside, norm } from '../../library/paths.ts';
 import { cleanLabel } from '../names.ts';
 import { isDeviceId } from '../protocol.ts';
 import {
@@ -94,7 +95,7 @@ export function createShareConfig(deps: {
     /** Takes what the user has picked in the system's own dialog, never a path of the page. */
     async addFolder(picked: string, options: { kind?: unknown; label?: unknown } = {}): Promise<Added> {
       load();
-      const real = await realFolder(picked);
+      const real = await pickedFolder(picked);
       if (!real) return { ok: false, error: 'invalid' };
       if (isForbidden(real)) return { ok: false, error: 'denied' };
       const { shares } = config;
@@ -203,13 +204,12 @@ function freeId(shares: SharedFolder[]): string {
   return shares.some(share => share.id === id) ? freeId(shares) : id;
 }
 
-async function realFolder(picked: string): Promise<string | null> {
-  try {
-    const real = await realNative(picked);
-    return (await stat(real)).isDirectory() ? real : null;
-  } catch {
-    return null; // gone since it was picked, or on a drive that doesn't answer
-  }
+/** Null for one that is gone since it was picked, or on a drive that doesn't answer. */
+async function pickedFolder(picked: string): Promise<string | null> {
+  const real = await realFolder(picked);
+  if (!real) return null;
+  const stats = await stat(real).catch(() => null);
+  return stats?.isDirectory() ? real : null;
 }
 
 /** A path that leads nowhere yet stays as it is. */

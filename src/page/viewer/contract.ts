@@ -146,14 +146,13 @@ export interface FormatHandle {
   /** Texts of the question whether saving may cost formatting. */
   warnKey?: string;
   warnConfirm?: string;
-  /** The view takes no input from the payload to the end of a save, because it's opened again from what was written. */
-  rests?: boolean;
   setEditing?(on: boolean): void;
   /** Takes over what is still being typed, such as an open cell. Asked before each save. */
   settle?(): void;
   /** Whether anything typed isn't saved yet, an open cell included. */
   isDirty?(): boolean;
   payload?(): Promise<string | Uint8Array> | string | Uint8Array;
+  /** The payload was written; what was typed meanwhile still counts as an edit. */
   committed?(payload?: string | Uint8Array): void | Promise<void>;
   place?(): Place;
   goTo?(place: DocLoc): void;

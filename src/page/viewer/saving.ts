@@ -34,42 +34,12 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
     failureNotice?.remove();
     const taken = frame.say(t('fm.edit.saving'));
     try {
-      return view.createNew
-        ? await atRest(view, () => writeNew(view, isCurrent))
-        : await write(view, isCurrent);
+      return await (view.createNew ? writeNew : write)(view, isCurrent);
     } catch (failure) {
       if (isCurrent()) tellFailure(failure);
       return false;
     } finally {
       taken();
-    }
-  }
-
-  /**
-   * A view that is opened again from the written bytes would lose what is typed until then, so it takes no input. The keys
-   * go to the frame meanwhile: elsewhere Delete could mean the document.
-   */
-  async function atRest<T>(view: FormatHandle, work: () => Promise<T>): Promise<T> {
-    const { body, root } = frame;
-    const focused = document.activeElement;
-    const isWritten = body.contains(focused);
-    if (!view.rests) return work();
-    const rest = new AbortController();
-    const ignore = (event: Event) => {
-      event.preventDefault(); // Ctrl+Z would reach the view all the same
-      event.stopPropagation();
-    };
-    root.addEventListener('keydown', ignore, { capture: true, signal: rest.signal });
-    root.tabIndex = -1;
-    if (isWritten) root.focus({ preventScroll: true });
-    body.inert = true;
-    try {
-      return await work();
-    } finally {
-      rest.abort();
-      body.inert = false;
-      if (isWritten && document.activeElement === root)
-        (focused as HTMLElement).focus({ preventScroll: true });
     }
   }
 
@@ -96,21 +66,17 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
   async function write(view: FormatHandle, isCurrent: () => boolean): Promise<boolean> {
     const { path } = frame.file;
     let expected: number | null = frame.mtimeMs;
-    const attempt = async () => {
-      view.settle?.(); // somebody may have typed on while the question was open
+    while (isCurrent()) {
+      view.settle?.(); // somebody may have typed on while a question was open
       const payload = await view.payload!();
       const result = await (typeof payload === 'string'
         ? options.api.writeText?.(path, payload, expected)
         : options.api.writeBinary?.(path, payload, expected));
-      if (!result?.ok || !isCurrent()) return result;
-      frame.mtimeMs = result.mtimeMs;
-      await view.committed?.(payload);
-      return result;
-    };
-    while (isCurrent()) {
-      const result = await atRest(view, attempt);
       if (!isCurrent()) return false;
       if (result?.ok) {
+        frame.mtimeMs = result.mtimeMs;
+        await view.committed?.(payload);
+        if (!isCurrent()) return false;
         tellSaved(view);
         return true;
       }
@@ -155,7 +121,7 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
     }
     const { file } = result;
     void view.committed?.();
-    frame.setDirty(false);
+    frame.setDirty(!!view.isDirty?.());
     const open = {
       label: t('fm.doc.openNew'),
       icon: 'file-plus' as const,

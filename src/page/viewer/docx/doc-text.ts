@@ -162,13 +162,12 @@ export function buildDocText(ctx: FormatCtx, doc: DocText, api: ViewerApi): Form
     readOnly: false,
     warnKey: 'fm.doc.saveAsWarn',
     warnConfirm: 'fm.doc.saveAsConfirm',
-    rests: true,
     setEditing,
     isDirty: () => !!editor?.isDirty(),
     place: readPlace,
     async createNew(): Promise<FmResult<{ file: ViewerFile }>> {
       if (!editor || !api.createDocx) return { ok: false, error: 'failed' };
-      editor.flush();
+      editor.beginWrite();
       const header = marginLines(sections?.headers);
       const footer = marginLines(sections?.footers);
       return api.createDocx(ctx.file.path, docPayload(editor.structItems()), {
@@ -179,8 +178,7 @@ export function buildDocText(ctx: FormatCtx, doc: DocText, api: ViewerApi): Form
     committed() {
       if (!editor) return;
       const items = editor.structItems();
-      blocks = docBlocksFromItems(items);
-      editor.rebase(parasOf(items));
+      if (editor.endWrite(parasOf(items))) blocks = docBlocksFromItems(items);
     },
     destroy: () => editor?.destroy(),
   };

@@ -2,6 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { withoutBrowser } from '../../../../test/kit/browser.ts';
 import { docx, openFile, p } from '../../../../test/kit/docx.ts';
+import { openDocx } from '../../../shared/office/docx/package.ts';
+import { flatText } from '../../../shared/office/docx/paragraph.ts';
 
 const options = { skip: withoutBrowser };
 
@@ -51,9 +53,8 @@ test('what was changed last is undone where it was changed', options, async t =>
   }
 });
 
-test('a save takes no keys, and what it wrote can be undone', options, async t => {
+test('whoever types on during a save loses nothing, and what it wrote can be undone', options, async t => {
   const page = await openFile(t, await docx(p('Một') + p('Hai')));
-  const text = page.locator('.fv-dx-t').first();
   await page.evaluate(() => {
     handle.setEditing(true);
     const { writeBinary } = api;
@@ -62,18 +63,33 @@ test('a save takes no keys, and what it wrote can be undone', options, async t =
       return writeBinary!(...file);
     };
   });
-  await text.click();
-  await page.keyboard.press('End');
-  await page.keyboard.type('!');
-  await page.keyboard.press('Control+s');
+  const texts = () => page.locator('.fv-dx-t').allTextContents();
+  /** Presses the keys while the file is being written; answers what it holds then. */
+  const save = async (...keys: string[]) => {
+    await page.keyboard.press('Control+s');
+    await page.waitForFunction(() => 'finish' in globalThis);
+    for (const key of keys) await page.keyboard.press(key);
+    const bytes = await page.evaluate(async () => {
+      const { finish } = globalThis as any;
+      Reflect.deleteProperty(globalThis, 'finish');
+      finish();
+      while (document.querySelector('.fv-status')!.textContent === 'Saving…')
+        await new Promise(requestAnimationFrame);
+      return [...saved.at(-1)!];
+    });
+    const { analysis } = await openDocx(Uint8Array.from(bytes));
+    return analysis.paragraphs.map(({ parts }) => flatText(parts));
+  };
+  await page.locator('.fv-dx-t').first().click();
+  for (const key of ['End', '!', 'Control+s']) await page.keyboard.press(key);
   await page.locator('[data-answer="0"]').click();
-  await page.waitForFunction(() => 'finish' in globalThis);
-  for (const key of ['Control+z', 'Delete', 'x']) await page.keyboard.press(key);
-  await page.evaluate(() => (globalThis as any).finish());
+  assert.deepEqual(await save('x', 'Enter', 'y'), ['Một!', 'Hai']);
+  assert.deepEqual(await texts(), ['Một!x', 'y', 'Hai']);
+  assert.equal(await page.evaluate(() => handle.isDirty()), true);
+  assert.deepEqual(await save(), ['Một!x', 'y', 'Hai']);
   await page.waitForFunction(() => !handle.isDirty());
-  assert.equal(await text.textContent(), 'Một!');
   await page.keyboard.press('Control+z');
-  assert.equal(await text.textContent(), 'Một');
+  assert.deepEqual(await texts(), ['Một!x', '', 'Hai']);
   await page.waitForFunction(() => handle.isDirty());
 });
 

@@ -38,7 +38,13 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
   let destroyed = false;
 
   const isEdited = ({ texts, orig }: ParaEntry) => texts.some((text, i) => text !== orig[i]);
-  const isDirty = () => entries.some(entry => entry.src === null || entry.deleted || isEdited(entry));
+  /** How many there were, and how many when the last write began. */
+  let changes = 0;
+  let written = 0;
+  /** Somebody has typed during a write: the file holds neither what stands here nor what the edits began with. */
+  let isBetween = false;
+  const isDirty = () =>
+    isBetween || entries.some(entry => entry.src === null || entry.deleted || isEdited(entry));
   const report = everyFrame(() => {
     if (!destroyed) changed(isDirty());
   });
@@ -55,8 +61,10 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
   }
 
   function setText(entry: ParaEntry, part: number, text: string) {
+    const old = entry.texts[part];
     // Thai texts have blanks without width between words; elsewhere they are left over from pasting.
     entry.texts[part] = entry.orig[part]?.includes('\u200b') ? text : text.replaceAll('\u200b', '');
+    if (entry.texts[part] !== old) changes++;
     entry.row!.classList.toggle('fv-dx-edited', entry.src !== null && isEdited(entry));
     report();
   }
@@ -88,6 +96,7 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
       if (before) before.row!.after(row);
       else entries.find(other => other.row)!.row!.before(row);
       bind(entry, replace(row, rowOf(entry)) as HTMLElement);
+      changes++;
       report();
       focus(entry, false);
       return drop(entry);
@@ -102,6 +111,7 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
       else entry.deleted = true;
       entry.row!.remove();
       entry.row = undefined;
+      changes++;
       report();
       focus(near, true);
       return put(entry, at);
@@ -282,13 +292,19 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
           container: String(para.container),
           style: para.style,
         })),
-    /** An input method may not have told the last characters yet. */
-    flush() {
+    /** What stands here is about to be written. An input method may not have told the last characters yet. */
+    beginWrite() {
       const span = document.activeElement;
       if (span instanceof HTMLElement && span.matches('.fv-dx-t') && page.contains(span)) readInto(span);
+      written = changes;
     },
-    /** The document was saved: what stands here is now what it holds, as these paragraphs. */
-    rebase(saved: readonly EditedPara[]) {
+    /**
+     * It was written, as these paragraphs, and edits begin with them from now on. False when somebody has typed
+     * meanwhile: then all edits still refer to the document before, and are written once more.
+     */
+    endWrite(saved: readonly EditedPara[]): boolean {
+      isBetween = changes !== written;
+      if (isBetween) return false;
       const shown = entries.filter(entry => !entry.deleted);
       if (shown.length < entries.length) history.clear(); // a paragraph that is gone from the file can't come back
       entries = saved.map((para, i) => {
@@ -307,6 +323,7 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
       });
       tools.remove();
       report();
+      return true;
     },
     destroy() {
       destroyed = true;

@@ -193,13 +193,12 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
     },
     binary: true,
     warnKey: 'fm.edit.docxWarn',
-    rests: true,
     setEditing,
     isDirty: () => !!editor?.isDirty(),
     place: readPlace,
     async payload() {
       if (!editor) throw new Error('not editing');
-      editor.flush();
+      editor.beginWrite();
       try {
         const result = await saveDocx(source, editor.editItems(), { known: opened, validateXml: checkXml });
         saved = result.opened;
@@ -211,9 +210,9 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
       }
     },
     committed(bytes) {
+      if (editor && !editor.endWrite(saved!.analysis.paragraphs)) return;
       source = bytes as Uint8Array;
       opened = saved;
-      editor?.rebase(saved!.analysis.paragraphs);
     },
     destroy() {
       newest++;

@@ -33,33 +33,16 @@ class SheetTotals implements Changed {
   }
 }
 
-/** The same where nobody could find out what formulas give now: none keeps its old result. */
-class WithoutResults implements Changed {
-  constructor(
-    private readonly typed: Changed,
-    private readonly isFormula: (key: number) => boolean,
-  ) {}
-
-  readonly size = Infinity;
-  has(key: number): boolean {
-    return this.get(key) !== undefined;
-  }
-  get(key: number): Scalar | undefined {
-    return this.typed.get(key) ?? (this.isFormula(key) ? UNKNOWN : undefined);
-  }
-  [Symbol.iterator]() {
-    return this.typed[Symbol.iterator]();
-  }
-}
+/** In place of results that nobody could find out: no formula keeps its old one. */
+const noResults = (isFormula: (key: number) => boolean): Changed => ({
+  size: Infinity,
+  has: isFormula,
+  get: key => (isFormula(key) ? UNKNOWN : undefined),
+  [Symbol.iterator]: () => [].values(),
+});
 
 const heldAfter = (edit: CellEdit) => (edit.t === 'f' ? UNKNOWN : typedValue(edit));
 const hasFormula = (edits: ReadonlyMap<number, CellEdit>) => [...edits.values()].some(({ t }) => t === 'f');
-
-function typedAlone(edits: ReadonlyMap<number, CellEdit>): SheetTotals {
-  const totals = new SheetTotals();
-  for (const [key, edit] of edits) totals.typed.set(key, heldAfter(edit));
-  return totals;
-}
 
 /** What cells of a workbook hold since some were edited. A worker finds out what hangs on them. */
 export class Totals {
@@ -86,15 +69,21 @@ export class Totals {
   }
 
   inSheet(sheet: number): Changed {
-    const known = this.sheets.get(sheet) ?? NOTHING;
-    return this.isLost ? new WithoutResults(known, key => this.isFormula(sheet, key)) : known;
+    return this.isLost ? this.totalsOf(sheet) : (this.sheets.get(sheet) ?? NOTHING);
+  }
+  private totalsOf(sheet: number): SheetTotals {
+    const known = this.sheets.get(sheet);
+    if (known) return known;
+    const totals = new SheetTotals(this.isLost ? noResults(key => this.isFormula(sheet, key)) : NOTHING);
+    if (this.isLost)
+      for (const [key, edit] of this.edits().get(sheet) ?? []) totals.typed.set(key, heldAfter(edit));
+    this.sheets.set(sheet, totals);
+    return totals;
   }
 
   /** To be called after each edit, or with none when one was taken back. What hangs on the cell follows soon. */
   edited(sheet: number, key: number, edit: CellEdit | undefined) {
-    const cells = this.sheets.get(sheet) ?? new SheetTotals();
-    this.sheets.set(sheet, cells);
-    cells.typed.set(key, edit && heldAfter(edit));
+    this.totalsOf(sheet).typed.set(key, edit && heldAfter(edit));
     this.update();
   }
   /** For edits that were made before. */
@@ -140,9 +129,8 @@ export class Totals {
   private settle(id: number, results: TotalsAnswer['results']) {
     this.answered = id;
     this.packed = results;
-    const edits = this.edits();
-    this.isLost = !results && edits.size > 0;
-    if (this.isLost) this.sheets = new Map([...edits].map(([sheet, cells]) => [sheet, typedAlone(cells)]));
+    this.isLost = !results && this.edits().size > 0;
+    if (this.isLost) this.sheets.clear();
     if (results || this.isLost) this.changed();
     for (const done of this.waiting) done();
     this.waiting.clear();

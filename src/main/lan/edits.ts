@@ -1,13 +1,13 @@
 /** Messages that their author takes back or changes. */
 
-import { isTime } from '../../shared/fields.ts';
+import { isId, isTime } from '../../shared/fields.ts';
 import { ANNOUNCE_CHAT_ID, isLocalChat } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { authorOf } from '../../shared/messages/log.ts';
 import { othersIn } from '../../shared/people.ts';
 import { isPutOut, lists } from './group-records.ts';
 import type { Groups } from './groups.ts';
-import type { Messages } from './messages.ts';
+import { idBeside, type Messages } from './messages.ts';
 import type { Channel, Receiver } from './packets.ts';
 
 export function createEdits(
@@ -99,8 +99,8 @@ export function createEdits(
 
   /** A message that this sender wrote, wherever it is filed. */
   const writtenBy = (id: unknown, sender: string): StoredMessage | undefined => {
-    const message = typeof id === 'string' ? store.getById(id) : undefined;
-    return message && !message.out && authorOf(message) === sender ? message : undefined;
+    const found = isId(id) ? [store.getById(id), store.getById(idBeside(id, sender))] : [];
+    return found.find(message => message && !message.out && authorOf(message) === sender);
   };
 
   return {

@@ -7,6 +7,7 @@ import { isId, isTime } from '../../shared/fields.ts';
 import { bodyOf, messageFromBody } from '../../shared/messages/bodies.ts';
 import { ANNOUNCE_CHAT_ID, isLocalChat } from '../../shared/messages/chats.ts';
 import type { MessageExtras, MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
+import { authorOf } from '../../shared/messages/log.ts';
 import {
   type GroupInfo,
   type GroupMember,
@@ -311,7 +312,8 @@ export function createGroups(channel: Channel, messages: Messages) {
 
     GROUP_MSG({ id, groupId, fromName, ts, age, body }, from, answer) {
       if (!isId(id) || !body || !isGroupId(groupId)) return;
-      if (store.hasMessage(id)) return acknowledge(id, answer);
+      const held = store.getById(id);
+      if (held ? authorOf(held) === from : store.hasMessage(id)) return acknowledge(id, answer);
       const sentAt = isTime(ts) ? ts : now();
       if (!store.getGroup(groupId)) {
         save({

@@ -190,6 +190,26 @@ test('no chat stands above all others for years by a message from the future', a
   assert.deepEqual(an.store.getMessages(peer.id).map(placeTs), [NOW, NOW, NOW]);
 });
 
+test("nobody keeps a colleague's message from somebody by sending another one with its id first", async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  const binh = await scriptedPeer(t, an, 'binh');
+  const members = [an.id, peer.id, binh.id].map(deviceId => ({ deviceId, name: deviceId }));
+  an.store.upsertGroup({ groupId: 'g1', name: 'Kế toán', createdBy: binh.id, createdTs: 1, members });
+  const message = { type: 'GROUP_MSG', id: 'm1', groupId: 'g1', ts: 1 };
+  const texts = () => an.store.getMessages('g1').map(({ from, text }) => [from, text]);
+  for (const one of [peer, binh, binh]) {
+    await one.say({ ...message, body: { kind: 'text', text: `Của ${one.id}` } });
+    await one.settled();
+  }
+  assert.deepEqual(texts(), [
+    [peer.id, `Của ${peer.id}`],
+    [binh.id, 'Của binh'],
+  ]);
+  await binh.say({ type: 'DELETE', id: 'm1' });
+  await binh.settled();
+  assert.deepEqual(texts().at(-1), [binh.id, '']);
+});
+
 test("nobody puts a task in another one's place", async t => {
   const { an, peer } = await meetScriptedPeer(t);
   const { task } = (await an.chat.sendRich('binh', 'task', 'Trả lương', {

@@ -26,6 +26,12 @@ const LATE_MS = 5_000;
 /** Clocks may be wrong by years, but not by centuries. */
 const FAR_MS = 10 * 365 * DAY_MS;
 
+/**
+ * Where a message is kept whose id somebody else's has. A member of a group could send it ahead to whoever is away, who
+ * would never see the colleague's own.
+ */
+export const idBeside = (id: string, author: string) => `${id}~${author}`;
+
 export function createMessages(channel: Channel) {
   const { store, events, getSelf, getPeer, now, pack, send, post } = channel;
 
@@ -62,7 +68,13 @@ export function createMessages(channel: Channel) {
   /** Stores a message of another device. Ids are unique over all chats, so a copy is dropped wherever the first is. */
   function take(message: StoredMessage | null, meta?: { synced: true }, age?: unknown): void {
     if (!message) debug('a message that cannot be used');
-    if (!message || store.hasMessage(message.id)) return;
+    if (!message) return;
+    const { from, kind } = message;
+    const held = store.getById(message.id);
+    // What several get may have been read by whoever takes its id; but a group's notebook is passed on by others.
+    if (held && from && authorOf(held) !== from && kind !== 'note-update')
+      message.id = idBeside(message.id, from);
+    if (store.hasMessage(message.id)) return;
     // In the lists it would take the place of the first.
     if (message.kind === 'task' && store.hasTask(message.task.taskId)) return;
     if (isFromOutside(message)) return;

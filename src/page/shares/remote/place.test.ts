@@ -36,6 +36,7 @@ const element = () => ({
   firstChild: null,
   append() {},
   remove() {},
+  getBoundingClientRect: () => ({}),
   get content(): unknown {
     return element();
   },
@@ -43,7 +44,11 @@ const element = () => ({
     toasts.push(text);
   },
 });
-Object.assign(document, { createElement: element, getElementById: element });
+Object.assign(document, {
+  createElement: element,
+  getElementById: element,
+  querySelectorAll: () => [],
+});
 const { folder, searchFolder } = await import('./folder.ts');
 const place = await import('./place.ts');
 const { download, downloadOf, followDownloads, keyOf } = await import('./downloads.ts');

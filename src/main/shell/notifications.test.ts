@@ -119,6 +119,8 @@ test('each birthday is greeted once a year, whatever the settings say', () => {
   clock.now = new Date(2027, 2, 5, 8).getTime();
   greet('5-3');
   assert.equal(shown.length, 2);
+  for (let i = 0; i < 1_000; i++) checkBirthday({ deviceId: `made up ${i}`, name: 'x', bday: '5-3' });
+  assert.ok(shown.length < 50);
 });
 
 test('a changed key warns without leading anywhere', () => {

@@ -35,6 +35,9 @@ const BODIES: { [K in NotifyingKind]: (message: Message<K>, t: Translate) => str
 /** What has waited for this device comes within it, from one colleague after the other. */
 const RETURN_MS = 10 * MINUTE_MS;
 
+/** More than a large office has on New Year's Day. Anybody can announce devices with any name and birthday. */
+const MOST_BIRTHDAYS = 30;
+
 /** Decides which events of the network deserve a desktop notice, and words them. */
 export function createNotifications(deps: {
   store: Pick<Store, 'isMuted' | 'getGroup'>;
@@ -107,6 +110,7 @@ export function createNotifications(deps: {
     });
   }
 
+  let greetedToday = { day: '', count: 0 };
   /** For a peer that just came online: greets each birthday once a year, whatever the settings say. */
   function checkBirthday(peer: Pick<PeerInfo, 'deviceId' | 'name' | 'bday'>) {
     const today = new Date(deps.now());
@@ -114,6 +118,9 @@ export function createNotifications(deps: {
     const greeted = `bday:${peer.deviceId}`;
     const year = String(today.getFullYear());
     if (flags.getFlag(greeted) === year) return;
+    const day = today.toDateString();
+    if (greetedToday.day !== day) greetedToday = { day, count: 0 };
+    if (++greetedToday.count > MOST_BIRTHDAYS) return;
     flags.setFlag(greeted, year);
     notices.raise({
       title: t('notify.birthdayTitle', { name: peer.name }),

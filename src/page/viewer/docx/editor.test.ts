@@ -93,6 +93,20 @@ test('whoever types on during a save loses nothing, and what it wrote can be und
   await page.waitForFunction(() => handle.isDirty());
 });
 
+test('the caret stays in a paragraph whose last words were deleted and saved', options, async t => {
+  const words = `<w:p><w:r><w:t>a</w:t></w:r><w:r><w:sym w:font="Wingdings" w:char="F04A"/></w:r><w:r><w:t>b</w:t></w:r></w:p>`;
+  const page = await openFile(t, await docx(words + p('c')));
+  await page.evaluate(() => handle.setEditing(true));
+  await page.locator('.fv-dx-t').nth(1).click();
+  for (const key of ['End', 'Backspace', 'Control+s']) await page.keyboard.press(key);
+  await page.waitForFunction(() => {
+    document.querySelector<HTMLElement>('[data-answer="0"]')?.click(); // it's asked once for each file
+    return !handle.isDirty();
+  });
+  await page.keyboard.press('x');
+  assert.deepEqual(await page.locator('.fv-dx-t').allTextContents(), ['ax', 'c']);
+});
+
 test(
   'the caret goes from one paragraph to the next, and a pasted one brings no empty one',
   options,

@@ -316,9 +316,15 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
           old.parts.length === para.parts.length &&
           old.parts.every((part, at) => part.type === para.parts[at]!.type) &&
           entry.texts.every((text, at) => text === texts[at]);
-        if (!isSame) history.clear();
-        bind(entry, isSame ? row : (replace(row, rowOf(entry)) as HTMLElement));
-        entry.row!.classList.remove('fv-dx-edited', 'fv-dx-new');
+        if (isSame) {
+          bind(entry, row);
+          row.classList.remove('fv-dx-edited', 'fv-dx-new');
+          return entry;
+        }
+        history.clear();
+        const hadFocus = row.contains(document.activeElement);
+        bind(entry, replace(row, rowOf(entry)) as HTMLElement);
+        if (hadFocus) focus(entry, true);
         return entry;
       });
       tools.remove();

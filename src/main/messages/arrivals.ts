@@ -1,4 +1,5 @@
 import type { ToPage } from '../../shared/bridge/index.ts';
+import { ENDINGS } from '../../shared/messages/bodies.ts';
 import { fileOf, type MessageKind, type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
 import { authorOf } from '../../shared/messages/log.ts';
 import { DAY_MS, MIB } from '../../shared/units.ts';
@@ -8,8 +9,8 @@ import type { Files } from './files.ts';
 
 /** What is fetched without a click, and up to which size. Other endings may be programs, whatever their message says. */
 const FETCHED: Partial<Record<MessageKind, { ending: RegExp; bytes: number }>> = {
-  image: { ending: /\.(png|jpe?g|gif|webp|bmp)$/i, bytes: 5 * MIB },
-  voice: { ending: /\.(webm|ogg|opus|m4a|mp3|wav)$/i, bytes: 100 * MIB },
+  image: { ending: ENDINGS.image, bytes: 5 * MIB },
+  voice: { ending: ENDINGS.voice, bytes: 100 * MIB },
 };
 /** Anybody in the network could fill the disk, so this much a day comes from people whom the user has never written to. */
 const FETCHED_FROM_STRANGERS = 200 * MIB;

@@ -71,6 +71,13 @@ test('a received text keeps what is known and drops the rest', () => {
   });
 });
 
+test('only pictures and sounds pass for such, since nobody sees their names', () => {
+  const kindOf = (kind: string, name: string) => received({ kind, file: { ...file, name } })?.kind;
+  assert.deepEqual([kindOf('image', 'Ảnh.JPG'), kindOf('voice', 'voice-1.webm')], ['image', 'voice']);
+  for (const name of ['Ảnh.exe', 'a.png.lnk', 'a.png\u202e', 'a.png. .hta'])
+    assert.deepEqual([name, kindOf('image', name)], [name, name.endsWith('\u202e') ? 'image' : 'file']);
+});
+
 test('a received file is only offered, whatever its sender claims', () => {
   const message = received({
     kind: 'image',

@@ -1,5 +1,6 @@
 /** A message's way from one device to another: what is written of it, and what of a received one is kept. */
 import { type Fields, fields, isId } from '../fields.ts';
+import { sanitizeFileName } from '../file-name.ts';
 import { excerptOf } from './excerpt.ts';
 import {
   type FileMeta,
@@ -20,6 +21,20 @@ export type MessageBody = { kind: MessageKind; text?: string } & Omit<MessageExt
     file?: FileMeta;
   };
 
+/** What pictures and voice messages are called. Nobody sees the name, and who opens one must not start a program. */
+export const ENDINGS = {
+  image: /\.(png|jpe?g|gif|webp|bmp)$/i,
+  voice: /\.(webm|ogg|opus|m4a|mp3|wav)$/i,
+};
+
+/** The kind that a received message has here. */
+function kindOf({ kind, file }: Fields): MessageKind {
+  if (!isKind(kind) || kind === 'call-log') return 'text';
+  const isOther =
+    (kind === 'image' || kind === 'voice') && !ENDINGS[kind].test(sanitizeFileName(fields(file).name));
+  return isOther ? 'file' : kind;
+}
+
 /**
  * The record of a received message, or null when its body is unusable. Only known fields enter it, and only the
  * payload of the message's own kind.
@@ -33,7 +48,7 @@ export function messageFromBody(
   senderName?: unknown,
 ): StoredMessage | null {
   const body = fields(received);
-  const kind = isKind(body.kind) && body.kind !== 'call-log' ? body.kind : 'text';
+  const kind = kindOf(body);
   const rule = KINDS[kind];
   const payload = rule.field === null ? null : rule.read(fields(body[rule.field]));
   if (rule.field === null ? typeof body.text !== 'string' : !payload) return null;

@@ -1,3 +1,4 @@
+import { execFile } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
 import { copyFile, link, lstat, mkdir, readdir, rm } from 'node:fs/promises';
@@ -18,6 +19,11 @@ const HELD_MS = 30 * DAY_MS;
 const ALWAYS_COPIED = MIB;
 /** Where there are no links, more would keep the user waiting. */
 const MAX_COPIED = 200 * MIB;
+
+/** On Windows a dot hides nothing from those who look into the folder of their downloads. */
+function hide(folder: string): void {
+  if (process.platform === 'win32') execFile('attrib', ['+h', folder], { windowsHide: true }, () => {});
+}
 
 /**
  * What colleagues fetch of a sent file stays as it was sent until they have it, whatever the user does with the one in the
@@ -61,7 +67,8 @@ export function createOffers({
     async hold(path: string, size: number): Promise<string | undefined> {
       const offer = join(folder(), randomUUID());
       try {
-        await askFar(folder(), () => mkdir(folder(), { recursive: true }));
+        const isNew = await askFar(folder(), () => mkdir(folder(), { recursive: true }));
+        if (isNew) hide(folder());
         if (size > ALWAYS_COPIED) {
           const isLinked = await link(path, offer).then(
             () => true,

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { type Fields, message, openStore } from '../../../test/kit/store.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { latePlace } from '../../shared/messages/log.ts';
+import { DAY_MS } from '../../shared/units.ts';
 
 const ids = (messages: { id: string }[]) => messages.map(({ id }) => id).join(' ');
 
@@ -150,6 +151,18 @@ test('pins of one time or that had to wait, and messages that come after their p
   assert.equal(take({ id: 'awaited', lateTs: 3 }), true);
   assert.equal(take({ id: 'other', lateTs: 3 }), undefined);
   assert.equal(ids(store.getPinned('binh')), `${target!.id} awaited`);
+});
+
+test('what the user has removed waits for a colleague who is away, and not for ever for one who is gone', t => {
+  const desk = openStore(t);
+  const { now: lastSeen } = desk.clock;
+  desk.store.upsertPeer({ deviceId: 'binh', name: 'Bình', ip: '', chatPort: 1, online: false, lastSeen });
+  desk.add({ id: 'a', out: true });
+  desk.store.clearLocal('binh');
+  desk.clock.now += 60 * DAY_MS;
+  assert.equal(ids(desk.restart().getPending('binh')), 'a');
+  desk.clock.now += 200 * DAY_MS;
+  assert.equal(ids(desk.restart().getPending('binh')), '');
 });
 
 test('the indexes answer like a walk through the whole log, after any change and any restart', t => {

@@ -59,6 +59,9 @@ const MAX_UNTOLD = 2_000;
 /** Nobody is away for longer, or still waits for it. */
 const TOLD_AGAIN_MS = 30 * DAY_MS;
 
+/** Colleagues leave without a word. What the user has removed here isn't kept for ever, until they would come back. */
+const GONE_MS = 180 * DAY_MS;
+
 /** Colleagues come and go all day, and after a restart they announce themselves again. */
 const PRESENCE_WITHIN_MS = 600_000;
 /** The journal has it at once. */
@@ -118,7 +121,7 @@ export class Store {
     });
     this.#thumbs.addKnown(this.#messages.ofKind('image'));
     this.#failCutDownloads();
-    this.#tidyCutRemovals();
+    this.#tidyRemoved();
     this.toldOnce = opened.toldOnce ? this.#changedSince(this.#now() - TOLD_AGAIN_MS) : [];
     if (moveSavedTexts(this.#data, this.#now()) || opened.hasChanges) this.#file.changed();
   }
@@ -181,10 +184,11 @@ export class Store {
   }
 
   /** What was being removed here when the program ended is still in its chat. */
-  #tidyCutRemovals(): void {
+  #tidyRemoved(): void {
     const { outbox } = this.#data;
     for (const chat of [...outbox.chats.values()])
-      for (const { id } of chat.all()) if (this.#messages.get(id)) outbox.remove(id);
+      for (const message of chat.all())
+        if (this.#messages.get(message.id) || !this.#isAwaited(message)) outbox.remove(message.id);
   }
 
   #changedSince(time: number): StoredMessage[] {
@@ -401,11 +405,16 @@ export class Store {
   }
   #isAwaited({ id, peerId, out, deleted, state, delivery }: StoredMessage): boolean {
     if (!out) return false;
-    if (this.#data.untold.get(id)) return true;
-    if (deleted || !delivery) return !deleted && (state === 'sending' || state === 'queued');
+    const mayCome = (deviceId: string) => {
+      const { lastSeen } = this.getPeer(deviceId) ?? {};
+      return lastSeen === undefined || this.#now() - lastSeen < GONE_MS;
+    };
+    if (this.#data.untold.get(id)?.some(mayCome)) return true;
+    if (deleted) return false;
+    if (!delivery) return (state === 'sending' || state === 'queued') && mayCome(peerId);
     const readers = this.getGroup(peerId)?.members ?? this.getPeers();
     // A group lists this device too.
-    const missing = readers.filter(({ deviceId }) => delivery[deviceId] !== true).length;
+    const missing = readers.filter(({ deviceId }) => delivery[deviceId] !== true && mayCome(deviceId)).length;
     return missing > (this.getGroup(peerId) ? 1 : 0);
   }
 

@@ -270,13 +270,20 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
     await microphone();
     await page.waitForSelector('#sendBtn');
 
-    await page.click('#sendBtn');
-    const stream = await microphone();
-    await page.locator('#voiceRecTime', { hasText: /0:0[1-9]/ }).waitFor();
-    await page.click('#voiceSendBtn');
-    await page.waitForFunction(() => calls.length);
-    assert.equal(await state(stream), 'ended');
-    assert.deepEqual(await page.evaluate(() => calls.splice(0)), [[TRANG, true, true]]);
+    for (const isPulledOut of [false, true]) {
+      await page.click('#sendBtn');
+      const stream = await microphone();
+      await page.locator('#voiceRecTime', { hasText: /0:0[1-9]/ }).waitFor();
+      if (isPulledOut) {
+        await stream.evaluate(one => one.getTracks()[0]!.stop());
+        await page.waitForTimeout(300);
+        assert.deepEqual(await page.evaluate(() => calls), [], 'nothing is sent by itself');
+      }
+      await page.click('#voiceSendBtn');
+      await page.waitForFunction(() => calls.length);
+      assert.equal(await state(stream), 'ended');
+      assert.deepEqual(await page.evaluate(() => calls.splice(0)), [[TRANG, true, true]]);
+    }
   });
 
   await t.test('what was put in by a click can be undone', async () => {

@@ -13,13 +13,13 @@ import { pushSentMessages } from './sent.ts';
 import { canRecordVoice, focusComposer } from './writing.ts';
 
 interface Recording {
-  /** Fixed at the start: a recording never goes to the chat that happens to be open at its end. */
-  chatId: string;
   recorder: MediaRecorder;
   startedAt: number;
-  /** When the user ended it. The recorder takes a moment longer. */
+  /** When the user ended it, or its microphone was gone. The recorder takes a moment longer. */
   endedAt?: number;
-  cancelled: boolean;
+  /** What the user wants with it, once that is said. */
+  wanted?: 'sent' | 'dropped';
+  finish: () => void;
 }
 let recording: Recording | null = null;
 let isOpening = false;
@@ -28,7 +28,7 @@ const CLOCK_EVERY_MS = 500;
 
 export async function startVoiceRecording() {
   if (recording || isOpening || !canRecordVoice() || !('MediaRecorder' in globalThis)) return;
-  const chatId = state.activeId!;
+  const chatId = state.activeId!; // it never goes to the chat that happens to be open at its end
   isOpening = true; // who presses twice is told once that there is no microphone
   const stream = await openMicrophone();
   isOpening = false;
@@ -37,7 +37,7 @@ export async function startVoiceRecording() {
 
   const mimeType = ['audio/webm;codecs=opus', 'audio/webm'].find(type => MediaRecorder.isTypeSupported(type));
   const recorder = new MediaRecorder(stream, { mimeType });
-  const current: Recording = { chatId, recorder, startedAt: performance.now(), cancelled: false };
+  const current: Recording = { recorder, startedAt: performance.now(), finish };
   const seconds = () => ((current.endedAt ?? performance.now()) - current.startedAt) / 1000;
   const chunks: Blob[] = [];
   const clock = setInterval(() => drawClock(seconds()), CLOCK_EVERY_MS);
@@ -47,21 +47,28 @@ export async function startVoiceRecording() {
   recorder.addEventListener('stop', () => {
     stopStream(stream);
     clearInterval(clock);
+    // It also ends by itself, when a headset is pulled out. What it holds waits for the user's word then.
+    current.endedAt ??= performance.now();
+    if (current.wanted) finish();
+  });
+  function finish() {
     recording = null;
     hideRecordingBar();
     const duration = Math.round(seconds());
-    if (!current.cancelled && chunks.length && duration >= 1) void sendRecording(chatId, chunks, duration);
-  });
+    if (current.wanted === 'sent' && chunks.length && duration >= 1)
+      void sendRecording(chatId, chunks, duration);
+  }
   recording = current;
   recorder.start();
   showRecordingBar();
 }
 
 export function stopVoiceRecording(cancel: boolean) {
-  if (!recording || recording.recorder.state === 'inactive') return;
-  recording.cancelled = cancel;
-  recording.endedAt = performance.now();
-  recording.recorder.stop();
+  if (!recording || recording.wanted) return;
+  recording.wanted = cancel ? 'dropped' : 'sent';
+  recording.endedAt ??= performance.now();
+  if (recording.recorder.state === 'inactive') recording.finish();
+  else recording.recorder.stop();
 }
 
 async function sendRecording(chatId: string, chunks: Blob[], duration: number) {
@@ -84,11 +91,12 @@ function showRecordingBar() {
     html`
       ${iconButton('x', t('voice.cancelTitle'), html`id="voiceCancelBtn"`)}
       <i class="dot"></i><span class="unseen">${t('voice.recording')}</span>
-      <span id="voiceRecTime">${fmtCallDur(0)}</span>
+      <span id="voiceRecTime"></span>
       <span class="meta ellipsis">${t('voice.slideToCancel')}</span>
       ${iconButton('send-horizontal', send, html`id="voiceSendBtn"`, { look: 'solid' })}
     `,
   );
+  drawClock(0);
   recordingBar().hidden = false;
   document.getElementById('voiceSendBtn')!.focus();
 }

@@ -173,6 +173,19 @@ test('codes, names and amounts are found among documents that mean the same', as
   assert.deepEqual(await desk.find('hợp đồng thuê văn phòng 2024/017'), []);
 });
 
+test('a row of a long table comes with the names of its columns', async t => {
+  const rows = Array.from({ length: 200 }, (_, i) => `NV${1000 + i},Nguyễn Văn ${i},${i}`);
+  const list = ['Danh sách, tháng 8', 'Mã NV,Họ tên,Ngày phép', ...rows].join('\n');
+  const desk = await openIndex(t, { 'list.csv': list, 'list.txt': list.replaceAll('NV', 'KH') });
+  for (const [query, columns] of [
+    ['NV1170', 'Mã NV,Họ tên,Ngày phép'],
+    ['KH1170', ''],
+  ] as const) {
+    const found = await desk.index.search(query, { withText: true });
+    assert.equal(found.ok && found.results[0]?.columns, columns, query);
+  }
+});
+
 test('the index hears of documents that only a new scan has found', async t => {
   let told = 0;
   const { library, put } = openLibrary(t, {}, { onOwnChange: () => told++ });

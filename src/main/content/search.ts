@@ -1,8 +1,9 @@
 /** Finds the passages that answer a question: by meaning and by words, or by words alone. */
 import { setImmediate as yieldLoop } from 'node:timers/promises';
 import type { DocSearchHit, DocSearchResult } from '../../shared/bridge/content.ts';
+import { columnsOf } from './columns.ts';
 import { DEFAULT_LIMITS, type DocEmbedder, type NoEmbedder } from './deps.ts';
-import type { Passages } from './passages.ts';
+import type { Passages, StoredTexts } from './passages.ts';
 import type { IndexFileRecord, IndexRecords } from './records.ts';
 import { makeSnippet } from './snippet.ts';
 import { subjectTokens } from './terms.ts';
@@ -57,8 +58,8 @@ export async function searchPassages(
   const tokens = subjectTokens(query);
   const results: DocSearchHit[] = [];
   for (const hit of found) {
-    const text = (await passages.read(hit.record))?.at(hit.index);
-    if (text !== undefined) results.push(toHit(hit, text, tokens, withText));
+    const texts = await passages.read(hit.record);
+    if (texts) results.push(toHit(hit, texts, tokens, withText));
   }
   return {
     ok: true,
@@ -106,10 +107,11 @@ function keepBest(best: Found[], hit: Found, count: number): void {
 
 function toHit(
   { record, index, ...found }: Found,
-  text: string,
+  texts: StoredTexts,
   tokens: string[],
   withText: boolean,
 ): DocSearchHit {
+  const text = texts.at(index);
   const { id, path, name, ext, rootId, locs } = record;
   return {
     fileId: id,
@@ -120,7 +122,10 @@ function toHit(
     loc: locs[index]!,
     ...makeSnippet(text, tokens),
     ...found,
-    ...(withText && { text: text.slice(0, DEFAULT_LIMITS.chunkMax) }),
+    ...(withText && {
+      text: text.slice(0, DEFAULT_LIMITS.chunkMax),
+      columns: columnsOf(record, texts, index),
+    }),
   };
 }
 

@@ -95,6 +95,12 @@ test('of a document that the question names the whole passage is read', async ()
   assert.equal((await ask(false)).sources, '');
 });
 
+test('the row of a table is read with the names of its columns', async () => {
+  const passage = { text: 'NV0088,Linh,9', columns: 'Mã NV,Họ tên,Ngày phép' };
+  const { told } = await contextOf('Linh còn mấy ngày phép?', { passages: 1, passage });
+  assert.match(told, /\) Mã NV,Họ tên,Ngày phép … NV0088,Linh,9\n/);
+});
+
 test('only messages that stand out tell something', async () => {
   const cases: [
     why: string,

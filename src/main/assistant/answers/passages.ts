@@ -16,6 +16,7 @@ export const DOC_MAX = 5;
 const DOC_PER_FILE = 2;
 /** Of all passages together; a small model has no room for more. */
 const DOC_CTX_CHARS = 3_500;
+const COLUMNS_CHARS = 300;
 const SNIPPET_CHARS = 160;
 
 type Found = Pick<DocSearchHit, 'fileId' | 'cos' | 'lex' | 'score' | 'isNamed'>;
@@ -65,7 +66,11 @@ export const quoted = (text: string, length: number): string =>
 export function docContextLine(hit: DocSearchHit, n: number, count: number, question: string): string {
   const place = [`document "${quoted(hit.name, 255).replaceAll('"', "'")}"`, docLocEn(hit.loc)];
   const { snippet } = makeSnippet(hit.text ?? hit.snippet, subjectTokens(question), DOC_CTX_CHARS / count);
-  return `[${n}] (${place.filter(Boolean).join(', ')}) ${quoted(snippet, snippet.length)}`;
+  const { columns = '' } = hit;
+  const text = snippet.includes(columns)
+    ? snippet
+    : `${columns.slice(0, COLUMNS_CHARS)} … ${snippet.replace(/^… /, '')}`;
+  return `[${n}] (${place.filter(Boolean).join(', ')}) ${quoted(text, text.length)}`;
 }
 
 export const snippetOf = (text: string) => text.slice(0, SNIPPET_CHARS);

@@ -133,13 +133,17 @@ test('every content that was written over is among the versions', async t => {
 });
 
 test('versions go with a document that gets another name, and not to the next one of the old name', async t => {
-  const { library, path, put } = openLibrary(t, { 'a.txt': '0', 'other/b.txt': 'x' });
+  const { library, path, put } = openLibrary(t, { 'a.txt': '0', 'other/b.txt': 'x', 'third/a.txt': 'z' });
   for (const text of ['1', '2']) await save(library, path('a.txt'), text);
-  await save(library, path('other/b.txt'), 'y'); // in the same second
-  assert.ok((await library.rename(path('a.txt'), 'b.txt')).ok);
+  for (const name of ['other/b.txt', 'third/a.txt']) await save(library, path(name), 'y'); // in the same second
+  const renamed = await Promise.all(
+    ['a.txt', 'third/a.txt'].map(name => library.rename(path(name), 'b.txt')),
+  );
+  assert.ok(renamed.every(({ ok }) => ok));
   put('a.txt', 'new');
   assert.deepEqual(await versionsOf(library, path('b.txt')), ['1', '0']);
   assert.deepEqual(await versionsOf(library, path('other/b.txt')), ['x']);
+  assert.deepEqual(await versionsOf(library, path('third/b.txt')), ['z']);
   assert.deepEqual(await versionsOf(library, path('a.txt')), []);
 });
 

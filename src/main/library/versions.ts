@@ -1,8 +1,11 @@
 /** What documents held before they were saved over: up to 20 copies of each, in a folder of the program's own. */
-import { lstat, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { basename, join, relative } from 'node:path';
 import type { FmVersion } from '../../shared/bridge/library.ts';
+import { createTurns } from '../../shared/turns.ts';
 import { SECOND_MS } from '../../shared/units.ts';
+import { isGone } from '../disk/errors.ts';
+import { moveTo } from '../disk/place.ts';
 import { writeThrough } from '../disk/power-cut.ts';
 import { replaceFile } from '../disk/replace-file.ts';
 import { Refusal } from './answer.ts';
@@ -39,6 +42,8 @@ export function createVersions(dataDir: string) {
     const names = [id, id + OWNER];
     await Promise.allSettled(names.map(name => rm(join(folder, name), { force: true })));
   }
+
+  const moveInTurn = createTurns(1);
 
   /** A file's versions, newest first. */
   async function list(real: string): Promise<FmVersion[]> {
@@ -91,6 +96,32 @@ export function createVersions(dataDir: string) {
     };
   }
 
+  async function moveAll(from: string, to: string, isFolder: boolean): Promise<void> {
+    for (const name of (await readdir(folder).catch(() => [])).sort()) {
+      const id = name.slice(0, -OWNER.length);
+      if (!name.endsWith(OWNER) || !BK_RE.test(id)) continue;
+      if (!isFolder && BK_RE.exec(id)![7] !== storedName(from)) continue;
+      const owner = (await readFile(join(folder, name), 'utf8').catch(() => '')).trim();
+      if (!owner || !isInside(from, owner)) continue;
+      await moveOne(id, join(to, relative(from, owner))).catch(error => {
+        if (!isGone(error)) throw error; // it was one too many, or its file wasn't replaced after all
+      });
+    }
+  }
+
+  /** A version that bears the same time already keeps its name. */
+  async function moveOne(id: string, real: string): Promise<void> {
+    looked.delete(id);
+    let idNow = id;
+    if (BK_RE.exec(id)![7] !== storedName(real))
+      for (let ts = timeOf(id); idNow === id; ts += SECOND_MS) {
+        const wanted = `${stampOf(ts)}-${storedName(real)}`;
+        if (await moveTo(join(folder, id), join(folder, wanted))) idNow = wanted;
+      }
+    await replaceFile(join(folder, idNow + OWNER), [Buffer.from(real)]);
+    if (idNow !== id) await rm(join(folder, id + OWNER), { force: true });
+  }
+
   return {
     list,
     keep,
@@ -98,26 +129,8 @@ export function createVersions(dataDir: string) {
      * A document or a folder has another name, and the copies go by their new paths. Else they would turn up with the
      * next document that gets the old name.
      */
-    async move(from: string, to: string, isFolder = false): Promise<void> {
-      const names = new Set(await readdir(folder).catch(() => []));
-      for (const name of [...names].sort()) {
-        const id = name.slice(0, -OWNER.length);
-        if (!name.endsWith(OWNER) || !BK_RE.test(id)) continue;
-        if (!isFolder && BK_RE.exec(id)![7] !== storedName(from)) continue;
-        const owner = (await readFile(join(folder, name), 'utf8').catch(() => '')).trim();
-        if (!owner || !isInside(from, owner)) continue;
-        const path = join(to, relative(from, owner));
-        let ts = timeOf(id);
-        const idNow = () => `${stampOf(ts)}-${storedName(path)}`;
-        while (idNow() !== id && names.has(idNow())) ts += SECOND_MS;
-        looked.delete(id);
-        await replaceFile(join(folder, idNow() + OWNER), [Buffer.from(path)]);
-        if (idNow() === id) continue;
-        await rename(join(folder, id), join(folder, idNow()));
-        await rm(join(folder, name), { force: true });
-        names.add(idNow());
-      }
-    },
+    move: (from: string, to: string, isFolder = false): Promise<void> =>
+      moveInTurn(() => moveAll(from, to, isFolder)),
     /** Only a file's own versions are handed out. */
     async read(real: string, id: unknown, limit: number): Promise<{ version: FmVersion; bytes: Buffer }> {
       if (typeof id !== 'string' || id.includes('\0') || !BK_RE.test(id)) throw new Refusal('invalid');

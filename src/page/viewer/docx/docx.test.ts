@@ -143,13 +143,29 @@ test('neither tabs, raised letters nor a drawn line push the lines apart', optio
     <wp:extent cx="952500" cy="9525"/><wp:wrapTopAndBottom/><a:graphic xmlns:a="urn:a"><a:graphicData><wps:wsp xmlns:wps="urn:s"/></a:graphicData></a:graphic></wp:anchor></w:drawing></w:r>`;
   const raised =
     '</w:t></w:r><w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:t>2</w:t></w:r><w:r><w:t>';
-  const body = p('a') + p('a</w:t><w:tab/><w:t>b') + p(`m${raised}`) + `<w:p>${line}</w:p>`;
+  const body = [p('a'), p('a</w:t><w:tab/><w:t>b'), p(`m${raised}`), `<w:p>${line}</w:p>`].join('');
   const page = await openFile(t, await docx(body));
   const heights = await page
     .frameLocator('.dxr-sheets iframe')
     .locator('p')
     .evaluateAll(all => all.map(paragraph => Math.round(paragraph.getBoundingClientRect().height)));
   assert.deepEqual(heights, [heights[0], heights[0], heights[0], 31]);
+
+  // Nor does the size that somebody has chosen for the whole window.
+  const zoomTo = (zoom: string) =>
+    page.evaluate(zoom => {
+      document.documentElement.style.zoom = zoom;
+    }, zoom);
+  const tab = () =>
+    page
+      .frameLocator('.dxr-sheets iframe')
+      .locator('.dx-tab')
+      .evaluate(tab => tab.style.width);
+  const width = await tab();
+  t.after(() => zoomTo(''));
+  await zoomTo('1.25');
+  await show(page, await docx(body));
+  assert.equal(await tab(), width);
 });
 
 test('an entry of the contents leads to its heading', options, async t => {

@@ -1,5 +1,6 @@
 /** Gives cleaned pages their places, and writes them down as documents of their own. */
 import { ZipError } from '../../../shared/office/zip.ts';
+import { pageZoom } from '../../ui/zoom.ts';
 import { FIELD_COLOR } from './adapt-xml.ts';
 import { boxOf } from './breaks.ts';
 import { fitTexts } from './drawing/fit-text.ts';
@@ -80,6 +81,7 @@ export class Stage {
     this.area.setAttribute('aria-hidden', 'true');
     this.area.style.cssText =
       'position:fixed;left:-100000px;top:0;width:8000px;visibility:hidden;pointer-events:none;contain:layout style';
+    this.area.style.zoom = String(1 / pageZoom()); // here all measures are those of the paper
     const wrapper = frame.querySelector<HTMLElement>('.docx-wrapper');
     if (!wrapper) throw new Error('no pages');
     this.wrapper = wrapper;

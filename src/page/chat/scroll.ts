@@ -95,6 +95,10 @@ export function putBack(row: HTMLElement, top: number) {
   scrollTo(root().scrollTop + belowEdge(row) - top);
 }
 
+/** What is higher than the view begins at its edge. */
+const placeFor = (row: HTMLElement): ScrollLogicalPosition =>
+  row.offsetHeight > root().clientHeight ? 'start' : 'center';
+
 /** Brings a message that is drawn into the middle, and keeps it there. */
 export function bringToMiddle(message: StoredMessage, row: HTMLElement, isFar: boolean) {
   isAtEnd = false;
@@ -103,7 +107,7 @@ export function bringToMiddle(message: StoredMessage, row: HTMLElement, isFar: b
   if (isFar) {
     // Only the last screen of a long way is seen.
     const isAbove = row.getBoundingClientRect().top < 0;
-    row.scrollIntoView({ block: 'center', behavior: 'instant' });
+    row.scrollIntoView({ block: placeFor(row), behavior: 'instant' });
     root().scrollTop += isAbove ? root().clientHeight : -root().clientHeight;
   }
   scrollToFound(message);
@@ -111,5 +115,6 @@ export function bringToMiddle(message: StoredMessage, row: HTMLElement, isFar: b
 
 function scrollToFound(message: StoredMessage) {
   const isCalm = !isOnTheWay || matchMedia('(prefers-reduced-motion: reduce)').matches;
-  rowWith(message)?.scrollIntoView({ block: 'center', behavior: isCalm ? 'instant' : 'smooth' });
+  const row = rowWith(message);
+  row?.scrollIntoView({ block: placeFor(row), behavior: isCalm ? 'instant' : 'smooth' });
 }

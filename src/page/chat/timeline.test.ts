@@ -166,7 +166,9 @@ test('a found message stays in the middle while pictures arrive, and waits there
       peerId: '4',
       ts: Date.now() - 1e9 + i,
       state: 'read',
-      ...(i % 2 ? { kind: 'text', text: `số ${i}.` } : { kind: 'image', text: '', file }),
+      ...(i % 2
+        ? { kind: 'text', text: `số ${i}.${i === 151 ? '\ndòng'.repeat(60) : ''}` }
+        : { kind: 'image', text: '', file }),
     }));
     const { getMessages } = talvero;
     talvero.getMessages = async (chatId: string) =>
@@ -219,4 +221,11 @@ test('a found message stays in the middle while pictures arrive, and waits there
   await page.click('#railChat');
   await page.locator('[data-id="m101"]').waitFor();
   await eventually(async () => assert.ok((await fromMiddle('m101')) < 20)); // without the bar of the search
+
+  // A long one is read from its beginning.
+  await page.click('#chatSearchBtn');
+  await page.fill('#msgSearchInput', 'số 151.');
+  const tops = () =>
+    page.$$eval('#messages, [data-id="m151"]', all => all.map(one => one.getBoundingClientRect().top));
+  await eventually(async () => assert.ok(Math.abs((await tops()).reduce((a, b) => b - a)) < 2));
 });

@@ -40,7 +40,7 @@ export async function openDesk(t: TestContext, options: ProgramOptions = {}): Pr
     const browser = await launchBrowser(
       computer ? launcher(home, computer.command(testBrowser!)) : testBrowser!,
       '--use-fake-ui-for-media-stream',
-      '--use-fake-device-for-media-stream',
+      '--use-fake-device-for-media-stream=fps=5',
     );
     const page = await browser.newPage({
       locale: 'vi',

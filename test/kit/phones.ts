@@ -80,12 +80,16 @@ export const loseNext = (page: Page) =>
   });
 export const signals = (page: Page) => page.evaluate(() => watched.signals.splice(0));
 
-/** Waits until the call on this page looks so. */
+/** Waits until the call on this page looks so. To look at each frame would keep the page drawing. */
 export const until = (page: Page, wanted: Partial<ReturnType<typeof CallUI._debug>>) =>
-  page.waitForFunction(wanted => {
-    const now = CallUI._debug();
-    return now && Object.entries(wanted!).every(([name, value]) => now[name as keyof typeof now] === value);
-  }, wanted);
+  page.waitForFunction(
+    wanted => {
+      const now = CallUI._debug();
+      return now && Object.entries(wanted!).every(([name, value]) => now[name as keyof typeof now] === value);
+    },
+    wanted,
+    { polling: 50 },
+  );
 /** Both sides have ended the call, given everything back, and say this of it. */
 export async function ended(pages: Page[], ...logs: string[]) {
   for (const [i, page] of pages.entries()) {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openScripted } from '../../../test/kit/demo.ts';
+import { eventually } from '../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../test/kit/page.ts';
 
 declare const talvero: any;
@@ -87,8 +88,10 @@ test('a double click does what one click does', { skip: withoutBrowser }, async 
     const star = page.locator('#filesHead [data-do="star"]');
     const wasOn = await star.getAttribute('aria-pressed');
     await dblclick('#filesHead [data-do="star"]');
-    await page.waitForTimeout(600);
-    assert.notEqual(await star.getAttribute('aria-pressed'), wasOn);
+    const hasChanged = async () => assert.notEqual(await star.getAttribute('aria-pressed'), wasOn);
+    await eventually(hasChanged);
+    await page.waitForTimeout(400); // the second click would take it back
+    await hasChanged();
   });
 
   await t.test('on what closes a dialog: what lay below hears nothing of it', async () => {

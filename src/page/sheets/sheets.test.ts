@@ -555,6 +555,8 @@ test('totals, colours and charts follow what is typed', skip, async t => {
   await page.keyboard.type('5');
   await press('Enter');
   await eventually(async () => assert.deepEqual(await cells(), ['900', '5', '…', '…', '…']));
+  await press('Control+a');
+  await page.getByText('Sum: …').waitFor();
 });
 
 test('a workbook that others have saved is read on where one was', skip, async t => {
@@ -590,16 +592,14 @@ test('without a sheet to show, the plain cells are there, and can be edited', sk
   assert.ok(last.x > 0 && last.x + last.width <= page.viewportSize()!.width, 'all columns can be reached');
   await press('Control+Home');
   await page.locator('.fv-gc', { hasText: '3,001.00' }).click();
-  const copied = page.evaluate(
-    () =>
-      new Promise<string>(done =>
-        addEventListener('copy', ({ clipboardData }) => done(clipboardData!.getData('text/html')), {
-          once: true,
-        }),
-      ),
+  await page.evaluate(() =>
+    addEventListener('copy', ({ clipboardData }) =>
+      Object.assign(globalThis, { copied: clipboardData!.getData('text/html') }),
+    ),
   );
   await press('Control+c');
-  assert.match(await copied, / sdval="3001"/, 'the result of a formula, and not its text');
+  const copied: string = await page.evaluate(() => (globalThis as any).copied);
+  assert.match(copied, / sdval="3001"/, 'the result of a formula, and not its text');
   await page.evaluate(() => handle.setEditing(true));
   await date.click();
   await page.keyboard.type('12/31/2024');

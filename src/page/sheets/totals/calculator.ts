@@ -16,7 +16,7 @@ import { Families, type Family, type Formula, MIDDLE } from './families.ts';
 export type Results = Map<number, Map<number, Scalar>>;
 
 export const UNKNOWN = new CellError(NO_RESULT_YET);
-const isUnknown = (value: Scalar | undefined): boolean =>
+export const isUnknown = (value: Scalar | undefined): boolean =>
   value instanceof CellError && value.text === NO_RESULT_YET;
 
 /** Nobody waits longer for a save. What isn't calculated by then is left to other programs. */

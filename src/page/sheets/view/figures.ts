@@ -1,10 +1,11 @@
 import { currentLocale, t } from '../../ui/texts.ts';
-import { isBlank } from '../reader/formula/values.ts';
+import { CellError, isBlank, type Scalar } from '../reader/formula/values.ts';
 import { fmtGeneral } from '../reader/general.ts';
 import { formatNumber } from '../reader/number-format.ts';
 import { makeCtl } from '../reader/pace.ts';
 import { COLS, cellKey, inRange } from '../reader/references.ts';
-import { CELL, type Range } from '../types.ts';
+import { isUnknown } from '../totals/calculator.ts';
+import { CELL, type Cells, NO_RESULT_YET, type Range } from '../types.ts';
 import { isSeen, type Shown } from './shown.ts';
 
 const MOST_CELLS = 3_000_000;
@@ -26,10 +27,13 @@ export async function figuresOf(
   const tick = makeCtl();
   let [count, numbers, sum, visited] = [0, 0, 0, 0];
   let format: { fmt: string; isDate: boolean } | undefined;
-  const add = (r: number, c: number, value: number | null) => {
-    if (!isSeen(shown, { r, c })) return;
+  /** Some cells have no result yet, which may be any number. */
+  let isOpen = false;
+  const add = (r: number, c: number, value: Scalar) => {
+    if (isBlank(value) || !isSeen(shown, { r, c })) return;
     count++;
-    if (value === null) return;
+    if (isUnknown(value)) isOpen = true;
+    if (typeof value !== 'number') return;
     numbers++;
     sum += value;
     format ??= looks.style(r, c);
@@ -43,25 +47,34 @@ export async function figuresOf(
     for (let at = cells.from(r, c0); at < end && cells.column(at) <= Math.min(c1, maxC); at++) {
       visited++;
       const c = cells.column(at);
-      const type = cells.type(at);
-      if (type === CELL.empty || changed.has(cellKey(r, c))) continue;
-      add(r, c, type === CELL.number ? (cells.value(at) as number) : null);
+      const now = changed.get(cellKey(r, c));
+      add(r, c, now === undefined ? storedAt(cells, at) : now);
     }
   }
   for (const [key, value] of changed) {
     const [r, c] = [Math.floor(key / COLS), key % COLS];
-    if (!isBlank(value) && inRange(range, r, c)) add(r, c, typeof value === 'number' ? value : null);
+    if (inRange(range, r, c) && cells.find(r, c) < 0) add(r, c, value);
   }
   if (!count) return [];
-  const text = (value: number) =>
-    format && !format.isDate && format.fmt !== 'General'
+  const text = (value: number) => {
+    if (isOpen) return NO_RESULT_YET;
+    return format && !format.isDate && format.fmt !== 'General'
       ? formatNumber(value, format.fmt, book.env)
       : fmtGeneral(Number(value.toPrecision(12)));
+  };
   return [
     ...(numbers ? [t('fm.xr.avg', { x: text(sum / numbers).trim() })] : []),
     t('fm.xr.count', { x: grouped(count) }),
     ...(numbers ? [t('fm.xr.sum', { x: text(sum).trim() })] : []),
   ];
+}
+
+/** Only numbers matter by themselves, so that no text has to be looked up. */
+function storedAt(cells: Cells, at: number): Scalar {
+  const type = cells.type(at);
+  if (type === CELL.empty) return null;
+  if (type === CELL.error) return new CellError(String(cells.value(at)));
+  return type === CELL.number ? (cells.value(at) as number) : true;
 }
 
 /** A whole number as it's written in the user's language. */

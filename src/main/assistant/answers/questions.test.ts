@@ -219,6 +219,12 @@ test('what is to be done is known, and what is private stays here', async t => {
   );
   const [meeting, note] = [added[0]!, added.at(-1)!];
   store.setEmbedding(note.id, vectorOf(note.text)); // as older versions did
+  // As the AI on this device may have answered before another one was chosen.
+  const own = { msgId: 'x', peerId: 'self', snippet: '' };
+  add(
+    { peerId: assistant.id, out: true, text: 'Hôm nay tôi hẹn ai?' },
+    { peerId: assistant.id, text: 'Khám bệnh lúc 11 giờ [1].', aiSources: [own] },
+  );
   await embedAll();
   const answer = await assistant.ask('Sắp tới có cuộc họp hay hạn chót nào không?');
   assert.ok(answer.ok);

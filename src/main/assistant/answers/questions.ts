@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { AiTurn, AssistantAnswer } from '../../../shared/bridge/assistant.ts';
 import type { ToPage } from '../../../shared/bridge/index.ts';
-import { AI_ASSISTANT_PEER, isAiPeer } from '../../../shared/messages/chats.ts';
+import { AI_ASSISTANT_PEER, isAiPeer, isLocalChat } from '../../../shared/messages/chats.ts';
 import type { Message } from '../../../shared/messages/kinds.ts';
 import type { DocIndex } from '../../content/doc-index.ts';
 import type { Names } from '../../messages/names.ts';
@@ -107,7 +107,10 @@ export function createQuestions(deps: {
       return { ok: true, userMsg: asked, assistantMsg };
     }
 
-    const sayable = maySend() ? earlier : earlier.filter(message => !tellsOfDocuments(message));
+    const isHere = ai.getMode() === 'builtin';
+    const sayable = earlier.filter(
+      message => (maySend() || !tellsOfDocuments(message)) && (isHere || !tellsOfOwnNotes(message)),
+    );
     const said = await ai.chat({
       system: assistantSystem(new Date(deps.now()), docsInPrompt),
       messages: [...turnsOf(sayable), { role: 'user', content: context.userContent }],
@@ -178,6 +181,10 @@ const isSaid = (message: { kind: string; deleted?: boolean; text: string }): mes
 /** An answer that another AI gave when it was allowed to read them. */
 const tellsOfDocuments = ({ aiSources, aiHint }: Text): boolean =>
   aiHint !== 'docsWithheld' && !!aiSources?.some(({ doc }) => doc);
+
+/** The same of what stays on this device; only the AI built in knows it. */
+const tellsOfOwnNotes = ({ aiSources }: Text): boolean =>
+  !!aiSources?.some(({ peerId }) => isLocalChat(peerId));
 
 /** Many models refuse a conversation whose sides don't take turns, so a question that never got its answer is left out. */
 const turnsOf = (earlier: Text[]): AiTurn[] =>

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
 import { EMBED_MODEL, modelSpec } from './catalog.ts';
 import { createBuiltinAi } from './engine.ts';
@@ -120,8 +121,9 @@ test('a cancelled question is answered at once, and never asked when it was stil
   assert.deepEqual(await waiting, cancelled);
   asked[0]!.answer('');
   await running;
-  const late = ai.chat({ ...HI, timeoutMs: 1 });
-  assert.deepEqual(await late, { ok: false, error: 'ai.err.builtinFail' });
+  // Limits alone keep no program running.
+  const [late] = await Promise.all([ai.chat({ ...HI, timeoutMs: 1 }), pause(10)]);
+  assert.deepEqual(late, { ok: false, error: 'ai.err.builtinFail' });
   assert.equal(asked.length, 2);
   assert.deepEqual(await ai.embed(['a'], { signal: cancel.signal }), cancelled);
 });

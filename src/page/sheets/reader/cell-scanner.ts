@@ -112,7 +112,9 @@ export class CellScanner {
           if (this.kind === 'inlineStr') [type, value] = this.ownText(from, tags.start);
         } else if (tags.is('f') && formula < 0) formula = this.readFormula();
       }
-    if (formula >= 0 && !hasValue) [type, value] = [CELL.error, Number.NaN];
+    // Programs that leave a formula to others may write an empty value. Only a text can be one.
+    const isSolved = type !== CELL.empty || (hasValue && this.kind === 'str');
+    if (formula >= 0 && !isSolved) [type, value] = [CELL.error, Number.NaN];
     if (row < 0 || row >= ROWS || column < 0 || column >= COLS) return;
     this.cells.add(row, column, type, value, Math.max(0, style), formula);
     if (type === CELL.empty && style < 0) return;

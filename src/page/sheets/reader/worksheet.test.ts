@@ -81,6 +81,8 @@ test('each kind of value is read as its type says', async () => {
   assert.equal(cells.runs(4), null);
   assert.equal(cells.type(5), CELL.empty);
   assert.equal(cells.style(values.length - 1), 3);
+  const formulas = ['<c><f>A9</f><v/></c>', '<c><f>A9</f><v></v></c>', typed('str', '<f>A9</f><v></v>')];
+  assert.deepEqual(cellsOf(await withRows(formulas.join(''))), ['A1=…', 'B1=…', 'C1=']);
   const in1904 = await withRows('<c t="d"><v>2024-03-01</v></c>', { workbook: '<workbookPr date1904="1"/>' });
   assert.deepEqual(cellsOf(in1904), [`A1=${45_352 - 1462}`]);
 });

@@ -3,6 +3,7 @@ import { stat } from 'node:fs/promises';
 import { asText, asTexts } from '../../shared/fields.ts';
 import { isAiPeer } from '../../shared/messages/chats.ts';
 import { fileOf, type StoredFile, type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
+import { askFar } from '../disk/far-folder.ts';
 import { checksum } from '../disk/hash.ts';
 import type { MessageDeps } from './operations.ts';
 
@@ -13,10 +14,11 @@ export function createForwarding(deps: Pick<MessageDeps, 'store' | 'files' | 'se
   /** The copy is served under the same id; null when the file isn't here. */
   async function offerAgain({ remoteDone, ...file }: StoredFile): Promise<StoredFile | null> {
     if (file.fstate !== 'done' || !file.path) return null;
-    const { size } = await stat(file.path).catch(() => ({ size: 0 }));
+    const { path } = file;
+    const { size } = await askFar(path, () => stat(path)).catch(() => ({ size: 0 }));
     if (!size) return null;
     const { sha256: known } = file;
-    const sha256 = known && (await checksum(file.path, size).catch(() => known));
+    const sha256 = known && (await checksum(path, size).catch(() => known));
     // The user has worked on it since, and nobody could fetch what it was.
     if (size !== file.size || sha256 !== known)
       Object.assign(file, {
@@ -27,7 +29,7 @@ export function createForwarding(deps: Pick<MessageDeps, 'store' | 'files' | 'se
         thumb: undefined,
         offer: undefined,
       });
-    file.offer ??= await deps.files.offers.hold(file.path, size);
+    file.offer ??= await deps.files.offers.hold(path, size);
     deps.files.offers.register(file);
     return file;
   }

@@ -5,6 +5,7 @@ import { basename, dirname } from 'node:path';
 import { isLocalChat } from '../../shared/messages/chats.ts';
 import type { StoredFile, StoredMessage } from '../../shared/messages/kinds.ts';
 import { codeOf } from '../disk/errors.ts';
+import { askFar } from '../disk/far-folder.ts';
 import { checksum, copyWithChecksum, hashFile } from '../disk/hash.ts';
 import { writeThrough } from '../disk/power-cut.ts';
 import { retryHeld } from '../disk/replace-file.ts';
@@ -64,7 +65,7 @@ export function createFileSender(
 
   /** Null for what can't be sent: an empty or unreadable file, or a folder. */
   async function sendFile(chatId: string, original: string, albumId?: string): Promise<StoredMessage | null> {
-    const found = await stat(original).catch(() => null);
+    const found = await askFar(original, () => stat(original)).catch(() => null);
     if (!found?.isFile() || !found.size) return null;
     const share = async (folder: string) => {
       const kept = await keep(original, found, folder).catch(() => null);

@@ -399,6 +399,8 @@ test('copied cells keep their numbers, wherever they come from and go to', skip,
   await press('Control+Home', 'ArrowRight', 'ArrowRight', 'Shift+ArrowDown', 'Shift+ArrowDown');
   await paste('5\r\n');
   assert.equal((await cells()).filter(text => text === '5').length, 3);
+  await paste('5\n6'); // from a chat
+  assert.ok((await cells()).includes('6'));
   await press('Control+z');
 
   // The sheet grows with what is put in.

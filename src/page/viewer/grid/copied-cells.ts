@@ -16,14 +16,14 @@ export interface CopiedCell {
 const DECIMAL = /mso-displayed-decimal-separator:\s*"\\?([.,])"/;
 
 /**
- * Cells that were copied in a spreadsheet program, row by row; null for any other text. They come as text with a line
- * end behind each row, and mostly as a table that also tells their numbers.
+ * Copied cells, row by row; null for a text of one line. Spreadsheet programs put a line end behind each row, and mostly
+ * add a table that also tells the numbers. Lines from anywhere else are rows, too.
  */
 export function copiedCells(data: DataTransfer | null): CopiedCell[][] | null {
   const text = data?.getData('text/plain').replaceAll('\r\n', '\n') ?? '';
   const markup = data?.getData('text/html') ?? '';
   const table = tableIn(markup);
-  if (!table && !/\t|\n$/.test(text)) return null;
+  if (!table && !/[\t\n]/.test(text)) return null;
   let cells = parseCsv(text, '\t').rows.map(row => row.map(({ v }): CopiedCell => ({ text: v })));
   // A single cell may come without quotation marks around its lines.
   if (table?.flat().length === 1 && cells.flat().length > 1) cells = [[{ text: text.replace(/\n$/, '') }]];

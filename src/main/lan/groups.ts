@@ -24,6 +24,7 @@ import {
   isAhead,
   isPutOut,
   lists,
+  MAX_MEMBERS,
   MAX_NAME,
   readGroup,
   recordFor,
@@ -244,7 +245,10 @@ export function createGroups(channel: Channel, messages: Messages) {
 
   /** Somebody hasn't heard it, or has let this user in again, who would be listed for good and never answer. */
   function leaveAgain(held: GroupInfo, members: string[]): void {
-    store.upsertGroup({ ...held, untold: [...new Set([...(held.untold ?? []), ...members])] });
+    store.upsertGroup({
+      ...held,
+      untold: [...new Set([...(held.untold ?? []), ...members])].slice(-MAX_MEMBERS),
+    });
     farewells.sayFarewells(held.groupId, members);
   }
 

@@ -237,6 +237,11 @@ test('made-up members do not fill a group, nor does a farewell of somebody else 
   await peer.say({ type: 'GROUP_LEAVE', groupId: 'g1' });
   await peer.settled();
   assert.equal(events.length, before);
+
+  an.chat.leaveGroup('g1');
+  await peer.say(...[4, 5, 6].map(invite));
+  await peer.settled();
+  assert.ok(an.store.getGroup('g1')!.untold!.length <= 5_000);
 });
 
 test('who asks without reading the answers does not fill the memory', async t => {

@@ -250,10 +250,14 @@ test('one document that the model refuses keeps no others waiting; a model that 
   desk.key = 'builtin:b';
   const found = await desk.index.search('gamma');
   assert.ok(found.ok && found.mode === 'keyword');
-  assert.deepEqual(await desk.refresh(), { files: 4, paused: null, embedded: 4 });
+  desk.embed = async () => failed;
+  assert.equal((await desk.refresh()).paused, 'embedFail');
+  assert.deepEqual(await desk.find('gamma'), ['c.txt'], 'what is known stays until the new model answers');
+  desk.embed = embed;
+  assert.deepEqual(await desk.refresh(), { files: 4, paused: null, embedded: 5 }); // and one text to try it
   desk.embed = async texts => ({ ok: true, vectors: texts.map(text => [...vectorOf(text), 0]) });
   desk.put('d.txt', 'delta');
-  assert.deepEqual(await desk.refresh(), { files: 5, paused: null, embedded: 6 });
+  assert.deepEqual(await desk.refresh(), { files: 5, paused: null, embedded: 7 });
 });
 
 test('what failed for a moment, or lay only in the cloud, is read once it can be', async t => {

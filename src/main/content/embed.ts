@@ -44,6 +44,9 @@ export async function embedAll(
   return vectors.every(({ length }) => length === vectors[0]!.length) ? vectors : null;
 }
 
+export const isAnswering = async (embedder: DocEmbedder, signal: AbortSignal): Promise<boolean> =>
+  !!(await embedAll(['a'], embedder, { batch: 1, signal }));
+
 function isSound(vector: unknown): boolean {
   if (!Array.isArray(vector)) return false;
   for (const value of vector) if (!Number.isFinite(value)) return false;

@@ -2,7 +2,7 @@ import { isDiskFull } from '../disk/room.ts';
 import { extOf } from '../library/paths.ts';
 import { isOnlyInCloud } from './cloud-file.ts';
 import type { DocEmbedder, DocIndexDeps, IndexedFile, IndexLimits } from './deps.ts';
-import { embedAll } from './embed.ts';
+import { embedAll, isAnswering } from './embed.ts';
 import type { Extractor } from './extract/extract-file.ts';
 import { INDEX_EXTS } from './extract/formats.ts';
 import type { ExtractError } from './extract/result.ts';
@@ -78,7 +78,8 @@ export function createDocumentIndexer(deps: {
       // With the document's name, which a question often mentions.
       const named = unknown.map(text => `${name}\n${text}`);
       const found = await embedAll(named, embedder, { batch: embedBatch, signal });
-      if (!found) return (await works(embedder, signal)) ? record('error', 'failed') : 'embedFail';
+      // One document must not keep all others waiting.
+      if (!found) return (await isAnswering(embedder, signal)) ? record('error', 'failed') : 'embedFail';
       const dim = found[0]!.length;
       // A server may have got another model under the same name.
       if (records.dim && records.dim !== dim) return 'otherModel';
@@ -104,7 +105,3 @@ export function createDocumentIndexer(deps: {
     return 'done';
   };
 }
-
-/** Whether the model answers at all: then one document must not keep all others waiting. */
-const works = async (embedder: DocEmbedder, signal: AbortSignal): Promise<boolean> =>
-  !!(await embedAll(['a'], embedder, { batch: 1, signal }));

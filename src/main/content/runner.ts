@@ -3,6 +3,7 @@ import type { DocIndexStatus, IndexPause } from '../../shared/bridge/content.ts'
 import { HOUR_MS } from '../../shared/units.ts';
 import { type createComparison, isPassing } from './compare.ts';
 import type { DocEmbedder, DocIndexDeps, IndexedFile } from './deps.ts';
+import { isAnswering } from './embed.ts';
 import type { createDocumentIndexer, Pass } from './index-document.ts';
 import type { IndexStore } from './index-store.ts';
 
@@ -100,10 +101,16 @@ export function createRunner(deps: {
   async function runOnce(signal: AbortSignal): Promise<void> {
     const records = await store.records();
     signal.throwIfAborted();
-    const embedder = findEmbedder();
+    let embedder = findEmbedder();
     if (embedder && records.embKey !== embedder.key) {
-      store.drop(records.all().map(({ id }) => id));
-      Object.assign(records, { embKey: embedder.key, dim: 0 });
+      // For an address with a typing mistake nobody wants to lose the work of days.
+      if (records.chunks && !(await isAnswering(embedder, signal))) {
+        embedder = null;
+        wait('embedFail');
+      } else {
+        store.drop(records.all().map(({ id }) => id));
+        Object.assign(records, { embKey: embedder.key, dim: 0 });
+      }
     }
 
     const pass = { records, roots: await deps.activeRoots(), signal };
@@ -138,7 +145,7 @@ export function createRunner(deps: {
       const outcome = isSame ? await deps.indexDocument(file, embedder, pass) : 'otherModel';
       if (outcome === 'embedFail' || outcome === 'diskFull') return wait(outcome);
       if (outcome === 'otherModel') {
-        records.embKey = ''; // so that all begins anew
+        if (isSame) records.embKey = ''; // under its name stands another one, so all begins anew
         isWanted = true;
         return;
       }

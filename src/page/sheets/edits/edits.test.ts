@@ -85,6 +85,8 @@ test('a typed text means what the cell is made for', () => {
     ['5-Feb-24', 'z', 'd-mmm-yy', 45_327],
     ['ngày 05 tháng 02 năm 2024', 'z', '"ngày "dd" tháng "mm" năm "yyyy', 45_327],
     ['3/2024', 'z', 'mm/yyyy', 45_352],
+    ['05/02/2567', 'z', '[$-D07041E]dd/mm/yyyy', 45_327],
+    ['31/12/9999', 'z', date, 2_958_465],
     ['03/24', 'z', 'mm/yy', 45_352],
     ['5/2', 'z', date, dateSerial(new Date().getFullYear(), 2, 5)!],
     ['8h30', 'z', 'h:mm', 8.5 / 24],

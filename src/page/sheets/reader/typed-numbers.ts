@@ -82,14 +82,19 @@ function readMoment(text: string, format: string, env: Env): number | null {
 /** The letters of a code that stand for something. */
 const lettersOf = (format: string) => format.toLowerCase().replace(LITERAL, '');
 const hasDays = (format: string) => /(?<!d)dd?(?!d)/.test(lettersOf(format));
-const fullYear = (year: number) => (year > 99 ? year : year + (year < 30 ? 2000 : 1900));
+const THAI_YEARS = 543;
+/** 2567 is how Thais write 2024; nobody else types a year near it. */
+function fullYear(year: number): number {
+  if (year > 2400 && year < 2700) return year - THAI_YEARS;
+  return year > 99 ? year : year + (year < 30 ? 2000 : 1900);
+}
 
 /** Without a year it's the current one, and without a day the first of the month. */
 function readDay(text: string, format: string, { date1904, locale }: Env): number | null {
   const numbers = /^\d+(?:[/.-]\d+){1,2}$/.test(text) ? text.split(/[/.-]/) : [];
   const lengths = numbers.map(({ length }) => Math.max(2, length)).join(' ');
   const [first, second, third] = numbers.map(Number);
-  if (lengths === '4 2 2') return dateSerial(first!, second!, third!, date1904);
+  if (lengths === '4 2 2') return dateSerial(fullYear(first!), second!, third!, date1904);
   if (lengths === '2 4' || (lengths === '2 2' && !hasDays(format)))
     return dateSerial(fullYear(second!), first!, 1, date1904);
   if (!/^2 2(?: [24])?$/.test(lengths)) return null;
@@ -97,7 +102,6 @@ function readDay(text: string, format: string, { date1904, locale }: Env): numbe
   return dateSerial(fullYear(third ?? new Date().getFullYear()), month, day, date1904);
 }
 
-const THAI_YEARS = 543;
 const MOST_NUMBERS = 5;
 
 /** As the cell itself writes it: with the month's name, or with words between the numbers. */
@@ -106,7 +110,7 @@ function readShownDay(text: string, time: number, format: string, env: Env): num
   if (numbers.length > MOST_NUMBERS) return null;
   const days = hasDays(format) ? numbers : [1];
   const years = lettersOf(format).includes('y')
-    ? numbers.flatMap(year => [fullYear(year), (year > 99 ? year : year + 2500) - THAI_YEARS])
+    ? numbers.flatMap(year => [fullYear(year), fullYear(year + 2500)])
     : [new Date().getFullYear()];
   for (const year of years)
     for (let month = 1; month <= 12; month++)

@@ -142,7 +142,10 @@ test('codes, names and amounts are found among documents that mean the same', as
       `syllables ${i}.txt`,
       `${common}. Thị trường, quyết thắng, trần nhà; âu tàu, hải quan; một dự án`,
     );
-  desk.put('project.txt', `${common}. Dự án Hải Âu chậm hai tuần, thiếu 48.650.000 đồng, người lo: NV0088`);
+  desk.put(
+    'project.txt',
+    `${common}. Dự án Hải Âu chậm hai tuần, thiếu 48.650.000 đồng, người lo: NV0088, 0905 123 456`,
+  );
   desk.put(
     'long.txt',
     ['Số 2024/777', 'Bảo hành', 'Chữ ký'].map(text => text.padEnd(1_900, ' lorem ipsum')).join('\n'),
@@ -158,6 +161,8 @@ test('codes, names and amounts are found among documents that mean the same', as
     ['Dự án Hải Âu thế nào rồi?', 'project.txt'],
     ['ai con no 48650000', 'project.txt'],
     ['Lương của NV0088 là bao nhiêu?', 'project.txt'],
+    ['0905123456', 'project.txt'],
+    ['số 0905.123.456 của ai?', 'project.txt'],
   ] as const) {
     const found = await desk.index.search(query, { k: 1 });
     assert.ok(found.ok && found.mode === 'semantic');

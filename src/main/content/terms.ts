@@ -87,7 +87,12 @@ const AFTER_CODE = /^[-/_]\p{L}/u;
 /** A year, or an amount that is also told in thousands or millions. */
 const USUAL = /^(19|20)\d\d$|^\d{1,3}0{3,}$/;
 
-function numberTerms(question: string): Term[] {
+/** Written in whatever groups. */
+const PHONE = /^0\d{8,10}$/;
+const GROUPED_PHONE = /(?<!\d)0\d{1,3}(?:[ .-]\d{3,4}){2}(?!\d)/g;
+
+function numberTerms(asked: string): Term[] {
+  const question = asked.replace(GROUPED_PHONE, phone => phone.replace(/\D/g, ''));
   const found = [...question.matchAll(NUMBERS)].slice(0, MOST_TERMS); // a whole table may have been pasted
   return found.map(({ 0: number, index }) => {
     const [before, after] = [question.slice(0, index), question.slice(index + number.length)];
@@ -97,20 +102,21 @@ function numberTerms(question: string): Term[] {
   });
 }
 
-/** "1500000" is "1.500.000". */
+/** "1500000" is "1.500.000", and "0905123456" is "0905 123 456". */
 function numberTerm(
   digits: string,
   { isNumbered, isWhole }: { isNumbered: boolean; isWhole: boolean },
 ): Term {
-  const [first, ...others] = digits.replace(/\B(?=(\d{3})+$)/g, ' ').split(' ') as [string, ...string[]];
+  const isPhone = PHONE.test(digits);
+  const parts = isPhone ? [...digits] : digits.replace(/\B(?=(\d{3})+$)/g, ' ').split(' ');
   const pattern = new RegExp(
-    `(?<!\\d)0*${[first, ...others].join('[.,]?')}${isWhole ? '(?!\\d|[.,]\\d{3})' : ''}`,
+    `(?<!\\d)0*${parts.join(isPhone ? '[ .-]?' : '[.,]?')}${isWhole ? '(?!\\d|[.,]\\d{3})' : ''}`,
   );
   const isLong = /^0\d\d|^\d{5}/.test(digits) || (isNumbered && digits.length > 2);
   return {
     kind: 'number',
     isName: isLong && !USUAL.test(digits),
-    isIn: folded => folded.includes(first) && pattern.test(folded),
+    isIn: folded => folded.includes(parts[0]!) && pattern.test(folded),
   };
 }
 

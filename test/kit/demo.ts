@@ -30,8 +30,23 @@ export async function openDemo(
  * The page with a back end that does what the test says, in English: `prepare` runs on the page before its own scripts
  * and may change what `talvero` answers, `tell` sends an event.
  */
-export async function openScripted(t: TestContext, prepare: () => void = () => {}) {
-  return loadScripted(await newPage(t), prepare);
+export async function openScripted(t: TestContext, ...prepare: (() => void)[]) {
+  return loadScripted(await newPage(t), ...prepare);
+}
+
+/**
+ * For `prepare`: whatever the page lets wait for half a second or longer goes on only when the test calls its
+ * `letTimePass()`. A busy machine may need as long for a click.
+ */
+export function beUnhurried(): void {
+  const { setTimeout } = globalThis;
+  const waiting: (() => void)[] = [];
+  Object.assign(globalThis, {
+    setTimeout: (run: () => void, ms = 0) => (ms < 500 ? setTimeout(run, ms) : waiting.push(run) && 0),
+    letTimePass: () => {
+      for (const run of waiting.splice(0)) run();
+    },
+  });
 }
 
 let lent: Promise<Awaited<ReturnType<typeof openPage>>> | undefined;
@@ -56,10 +71,10 @@ export async function stopClock(page: Page): Promise<void> {
   await page.clock.pauseAt(now + 60_000); // it goes until this arrives, and can't be put back
 }
 
-async function loadScripted(page: Page, prepare: () => void = () => {}) {
+async function loadScripted(page: Page, ...prepare: (() => void)[]) {
   const bridge = await bundled("import './test/kit/scripted-bridge.ts'");
   await page.addInitScript({ content: `if (self === top) {${bridge}}` }); // and not in a document's frame
-  await page.addInitScript(prepare);
+  for (const script of prepare) await page.addInitScript(script);
   await page.goto(ADDRESS);
   const tell = <S extends keyof ToPage>(
     stream: S,

@@ -1,35 +1,30 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { openScripted } from '../../../test/kit/demo.ts';
+import { beUnhurried, openScripted } from '../../../test/kit/demo.ts';
 import { withoutBrowser } from '../../../test/kit/page.ts';
 
 declare const talvero: any;
 declare const answerFingerprint: (fingerprint: string) => void;
-/** What waits for half a second or longer goes on only here, since a busy machine may need as long for a click. */
 declare const letTimePass: () => void;
 
 test('the settings on a desktop that has everything', { skip: withoutBrowser }, async t => {
-  const { page } = await openScripted(t, () => {
-    const { getMe } = talvero;
-    let network = 0;
-    talvero.getMe = async () => ({
-      ...(await getMe()),
-      lacks: [],
-      quickCapture: false,
-      ips: [`10.0.${++network}.7`],
-    });
-    talvero.setQuickCapture = async () => false; // another program holds the keys
-    talvero.getMyFingerprint = () =>
-      new Promise(resolve => Object.assign(globalThis, { answerFingerprint: resolve }));
-    const { setTimeout } = globalThis;
-    const waiting: (() => void)[] = [];
-    Object.assign(globalThis, {
-      setTimeout: (run: () => void, ms = 0) => (ms < 500 ? setTimeout(run, ms) : waiting.push(run) && 0),
-      letTimePass: () => {
-        for (const run of waiting.splice(0)) run();
-      },
-    });
-  });
+  const { page } = await openScripted(
+    t,
+    () => {
+      const { getMe } = talvero;
+      let network = 0;
+      talvero.getMe = async () => ({
+        ...(await getMe()),
+        lacks: [],
+        quickCapture: false,
+        ips: [`10.0.${++network}.7`],
+      });
+      talvero.setQuickCapture = async () => false; // another program holds the keys
+      talvero.getMyFingerprint = () =>
+        new Promise(resolve => Object.assign(globalThis, { answerFingerprint: resolve }));
+    },
+    beUnhurried,
+  );
   await page.click('#railAvatar');
   await page.getByText('10.0.2.7').waitFor(); // the computer has been carried away since the page was loaded
   await page.getByRole('button', { name: 'Settings' }).click();

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Locator } from 'playwright-core';
-import { openScripted } from '../../../../test/kit/demo.ts';
+import { beUnhurried, openScripted } from '../../../../test/kit/demo.ts';
 import { eventually } from '../../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../../test/kit/page.ts';
 
@@ -20,7 +20,7 @@ function prepare() {
 }
 
 test('dragging documents out of the library', { skip: withoutBrowser }, async t => {
-  const { page } = await openScripted(t, prepare);
+  const { page } = await openScripted(t, prepare, beUnhurried);
   const rows = page.locator('.file-row');
   const toast = (text: string) => page.locator('.toast', { hasText: text }).waitFor();
   const isDragging = () => page.locator('[data-dragging]').count();

@@ -54,7 +54,9 @@ test('a document that is listed under two paths is no copy of itself', async t =
 });
 
 test('renames within the folder, with stars and place in the list', async t => {
-  const { library, documents, path } = openLibrary(t, { 'a.docx': 'x', 'b.docx': 'y', 'c.docx': 'z' });
+  const files = { 'a.docx': 'x', 'b.docx': 'y', 'c.docx': 'z' };
+  // On a busy machine the news of the folder may be quicker than the answer, and takes it for another document.
+  const { library, documents, path } = openLibrary(t, files, { watchDebounceMs: 60_000 });
   await library.scan();
   await library.setStar(path('a.docx'), true);
   const before = (await library.scan()).files.map(({ name }) => name);

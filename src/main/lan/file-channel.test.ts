@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { connect, createServer, type TLSSocket } from 'node:tls';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
+import { askFar } from '../disk/far-folder.ts';
 import { generateTlsMaterial } from './certificate.ts';
 import { type Download, DownloadError, FileTransfer, type OpHook } from './file-channel.ts';
 import { fpOfPem } from './fingerprint.ts';
@@ -172,6 +173,21 @@ test('a failed download tells why and how much it holds', async t => {
   await assert.rejects(fetch({ savePath: path('no/folder') }), failsWith('ENOENT', 0));
   await assert.rejects(fetch({ port: 1 }), failsWith('ECONNREFUSED', 0));
   await assert.rejects(fetch({ port: 99_999 }));
+});
+
+test('while a file server is down, whoever asks for its files may go on later, and others get theirs', async t => {
+  const { transfer, offer } = await channel(t);
+  const path = '/mnt/down/offered';
+  await assert.rejects(askFar(path, () => new Promise(() => {}), 1));
+  transfer.register('f2', path, 10);
+  const waiting = connect({ port: transfer.port, rejectUnauthorized: false });
+  await once(waiting, 'secureConnect');
+  waiting.write(frame('{"fileId":"f2"}'));
+  offer('0123456789');
+  assert.equal(await answerTo(transfer.port, frame('{"fileId":"f1"}')), '0123456789');
+  // Were it closed, the colleague would be told that the file is gone.
+  assert.ok(!waiting.closed);
+  waiting.destroy();
 });
 
 test('a hostile sender can neither overfill the file nor speak first', async t => {

@@ -6,6 +6,7 @@ import { pipeline } from 'node:stream';
 import { connect, createServer, type Server, type TLSSocket } from 'node:tls';
 import { FILE_PORT, SHARE_REQ_MAX } from '../../shared/protocol.ts';
 import { MIB } from '../../shared/units.ts';
+import { isThere } from '../disk/far-folder.ts';
 import { fpOf } from './fingerprint.ts';
 import { createGate } from './gate.ts';
 import { listen } from './listen.ts';
@@ -146,7 +147,10 @@ export class FileTransfer {
   async #serve(connection: TLSSocket, request: Record<string, unknown>): Promise<void> {
     // The random id from the chat message is the only credential.
     const offer = typeof request.fileId === 'string' && this.#offers.get(request.fileId);
-    const file = offer && (await open(offer.path).catch(() => open(offer.instead).catch(() => null)));
+    const file = offer && (await openFirst(offer.path, offer.instead).catch(() => 'silent' as const));
+    // While the file server is down, the other end gives up by itself, and keeps what it has.
+    if (file === 'silent')
+      return void connection.setTimeout(2 * IDLE_TIMEOUT_MS, () => connection.destroy()).resume();
     if (!file || connection.destroyed) {
       connection.destroy();
       return void (await (file || undefined)?.close());
@@ -249,6 +253,15 @@ function parseRequest(body: Buffer): Record<string, unknown> | null {
   } catch {
     return null;
   }
+}
+
+/** Rejects when a file server doesn't answer. Were it asked again and again, the program could read no other file. */
+async function openFirst(...paths: string[]): Promise<FileHandle | null> {
+  for (const path of paths) {
+    const file = (await isThere(path)) && (await open(path).catch(() => null));
+    if (file) return file;
+  }
+  return null;
 }
 
 async function openTarget(path: string, keep: number): Promise<FileHandle> {

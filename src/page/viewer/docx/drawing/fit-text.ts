@@ -2,28 +2,28 @@
 export const FIXED_BOX = 'dx-fixed-box';
 
 const SMALLEST = 0.5;
-/** Smaller letters need fewer lines, too, so the size is found step by step. */
-const STEPS = 4;
+/** Each halves what the size may still be wrong by. */
+const STEPS = 5;
 
 /** Makes letters smaller where a text is too long for its box: it would cover what stands below. */
 export function fitTexts(root: ParentNode) {
-  let boxes = [...root.querySelectorAll<HTMLElement>(`.${FIXED_BOX}`)];
-  for (let step = 0; step < STEPS && boxes.length; step++) {
-    const sizes = boxes.map(box => Number(box.style.zoom || 1) * Math.sqrt(Math.min(1, shareWithRoom(box))));
-    boxes = boxes.filter((box, i) => {
-      const size = Math.max(SMALLEST, sizes[i]!);
-      if (size === Number(box.style.zoom || 1)) return false;
-      box.style.zoom = String(size);
-      return true;
-    });
+  const long = [...root.querySelectorAll<HTMLElement>(`.${FIXED_BOX}`)]
+    .filter(box => !isWithin(box))
+    .map(box => ({ box, fitting: SMALLEST, tooLarge: 1 }));
+  const middle = ({ fitting, tooLarge }: { fitting: number; tooLarge: number }) => (fitting + tooLarge) / 2;
+  for (let step = 0; step < STEPS && long.length; step++) {
+    for (const text of long) text.box.style.zoom = String(middle(text));
+    const within = long.map(({ box }) => isWithin(box));
+    for (const [i, text] of long.entries()) text[within[i] ? 'fitting' : 'tooLarge'] = middle(text);
   }
+  for (const { box, fitting } of long) box.style.zoom = String(fitting);
 }
 
 /** Empty lines at the end, and the distance that the box keeps below its text, may lie outside. */
-function shareWithRoom(box: HTMLElement): number {
+function isWithin(box: HTMLElement): boolean {
   const lines = [...box.children] as HTMLElement[];
   const last = lines.findLast(line => line.textContent.trim() || line.querySelector('img, svg'));
-  if (!last) return 1;
+  if (!last) return true;
   const room = box.clientHeight - Number.parseFloat(getComputedStyle(box).paddingTop);
-  return room / (last.offsetTop + last.offsetHeight - lines[0]!.offsetTop);
+  return last.offsetTop + last.offsetHeight - lines[0]!.offsetTop <= room;
 }

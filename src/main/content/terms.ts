@@ -21,6 +21,7 @@ const MOST_CODES = 3;
 const ASKING = new RegExp(
   `(?<![\\p{L}\\p{N}])(?:${[
     '(?:là|của) ai|là|gì|nào|mấy|đâu|bao (?:nhiêu|lâu|giờ)|(?:khi|thế|như thế) nào|(?:tại|vì|làm) sao',
+    '(?:rồi|chưa|không|vậy|nhỉ|ạ)(?=[\\s?]*$)',
     'la (?:gi|ai)|bao (?:nhieu|lau|gio)|(?:khi|the) nao|o dau|(?:tai|vi|lam) sao',
     'what|who|whose|which|when|where|why|how(?: (?:many|much|long))?|is|are|was|were|does|did|the|of',
     'apa|siapa|kapan|di mana|berapa|mengapa|bagaimana',

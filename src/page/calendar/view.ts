@@ -1,5 +1,5 @@
 /** What the calendar shows, also after the next start. */
-import { type Fields, fields } from '../../shared/fields.ts';
+import { type Fields, fields, plainText } from '../../shared/fields.ts';
 import { fold } from '../../shared/fold.ts';
 import type { EventView } from '../../shared/messages/views.ts';
 import { signal } from '../ui/signal.ts';
@@ -53,7 +53,7 @@ function visible(): (event: EventView) => boolean {
   const wanted = fold(calQuery.trim());
   return ({ chatId, title, place }) =>
     !calHidden.has(chatId) &&
-    (!wanted || [title, place].some(text => fold(String(text ?? '')).includes(wanted)));
+    (!wanted || [title, place].some(text => fold(plainText(text)).includes(wanted)));
 }
 
 export const calEventsOn = (day: Day): EventView[] => eventsOnDay(day).filter(visible());

@@ -1,5 +1,5 @@
 /** A message's way from one device to another: what is written of it, and what of a received one is kept. */
-import { type Fields, fields, isId } from '../fields.ts';
+import { type Fields, fields, isId, plainText } from '../fields.ts';
 import { sanitizeFileName } from '../file-name.ts';
 import { excerptOf } from './excerpt.ts';
 import {
@@ -76,7 +76,8 @@ export function messageFromBody(
 export function readReply(received: unknown): { replyTo?: Reply } {
   const { id, text, senderName } = fields(received);
   if (!isId(id)) return {};
-  return { replyTo: { id, text: typeof text === 'string' ? excerptOf(text) : '', senderName } };
+  const name = plainText(senderName, MAX_NAME) || undefined;
+  return { replyTo: { id, text: excerptOf(plainText(text)), senderName: name } };
 }
 
 /** What is sent of a message; a recalled one has neither text nor file left. */

@@ -75,6 +75,12 @@ test('an answer puts no words into the mouth of whom it quotes', () => {
   const answer = message({ text: 'Vâng', replyTo });
   assert.match(plain(drawn([original, answer], answer)), /Bình\|Lương tháng này đã trả\|Vâng/);
   assert.match(plain(drawn([answer])), /Giám đốc\|Chuyển hết cho An/, 'where it is not here');
+  const nobody = { ...replyTo, senderName: { toString: 5 } };
+  assert.match(
+    plain(drawn([message({ text: 'Vâng', replyTo: nobody })])),
+    /Vâng/,
+    'it would keep the chat shut',
+  );
 });
 
 test('a task shows the newest value of each field', () => {

@@ -1,5 +1,6 @@
 /** What the cards have in common. */
 
+import { plainText } from '../../../shared/fields.ts';
 import { excerptOf } from '../../../shared/messages/excerpt.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { reactionsOf } from '../../../shared/messages/tallies.ts';
@@ -54,7 +55,7 @@ function quoteOf({ peerId, replyTo }: StoredMessage): { id: string; name: string
   const chat = findChat(peerId);
   const original = messageById(chat, id);
   if (original) return { id, name: writerOf(original, chat), text: previewText(original) };
-  return { id, name: String(senderName || '...'), text: excerptOf(text) };
+  return { id, name: plainText(senderName) || '...', text: excerptOf(text) };
 }
 
 /** What stands above the content: who wrote it, where it came from, what it answers. */

@@ -137,6 +137,8 @@ test('codes, names and amounts are found among documents that mean the same', as
   desk.put('name.txt', `${common}. Bên thuê: bà Trần Thị Thắng`);
   desk.put('list.txt', `${common}, 2017 đến 2024: 1.999 đồng`);
   desk.put('table.txt', '2024 | 119 | 120');
+  const guide = 'Cẩm nang.txt'.normalize('NFD');
+  desk.put(guide, common);
   for (let i = 0; i < 5; i++)
     desk.put(
       `syllables ${i}.txt`,
@@ -162,6 +164,7 @@ test('codes, names and amounts are found among documents that mean the same', as
     ['ai con no 48650000', 'project.txt'],
     ['Lương của NV0088 là bao nhiêu?', 'project.txt'],
     ['0905123456', 'project.txt'],
+    ['cẩm nang hợp đồng', guide],
     ['số 0905.123.456 của ai?', 'project.txt'],
   ] as const) {
     const found = await desk.index.search(query, { k: 1 });

@@ -37,7 +37,7 @@ function look(terms: Term[], { name, n }: IndexFileRecord, texts: StoredTexts | 
     const folded = foldText(text);
     return bitsThat(terms, ({ isIn }) => isIn(folded, text));
   };
-  const inName = bitsIn(name);
+  const inName = bitsIn(name.normalize()); // some systems write marks apart
   const held: Held = { passages: [], elsewhere: inName & ~numbers, all: inName };
   for (let index = 0; texts && index < n; index++) {
     const bits = bitsIn(texts.at(index));

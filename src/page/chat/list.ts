@@ -93,13 +93,21 @@ function drawSkeleton(list: Element) {
 }
 
 let isAimedAt = () => false;
+/** What the drawn rows were chosen by. */
+let chosenBy = '';
 
 function draw() {
   const list = document.getElementById('chatList')!;
   if (!state.isListed) return drawSkeleton(list);
   const chats = shownChats(searched);
+  const before = chosenBy;
+  chosenBy = [state.chatFilterMode, state.listAiOnly, searched].join();
   if (isAimedAt()) {
     const places = new Map([...list.children].map((row, i) => [row.getAttribute('data-key'), i]));
+    // One that was just read leaves the unread later, too.
+    const shown = new Set(chats);
+    if (chosenBy === before)
+      chats.push(...state.chats.filter(chat => places.has(chat.id) && !shown.has(chat)));
     const placeOf = ({ id }: ChatRecord) => places.get(id) ?? places.size;
     chats.sort((a, b) => placeOf(a) - placeOf(b));
   }

@@ -86,6 +86,20 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await row(aimed).and(page.locator('[aria-current="true"]')).waitFor();
     await eventually(async () => assert.ok((await order()).indexOf(last) < (await order()).indexOf(aimed)));
 
+    // Who reads one unread chat after the other finds the next one where it was.
+    for (const id of ['6', '7']) await tell('onUnread', { peerId: id, unread: 1 });
+    await page.click('[data-filter="unread"]');
+    const [read, next] = (await order()).slice(0, 2) as [string, string];
+    await row(next).hover();
+    await page.mouse.down();
+    await tell('onUnread', { peerId: read, unread: 0 });
+    await row(read).locator('.badge').waitFor({ state: 'detached' });
+    assert.deepEqual((await order()).slice(0, 2), [read, next]);
+    await page.mouse.up();
+    await row(next).and(page.locator('[aria-current="true"]')).waitFor();
+    await row(read).waitFor({ state: 'detached' });
+    await page.click('[data-filter="all"]');
+
     // So does what waits on the page of the day.
     for (const id of ['6', '7']) await tell('onUnread', { peerId: id, unread: 1 });
     await page.click('#railToday');

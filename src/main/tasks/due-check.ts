@@ -24,18 +24,14 @@ export function checkDueTasks(deps: {
   if (!notices.welcome()) return;
   const me = deps.getSelf().deviceId;
   const due = collectDue(store.getTasks(), jira.issues(), me, deps.now(), key => flags.getFlag(key));
-  for (const { flag, deadline, phase, title, quiet, chatId, taskId, jiraKey } of due) {
+  for (const { id, flag, deadline, phase, title, quiet, chatId } of due) {
     flags.setFlag(flag, String(deadline));
     if (quiet) continue;
     notices.raise({
       title: t(phase === 'over' ? 'notify.taskOverdueTitle' : 'notify.taskSoonTitle'),
       body: notices.settings().hideContent ? t('notify.hiddenBody') : title,
-      open() {
-        if (jiraKey) toPage.onOpenTasks(`jira:${jiraKey}`);
-        // What users note for themselves stands in no conversation.
-        else if (chatId === SELF_CHAT_ID) toPage.onOpenTasks(taskId!);
-        else toPage.onOpenChat(chatId!);
-      },
+      // What users note for themselves stands in no conversation.
+      open: () => (chatId && chatId !== SELF_CHAT_ID ? toPage.onOpenChat(chatId) : toPage.onOpenTasks(id)),
     });
   }
 }

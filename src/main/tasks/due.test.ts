@@ -41,8 +41,8 @@ test('which work is due, and in which phase', () => {
   }
   const issues = [issue(), issue({ statusCat: 'done' }), issue({ due: undefined })];
   assert.deepEqual(
-    collectDue([], issues, 'me', NOW, () => undefined).map(item => [item.flag, item.title, item.jiraKey]),
-    [['taskdue.over.jira:KT-7', 'KT-7 · Sửa hoá đơn', 'KT-7']],
+    collectDue([], issues, 'me', NOW, () => undefined).map(item => [item.flag, item.title, item.id]),
+    [['taskdue.over.jira:KT-7', 'KT-7 · Sửa hoá đơn', 'jira:KT-7']],
   );
 });
 

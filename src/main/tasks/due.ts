@@ -11,15 +11,15 @@ export type DuePhase = 'soon' | 'over';
 
 /** Work to announce now. Storing its deadline under its flag keeps it from being announced again. */
 export interface DueItem {
+  /** Of a task; of an issue in Jira, "jira:" and its key. */
+  id: string;
   flag: string;
   deadline: number;
   phase: DuePhase;
   title: string;
   quiet: boolean;
-  /** Where the work is: a task in a chat, or an issue in Jira. */
+  /** Where a task stands. */
   chatId?: string;
-  taskId?: string;
-  jiraKey?: string;
 }
 
 function phaseOf(deadline: number, now: number): DuePhase | '' {
@@ -39,23 +39,19 @@ export function collectDue(
   getFlag: (key: string) => string | undefined,
 ): DueItem[] {
   const items: DueItem[] = [];
-  const add = (
-    id: string,
-    deadline: number,
-    about: Pick<DueItem, 'title' | 'chatId' | 'taskId' | 'jiraKey'>,
-  ) => {
+  const add = (id: string, deadline: number, title: string, chatId?: string) => {
     const phase = phaseOf(deadline, now);
     if (!phase) return;
     const flag = `taskdue.${phase}.${id}`;
     if (getFlag(flag) === String(deadline)) return;
     const quiet = phase === 'over' && now - deadline > STALE_OVERDUE_MS;
-    items.push({ flag, deadline, phase, quiet, ...about });
+    items.push({ id, flag, deadline, phase, title, quiet, chatId });
   };
   for (const task of tasks) {
     const { taskId, title, chatId, deadline } = task;
-    if (deadline && isOpenFor(myId, task)) add(taskId, deadline, { title, chatId, taskId });
+    if (deadline && isOpenFor(myId, task)) add(taskId, deadline, title, chatId);
   }
   for (const { key, summary, due, statusCat } of jira)
-    if (due && statusCat !== 'done') add(`jira:${key}`, due, { title: `${key} · ${summary}`, jiraKey: key });
+    if (due && statusCat !== 'done') add(`jira:${key}`, due, `${key} · ${summary}`);
   return items;
 }

@@ -57,7 +57,7 @@ export function enter() {
   place.isShown = true;
   if (!place.peer) void loadPeers();
   else if (place.share) void resumeFolder();
-  else if (!place.shares.length) retryShares(true);
+  else if (!place.shares.length) retryShares();
   waitForPeers();
   placeChanged();
 }
@@ -114,23 +114,22 @@ function goShares() {
 }
 
 /** The automatic retries begin anew. */
-export function retryShares(quietly = false) {
+export function retryShares() {
   retries = 0;
-  void loadShares(quietly);
+  void loadShares();
 }
 /** The user is back. Some colleagues decide after lunch, when nobody has asked them for long. */
 export function lookAgain() {
-  if (place.isShown && place.refusal?.error === 'pending') retryShares(true);
+  if (place.isShown && place.refusal?.error === 'pending') retryShares();
 }
 
-/** Quietly, the page goes on saying what it waits for. */
-async function loadShares(quietly = false) {
+/** Meanwhile the page goes on saying what it waits for. */
+async function loadShares() {
   const { peer } = place;
   if (!peer || place.isLoading) return;
   clearTimeout(retryTimer);
   const mine = turn;
   place.isLoading = true;
-  if (!quietly) place.refusal = null;
   placeChanged();
   const answer = await answered(API.fm.remote.shares(peer.deviceId));
   if (mine !== turn) return;
@@ -149,7 +148,7 @@ function retryLater(refusal: Refusal) {
   const { error } = refusal;
   if (!place.isShown || retries >= MOST_RETRIES || (error !== 'pending' && error !== 'busy')) return;
   retries++;
-  retryTimer = setTimeout(loadShares, error === 'pending' ? PENDING_MS : busyMs(refusal), true);
+  retryTimer = setTimeout(loadShares, error === 'pending' ? PENDING_MS : busyMs(refusal));
 }
 
 export function openShare(share: RemoteShare) {
@@ -188,6 +187,8 @@ export function goUp() {
 /** Asks anew for whatever is shown. */
 export function refresh() {
   if (!place.peer) void loadPeers();
-  else if (!place.share) retryShares();
-  else void readFolder();
+  else if (!place.share) {
+    place.refusal = null;
+    retryShares();
+  } else void readFolder();
 }

@@ -13,12 +13,9 @@ for (const [what, listing, isCopied] of [
 ] as const)
   test(`on Windows a file with permissions ${what} ${isCopied ? 'keeps them' : 'costs no time'}`, async () => {
     const runs: (string | undefined)[][] = [];
-    await copyPermissions(FILE, 'new', {
-      isWindows: true,
-      run: async (program, args, env) => {
-        runs.push([/\w+(?=$|\.exe$)/.exec(program)?.[0], env?.TALVERO_FROM ?? args[0], env?.TALVERO_TO]);
-        return runs.length === 1 ? listing : '';
-      },
+    await copyPermissions(FILE, 'new', async (program, args, env) => {
+      runs.push([/\w+(?=$|\.exe$)/.exec(program)?.[0], env?.TALVERO_FROM ?? args[0], env?.TALVERO_TO]);
+      return runs.length === 1 ? listing : '';
     });
     assert.deepEqual(runs, [['icacls', FILE, undefined], ...(isCopied ? [['powershell', FILE, 'new']] : [])]);
   });

@@ -2,13 +2,12 @@
 import { execFile } from 'node:child_process';
 import { powershellOf } from './convert/engines.ts';
 import { encodePs } from './convert/office-script.ts';
-import { WIN } from './paths.ts';
 
 /** Answers what a program says, nothing when it fails. */
 type Run = (program: string, args: string[], env?: NodeJS.ProcessEnv) => Promise<string>;
 
 const LONGEST_MS = 10_000;
-const run: Run = (program, args, env) =>
+const runProgram: Run = (program, args, env) =>
   new Promise(resolve => {
     const options = { env: { ...process.env, ...env }, timeout: LONGEST_MS, windowsHide: true };
     execFile(program, args, options, (error, output) => resolve(error ? '' : output));
@@ -23,10 +22,10 @@ $rights.SetSecurityDescriptorSddlForm($text, 'Access')
 `;
 
 /** Where the system refuses, the file keeps those of its folder. */
-export async function copyPermissions(from: string, to: string, on = { isWindows: WIN, run }): Promise<void> {
-  if (!on.isWindows || !hasOwnPermissions(await on.run('icacls', [from]))) return;
+export async function copyPermissions(from: string, to: string, run = runProgram): Promise<void> {
+  if (!hasOwnPermissions(await run('icacls', [from]))) return;
   const args = ['-NoProfile', '-NonInteractive', '-EncodedCommand', encodePs(COPY)];
-  await on.run(powershellOf(process.env), args, { TALVERO_FROM: from, TALVERO_TO: to });
+  await run(powershellOf(process.env), args, { TALVERO_FROM: from, TALVERO_TO: to });
 }
 
 /** Few files have any, and the answer for all others is there at once. What a folder passes on is marked with "(I)". */

@@ -87,6 +87,11 @@ function decodeDamaged(bytes: Uint8Array): string | null {
   return count(text, /\ufffd/g) * 10 < count(text, FOREIGN) ? text : null;
 }
 
+const shareOf =
+  (text: string): Share =>
+  signs =>
+    count(text, signs) / count(text, FOREIGN);
+
 function decodeScript(bytes: Uint8Array): string | null {
   // In a Latin text the other letters stand beside ASCII ones, as in "café".
   const latin = decode(bytes, 'windows-1252');
@@ -94,10 +99,6 @@ function decodeScript(bytes: Uint8Array): string | null {
   for (const [encoding, isLikely, looksLatin] of SCRIPTS) {
     if (isLatin && !looksLatin) continue;
     const text = decode(bytes, encoding);
-    const shareOf =
-      (text: string): Share =>
-      signs =>
-        count(text, signs) / count(text, FOREIGN);
     if (!text.includes('\ufffd') && isLikely(shareOf(text), shareOf(latin))) return text;
   }
   return null;

@@ -43,7 +43,7 @@ interface Field<T> {
 const text = (max: number) => (value: unknown) => (isText(value) ? value.slice(0, max) : undefined);
 
 const FIELDS: { [F in keyof TaskDetails]-?: Field<NonNullable<TaskDetails[F]>> } = {
-  title: { read: value => text(MAX_TITLE)(isText(value) ? value.trim() : value), canGo: false },
+  title: { read: value => (isText(value) ? value.trim().slice(0, MAX_TITLE) : undefined), canGo: false },
   assignee: { read: text(128), canGo: true, isStrict: true },
   assigneeName: { read: text(200), canGo: true, isStrict: true },
   deadline: { read: value => (isTime(value) && value >= 0 ? value : undefined), canGo: true, isStrict: true },

@@ -20,10 +20,9 @@ const OCR_DATA = 'node_modules/@tesseract.js-data';
 
 /** What the PDF renderer loads by itself: its worker, and what files use without holding it. */
 function copyPdfRenderer(to) {
-  const from = PDF_RENDERER;
-  cpSync(`${from}/legacy/build/pdf.worker.min.mjs`, join(to, 'pdf.worker.min.mjs'));
+  cpSync(`${PDF_RENDERER}/legacy/build/pdf.worker.min.mjs`, join(to, 'pdf.worker.min.mjs'));
   for (const folder of ['cmaps', 'standard_fonts', 'wasm', 'iccs'])
-    cpSync(`${from}/${folder}`, join(to, folder), { recursive: true });
+    cpSync(`${PDF_RENDERER}/${folder}`, join(to, folder), { recursive: true });
 }
 
 /** The languages that text in pictures is read in. */

@@ -22,11 +22,6 @@ function noticeOf(folder) {
 export function writeLicences(to, sources) {
   const folders = new Set(sources.map(source => PACKAGE.exec(source)?.[0]).filter(Boolean));
   mkdirSync(dirname(to), { recursive: true });
-  writeFileSync(
-    to,
-    `${[...folders]
-      .sort()
-      .map(noticeOf)
-      .join(`\n\n${'='.repeat(80)}\n\n`)}\n`,
-  );
+  const notices = [...folders].sort().map(noticeOf);
+  writeFileSync(to, `${notices.join(`\n\n${'='.repeat(80)}\n\n`)}\n`);
 }

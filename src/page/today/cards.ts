@@ -52,10 +52,9 @@ function agenda({ events, upcoming, now }: Overview): Html {
 }
 
 function eventRow(event: EventView, now: number): Html {
-  const [sign, look] = isOver(event, now)
-    ? (['calendar-check', 'over'] as const)
-    : (['calendar', false] as const);
-  return itemRow(event, { sign, look, time: event.at, about: eventPlace(event) });
+  const isPast = isOver(event, now);
+  const sign = isPast ? 'calendar-check' : 'calendar';
+  return itemRow(event, { sign, look: isPast && 'over', time: event.at, about: eventPlace(event) });
 }
 
 function taskItemHtml(task: TaskView, now: number): Html {

@@ -17,13 +17,13 @@ const MOST_TERMS = 16;
 const MOST_PAIRS = 14;
 const MOST_CODES = 3;
 
-/** Words that only ask: what answers them doesn't say them, and other texts do. */
+/** Words that only ask or join: what answers a question doesn't say them, and other texts do. */
 const ASKING = new RegExp(
   `(?<![\\p{L}\\p{N}])(?:${[
-    '(?:là|của) ai|là|gì|nào|mấy|đâu|bao (?:nhiêu|lâu|giờ)|(?:khi|thế|như thế) nào|(?:tại|vì|làm) sao',
+    '(?:là|của) ai|là|của|và|các|những|gì|nào|mấy|đâu|bao (?:nhiêu|lâu|giờ)|(?:khi|thế|như thế) nào|(?:tại|vì|làm) sao',
     '(?:rồi|chưa|không|vậy|nhỉ|ạ)(?=[\\s?]*$)',
     'la (?:gi|ai)|bao (?:nhieu|lau|gio)|(?:khi|the) nao|o dau|(?:tai|vi|lam) sao',
-    'what|who|whose|which|when|where|why|how(?: (?:many|much|long))?|is|are|was|were|does|did|the|of',
+    'what|who|whose|which|when|where|why|how(?: (?:many|much|long))?|is|are|was|were|does|did|the|of|and',
     'apa|siapa|kapan|di mana|berapa|mengapa|bagaimana',
     'qual|quais|quem|quando|onde|quant[ao]s?|por que|como',
   ].join('|')})(?![\\p{L}\\p{N}])`,

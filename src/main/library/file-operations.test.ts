@@ -59,11 +59,13 @@ test('renames within the folder, with stars and place in the list', async t => {
   const { library, documents, path } = openLibrary(t, files, { watchDebounceMs: 60_000 });
   await library.scan();
   await library.setStar(path('a.docx'), true);
+  await library.touchRecent(path('a.docx'), 'open');
   const before = (await library.scan()).files.map(({ name }) => name);
   const renamed = await library.rename(path('a.docx'), ' Kế hoạch.txt ');
   assert.ok(renamed.ok);
   assert.equal(renamed.file.path, path('Kế hoạch.txt'));
   assert.deepEqual((await library.getMeta()).stars, [metaKey(path('Kế hoạch.txt'))]);
+  assert.deepEqual((await library.getRecent())[0]?.path, path('Kế hoạch.txt'));
   const after = (await library.scan()).files.map(({ name }) => name);
   assert.deepEqual(
     after,

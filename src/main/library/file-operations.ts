@@ -26,7 +26,7 @@ type Failed = { path: string; error: string; message?: string };
 export function createFileOperations(deps: {
   check: Gate;
   list: Pick<List, 'find' | 'rename' | 'remove' | 'duplicateGroups'>;
-  marks: Pick<Marks, 'dropMetaKeys' | 'moveMetaKey'>;
+  marks: Pick<Marks, 'dropMetaKeys' | 'moveMarks'>;
   versions: Pick<Versions, 'move'>;
   newFiles: NewFiles;
   toFile: ToFile;
@@ -81,11 +81,12 @@ export function createFileOperations(deps: {
         desktop.onRenamed?.(real, target);
         const file = toFile(target, root.id, await lstat(target));
         list.rename(fileId(real), file);
-        if (metaKey(target) !== metaKey(real)) await marks.moveMetaKey(metaKey(real), metaKey(target));
-        if (target !== real)
+        if (target !== real) {
+          await marks.moveMarks(real, target);
           await deps.versions
             .move(real, target)
             .catch(error => console.error('[library] versions:', codeOf(error)));
+        }
         return { file };
       }),
 

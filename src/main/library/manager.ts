@@ -25,7 +25,7 @@ export function createFilesManager(deps: FmDeps) {
   const records = createRecords(deps.sources);
   const { toFile } = records;
   const versions = createVersions(dataDir);
-  const { dropMetaKeys, moveMetaKey, moveFolder, pruneMeta, ...marks } = createMarks({ dataDir, check });
+  const { dropMetaKeys, moveMarks, pruneMeta, ...marks } = createMarks({ dataDir, check });
   const list = createList({
     ...deps,
     records,
@@ -39,7 +39,7 @@ export function createFilesManager(deps: FmDeps) {
     list,
     newFiles,
     getRoots,
-    marks: { dropMetaKeys, moveMetaKey },
+    marks: { dropMetaKeys, moveMarks },
     versions,
     desktop: deps,
   });
@@ -47,7 +47,7 @@ export function createFilesManager(deps: FmDeps) {
   async function followFolder(from: string, to: string): Promise<void> {
     const [now, above] = await Promise.all([realNative(to), realNative(dirname(from))]);
     const before = join(above, basename(from));
-    await Promise.all([moveFolder(before, now), versions.move(before, now, true)]);
+    await Promise.all([moveMarks(before, now), versions.move(before, now, true)]);
   }
 
   return {

@@ -46,15 +46,9 @@ export function createMarks(deps: { dataDir: string; check: Gate }) {
     return { meta };
   }
 
-  /** For marks that follow their documents: nobody waits for an answer, and most documents have none. */
-  async function follow(work: (meta: FmMeta) => boolean): Promise<void> {
-    await file
-      .change(state => {
-        const meta = readMeta(state);
-        return work(meta) ? withMeta(state, meta) : undefined;
-      })
-      .catch(error => console.error('[library] marks:', error.message));
-  }
+  /** For marks that follow their documents: nobody waits for an answer. */
+  const follow = (work: (state: Fields) => object | undefined): Promise<void> =>
+    file.change(work).catch(error => console.error('[library] marks:', error.message));
 
   /** The keys of documents that the user may see. */
   async function metaKeys(paths: unknown): Promise<string[]> {
@@ -90,47 +84,36 @@ export function createMarks(deps: { dataDir: string; check: Gate }) {
     const gone = new Set(keys);
     if (!gone.size) return;
     const isLeft = (key: string) => !gone.has(key);
-    await follow(meta => {
+    await follow(state => {
+      const meta = readMeta(state);
       const before = countOf(meta);
       meta.stars = meta.stars.filter(isLeft);
       meta.tags = Object.fromEntries(Object.entries(meta.tags).filter(([key]) => isLeft(key)));
       for (const collection of meta.collections) collection.paths = collection.paths.filter(isLeft);
-      return countOf(meta) < before;
+      return countOf(meta) < before ? withMeta(state, meta) : undefined;
     });
   }
 
   return {
     dropMetaKeys,
-    moveMetaKey: (from: string, to: string): Promise<void> =>
-      follow(meta => {
-        if (!keysOf(meta).has(from)) return false;
-        const move = (keys: string[]) => unique(keys.map(key => (key === from ? to : key)));
-        meta.stars = move(meta.stars);
-        for (const collection of meta.collections) collection.paths = move(collection.paths);
-        const { [from]: tags, ...others } = meta.tags;
-        if (tags) meta.tags = { ...others, [to]: tags };
-        return true;
-      }),
-
-    /** A folder has another name, and what is noted of its documents goes along. */
-    moveFolder: (from: string, to: string): Promise<void> =>
-      file.change(state => {
-        const [below, above] = [metaKey(from) + sep, metaKey(to) + sep];
-        const move = (key: string) => (key.startsWith(below) ? above + key.slice(below.length) : key);
-        const { stars, tags, collections } = readMeta(state);
-        const recent = readRecent(state).map(entry => {
-          return isInside(from, entry.path)
-            ? { ...entry, path: join(to, relative(from, entry.path)) }
-            : entry;
-        });
-        return {
-          ...withMeta(state, {
-            stars: stars.map(move),
-            tags: Object.fromEntries(Object.entries(tags).map(([key, given]) => [move(key), given])),
-            collections: collections.map(({ paths, ...rest }) => ({ ...rest, paths: paths.map(move) })),
-          }),
-          recent,
-        };
+    /** A document or a folder has another name, and what is noted of the documents goes along. */
+    moveMarks: (from: string, to: string): Promise<void> =>
+      follow(state => {
+        const [before, after] = [metaKey(from), metaKey(to)];
+        const move = (key: string) =>
+          key === before || key.startsWith(before + sep) ? after + key.slice(before.length) : key;
+        const meta = readMeta(state);
+        meta.stars = unique(meta.stars.map(move));
+        for (const collection of meta.collections) collection.paths = unique(collection.paths.map(move));
+        for (const [key, given] of Object.entries(meta.tags)) {
+          if (move(key) === key) continue;
+          delete meta.tags[key];
+          meta.tags[move(key)] = given;
+        }
+        const recent = readRecent(state).map(entry =>
+          isInside(from, entry.path) ? { ...entry, path: join(to, relative(from, entry.path)) } : entry,
+        );
+        return { ...withMeta(state, meta), recent };
       }),
 
     /** Drops the marks of documents that are gone. A missing folder may be a drive that comes back. */

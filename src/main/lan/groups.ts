@@ -7,7 +7,7 @@ import { isId, isTime } from '../../shared/fields.ts';
 import { bodyOf, messageFromBody } from '../../shared/messages/bodies.ts';
 import { ANNOUNCE_CHAT_ID, isLocalChat } from '../../shared/messages/chats.ts';
 import type { MessageExtras, MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
-import { authorOf } from '../../shared/messages/log.ts';
+import { authorOf, latest } from '../../shared/messages/log.ts';
 import {
   type GroupInfo,
   type GroupMember,
@@ -209,9 +209,8 @@ export function createGroups(channel: Channel, messages: Messages) {
    * new member saved would replace everyone's text. A copy that comes later is dropped by its id.
    */
   function handOverNotebook(groupId: string, memberId: string): void {
-    const changes = store.getOfKind(groupId, 'note-update').filter(({ deleted }) => !deleted);
-    const newest = changes.reduce((a, b) => (b.ts >= a.ts ? b : a), changes[0]!);
-    if (newest) post([memberId], messageFrame(newest, newest.out ? undefined : (newest.senderName ?? '')));
+    const text = latest(store.getOfKind(groupId, 'note-update'));
+    if (text) post([memberId], messageFrame(text, text.out ? undefined : (text.senderName ?? '')));
   }
 
   /** To be called when a device, or this one, has another name. */

@@ -98,14 +98,16 @@ test('what was deleted here stays deleted, and history is asked for only behind 
 
 test('clearing the history leaves the notebook of a group as it is', t => {
   const desk = openStore(t);
-  const write = (text: string, ts: number): Fields => ({
+  const write = (id: string, text: string, ts: number): Fields => ({
+    id,
     peerId: 'g',
     ts,
     kind: 'note-update',
     note: { text },
   });
-  desk.add(write('mới', 5), write('cũ', 3), { peerId: 'g', text: 'Chào' });
-  desk.add({ ...write('thu hồi', 9), deleted: true });
+  desk.add(write('b', 'mới', 5), write('a', 'cùng lúc', 5), write('c', 'cũ', 3));
+  desk.add({ peerId: 'g', text: 'Chào' });
+  desk.add({ ...write('d', 'thu hồi', 9), deleted: true });
   desk.store.clearLocal('g');
   for (const store of [desk.store, desk.restart()])
     assert.deepEqual([store.getNote('g').text, store.getMessages('g').length], ['mới', 1]);

@@ -11,7 +11,7 @@ import {
   type StoredFile,
   type StoredMessage,
 } from '../../shared/messages/kinds.ts';
-import { authorOf, inOrder } from '../../shared/messages/log.ts';
+import { authorOf, latest } from '../../shared/messages/log.ts';
 import { notebookOf } from '../../shared/messages/notebook.ts';
 import { isOpenTask } from '../../shared/messages/tasks.ts';
 import {
@@ -331,8 +331,7 @@ export class Store {
     if (!isPin && message.lateTs === undefined) return {};
     const refId = isPin ? message.pin.refId : message.id;
     // Nor does a pin that had to wait undo what was done since.
-    const pins = this.getOfKind(chatId, 'pin').filter(one => !one.deleted && one.pin.refId === refId);
-    const pin = pins.sort(inOrder).at(-1);
+    const pin = latest(this.getOfKind(chatId, 'pin').filter(one => one.pin.refId === refId));
     if (!pin) return {};
     const on = pin.pin.on === true;
     const target = this.getById(refId);
@@ -374,9 +373,9 @@ export class Store {
   /** Deletes the history; what a group wrote into its notebook is none. */
   clearLocal(chatId: string): void {
     const notebook: StoredMessage[] = [
-      ...newest(this.getOfKind(chatId, 'note-update')),
-      ...newest(this.getOfKind(chatId, 'note-lock')),
-    ];
+      latest(this.getOfKind(chatId, 'note-update')) ?? [],
+      latest(this.getOfKind(chatId, 'note-lock')) ?? [],
+    ].flat();
     const authors = this.#messages.chat(chatId).newest();
     const removed = this.#messages.removeChat(chatId);
     for (const { id } of removed) this.#embeddings.delete(id);
@@ -471,14 +470,14 @@ export class Store {
   }
   /** Own messages of a one-to-one chat that the peer hasn't acknowledged. */
   getPending(chatId: string): StoredMessage[] {
-    return this.#inOrder(log => log.chat(chatId).marked('pending'));
+    return this.#withRemoved(log => log.chat(chatId).marked('pending'));
   }
   /** Own messages of a group that this member hasn't acknowledged, also those written before it joined. */
   getPendingGroupFor(groupId: string, memberId: string): StoredMessage[] {
-    return this.#inOrder(log => log.chat(groupId).pendingFor(memberId));
+    return this.#withRemoved(log => log.chat(groupId).pendingFor(memberId));
   }
-  /** With what was removed here. */
-  #inOrder(pendingIn: (log: MessageLog) => StoredMessage[]): StoredMessage[] {
+  /** What the user removed here is still to be sent, too. */
+  #withRemoved(pendingIn: (log: MessageLog) => StoredMessage[]): StoredMessage[] {
     const pending = pendingIn(this.#messages);
     const removed = pendingIn(this.#data.outbox);
     return removed.length ? [...removed, ...pending].sort((a, b) => a.ts - b.ts) : pending;
@@ -726,13 +725,6 @@ export class Store {
 }
 
 const historyOf = (chatId: string, author: string) => `${chatId} ${author}`;
-
-/** Of equal times the later one in the log. */
-const newest = <M extends StoredMessage>(log: M[]): M[] =>
-  log
-    .filter(message => !message.deleted)
-    .sort((a, b) => a.ts - b.ts)
-    .slice(-1);
 
 /** Keeps every field as a plain one, whatever its name. */
 const merged = <T extends object>(old: T | undefined, patch: Partial<T>): T =>

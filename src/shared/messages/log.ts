@@ -14,6 +14,15 @@ export const authorOf = (message: Authored): string => (message.out ? ME : (mess
 export const inOrder = (a: Pick<StoredMessage, 'ts' | 'id'>, b: Pick<StoredMessage, 'ts' | 'id'>): number =>
   a.ts - b.ts || (a.id < b.id ? -1 : 1);
 
+/** Of the changes of one thing the one that counts. Recalled messages take no part. */
+export function latest<M extends Pick<StoredMessage, 'ts' | 'id' | 'deleted'>>(
+  changes: Iterable<M>,
+): M | undefined {
+  let found: M | undefined;
+  for (const change of changes) if (!change.deleted && !(found && inOrder(change, found) < 0)) found = change;
+  return found;
+}
+
 /** Each author's newest message; at equal times the one later in the log. Recalled messages take no part. */
 export function latestByAuthor<M extends Authored>(log: Iterable<M>): Map<string, M> {
   const latest = new Map<string, M>();

@@ -1,5 +1,5 @@
-import type { Message, StoredMessage } from './kinds.ts';
-import { authorOf, inOrder } from './log.ts';
+import type { StoredMessage } from './kinds.ts';
+import { authorOf, latest } from './log.ts';
 import type { NotebookView } from './views.ts';
 
 /** A lock that its holder never released ends by itself. */
@@ -7,13 +7,9 @@ const NOTE_LOCK_TIMEOUT_MS = 600_000;
 
 /** The group notebook that a chat's messages add up to; an own change or lock is by "me", without a name. */
 export function notebookOf(chatId: string, log: Iterable<StoredMessage>, now: number): NotebookView {
-  let update: Message<'note-update'> | undefined;
-  let lock: Message<'note-lock'> | undefined;
-  for (const message of log) {
-    if (message.deleted) continue;
-    if (message.kind === 'note-update' && !(update && inOrder(message, update) < 0)) update = message;
-    if (message.kind === 'note-lock' && !(lock && inOrder(message, lock) < 0)) lock = message;
-  }
+  const changes = [...log];
+  const update = latest(changes.filter(message => message.kind === 'note-update'));
+  const lock = latest(changes.filter(message => message.kind === 'note-lock'));
   const view: NotebookView = { chatId, text: update?.note.text ?? '', updatedTs: update?.ts ?? 0 };
   if (update) {
     view.updatedBy = authorOf(update);

@@ -3,7 +3,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
-import { button, chat, choose, openDesks, openHeaderMenu, picture, row, write } from './kit/desks.ts';
+import { button, chat, choose, openDesks, openHeaderMenu, pick, picture, row, write } from './kit/desks.ts';
 import { dragFile, dropFile } from './kit/drop.ts';
 import { eventually } from './kit/eventually.ts';
 import { withoutNetwork } from './kit/network.ts';
@@ -43,8 +43,7 @@ test('two colleagues', { skip: withoutBrowser || withoutNetwork }, async t => {
   await t.test('send files, pictures and their voice', async () => {
     const home = desks[0]!.home;
     const photos = ['Đỏ.png', 'Xanh #1%.png'].map((name, i) => picture(join(home, name), i ? 'blue' : 'red'));
-    an.once('filechooser', chooser => chooser.setFiles(photos));
-    await an.click('#attachBtn');
+    await pick(an, an.locator('#attachBtn'), photos);
     // The album comes by itself, and opens at the picture that was clicked.
     await binh.locator('[data-album] [data-msg] img').nth(1).click();
     await binh.getByText('2/2').waitFor();
@@ -53,8 +52,7 @@ test('two colleagues', { skip: withoutBrowser || withoutNetwork }, async t => {
     await binh.waitForFunction(() => document.querySelector<HTMLImageElement>('#lightbox img')?.naturalWidth);
     await binh.press('#lightbox', 'Escape');
 
-    an.once('filechooser', chooser => chooser.setFiles('test/files/two-lines.webp'));
-    await an.click('#attachBtn');
+    await pick(an, an.locator('#attachBtn'), 'test/files/two-lines.webp');
     await choose(binh, binh.locator('.bubble > .photo > .photo-open'), 'Lấy chữ trong ảnh');
     await binh.getByText('Thành phần: chị Nguyễn Thị Hồng').waitFor();
 

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
-import { button, chat, choose, openDesks, openHeaderMenu, picture, row, write } from './kit/desks.ts';
+import { button, chat, choose, openDesks, openHeaderMenu, pick, picture, row, write } from './kit/desks.ts';
 import { eventually } from './kit/eventually.ts';
 import { withoutNetwork } from './kit/network.ts';
 import { withoutBrowser } from './kit/page.ts';
@@ -31,8 +31,7 @@ test('a group of colleagues', { skip: withoutBrowser || withoutNetwork }, async 
     await chat(binh, 'Khai trương').click();
 
     await openHeaderMenu(an, 'Đổi tên và ảnh nhóm');
-    an.once('filechooser', chooser => chooser.setFiles(picture(join(desks[0]!.home, 'logo.png'), 'red')));
-    await button(an, 'Đổi ảnh nhóm').click();
+    await pick(an, button(an, 'Đổi ảnh nhóm'), picture(join(desks[0]!.home, 'logo.png'), 'red'));
     await an.locator('#groupAvatar img').waitFor();
     await an.fill('#groupName', 'Khai trương tầng 7');
     await button(an, 'Lưu').click();

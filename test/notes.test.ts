@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { openBackEnd } from './kit/back-end.ts';
-import { button, chat, picture, write } from './kit/desks.ts';
+import { button, chat, pick, picture, write } from './kit/desks.ts';
 import { eventually } from './kit/eventually.ts';
 import { openNetwork, withoutNetwork } from './kit/network.ts';
 import { openDesk, withoutBrowser } from './kit/page.ts';
@@ -29,8 +29,7 @@ test('notes of one colleague', { skip: withoutBrowser || withoutNetwork }, async
     await an.getByText('Nhấn + để tạo ghi chú đầu tiên.').waitFor();
     await make('Chuyến đi', 'Vé tàu: https://duongsat.example/ve');
     await make('Dời văn phòng', 'Hỏi giấy phép treo biển');
-    an.once('filechooser', chooser => chooser.setFiles(picture(join(home, 'so-do.png'), 'blue')));
-    await an.click('#attachBtn');
+    await pick(an, an.locator('#attachBtn'), picture(join(home, 'so-do.png'), 'blue'));
     await an.click('#panelToggle');
     await an.getByRole('tab', { name: 'Ảnh 1' }).click();
     await an.click('#rpTab [data-photo]');

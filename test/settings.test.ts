@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { openBackEnd, peerNamed } from './kit/back-end.ts';
-import { button, chat, picture, write } from './kit/desks.ts';
+import { button, chat, pick, picture, write } from './kit/desks.ts';
 import { eventually } from './kit/eventually.ts';
 import { openNetwork, withoutNetwork } from './kit/network.ts';
 import { type Desk, openDesk, withoutBrowser } from './kit/page.ts';
@@ -40,12 +40,9 @@ test('the settings', { skip: withoutBrowser }, async t => {
     await page.keyboard.press('Enter');
     await settings.getByText('29/02').waitFor();
 
-    const pick = (file: string | string[]) => page.once('filechooser', chooser => chooser.setFiles(file));
-    pick(picture(join(home, 'a.png'), 'red'));
-    await button(settings, 'Đổi ảnh đại diện').click();
+    await pick(page, button(settings, 'Đổi ảnh đại diện'), picture(join(home, 'a.png'), 'red'));
     const first = await page.locator('.avatar-preview img').getAttribute('src');
-    pick(picture(join(home, 'b.png'), 'blue'));
-    await button(page, 'Chọn ảnh khác').click();
+    await pick(page, button(page, 'Chọn ảnh khác'), picture(join(home, 'b.png'), 'blue'));
     await page.locator(`.avatar-preview img:not([src="${first}"])`).waitFor();
     await button(page, 'Dùng ảnh này').click();
     await settings.locator('.profile img').waitFor();

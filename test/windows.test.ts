@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { chat, row, write } from './kit/desks.ts';
+import { chat, pick, row, write } from './kit/desks.ts';
 import { openNetwork, withoutNetwork } from './kit/network.ts';
 import { openDesk, withoutBrowser } from './kit/page.ts';
 
@@ -31,8 +31,7 @@ test('colleagues on Windows and on Linux', { skip }, async t => {
     ] as const) {
       const file = join(from.home, name);
       writeFileSync(file, name);
-      from.page.once('filechooser', chooser => chooser.setFiles(file));
-      await from.page.click('#attachBtn');
+      await pick(from.page, from.page.locator('#attachBtn'), file);
       const card = to.page.locator('.file-card', { hasText: part });
       await card.click();
       await card.getByText(/đã tải về|downloaded/).waitFor(); // Wine speaks English

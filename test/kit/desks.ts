@@ -52,6 +52,16 @@ export async function openHeaderMenu(page: Page, entry: string) {
   await page.getByRole('menuitem', { name: entry, exact: true }).click();
 }
 
+/** Picks files in the dialog that this opens. The browser shows none when a busy machine takes seconds to ask for it. */
+export async function pick(page: Page, open: Locator, files: string | string[]): Promise<void> {
+  for (;;) {
+    const opened = page.waitForEvent('filechooser', { timeout: 15_000 }).catch(() => null);
+    await open.click();
+    const chooser = await opened;
+    if (chooser) return chooser.setFiles(files);
+  }
+}
+
 export function picture(path: string, color: string) {
   const canvas = createCanvas(64, 48);
   const context = canvas.getContext('2d');

@@ -5,7 +5,7 @@ import type { FmVersion } from '../../shared/bridge/library.ts';
 import { createTurns } from '../../shared/turns.ts';
 import { SECOND_MS } from '../../shared/units.ts';
 import { isGone } from '../disk/errors.ts';
-import { moveTo } from '../disk/place.ts';
+import { MAX_NAME_BYTES, moveTo } from '../disk/place.ts';
 import { writeThrough } from '../disk/power-cut.ts';
 import { replaceFile } from '../disk/replace-file.ts';
 import { Refusal } from './answer.ts';
@@ -19,7 +19,7 @@ const MAX_STAMPS = 600;
 const BK_RE = /^(\d{4})(\d\d)(\d\d)-(\d\d)(\d\d)(\d\d)-([^/\\]+)$/;
 /** Beside a copy, the path that it was taken from. A copy of an older version without it may be any file's of its name. */
 const OWNER = '.src';
-const MAX_NAME_BYTES = 255 - 'yyyymmdd-hhmmss-'.length - OWNER.length;
+const MAX_STORED_BYTES = MAX_NAME_BYTES - 'yyyymmdd-hhmmss-'.length - OWNER.length;
 
 export interface NewVersion {
   /** The file couldn't be replaced: what it holds needs no copy. */
@@ -42,8 +42,6 @@ export function createVersions(dataDir: string) {
     const names = [id, id + OWNER];
     await Promise.allSettled(names.map(name => rm(join(folder, name), { force: true })));
   }
-
-  const moveInTurn = createTurns(1);
 
   /** A file's versions, newest first. */
   async function list(real: string): Promise<FmVersion[]> {
@@ -96,6 +94,8 @@ export function createVersions(dataDir: string) {
     };
   }
 
+  /** For a moment a copy stands under its new name without its owner, and another move must not find it so. */
+  const moveInTurn = createTurns(1);
   async function moveAll(from: string, to: string, isFolder: boolean): Promise<void> {
     for (const name of (await readdir(folder).catch(() => [])).sort()) {
       const id = name.slice(0, -OWNER.length);
@@ -168,6 +168,6 @@ function timeOf(id: string): number {
  */
 function storedName(real: string): string {
   let name = basename(real);
-  while (Buffer.byteLength(name) > MAX_NAME_BYTES) name = name.slice(1);
+  while (Buffer.byteLength(name) > MAX_STORED_BYTES) name = name.slice(1);
   return Buffer.from(name).toString();
 }

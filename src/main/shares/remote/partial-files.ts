@@ -4,7 +4,7 @@ import { lstat, open, rm, truncate } from 'node:fs/promises';
 import { join } from 'node:path';
 import { cut } from '../../../shared/cut.ts';
 import { splitExtension } from '../../../shared/file-name.ts';
-import { place } from '../../disk/place.ts';
+import { MAX_NAME_BYTES, place } from '../../disk/place.ts';
 import { soundLength } from '../../disk/power-cut.ts';
 import { retryHeld } from '../../disk/replace-file.ts';
 import { WIN } from '../../library/paths.ts';
@@ -12,8 +12,8 @@ import { WIN } from '../../library/paths.ts';
 /** A partial file bears the document's name and, in front of this ending, which content it is the beginning of. */
 export const PART_RE = /\.[0-9a-f]{12}\.part$/;
 const MAX_COPIES = 1_000;
-/** Linux counts bytes, of which a Vietnamese letter has up to three; the ending and a number need their room too. */
-const MAX_NAME_BYTES = 255 - '.0123456789ab.part'.length;
+/** Of the document's own name: the ending and a number need their room, too. */
+const MAX_BYTES = MAX_NAME_BYTES - '.0123456789ab.part'.length;
 
 export function partialPath(folder: string, name: string, content: (string | number)[]): string {
   const key = createHash('sha256').update(content.join('|')).digest('hex').slice(0, 12);
@@ -22,7 +22,7 @@ export function partialPath(folder: string, name: string, content: (string | num
 
 function fitting(name: string): string {
   let { base, extension } = splitExtension(name);
-  while (!WIN && Buffer.byteLength(base + extension) > MAX_NAME_BYTES) base = cut(base, base.length - 1);
+  while (!WIN && Buffer.byteLength(base + extension) > MAX_BYTES) base = cut(base, base.length - 1);
   return base + extension;
 }
 

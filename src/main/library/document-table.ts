@@ -1,3 +1,4 @@
+import { addTo } from '../../shared/grouped.ts';
 import type { Listed } from './records.ts';
 
 const ID_BYTES = 8;
@@ -78,10 +79,7 @@ export class DocumentTable<Folder> {
     const repeated = new Set(sizes.filter((size, at) => size > 0 && size === sizes[at - 1]));
     for (let row = 0; row < this.#length; row++) {
       const size = this.#sizes[row]!;
-      if (!this.#folders[row] || !repeated.has(size)) continue;
-      const group = groups.get(size);
-      if (group) group.push(row);
-      else groups.set(size, [row]);
+      if (this.#folders[row] && repeated.has(size)) addTo(groups, size, row);
     }
     return groups;
   }

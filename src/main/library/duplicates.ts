@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { lstat, open } from 'node:fs/promises';
 import { setImmediate as yieldLoop } from 'node:timers/promises';
 import type { FmDuplicates, FmFile } from '../../shared/bridge/library.ts';
+import { addTo } from '../../shared/grouped.ts';
 import { MIB } from '../../shared/units.ts';
 import { isElsewhere } from '../disk/room.ts';
 import type { DocumentList } from './document-list.ts';
@@ -62,7 +63,7 @@ export function createDuplicateSearch() {
       const seen = new Set<string>();
       for (const file of sameSize) {
         const hash = await hashOf(file, buffer, seen).catch(() => null);
-        if (hash) hashes.set(hash, [...(hashes.get(hash) ?? []), file]);
+        if (hash) addTo(hashes, hash, file);
         await yieldLoop();
       }
       groups.push(...[...hashes.values()].filter(group => group.length > 1));

@@ -1,4 +1,5 @@
 /** What the message log adds up to: tasks, events, notebooks, notes and the chat list. */
+import { addTo } from '../grouped.ts';
 import { MINUTE_MS } from '../units.ts';
 import type { CalendarEvent, Message, MessageKind, StoredMessage } from './kinds.ts';
 import { authorOf } from './log.ts';
@@ -100,9 +101,7 @@ export function tasksOf(log: Log, only?: string): TaskView[] {
   for (const update of log.ofKind('task-update')) {
     const { taskId } = update.taskUpdate;
     if (only !== undefined && taskId !== only) continue;
-    const known = updates.get(taskId);
-    if (known) known.push(update);
-    else updates.set(taskId, [update]);
+    addTo(updates, taskId, update);
   }
   const tasks = new Map<string, TaskView>();
   for (const message of log.ofKind('task')) {
@@ -120,12 +119,8 @@ export function tasksOf(log: Log, only?: string): TaskView[] {
 export function eventsOf(log: Log): EventView[] {
   const placeOf = ({ peerId }: StoredMessage, eventId: string) => `${peerId} ${eventId}`;
   const answers = new Map<string, Message<'event-rsvp'>[]>();
-  for (const answer of log.ofKind('event-rsvp')) {
-    const place = placeOf(answer, answer.eventRsvp.eventId);
-    const known = answers.get(place);
-    if (known) known.push(answer);
-    else answers.set(place, [answer]);
-  }
+  for (const answer of log.ofKind('event-rsvp'))
+    addTo(answers, placeOf(answer, answer.eventRsvp.eventId), answer);
   const viewOf = (message: Message<'event'>): EventView => {
     const { eventId } = message.event;
     const state = eventStateOf(answers.get(placeOf(message, eventId)) ?? [], eventId);

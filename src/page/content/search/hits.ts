@@ -1,4 +1,5 @@
 import type { DocSearchHit } from '../../../shared/bridge/content.ts';
+import { addTo } from '../../../shared/grouped.ts';
 import { type Html, html } from '../../ui/html.ts';
 
 /** A passage with its marked words. The places are taken in their order; none goes back, or beyond the end. */
@@ -17,10 +18,6 @@ export function snippetView(snippet: string, marks: readonly (readonly [number, 
 /** The hits of each document together, where its best one stands. */
 export function byDocument(hits: readonly DocSearchHit[]): DocSearchHit[][] {
   const documents = new Map<string, DocSearchHit[]>();
-  for (const hit of hits) {
-    const own = documents.get(hit.fileId);
-    if (own) own.push(hit);
-    else documents.set(hit.fileId, [hit]);
-  }
+  for (const hit of hits) addTo(documents, hit.fileId, hit);
   return [...documents.values()];
 }

@@ -1,6 +1,7 @@
 /** Where each document of the list stands, so that only those in view have to be drawn. */
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { FILE_CATEGORIES } from '../../../shared/file-categories.ts';
+import { addTo } from '../../../shared/grouped.ts';
 import { fmtMonth } from '../../ui/format.ts';
 import { rowsBetween, type Stretch, topOfRow } from '../../ui/long-list.ts';
 import { t } from '../../ui/texts.ts';
@@ -67,12 +68,7 @@ export async function layOut(
   }
   const { keyOf, compare, head } = groupings(byText)[group];
   const groups = new Map<unknown, FmFile[]>();
-  await eachInSteps(files, file => {
-    const key = keyOf(file);
-    const known = groups.get(key);
-    if (known) known.push(file);
-    else groups.set(key, [file]);
-  });
+  await eachInSteps(files, file => addTo(groups, keyOf(file), file));
   const inOrder: FmFile[] = [];
   const sections: Section[] = [];
   let height = 0;

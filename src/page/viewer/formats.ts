@@ -45,14 +45,16 @@ type BuildSheet = (
 type BuildDocText = (ctx: FormatCtx, text: DocText, api: ViewerApi) => FormatHandle;
 
 type View = Exclude<NonNullable<Format['view']>, 'text'>;
-type BuilderOf<V extends View> = V extends 'xlsx'
-  ? BuildSheet
-  : V extends 'docText'
-    ? BuildDocText
-    : Builder<Uint8Array>;
+interface Builders extends Record<View, unknown> {
+  pdf: Builder<Uint8Array>;
+  docx: Builder<Uint8Array>;
+  pptx: Builder<Uint8Array>;
+  xlsx: BuildSheet;
+  docText: BuildDocText;
+}
 
 /** Views with large libraries are loaded when the first such file is opened. */
-export const BUILDERS: { [V in View]: () => Promise<BuilderOf<V>> } = {
+export const BUILDERS: { [V in View]: () => Promise<Builders[V]> } = {
   pdf: async () => (await import('./pdf/pdf.ts')).buildPdf,
   docx: async () => (await import('./docx/view.ts')).buildDocx,
   docText: async () => (await import('./docx/doc-text.ts')).buildDocText,

@@ -129,6 +129,25 @@ export class Stage {
       top += height + GAP;
       return at;
     });
+    const found = this.findLinks(pages, tops);
+    // Nobody sees them, but whoever copies the text gets them.
+    for (const tab of wrapper.querySelectorAll('.dx-tab')) tab.textContent = '\t';
+    const text = serialize([...this.styles, wrapper]);
+    this.written += text.length;
+    if (this.written > MAX_MARKUP) throw new ZipError('tooBig');
+    const namesTotal = !!wrapper.querySelector(`.${CLASS.pages}`);
+    wrapper.replaceChildren();
+    return {
+      tops,
+      width: this.width,
+      height: top,
+      namesTotal,
+      ...found,
+      markup: total => asDocument(text.replaceAll(MARK.total, String(total))),
+    };
+  }
+
+  private findLinks(pages: readonly { element: HTMLElement; width: number }[], tops: readonly number[]) {
     const links: PageLink[] = [];
     const places = new Map<string, number>();
     for (const [i, { element, width }] of pages.entries()) {
@@ -144,22 +163,7 @@ export class Stage {
           links.push({ to, left: left - page.left + (this.width - width) / 2, top: at, width: wide, height });
       }
     }
-    // Nobody sees them, but whoever copies the text gets them.
-    for (const tab of wrapper.querySelectorAll('.dx-tab')) tab.textContent = '\t';
-    const text = serialize([...this.styles, wrapper]);
-    this.written += text.length;
-    if (this.written > MAX_MARKUP) throw new ZipError('tooBig');
-    const namesTotal = !!wrapper.querySelector(`.${CLASS.pages}`);
-    wrapper.replaceChildren();
-    return {
-      tops,
-      width: this.width,
-      height: top,
-      namesTotal,
-      links,
-      places,
-      markup: total => asDocument(text.replaceAll(MARK.total, String(total))),
-    };
+    return { links, places };
   }
 
   remove() {

@@ -16,6 +16,9 @@ const MAX_LINE = 100_000;
 /** Without one of these there's nothing to format. */
 const SIGNS = /[`[*_~<&\0]/;
 
+const MAX_REFERENCE = 2000;
+const MAX_NAME = 300;
+
 /** Addresses that stand apart from the texts that lead there, by their names in lower case. */
 export type References = Map<string, string>;
 const REFERENCE = /^ {0,3}\[([^\]^][^\]]{0,200})\]:\s*(\S+)(?:\s+(?:"[^"]*"|'[^']*'|\([^)]*\)))?\s*$/;
@@ -25,21 +28,20 @@ export function referenceIn(line: string): [name: string, address: string] | nul
   const [, name, address] = (line.length < MAX_REFERENCE && REFERENCE.exec(line)) || [];
   return name && address ? [name.toLowerCase(), address.replace(/^<|>$/g, '')] : null;
 }
-const MAX_REFERENCE = 2000;
-const MAX_NAME = 300;
 
 /** Markup that other programs draw; here only the text in it is seen. What isn't known stays text. */
 const TAG =
   /<!--[^<>]*-->|<\/?(?:a|abbr|b|big|blockquote|br|center|code|dd|del|details|div|dl|dt|em|font|h[1-6]|hr|i|img|ins|kbd|li|mark|ol|p|picture|pre|q|s|samp|small|source|span|strong|sub|summary|sup|table|tbody|td|tfoot|th|thead|tr|tt|u|ul|var)(?=[\s/>])[^<>]*>/gi;
 const ENTITY = /&(?:#(\d{1,7})|#x([\da-f]{1,6})|([a-z]{2,8}));/gi;
-const ENTITIES: Record<string, string> = {
-  ...{ amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: '\u00a0', ensp: '\u2002', emsp: '\u2003' },
-  ...{ copy: '©', reg: '®', trade: '™', hellip: '…', mdash: '—', ndash: '–', bull: '•', middot: '·' },
-  ...{ lsquo: '‘', rsquo: '’', ldquo: '“', rdquo: '”', laquo: '«', raquo: '»', sect: '§', deg: '°' },
-  ...{ times: '×', divide: '÷', plusmn: '±', larr: '←', rarr: '→', uarr: '↑', darr: '↓', euro: '€' },
-};
+/** Each name with its sign behind it. */
+const ENTITIES = new Map(
+  [
+    'amp& lt< gt> quot" apos\' nbsp\u00a0 ensp\u2002 emsp\u2003 copy© reg® trade™ hellip… mdash— ndash– bull• middot·',
+    'lsquo‘ rsquo’ ldquo“ rdquo” laquo« raquo» sect§ deg° times× divide÷ plusmn± larr← rarr→ uarr↑ darr↓ euro€',
+  ].flatMap(line => line.split(' ').map(entity => [entity.slice(0, -1), entity.slice(-1)] as const)),
+);
 function signOf(entity: string, decimal?: string, hex?: string, name?: string): string {
-  if (name) return (Object.hasOwn(ENTITIES, name) && ENTITIES[name]) || entity;
+  if (name) return ENTITIES.get(name) ?? entity;
   const code = Number.parseInt(decimal ?? hex!, decimal ? 10 : 16);
   return code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : entity;
 }
@@ -77,7 +79,7 @@ export function mdInline(line: string, references: References = new Map()): Html
           if (picture) return keep(pictureOf(html`${picture[1] ?? picture[2]}`));
           return /^<br\b/i.test(tag) ? keep(html`<br>`) : '';
         })
-        .replace(ENTITY, (...found: string[]) => keep(html`${signOf(...(found as [string]))}`));
+        .replace(ENTITY, (entity, decimal, hex, name) => keep(html`${signOf(entity, decimal, hex, name)}`));
     })
     .join('');
   return expand(format(withoutCode, references.size ? rulesWith(references) : RULES));

@@ -18,8 +18,7 @@ export function buildText(
   ctx: FormatCtx,
   text: string,
   ext: string,
-  readOnly: boolean,
-  isWritten = true,
+  { readOnly, isWritten }: { readOnly: boolean; isWritten: boolean },
 ): FormatHandle {
   let saved = text;
   let editing = ctx.isEditing() && !readOnly;

@@ -46,7 +46,7 @@ export interface DocxAnalysis {
 export const MAX_PARAS = 20_000;
 const W_NS = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main';
 const W_STRICT = 'http://purl.oclc.org/ooxml/wordprocessingml/main';
-/** Nobody sees a change of a grid. Lines of drawings have elements of the same names. */
+/** Without that of a table's grid, which nobody sees. In drawings (`a:`), elements of these names are no changes. */
 const REVISION =
   /<(?!a:)(?:[A-Za-z_][\w.-]*:)?(?:ins|del|moveFrom|moveTo|moveFromRangeStart|moveToRangeStart|rPrChange|pPrChange|sectPrChange|tblPrChange|tblPrExChange|trPrChange|tcPrChange|numberingChange|cellIns|cellDel|cellMerge|customXmlInsRangeStart|customXmlDelRangeStart)[\s/>]/;
 

@@ -26,10 +26,8 @@ const refusal = (code: FileRefusal) => new Refusal(code);
 
 function refusalOf(error: unknown): Refusal<FileRefusal> {
   if (error instanceof Refusal) return error;
-  const { fault, cause } = error instanceof DownloadError ? error : { fault: 'disk', cause: error };
-  console.error('[file]', fault, codeOf(cause));
-  if (fault === 'disk') return refusal(isDiskFull(cause) ? 'diskFull' : 'notSaved');
-  return refusal(fault === 'key-changed' ? 'keyChanged' : 'interrupted');
+  console.error('[file] disk', codeOf(error));
+  return refusal(isDiskFull(error) ? 'diskFull' : 'notSaved');
 }
 
 /**
@@ -85,6 +83,21 @@ export function createDownloads(
     return resumeFrom === null ? null : { savePath: path, resumeFrom };
   }
 
+  function reasonOf(
+    { fault, received, shown, cause }: DownloadError,
+    { deviceId, resumeFrom }: { deviceId: string; resumeFrom: number },
+  ): Refusal<FileRefusal> {
+    if (fault === 'disk') return refusalOf(cause);
+    console.error('[file]', fault, codeOf(cause));
+    if (fault === 'key-changed') {
+      if (chat.isAnother(deviceId, shown)) return refusal('senderOffline');
+      chat.warnKeyChanged(deviceId);
+      return refusal('keyChanged');
+    }
+    // Who no longer has the file hangs up without a word.
+    return refusal(fault === 'incomplete' && received === resumeFrom ? 'changed' : 'interrupted');
+  }
+
   async function fetch(
     { id, peerId }: StoredMessage,
     { fileId, name, size, sha256 }: StoredFile,
@@ -120,17 +133,8 @@ export function createDownloads(
       });
       await writeThrough(savePath);
     } catch (error) {
-      const received = error instanceof DownloadError ? error.received : resumeFrom;
-      const isAnother =
-        error instanceof DownloadError &&
-        error.fault === 'key-changed' &&
-        chat.isAnother(deviceId, error.shown);
-      const reason = isAnother ? refusal('senderOffline') : refusalOf(error);
-      if (reason.code === 'keyChanged') chat.warnKeyChanged(deviceId);
-      // Who no longer has the file hangs up without a word.
-      const isGone =
-        error instanceof DownloadError && error.fault === 'incomplete' && received === resumeFrom;
-      return fail(isGone ? refusal('changed') : reason, received);
+      if (error instanceof DownloadError) return fail(reasonOf(error, source), error.received);
+      return fail(refusalOf(error), resumeFrom);
     }
     // The network damages nothing, so what came in one piece is what the sender has now.
     if (hash && hash.digest('hex') !== sha256)

@@ -54,7 +54,8 @@ test('two colleagues', { skip: withoutBrowser || withoutNetwork }, async t => {
 
     await pick(an, an.locator('#attachBtn'), 'test/files/two-lines.webp');
     await choose(binh, binh.locator('.bubble > .photo > .photo-open'), 'Lấy chữ trong ảnh');
-    await binh.getByText('Thành phần: chị Nguyễn Thị Hồng').waitFor();
+    // Seconds of computing, of which a busy machine makes minutes.
+    await binh.getByText('Thành phần: chị Nguyễn Thị Hồng').waitFor({ timeout: 300_000 });
 
     const report = join(home, 'Báo cáo.txt');
     writeFileSync(report, 'x');

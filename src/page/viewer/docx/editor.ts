@@ -198,22 +198,21 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
       key === 'ArrowDown' ||
       key === (getComputedStyle(span).direction === 'rtl' ? 'ArrowLeft' : 'ArrowRight');
     const place = () => {
-      const { focusNode, focusOffset } = getSelection()!;
-      if (/Left|Right/.test(key)) return { focusNode, focusOffset };
-      return { line: getSelection()!.getRangeAt(0).getClientRects()[0]?.top };
+      const selection = getSelection()!;
+      return /Left|Right/.test(key)
+        ? [selection.focusNode, selection.focusOffset]
+        : [selection.getRangeAt(0).getClientRects()[0]?.top];
     };
-    const before = Object.values(place());
+    const before = place();
     setTimeout(() => {
-      if (!span.isConnected || Object.values(place()).some((value, i) => value !== before[i])) return;
+      if (!span.isConnected || place().some((value, i) => value !== before[i])) return;
       const at = entries.indexOf(entryAt(span));
       const own = [...spansOf(entries[at]!)!];
       const near = own[own.indexOf(span) + (isForward ? 1 : -1)];
       if (near) return placeCaret(near, !isForward);
-      const hasText = (entry: ParaEntry) => !!spansOf(entry)?.length;
-      focus(
-        isForward ? entries.slice(at + 1).find(hasText) : entries.slice(0, at).findLast(hasText),
-        !isForward,
-      );
+      const others = isForward ? entries.slice(at + 1) : entries.slice(0, at).reverse();
+      const next = others.find(entry => spansOf(entry)?.length);
+      focus(next, !isForward);
     });
   }
   on(page, 'keydown', {

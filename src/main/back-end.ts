@@ -141,7 +141,6 @@ export async function startBackEnd({
     names,
     downloadDir,
     noPicture: join(page, 'assets/no-picture.svg'),
-    t,
     toPage,
     now,
     hasEdits: () => quitting.hasEdits(),
@@ -164,7 +163,6 @@ export async function startBackEnd({
     tell: storageNews.copied,
   });
   const isProven = (deviceId: string) => store.getFingerprint(deviceId) !== undefined;
-  const caps = CAP_SHARE;
   discovery = new Discovery({
     getSelf,
     isGroup,
@@ -174,7 +172,7 @@ export async function startBackEnd({
     onTwin: twins.heard,
     chatPort,
     filePort,
-    caps,
+    caps: CAP_SHARE,
   });
 
   // The clocks

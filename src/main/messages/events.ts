@@ -49,8 +49,9 @@ export function wireEvents(deps: {
     newcomers.greeted(peer);
     toPage.onPeerUpdated({ ...peer, avatar: store.getPeerAvatar(peer.deviceId)?.data });
     chat.peerChanged(peer);
-    if (peer.online) deps.arrivals.isBack(peer.deviceId);
-    if (peer.online) attempt(() => notifications.checkBirthday(peer));
+    if (!peer.online) return;
+    deps.arrivals.isBack(peer.deviceId);
+    attempt(() => notifications.checkBirthday(peer));
   });
 
   /** Pictures that were sent together are one piece of news. */

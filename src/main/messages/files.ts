@@ -7,7 +7,6 @@ import { isThere } from '../disk/far-folder.ts';
 import type { Chat } from '../lan/chat.ts';
 import type { FileTransfer } from '../lan/file-channel.ts';
 import type { MediaFile, MediaPart } from '../platform/types.ts';
-import type { Translate } from '../shell/localizer.ts';
 import type { Store } from '../store/store.ts';
 import { createChatFolders } from './chat-folders.ts';
 import { createDownloads } from './downloads.ts';
@@ -29,7 +28,6 @@ export interface FilesDeps {
   now: () => number;
   /** Shown for a picture that can't be drawn, or that nobody should try to. */
   noPicture: string;
-  t: Translate;
   toPage: Pick<ToPage, 'onFileUpdate' | 'onFileProgress'>;
   /** For `createChatFolders`. */
   hasEdits: () => boolean;

@@ -12,4 +12,12 @@ export async function runTests(files) {
   await new Promise(done => results.on('end', done));
 }
 
+/** What another Node than this one is started with to run them. */
+export const startedWith = files => [
+  '--experimental-test-module-mocks',
+  '--disable-warning=ExperimentalWarning',
+  'scripts/run-tests.mjs',
+  ...files,
+];
+
 if (import.meta.url === pathToFileURL(process.argv[1]).href) await runTests(process.argv.slice(2));

@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buildTests, findFiles } from './run-folder.mjs';
-import { runTests } from './run-tests.mjs';
+import { runTests, startedWith } from './run-tests.mjs';
 import { takeTurn } from './turn.mjs';
 import { ALONE, endWine, setUpWine, windowsNode } from './wine.mjs';
 
@@ -36,9 +36,7 @@ if (isThere()) {
   const programs = files.filter(file => file.endsWith('windows.test.ts'));
   const backEnd = files.filter(file => /^(src.main|test.start)/.test(file));
   const { built } = await buildTests([...programs, ...backEnd]);
-  const options = ['--experimental-test-module-mocks', '--disable-warning=ExperimentalWarning'];
-  const args = [...options, 'scripts/run-tests.mjs', ...built.slice(programs.length)];
-  if (backEnd.length && runThere(args, 'inherit')) process.exitCode = 1;
+  if (backEnd.length && runThere(startedWith(built.slice(programs.length)), 'inherit')) process.exitCode = 1;
   process.env.TALVERO_WINDOWS = windowsNode;
   await runTests(built.slice(0, programs.length));
   endWine();

@@ -46,10 +46,7 @@ export function createDuplicateSearch() {
   }
 
   /** Those first that would free the most room. */
-  return async (
-    list: DocumentList,
-    isWanted: (file: FmFile) => boolean = () => true,
-  ): Promise<FmDuplicates> => {
+  return async (list: DocumentList, isWanted: (file: FmFile) => boolean): Promise<FmDuplicates> => {
     before = now;
     now = new Map();
     const groups: FmFile[][] = [];

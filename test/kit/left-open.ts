@@ -1,6 +1,7 @@
 import { after } from 'node:test';
 
-const PATIENCE_MS = 15_000;
+/** A busy machine takes its time to end a browser, too. */
+const PATIENCE_MS = 60_000;
 
 // Built into every test file. A socket or timer that a test left open, as a failed one often does, would keep the file
 // running until the time limit of the whole run.

@@ -8,6 +8,7 @@ import type { GroupInfo, PeerInfo } from '../../shared/people.ts';
 import { PROTO_V } from '../../shared/protocol.ts';
 import { DAY_MS } from '../../shared/units.ts';
 import type { Store } from '../store/store.ts';
+import type { Address } from './addresses.ts';
 import { createAnnouncements } from './announcements.ts';
 import { createCalls } from './calls.ts';
 import { createCatchUp } from './catch-up.ts';
@@ -23,7 +24,6 @@ import { isForeignDevice } from './sender.ts';
 import { createStrangers } from './strangers.ts';
 import { createSync } from './sync.ts';
 import { createTrust } from './trust.ts';
-import type { Address } from './twins.ts';
 
 const debug = debuglog('lan');
 
@@ -145,6 +145,9 @@ export function createChat(deps: ChatDeps) {
     } satisfies Record<PacketType, Receiver>),
   );
 
+  const isShownAt = async (address: Address, fingerprint: string | null | undefined): Promise<boolean> =>
+    !!fingerprint && (await connections.shownAt(address)) === fingerprint;
+
   function requestAvatar(peerId: string): void {
     const { avatarHash } = getPeer(peerId) ?? {};
     if (avatarHash && avatarHash !== store.getPeerAvatar(peerId)?.hash)
@@ -187,15 +190,9 @@ export function createChat(deps: ChatDeps) {
     /** Whether this user has ever written to a device, alone or in a group. */
     isKnown: strangers.isKnown,
     /** Whether another device at an address has this device's own key. */
-    async isSelf(address: Address): Promise<boolean> {
-      const shown = await connections.shownAt(address);
-      return !!shown && shown === fpOfPem(tlsOpts.cert);
-    },
+    isSelf: (address: Address) => isShownAt(address, fpOfPem(tlsOpts.cert)),
     /** Whether a device that is remembered proves who it is at an address. */
-    async isAt(deviceId: string, address: Address): Promise<boolean> {
-      const shown = await connections.shownAt(address);
-      return !!shown && shown === store.getFingerprint(deviceId);
-    },
+    isAt: (deviceId: string, address: Address) => isShownAt(address, store.getFingerprint(deviceId)),
     /** Whether the certificate at a device's address only means that the device isn't there, or no longer. */
     isAnother: (deviceId: string, shown: string) => isHere(deviceId) || trust.isAnother(deviceId, shown),
     addressOf: connections.addressOf,

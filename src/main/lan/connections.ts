@@ -3,12 +3,12 @@ import { createServer as createTcpServer, type Socket } from 'node:net';
 import { connect, createSecureContext, createServer, type TLSSocket } from 'node:tls';
 import type { PeerInfo } from '../../shared/people.ts';
 import { CHAT_PORT } from '../../shared/protocol.ts';
+import type { Address } from './addresses.ts';
 import { fpOf } from './fingerprint.ts';
 import { attachParser, isReadable, MAX_FRAME } from './frames.ts';
 import { createGate } from './gate.ts';
 import { listen } from './listen.ts';
 import type { Answer, Outcome } from './packets.ts';
-import type { Address } from './twins.ts';
 
 const SETUP_TIMEOUT_MS = 4_000;
 /**
@@ -207,8 +207,8 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
   }
 
   /**
-   * The fingerprint that another device shows at an address; none where this one is. Anybody can pass its call back to it, and
-   * would show its own certificate, but can't keep from it which name was called.
+   * The fingerprint that another device shows at an address; none where this one is. Anybody can pass its call back to
+   * it, and would show its own certificate, but can't keep from it which name was called.
    */
   async function shownAt(address: Address): Promise<string> {
     const name = `${randomUUID()}.talvero`;

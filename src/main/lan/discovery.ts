@@ -7,9 +7,8 @@ import { type Fields, fields, isId } from '../../shared/fields.ts';
 import type { PeerInfo, PublicIdentity } from '../../shared/people.ts';
 import { DISCOVERY_PORT, PROTO_V } from '../../shared/protocol.ts';
 import { DAY_MS, MINUTE_MS } from '../../shared/units.ts';
-import { ownAddresses } from './addresses.ts';
+import { type Address, ownAddresses } from './addresses.ts';
 import { isForeignDevice } from './sender.ts';
-import type { Address } from './twins.ts';
 
 const debug = debuglog('lan');
 
@@ -271,17 +270,19 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
     if (type === 'HELLO') this.sendHello('HELLO_ACK', source.address, source.port);
   }
 
-  /** Anybody can announce a connected colleague with another name and address, and nobody could fetch a file from them. */
-  #isSeenAt({ deviceId, ip, chatPort }: PeerInfo): boolean {
-    const address = this.#deps.addressOf(deviceId) ?? ip;
-    return address === ip || this.#alsoAt.has(`${deviceId} ${ip}:${chatPort}`);
+  /**
+   * Anybody can announce a connected colleague with another name and address, and nobody could fetch a file from them.
+   */
+  #isSeenAt(peer: PeerInfo): boolean {
+    const address = this.#deps.addressOf(peer.deviceId) ?? peer.ip;
+    return address === peer.ip || this.#alsoAt.has(placeOf(peer));
   }
 
-  async #ask({ deviceId, ip, chatPort }: PeerInfo, goOn: () => void): Promise<void> {
-    const place = `${deviceId} ${ip}:${chatPort}`;
+  async #ask(peer: PeerInfo, goOn: () => void): Promise<void> {
+    const place = placeOf(peer);
     if (this.#asked.has(place) || this.#asked.size >= MAX_ASKED) return;
     this.#asked.add(place);
-    const isThere = await this.#deps.isAt(deviceId, { ip, chatPort });
+    const isThere = await this.#deps.isAt(peer.deviceId, peer);
     this.#asked.delete(place);
     if (!isThere || !this.#socket) return;
     this.#alsoAt.add(place);
@@ -364,6 +365,8 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
     }
   }
 }
+
+const placeOf = ({ deviceId, ip, chatPort }: PeerInfo) => `${deviceId} ${ip}:${chatPort}`;
 
 function parse(datagram: Buffer): Fields {
   if (datagram.length > MAX_DATAGRAM) return {}; // The caller says that it was skipped.

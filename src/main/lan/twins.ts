@@ -1,8 +1,4 @@
-/** Where another device is to be called. */
-export interface Address {
-  ip: string;
-  chatPort: number;
-}
+import type { Address } from './addresses.ts';
 
 /**
  * Computers that were started from one disk image have one identity, and what is written to either reaches any of them.

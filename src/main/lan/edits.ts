@@ -1,5 +1,4 @@
 /** Messages that their author takes back or changes. */
-
 import { isId, isTime } from '../../shared/fields.ts';
 import { ANNOUNCE_CHAT_ID, isLocalChat } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
@@ -29,9 +28,8 @@ export function createEdits(
     deleted ? pack('DELETE', { id }) : pack('EDIT', { id, text, ts: editedTs });
 
   /** A text may change again before everybody has heard of the first change. */
-  const versionOf = ({ id, deleted, editedTs }: StoredMessage) => `${deleted ? 0 : editedTs} ${id}`;
-  whenTold('changed', (version, from) => {
-    const id = version.slice(version.indexOf(' ') + 1);
+  const versionOf = ({ deleted, editedTs = 0 }: StoredMessage) => (deleted ? 0 : editedTs);
+  whenTold('changed', (id, from, version) => {
     const message = store.getOwn(id);
     if (!message || versionOf(message) === version) store.wasTold(id, from);
   });
@@ -61,7 +59,7 @@ export function createEdits(
       const message = store.getOwn(id);
       if (!message?.deleted && !message?.edited) store.wasTold(id, peerId);
       else if (mayHear(message, peerId))
-        await tell(peerId, () => frameOf(message), 'changed', versionOf(message));
+        await tell(peerId, () => frameOf(message), { topic: 'changed', id, version: versionOf(message) });
     }
   }
 

@@ -22,18 +22,21 @@ export function createFarewells(
     if (isGroupAdmin(group, getSelf().deviceId)) post([member], groups.invite(group, member));
     // What was written before is still to be read.
     if (lists(group, member) && !(await groups.flushGroup(groupId, member))) return;
-    await tell(member, () => pack('GROUP_LEAVE', { groupId }), 'left', `${groupId} ${now()}`);
+    const told = { topic: 'left', id: groupId, version: now() };
+    await tell(member, () => pack('GROUP_LEAVE', { groupId }), told);
   }
 
-  const sayPutOut = (groupId: string, member: string) =>
-    tell(member, () => groups.invite(store.getGroup(groupId)!, member), 'putOut', `${groupId} ${now()}`);
+  const sayPutOut = (groupId: string, member: string) => {
+    const told = { topic: 'putOut', id: groupId, version: now() };
+    return tell(member, () => groups.invite(store.getGroup(groupId)!, member), told);
+  };
 
   for (const [topic, waiting] of [
     ['left', 'untold'],
     ['putOut', 'unaware'],
   ] as const)
-    whenTold(topic, (what, member) => {
-      const group = store.getGroup(what.split(' ')[0]!);
+    whenTold(topic, (groupId, member) => {
+      const group = store.getGroup(groupId);
       if (group?.[waiting]?.includes(member))
         store.upsertGroup({ ...group, [waiting]: group[waiting].filter(other => other !== member) });
     });

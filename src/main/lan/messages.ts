@@ -32,6 +32,15 @@ const FAR_MS = 10 * 365 * DAY_MS;
  */
 export const idBeside = (id: string, author: string) => `${id}~${author}`;
 
+/** What a peer is told of a message or group; the version says of which state. */
+interface Told {
+  topic: string;
+  id: string;
+  version: number;
+}
+/** Hears that a peer has taken in what it was told. */
+type WhenTold = (id: string, from: string, version: number) => void;
+
 export function createMessages(channel: Channel) {
   const { store, events, getSelf, getPeer, now, pack, send, post } = channel;
 
@@ -140,21 +149,20 @@ export function createMessages(channel: Channel) {
     return isThere;
   }
 
-  const ownMessage = (id: unknown): StoredMessage | undefined => {
-    return typeof id === 'string' ? store.getOwn(id) : undefined;
-  };
+  const ownMessage = (id: unknown): StoredMessage | undefined =>
+    typeof id === 'string' ? store.getOwn(id) : undefined;
 
-  /** By topic: who hears that a peer has taken in what was told. */
-  const listeners = new Map<string, (what: string, from: string) => void>();
+  /** By topic. */
+  const listeners = new Map<string, WhenTold>();
 
   /**
-   * Tells a peer something that no version acknowledges. A message without a text stands behind it, of which every version
-   * keeps nothing, but says that it was there.
+   * Tells a peer something that no version acknowledges. A message without a text stands behind it, of which every
+   * version keeps nothing, but says that it was there.
    */
-  const tell = (peerId: string, makeFrame: () => Buffer, topic: string, what: string): Promise<Outcome> => {
-    const id = `${topic}:${what}`;
-    const receipt = () => pack('MSG', { id, to: peerId, ts: now(), body: { kind: 'text' } });
-    return send(peerId, () => Buffer.concat([makeFrame(), receipt()]), id);
+  const tell = (peerId: string, makeFrame: () => Buffer, { topic, id, version }: Told): Promise<Outcome> => {
+    const receiptId = `${topic}:${version} ${id}`;
+    const receipt = () => pack('MSG', { id: receiptId, to: peerId, ts: now(), body: { kind: 'text' } });
+    return send(peerId, () => Buffer.concat([makeFrame(), receipt()]), receiptId);
   };
 
   /** When this device came to the network: its certificate was made then. */
@@ -180,8 +188,8 @@ export function createMessages(channel: Channel) {
     },
 
     ACK({ id }, from) {
-      const [, topic = '', what = ''] = /^(\w+):(.+)$/.exec(String(id)) ?? [];
-      listeners.get(topic)?.(what, from);
+      const [, topic = '', version = '', told = ''] = /^(\w+):(\S+) (.+)$/s.exec(String(id)) ?? [];
+      listeners.get(topic)?.(told, from, Number(version));
       const message = ownMessage(id);
       if (!message) return;
       if (message.kind === 'announce-read') return store.wasTold(message.id, from);
@@ -240,8 +248,7 @@ export function createMessages(channel: Channel) {
     asNews,
     flushPending,
     tell,
-    whenTold: (topic: string, heard: (what: string, from: string) => void) =>
-      void listeners.set(topic, heard),
+    whenTold: (topic: string, heard: WhenTold) => void listeners.set(topic, heard),
     operations: {
       sendRich,
       /** The peer's clock may be ahead, and what it wrote last is read too. */

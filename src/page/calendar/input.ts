@@ -1,5 +1,6 @@
 /** Clicks and keys in the calendar. */
 import { openChatAtMessage } from '../chat/actions.ts';
+import { answerEvent } from '../chat/event-answers.ts';
 import { on } from '../ui/on.ts';
 import { walkRows } from '../ui/rows.ts';
 import { typed } from '../ui/typed.ts';
@@ -12,7 +13,6 @@ import {
   removeEvent,
   showDay,
 } from './actions.ts';
-import { answer } from './answers.ts';
 import { type Day, dayAfter, dayOf, dayOfKey, weekdayOf } from './days.ts';
 import { areDetailsOpen, showDetails } from './details.ts';
 import { eventsOnDay } from './events.ts';
@@ -43,7 +43,7 @@ export function bindCalMain(region: HTMLElement) {
     '[data-person]': ({ dataset }) => openChatOf(dataset.person!),
     '.event-rsvp-act': ({ dataset }) => {
       const event = eventsOnDay(view.calSelected).find(({ eventId }) => eventId === dataset.event);
-      if (event) void answer(event, dataset.status!);
+      if (event) void answerEvent(event, dataset.status!);
     },
     '[data-at]': ({ dataset }) => showDay(dayOf(Number(dataset.at))),
     '[data-msg]': ({ dataset }) => openChatAtMessage(dataset.chat!, dataset.msg!),

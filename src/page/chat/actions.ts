@@ -7,7 +7,8 @@ import { safeUrl } from '../ui/html.ts';
 import { on } from '../ui/on.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
-import { answerEvent, answersTo } from './event-answers.ts';
+import { answersTo } from './cards/event.ts';
+import { answerEvent } from './event-answers.ts';
 import { type FileAction, runFileAction } from './files.ts';
 import { codeIn } from './format.ts';
 import { messageById, subjectMessage } from './log.ts';
@@ -16,7 +17,7 @@ import { openChat } from './open.ts';
 import { sendReaction } from './reactions.ts';
 import { pushSentMessages } from './sent.ts';
 import { tryOpenFileSheet } from './sheet.ts';
-import { findMessage, refreshSubject, showWhole } from './timeline.ts';
+import { findMessage, showWhole } from './timeline.ts';
 import { openImageLightbox } from './viewer.ts';
 import { playVoice } from './voice-player.ts';
 
@@ -99,9 +100,8 @@ const send = async (answer: Promise<StoredMessage | null>) => pushSentMessages([
 async function answer(chat: ChatRecord, eventId: string, status: string) {
   const message = subjectMessage(chat, eventId);
   if (message?.kind !== 'event') return;
-  const event = { ...message.event, chatId: chat.id, msgId: message.id };
-  await answerEvent(event, answersTo(chat.id, eventId).myStatus, status);
-  refreshSubject(chat, eventId);
+  const event = { ...message.event, chatId: chat.id, msgId: message.id, answers: answersTo(message) };
+  await answerEvent(event, status);
 }
 
 /** Opens a chat and goes to one of its messages, loading older pages until it is there. */

@@ -1,13 +1,18 @@
 import { type Message, RSVP_STATUSES } from '../../../shared/messages/kinds.ts';
-import type { EventState } from '../../../shared/messages/tallies.ts';
+import { type EventState, eventStateOf } from '../../../shared/messages/tallies.ts';
+import { findChat } from '../../state.ts';
 import { fmtDateTime } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { currentLocale, t } from '../../ui/texts.ts';
-import { answersTo } from '../event-answers.ts';
+import { messagesAbout } from '../log.ts';
 import { isClosed, slipFoot, slipHead } from './parts.ts';
 
 const ANSWERS = { going: 'event.rsvpGoing', maybe: 'event.rsvpMaybe', no: 'event.rsvpNo' } as const;
+
+/** What the loaded messages of its chat say about an event. */
+export const answersTo = ({ peerId, event: { eventId } }: Message<'event'>): EventState =>
+  eventStateOf(messagesAbout(findChat(peerId), eventId), eventId);
 
 /** A leaf of a tear-off calendar. */
 function leaf(ts: number): Html {
@@ -34,6 +39,6 @@ export function eventCardHtml(message: Message<'event'>, meta: Html): Html {
   const facts = html`<span>${icon('clock', 14)}${fmtDateTime(at)}</span>${
     typeof place === 'string' && place && html`<span>${icon('map-pin', 14)}${place}</span>`
   }`;
-  const answers = answersTo(message.peerId, eventId);
+  const answers = answersTo(message);
   return html`${slipHead(leaf(at), title, facts)}${slipFoot(html`${answerButtons(eventId, answers, isClosed(message))}${meta}`)}`;
 }

@@ -16,7 +16,7 @@ import { createPace, type ShareLimits } from './limits.ts';
 import { createListing } from './listing.ts';
 import type { Visit } from './visit.ts';
 
-/** Looks up what colleagues ask for, who are allowed to ask. What is thrown is the code of a refusal. */
+/** Looks up what colleagues ask for, who are allowed to ask. What is thrown is a `Refusal`. */
 export function createAnswers(deps: {
   config: () => Readonly<ShareConfig>;
   isForbidden: (real: string) => boolean;

@@ -7,14 +7,15 @@ import { codeOf } from '../disk/errors.ts';
 import { askFar } from '../disk/far-folder.ts';
 import { createEmpty } from '../disk/place.ts';
 import type { Store } from '../store/store.ts';
+import { OFFERS_FOLDER, SHARES_FOLDER } from './download-folder.ts';
 import type { Names } from './names.ts';
 import type { Offers } from './offers.ts';
 
 /** But for Linux, "Lan Anh" and "lan anh" are one folder. */
 const caseless = (path: string) => (process.platform === 'linux' ? path : path.toLowerCase());
 
-/** Folders beside those of the chats, for held offers and for colleagues' shares. Who calls themselves so would move them. */
-const RESERVED = ['.offered', 'tủ chung'];
+/** Whoever calls themselves like one of the program's own folders would move it. */
+const RESERVED = [OFFERS_FOLDER, SHARES_FOLDER].map(name => name.toLowerCase());
 const isReserved = (name: string) => RESERVED.includes(name.toLowerCase().normalize('NFC'));
 
 /** One folder for each chat inside the download folder. It bears the chat's name and follows it. */

@@ -3,6 +3,11 @@ import type { Flags } from '../shell/notify-settings.ts';
 
 const FLAG = 'download.dir';
 
+/** Holds what colleagues are still to fetch, where links reach it. Its dot keeps it out of the document library. */
+export const OFFERS_FOLDER = '.offered';
+/** Holds a folder for each colleague with what was fetched from their shares. */
+export const SHARES_FOLDER = 'Tủ chung';
+
 /** The folder above all chat folders: the user's choice, else "Talvero" among the user's downloads. */
 export function createDownloadFolder(deps: {
   flags: Flags;

@@ -9,10 +9,9 @@ import { DAY_MS, MIB } from '../../shared/units.ts';
 import { codeOf } from '../disk/errors.ts';
 import { askFar } from '../disk/far-folder.ts';
 import type { FileMessage } from '../store/store.ts';
+import { OFFERS_FOLDER } from './download-folder.ts';
 import type { FilesDeps } from './files.ts';
 
-/** Beside the chats' folders, so that links reach it. Its dot keeps it out of the document library. */
-const FOLDER = '.offered';
 /** Whoever comes later gets the chat's own file, if that is still what was sent. */
 const HELD_MS = 30 * DAY_MS;
 /** Some programs write over the very text that they have open, which a link would show, too. */
@@ -26,8 +25,8 @@ function hide(folder: string): void {
 }
 
 /**
- * What colleagues fetch of a sent file stays as it was sent until they have it, whatever the user does with the one in the
- * chat's folder.
+ * What colleagues fetch of a sent file stays as it was sent until they have it, whatever the user does with the one in
+ * the chat's folder.
  */
 export function createOffers({
   store,
@@ -35,7 +34,7 @@ export function createOffers({
   downloadDir,
   now,
 }: Pick<FilesDeps, 'store' | 'transfer' | 'downloadDir' | 'now'>) {
-  const folder = () => join(downloadDir(), FOLDER);
+  const folder = () => join(downloadDir(), OFFERS_FOLDER);
 
   /** Of a group nobody tells which members have the file. */
   const isAwaited = ({ peerId, ts, delivery, file }: FileMessage) =>

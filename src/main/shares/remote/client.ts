@@ -3,10 +3,10 @@ import { join, posix, resolve } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { RemoteJob, ShareLogEntry } from '../../../shared/bridge/shares.ts';
 import type { Fields } from '../../../shared/fields.ts';
-import { sanitizeFileName } from '../../../shared/file-name.ts';
 import { SHARE_MAX_FILE } from '../../../shared/protocol.ts';
 import { DAY_MS, HOUR_MS, MIB } from '../../../shared/units.ts';
 import { freeBytes } from '../../disk/room.ts';
+import { SHARES_FOLDER } from '../../messages/download-folder.ts';
 import { isDeviceId, isShareId } from '../protocol.ts';
 import { Refusal, refusalOf } from '../refusal.ts';
 import { answer } from './answer.ts';
@@ -51,8 +51,6 @@ export interface ShareClientDeps extends ExchangeDeps {
   log?: { add(entry: ShareLogEntry): void };
   onProgress?: (progress: RemoteJob) => void;
   limits?: Partial<typeof DEFAULT_CLIENT_LIMITS>;
-  /** The folder among the downloads that holds one for each colleague. */
-  subdir?: string;
   freeBytes?: (folder: string) => Promise<number | null>;
   /** Whether documents are marked as coming from another computer; by default where Windows reads that. */
   motw?: boolean;
@@ -75,8 +73,7 @@ export function createShareClient(deps: ShareClientDeps) {
     content: ({ signal, ...file }) => contentOf(file, signal),
     freeBytes: deps.freeBytes ?? freeBytes,
   });
-  const sharesFolder = () =>
-    join(resolve(deps.downloadDir()), sanitizeFileName(deps.subdir ?? 'Tủ chung', 'Share'));
+  const sharesFolder = () => join(resolve(deps.downloadDir()), SHARES_FOLDER);
   const download = createDownloads({ jobs, fetchInto, folder: sharesFolder, peerName: deps.peerName });
   const previews = createPreviews({ jobs, fetchInto, folder: deps.tmpDir, keep: limits.previewKeep });
   let sweeper: NodeJS.Timeout | undefined;

@@ -8,9 +8,9 @@ import { createLoginItem } from './login.ts';
 import { readDeployPolicy } from './policy.ts';
 
 function machine(policy?: string, entries: string[] = []) {
-  const programData = temporaryFolder();
-  mkdirSync(join(programData, 'Talvero'));
-  if (policy) writeFileSync(join(programData, 'Talvero', 'policy.json'), policy);
+  const folder = temporaryFolder();
+  mkdirSync(join(folder, 'Talvero'));
+  if (policy) writeFileSync(join(folder, 'Talvero', 'policy.json'), policy);
   const on = new Set(entries);
   const platform = {
     loginItem: (args: string[]) => on.has(args.join()),
@@ -18,6 +18,7 @@ function machine(policy?: string, entries: string[] = []) {
       void (wanted ? on.add(args.join()) : on.delete(args.join())),
   };
   const { flags } = shellParts();
+  const programData = [folder];
   return { programData, on, flags, login: createLoginItem({ platform, flags, programData }) };
 }
 
@@ -64,8 +65,8 @@ test('the program can’t be pointed to a milder policy', () => {
     [strict, mild],
     [mild, strict],
   ]) {
-    const folders = policies.map(policy => machine(policy).programData);
-    assert.deepEqual(readDeployPolicy(...folders), { cloudAi: false, autostart: true });
+    const folders = policies.flatMap(policy => machine(policy).programData);
+    assert.deepEqual(readDeployPolicy(folders), { cloudAi: false, autostart: true });
   }
 });
 

@@ -9,8 +9,8 @@ const LOGIN_ARGS = [HIDDEN];
 export function createLoginItem(deps: {
   platform: Pick<Platform, 'loginItem' | 'setLoginItem'>;
   flags: Flags;
-  /** The machine's program-data folder. */
-  programData?: string;
+  /** The machine's program-data folders. */
+  programData?: readonly string[];
 }) {
   const { platform, flags } = deps;
   // The system keeps one entry for each list of arguments: another list asks for another entry.

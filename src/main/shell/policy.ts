@@ -10,14 +10,13 @@ interface DeployPolicy {
 }
 
 /** Where Windows keeps it, and where the program was told that this is: anybody can start it with another folder. */
-const PROGRAM_DATA = ['C:\\ProgramData', process.env.ProgramData || ''];
+const PROGRAM_DATA = ['C:\\ProgramData', process.env.ProgramData || 'C:\\ProgramData'];
 
-/** The IT department's wishes. Of two files the stricter one holds. */
-export function readDeployPolicy(...given: (string | undefined)[]): DeployPolicy {
-  const folders = given.some(Boolean) ? given : PROGRAM_DATA;
-  const policies = folders.flatMap(folder => (folder ? [readPolicyIn(folder)] : []));
-  const forbidden = policies.find(({ cloudAi }) => cloudAi === false);
-  return Object.assign({}, ...policies.reverse(), forbidden && { cloudAi: false });
+/** The IT department's wishes. Of several files the first one holds, but none allows what another one forbids. */
+export function readDeployPolicy(folders: readonly string[] = PROGRAM_DATA): DeployPolicy {
+  const policies = folders.map(readPolicyIn);
+  const isForbidden = policies.some(({ cloudAi }) => cloudAi === false);
+  return Object.assign({}, ...policies.reverse(), isForbidden && { cloudAi: false });
 }
 
 /** A missing or broken file has none. */

@@ -96,21 +96,22 @@ let isAimedAt = () => false;
 /** What the drawn rows were chosen by. */
 let chosenBy = '';
 
+/** The same chats, none at another place than its row has. One that was just read leaves the unread later, too. */
+function keepPlaces(chats: ChatRecord[], list: Element, isSameChoice: boolean): ChatRecord[] {
+  const places = new Map([...list.children].map((row, i) => [row.getAttribute('data-key'), i]));
+  const shown = new Set(chats);
+  const leaving = state.chats.filter(chat => isSameChoice && places.has(chat.id) && !shown.has(chat));
+  const placeOf = ({ id }: ChatRecord) => places.get(id) ?? places.size;
+  return [...chats, ...leaving].sort((a, b) => placeOf(a) - placeOf(b));
+}
+
 function draw() {
   const list = document.getElementById('chatList')!;
   if (!state.isListed) return drawSkeleton(list);
-  const chats = shownChats(searched);
-  const before = chosenBy;
-  chosenBy = [state.chatFilterMode, state.listAiOnly, searched].join();
-  if (isAimedAt()) {
-    const places = new Map([...list.children].map((row, i) => [row.getAttribute('data-key'), i]));
-    // One that was just read leaves the unread later, too.
-    const shown = new Set(chats);
-    if (chosenBy === before)
-      chats.push(...state.chats.filter(chat => places.has(chat.id) && !shown.has(chat)));
-    const placeOf = ({ id }: ChatRecord) => places.get(id) ?? places.size;
-    chats.sort((a, b) => placeOf(a) - placeOf(b));
-  }
+  const choice = [state.chatFilterMode, state.listAiOnly, searched].join();
+  const wanted = shownChats(searched);
+  const chats = isAimedAt() ? keepPlaces(wanted, list, choice === chosenBy) : wanted;
+  chosenBy = choice;
   renderRows(list, new Map(chats.map(chat => [chat.id, chatRow(chat)])));
   document.getElementById('chatListEmpty')!.hidden = chats.length > 0;
   // One row takes the Tab key; the arrow keys go on from there.

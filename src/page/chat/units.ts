@@ -44,8 +44,7 @@ const isTail = (unit: Unit, next: Unit | undefined): boolean => {
   return one.out !== other.out || senderOf(one) !== senderOf(other);
 };
 
-export const dayHtml = (ts: number): Html =>
-  html`<div class="day" data-time="${ts}"><span>${dayLabel(ts)}</span></div>`;
+export const dayHtml = (ts: number): Html => html`<div class="day"><span>${dayLabel(ts)}</span></div>`;
 
 export const unitHtml = (unit: Unit, tail: boolean): Html =>
   isAlbum(unit) ? albumCardHtml(unit, tail) : bubbleHtml(unit, tail);

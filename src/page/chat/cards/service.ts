@@ -1,5 +1,6 @@
 /** Lines in the middle of the timeline that tell what happened. */
 import { withoutBold } from '../../../shared/assistant.ts';
+import { plainText } from '../../../shared/fields.ts';
 import { excerptOf } from '../../../shared/messages/excerpt.ts';
 import type { CallLog, Message } from '../../../shared/messages/kinds.ts';
 import { changesStatus } from '../../../shared/messages/tasks.ts';
@@ -63,7 +64,7 @@ function describe(message: ServiceMessage): { icon: IconName; text: string; miss
   return {
     icon: 'pin',
     text: on
-      ? t('service.pinned', { who, text: typeof refText === 'string' ? withoutBold(excerptOf(refText)) : '' })
+      ? t('service.pinned', { who, text: withoutBold(excerptOf(plainText(refText))) })
       : t('service.unpinned', { who }),
   };
 }

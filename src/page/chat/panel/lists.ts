@@ -66,10 +66,12 @@ export function photosTab(chat: ChatRecord, view: View): Html {
 const toMessage = (id: string): Html => html`data-goto="${id}" title="${t('rp.fileJumpTitle')}"`;
 const toSheet = (id: string): Html => html`data-sheet="${id}" title="${t('rp.fileOpenTitle')}"`;
 
+const line = (text: string): Html => html`<span class="ellipsis" title="${text}">${text}</span>`;
+
 /** An icon, a line and a smaller one below it. */
-const row = (press: Html, sign: IconName, text: string | Html, facts: string): Html => html`
+const row = (press: Html, sign: IconName, first: Html, facts: string): Html => html`
   <button class="row panel-row" ${press}>
-    ${icon(sign, 18)}<span class="fact-text">${typeof text === 'string' ? html`<span class="ellipsis" title="${text}">${text}</span>` : text}<small class="meta ellipsis">${facts}</small></span>
+    ${icon(sign, 18)}<span class="fact-text">${first}<small class="meta ellipsis">${facts}</small></span>
   </button>`;
 
 export function filesTab(chat: ChatRecord, view: View): Html {
@@ -111,7 +113,7 @@ export function tasksTab(chat: ChatRecord): Html {
     row(
       toMessage(message.id),
       task.status === 'done' ? 'square-check-big' : 'square-check',
-      task.title,
+      line(task.title),
       statusLabel(task.status),
     ),
   )}`;
@@ -124,7 +126,7 @@ export function eventsTab(chat: ChatRecord): Html {
     row(
       toMessage(id),
       'calendar',
-      event.title,
+      line(event.title),
       [fmtDateTime(event.at), event.place].filter(Boolean).join(' · '),
     ),
   )}`;

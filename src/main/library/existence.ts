@@ -1,5 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { addTo } from '../../shared/grouped.ts';
 import { isGone } from '../disk/errors.ts';
 import { WIN } from './paths.ts';
 
@@ -34,10 +35,7 @@ export function createExistence(): (key: string) => Promise<boolean> {
       if (found === 'none') continue; // a file, or just deleted
       if (!found.length && !WIN) continue; // where a drive was mounted, and may be again
       isThere = true;
-      for (const name of found) {
-        const key = name.toLowerCase();
-        names.set(key, [...(names.get(key) ?? []), join(path, name)]);
-      }
+      for (const name of found) addTo(names, name.toLowerCase(), join(path, name));
     }
     return isThere ? names : null;
   }

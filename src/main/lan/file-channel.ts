@@ -75,7 +75,7 @@ export class FileTransfer {
     this.#tlsOpts = tlsOpts;
   }
 
-  /** Exactly `size` bytes will be served, whatever becomes of the file; where it is gone, of the one given `instead`. */
+  /** Exactly `size` bytes are served, whatever becomes of the file; where it is gone, of the one given `instead`. */
   register(fileId: string, path: string, size: number, instead = path): void {
     this.#offers.set(fileId, { path, size, instead });
   }

@@ -4,8 +4,8 @@ import type { Messages } from './messages.ts';
 import type { Channel } from './packets.ts';
 
 /**
- * Tells members that this device has left a group, or has put them out of it: at once, or when they are next seen, until
- * they have heard. Else they go on writing to somebody who never answers, or to a group that doesn't hear them.
+ * Tells members that this device has left a group, or has put them out of it: at once, or when they are next seen,
+ * until they have heard. Else they go on writing to somebody who never answers, or to a group that doesn't hear them.
  */
 export function createFarewells(
   { store, getSelf, getPeer, now, pack, post }: Channel,

@@ -16,7 +16,7 @@ export const changedAt = ({ changedTs, createdTs = 0 }: Partial<GroupInfo>) => c
 export const lists = (group: Pick<GroupInfo, 'members'>, deviceId: string) =>
   group.members.some(member => member.deviceId === deviceId);
 
-/** An administrator has put this device out, and nobody has let it in again. Who left by themselves may still finish. */
+/** An administrator put the device out, and nobody has let it in again. Who left by themselves may still finish. */
 export const isPutOut = (group: Pick<GroupInfo, 'members' | 'putOut'>, deviceId: string) =>
   !!group.putOut?.includes(deviceId) && !lists(group, deviceId);
 
@@ -32,7 +32,7 @@ type Times = Map<string, number>;
 const hasTimes = ({ changes, changesTs, changedTs }: { [F in keyof GroupInfo]?: unknown }) =>
   !!changes && changesTs === changedTs;
 
-/** When each member came or went, and each part became what it is; of a record without times, when it was changed last. */
+/** When each member came or went, and each part became what it is; without such times, when the record was changed. */
 const timesOf = (record: ReceivedGroup): Times =>
   new Map(hasTimes(record) ? record.changes : [[REST, changedAt(record)]]);
 const timeOf = (times: Times, what: string): number => times.get(what) ?? times.get(REST) ?? 0;
@@ -60,8 +60,8 @@ export function dated<G extends ReceivedGroup>(before: GroupInfo, after: G): G {
 }
 
 /**
- * What a device may read of a record: where that doesn't list it any more, only what it knew when it went. So it learns that
- * it is out, but neither new names nor who has come since.
+ * What a device may read of a record: where that doesn't list it any more, only what it knew when it went. So it learns
+ * that it is out, but neither new names nor who has come since.
  */
 export function recordFor(deviceId: string, group: GroupInfo): ReceivedGroup {
   if (lists(group, deviceId)) return group;

@@ -36,7 +36,7 @@ import { type Answer, ageOf, type Channel, type Receiver } from './packets.ts';
 const NEW_GROUP = 'Nhóm mới';
 /** Until the record of a group arrives that is first met through a message. */
 const PLACEHOLDER = 'Nhóm';
-/** Clocks may be wrong by years. But nobody could change a group any more, or put its author out, once time has ended in it. */
+/** Clocks may be wrong by years. But once time has ended in a group, nobody could change it, or put its author out. */
 const FAR_MS = 100 * 365 * DAY_MS;
 
 export function createGroups(channel: Channel, messages: Messages) {
@@ -175,8 +175,8 @@ export function createGroups(channel: Channel, messages: Messages) {
   };
 
   /**
-   * It stays left, and its record as it was. Who was put out isn't listed any more, and may be let in again; in a version
-   * before they stayed out all the same, though listed.
+   * It stays left, and its record as it was. Who was put out isn't listed any more, and may be let in again; in a
+   * version before they stayed out all the same, though listed.
    */
   const isLeftByChoice = (group: GroupInfo) =>
     !!group.left && (!!group.pendingInfo || (!!group.untold && lists(group, getSelf().deviceId)));

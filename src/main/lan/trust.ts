@@ -66,7 +66,7 @@ export function createTrust(
       if (!isAnother(deviceId, shownOn(socket))) warnKeyChanged(deviceId);
     },
     warnKeyChanged,
-    /** Anybody can have a device warned of that is away. Once it is back and has proved itself, nothing is closed to it. */
+    /** Anybody can have a device warned of that is away. Once it has proved itself again, nothing is closed to it. */
     isKeyWarned: (deviceId: string) => warned.has(deviceId) && !isHere(deviceId),
     resetKeyWarning: (deviceId: string) => void warned.delete(deviceId),
   };

@@ -7,7 +7,7 @@ import type { Chat } from '../lan/chat.ts';
 import type { Store } from '../store/store.ts';
 import type { Files } from './files.ts';
 
-/** What is fetched without a click, and up to which size. Other endings may be programs, whatever their message says. */
+/** What is fetched without a click, and up to which size. Other endings may be programs, whatever the message says. */
 const FETCHED: Partial<Record<MessageKind, { ending: RegExp; bytes: number }>> = {
   image: { ending: ENDINGS.image, bytes: 5 * MIB },
   voice: { ending: ENDINGS.voice, bytes: 100 * MIB },

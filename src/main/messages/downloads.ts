@@ -156,8 +156,8 @@ export function createDownloads(
   return {
     acceptFile,
     /**
-     * To be called at the start. Versions before gave a part the name of the whole file, and whoever had gone back to one
-     * has whole files that are called like parts.
+     * To be called at the start. Versions before gave a part the name of the whole file, and whoever had gone back to
+     * one has whole files that are called like parts.
      */
     async correctNames(): Promise<void> {
       for (const { id, out, file } of store.getFileMessages()) {

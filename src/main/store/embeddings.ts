@@ -29,7 +29,10 @@ export interface ScoredMessage {
   n: number;
 }
 
-/** What stays on this device has none: the server that makes vectors would see it, and the assistant what it has said. */
+/**
+ * What stays on this device has none: the server that makes vectors would see it, and the assistant would find its own
+ * earlier answers.
+ */
 const isEmbedded = (message: StoredMessage | undefined): message is StoredMessage =>
   message?.kind === 'text' && !message.deleted && !!message.text && !isLocalChat(message.peerId);
 

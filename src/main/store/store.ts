@@ -411,10 +411,11 @@ export class Store {
     if (this.#data.untold.get(id)?.some(mayCome)) return true;
     if (deleted) return false;
     if (!delivery) return (state === 'sending' || state === 'queued') && mayCome(peerId);
-    const readers = this.getGroup(peerId)?.members ?? this.getPeers();
-    // A group lists this device too.
-    const missing = readers.filter(({ deviceId }) => delivery[deviceId] !== true && mayCome(deviceId)).length;
-    return missing > (this.getGroup(peerId) ? 1 : 0);
+    const group = this.getGroup(peerId);
+    const missing = (group?.members ?? this.getPeers()).filter(
+      ({ deviceId }) => delivery[deviceId] !== true && mayCome(deviceId),
+    );
+    return missing.length > (group ? 1 : 0); // a group lists this device too
   }
 
   /** Counts a message that arrived in a chat, until the chat was seen. */
@@ -576,7 +577,7 @@ export class Store {
 
   // Views
 
-  /** One list until the next change; callers only read it. Whoever has left a group can't do its open tasks any more. */
+  /** One list until the next change; callers only read it. Nobody can do open tasks of a group that they left. */
   getTasks(): TaskView[] {
     this.#tasks ??= this.#readTasks();
     return this.#tasks;

@@ -10,7 +10,7 @@ import { MIDDLE } from './frames.ts';
 import type { PageLink, Pages } from './layout.ts';
 import { MARK } from './marks.ts';
 import { CLASS, type DocumentModel } from './model.ts';
-import { Paginator, sizeOf } from './paginate.ts';
+import { type MadePage, Paginator, sizeOf } from './paginate.ts';
 import { placeFrames } from './place-frames.ts';
 import { layOutTabs } from './tabs.ts';
 
@@ -147,7 +147,7 @@ export class Stage {
     };
   }
 
-  private findLinks(pages: readonly { element: HTMLElement; width: number }[], tops: readonly number[]) {
+  private findLinks(pages: readonly MadePage[], tops: readonly number[]) {
     const links: PageLink[] = [];
     const places = new Map<string, number>();
     for (const [i, { element, width }] of pages.entries()) {

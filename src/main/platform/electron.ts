@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
@@ -13,7 +12,6 @@ import {
   ipcMain,
   Menu,
   type MenuItemConstructorOptions,
-  Notification,
   nativeImage,
   nativeTheme,
   net,
@@ -27,6 +25,7 @@ import {
 } from 'electron';
 import { answerCall } from './answer.ts';
 import { type Answer, readAsset, readMedia } from './assets.ts';
+import { createElectronNotices } from './electron-notices.ts';
 import { createListening } from './listening.ts';
 import { lockFolder } from './lock.ts';
 import { createSelfUpdate } from './self-update.ts';
@@ -36,7 +35,6 @@ import {
   type EditTexts,
   type Handlers,
   HIDDEN,
-  type Notice,
   type Platform,
   type WindowColors,
   type WindowOptions,
@@ -57,8 +55,6 @@ const PERMISSIONS = [
 /** No page can reach this port, so nothing is fetched. */
 const NOWHERE = 'http://127.0.0.1:1/';
 
-/** The notification centre keeps fewer. */
-const NOTICES_HELD = 100;
 /** Unquoted, "C:\\Program Files" would start a program called "Program". */
 const program = `"${process.execPath}"`;
 
@@ -97,7 +93,7 @@ export function electronPlatform({
   let stop: (() => void) | undefined;
   let mayQuit = () => true;
   let raise = () => {};
-  const notify = createNotices(() => raise());
+  const notify = createElectronNotices(() => raise());
 
   /** The folder of the last choice. By itself the system's dialog begins in the downloads each time. */
   const lastFolders = new Map<'files' | 'folders', string>();
@@ -297,45 +293,6 @@ export function electronPlatform({
           app.quit();
         })
       : null,
-  };
-}
-
-/** Shows notices, and knows them again when they are clicked; `raise` is for one of an earlier run. */
-function createNotices(raise: () => void): (notice: Notice) => void {
-  /** By ids that Windows tells with a click. One that nothing holds is collected, and its own event lost. */
-  const held = new Map<string, { notice: Notification } & Pick<Notice, 'about' | 'click'>>();
-  /** One click may be told in both ways. */
-  function clicked(id: string) {
-    const known = held.get(id);
-    const click = known?.click;
-    if (known) known.click = undefined;
-    click?.();
-  }
-  void app.whenReady().then(() => {
-    // Windows alone has this. Of a notice that has left the screen, or of an earlier run, it is all that is told.
-    Notification.handleActivation?.(({ arguments: told }) => {
-      const id = [...held.keys()].find(known => told.includes(known));
-      if (id) clicked(id);
-      else raise();
-    });
-  });
-
-  return ({ about, click, ...texts }) => {
-    for (const [id, earlier] of held) {
-      if (!about || earlier.about !== about) continue;
-      held.delete(id); // one that has left the screen isn't told as closed again
-      earlier.notice.close();
-    }
-    const id = randomUUID();
-    const notice = new Notification({ ...texts, id });
-    const forget = () => void held.delete(id);
-    held.set(id, { notice, about, click });
-    if (held.size > NOTICES_HELD) held.delete(held.keys().next().value!);
-    notice.on('click', () => clicked(id));
-    // After its time on the screen it lies in the notification centre, where it can still be clicked.
-    notice.on('close', ({ reason }) => reason !== 'timedOut' && forget());
-    notice.on('failed', forget);
-    notice.show();
   };
 }
 

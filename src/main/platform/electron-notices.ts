@@ -1,0 +1,45 @@
+import { randomUUID } from 'node:crypto';
+import { app, Notification } from 'electron';
+import type { Notice } from './types.ts';
+
+/** The notification centre keeps fewer. */
+const NOTICES_HELD = 100;
+
+/** Shows notices, and knows them again when they are clicked; `raise` is for one of an earlier run. */
+export function createElectronNotices(raise: () => void): (notice: Notice) => void {
+  /** By ids that Windows tells with a click. One that nothing holds is collected, and its own event lost. */
+  const held = new Map<string, { notice: Notification } & Pick<Notice, 'about' | 'click'>>();
+  /** One click may be told in both ways. */
+  function clicked(id: string) {
+    const known = held.get(id);
+    const click = known?.click;
+    if (known) known.click = undefined;
+    click?.();
+  }
+  void app.whenReady().then(() => {
+    // Windows alone has this. Of a notice that has left the screen, or of an earlier run, it is all that is told.
+    Notification.handleActivation?.(({ arguments: told }) => {
+      const id = [...held.keys()].find(known => told.includes(known));
+      if (id) clicked(id);
+      else raise();
+    });
+  });
+
+  return ({ about, click, ...texts }) => {
+    for (const [id, earlier] of held) {
+      if (!about || earlier.about !== about) continue;
+      held.delete(id); // one that has left the screen isn't told as closed again
+      earlier.notice.close();
+    }
+    const id = randomUUID();
+    const notice = new Notification({ ...texts, id });
+    const forget = () => void held.delete(id);
+    held.set(id, { notice, about, click });
+    if (held.size > NOTICES_HELD) held.delete(held.keys().next().value!);
+    notice.on('click', () => clicked(id));
+    // After its time on the screen it lies in the notification centre, where it can still be clicked.
+    notice.on('close', ({ reason }) => reason !== 'timedOut' && forget());
+    notice.on('failed', forget);
+    notice.show();
+  };
+}

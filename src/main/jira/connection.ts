@@ -85,7 +85,13 @@ export function createConnection(deps: { file: string } & Pick<Platform, 'fetch'
     };
   }
 
-  async function request(access: Access, ...[method, path, body, timeoutMs = TIMEOUT_MS]: Parameters<Call>) {
+  async function request(
+    access: Access,
+    method: Method,
+    path: string,
+    body?: object,
+    timeoutMs = TIMEOUT_MS,
+  ) {
     const { auth, username, token } = access;
     const secret = auth === 'basic' ? Buffer.from(`${username}:${token}`).toString('base64') : token;
     const signal = AbortSignal.timeout(timeoutMs);

@@ -24,6 +24,22 @@ test('a recall in a group reaches every member', async t => {
   await until(() => binh.store.getById(id)?.deleted && chi.store.getById(id)?.deleted);
 });
 
+test('what is taken back while a connection is still being made is not sent', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  peer.announce();
+  const { groupId } = an.chat.createGroup('Kế toán', [peer.id]);
+  const event = { eventId: 'e1', title: 'Nhầm', at: 1 };
+  const sent = [
+    an.chat.sendGroupRich(groupId, 'text', 'Chào'),
+    an.chat.sendGroupRich(groupId, 'event', '', { event }),
+  ];
+  an.chat.recall(an.store.getOfKind(groupId, 'event')[0]!.id);
+  await Promise.all(sent);
+  await peer.settled();
+  const heard = peer.heard.flatMap(({ type, body }) => (type === 'GROUP_MSG' ? body.kind : []));
+  assert.deepEqual(heard, ['text']);
+});
+
 test('a recall is known to be untold as soon as the message is gone, or the end of the program could come between', async t => {
   const { an, binh } = await twoPeers(t);
   const { id } = await an.send(binh.id, 'Nhầm');

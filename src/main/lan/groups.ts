@@ -235,8 +235,10 @@ export function createGroups(channel: Channel, messages: Messages) {
 
   /** Sends what a member hasn't acknowledged, in the order of writing; false when it can't be reached. */
   async function flushGroup(groupId: string, member: string): Promise<boolean> {
-    for (const message of store.getPendingGroupFor(groupId, member))
+    for (const message of store.getPendingGroupFor(groupId, member)) {
+      if (message.deleted) continue; // while those before it were sent
       if ((await send(member, () => messageFrame(message), message.id)) === 'unreachable') return false;
+    }
     return true;
   }
 

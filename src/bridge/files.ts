@@ -48,8 +48,6 @@ export function createFiles(call: Call, token: string) {
     pathOf: (file: File) => paths.get(file) ?? '',
 
     pick({ id, multiple, accept }: PickRequest) {
-      // After some seconds the browser shows no dialog for a click any more. Unanswered, it would count as still open.
-      if (!navigator.userActivation.isActive) return void call('host.picked', [id, []]);
       const input = Object.assign(document.createElement('input'), { type: 'file', multiple, accept });
       asked.add(id);
       const answer = async () => {

@@ -74,36 +74,40 @@ export function createMessages(channel: Channel) {
     return closed.some(({ groupId }) => groupId === chatId);
   }
 
+  /** Whether a received message is here already, or would take the place of what others wrote. */
+  function isRefused(message: StoredMessage): boolean {
+    if (store.hasMessage(message.id)) return true;
+    return message.kind === 'task' ? store.hasTask(message.task.taskId) : isFromOutside(message);
+  }
+
   /** Stores a message of another device. Ids are unique over all chats, so a copy is dropped wherever the first is. */
   function take(message: StoredMessage | null, meta?: { synced: true }, age?: unknown): void {
-    if (!message) debug('a message that cannot be used');
-    if (!message) return;
-    const { from, kind } = message;
-    const held = store.getById(message.id);
+    if (!message) return void debug('a message that cannot be used');
+    const { id, from, kind } = message;
+    const held = store.getById(id);
     // What several get may have been read by whoever takes its id; but a group's notebook is passed on by others.
-    if (held && from && authorOf(held) !== from && kind !== 'note-update')
-      message.id = idBeside(message.id, from);
-    if (store.hasMessage(message.id)) return;
-    // In the lists it would take the place of the first.
-    if (message.kind === 'task' && store.hasTask(message.task.taskId)) return;
-    if (isFromOutside(message)) return;
+    if (held && from && authorOf(held) !== from && kind !== 'note-update') message.id = idBeside(id, from);
+    if (isRefused(message)) return;
     const file = fileOf(message);
     if (file?.thumb && !isThumbnail(file.thumb)) delete file.thumb;
     correctQuote(message, channel);
-    // Nobody could write anything after it.
-    message.ts = Math.min(message.ts, now() + FAR_MS);
-    if (message.kind === 'note-lock') message.heardTs = meta?.synced ? Math.min(message.ts, now()) : now();
-    // The author's clock may be wrong by hours, so only the age tells what had to wait.
-    const waited = typeof age === 'number' ? Math.min(Math.max(age, 0), FAR_MS) : undefined;
-    if (meta?.synced || (waited ?? 0) >= LATE_MS)
-      message.lateTs = Math.max(
-        waited === undefined ? Math.min(message.ts, now()) : now() - waited,
-        placeBehind(message),
-      );
-    else if (isOff(message)) message.heardTs = now();
+    setTimes(message, !!meta?.synced, age);
     store.addMessage(message);
     applyEffects(message);
     events.emit('message', message, meta);
+  }
+
+  /** By these a received message finds its place among the others. */
+  function setTimes(message: StoredMessage, isHistory: boolean, age: unknown): void {
+    // Nobody could write anything after it.
+    message.ts = Math.min(message.ts, now() + FAR_MS);
+    if (message.kind === 'note-lock') message.heardTs = isHistory ? Math.min(message.ts, now()) : now();
+    // The author's clock may be wrong by hours, so only the age tells what had to wait.
+    const waited = typeof age === 'number' ? Math.min(Math.max(age, 0), FAR_MS) : undefined;
+    if (isHistory || (waited ?? 0) >= LATE_MS) {
+      const writtenTs = waited === undefined ? Math.min(message.ts, now()) : now() - waited;
+      message.lateTs = Math.max(writtenTs, placeBehind(message));
+    } else if (isOff(message)) message.heardTs = now();
   }
 
   /** Not before what its author wrote earlier, however long each of them was on its way. */

@@ -9,12 +9,11 @@ import type { Flags } from './notify-settings.ts';
 const UNREAD_FLAG = 'storage.setAside';
 const WHAT: Record<string, SetAsideFile['what']> = { 'identity.json': 'identity', 'share.json': 'shares' };
 
-/** In place of the path of a file. */
-const COPY = '';
-
 /** Tells the user when nothing can be saved, and what became of a file that couldn't be read. */
 export function createStorageNews() {
+  /** By the path of the file. */
   const faults = new Map<string, StorageNews['fault']>();
+  let isCopied = false;
   const found: SetAsideFile[] = [];
   let tell = () => {};
 
@@ -46,10 +45,7 @@ export function createStorageNews() {
     const remember = () => {
       if (found.length) flags.setFlag(UNREAD_FLAG, JSON.stringify([...unread(), ...found.splice(0)]));
     };
-    const fault = () => {
-      const all = [...faults.values()];
-      return all.find(one => one !== 'copied') ?? all[0] ?? null;
-    };
+    const fault = () => [...faults.values()][0] ?? (isCopied ? 'copied' : null);
     const news = () => ({ fault: fault(), setAside: unread() });
     remember();
     tell = () => {
@@ -66,10 +62,9 @@ export function createStorageNews() {
   }
 
   /** Whether another computer works with a copy of this device's identity. */
-  function copied(isCopied: boolean): void {
-    if (isCopied === faults.has(COPY)) return;
-    if (isCopied) faults.set(COPY, 'copied');
-    else faults.delete(COPY);
+  function copied(isSo: boolean): void {
+    if (isSo === isCopied) return;
+    isCopied = isSo;
     tell();
   }
 

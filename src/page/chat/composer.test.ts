@@ -4,6 +4,7 @@ import type { Locator, Page } from 'playwright-core';
 import { openScripted } from '../../../test/kit/demo.ts';
 import { eventually } from '../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../test/kit/page.ts';
+import { WITH_FOLDER } from '../../shared/bridge/drop.ts';
 
 declare const talvero: any;
 declare const calls: any[];
@@ -185,13 +186,13 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
     assert.deepEqual(await drop(), sent);
 
     await page.focus('#msgInput');
-    await page.evaluate(() => {
+    await page.evaluate(type => {
       const dataTransfer = new DataTransfer();
       dataTransfer.items.add(new File(['x'], 'Hợp đồng'));
-      dataTransfer.setData('application/x-talvero-folder', 'yes');
+      dataTransfer.setData(type, 'yes');
       document.body.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }));
       calls.splice(0);
-    });
+    }, WITH_FOLDER);
     const toast = page.getByText("Folders can't be sent");
     await toast.waitFor();
     const [low, field] = await Promise.all([toast.boundingBox(), page.locator('#msgInput').boundingBox()]);

@@ -79,7 +79,7 @@ before(async () => {
     `globalThis.chats = [];
      setTimeout(() => talvero.onOpenChat(id => chats.push(id)), 50); // a page needs time for its first screen
      addEventListener('dragover', event => event.preventDefault());
-     addEventListener('drop', event => { 
+     addEventListener('drop', event => {
        globalThis.dropped = [...event.dataTransfer.files].map(talvero.getPathForFile);
        globalThis.types = event.dataTransfer.types;
      });`,

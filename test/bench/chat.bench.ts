@@ -172,6 +172,20 @@ async function measureChats(t: TestContext) {
   });
   show('Typing while 20 messages a second arrive, longest frame', typing, '<= 50 ms (0: none was longer)');
 
+  const AT_ONCE = 400;
+  const alone = await costOf(page, measure, 'h', 'text');
+  const { all } = await measure(() =>
+    page.evaluate(async count => {
+      for (let i = 0; i < count; i++) arrive('h', 'text');
+      await nextFrame();
+    }, AT_ONCE),
+  );
+  show(
+    `Each of ${AT_ONCE} messages that come at once`,
+    all / AT_ONCE,
+    `<= one alone: ${alone.toFixed(1)} ms`,
+  );
+
   await openChat(page, 'long');
   await page.evaluate(async () => {
     const timeline = document.getElementById('messages')!;

@@ -78,11 +78,12 @@ export function redrawBlocks(chat: ChatRecord) {
   for (const block of list().children) if (block.hasChildNodes()) drawBlock(chat, block);
 }
 
-/** Redraws the blocks of a message and of its album, whose row stands where the first picture does. */
-export function redrawAround(chat: ChatRecord, message: StoredMessage) {
+/** Redraws the blocks of some messages and of their albums, whose rows stand where the first pictures do. */
+export function redrawAround(chat: ChatRecord, changed: readonly StoredMessage[]) {
+  const isChanged = new Set<unknown>(changed.flatMap(one => [one, one.albumId ?? one]));
   for (const block of list().children) {
     const messages = messagesOf(block);
-    if (!messages.some(one => one === message || (one.albumId && one.albumId === message.albumId))) continue;
+    if (!messages.some(one => isChanged.has(one) || isChanged.has(one.albumId))) continue;
     contents.set(
       block,
       messages.filter(one => messageById(chat, one.id)),

@@ -305,10 +305,12 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     const lateTs = times[1]! - 1;
     await tell('onMessageNew', message('4', 'late', { ts: 1, lateTs }));
     await tell('onMessageNew', message('4', 'late, too', { ts: 1, lateTs }));
-    const shown = await timeline
-      .locator('.msg-row')
-      .evaluateAll(rows => rows.slice(-5).map(one => (one as HTMLElement).dataset.id));
-    assert.deepEqual(shown, ['in time 0', 'late', 'late, too', 'in time 1', 'in time 2']);
+    await eventually(async () => {
+      const shown = await timeline
+        .locator('.msg-row')
+        .evaluateAll(rows => rows.slice(-5).map(one => (one as HTMLElement).dataset.id));
+      assert.deepEqual(shown, ['in time 0', 'late', 'late, too', 'in time 1', 'in time 2']);
+    });
     await row('4').getByText('in time 2').waitFor();
   });
 
@@ -381,5 +383,32 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await page.evaluate(() => (globalThis as any).passMinute());
     assert.equal((await days()).at(-1), 'Yesterday');
     assert.equal(await overdue.count(), 1);
+  });
+
+  await t.test('what two colleagues have written over a weekend is laid out in one go', async () => {
+    const begin = Date.now() + 60 * 60_000;
+    const writtenBy = (first: number) =>
+      Array.from({ length: 100 }, (_, i) =>
+        message('4', `weekend ${first + 2 * i}`, { ts: 1, lateTs: begin + first + 2 * i }),
+      );
+    const session = await page.context().newCDPSession(page);
+    await session.send('Performance.enable');
+    const layouts = async () => {
+      const { metrics } = await session.send('Performance.getMetrics');
+      return metrics.find(({ name }) => name === 'LayoutCount')!.value;
+    };
+    const before = await layouts();
+    await page.evaluate(
+      messages => {
+        for (const message of messages) (globalThis as any).tell('onMessageNew', message);
+      },
+      [...writtenBy(0), ...writtenBy(1)],
+    );
+    await eventually(async () => {
+      const last = await timeline.locator('.msg-row').evaluateAll(rows => rows.slice(-3).map(one => one.id));
+      assert.deepEqual(last, ['m:weekend 197', 'm:weekend 198', 'm:weekend 199']);
+    });
+    await timeline.locator('[data-id="weekend 199"]').click({ trial: true });
+    assert.ok((await layouts()) - before < 100, 'each message is laid out by itself');
   });
 });

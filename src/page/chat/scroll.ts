@@ -3,7 +3,7 @@
  * stays while pictures arrive, cards grow and rows are drawn.
  */
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import { drawnRows, rowWith } from './blocks.ts';
+import { drawnRows, rowOf, rowWith } from './blocks.ts';
 
 /** While the end is in sight, it stays so: when a picture arrives, a card grows or the composer needs room. */
 let isAtEnd = true;
@@ -68,20 +68,23 @@ export function scrollTo(top: number) {
 }
 
 export function scrollToEnd() {
-  found = null;
-  place = null;
-  isAtEnd = true;
+  followEnd();
   scrollTo(root().scrollHeight);
 }
 
-/** Something has grown or come above a row, which may stand elsewhere then. What is seen stays where it was. */
-export function keepInPlace(topOf: () => number | undefined, change: () => void) {
-  const before = topOf();
+/** The same before the next frame, for whatever has just grown there: a hundred messages may arrive at once. */
+export function followEnd() {
+  found = null;
+  place = null;
+  isAtEnd = true;
+}
+
+/** What is seen stays where it is, whatever a change draws above or between. */
+export function keepView(change: () => void) {
+  const seen = isAtEnd ? null : lookUpPlace();
   change();
-  const after = topOf();
-  if (isAtEnd) scrollToEnd();
-  else if (before !== undefined && after !== undefined && before < root().getBoundingClientRect().bottom)
-    scrollTo(root().scrollTop + after - before);
+  const row = seen && rowOf(seen.messageId);
+  if (row) putBack(row, seen.top);
 }
 
 /** What grows at the end doesn't take the view along. */

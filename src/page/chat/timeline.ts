@@ -6,7 +6,7 @@ import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { API, activeChat, answerOf, type ChatRecord } from '../state.ts';
 import { dayLabel } from '../ui/format.ts';
 import { html } from '../ui/html.ts';
-import { on } from '../ui/on.ts';
+import { everyFrame, on } from '../ui/on.ts';
 import { append, render, replace } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
@@ -33,7 +33,8 @@ import { keysChanged } from './issue-keys.ts';
 import { albumPhotos, messageById, messagesAbout, refOf, subjectMessage } from './log.ts';
 import {
   bringToMiddle,
-  keepInPlace,
+  followEnd,
+  keepView,
   type Place,
   putBack,
   root,
@@ -122,7 +123,7 @@ export function appendMessage(chat: ChatRecord, message: StoredMessage) {
   refreshWhatItIsAbout(chat, message);
   if (!isShown(message)) return;
   appendRow(chat, message);
-  scrollToEnd();
+  followEnd();
   messageAppended(message);
 }
 
@@ -151,13 +152,19 @@ export function insertMessage(chat: ChatRecord, message: StoredMessage) {
   const block = next && [...list().children].find(one => messagesOf(one).includes(next));
   if (!block) return appendMessage(chat, message);
   refreshWhatItIsAbout(chat, message);
-  keepInPlace(
-    () => rowOf(next.id)?.getBoundingClientRect().top,
-    () => {
-      messagesOf(block).splice(messagesOf(block).indexOf(next), 0, message);
-      redrawAround(chat, message);
-    },
-  );
+  messagesOf(block).splice(messagesOf(block).indexOf(next), 0, message);
+  inserted.push(message);
+  drawSoon();
+}
+
+/** After a weekend hundreds come at once, and each would draw the same rows anew. */
+let inserted: StoredMessage[] = [];
+const drawSoon = everyFrame(drawInserted);
+function drawInserted() {
+  const messages = inserted;
+  inserted = [];
+  const chat = activeChat();
+  if (chat && messages.length) keepView(() => redrawAround(chat, messages));
 }
 
 function appendRow(chat: ChatRecord, message: StoredMessage) {
@@ -168,7 +175,7 @@ function appendRow(chat: ChatRecord, message: StoredMessage) {
   messagesOf(block).push(message);
   // The first message after midnight also turns "today" above it into "yesterday".
   if (albumOf(chat, message) || !above || dayLabel(above.ts) !== dayLabel(message.ts))
-    return redrawAround(chat, message);
+    return redrawAround(chat, [message]);
   if (last?.classList.contains('out') === message.out && last.dataset.from === (message.from ?? ''))
     last.classList.remove('tail');
   append(block, unitHtml(message, true));
@@ -186,7 +193,7 @@ export function refreshBubble(chatId: string, messageId: string) {
     return replace(row, unitHtml(message, row.classList.contains('tail')));
   const held = message ?? messagesOf(row?.closest('.msg-block')).find(one => one.id === messageId);
   const next = !message && row?.contains(document.activeElement) && besideRow(row);
-  if (held && (row || !message)) redrawAround(chat, held);
+  if (held && (row || !message)) redrawAround(chat, [held]);
   if (next) next.focus();
 }
 
@@ -203,12 +210,6 @@ function besideRow(row: HTMLElement): HTMLElement {
   const at = rows.indexOf(row);
   return rows[at + 1] ?? rows[at - 1] ?? root();
 }
-
-/** Redraws the card of a task, poll or event. */
-export const refreshSubject = (chat: ChatRecord | undefined, id: string) => {
-  const message = subjectMessage(chat, id);
-  if (chat && message) refreshBubble(chat.id, message.id);
-};
 
 /** Redraws only the time and the delivery mark of a message. */
 export function updateMessageDom(message: StoredMessage) {
@@ -295,6 +296,7 @@ export async function findMessage(chat: ChatRecord, messageId: string) {
 
 /** Draws a loaded message and what will be near it in the view. */
 function reveal(chat: ChatRecord, message: StoredMessage): HTMLElement | null {
+  drawInserted();
   const index = chat.messages!.indexOf(message);
   if (index < undrawn) addOlder(chat, index);
   drawBlocksAround(chat, message);

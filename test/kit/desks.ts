@@ -1,9 +1,10 @@
+import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import type { TestContext } from 'node:test';
-import { setTimeout as pause } from 'node:timers/promises';
 import { createCanvas } from '@napi-rs/canvas';
 import type { Locator, Page } from 'playwright-core';
 import type { PeerInfo } from '../../src/shared/people.ts';
+import { eventually } from './eventually.ts';
 import { type Computer, openNetwork } from './network.ts';
 import { openDesk } from './page.ts';
 
@@ -22,12 +23,12 @@ export async function openDesks(t: TestContext, ...names: string[]) {
 
 /** What this page's back end knows of a colleague, as soon as it sees them online, or gone. */
 export async function colleague(page: Page, name: string, online = true): Promise<PeerInfo> {
-  for (;;) {
+  return eventually(async () => {
     const peers = await page.evaluate(() => talvero.getPeers());
     const found = peers.find(peer => peer.name === name && peer.online === online);
-    if (found) return found;
-    await pause(20);
-  }
+    assert.ok(found, `${name} should be ${online ? 'online' : 'gone'}`);
+    return found;
+  });
 }
 
 export const chat = (page: Page, name: string): Locator =>
@@ -54,12 +55,13 @@ export async function openHeaderMenu(page: Page, entry: string) {
 
 /** Picks files in the dialog that this opens. The browser shows none when a busy machine takes seconds to ask for it. */
 export async function pick(page: Page, open: Locator, files: string | string[]): Promise<void> {
-  for (;;) {
+  for (let tries = 0; tries < 5; tries++) {
     const opened = page.waitForEvent('filechooser', { timeout: 15_000 }).catch(() => null);
     await open.click();
     const chooser = await opened;
     if (chooser) return chooser.setFiles(files);
   }
+  throw new Error('No file dialog comes');
 }
 
 export function picture(path: string, color: string) {

@@ -4,6 +4,7 @@ import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { after, before, mock, test } from 'node:test';
 import { type Browser, chromium, type Page } from 'playwright-core';
+import { eventually } from '../../../../test/kit/eventually.ts';
 import { until } from '../../../../test/kit/peers.ts';
 import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
 import { WITH_FOLDER } from '../../../shared/bridge/drop.ts';
@@ -133,9 +134,8 @@ async function attach() {
   page = debug.contexts()[0]!.pages()[0]!;
 }
 
-async function holds(condition: string) {
-  while (!(await page.evaluate(condition)));
-}
+const holds = (condition: string) =>
+  eventually(async () => assert.ok(await page.evaluate(condition), condition));
 
 test('the page hears what follows the opening, and nothing lies behind it', { skip }, async () => {
   assert.equal(await page.evaluate('history.length'), 1);

@@ -77,7 +77,7 @@ async function answer(t: TestContext) {
   for (let i = 0; i < 9; i++) {
     for (const page of both) await page.evaluate(() => Object.assign(globalThis, { connection: null }));
     await an.click('#callBtn');
-    await binh.locator('#callAccept').waitFor();
+    await binh.locator('#callAccept:enabled').waitFor();
     const heard = both.map(firstSound);
     const pressed = await binh.evaluate(() => {
       document.getElementById('callAccept')!.click();

@@ -1,9 +1,17 @@
 import { randomUUID } from 'node:crypto';
 import { app, Notification } from 'electron';
+import { cleanDocText, xmlEsc } from '../../shared/office/text.ts';
 import type { Notice } from './types.ts';
 
 /** The notification centre keeps fewer. */
 const NOTICES_HELD = 100;
+
+const asXml = (text: string) => xmlEsc(cleanDocText(text));
+
+/** Of a notice in the notification centre, Windows hands back what stands in `launch`, which is empty by itself. */
+const toast = (id: string, { title, body, silent }: Pick<Notice, 'title' | 'body' | 'silent'>) =>
+  `<toast launch="type=click&amp;tag=${id}"><visual><binding template="ToastGeneric">` +
+  `<text>${asXml(title)}</text><text>${asXml(body)}</text></binding></visual><audio silent="${silent}"/></toast>`;
 
 /** Shows notices, and knows them again when they are clicked; `raise` is for one of an earlier run. */
 export function createElectronNotices(raise: () => void): (notice: Notice) => void {
@@ -32,7 +40,7 @@ export function createElectronNotices(raise: () => void): (notice: Notice) => vo
       earlier.notice.close();
     }
     const id = randomUUID();
-    const notice = new Notification({ ...texts, id });
+    const notice = new Notification({ ...texts, id, toastXml: toast(id, texts) });
     const forget = () => void held.delete(id);
     held.set(id, { notice, about, click });
     if (held.size > NOTICES_HELD) held.delete(held.keys().next().value!);

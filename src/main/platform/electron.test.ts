@@ -8,6 +8,7 @@ import { runInNewContext } from 'node:vm';
 import { until } from '../../../test/kit/peers.ts';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 import { exceptOnWine } from '../../../test/kit/wine.ts';
+import { find, findSome, parseTree } from '../../shared/office/xml-tree.ts';
 import { lockFolder } from './lock.ts';
 import type { AppWindow, Platform } from './types.ts';
 
@@ -69,6 +70,7 @@ class Window extends EventEmitter {
     this.#isMinimized = isMinimized;
     this.emit(what);
   }
+  setAlwaysOnTop = (isOnTop: boolean) => note(isOnTop ? 'on top' : 'as others');
   center = () => note('center');
   getBounds = () => place;
   focus = () => note('focus');
@@ -124,6 +126,7 @@ const app = Object.assign(new EventEmitter(), {
   },
 });
 const ipcMain = new EventEmitter();
+const powerMonitor = new EventEmitter();
 let serve: (request: Request) => Promise<Response>;
 const protocol = {
   registerSchemesAsPrivileged() {},
@@ -155,16 +158,20 @@ const dialog = {
 };
 class Notification extends EventEmitter {
   static last: WeakRef<Notification>;
-  static lastId: string;
-  /** A click in the notification centre is told here alone, with the id somewhere in the text. */
+  /** What Windows hands back of a notice that is clicked in the notification centre. */
+  static lastLaunch: string;
+  static lastTexts: string[];
+  /** Such a click is told here alone. */
   static activate: (details: { arguments: string }) => void;
   static handleActivation(listener: typeof Notification.activate) {
     Notification.activate = listener;
   }
-  constructor({ id }: { id: string }) {
+  constructor({ toastXml }: { toastXml: string }) {
     super();
     Notification.last = new WeakRef(this);
-    Notification.lastId = id;
+    const toast = parseTree(toastXml);
+    Notification.lastLaunch = find(toast, 'toast')!.a.get('launch')!;
+    Notification.lastTexts = findSome(toast, 'text', 9).map(({ t }) => t);
   }
   show() {}
   #isOnScreen = true;
@@ -193,6 +200,7 @@ mock.module('electron', {
     BrowserWindow: Window,
     ipcMain,
     Menu,
+    powerMonitor,
     protocol,
     screen,
     session: { defaultSession },
@@ -211,7 +219,7 @@ const root = temporaryFolder();
 writeFileSync(join(root, 'clip.webm'), '0123456789');
 
 async function open(): Promise<{ platform: Platform; window: AppWindow; shown: Window }> {
-  for (const emitter of [app, ipcMain]) emitter.removeAllListeners();
+  for (const emitter of [app, ipcMain, powerMonitor]) emitter.removeAllListeners();
   const { electronPlatform } = await import('./electron.ts');
   const platform = electronPlatform({ profile: 'an', application: '/app' });
   const window = platform.openWindow(
@@ -327,8 +335,8 @@ test('no dictionary is fetched from the Internet', async () => {
 test('a window comes back to a monitor that is there', async () => {
   const { window, shown } = await open();
   for (const [x, done] of [
-    [950, ['restore', 'show', 'focus']],
-    [1900, ['restore', 'show', 'center', 'focus']],
+    [950, ['on top', 'restore', 'show', 'as others', 'focus']],
+    [1900, ['on top', 'restore', 'show', 'as others', 'center', 'focus']],
   ] as const) {
     place = { ...place, x };
     shown.minimize();
@@ -347,6 +355,8 @@ test('the page hears whether its window is on the screen, which it would always 
     [window.show, true],
     [shown.minimize, false],
     [window.show, true],
+    [() => powerMonitor.emit('lock-screen'), false],
+    [() => powerMonitor.emit('unlock-screen'), true],
     [() => shown.close(), false],
   ] as const) {
     void change();
@@ -394,7 +404,8 @@ test('a notice can be clicked in the notification centre until it is dismissed',
   const collect = runInNewContext('gc') as () => void;
   /** Whether the notice is still there after it was closed for this reason. */
   const outlives = async (reason: string) => {
-    platform.notify({ title: 'An', body: 'Chào', icon: '', silent: false, click: () => note('click') });
+    platform.notify({ title: 'An', body: '<Q&A>', icon: '', silent: false, click: () => note('click') });
+    assert.deepEqual(Notification.lastTexts, ['An', '<Q&A>']);
     Notification.last.deref()!.leave(reason);
     await new Promise(setImmediate); // a reference holds until the end of its turn
     collect();
@@ -402,13 +413,13 @@ test('a notice can be clicked in the notification centre until it is dismissed',
   };
   assert.equal(await outlives('userCanceled'), false);
   assert.equal(await outlives('timedOut'), true);
-  const tell = (id: string) => Notification.activate({ arguments: `type=click&tag=${id}` });
-  tell(Notification.lastId);
+  const tell = (launch: string) => Notification.activate({ arguments: launch });
+  tell(Notification.lastLaunch);
   Notification.last.deref()!.emit('click');
-  tell(Notification.lastId);
+  tell(Notification.lastLaunch);
   assert.deepEqual(took(), ['click']);
   void platform.lock(() => note('raise'));
-  tell('of-an-earlier-run');
+  tell('type=click&tag=of-an-earlier-run');
   assert.deepEqual(took(), ['raise']);
 });
 

@@ -16,6 +16,7 @@ import {
   nativeTheme,
   net,
   type OpenDialogOptions,
+  powerMonitor,
   protocol,
   Tray as SystemTray,
   safeStorage,
@@ -370,10 +371,18 @@ function connect(window: BrowserWindow, handlers: Handlers, options: WindowOptio
   let zoom = 1;
   contents.on('dom-ready', () => contents.setZoomFactor(zoom));
 
-  const isVisible = () => !window.isDestroyed() && window.isVisible() && !window.isMinimized();
+  let isLocked = false;
+  const isVisible = () => !isLocked && !window.isDestroyed() && window.isVisible() && !window.isMinimized();
   // Since it isn't throttled, the page counts as visible whatever becomes of its window.
   const tellShown = () => post({ stream: 'onWindowShown', payload: isVisible() });
-  for (const event of ['show', 'hide', 'minimize', 'restore']) window.on(event as 'show', tellShown);
+  // One that fills the screen comes back from the taskbar by entering it anew.
+  for (const event of ['show', 'hide', 'minimize', 'restore', 'enter-full-screen'])
+    window.on(event as 'show', tellShown);
+  const lock = (locked: boolean) => () => {
+    isLocked = locked;
+    tellShown();
+  };
+  powerMonitor.on('lock-screen', lock(true)).on('unlock-screen', lock(false));
 
   const all: Handlers = {
     ...handlers,
@@ -392,14 +401,18 @@ function connect(window: BrowserWindow, handlers: Handlers, options: WindowOptio
 
   return {
     get attended() {
-      return !window.isDestroyed() && window.isVisible() && window.isFocused();
+      return isVisible() && window.isFocused();
     },
     get visible() {
       return isVisible();
     },
     async show() {
+      // Windows lets no program take the front while the user works in another: the window would open behind it. This
+      // way it lies on top, and the keys still go to the other program.
+      window.setAlwaysOnTop(true);
       if (window.isMinimized()) window.restore(); // shown before that, a maximised one may come back small
       window.show();
+      window.setAlwaysOnTop(false);
       if (!isOnScreen(window)) window.center();
       window.focus();
       await listening.wait();

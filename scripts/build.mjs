@@ -89,7 +89,7 @@ export async function build(out = 'dist') {
         'src/page/sheets/sheet-worker.ts',
         'src/page/sheets/basic/library-worker.ts',
         'src/page/sheets/save/save-worker.ts',
-        'src/page/sheets/totals/totals-worker.ts',
+        'src/page/sheets/formula/totals-worker.ts',
       ],
       entryNames: '[name]',
       outdir: join(out, 'page'),

@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { asStored, asWritten } from '../reader/function-names.ts';
+import { formulaFault } from '../formula/fault.ts';
+import { asStored, asWritten } from '../formula/function-names.ts';
+import { dateSerial, typedText } from '../numbers/typed.ts';
 import { cellKey } from '../reader/references.ts';
-import { dateSerial, typedText } from '../reader/typed-numbers.ts';
 import type { CellSource, Range } from '../types.ts';
 import { CellEdits } from './cell-edits.ts';
-import { formulaFault } from './formula-fault.ts';
 import { type CellEdit, parseInput, pasted } from './typed.ts';
 
 const env = { date1904: false, locale: 'vi' };

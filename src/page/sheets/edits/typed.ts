@@ -1,8 +1,8 @@
 /** What a typed text means in a cell, and the text that typing begins with. */
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
-import { asStored } from '../reader/function-names.ts';
-import { isDateFmt } from '../reader/number-codes.ts';
-import { isTooLong, readTyped, typedText } from '../reader/typed-numbers.ts';
+import { asStored } from '../formula/function-names.ts';
+import { isDateFmt } from '../numbers/codes.ts';
+import { isTooLong, readTyped, typedText } from '../numbers/typed.ts';
 import type { BookEnv, CellSource } from '../types.ts';
 
 /** What a cell is to hold; `raw` is the text as it was typed. */

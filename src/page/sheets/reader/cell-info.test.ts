@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { workbook } from '../../../../test/kit/workbook.ts';
+import { shiftFormula } from '../formula/shift.ts';
 import type { Table } from '../types.ts';
 import { openBook } from './book.ts';
 import { cellInfo, editText, sourceOf } from './cell-info.ts';
-import { shiftFormula } from './shift-formula.ts';
 import { tableLayer } from './table-style.ts';
 
 test('a formula moves with its cell, and nothing else in it does', () => {

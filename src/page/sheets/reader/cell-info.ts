@@ -1,12 +1,12 @@
 /** What the grid, the formula bar and the editor say about one cell. */
 
 import { baseEditValue } from '../edits/typed.ts';
+import { asWritten } from '../formula/function-names.ts';
+import { formulaText } from '../formula/shift.ts';
+import { CellError, type Scalar } from '../formula/values.ts';
+import { formatNumber, formatText } from '../numbers/format.ts';
 import { type Book, CELL, type CellInfo, type CellSource, type Sheet } from '../types.ts';
-import { CellError, type Scalar } from './formula/values.ts';
-import { asWritten } from './function-names.ts';
-import { formatNumber, formatText } from './number-format.ts';
 import { inRange, refOf } from './references.ts';
-import { formulaText } from './shift-formula.ts';
 
 /** The cell's own style, else its row's, else its column's. */
 function styleAt(sheet: Sheet, r: number, c: number, at = sheet.cells.find(r, c)): number {

@@ -1,10 +1,10 @@
 import { unesc } from '../../../shared/office/xml-tree.ts';
 import { TextDecoder } from '../../../shared/web.ts';
+import { serialOf } from '../numbers/serial.ts';
 import { CELL, type CellType, type RowEntry } from '../types.ts';
 import type { CellListBuilder } from './cell-lists.ts';
 import { LIM } from './limits.ts';
 import { COLS, decodeRange, ROWS } from './references.ts';
-import { serialOf } from './serial.ts';
 import type { TagScanner } from './tag-scanner.ts';
 
 const decoder = new TextDecoder();

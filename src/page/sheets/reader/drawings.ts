@@ -1,11 +1,11 @@
 import { NO_CHART, readChart } from '../../../shared/office/chart/data.ts';
 import { schemeOrRgb } from '../../../shared/office/theme.ts';
 import { bool, find, findAll, kid, num, type XmlElement } from '../../../shared/office/xml-tree.ts';
+import { chartFmt } from '../numbers/codes.ts';
+import { formatNumber } from '../numbers/format.ts';
 import type { Anchor, AnchorCell, Drawing } from '../types.ts';
 import type { OpenBook } from './book.ts';
 import { LIM } from './limits.ts';
-import { chartFmt } from './number-codes.ts';
-import { formatNumber } from './number-format.ts';
 import type { Relationship } from './package.ts';
 import { pictureSource } from './pictures.ts';
 

@@ -1,9 +1,9 @@
 import { rgbHex } from '../../../shared/office/colors.ts';
 import { bool, find, int, kid, kids, num, type XmlElement } from '../../../shared/office/xml-tree.ts';
+import { builtinFmt, isDateFmt } from '../numbers/codes.ts';
 import type { BookEnv, Border, BorderSide, CellStyle, DiffStyle, Fill, FontRecord } from '../types.ts';
 import { INDEXED, mix, resolveColor } from './colors.ts';
 import { LIM } from './limits.ts';
-import { builtinFmt, isDateFmt } from './number-codes.ts';
 
 type Node = XmlElement | undefined;
 

@@ -1,6 +1,6 @@
 import { xmlEsc } from '../../../shared/office/text.ts';
 import type { CellEdit } from '../edits/typed.ts';
-import type { Scalar } from '../reader/formula/values.ts';
+import type { Scalar } from '../formula/values.ts';
 import { NO_RESULT_YET } from '../types.ts';
 
 /** What is written into a cell: a typed value or formula, or only what its own formula gives now. */

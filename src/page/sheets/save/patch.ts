@@ -3,9 +3,9 @@ import { dirOf, relsPathFor, resolvePart } from '../../../shared/office/relation
 import { openPart, repack } from '../../../shared/office/repack.ts';
 import { type Change, openZip, rewrite, type ZipPackage } from '../../../shared/office/zip.ts';
 import type { EditsBySheet } from '../edits/cell-edits.ts';
-import { formulaFault } from '../edits/formula-fault.ts';
-import type { Changed } from '../reader/formula/sheet-values.ts';
-import type { Scalar } from '../reader/formula/values.ts';
+import { formulaFault } from '../formula/fault.ts';
+import type { Changed } from '../formula/sheet-values.ts';
+import type { Scalar } from '../formula/values.ts';
 import { makeCtl, type Tick } from '../reader/pace.ts';
 import { COLS, cellKey, inRange, refOf } from '../reader/references.ts';
 import { scanSheet } from '../reader/scan.ts';

@@ -1,7 +1,7 @@
 import { xmlEsc } from '../../../shared/office/text.ts';
 import { elems, parseNodes, textOf, type XmlNode } from '../../../shared/office/xml-nodes.ts';
 import { attrMap } from '../../../shared/office/xml-scanner.ts';
-import type { FormulaFault } from '../edits/formula-fault.ts';
+import type { FormulaFault } from '../formula/fault.ts';
 import { columnOf, refOf } from '../reader/references.ts';
 import { type CellChange, cellContent } from './cell-xml.ts';
 import { localName, Splicer, withAttributes } from './tags.ts';

@@ -1,6 +1,6 @@
 /** Writes edited cells into a workbook beside the page, which goes on meanwhile. */
 import type { EditsBySheet } from '../edits/cell-edits.ts';
-import { type Packed, PackedCells } from '../totals/packed.ts';
+import { type Packed, PackedCells } from '../formula/packed.ts';
 import { patchXlsx } from './patch.ts';
 import { SaveFault } from './row.ts';
 

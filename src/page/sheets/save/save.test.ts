@@ -6,8 +6,8 @@ import { relationships } from '../../../shared/office/package-parts.ts';
 import { openZip } from '../../../shared/office/zip.ts';
 import type { EditsBySheet } from '../edits/cell-edits.ts';
 import { type CellEdit, parseInput } from '../edits/typed.ts';
+import { CellError, type Scalar } from '../formula/values.ts';
 import { openBook } from '../reader/book.ts';
-import { CellError, type Scalar } from '../reader/formula/values.ts';
 import { cellKey, decodeCell } from '../reader/references.ts';
 import { patchXlsx } from './patch.ts';
 

@@ -1,9 +1,9 @@
 import { XML } from '../../../shared/office/package-parts.ts';
 import { SplicedBytes } from '../../../shared/office/repack.ts';
 import { TextDecoder, TextEncoder } from '../../../shared/web.ts';
+import { shiftFormula } from '../formula/shift.ts';
 import type { Tick } from '../reader/pace.ts';
 import { COLS, decodeRange, refOf } from '../reader/references.ts';
-import { shiftFormula } from '../reader/shift-formula.ts';
 import { TagScanner } from '../reader/tag-scanner.ts';
 import type { CellChange } from './cell-xml.ts';
 import { resultsInRow } from './results.ts';

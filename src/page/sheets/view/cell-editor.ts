@@ -1,5 +1,5 @@
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
-import type { Changed } from '../reader/formula/sheet-values.ts';
+import type { Changed } from '../formula/sheet-values.ts';
 import type { CellRef } from '../types.ts';
 
 /** Where the grid's edits go; rows and columns are those of the sheet that it shows. */

@@ -1,6 +1,6 @@
-import { CellError } from '../reader/formula/values.ts';
-import { fmtColor } from '../reader/number-codes.ts';
-import { formatNumber, formatText } from '../reader/number-format.ts';
+import { CellError } from '../formula/values.ts';
+import { fmtColor } from '../numbers/codes.ts';
+import { formatNumber, formatText } from '../numbers/format.ts';
 import { cellKey } from '../reader/references.ts';
 import { CELL, type CellStyle, type ConditionalLook, type TextRun } from '../types.ts';
 import type { Shown } from './shown.ts';

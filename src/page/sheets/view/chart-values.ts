@@ -1,6 +1,6 @@
 import type { ChartData, ChartSeries } from '../../../shared/office/chart/data.ts';
+import type { Changed } from '../formula/sheet-values.ts';
 import { cellInfo } from '../reader/cell-info.ts';
-import type { Changed } from '../reader/formula/sheet-values.ts';
 import { cellKey, decodeRange } from '../reader/references.ts';
 import type { Book, CellInfo, Sheet } from '../types.ts';
 import { splitPlace } from './places.ts';

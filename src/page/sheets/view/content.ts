@@ -1,5 +1,5 @@
 import { type Html, html } from '../../ui/html.ts';
-import { fitGeneral } from '../reader/general.ts';
+import { fitGeneral } from '../numbers/general.ts';
 import { overflowSpan } from '../reader/overflow.ts';
 import type { CellStyle, ConditionalLook, TextRun } from '../types.ts';
 import type { Ground } from './cell.ts';

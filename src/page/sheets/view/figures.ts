@@ -1,10 +1,10 @@
 import { currentLocale, t } from '../../ui/texts.ts';
-import { CellError, isBlank, type Scalar } from '../reader/formula/values.ts';
-import { fmtGeneral } from '../reader/general.ts';
-import { formatNumber } from '../reader/number-format.ts';
+import { isUnknown } from '../formula/calculator.ts';
+import { CellError, isBlank, type Scalar } from '../formula/values.ts';
+import { formatNumber } from '../numbers/format.ts';
+import { fmtGeneral } from '../numbers/general.ts';
 import { makeCtl } from '../reader/pace.ts';
 import { COLS, cellKey, inRange } from '../reader/references.ts';
-import { isUnknown } from '../totals/calculator.ts';
 import { CELL, type Cells, NO_RESULT_YET, type Range } from '../types.ts';
 import { isSeen, type Shown } from './shown.ts';
 

@@ -1,5 +1,5 @@
+import type { Changed } from '../formula/sheet-values.ts';
 import { ConditionalFormats } from '../reader/conditional/formats.ts';
-import type { Changed } from '../reader/formula/sheet-values.ts';
 import { type TableLayer, tableLayer } from '../reader/table-style.ts';
 import type { Book, Border, BorderSide, CellStyle, ConditionalLook, Sheet } from '../types.ts';
 

@@ -1,6 +1,7 @@
 /** What texts in a workbook point at: cells of a sheet, or names for them. */
+
+import { namedFormula } from '../formula/names.ts';
 import { cellInfo } from '../reader/cell-info.ts';
-import { namedFormula } from '../reader/names.ts';
 import { decodeRange } from '../reader/references.ts';
 import type { Book, Range, Sheet, Validation } from '../types.ts';
 

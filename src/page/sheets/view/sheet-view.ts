@@ -6,7 +6,7 @@ import { everyFrame, on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { chartPicture } from '../../viewer/chart-picture.ts';
-import type { Changed } from '../reader/formula/sheet-values.ts';
+import type { Changed } from '../formula/sheet-values.ts';
 import type { RowHeights } from '../reader/geometry.ts';
 import { makeCtl } from '../reader/pace.ts';
 import { COLS, inRange, ROWS } from '../reader/references.ts';

@@ -1,5 +1,5 @@
-import type { Changed } from '../reader/formula/sheet-values.ts';
-import { isBlank } from '../reader/formula/values.ts';
+import type { Changed } from '../formula/sheet-values.ts';
+import { isBlank } from '../formula/values.ts';
 import { cellKey, inRange } from '../reader/references.ts';
 import { type Book, CELL, type CellRef, type Range, type Sheet, type Validation } from '../types.ts';
 import type { SheetNamed } from './chart-values.ts';

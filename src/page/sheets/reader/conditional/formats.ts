@@ -1,8 +1,8 @@
 import { performance } from '../../../../shared/web.ts';
+import { Counts } from '../../formula/counts.ts';
+import { NOT_YET } from '../../formula/long-work.ts';
+import { type Changed, SheetValues } from '../../formula/sheet-values.ts';
 import type { ConditionalLook, Range, Sheet } from '../../types.ts';
-import { Counts } from '../formula/counts.ts';
-import { NOT_YET } from '../formula/long-work.ts';
-import { type Changed, SheetValues } from '../formula/sheet-values.ts';
 import { cellKey, inRange, touches } from '../references.ts';
 import type { Rule } from './rule.ts';
 import { RuleOnSheet } from './rule-on-sheet.ts';

@@ -1,11 +1,9 @@
 import { performance } from '../../../../shared/web.ts';
-import type { CellRef, ConditionalLook } from '../../types.ts';
-import { mix } from '../colors.ts';
-import { type Counts, valueKey } from '../formula/counts.ts';
-import { evalAst, unwrap } from '../formula/evaluate.ts';
-import { NOT_YET } from '../formula/long-work.ts';
-import { type Ast, parseFormula } from '../formula/parse.ts';
-import type { SheetValues } from '../formula/sheet-values.ts';
+import { type Counts, valueKey } from '../../formula/counts.ts';
+import { evalAst, unwrap } from '../../formula/evaluate.ts';
+import { NOT_YET } from '../../formula/long-work.ts';
+import { type Ast, parseFormula } from '../../formula/parse.ts';
+import type { SheetValues } from '../../formula/sheet-values.ts';
 import {
   CellError,
   type Comparison,
@@ -15,7 +13,9 @@ import {
   toNumber,
   toText,
   truthy,
-} from '../formula/values.ts';
+} from '../../formula/values.ts';
+import type { CellRef, ConditionalLook } from '../../types.ts';
+import { mix } from '../colors.ts';
 import { periodMatch } from './periods.ts';
 import type { Rule, Threshold } from './rule.ts';
 import { percentile, type Statistics } from './statistics.ts';

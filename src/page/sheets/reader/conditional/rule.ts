@@ -1,8 +1,8 @@
 import { bool, int, kid, kids, type XmlElement } from '../../../../shared/office/xml-tree.ts';
+import { type Ast, parseFormula } from '../../formula/parse.ts';
 import type { CellRef, ConditionalRule, DiffStyle, Range } from '../../types.ts';
 import type { OpenBook } from '../book.ts';
 import { resolveColor } from '../colors.ts';
-import { type Ast, parseFormula } from '../formula/parse.ts';
 
 /** A value from which on a colour, a bar's length or an icon holds. */
 export interface Threshold {

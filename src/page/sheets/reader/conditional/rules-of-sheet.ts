@@ -1,9 +1,9 @@
 import { find, findAll, int, kid, kids, type XmlElement } from '../../../../shared/office/xml-tree.ts';
+import { withoutNames } from '../../formula/names.ts';
 import type { Range, Sheet } from '../../types.ts';
 import type { OpenBook } from '../book.ts';
 import { resolveColor } from '../colors.ts';
 import { LIM } from '../limits.ts';
-import { withoutNames } from '../names.ts';
 import { sqrefRanges } from '../references.ts';
 import { parseCfRule, type Rule, readThresholds } from './rule.ts';
 

@@ -1,8 +1,8 @@
+import { countValues } from '../../formula/counts.ts';
+import { LongWork } from '../../formula/long-work.ts';
+import type { SheetValues } from '../../formula/sheet-values.ts';
+import { CellError, isBlank, type Scalar } from '../../formula/values.ts';
 import { CELL, type Range } from '../../types.ts';
-import { countValues } from '../formula/counts.ts';
-import { LongWork } from '../formula/long-work.ts';
-import type { SheetValues } from '../formula/sheet-values.ts';
-import { CellError, isBlank, type Scalar } from '../formula/values.ts';
 
 const MOST_NUMBERS = 2_000_000;
 /** So many are looked at in one go. */

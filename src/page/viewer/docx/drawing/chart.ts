@@ -34,8 +34,8 @@ const HAS_FORMAT = /formatCode(?:="|>)(?!General["<])/;
 async function numberTexts(xml: string, date1904: boolean): Promise<AsText> {
   if (!HAS_FORMAT.test(xml)) return String;
   const [{ formatNumber }, { chartFmt }] = await Promise.all([
-    import('../../../sheets/reader/number-format.ts'),
-    import('../../../sheets/reader/number-codes.ts'),
+    import('../../../sheets/numbers/format.ts'),
+    import('../../../sheets/numbers/codes.ts'),
   ]);
   return (value, format) => formatNumber(value, chartFmt(format, currentLocale), { date1904 });
 }

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { workbook } from '../../../../../test/kit/workbook.ts';
-import { openBook } from '../book.ts';
-import { decodeCell } from '../references.ts';
+import { workbook } from '../../../../test/kit/workbook.ts';
+import { openBook } from '../reader/book.ts';
+import { decodeCell } from '../reader/references.ts';
 import { Counts } from './counts.ts';
 import { isLike } from './criteria.ts';
 import { evalAst, unwrap } from './evaluate.ts';

@@ -1,7 +1,8 @@
 /** Numbers under codes that are made of digits, such as "#,##0.0#" or "000-00-0000". */
+
+import { isDateFmt, pickSection, splitFmt } from './codes.ts';
 import { formatFraction } from './fractions.ts';
 import { fmtGeneral } from './general.ts';
-import { isDateFmt, pickSection, splitFmt } from './number-codes.ts';
 
 /** A piece of text, or the place of a digit: 0, # or ?. */
 type Part = { text: string } | { digit: string };

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { INDEXED } from './colors.ts';
+import { INDEXED } from '../reader/colors.ts';
+import { builtinFmt, fmtColor, isDateFmt, splitFmt } from './codes.ts';
+import { formatNumber, formatText } from './format.ts';
 import { fitGeneral, fmtGeneral } from './general.ts';
-import { builtinFmt, fmtColor, isDateFmt, splitFmt } from './number-codes.ts';
-import { formatNumber, formatText } from './number-format.ts';
 
 test('usual dates follow the language of the interface', () => {
   assert.deepEqual(

@@ -1,11 +1,11 @@
 /** The formulas of a workbook by what they read. */
 import { firstFrom } from '../../../shared/sorted.ts';
 import { colName } from '../../viewer/grid/column-name.ts';
-import { type Ast, type Corner, parseFormula, reference } from '../reader/formula/parse.ts';
 import type { Tick } from '../reader/pace.ts';
 import { COLS, cellKey, ROWS } from '../reader/references.ts';
-import { formulaText, shiftFormula } from '../reader/shift-formula.ts';
 import { type Book, type CellRef, NO_RESULT_YET, type Range, type Sheet, type Table } from '../types.ts';
+import { type Ast, type Corner, parseFormula, reference } from './parse.ts';
+import { formulaText, shiftFormula } from './shift.ts';
 
 /** Formulas are compared as they would read here, so that all of a filled column are the same one. */
 export const MIDDLE: CellRef = { r: ROWS / 2, c: COLS / 2 };

@@ -1,5 +1,5 @@
 import { storedName } from '../../../shared/office/function-names.ts';
-import { cellOf } from './references.ts';
+import { cellOf } from '../reader/references.ts';
 
 /** Texts, names of sheets and columns of tables stay as they are. */
 const KEPT = String.raw`"[^"]*"?|'[^']*'?|\[(?:[^[\]]|\[[^\]]*\])*\]`;

@@ -5,9 +5,9 @@ import { relationships } from '../../../shared/office/package-parts.ts';
 import type { EditsBySheet } from '../edits/cell-edits.ts';
 import { parseInput } from '../edits/typed.ts';
 import { openBook } from '../reader/book.ts';
-import { CellError } from '../reader/formula/values.ts';
 import { COLS, cellKey, decodeCell, refOf } from '../reader/references.ts';
 import { Calculator } from './calculator.ts';
+import { CellError } from './values.ts';
 
 const ROOT =
   'xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"';

@@ -1,8 +1,8 @@
 /** Numbers as one types them into a cell whose format tells what they mean: amounts, shares, days and times. */
 import { DAY_MS } from '../../../shared/units.ts';
 import type { BookEnv } from '../types.ts';
-import { dateFmt, isDateFmt, splitFmt } from './number-codes.ts';
-import { formatNumber } from './number-format.ts';
+import { dateFmt, isDateFmt, splitFmt } from './codes.ts';
+import { formatNumber } from './format.ts';
 import { asKept, MOST_DIGITS } from './rounded.ts';
 import { serialOf } from './serial.ts';
 

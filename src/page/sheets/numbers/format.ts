@@ -1,10 +1,10 @@
 /** Numbers and texts as a cell shows them. */
 import { SSF } from '@e965/xlsx';
 import type { BookEnv } from '../types.ts';
+import { isDateFmt, splitFmt } from './codes.ts';
 import { dateCode } from './dates.ts';
 import { formatDigits } from './digits.ts';
 import { fmtGeneral } from './general.ts';
-import { isDateFmt, splitFmt } from './number-codes.ts';
 import { rounded } from './rounded.ts';
 
 type Env = Pick<BookEnv, 'date1904'>;

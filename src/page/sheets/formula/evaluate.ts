@@ -1,4 +1,4 @@
-import type { CellRef } from '../../types.ts';
+import type { CellRef } from '../types.ts';
 import type { Counts } from './counts.ts';
 import { ASKS_WHERE_TEXTS_ARE, exactCall, exactOperation, exactResult } from './exact.ts';
 import { FN } from './functions.ts';

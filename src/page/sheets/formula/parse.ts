@@ -2,8 +2,9 @@
  * Formulas as a tree. Conditional formats need only a part of the language; text outside of it is refused, so that a
  * rule is left out rather than applied wrongly.
  */
-import type { CellRef } from '../../types.ts';
-import { columnOf, decodeCell, ROWS } from '../references.ts';
+
+import { columnOf, decodeCell, ROWS } from '../reader/references.ts';
+import type { CellRef } from '../types.ts';
 import { FN } from './functions.ts';
 import type { Comparison, Scalar } from './values.ts';
 

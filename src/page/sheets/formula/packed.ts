@@ -1,7 +1,7 @@
 /** Results as they pass from one thread to another: in lists, which take no time, however many there are. */
 import { firstFrom } from '../../../shared/sorted.ts';
-import type { Changed } from '../reader/formula/sheet-values.ts';
-import { CellError, type Scalar } from '../reader/formula/values.ts';
+import type { Changed } from './sheet-values.ts';
+import { CellError, type Scalar } from './values.ts';
 
 export interface Packed {
   /** By `cellKey`, ascending. */

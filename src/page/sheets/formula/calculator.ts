@@ -1,16 +1,16 @@
 import { performance } from '../../../shared/web.ts';
 import type { EditsBySheet } from '../edits/cell-edits.ts';
 import type { CellEdit } from '../edits/typed.ts';
-import { Counts } from '../reader/formula/counts.ts';
-import { evalAst } from '../reader/formula/evaluate.ts';
-import { NO_RESULT } from '../reader/formula/exact.ts';
-import { NOT_YET } from '../reader/formula/long-work.ts';
-import { RangeValue, SheetValues } from '../reader/formula/sheet-values.ts';
-import { CellError, type Scalar } from '../reader/formula/values.ts';
 import { makeCtl, type Tick } from '../reader/pace.ts';
 import { COLS, cellKey, ROWS } from '../reader/references.ts';
 import { type Book, NO_RESULT_YET, type Sheet } from '../types.ts';
+import { Counts } from './counts.ts';
+import { evalAst } from './evaluate.ts';
+import { NO_RESULT } from './exact.ts';
 import { Families, type Family, type Formula, MIDDLE } from './families.ts';
+import { NOT_YET } from './long-work.ts';
+import { RangeValue, SheetValues } from './sheet-values.ts';
+import { CellError, type Scalar } from './values.ts';
 
 /** What cells hold in place of what was read: by sheet, and by `cellKey`. */
 export type Results = Map<number, Map<number, Scalar>>;

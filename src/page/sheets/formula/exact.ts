@@ -2,7 +2,7 @@
  * Conditions may take a doubtful value for no. A result that stands in a cell must be the one that all other programs
  * find: where the functions here are simpler than theirs, `NO_RESULT` is thrown, and the result is left to them.
  */
-import { asKept } from '../rounded.ts';
+import { asKept } from '../numbers/rounded.ts';
 import { critMatch } from './criteria.ts';
 import type { Value } from './evaluate.ts';
 import type { Operator } from './parse.ts';

@@ -1,6 +1,7 @@
 /** What formulas call by a name: ranges of the workbook, and columns of its tables. */
+
+import { refOf } from '../reader/references.ts';
 import type { DefinedName, Sheet } from '../types.ts';
-import { refOf } from './references.ts';
 
 /** What a name stands for on a sheet. */
 export const namedFormula = (names: readonly DefinedName[], text: string, sheet: number) =>

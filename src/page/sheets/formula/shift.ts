@@ -1,6 +1,6 @@
 import { colName } from '../../viewer/grid/column-name.ts';
+import { COLS, columnOf, ROWS } from '../reader/references.ts';
 import type { Cells, Formula } from '../types.ts';
-import { COLS, columnOf, ROWS } from './references.ts';
 
 /** What stays as it is: texts, quoted names of sheets, and names of columns in tables. */
 const KEPT = String.raw`"[^"]*"?|'[^']*'?|\[(?:[^[\]]|\[[^\]]*\])*\]`;

@@ -1,5 +1,5 @@
-import { CELL, type Cells, type Range } from '../../types.ts';
-import { COLS, cellKey, inRange } from '../references.ts';
+import { COLS, cellKey, inRange } from '../reader/references.ts';
+import { CELL, type Cells, type Range } from '../types.ts';
 import { NOT_YET } from './long-work.ts';
 import { CellError, type Scalar } from './values.ts';
 

@@ -1,5 +1,5 @@
 /** What formulas calculate with. Dates are numbers. */
-import { asKept } from '../rounded.ts';
+import { asKept } from '../numbers/rounded.ts';
 
 export class CellError {
   constructor(readonly text: string) {}

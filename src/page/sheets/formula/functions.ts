@@ -1,5 +1,5 @@
-import { DAY_MS } from '../../../../shared/units.ts';
-import { rounded } from '../rounded.ts';
+import { DAY_MS } from '../../../shared/units.ts';
+import { rounded } from '../numbers/rounded.ts';
 import { critMatch } from './criteria.ts';
 import type { Context, Value } from './evaluate.ts';
 import { RangeValue } from './sheet-values.ts';

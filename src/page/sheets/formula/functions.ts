@@ -1,5 +1,5 @@
-import { DAY_MS } from '../../../shared/units.ts';
 import { rounded } from '../numbers/rounded.ts';
+import { dateOf, now } from '../numbers/serial.ts';
 import { critMatch } from './criteria.ts';
 import type { Context, Value } from './evaluate.ts';
 import { RangeValue } from './sheet-values.ts';
@@ -32,15 +32,6 @@ function fold(args: Value[], start: number | undefined, join: (a: number, b: num
 }
 const sum = (args: Value[]) => fold(args, 0, (a, b) => a + b);
 const countNumbers = (args: Value[]) => count(args, value => typeof value === 'number');
-
-/** Days from the beginning of spreadsheets to 1970. */
-const DAYS_TO_1970 = 25_569;
-/** The moment now, on the clock that the user sees. */
-export function now(): number {
-  const date = new Date();
-  return (date.getTime() - date.getTimezoneOffset() * 60_000) / DAY_MS + DAYS_TO_1970;
-}
-export const dateOf = (serial: number) => new Date((serial - DAYS_TO_1970) * DAY_MS);
 
 function weekday(serial: number, type: number): number {
   const day = modulo(Math.floor(serial) - 1, 7) + 1;

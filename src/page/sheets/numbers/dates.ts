@@ -1,5 +1,5 @@
 /** Dates in the language and the calendar that their code names, as in "[$-42A]d mmmm yyyy". */
-import { DAY_MS } from '../../../shared/units.ts';
+import { dateOf } from './serial.ts';
 
 /** The library knows only English ones. */
 const LANGUAGES = new Map([
@@ -9,8 +9,6 @@ const LANGUAGES = new Map([
   [0x21, 'id'],
 ]);
 const THAI = 7;
-const DAYS_TO_1970 = 25_569;
-const DAYS_TO_1904 = 1462;
 
 /** Of a code in its brackets: the calendar and the language, as four and four digits of base 16. */
 const PLACE = /\[\$[^\]-]*-([\da-f]+)\]/i;
@@ -29,7 +27,7 @@ export function dateCode(code: string, value: number, date1904: boolean): string
   const place = Number.parseInt(PLACE.exec(code)?.[1] ?? '0', 16);
   const language = LANGUAGES.get(place & 0xff);
   const isThai = ((place >> 16) & 0xff) === THAI;
-  const date = new Date((Math.floor(value) + (date1904 ? DAYS_TO_1904 : 0) - DAYS_TO_1970) * DAY_MS);
+  const date = dateOf(Math.floor(value), date1904);
   const named = (part: 'month' | 'weekday', length: number) =>
     `"${writerOf(language!, part, length > 3 ? 'long' : 'short').format(date)}"`;
   return code.replace(PIECES, piece => {

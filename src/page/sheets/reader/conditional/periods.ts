@@ -1,4 +1,4 @@
-import { dateOf, now } from '../../formula/functions.ts';
+import { dateOf, now } from '../../numbers/serial.ts';
 
 const monthOf = (day: number) => dateOf(day).getUTCFullYear() * 12 + dateOf(day).getUTCMonth();
 /** Weeks begin on Sunday; so does day 1. */

@@ -1,6 +1,8 @@
+import type { DocLoc } from '../../shared/assistant.ts';
 import { yieldNow } from '../../shared/web.ts';
 import { currentLocale, t } from '../ui/texts.ts';
-import type { FormatCtx, FormatHandle } from '../viewer/contract.ts';
+import type { FormatCtx, FormatHandle, Place } from '../viewer/contract.ts';
+import type { CopiedCell } from '../viewer/grid/copied-cells.ts';
 import { CellEdits } from './edits/cell-edits.ts';
 import { Locks } from './edits/locks.ts';
 import { formulaFault } from './formula/fault.ts';
@@ -20,193 +22,244 @@ const MOST_CATCHING_UP = 5;
 
 /** A workbook as spreadsheet programs show it, read from its own parts. It fails when those can't be read. */
 export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<FormatHandle | undefined> {
-  let bytes = data;
-  let isEditing = ctx.isEditing();
-  let isDestroyed = false;
-  const host = document.createElement('div');
-  host.className = 'xr-host';
+  const workbook = new Workbook(ctx, data, await openBook(data, { locale: currentLocale }));
+  await workbook.open();
+  if (!ctx.stale()) return workbook;
+  workbook.destroy();
+}
 
-  let current = { sources: new Map<number, CellSource>() } as Mounted;
-  const locks = new Locks({
-    bytes: () => bytes,
-    names: () => namesOf(current.book),
-    refused: error => isDestroyed || ctx.notice('error', ctx.errText(error)),
-  });
-  const edits = new CellEdits({
-    date1904: () => current.book.env.date1904,
-    locale: currentLocale,
-    source: sheet => current.sources.get(sheet) ?? null,
-    locked: sheet => locks.of(sheet),
-    changed: () => ctx.setDirty(edits.isDirty()),
-  });
+/** What was read of the file at one time: its cells in a view of their own, and what formulas make of edits. */
+class Reading implements CellEditor {
+  /** Its cells are older than the file, until another reading takes its place. */
+  isOld = false;
+  readonly sources = new Map<number, CellSource>();
+  readonly view: SheetView;
+  readonly totals: Totals;
+  /** Sheets that are known to have no formulas. */
+  private readonly plain = new Set<number>();
 
-  interface Mounted {
-    book: Book;
-    view: SheetView;
-    sources: Map<number, CellSource>;
-    totals: Totals;
-    /** Its cells are older than the file, until another view takes its place. */
-    isOld: boolean;
-  }
-
-  const editorOf = (mounted: Mounted): CellEditor => ({
-    canEdit: (r, c) => !locks.isRefused && edits.canEdit(mounted.view.current, r, c),
-    editValue: (r, c) => edits.editValue(mounted.view.current, r, c),
-    commit(r, c, text) {
-      const { current: sheet } = mounted.view;
-      edits.commit(sheet, r, c, text);
-      mounted.totals.edited(sheet, cellKey(r, c), edits.at(sheet, r, c));
-    },
-    paste(r, c, cell) {
-      const { current: sheet } = mounted.view;
-      edits.paste(sheet, r, c, cell);
-      mounted.totals.edited(sheet, cellKey(r, c), edits.at(sheet, r, c));
-    },
-    typed: (r, c) =>
-      mounted.isOld
-        ? edits.override(mounted.view.current, r, c)
-        : edits.pendingText(mounted.view.current, r, c),
-    changed: (sheet = mounted.view.current) => mounted.totals.inSheet(sheet),
-    reach: sheet => edits.reach(sheet),
-    faultOf(r, c, text) {
-      if (text[0] !== '=' || text.length < 2) return null;
-      const table = mounted.sources.get(mounted.view.current)?.tableAt?.(r, c);
-      const fault = formulaFault(asStored(text.slice(1), table));
-      return fault && t(`fm.xr.fault.${fault}`);
-    },
-  });
-
-  /** Reads the workbook and shows it, over the view that is there until it's complete. */
-  async function mount(): Promise<Mounted> {
-    const book = await openBook(bytes, { locale: currentLocale });
-    const first = firstSheet(book);
-    const mounted = { book, sources: new Map(), isOld: false } as unknown as Mounted;
-    /** Sheets that are known to have no formulas. */
-    const plain = new Set<number>();
-    mounted.totals = new Totals(
+  constructor(
+    readonly book: Book,
+    bytes: Uint8Array,
+    private readonly edits: CellEdits,
+    private readonly locks: Locks,
+    onSheet: (index: number) => void,
+  ) {
+    this.totals = new Totals(
       bytes,
       () => edits.all(),
-      () => isDestroyed || mounted.view.renewValues(),
-      () => plain.size < book.sheets.filter(({ type }) => type === 'sheet').length,
-      (sheet, key) => !!mounted.sources.get(sheet)?.formula(Math.floor(key / COLS), key % COLS),
+      () => this.view.renewValues(),
+      () => this.plain.size < book.sheets.filter(({ type }) => type === 'sheet').length,
+      (sheet, key) => !!this.sources.get(sheet)?.formula(Math.floor(key / COLS), key % COLS),
     );
-    const view = new SheetView(book, {
-      editor: editorOf(mounted),
-      onSheet(sheet) {
-        mounted.sources.set(sheet.index, sourceOf(book, sheet));
-        if (!sheet.cells.hasFormulas) plain.add(sheet.index);
-        if (sheet.cells.isUnsolved) mounted.totals.update();
-        if (isEditing && current === mounted) void prepare(sheet.index);
+    this.view = new SheetView(book, {
+      editor: this,
+      onSheet: sheet => {
+        this.sources.set(sheet.index, sourceOf(book, sheet));
+        if (!sheet.cells.hasFormulas) this.plain.add(sheet.index);
+        if (sheet.cells.isUnsolved) this.totals.update();
+        onSheet(sheet.index);
       },
     });
-    mounted.view = view;
-    view.setEditing(isEditing);
-    const old = current.view as SheetView | undefined;
-    if (old) view.el.classList.add('xr-next');
-    if (!host.isConnected && !ctx.stale()) ctx.body.replaceChildren(host);
-    host.append(view.el);
+  }
+  destroy() {
+    this.view.destroy();
+    this.totals.destroy();
+  }
+
+  private get sheet(): number {
+    return this.view.current;
+  }
+  canEdit(r: number, c: number) {
+    return !this.locks.isRefused && this.edits.canEdit(this.sheet, r, c);
+  }
+  editValue(r: number, c: number) {
+    return this.edits.editValue(this.sheet, r, c);
+  }
+  commit(r: number, c: number, text: string) {
+    this.edits.commit(this.sheet, r, c, text);
+    this.calculate(r, c);
+  }
+  paste(r: number, c: number, cell: CopiedCell) {
+    this.edits.paste(this.sheet, r, c, cell);
+    this.calculate(r, c);
+  }
+  private calculate(r: number, c: number) {
+    this.totals.edited(this.sheet, cellKey(r, c), this.edits.at(this.sheet, r, c));
+  }
+  typed(r: number, c: number) {
+    return this.isOld ? this.edits.override(this.sheet, r, c) : this.edits.pendingText(this.sheet, r, c);
+  }
+  changed(sheet = this.sheet) {
+    return this.totals.inSheet(sheet);
+  }
+  reach(sheet: number) {
+    return this.edits.reach(sheet);
+  }
+  faultOf(r: number, c: number, text: string) {
+    if (text[0] !== '=' || text.length < 2) return null;
+    const table = this.sources.get(this.sheet)?.tableAt?.(r, c);
+    const fault = formulaFault(asStored(text.slice(1), table));
+    return fault && t(`fm.xr.fault.${fault}`);
+  }
+}
+
+/** An open workbook. Each save is read again, and its view takes the place of the last one. */
+class Workbook implements FormatHandle {
+  readonly readOnly = false;
+  readonly binary = true;
+  private readonly host = document.createElement('div');
+  private isEditing = false;
+  private isDestroyed = false;
+  private readonly locks = new Locks({
+    bytes: () => this.bytes,
+    names: () => namesOf(this.current.book),
+    refused: error => this.isDestroyed || this.ctx.notice('error', this.ctx.errText(error)),
+  });
+  private readonly edits = new CellEdits({
+    date1904: () => this.current.book.env.date1904,
+    locale: currentLocale,
+    source: sheet => this.current.sources.get(sheet) ?? null,
+    locked: sheet => this.locks.of(sheet),
+    changed: () => this.ctx.setDirty(this.edits.isDirty()),
+  });
+  private current: Reading;
+
+  constructor(
+    private readonly ctx: FormatCtx,
+    private bytes: Uint8Array,
+    book: Book,
+  ) {
+    this.host.className = 'xr-host';
+    this.current = this.read(book);
+  }
+  private read(book: Book): Reading {
+    const reading = new Reading(book, this.bytes, this.edits, this.locks, sheet => {
+      if (this.isEditing && this.current === reading) void this.prepare(sheet);
+    });
+    return reading;
+  }
+
+  async open() {
+    const { book, view, totals } = this.current;
+    const place = stateAt(book, this.ctx.place?.sheet);
+    const first = firstSheet(book);
+    if (!this.ctx.stale()) this.ctx.body.replaceChildren(this.host);
+    this.host.append(view.el);
     try {
-      let state: ViewState | undefined;
-      for (let times = 0; times < MOST_CATCHING_UP; times++) {
-        state = old ? old.state() : stateAt(book, ctx.place?.sheet);
-        await view.selectSheet(state?.sheet ?? first, state);
-        await yieldNow(); // laying it out takes as long again
-        if (!old || JSON.stringify(old.state()) === JSON.stringify(state)) break;
-      }
+      await view.selectSheet(place?.sheet ?? first, place);
+      await yieldNow(); // laying it out takes as long again
     } catch (error) {
-      view.destroy();
-      mounted.totals.destroy();
+      this.destroy();
       throw error;
     }
-    return mounted;
+    this.isEditing = this.ctx.isEditing();
+    if (!this.isEditing || this.ctx.stale()) return;
+    view.setEditing(true);
+    totals.prepare();
+    void this.prepare(view.current);
   }
 
+  /** Finds out which cells of a sheet mustn't be edited, and takes back what was typed there meanwhile. */
+  private async prepare(sheet: number) {
+    await this.locks.prepare(sheet);
+    if (this.isDestroyed) return;
+    const { totals, view } = this.current;
+    const dropped = this.edits.dropLocked(sheet);
+    for (const { r, c } of dropped) totals.edited(sheet, cellKey(r, c), undefined);
+    if (!dropped.length) return view.draw();
+    view.renewValues();
+    view.flash(t('fm.xr.readOnlyCell'));
+  }
+
+  setEditing(on: boolean) {
+    this.isEditing = on;
+    const { totals, view } = this.current;
+    view.setEditing(on);
+    if (!on) return;
+    totals.prepare();
+    view.focus();
+    view.flash(t('fm.xr.preparingEdit'));
+    void this.prepare(view.current).then(() => this.isDestroyed || view.endFlash(t('fm.xr.preparingEdit')));
+  }
+  place(): Place {
+    return { sheet: placeOf(this.current.book, this.current.view.state()) };
+  }
+  goTo({ n }: DocLoc) {
+    const { book, view } = this.current;
+    if (book.sheets[n - 1]?.state === 'visible') void view.selectSheet(n - 1);
+  }
+  settle() {
+    this.current.view.box.settle();
+  }
+  isDirty() {
+    return this.edits.isDirty() || this.current.view.box.isTyping();
+  }
+
+  async payload() {
+    const { book, view, totals } = this.current;
+    view.flash(t('fm.edit.saving'));
+    try {
+      const results = await totals.all();
+      const edits = this.edits.beginWrite();
+      return await saveSheets({ bytes: this.bytes, edits, results, names: namesOf(book) });
+    } finally {
+      view.flash('');
+    }
+  }
+  async committed(payload: string | Uint8Array) {
+    this.bytes = payload as Uint8Array;
+    this.edits.endWrite();
+    this.current.isOld = true;
+    try {
+      const next = this.read(await openBook(this.bytes, { locale: currentLocale }));
+      await this.follow(next);
+      if (this.isDestroyed) next.destroy();
+      else this.replace(next);
+    } catch (error) {
+      console.warn('[XlsxRender] reload', error);
+      if (!this.isDestroyed) this.current.view.invalidate();
+    }
+  }
+  /** Shows what the view in use shows, over it and unseen until it's complete. */
+  private async follow(next: Reading) {
+    const { view } = this.current;
+    next.view.setEditing(this.isEditing);
+    next.view.el.classList.add('xr-next');
+    this.host.append(next.view.el);
+    try {
+      for (let times = 0; times < MOST_CATCHING_UP; times++) {
+        const state = view.state();
+        await next.view.selectSheet(state.sheet, state);
+        await yieldNow();
+        if (JSON.stringify(view.state()) === JSON.stringify(state)) break;
+      }
+    } catch (error) {
+      next.destroy();
+      throw error;
+    }
+  }
   /** What is being typed goes on in the new view. */
-  function swap(next: Mounted) {
-    const last = current;
-    const old = last.view as SheetView | undefined;
-    const hasFocus = !!old?.el.contains(document.activeElement);
-    const draft = old?.box.takeDraft();
-    current = next;
-    edits.forgetWritten();
+  private replace(next: Reading) {
+    const last = this.current;
+    const hasFocus = last.view.el.contains(document.activeElement);
+    const draft = last.view.box.takeDraft();
+    this.current = next;
+    this.edits.forgetWritten();
     next.view.el.classList.remove('xr-next');
-    next.view.setEditing(isEditing);
-    if (old) next.view.manyCells.lastChange = old.manyCells.lastChange;
+    next.view.setEditing(this.isEditing);
+    next.view.manyCells.lastChange = last.view.manyCells.lastChange;
     if (hasFocus) next.view.focus();
-    if (edits.isDirty()) next.totals.takeOver();
-    else if (isEditing) next.totals.prepare();
+    if (this.edits.isDirty()) next.totals.takeOver();
+    else if (this.isEditing) next.totals.prepare();
     if (draft) next.view.box.resume(draft);
-    old?.destroy();
-    last.totals?.destroy();
+    last.destroy();
   }
 
-  async function prepare(sheet: number) {
-    await locks.prepare(sheet);
-    if (isDestroyed) return;
-    const dropped = edits.dropLocked(sheet);
-    for (const { r, c } of dropped) current.totals.edited(sheet, cellKey(r, c), undefined);
-    if (!dropped.length) return current.view.draw();
-    current.view.renewValues();
-    current.view.flash(t('fm.xr.readOnlyCell'));
+  destroy() {
+    this.isDestroyed = true;
+    this.current.destroy();
   }
-
-  swap(await mount());
-  if (ctx.stale()) {
-    current.view.destroy();
-    current.totals.destroy();
-    return;
-  }
-  if (isEditing) void prepare(current.view.current);
-
-  return {
-    readOnly: false,
-    binary: true,
-    setEditing(on) {
-      isEditing = on;
-      const { view } = current;
-      view.setEditing(on);
-      if (!on) return;
-      current.totals.prepare();
-      view.focus();
-      view.flash(t('fm.xr.preparingEdit'));
-      void prepare(view.current).then(() => isDestroyed || view.endFlash(t('fm.xr.preparingEdit')));
-    },
-    place: () => ({ sheet: placeOf(current.book, current.view.state()) }),
-    goTo({ n }) {
-      if (current.book.sheets[n - 1]?.state === 'visible') void current.view.selectSheet(n - 1);
-    },
-    settle: () => current.view.box.settle(),
-    isDirty: () => edits.isDirty() || current.view.box.isTyping(),
-    async payload() {
-      const { book, view } = current;
-      view.flash(t('fm.edit.saving'));
-      try {
-        const results = await current.totals.all();
-        return await saveSheets({ bytes, edits: edits.beginWrite(), results, names: namesOf(book) });
-      } finally {
-        view.flash('');
-      }
-    },
-    async committed(payload) {
-      bytes = payload as Uint8Array;
-      edits.endWrite();
-      current.isOld = true;
-      try {
-        const next = await mount();
-        if (!isDestroyed) return swap(next);
-        next.view.destroy();
-        next.totals.destroy();
-      } catch (error) {
-        console.warn('[XlsxRender] reload', error);
-        if (!isDestroyed) current.view.invalidate();
-      }
-    },
-    destroy() {
-      isDestroyed = true;
-      current.view.destroy();
-      current.totals.destroy();
-    },
-  };
 }
 
 type SheetPlace = ViewState & { name: string };

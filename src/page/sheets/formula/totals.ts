@@ -131,7 +131,7 @@ export class Totals {
     this.packed = results;
     this.isLost = !results && this.edits().size > 0;
     if (this.isLost) this.sheets.clear();
-    if (results || this.isLost) this.changed();
+    if ((results || this.isLost) && !this.isDestroyed) this.changed();
     for (const done of this.waiting) done();
     this.waiting.clear();
   }

@@ -1,6 +1,6 @@
-import { existsSync, renameSync } from 'node:fs';
+import { existsSync, readdirSync, renameSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
-import { join, sep } from 'node:path';
+import { basename, isAbsolute, join, sep } from 'node:path';
 import { cut } from '../../shared/cut.ts';
 import { sanitizeFileName, sanitizeFolderName, splitExtension } from '../../shared/file-name.ts';
 import { codeOf } from '../disk/errors.ts';
@@ -12,11 +12,14 @@ import type { Names } from './names.ts';
 import type { Offers } from './offers.ts';
 
 /** But for Linux, "Lan Anh" and "lan anh" are one folder. */
-const caseless = (path: string) => (process.platform === 'linux' ? path : path.toLowerCase());
+export const caseless = (path: string) => (process.platform === 'linux' ? path : path.toLowerCase());
 
-/** Whoever calls themselves like one of the program's own folders would move it. */
+/** Whoever calls themselves like one of the program's own folders would have their files in it. */
 const RESERVED = [OFFERS_FOLDER, SHARES_FOLDER].map(name => name.toLowerCase());
-const isReserved = (name: string) => RESERVED.includes(name.toLowerCase().normalize('NFC'));
+/** Windows gives each long name a short one, such as "OFFERE~1". */
+const SHORT = /^[^ .]{1,6}~\d+(\..{1,3})?$/;
+const isReserved = (name: string) =>
+  RESERVED.includes(name.toLowerCase().normalize('NFC')) || SHORT.test(name);
 
 /** One folder for each chat inside the download folder. It bears the chat's name and follows it. */
 export function createChatFolders(deps: {
@@ -37,27 +40,44 @@ export function createChatFolders(deps: {
     const name = sanitizeFolderName(deps.chatName(chatId));
     return isReserved(name) ? `${name}_` : name;
   };
-  const folderOf = (chatId: string) => store.getFileFolder(chatId) ?? nameFor(chatId);
+
+  /**
+   * The folder that was made for a chat. It never is one that the user had there before, whatever people call themselves;
+   * so it counts only where it was made, since the downloads may go to "Documents" now.
+   */
+  function madeFor(chatId: string): string | undefined {
+    const known = store.getFileFolder(chatId);
+    if (known === undefined) return;
+    const folder = join(deps.downloadDir(), basename(known));
+    if (isAbsolute(known)) return known === folder ? folder : undefined;
+    // Versions before remembered each by its name, also the user's own.
+    return existsSync(folder) && holdsOther(folder) ? undefined : folder;
+  }
+
+  function holdsOther(folder: string): boolean {
+    const known = new Set(store.getFileMessages().map(({ file }) => caseless(file.path ?? '')));
+    return readdirSync(folder).some(name => !known.has(caseless(join(folder, name))));
+  }
 
   /** A folder that is in use or locked keeps its old name until the next time. */
   function resolveChatFolder(chatId: string): string {
-    const wanted = nameFor(chatId);
-    const from = join(deps.downloadDir(), folderOf(chatId));
-    const to = join(deps.downloadDir(), wanted);
-    if (inUse.has(from)) return from;
-    const mustMove =
-      from !== to && existsSync(from) && !isReserved(folderOf(chatId)) && !isShared(chatId, from);
-    if (mustMove) {
-      if (deps.hasEdits()) return from;
+    const from = madeFor(chatId);
+    const to = join(deps.downloadDir(), nameFor(chatId));
+    let isMade = from === to || !existsSync(to);
+    if (from && from !== to && existsSync(from) && !isShared(chatId, from)) {
+      const isTaken = !isMade && caseless(from) !== caseless(to);
+      if (isTaken || inUse.has(from) || deps.hasEdits()) return from;
       try {
         renameSync(from, to);
       } catch {
-        return from; // Open in another program, or the new name is taken.
+        return from; // Open in another program.
       }
       followMove(from, to);
       deps.onMoved(from, to);
+      isMade = true;
     }
-    if (store.getFileFolder(chatId) !== wanted) store.setFileFolder(chatId, wanted);
+    const made = isMade ? to : undefined;
+    if (store.getFileFolder(chatId) !== made) store.setFileFolder(chatId, made);
     return to;
   }
 
@@ -106,7 +126,7 @@ export function createChatFolders(deps: {
       const make = (folder: string) => askFar(folder, () => mkdir(folder, { recursive: true })).catch(codeOf);
       // The whole program would wait for the answer to whether a folder is to be renamed.
       const isSilent = (await make(deps.downloadDir())) === 'ETIMEDOUT';
-      const folder = isSilent ? join(deps.downloadDir(), folderOf(chatId)) : resolveChatFolder(chatId);
+      const folder = isSilent ? join(deps.downloadDir(), nameFor(chatId)) : resolveChatFolder(chatId);
       return hold(folder, async () => {
         await make(folder); // What is written next tells why it can't be.
         return work(folder);

@@ -274,8 +274,8 @@ export class Store {
   getFileFolder(chatId: string): string | undefined {
     return this.#data.fileFolders.get(chatId);
   }
-  setFileFolder(chatId: string, name: string): void {
-    this.#put('fileFolders', chatId, name);
+  setFileFolder(chatId: string, folder: string | undefined): void {
+    this.#put('fileFolders', chatId, folder);
   }
   isMuted(chatId: string): boolean {
     return this.#data.mutes.get(chatId) === true;

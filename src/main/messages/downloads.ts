@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
-import { rename, rm } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { rm, stat } from 'node:fs/promises';
+import { basename, dirname } from 'node:path';
 import type { FileRefusal } from '../../shared/bridge/messages.ts';
 import { categoryOf } from '../../shared/file-categories.ts';
 import { fileOf, type StoredFile, type StoredMessage } from '../../shared/messages/kinds.ts';
@@ -13,7 +13,7 @@ import { soundLength, writeThrough } from '../disk/power-cut.ts';
 import { isDiskFull } from '../disk/room.ts';
 import { DownloadError } from '../lan/file-channel.ts';
 import { Refusal } from '../refusal.ts';
-import { type ChatFolders, createFreeFile, takeFreeName } from './chat-folders.ts';
+import { type ChatFolders, caseless, createFreeFile, takeFreeName } from './chat-folders.ts';
 import type { FilesDeps } from './files.ts';
 
 /** Behind the name of a file that isn't all here. */
@@ -74,11 +74,15 @@ export function createDownloads(
     deps.onOrigins?.();
   }
 
+  /** Where the user deleted a partial file, another message's may have got its name. */
+  const isOfAnother = (id: string, path: string) =>
+    store
+      .getFileMessages()
+      .some(other => other.id !== id && caseless(other.file.path ?? '') === caseless(path));
+
   /** The partial file of an earlier attempt, and how much of it is good. */
   async function begun(id: string, { path, received }: StoredFile) {
-    // Where the user deleted the partial file, another message's may have got its name.
-    if (!path || store.getFileMessages().some(other => other.id !== id && other.file.path === path))
-      return null;
+    if (!path?.endsWith(PART) || isOfAnother(id, path)) return null;
     const resumeFrom = await askFar(path, () => soundLength(path, received)).catch(() => null);
     return resumeFrom === null ? null : { savePath: path, resumeFrom };
   }
@@ -147,10 +151,18 @@ export function createDownloads(
   }
 
   /** Until now nobody could take it for the whole file, or change what would be lost. */
-  async function finish(savePath: string, name: string): Promise<string> {
-    if (!savePath.endsWith(PART)) return savePath; // begun by a version before
+  const finish = (savePath: string, name: string): Promise<string> =>
     // A scanner takes its time over a large file.
-    return takeFreeName(dirname(savePath), name, path => moveTo(savePath, path, 30));
+    takeFreeName(dirname(savePath), name, path => moveTo(savePath, path, 30));
+
+  /**
+   * Whether a version before has left a part under the name of the whole file. A document of the user's own may lie there
+   * by now, but hardly one of this very length.
+   */
+  async function isPart(id: string, path: string, { received, size }: StoredFile): Promise<boolean> {
+    if (received >= size || isOfAnother(id, path)) return false;
+    const found = await askFar(path, () => stat(path)).catch(() => null);
+    return found?.size === received;
   }
 
   return {
@@ -163,16 +175,12 @@ export function createDownloads(
       for (const { id, out, file } of store.getFileMessages()) {
         const { fstate, path, name } = file;
         if (out || !path) continue;
-        if (fstate === 'failed' && !path.endsWith(PART)) {
-          const part = path + PART;
-          const isNamed = await askFar(path, () => rename(path, part)).then(
-            () => true,
-            () => false, // gone, or held until the next start
-          );
-          if (isNamed) store.updateFile(id, { path: part });
-        }
-        if (fstate !== 'done' || !path.endsWith(PART) || name.endsWith(PART)) continue;
-        const named = await finish(path, name).catch(() => null); // the next start tries again
+        const isMarked = path.endsWith(PART);
+        let wanted: string | undefined;
+        if (fstate === 'done' && isMarked && !name.endsWith(PART)) wanted = name;
+        if (fstate === 'failed' && !isMarked && (await isPart(id, path, file)))
+          wanted = basename(path) + PART;
+        const named = wanted && (await finish(path, wanted).catch(() => null)); // the next start tries again
         if (named) folders.followMove(path, named);
       }
     },

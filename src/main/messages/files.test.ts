@@ -162,7 +162,8 @@ test('an interrupted download goes on from what is really there', async t => {
   await an.files.sendFile(binh.id, an.file('plan.zip', content));
   const offer = await binh.nextMessage();
   await binh.files.acceptFile(offer.id);
-  const path = held(binh, offer).path!;
+  const whole = held(binh, offer).path!;
+  const path = `${whole}.part`;
 
   for (const [why, damage] of [
     ['counted more than was written', () => truncateSync(path, 70_000)],
@@ -173,12 +174,13 @@ test('an interrupted download goes on from what is really there', async t => {
     ],
     ['lost the file', () => rmSync(path)],
   ] as const) {
+    rmSync(whole);
     writeFileSync(path, content.subarray(0, 100_000));
     binh.store.updateFile(offer.id, { fstate: 'failed', received: 100_000, path });
     damage();
     await binh.files.acceptFile(offer.id);
     assert.deepEqual(contentOf(binh, offer), content, why);
-    assert.equal(held(binh, offer).path, path, why);
+    assert.equal(held(binh, offer).path, whole, why);
   }
 
   // The partial file was deleted, and another message's file got its name.
@@ -362,9 +364,15 @@ test('nobody moves the folders of the program itself by a name that they give th
   const { offer } = held(an, (await an.files.sendFile(chi.id, an.file('a.txt', 'text')))!);
   const shares = join(an.downloads.dir, 'Tủ chung');
   mkdirSync(shares);
-  for (const name of ['.offered', 'Tủ chung', 'Bình']) {
+  for (const [name, folder] of [
+    ['.offered', '.offered_'],
+    ['Tủ chung', 'Tủ chung_'],
+    ['OFFERE~1', 'OFFERE~1_'],
+    ['Bình', 'Bình'],
+  ] as const) {
     rename(name);
-    await an.files.sendFile(binh.id, an.file('b.txt', 'text'));
+    const sent = (await an.files.sendFile(binh.id, an.file('b.txt', 'text')))!;
+    assert.equal(basename(dirname(held(an, sent).path!)), folder);
     assert(existsSync(offer!) && existsSync(shares), name);
   }
 });
@@ -380,11 +388,68 @@ test('what a version before has fetched bears the name of a whole file only if i
   await binh.files.correctNames();
   assert.deepEqual([held(binh, offer).path, filesIn(dirname(path))], [path, ['a.txt']]);
 
+  truncateSync(path, 2);
   binh.store.updateFile(offer.id, { fstate: 'failed', received: 2 });
   await binh.files.correctNames();
   assert.deepEqual([held(binh, offer).path, filesIn(dirname(path))], [`${path}.part`, ['a.txt.part']]);
+
+  // The user has deleted it. Something else has the name now: a document of their own, or the same file, sent again.
+  rmSync(`${path}.part`);
+  const leave = () => binh.store.updateFile(offer.id, { fstate: 'failed', received: 2, path });
+  leave();
+  writeFileSync(path, 'own');
+  await binh.files.correctNames();
+  assert.deepEqual(filesIn(dirname(path)), ['a.txt']);
+  rmSync(path);
+  await an.files.sendFile(binh.id, an.file('a.txt', 'text'));
+  const again = await binh.nextMessage();
+  binh.store.updateFile(again.id, { name: 'a.txt' });
+  await binh.files.acceptFile(again.id);
+  leave();
+  binh.store.updateFile(offer.id, { received: 4, size: 5 });
+  await binh.files.correctNames();
+  assert.deepEqual([held(binh, again).path, filesIn(dirname(path))], [path, ['a.txt']]);
+  binh.store.updateFile(offer.id, { size: 4 });
   await binh.files.acceptFile(offer.id);
-  assert.deepEqual([held(binh, offer).path, contentOf(binh, offer).toString()], [path, 'text']);
+  assert.deepEqual(
+    [contentOf(binh, again).toString(), contentOf(binh, offer).toString(), filesIn(dirname(path)).length],
+    ['text', 'text', 2],
+  );
+});
+
+test('a folder of the user’s own bears no colleague’s name', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const rename = (name: string) => an.store.upsertPeer({ ...an.store.getPeer(binh.id)!, name });
+  const send = async (name: string) =>
+    dirname(held(an, (await an.files.sendFile(binh.id, an.file(name, 'text')))!).path!);
+  const own = join(an.downloads.dir, 'Dự án A');
+  mkdirSync(own, { recursive: true });
+  writeFileSync(join(own, 'Hợp đồng.docx'), 'text');
+  const stays = () => assert(existsSync(join(own, 'Hợp đồng.docx')));
+
+  rename('Dự án A');
+  assert.equal(await send('a.txt'), own);
+  rename('Dự án B');
+  assert.equal(basename(await send('b.txt')), 'Dự án B');
+  rename('Dự án C');
+  assert.equal(basename(await send('c.txt')), 'Dự án C');
+  assert(!existsSync(join(an.downloads.dir, 'Dự án B')), 'that one was made for the chat');
+  stays();
+
+  // A version before has taken it for the chat's.
+  an.store.setFileFolder(binh.id, 'Dự án A');
+  rename('Dự án D');
+  assert.equal(basename(await send('d.txt')), 'Dự án D');
+  stays();
+
+  // The downloads go elsewhere now, where the user has a folder of this name.
+  const { dir } = an.downloads;
+  an.downloads.dir = temporaryFolder();
+  mkdirSync(join(an.downloads.dir, 'Dự án D/2026'), { recursive: true });
+  rename('Dự án E');
+  assert.equal(basename(await send('e.txt')), 'Dự án E');
+  assert(existsSync(join(an.downloads.dir, 'Dự án D/2026')));
+  assert(existsSync(join(dir, 'Dự án D/d.txt')));
 });
 
 test('a folder that two chats share moves with neither of them', async t => {

@@ -2,6 +2,7 @@ import type { TestContext } from 'node:test';
 import type { Page } from 'playwright-core';
 import type { ViewerApi, ViewerHandle, ViewerOptions } from '../../src/page/viewer/contract.ts';
 import type { FileViewer as Viewer } from '../../src/page/viewer/viewer.ts';
+import type { FmRefusal } from '../../src/shared/bridge/library.ts';
 import { borrowPage } from './demo.ts';
 
 /** What a test finds in the page besides the page's own modules. */
@@ -66,7 +67,7 @@ export async function compose({ page }: OpenViewer, ...steps: string[]) {
 
 /** Runs in the page. The answers are those of the document library. */
 function prepare() {
-  const failure = (error: string) => ({ ok: false as const, error });
+  const failure = (error: FmRefusal) => ({ ok: false as const, error });
   const write = (name: string, data: Uint8Array, expected: number | null) => {
     if (expected === null && !shelf.has(name)) shelf.set(name, { data, mtimeMs: 0 });
     const file = shelf.get(name);

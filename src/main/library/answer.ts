@@ -1,16 +1,13 @@
-import type { FmFailure } from '../../shared/bridge/library.ts';
+import type { FmFailure, FmRefusal } from '../../shared/bridge/library.ts';
 import { codeOf, isGone } from '../disk/errors.ts';
 import { answering, Refusal as Coded } from '../refusal.ts';
 
-export type ErrorCode =
-  'denied' | 'notFound' | 'busy' | 'failed' | 'invalid' | 'tooBig' | 'exists' | 'conflict';
-
 /** Ends an operation of the library. */
-export class Refusal extends Coded<ErrorCode> {
+export class Refusal extends Coded<FmRefusal> {
   constructor(
-    code: ErrorCode,
+    code: FmRefusal,
     /** What the page is told beside the code. */
-    readonly details: { message?: string; code?: string } = {},
+    readonly details: Pick<FmFailure, 'message' | 'code'> = {},
   ) {
     super(code, details.message);
   }

@@ -1,6 +1,6 @@
 import { lstat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
-import type { FmFile, FmResult, FmRoot } from '../../shared/bridge/library.ts';
+import type { FmFile, FmRefusal, FmResult, FmRoot } from '../../shared/bridge/library.ts';
 import { BAD_NAME, splitExtension, WIN_RESERVED } from '../../shared/file-name.ts';
 import { createTurns } from '../../shared/turns.ts';
 import { codeOf, isGone } from '../disk/errors.ts';
@@ -20,7 +20,7 @@ import type { Versions } from './versions.ts';
 const MAX_TRASH = 5_000;
 const MAX_NAME = 255;
 
-type Failed = { path: string; error: string; message?: string };
+type Failed = { path: string; error: FmRefusal; message?: string };
 
 /** What users do with documents as a whole. */
 export function createFileOperations(deps: {

@@ -2,7 +2,7 @@
 import { randomBytes } from 'node:crypto';
 import { join, relative, sep } from 'node:path';
 import { setImmediate as yieldLoop } from 'node:timers/promises';
-import type { FmCollection, FmMeta, FmRecent, FmResult } from '../../shared/bridge/library.ts';
+import type { FmCollection, FmMeta, FmRecent, FmRefusal, FmResult } from '../../shared/bridge/library.ts';
 import { type Fields, fields, list } from '../../shared/fields.ts';
 import { runsOf } from '../../shared/runs.ts';
 import { answer, Refusal } from './answer.ts';
@@ -29,7 +29,7 @@ const MAX_STORED_TEXT = 1_023;
 const KEYS_AT_ONCE = 1_000;
 
 type MetaResult<T = unknown> = Promise<FmResult<T & { meta: FmMeta }>>;
-type MarkedResult = MetaResult<{ refused?: string }>;
+type MarkedResult = MetaResult<{ refused?: FmRefusal }>;
 
 export function createMarks(deps: { dataDir: string; check: Gate }) {
   const file = createStateFile(join(deps.dataDir, 'fm-state.json'));

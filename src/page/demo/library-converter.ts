@@ -1,12 +1,12 @@
 /** A converter for the demo's old documents, as slow as a real one. */
-import type { ConvProgress, ConvTarget, FmFailure, FmFile } from '../../shared/bridge/library.ts';
+import type { ConvFault, ConvProgress, ConvTarget, FmFailure, FmFile } from '../../shared/bridge/library.ts';
 import type { Answers } from './answers.ts';
 
 const TARGETS: Record<string, ConvTarget | undefined> = { doc: 'docx', xls: 'xlsx' };
 const targetOf = (path: string) => TARGETS[path.slice(path.lastIndexOf('.') + 1).toLowerCase()];
 const JOB_MS = 1500;
 const engine = 'msoffice';
-const refused = (code: string): FmFailure => ({ ok: false, error: 'failed', code });
+const refused = (code: ConvFault): FmFailure => ({ ok: false, error: 'failed', code });
 
 interface Deps {
   onProgress: (progress: ConvProgress) => void;

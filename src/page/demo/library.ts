@@ -1,5 +1,5 @@
 /** The demo's document library. It lasts as long as the page, and reads nothing of the computer. */
-import type { FmFailure, FmFile, FmMeta, FmResult } from '../../shared/bridge/library.ts';
+import type { FmFailure, FmFile, FmMeta, FmRefusal, FmResult } from '../../shared/bridge/library.ts';
 import { BAD_NAME, splitExtension } from '../../shared/file-name.ts';
 import { DAY_MS, MIB } from '../../shared/units.ts';
 import { t } from '../ui/texts.ts';
@@ -19,7 +19,7 @@ import {
 
 const content = () => import('./library-content.ts');
 
-const refused = (error: string): FmFailure => ({ ok: false, error });
+const refused = (error: FmRefusal): FmFailure => ({ ok: false, error });
 /** Only a real computer has this; the user hears so. */
 const notHere = (): FmFailure => ({ ok: false, error: 'failed', message: t('app.notInDemo') });
 

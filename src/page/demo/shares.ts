@@ -14,7 +14,7 @@ export const newId = () =>
   Math.floor(Math.random() * 2 ** 32)
     .toString(16)
     .padStart(8, '0');
-export const refused = (error: string, retryMs?: number) => ({
+export const refused = <Code extends string>(error: Code, retryMs?: number) => ({
   ok: false as const,
   error,
   ...(retryMs && { retryMs }),

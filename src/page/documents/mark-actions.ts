@@ -1,16 +1,16 @@
 /** What the user does with stars, tags and collections. */
-import type { FmFailure, FmFile, FmMeta, FmResult } from '../../shared/bridge/library.ts';
+import type { FmFailure, FmFile, FmMeta, FmRefusal, FmResult } from '../../shared/bridge/library.ts';
 import { API } from '../state.ts';
 import { answered } from '../ui/answered.ts';
 import { askModal, confirmModal } from '../ui/dialogs.ts';
 import { fmtCount } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
-import { refusalText } from './answers.ts';
+import { refusalText } from '../viewer/refusals.ts';
 import { pathKey } from './library.ts';
 import { holdMarks, isStarred, marks, tagsOf } from './marks.ts';
 
-type Marked = FmResult<{ meta: FmMeta; refused?: string }>;
+type Marked = FmResult<{ meta: FmMeta; refused?: FmRefusal }>;
 
 const pathsOf = (files: readonly FmFile[]) => files.map(({ path }) => path);
 
@@ -37,7 +37,7 @@ async function markAll(
     else if (answer.refused) refusal = { error: answer.refused };
   }
   if (meta) holdMarks(meta);
-  if (refusal) appToast(refusal.error === 'tooBig' ? t('fm.err.marksFull') : refusalText(refusal));
+  if (refusal) appToast(refusalText(refusal, { tooBig: 'fm.err.marksFull' }));
   return !refusal;
 }
 
@@ -72,11 +72,11 @@ export async function editTags(files: readonly FmFile[]) {
   else if (tags.length) await markAll(files, MARKED_AT_ONCE, paths => API.fm.addTags(paths, tags));
 }
 
-/** A name may be taken or not allowed; anything else is told as everywhere. */
-const nameRefusal = (answer: Exclude<Marked, { ok: true }>) => {
-  if (answer.error === 'exists') return t('fm.coll.exists');
-  return ['invalid', 'tooBig'].includes(answer.error) ? t('fm.coll.invalid') : refusalText(answer);
-};
+const NAME_REFUSALS = {
+  exists: 'fm.coll.exists',
+  invalid: 'fm.coll.invalid',
+  tooBig: 'fm.coll.invalid',
+} as const;
 
 /** The given documents become its first ones. */
 export async function newCollection(files: readonly FmFile[] = []) {
@@ -89,7 +89,7 @@ export async function newCollection(files: readonly FmFile[] = []) {
   });
   if (!name) return;
   const made = await answered(API.fm.collCreate(name));
-  if (!made.ok) return appToast(nameRefusal(made));
+  if (!made.ok) return appToast(refusalText(made, NAME_REFUSALS));
   holdMarks(made.meta);
   await markAll(files, COLLECTED_AT_ONCE, paths => API.fm.collAdd(made.id, paths));
 }
@@ -116,7 +116,7 @@ export async function renameCollection(id: string, before: string) {
   if (!name || name === before) return;
   const answer = await answered(API.fm.collRename(id, name));
   if (answer.ok) holdMarks(answer.meta);
-  else appToast(nameRefusal(answer));
+  else appToast(refusalText(answer, NAME_REFUSALS));
 }
 
 export async function deleteCollection(id: string, name: string) {

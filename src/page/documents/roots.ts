@@ -2,9 +2,8 @@
 import type { FmRoot } from '../../shared/bridge/library.ts';
 import { API, quietly } from '../state.ts';
 import { answered } from '../ui/answered.ts';
-import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
-import { refusalText } from './answers.ts';
+import { refusalText } from '../viewer/refusals.ts';
 import { library, libraryChanged } from './library.ts';
 import { scan } from './scanning.ts';
 
@@ -27,7 +26,7 @@ function changed(roots: FmRoot[]) {
 export async function addRoot() {
   const answer = await answered(API.fm.addRoot());
   if (answer.ok) changed(answer.roots);
-  else appToast(answer.error === 'invalid' ? t('fm.err.denied') : refusalText(answer));
+  else appToast(refusalText(answer, { invalid: 'fm.err.denied' }));
 }
 export const removeRoot = async (id: string) => changed(await API.fm.removeRoot(id));
 export const setRootEnabled = async (id: string, on: boolean) => changed(await API.fm.setRootEnabled(id, on));

@@ -1,9 +1,9 @@
 interface Failed {
   ok: false;
-  error: string;
+  error: 'failed';
   message?: string;
-  code?: string;
-  retryMs?: number;
+  code?: undefined;
+  retryMs?: undefined;
 }
 
 /** For operations that answer why they refuse: a call that fails altogether is a refusal like any other. */

@@ -41,6 +41,7 @@ test('a failure is told in words', () => {
     failureText({ ok: false, error: 'failed', message: 'ENOSPC: no space' }, file),
     /disk is full/i,
   );
-  assert.equal(failureText({ ok: false, error: 'conflict' }, file), 'Could not complete: conflict');
+  assert.match(failureText({ ok: false, error: 'conflict' }, file), /changed elsewhere/);
+  assert.match(failureText({ ok: false, error: 'failed' }, file), /didn't work/);
   assert.equal(failureText(new Error('broken'), file), 'Could not complete: broken');
 });

@@ -1,9 +1,10 @@
 import { fmtDate, fmtTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
-import { t, textOf } from '../ui/texts.ts';
+import { t } from '../ui/texts.ts';
 import type { ViewerFile } from './contract.ts';
 import { extOf } from './formats.ts';
+import { refusalText } from './refusals.ts';
 
 const UNITS = ['KB', 'MB', 'GB', 'TB'];
 
@@ -24,14 +25,8 @@ const tooBig = (file: ViewerFile) => t('fm.viewer.tooBig', { size: fmtSize(file.
 /** What went wrong, as a sentence: a failed answer of an adapter, or an error. `fvMessage` is one already. */
 export function failureText(failure: any, file: ViewerFile): string {
   if (failure?.fvMessage) return failure.fvMessage;
-  const error = failure?.error;
-  if (error === 'denied' || error === 'notFound' || error === 'busy') return textOf(`fm.err.${error}`);
-  if (error === 'tooBig') return tooBig(file);
-  return t('fm.err.generic', { msg: systemText(failure?.message || error || String(failure ?? '')) });
+  return failure?.error === 'tooBig' ? tooBig(file) : refusalText(failure ?? {});
 }
-/** What the system says, but in words of ours where somebody can do something about it. */
-export const systemText = (message: string): string =>
-  message.startsWith('ENOSPC') ? t('file.diskFull') : message;
 
 export type CardKind = 'tooBig' | 'legacy' | 'legacyFail' | 'unsupported';
 

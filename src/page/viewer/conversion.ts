@@ -1,13 +1,14 @@
-import type { ConvEngine, ConvEngineReport, ConvProgress } from '../../shared/bridge/library.ts';
+import type { ConvEngine, ConvEngineReport, ConvProgress, FmFailure } from '../../shared/bridge/library.ts';
 import { answered } from '../ui/answered.ts';
 import { html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { append, render } from '../ui/render.ts';
-import { t, textOf } from '../ui/texts.ts';
+import { t } from '../ui/texts.ts';
 import type { ConvertApi, FormatCtx, ViewerApi, ViewerFile } from './contract.ts';
 import { buildBinary, convTarget, editAs } from './formats.ts';
 import type { Frame } from './frame.ts';
+import { conversionText } from './refusals.ts';
 
 const ENGINES_KEPT_MS = 60_000;
 const WARNING_SHOWN_MS = 4000;
@@ -25,9 +26,6 @@ export function engines(api: ViewerApi, refresh = false): Promise<ConvEngineRepo
   return ENG_CACHE!.report;
 }
 
-const CONV_ERR_KEYS = new Set([
-  ...['noEngine', 'timeout', 'cancelled', 'engineFailed', 'noOutput', 'appBusy', 'protected', 'tooBig'],
-]);
 const newJobId = () => `fv${Date.now().toString(36)}${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;
 
 /** Old office files: shown with all their formatting once they are converted, and edited as a converted copy. */
@@ -39,12 +37,6 @@ export function createConversion(frame: Frame, load: () => Promise<void>) {
   let isBusy = false;
   /** The user chose the quick view; it stays for as long as the frame lives. */
   let preferBasic = false;
-
-  function convErr(failure: { error?: string; code?: string } | undefined): string {
-    if (failure?.code && CONV_ERR_KEYS.has(failure.code)) return textOf(`fm.convert.err.${failure.code}`);
-    if (['denied', 'notFound', 'busy'].includes(failure?.error ?? '')) return frame.errText(failure);
-    return t('fm.convert.err.generic');
-  }
 
   const findEngine = async () => {
     const report = await engines(options.api);
@@ -142,8 +134,8 @@ export function createConversion(frame: Frame, load: () => Promise<void>) {
     frame.showBar();
   }
 
-  function tellFailure(failure: { error?: string; code?: string }) {
-    if (failure.code !== 'cancelled') banners.notice('error', convErr(failure));
+  function tellFailure(failure: Partial<FmFailure>) {
+    if (failure.code !== 'cancelled') banners.notice('error', conversionText(failure));
   }
 
   /** Answers how to take it away again. */

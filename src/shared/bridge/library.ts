@@ -136,12 +136,20 @@ export interface ConvProgress {
   elapsedMs: number;
 }
 
+/** Why something wasn't done with a document. The page has words for each. */
+export type FmRefusal =
+  'denied' | 'notFound' | 'busy' | 'failed' | 'invalid' | 'tooBig' | 'exists' | 'conflict';
+/** Why a document wasn't converted; these have words, too. */
+export type ConvFault =
+  | ('cancelled' | 'timeout' | 'appBusy' | 'protected' | 'noOutput' | 'engineFailed')
+  | ('invalid' | 'unsupported' | 'notFound' | 'tooBig' | 'noEngine' | 'notCached');
+
 /** `message` holds the system's own words, `code` the finer reason of a conversion. */
 export interface FmFailure {
   ok: false;
-  error: string;
+  error: FmRefusal;
   message?: string;
-  code?: string;
+  code?: ConvFault;
 }
 export type FmResult<T = unknown> = ({ ok: true } & T) | FmFailure;
 
@@ -174,7 +182,7 @@ export const library = {
     op<
       (
         paths: string[],
-      ) => FmResult<{ done: string[]; failed: { path: string; error: string; message?: string }[] }>
+      ) => FmResult<{ done: string[]; failed: { path: string; error: FmRefusal; message?: string }[] }>
     >(),
   rename: op<(path: string, newName: string) => FmResult<{ file: FmFile }>>(),
   open: op<(path: string) => FmResult>(),
@@ -199,8 +207,8 @@ export const library = {
   touchRecent: op<(path: string, kind: FmRecent['kind']) => FmResult<{ recent: FmRecent[] }>>(),
   getMeta: op<() => FmMeta>(),
   /** Many documents are marked in one go; `refused` tells why some of them were not. */
-  setStar: op<(path: string | string[], on: boolean) => FmResult<{ meta: FmMeta; refused?: string }>>(),
-  addTags: op<(paths: string[], tags: string[]) => FmResult<{ meta: FmMeta; refused?: string }>>(),
+  setStar: op<(path: string | string[], on: boolean) => FmResult<{ meta: FmMeta; refused?: FmRefusal }>>(),
+  addTags: op<(paths: string[], tags: string[]) => FmResult<{ meta: FmMeta; refused?: FmRefusal }>>(),
   setTags: op<(path: string, tags: string[]) => FmResult<{ meta: FmMeta }>>(),
   collCreate: op<(name: string) => FmResult<{ id: string; meta: FmMeta }>>(),
   collRename: op<(id: string, name: string) => FmResult<{ meta: FmMeta }>>(),

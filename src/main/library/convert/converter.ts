@@ -3,7 +3,13 @@ import { randomBytes } from 'node:crypto';
 import { constants } from 'node:fs';
 import { copyFile, mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import type { ConvEngine, ConvEngineId, ConvProgress, ConvTarget } from '../../../shared/bridge/library.ts';
+import type {
+  ConvEngine,
+  ConvEngineId,
+  ConvFault,
+  ConvProgress,
+  ConvTarget,
+} from '../../../shared/bridge/library.ts';
 import { formatOf } from '../../../shared/file-categories.ts';
 import { splitExtension } from '../../../shared/file-name.ts';
 import { DAY_MS, HOUR_MS, MIB } from '../../../shared/units.ts';
@@ -13,7 +19,7 @@ import { type Detection, detectEngines } from './engines.ts';
 import { JOB_ID_RE, TARGETS } from './formats.ts';
 import { killTreeDefault, regQueryDefault, runProcess } from './processes.ts';
 import { createResultCache, type Source } from './result-cache.ts';
-import { type Environment, type Run, type RunFault, runEngine } from './run-engine.ts';
+import { type Environment, type Run, runEngine } from './run-engine.ts';
 
 export interface LegacyConverterDeps extends Partial<Detection> {
   /** Holds results and the folders of running jobs. */
@@ -31,8 +37,6 @@ export interface LegacyConverterDeps extends Partial<Detection> {
   launcher?: (program: string, args: string[]) => [program: string, args: string[]];
 }
 
-export type ConvFault =
-  RunFault | 'invalid' | 'unsupported' | 'notFound' | 'tooBig' | 'noEngine' | 'notCached';
 export type ConvResult =
   { ok: true; path: string; engine: ConvEngineId; cached: boolean } | { ok: false; code: ConvFault };
 

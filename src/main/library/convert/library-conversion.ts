@@ -4,13 +4,15 @@ import { readFile, stat } from 'node:fs/promises';
 import type {
   ConvEngineId,
   ConvEngineReport,
+  ConvFault,
   ConvTarget,
   FmFile,
+  FmRefusal,
   FmResult,
 } from '../../../shared/bridge/library.ts';
 import { fields } from '../../../shared/fields.ts';
 import { formatOf } from '../../../shared/file-categories.ts';
-import { answer, type ErrorCode, Refusal } from '../answer.ts';
+import { answer, Refusal } from '../answer.ts';
 import { MAX_BIN } from '../content.ts';
 import { MAX_DOC } from '../documents/read-doc-text.ts';
 import type { RunWorker } from '../documents/run-worker.ts';
@@ -27,13 +29,13 @@ const BASIC = ['doc', 'xls', 'ods'] as const;
 type Basic = (typeof BASIC)[number];
 
 /** Codes that the page also knows as errors of files; every other one is "failed" to it. */
-const CONV_ERR: Record<string, ErrorCode> = {
+const CONV_ERR: Partial<Record<ConvFault, FmRefusal>> = {
   tooBig: 'tooBig',
   notFound: 'notFound',
   invalid: 'invalid',
   appBusy: 'busy',
 };
-const refusalOf = (code: string) => new Refusal(CONV_ERR[code] ?? 'failed', { code });
+const refusalOf = (code: ConvFault) => new Refusal(CONV_ERR[code] ?? 'failed', { code });
 
 export interface ConversionDeps {
   check: Gate;

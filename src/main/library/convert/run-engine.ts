@@ -2,7 +2,7 @@
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import type { ConvEngine, ConvTarget } from '../../../shared/bridge/library.ts';
+import type { ConvEngine, ConvFault, ConvTarget } from '../../../shared/bridge/library.ts';
 import { OFFICE_APP, OFFICE_FMT } from './formats.ts';
 import { libreOfficeArguments, writeProfile } from './libre-office.ts';
 import { encodePs, OFFICE_PS } from './office-script.ts';
@@ -10,7 +10,6 @@ import type { ProcessResult, RunOptions } from './processes.ts';
 import { isPackage } from './result-cache.ts';
 
 export type Run = (program: string, args: string[], options: RunOptions) => Promise<ProcessResult>;
-export type RunFault = 'cancelled' | 'timeout' | 'appBusy' | 'protected' | 'noOutput' | 'engineFailed';
 
 export interface EngineJob {
   engine: ConvEngine;
@@ -30,7 +29,7 @@ export interface Environment {
 }
 
 /** Answers why there is no result, or nothing when it lies at `output`. */
-export async function runEngine(job: EngineJob, on: Environment): Promise<RunFault | null> {
+export async function runEngine(job: EngineJob, on: Environment): Promise<ConvFault | null> {
   const { signal, output } = job;
   const isOffice = job.engine.id === 'msoffice';
   const ended = await (isOffice ? runMicrosoftOffice(job, on) : runLibreOffice(job, on));

@@ -37,5 +37,5 @@ export async function tellAway<T>(written: Promise<FmResult<T>>) {
   if (answer.ok || answer.error !== 'notFound') return answer;
   await findAbsent();
   const text = awayText();
-  return text ? { ...answer, error: 'away', fvMessage: text } : answer;
+  return text ? { ...answer, error: 'failed' as const, fvMessage: text } : answer;
 }

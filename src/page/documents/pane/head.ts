@@ -14,8 +14,9 @@ import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
+import { refusalText } from '../../viewer/refusals.ts';
 import { FileViewer } from '../../viewer/viewer.ts';
-import { done, refusalText } from '../answers.ts';
+import { done } from '../answers.ts';
 import { originText, typeLabel } from '../facts.ts';
 import { changeFiles, drawWith } from '../library.ts';
 import { openCollectionMenu } from '../list/menus.ts';
@@ -178,10 +179,7 @@ async function renameFile() {
   });
   if (!name || name === file.name) return;
   const answer = await answered(API.fm.rename(file.path, name));
-  if (!answer.ok) {
-    const known = { exists: t('fm.rename.exists'), invalid: t('fm.rename.invalid') };
-    return appToast(known[answer.error as keyof typeof known] ?? refusalText(answer));
-  }
+  if (!answer.ok) return appToast(refusalText(answer, { invalid: 'fm.rename.invalid' }));
   const renamed = { ...answer.file, ...(file.source && { source: file.source }) };
   if (selected.has(file.id)) selected.add(renamed.id);
   changeFiles({ put: [renamed], gone: renamed.id === file.id ? [] : [file.id] });

@@ -18,7 +18,7 @@ import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { typed } from '../../ui/typed.ts';
-import { refusalText } from '../answers.ts';
+import { refusalText } from '../../viewer/refusals.ts';
 import { rootLabel } from '../facts.ts';
 import { changeFiles, library } from '../library.ts';
 import { openFile } from '../pane/pane.ts';

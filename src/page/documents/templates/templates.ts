@@ -13,7 +13,7 @@ import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { walkRows } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
-import { refusalText } from '../answers.ts';
+import { refusalText } from '../../viewer/refusals.ts';
 import { library } from '../library.ts';
 import { loadRoots } from '../roots.ts';
 import { busyWith, holdDialog, templateFault } from './dialog.ts';

@@ -11,7 +11,7 @@ import { render } from '../../ui/render.ts';
 import { walkRows } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
 import type { ViewerApi } from '../../viewer/contract.ts';
-import { refusalText } from '../answers.ts';
+import { refusalText } from '../../viewer/refusals.ts';
 import { ageOf } from '../facts.ts';
 import { drawWith } from '../library.ts';
 import { opened, openedEdited } from '../opened.ts';

@@ -10,6 +10,8 @@ export interface Format {
   category: FileCategory;
   /** The viewer's part that shows it; what has none is converted first. */
   view?: 'text' | 'docText' | 'docx' | 'xlsx' | 'pptx' | 'pdf';
+  /** What a text can be seen as besides: the table that it holds, or the page that it describes. */
+  also?: 'table' | 'preview';
   /** The newer format that a conversion makes of it. */
   becomes?: 'docx' | 'xlsx' | 'pptx';
   /** The viewer writes it back, as a text or as bytes. */
@@ -30,13 +32,13 @@ export const FORMATS = {
   xls: { category: 'sheet', view: 'xlsx', becomes: 'xlsx', hasText: true, maxBytes: 30 * MIB },
   xlsx: { category: 'sheet', view: 'xlsx', written: 'bytes', hasText: true, maxBytes: 30 * MIB },
   ods: { category: 'sheet', view: 'xlsx', becomes: 'xlsx', hasText: true, maxBytes: 30 * MIB },
-  csv: plain('sheet'),
+  csv: { ...plain('sheet'), also: 'table' },
   ppt: { category: 'slide', becomes: 'pptx', hasText: false },
   pptx: { category: 'slide', view: 'pptx', hasText: true, maxBytes: 60 * MIB },
   odp: { category: 'slide', becomes: 'pptx', hasText: true },
   pdf: { category: 'pdf', view: 'pdf', hasText: true, maxBytes: 60 * MIB },
   txt: plain('text'),
-  md: plain('text'),
+  md: { ...plain('text'), also: 'preview' },
   json: plain('text'),
 } as const satisfies Record<string, Format>;
 export type Extension = keyof typeof FORMATS;

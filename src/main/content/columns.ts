@@ -1,4 +1,4 @@
-import { categoryOf } from '../../shared/file-categories.ts';
+import { categoryOf, formatOf } from '../../shared/file-categories.ts';
 import type { StoredTexts } from './passages.ts';
 import type { IndexFileRecord } from './records.ts';
 
@@ -17,7 +17,7 @@ export function columnsOf({ name, ext, locs }: IndexFileRecord, texts: StoredTex
   const first = locs.findIndex(loc => loc?.n === locs[index]?.n);
   const lines = texts.at(first).split('\n', FIRST_LINES);
   const columns = lines.find(line => {
-    const cells = line.split(ext === 'csv' ? /[,;\t]/ : ' | ').filter(Boolean);
+    const cells = line.split(formatOf(ext)?.also === 'table' ? /[,;\t]/ : ' | ').filter(Boolean);
     return cells.length >= LEAST_CELLS && cells.every(cell => NAME.test(cell));
   });
   return columns ?? '';

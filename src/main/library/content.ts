@@ -3,6 +3,7 @@ import { constants, type Stats } from 'node:fs';
 import { access, lstat, mkdir, rename } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { FmResult, FmVersion } from '../../shared/bridge/library.ts';
+import { formatOf } from '../../shared/file-categories.ts';
 import { MIB } from '../../shared/units.ts';
 import { copyMark } from '../disk/mark-of-the-web.ts';
 import { removeTemporary, temporaryBeside } from '../disk/place.ts';
@@ -189,7 +190,10 @@ interface Form {
 }
 
 /** Of a text that nobody has read: without the mark a spreadsheet takes it for one of its own code page. */
-const usualForm = ({ ext }: CheckedFile): Form => ({ isMarked: ext === 'csv', hasCrLf: WIN });
+const usualForm = ({ ext }: CheckedFile): Form => ({
+  isMarked: formatOf(ext)?.also === 'table',
+  hasCrLf: WIN,
+});
 
 /** The bytes of a text in pieces, see `piecesOf`. */
 async function* inForm({ isMarked, hasCrLf }: Form, text: string): AsyncGenerator<Uint8Array> {

@@ -1,3 +1,4 @@
+import { formatOf } from '../../../shared/file-categories.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import type { FormatCtx, FormatHandle } from '../contract.ts';
@@ -11,8 +12,8 @@ import { createTextField, type TextField } from './text-field.ts';
 type Mode = 'text' | 'table' | 'preview';
 
 /**
- * Text as it stands; Markdown also as it's meant, CSV also as a table. What isn't UTF-8 can only be read, and so can what
- * the host doesn't write.
+ * Text as it stands, and as the table or page that it is, too. What isn't UTF-8 can only be read, and so can
+ * what the host doesn't write.
  */
 export function buildText(
   ctx: FormatCtx,
@@ -20,6 +21,7 @@ export function buildText(
   ext: string,
   { readOnly, isWritten }: { readOnly: boolean; isWritten: boolean },
 ): FormatHandle {
+  const also = formatOf(ext)?.also;
   let saved = text;
   let editing = ctx.isEditing() && !readOnly;
   let wasEdited = editing;
@@ -50,7 +52,7 @@ export function buildText(
       const content = currentText();
       if (!field?.holds(content)) {
         field = createTextField(content, ctx.file.name);
-        field.element.classList.toggle('fv-nowrap', ext === 'json' || ext === 'csv');
+        field.element.classList.toggle('fv-nowrap', ext === 'json' || also === 'table');
         field.setReadOnly(!editing);
       }
       ctx.body.replaceChildren(field.element);
@@ -101,7 +103,7 @@ export function buildText(
   }
   if (readOnly) tellReadOnly();
   const modes =
-    ext === 'csv'
+    also === 'table'
       ? segmented<Mode>(
           ctx.barLeft,
           [
@@ -110,7 +112,7 @@ export function buildText(
           ],
           setMode,
         )
-      : ext === 'md'
+      : also === 'preview'
         ? segmented<Mode>(
             ctx.barLeft,
             [
@@ -124,7 +126,7 @@ export function buildText(
         : { pick: setMode };
   const { place } = ctx;
   if (place?.mode && place.scrolled) places.set(place.mode as Mode, place.scrolled);
-  const usual = ext === 'csv' ? 'table' : ext === 'md' && !editing ? 'preview' : 'text';
+  const usual = also === 'preview' && editing ? 'text' : (also ?? 'text');
   modes.pick((place?.mode as Mode | undefined) ?? usual);
   if (place?.share) scrollBack(view!, { top: place.share * view!.scrollHeight });
   if (editing && mode === 'text' && place?.caret) {

@@ -55,3 +55,4 @@ export function createFarewells(
     },
   };
 }
+export type Farewells = ReturnType<typeof createFarewells>;

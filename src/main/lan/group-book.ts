@@ -1,0 +1,80 @@
+import {
+  type GroupInfo,
+  type GroupMember,
+  isAbandoned,
+  isGroupAdmin,
+  othersIn,
+} from '../../shared/people.ts';
+import { changedAt, dated, isPutOut, lists, recordFor, UNKNOWN_MEMBER } from './group-records.ts';
+import type { Channel } from './packets.ts';
+
+/** This device's copies of the groups' records, and how a change of one reaches the members. */
+export function createGroupBook({ store, events, getSelf, getPeer, now, pack, renew, post }: Channel) {
+  const others = (group: Pick<GroupInfo, 'members'>) => othersIn(group, getSelf().deviceId);
+  /** Everyone in the group sees the name, so it is to be right also for a colleague who isn't here today. */
+  const asMember = (deviceId: string, name = UNKNOWN_MEMBER): GroupMember => ({
+    deviceId,
+    name: nameOf(deviceId) ?? name,
+  });
+  const nameOf = (deviceId: string): string | undefined =>
+    deviceId === getSelf().deviceId ? getSelf().name : (getPeer(deviceId) ?? store.getPeer(deviceId))?.name;
+
+  /** Stores the record, with the names that people have now, and tells of it. */
+  function save(group: GroupInfo): GroupInfo {
+    const before = store.getGroup(group.groupId);
+    // Whoever is away, or has just vanished, hears from each administrator when next seen that they were put out.
+    const isToTell = !group.left && isGroupAdmin(group, getSelf().deviceId);
+    const gone = before?.members.filter(({ deviceId }) => isToTell && isPutOut(group, deviceId)) ?? [];
+    store.upsertGroup({
+      ...group,
+      ...(gone.length && { unaware: [...(group.unaware ?? []), ...gone.map(({ deviceId }) => deviceId)] }),
+      members: group.members.map(({ deviceId, name }) => asMember(deviceId, name)),
+    });
+    const saved = store.getGroup(group.groupId)!;
+    for (const id of before?.putOut ?? []) if (lists(saved, id) && !lists(before!, id)) renew(id);
+    events.emit('group', saved);
+    return saved;
+  }
+
+  /** What this device alone knows stays here. */
+  const invite = ({ left, untold, unaware, pendingInfo, joinedTs, ...group }: GroupInfo, reader?: string) =>
+    pack('GROUP_INVITE', { group: reader === undefined ? group : recordFor(reader, group) });
+
+  /** Whoever was a member before or is one now learns of the change: a removed member by not being listed any more. */
+  function publish(group: GroupInfo, changes?: Partial<GroupInfo>): GroupInfo {
+    const before = others(group);
+    const next = { ...group, ...changes, changedTs: Math.max(now(), changedAt(group) + 1) };
+    const changed = save(dated(group, next));
+    post([...new Set([...before, ...others(changed)])], invite(changed));
+    return changed;
+  }
+
+  function change(groupId: string, edit: (group: GroupInfo) => Partial<GroupInfo> | null): GroupInfo | null {
+    const group = store.getGroup(groupId);
+    if (!group) return null;
+    const admins = isAbandoned(group) ? [getSelf().deviceId] : group.admins;
+    const changes = edit({ ...group, admins });
+    return changes ? publish(group, { admins, ...changes }) : group;
+  }
+
+  /**
+   * It stays left, and its record as it was. Who was put out isn't listed any more, and may be let in again; in a
+   * version before they stayed out all the same, though listed.
+   */
+  const isLeftByChoice = (group: GroupInfo) =>
+    !!group.left && (!!group.pendingInfo || (!!group.untold && lists(group, getSelf().deviceId)));
+
+  /** The groups in which this device takes part together with a peer. */
+  const sharedWith = (peerId: string): GroupInfo[] =>
+    store.getGroups().filter(group => !group.left && !group.pendingInfo && lists(group, peerId));
+
+  /** To be called when a device, or this one, has another name. */
+  function renameMember(deviceId: string): void {
+    const name = nameOf(deviceId);
+    for (const group of store.getGroups())
+      if (group.members.some(member => member.deviceId === deviceId && member.name !== name)) save(group);
+  }
+
+  return { others, asMember, save, invite, publish, change, isLeftByChoice, sharedWith, renameMember };
+}
+export type GroupBook = ReturnType<typeof createGroupBook>;

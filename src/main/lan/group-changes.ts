@@ -1,0 +1,105 @@
+import { randomUUID } from 'node:crypto';
+import type { MessageExtras, MessageKind } from '../../shared/messages/kinds.ts';
+import { type GroupInfo, isGroupAdmin } from '../../shared/people.ts';
+import type { GroupBook } from './group-book.ts';
+import type { GroupDelivery } from './group-delivery.ts';
+import type { Farewells } from './group-farewells.ts';
+import { lists } from './group-records.ts';
+import type { Messages } from './messages.ts';
+import type { Channel } from './packets.ts';
+
+const NEW_GROUP = 'Nhóm mới';
+
+/** What this device's user does with groups. Whoever calls has made sure that they may. */
+export function createGroupChanges(
+  { store, getSelf, getPeer, now, pack, post }: Channel,
+  { write }: Messages,
+  { others, asMember, save, invite, change }: GroupBook,
+  { handOverNotebook, flushToPresent }: GroupDelivery,
+  farewells: Farewells,
+) {
+  const operations = {
+    createGroup(name: string, memberIds: string[]): GroupInfo {
+      const { deviceId, name: ownName } = getSelf();
+      const group = {
+        groupId: randomUUID(),
+        name: name.trim() || NEW_GROUP,
+        createdBy: deviceId,
+        createdTs: now(),
+        members: [{ deviceId, name: ownName }, ...memberIds.map(id => asMember(id))],
+        changes: [],
+      };
+      store.upsertGroup(group);
+      post(memberIds, invite(group));
+      return group;
+    },
+
+    /** Settles after the first attempt to reach every other member. */
+    async sendGroupRich(groupId: string, kind: MessageKind, text: string, extras?: MessageExtras) {
+      const message = write(groupId, kind, text, { delivery: {}, ...extras });
+      const group = store.getGroup(groupId);
+      // Whoever misses it gets it when next seen: the delivery map has no entry for them.
+      if (group) await flushToPresent(groupId, others(group));
+      return message;
+    },
+
+    leaveGroup(groupId: string): void {
+      const known = store.getGroup(groupId);
+      if (!known) return;
+      const group = handOver(known);
+      save({ ...group, left: true, untold: [...new Set([...others(group), ...(group.unaware ?? [])])] });
+      farewells.sayFarewells(groupId, others(group));
+    },
+
+    addMembers(groupId: string, memberIds: string[]) {
+      const changed = change(groupId, group => {
+        const added = [...new Set(memberIds)].filter(id => !lists(group, id));
+        return { members: [...group.members, ...added.map(id => asMember(id))] };
+      });
+      for (const member of memberIds) handOverNotebook(groupId, member);
+      void flushToPresent(groupId, memberIds);
+      return changed;
+    },
+
+    removeMember: (groupId: string, memberId: string) =>
+      change(groupId, ({ createdBy, members, admins, putOut = [] }) => {
+        if (memberId === createdBy || !lists({ members }, memberId)) return null;
+        return {
+          putOut: [...putOut, memberId],
+          members: members.filter(({ deviceId }) => deviceId !== memberId),
+          admins: admins?.filter(id => id !== memberId),
+        };
+      }),
+
+    renameGroup: (groupId: string, name: string) =>
+      change(groupId, group => ({ name: name.trim() || group.name })),
+
+    setGroupAvatar: (groupId: string, avatar?: string) =>
+      change(groupId, () => ({ avatar: avatar || undefined })),
+
+    /** An emptied list still travels, or the others would keep theirs. */
+    setGroupAdmin: (groupId: string, memberId: string, isAdmin: boolean) =>
+      change(groupId, ({ createdBy, admins = [] }) => {
+        if (memberId === createdBy) return null;
+        const rest = admins.filter(id => id !== memberId);
+        if (!isAdmin) return { admins: rest };
+        return { admins: admins.includes(memberId) ? admins : [...admins, memberId] };
+      }),
+
+    sendGroupTyping(groupId: string): void {
+      const group = store.getGroup(groupId);
+      if (group && !group.left)
+        post(others(group), pack('GROUP_TYPING', { groupId, fromName: getSelf().name }));
+    },
+  };
+
+  /** Without an administrator nobody could ever change the group again. Who is there hears of it at once. */
+  function handOver(group: GroupInfo): GroupInfo {
+    const rest = others(group);
+    const isLast = isGroupAdmin(group, getSelf().deviceId) && !rest.some(id => isGroupAdmin(group, id));
+    const heir = rest.find(member => getPeer(member)?.online) ?? rest[0];
+    return (isLast && heir && operations.setGroupAdmin(group.groupId, heir, true)) || group;
+  }
+
+  return operations;
+}

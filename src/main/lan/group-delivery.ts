@@ -1,0 +1,68 @@
+import { bodyOf } from '../../shared/messages/bodies.ts';
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { latest } from '../../shared/messages/log.ts';
+import { isGroupAdmin } from '../../shared/people.ts';
+import type { GroupBook } from './group-book.ts';
+import { lists } from './group-records.ts';
+import { ageOf, type Channel } from './packets.ts';
+
+/** Brings each member what they lack of a group: its record, its notebook, and what this device's user has written. */
+export function createGroupDelivery(
+  { store, getSelf, getPeer, now, pack, send, post }: Channel,
+  { invite, isLeftByChoice, sharedWith }: GroupBook,
+) {
+  const messageFrame = (message: StoredMessage, fromName = getSelf().name) =>
+    pack('GROUP_MSG', {
+      id: message.id,
+      groupId: message.peerId,
+      fromName,
+      ts: message.ts,
+      age: ageOf(message, now()),
+      body: bodyOf(message),
+    });
+
+  /** Administrators hand a member that came back the record it may have missed. Whoever has none yet asks for it. */
+  function inviteAgain(peerId: string): void {
+    for (const { groupId, pendingInfo, createdBy } of store.getGroups())
+      if (pendingInfo && createdBy === peerId) post([peerId], pack('GROUP_INFO_REQ', { groupId }));
+    for (const group of sharedWith(peerId)) {
+      if (!isGroupAdmin(group, getSelf().deviceId)) continue;
+      post([peerId], invite(group));
+      handOverNotebook(group.groupId, peerId);
+    }
+  }
+
+  /**
+   * Each author sends the own messages to a new member, but whoever wrote the notebook last may be away, and what the
+   * new member saved would replace everyone's text. A copy that comes later is dropped by its id.
+   */
+  function handOverNotebook(groupId: string, memberId: string): void {
+    const text = latest(store.getOfKind(groupId, 'note-update'));
+    if (text) post([memberId], messageFrame(text, text.out ? undefined : (text.senderName ?? '')));
+  }
+
+  /** The author of each message sends it, also to members who joined later; false when the member can't be reached. */
+  async function flushGroupsTo(peerId: string): Promise<boolean> {
+    const left = store.getGroups().filter(group => isLeftByChoice(group) && lists(group, peerId));
+    for (const { groupId } of [...sharedWith(peerId), ...left])
+      if (!(await flushGroup(groupId, peerId))) return false;
+    return true;
+  }
+
+  async function flushToPresent(groupId: string, members: string[]): Promise<void> {
+    const present = members.filter(member => getPeer(member)?.online);
+    await Promise.all(present.map(member => flushGroup(groupId, member)));
+  }
+
+  /** Sends what a member hasn't acknowledged, in the order of writing; false when it can't be reached. */
+  async function flushGroup(groupId: string, member: string): Promise<boolean> {
+    for (const message of store.getPendingGroupFor(groupId, member)) {
+      if (message.deleted) continue; // while those before it were sent
+      if ((await send(member, () => messageFrame(message), message.id)) === 'unreachable') return false;
+    }
+    return true;
+  }
+
+  return { inviteAgain, handOverNotebook, flushGroupsTo, flushToPresent, flushGroup };
+}
+export type GroupDelivery = ReturnType<typeof createGroupDelivery>;

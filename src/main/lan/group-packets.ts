@@ -1,0 +1,156 @@
+import { isId, isTime } from '../../shared/fields.ts';
+import { messageFromBody } from '../../shared/messages/bodies.ts';
+import { ANNOUNCE_CHAT_ID, isLocalChat } from '../../shared/messages/chats.ts';
+import { authorOf } from '../../shared/messages/log.ts';
+import { type GroupInfo, isGroupAdmin } from '../../shared/people.ts';
+import { DAY_MS } from '../../shared/units.ts';
+import type { GroupBook } from './group-book.ts';
+import type { GroupDelivery } from './group-delivery.ts';
+import type { Farewells } from './group-farewells.ts';
+import {
+  changedAt,
+  combined,
+  dated,
+  isAhead,
+  isPutOut,
+  lists,
+  MAX_MEMBERS,
+  MAX_NAME,
+  readGroup,
+} from './group-records.ts';
+import type { Messages } from './messages.ts';
+import type { Answer, Channel, Receiver } from './packets.ts';
+
+/** Until the record of a group arrives that is first met through a message. */
+const PLACEHOLDER = 'Nhóm';
+/** Clocks may be wrong by years. But once time has ended in a group, nobody could change it, or put its author out. */
+const FAR_MS = 100 * 365 * DAY_MS;
+
+/** What the members of a group say to this device. */
+export function receiveGroups(
+  { store, events, getSelf, getPeer, now, pack, post }: Channel,
+  { take, acknowledge, asNews }: Messages,
+  { others, save, invite, publish, isLeftByChoice }: GroupBook,
+  { flushToPresent }: GroupDelivery,
+  farewells: Farewells,
+) {
+  /** Somebody hasn't heard it, or has let this user in again, who would be listed for good and never answer. */
+  function leaveAgain(held: GroupInfo, members: string[]): void {
+    store.upsertGroup({
+      ...held,
+      untold: [...new Set([...(held.untold ?? []), ...members])].slice(-MAX_MEMBERS),
+    });
+    farewells.sayFarewells(held.groupId, members);
+  }
+
+  /** Who was removed while away would go on writing, and never see an answer. */
+  function setRight(group: GroupInfo, from: string, answer: Answer): void {
+    if (!group.left && isGroupAdmin(group, getSelf().deviceId) && !lists(group, from))
+      answer(() => invite(group, from));
+  }
+
+  /** Chats of every sort share one space of ids, and a new group must not take the place of another chat. */
+  const isGroupId = (id: unknown): id is string => {
+    if (!isId(id) || id === ANNOUNCE_CHAT_ID || isLocalChat(id)) return false;
+    const isDevice =
+      id === getSelf().deviceId || getPeer(id) || store.getPeer(id) || store.getFingerprint(id);
+    return !isDevice || !!store.getGroup(id);
+  };
+
+  return {
+    GROUP_INVITE({ group }, from) {
+      const received = readGroup(group);
+      if (!received || !isGroupId(received.groupId) || changedAt(received) > now() + FAR_MS) return;
+      const held = store.getGroup(received.groupId);
+      const isKnown = held && !held.pendingInfo;
+      const ownId = getSelf().deviceId;
+      if (held && isLeftByChoice(held)) {
+        if (lists(received, ownId)) leaveAgain(held, isGroupAdmin(held, from) ? others(received) : [from]);
+        return;
+      }
+      // Whoever is out hasn't heard which of the members has become an administrator since.
+      const isLater = held?.left && lists(held, from) && isGroupAdmin(received, from);
+      if (isKnown && !isGroupAdmin(held, from) && !isLater) return;
+      const record = isKnown ? combined(held, received) : received;
+      if (!record) return;
+      const isMember = lists(record, ownId);
+      if (!held && !isMember) return; // it was put out before it has ever heard of the group
+      const isRemoved = !!held && !held.left && lists(held, ownId) && !isMember;
+      const saved = save({
+        name: PLACEHOLDER,
+        createdBy: from,
+        createdTs: now(),
+        ...held,
+        ...record,
+        // An administrator may change everything but who the creator is.
+        ...(isKnown && { createdBy: held.createdBy }),
+        left: !isMember || undefined,
+        pendingInfo: false,
+        joinedTs: held && !held.left ? held.joinedTs : now(),
+      });
+      if (isRemoved) events.emit('kicked', { groupId: saved.groupId, groupName: saved.name });
+      if (!held || saved.left) return;
+      // Otherwise new members see questions without answers, and polls without votes, until everyone has written again.
+      void flushToPresent(
+        saved.groupId,
+        others(saved).filter(member => !lists(held, member)),
+      );
+      if (!isKnown) return;
+      // What a new administrator has changed was refused so far.
+      const news = others(saved).filter(
+        id => id !== from && isGroupAdmin(saved, id) && !isGroupAdmin(held, id),
+      );
+      post(news, pack('GROUP_INFO_REQ', { groupId: saved.groupId }));
+      // Two have changed it without hearing of each other, and nobody has the whole of it yet.
+      if (isGroupAdmin(saved, ownId) && isAhead(held, received) && isAhead(received, held)) publish(saved);
+    },
+
+    GROUP_MSG({ id, groupId, fromName, ts, age, body }, from, answer) {
+      if (!isId(id) || !body || !isGroupId(groupId)) return;
+      const held = store.getById(id);
+      if (held ? authorOf(held) === from : store.hasMessage(id)) return acknowledge(id, answer);
+      const sentAt = isTime(ts) ? ts : now();
+      if (!store.getGroup(groupId)) {
+        save({
+          groupId,
+          name: PLACEHOLDER,
+          createdBy: from,
+          createdTs: sentAt,
+          members: [],
+          pendingInfo: true,
+          joinedTs: now(),
+        });
+        answer(() => pack('GROUP_INFO_REQ', { groupId }));
+      }
+      const group = store.getGroup(groupId)!;
+      if (isPutOut(group, from)) return setRight(group, from, answer);
+      take(messageFromBody(id, groupId, from, sentAt, body, fromName), asNews(age, group.joinedTs), age);
+      acknowledge(id, answer);
+      setRight(group, from, answer);
+    },
+
+    GROUP_INFO_REQ({ groupId }, from, answer) {
+      const group = typeof groupId === 'string' && store.getGroup(groupId);
+      if (!group || group.left || group.pendingInfo) return;
+      if (lists(group, from) || isPutOut(group, from)) answer(() => invite(group, from));
+    },
+
+    GROUP_LEAVE({ groupId }, from) {
+      const group = typeof groupId === 'string' && store.getGroup(groupId);
+      if (!group || !lists(group, from)) return;
+      const members = group.members.filter(({ deviceId }) => deviceId !== from);
+      // The record of somebody who doesn't know it yet counts as older, but any change of an administrator as newer.
+      save(dated(group, { ...group, members, changedTs: changedAt(group) + 1 }));
+    },
+
+    GROUP_TYPING({ groupId, fromName }, from) {
+      const group = typeof groupId === 'string' && store.getGroup(groupId);
+      if (!group || !lists(group, from)) return;
+      events.emit('typing', {
+        peerId: group.groupId,
+        from,
+        senderName: typeof fromName === 'string' ? fromName.slice(0, MAX_NAME) : undefined,
+      });
+    },
+  } satisfies Record<string, Receiver>;
+}

@@ -5,7 +5,7 @@ import type { FileRefusal } from '../../shared/bridge/messages.ts';
 import { categoryOf } from '../../shared/file-categories.ts';
 import { fileOf, type StoredFile, type StoredMessage } from '../../shared/messages/kinds.ts';
 import { codeOf } from '../disk/errors.ts';
-import { askFar } from '../disk/far-folder.ts';
+import { askFar, isThere } from '../disk/far-folder.ts';
 import { hashFile } from '../disk/hash.ts';
 import { markWeb } from '../disk/mark-of-the-web.ts';
 import { moveTo } from '../disk/place.ts';
@@ -54,7 +54,10 @@ export function createDownloads(
 
   async function accept(messageId: string): Promise<void> {
     const message = store.getById(messageId);
-    if (!message || message.out || !fileOf(message)) throw refusal('notFound');
+    const { fstate, path } = fileOf(message) ?? {};
+    if (!message || message.out || !fstate) throw refusal('notFound');
+    // The user has clicked just when it had come by itself.
+    if (fstate === 'done' && path && (await isThere(path).catch(() => true))) return;
     const sender = deps.getPeer(message.from ?? message.peerId);
     if (!sender?.online) throw refusal('senderOffline');
     const { deviceId, ip, filePort: port } = sender;

@@ -45,6 +45,7 @@ test('a file reaches the colleague, and both see that it did', async t => {
   const offered = await binh.nextMessage();
   assert.equal(held(binh, offered).fstate, 'offered');
   await Promise.all([binh.operations.acceptFile(offered.id), binh.operations.acceptFile(offered.id)]);
+  await binh.operations.acceptFile(offered.id);
   assert.deepEqual(contentOf(binh, offered), content);
   assert.deepEqual(filesIn(join(binh.downloads.dir, 'an')), ['Báo giá.pdf']);
   const states = binh.events.filter(([name]) => name === 'onFileUpdate').length;
@@ -291,6 +292,7 @@ test('a download that fails tells why and can be tried again', async t => {
   await binh.files.acceptFile(offer.id);
   assert.equal(contentOf(binh, offer).toString(), 'first');
   await an.stop();
+  rmSync(held(binh, offer).path!);
   await fails('senderOffline');
   await assert.rejects(an.files.acceptFile(sent.id), { message: 'notFound' });
 });

@@ -223,12 +223,13 @@ test('a device is known by its first certificate', async t => {
   impostor.announce();
   await an.send(peer.id, 'Chào');
   assert.equal((await peer.next('MSG')).body.text, 'Chào', 'on the connection that it has opened itself');
-  assert.deepEqual(events, [], 'while the device is here, nobody can have it blocked');
+  // Either of them may be the false one. While the device is here, nobody can have it shut out.
+  await until(() => events.length);
+  assert.deepEqual([events, an.chat.isShutOut(peer.id)], [[['key-changed', { deviceId: peer.id }]], false]);
   await breakOff(await peer.open());
   await until(() => an.store.getPending(peer.id).length === 1);
   const message = await an.send(peer.id, 'Bí mật');
-  assert.deepEqual([events[0], message.state], [['key-changed', { deviceId: peer.id }], 'queued']);
-  assert.deepEqual([impostor.heard, an.chat.isKeyWarned(peer.id)], [[], true]);
+  assert.deepEqual([message.state, impostor.heard, an.chat.isShutOut(peer.id)], ['queued', [], true]);
   assert.deepEqual([an.store.hasMessage('second'), an.alive.size], [false, 0]);
 
   // The user removes the device from the remembered ones.
@@ -247,9 +248,9 @@ test('a device that somebody had blocked while it was away is welcome again', as
   await once((await peer.open()).destroy(), 'close');
   const impostor = await scriptedPeer(t, an, peer.id);
   // It takes a moment until An notices that the device is gone.
-  for (; !an.chat.isKeyWarned(peer.id); await pause(10)) await impostor.say({ type: 'READ', upToTs: 1 });
+  for (; !an.chat.isShutOut(peer.id); await pause(10)) await impostor.say({ type: 'READ', upToTs: 1 });
   await peer.settled();
-  assert.ok(!an.chat.isKeyWarned(peer.id));
+  assert.ok(!an.chat.isShutOut(peer.id));
 });
 
 test('an address that has changed hands makes nobody an impostor, and no message reaches the wrong one', async t => {

@@ -198,6 +198,7 @@ export function createChat(deps: ChatDeps) {
     addressOf: connections.addressOf,
     warnKeyChanged: trust.warnKeyChanged,
     isKeyWarned: trust.isKeyWarned,
+    isShutOut: trust.isShutOut,
     /** After the device's fingerprint was deleted: the next contact learns the new one. */
     resetKeyWarning: trust.resetKeyWarning,
     /** To be called when this device has another name. */

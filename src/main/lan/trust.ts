@@ -9,7 +9,7 @@ import { fpOf } from './fingerprint.ts';
 export function createTrust(
   store: Pick<Store, 'getFingerprint' | 'getFingerprints' | 'setFingerprint'>,
   onKeyChanged: (deviceId: string) => void,
-  /** The device has an open connection of its own. Whoever else takes its name or its address is only that. */
+  /** The device has an open connection of its own. Whoever else has its address is only that. */
   isHere: (deviceId: string) => boolean,
 ) {
   const warned = new Set<string>();
@@ -23,7 +23,7 @@ export function createTrust(
   }
 
   function warnKeyChanged(deviceId: string): void {
-    if (warned.has(deviceId) || isHere(deviceId)) return;
+    if (warned.has(deviceId)) return;
     warned.add(deviceId);
     onKeyChanged(deviceId);
   }
@@ -53,6 +53,7 @@ export function createTrust(
     if (!shown) return false;
     const remembered = store.getFingerprint(deviceId);
     if (remembered === undefined) store.setFingerprint(deviceId, shown);
+    // Also while the first one is here, which may be the false one: a new colleague is whoever came first.
     else if (remembered !== shown) warnKeyChanged(deviceId);
     return remembered === undefined || remembered === shown;
   }
@@ -61,13 +62,15 @@ export function createTrust(
     isThere,
     verifyPeer,
     isAnother,
-    /** To be called where `isThere` said no. */
+    /** To be called where `isThere` said no. Anybody can say that a device is elsewhere. */
     suspect(deviceId: string, socket: TLSSocket): void {
-      if (!isAnother(deviceId, shownOn(socket))) warnKeyChanged(deviceId);
+      if (!isHere(deviceId) && !isAnother(deviceId, shownOn(socket))) warnKeyChanged(deviceId);
     },
     warnKeyChanged,
-    /** Anybody can have a device warned of that is away. Once it has proved itself again, nothing is closed to it. */
-    isKeyWarned: (deviceId: string) => warned.has(deviceId) && !isHere(deviceId),
+    /** Two have used its name. */
+    isKeyWarned: (deviceId: string) => warned.has(deviceId),
+    /** Anybody can have a device warned of. As long as it is here and proves itself, nothing is closed to it. */
+    isShutOut: (deviceId: string) => warned.has(deviceId) && !isHere(deviceId),
     resetKeyWarning: (deviceId: string) => void warned.delete(deviceId),
   };
 }

@@ -19,7 +19,7 @@ import { createRemote } from './remote/operations.ts';
 export function createShares(deps: {
   platform: Pick<Platform, 'folders' | 'pickFolder'>;
   store: Store;
-  chat: Pick<Chat, 'isAnother' | 'isKeyWarned' | 'warnKeyChanged'>;
+  chat: Pick<Chat, 'isAnother' | 'isShutOut' | 'warnKeyChanged'>;
   transfer: Pick<FileTransfer, 'setOpHook'>;
   getPeer: (deviceId: string) => PeerInfo | undefined;
   names: Pick<Names, 'peerName'>;
@@ -47,7 +47,7 @@ export function createShares(deps: {
     config: config.get,
     isForbidden: config.isForbidden,
     getFingerprint: deviceId => store.getFingerprint(deviceId),
-    isKeyWarned: chat.isKeyWarned,
+    isKeyWarned: chat.isShutOut,
     warnKeyChanged: chat.warnKeyChanged,
     access: {
       isKnownPeer: deviceId => !!store.getPeer(deviceId),
@@ -67,7 +67,7 @@ export function createShares(deps: {
     ...deps,
     log,
     peerName,
-    isKeyWarned: chat.isKeyWarned,
+    isKeyWarned: chat.isShutOut,
     isAnother: chat.isAnother,
     onKeyMismatch: chat.warnKeyChanged,
     tls: deps.tlsOpts,

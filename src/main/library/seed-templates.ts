@@ -144,7 +144,12 @@ function buildQuotation(language: Language): Promise<Uint8Array> {
     [texts.note],
   ];
   const { sheetName } = texts;
-  return buildMinimalXlsx(rows, { sheetName, colWidths: [8, 36, 12, 16, 18], boldRows: [0, 5, 14] });
+  return buildMinimalXlsx(rows, {
+    sheetName,
+    colWidths: [8, 36, 12, 16, 18],
+    boldRows: [0, 5, 14],
+    numberCols: [3],
+  });
 }
 
 const NAMES = {

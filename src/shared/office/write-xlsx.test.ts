@@ -15,7 +15,9 @@ test('columns are counted in letters', () => {
 });
 
 test('cells say what they hold and how they look', () => {
-  const parts = new Map(minimalXlsxParts(ROWS, { boldRows: [0], wrapCols: [0], colWidths: [20] }));
+  const parts = new Map(
+    minimalXlsxParts(ROWS, { boldRows: [0], wrapCols: [0], numberCols: [1], colWidths: [20, 9] }),
+  );
   const sheet = parts.get('xl/worksheets/sheet1.xml') as string;
   const rows = sheet.match(/<row .*?<\/row>/g)!;
   assert.deepEqual(rows, [
@@ -24,7 +26,10 @@ test('cells say what they hold and how they look', () => {
     '<row r="3"><c r="A3" s="4" t="s"><v>2</v></c><c r="B3" s="2"><v>1250000.5</v></c><c r="D3" s="2"><f>B3*2</f><v>2500001</v></c></row>',
     '<row r="4"><c r="A4" s="4" t="s"><v>3</v></c><c r="B4" s="2"><f>IF(B3&lt;1,1,2)</f><v>0</v></c><c r="C4" t="s"><v>0</v></c></row>',
   ]);
-  assert.match(sheet, /<cols><col min="1" max="1" width="20" customWidth="1"\/><\/cols><sheetData>/);
+  assert.match(
+    sheet,
+    /<cols><col min="1" max="1" width="20" customWidth="1"\/><col min="2" max="2" width="9" customWidth="1" style="2"\/><\/cols><sheetData>/,
+  );
 });
 
 test('a sheet gets a name that Excel takes', () => {

@@ -107,8 +107,8 @@ export class CellEdits {
   /** Copied cells bring their numbers with them, whatever their texts look like here. */
   paste(sheet: number, r: number, c: number, copied: CopiedCell) {
     const format = this.deps.source(sheet)?.format(r, c) ?? 'General';
-    const { raw, edit } = pasted(copied, format, this.env);
-    this.put(sheet, r, c, raw, () => edit);
+    const edit = pasted(copied, format, this.env);
+    this.put(sheet, r, c, edit.raw, () => edit);
   }
   private put(sheet: number, r: number, c: number, raw: string, read: (cell: TypedInto) => CellEdit) {
     const source = this.deps.source(sheet);

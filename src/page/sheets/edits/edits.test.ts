@@ -26,10 +26,21 @@ test('a typed text means what the cell is made for', () => {
     ['1e999', 'z', general, '1e999'],
     ['007', 'z', general, '007'],
     ['-05', 'z', general, '-05'],
-    ['1,000', 'n', general, '1,000'],
     ['50%', 'z', general, '50%'],
     ['8:30', 'z', general, '8:30'],
-    ['1.500', 'z', general, 1.5],
+    ['500.000', 'z', general, 500_000],
+    ['-12.500.000', 'z', general, -12_500_000],
+    ['500.000 đ', 'z', general, 500_000],
+    ['500 USD', 'z', general, '500 USD'],
+    ['(1)', 'z', general, '(1)'],
+    ['1.250,5', 'z', general, 1250.5],
+    ['1,250.5', 'z', general, 1250.5],
+    ['1,000', 'n', general, 1000],
+    ['3.5', 'z', general, 3.5],
+    ['3,5', 'z', general, 3.5],
+    ['0.500', 'z', general, 0.5],
+    ['12,34,5', 'z', general, '12,34,5'],
+    ['192.168.1.10', 'z', general, '192.168.1.10'],
     ['19035678901234567', 'z', general, '19035678901234567'],
     ['0.1234567890123456', 'z', general, 0.1234567890123456],
     ['19035678901234567', 's', '@', '19035678901234567'],
@@ -48,6 +59,13 @@ test('a typed text means what the cell is made for', () => {
     ['1.500', 'z', '#,##0', 1500],
     ['1.5', 'z', '#,##0', 1.5],
     ['1.500', 'z', '#,##0.000', 1.5],
+    ['500.000', 'z', '#,##0.00', 500_000],
+    ['500.000 đ', 'z', '_(* #,##0.00_);_(* \\(#,##0.00\\);_(* "-"??_);_(@_)', 500_000],
+    ['500.000', 'z', '$#,##0.00', 500_000],
+    ['850.123', 'z', '#,##0.###', 850_123],
+    ['500.000', 'z', '0".000"', 500],
+    ['12.500 kg', 'z', '#,##0.0 "kg"', 12_500],
+    ['10.500%', 'z', '0.00%', 0.105],
     ['1.500,25', 'z', '#,##0.00', 1500.25],
     ['1,500.25', 'z', '#,##0.00', 1500.25],
     ['1,500', 'z', '#,##0.00', 1500],
@@ -97,6 +115,18 @@ test('a typed text means what the cell is made for', () => {
     assert.equal(value, expected, `${raw} in ${format}`);
     assert.equal(edit.raw, raw);
   }
+  for (const [locale, raw, expected] of [
+    ['en', '500,000', 500_000],
+    ['en', '1.500', 1.5],
+    ['en', '1,2', '1,2'],
+    ['en', '$500', '$500'],
+    ['th', '1,500.5 บาท', 1500.5],
+    ['id', 'Rp 500.000', 500_000],
+    ['pt', 'R$ 1.500,50', 1500.5],
+  ] as const) {
+    const edit = parseInput(raw, { t: 'z', format: general }, { date1904: false, locale });
+    assert.equal('v' in edit && edit.v, expected, `${raw} in ${locale}`);
+  }
   assert.equal(dateSerial(1900, 1, 1), 2);
   assert.equal(dateSerial(1904, 1, 1, true), 0);
   assert.equal(dateSerial(1899, 12, 31), null);
@@ -125,17 +155,24 @@ test('a copied cell means the same in another one', () => {
     [{ text: '1.234,5', isNumber: true, decimal: ',' }, '#,##0', 1234.5],
     [{ text: '1.234', isNumber: true, decimal: '.' }, '#,##0', 1.234],
     [{ text: '1,234', isNumber: true, decimal: '.' }, '0.000', 1234],
-    [{ text: '8,000' }, 'General', '8,000'],
+    [{ text: '500.000' }, 'General', 500_000],
+    [{ text: '1.234', decimal: '.' }, 'General', 1.234],
     [{ text: '8000' }, 'General', 8000],
     [{ text: '007', format: '@' }, '0', '007'],
     [{ text: '8,000', number: 8000 }, '@', '8,000'],
     // A day keeps its number only where it looks like one.
     [{ text: '05/01/2024', number: 45_296, format: 'dd/mm/yyyy' }, 'General', '05/01/2024'],
     [{ text: '05/01/2024', number: 45_296 }, 'm/d/yyyy', 45_296],
+    [{ text: '1/5/2024', isDayFirst: false }, 'dd/mm/yyyy', 45_296],
+    [{ text: '1/5/2024', format: 'm/d/yyyy' }, 'dd/mm/yyyy', 45_296],
+    [{ text: '5/1/2024' }, 'dd/mm/yyyy', 45_296],
     [{ text: '=A1' }, 'General', '=A1'],
   ] as const) {
-    const { edit } = pasted(copied, format, env);
+    const edit = pasted(copied, format, env);
     assert.equal('v' in edit && edit.v, expected, `${copied.text} in ${format}`);
+    // Whoever edits it begins with a text that means the same.
+    const again = parseInput(edit.raw, { t: 'z', format }, env);
+    assert.equal('v' in again && again.v, expected, `${edit.raw} in ${format}`);
   }
 });
 
@@ -152,6 +189,7 @@ test('an edit begins with a text that means the same again', () => {
     [0.01234, '0%', '1.234%'],
     [1.234, '0', '1.2340'],
     [0.1 + 0.2, 'General', '0.3'],
+    [1.234, 'General', '1.2340'],
     [1.234, '#,##0', '1.2340'],
     [1234, '#,##0', '1234'],
   ] as const) {

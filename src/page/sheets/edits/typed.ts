@@ -2,7 +2,7 @@
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import { asStored } from '../formula/function-names.ts';
 import { isDateFmt } from '../numbers/codes.ts';
-import { isTooLong, readTyped, typedText } from '../numbers/typed.ts';
+import { dayOrder, readTyped, typedText } from '../numbers/typed.ts';
 import type { BookEnv, CellSource } from '../types.ts';
 
 /** What a cell is to hold; `raw` is the text as it was typed. */
@@ -16,13 +16,6 @@ export type CellEdit = { raw: string } & (
 );
 
 type Env = Pick<BookEnv, 'date1904' | 'locale'>;
-
-const NUM_RE = /^[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?$/i;
-/** A phone or staff number rather than an amount. */
-const LEADING_ZERO = /^[+-]?0\d/;
-
-const isAmount = (text: string): boolean =>
-  NUM_RE.test(text) && !LEADING_ZERO.test(text) && !isTooLong(text) && Number.isFinite(Number(text));
 
 /** What a typed text depends on. */
 export interface TypedInto {
@@ -38,36 +31,36 @@ export function parseInput(raw: string, cell: TypedInto, env: Env): CellEdit {
   if (raw[0] === '=' && raw.length > 1) return { t: 'f', v: asStored(raw.slice(1), cell.table), raw };
   const text = raw.trim();
   if (cell.t === 'b' && /^(?:true|false)$/i.test(text)) return { t: 'b', v: text.length === 4, raw };
-  const { format } = cell;
-  const isPlain = format === 'General';
-  const value =
-    format === '@' ? null : isPlain ? (isAmount(text) ? Number(text) : null) : readTyped(text, format, env);
+  const value = cell.format === '@' ? null : readTyped(text, cell.format, env);
   return value === null ? { t: 's', v: raw, raw } : { t: 'n', v: value, raw };
 }
 
-/** What a copied cell means in another one. */
-export function pasted(copied: CopiedCell, format: string, env: Env) {
-  const { text, number, format: own, isNumber } = copied;
-  if (own === '@') return { raw: text, edit: { t: 's', v: text, raw: text } satisfies CellEdit };
-  const isText = format === '@' || (number === undefined && !isNumber);
+/** What a copied cell means in another one. Its text is as one would type it there. */
+export function pasted(copied: CopiedCell, format: string, env: Env): CellEdit {
+  const { text, number, format: own } = copied;
   // Without the look of a day, its number says nothing to anybody.
   const isDay = isDateFmt(own ?? '') || (own === undefined && /\d[/:]\d/.test(text));
-  if (isText || (isDay && !isDateFmt(format))) {
-    // A text stays one, even if it could be a formula.
-    const raw = /^['=]./.test(text) ? `'${text}` : text;
-    return { raw, edit: parseInput(raw, { t: 's', format }, env) };
-  }
-  const value = number ?? readCopied(copied, format === 'General' ? '#,##0' : format, env);
-  if (value === null) return { raw: text, edit: parseInput(text, { t: 's', format }, env) };
-  const raw = typedText(value, format, env);
-  return { raw, edit: { t: 'n', v: value, raw } satisfies CellEdit };
+  const isText = own === '@' || format === '@' || (isDay && !isDateFmt(format));
+  const value = isText ? null : (number ?? readCopied(copied, format, env));
+  if (value !== null) return { t: 'n', v: value, raw: typedText(value, format, env) };
+  const typed = parseInput(text, { t: 's', format }, env);
+  // A text stays one, even if it could be a number or a formula.
+  const isSame = typed.t === 'clear' || (typed.t === 's' && typed.v === text);
+  return isSame ? typed : { t: 's', v: text, raw: `'${text}` };
 }
 
-/** 9.000 means what it meant where it comes from, whatever the language of the window. */
-function readCopied({ text, decimal }: CopiedCell, format: string, env: Env): number | null {
-  if (!decimal || isDateFmt(format)) return readTyped(text, format, env);
+/** 9.000 and 2/1 mean what they meant where they come from, whatever the language of the window. */
+function readCopied(copied: CopiedCell, format: string, env: Env): number | null {
+  const { decimal, isNumber } = copied;
+  const text = copied.text.trim();
+  if (isDateFmt(format)) {
+    const isDayFirst = dayOrder(copied.format ?? '') ?? copied.isDayFirst;
+    return readTyped(text, format, { ...env, isDayFirst });
+  }
+  const looks = isNumber && format === 'General' ? '#,##0' : format;
+  if (!decimal) return readTyped(text, looks, env);
   const plain = text.replace(decimal === ',' ? /\.(?=\d{3}(?!\d))/g : /,(?=\d{3}(?!\d))/g, '');
-  return readTyped(plain.replace(decimal, '.'), format, { ...env, locale: 'en' });
+  return readTyped(plain.replace(decimal, '.'), looks, { ...env, locale: 'en' });
 }
 
 /** The text that an edit of a stored cell begins with. */

@@ -6,7 +6,10 @@ import { formatNumber } from './format.ts';
 import { asKept, MOST_DIGITS } from './rounded.ts';
 import { serialOf } from './serial.ts';
 
-type Env = Pick<BookEnv, 'date1904' | 'locale'>;
+type Env = Pick<BookEnv, 'date1904' | 'locale'> & {
+  /** The order of days that come from elsewhere, where it's known. */
+  isDayFirst?: boolean | undefined;
+};
 
 const LITERAL = /"[^"]*"|\\.|\[[^\]]*\]/g;
 
@@ -14,8 +17,10 @@ const LITERAL = /"[^"]*"|\\.|\[[^\]]*\]/g;
 export function readTyped(text: string, format: string, env: Env): number | null {
   if (isDateFmt(format)) return readMoment(text, format, env);
   if (!/\d/.test(text) || isTooLong(text)) return null;
-  // As the cell itself would write it, with its unit, its leading zeros or its brackets.
-  const plain = Number(text.replace(/[^\d.]/g, ''));
+  if (format === 'General') return isOwnAmount(text, env) ? readAmount(text, format, env) : null;
+  // As the cell itself would write it, with its leading zeros or its brackets.
+  const digits = text.replace(/[^\d.]/g, '');
+  const plain = Number(isGrouped(digits, format, env) ? digits.replaceAll('.', '') : digits);
   for (const value of [plain, -plain, plain / 100])
     if (Number.isFinite(value) && formatNumber(value, format, env).trim() === text) return value;
   const [, sign, whole = 0, upper, lower] = /^([-+]?)(?:(\d+)\s+)?(\d+)\/(\d+)$/.exec(text) ?? [];
@@ -25,28 +30,58 @@ export function readTyped(text: string, format: string, env: Env): number | null
 }
 
 /** An account number would lose its last digits. */
-export const isTooLong = (text: string): boolean =>
+const isTooLong = (text: string): boolean =>
   text.replace(/(?:\.\d*|,(?:\d\d?|\d{4,}))\s*%?$|e.*$/i, '').replace(/\D/g, '').length > MOST_DIGITS;
 
 const hasDecimalCommas = ({ locale }: Env) => ['vi', 'pt', 'id'].includes(locale);
-/** Without decimals in its format, a cell can't mean one and a half by 1.500. */
-const isGroupedByPoints = (text: string, format: string, env: Env) =>
-  hasDecimalCommas(env) && /^[-+]?[1-9]\d{0,2}(?:\.\d{3})+$/.test(text) && !/\.[0#?]|%/.test(format);
-/** As the cells themselves have it, unless a cell shows three decimals and no groups. */
-const isGroupedByCommas = (text: string, format: string, env: Env) =>
-  /^[-+]?[1-9]\d{0,2}(?:,\d{3})+$/.test(text) &&
-  !(hasDecimalCommas(env) && /\.[0#?]{3}/.test(format) && !/[#0],[#0]/.test(format));
+const showsThousandths = (format: string, env: Env) =>
+  isPercent(format) || /\d\.\d{3}/.test(formatNumber(1, format, env));
 
-const CURRENCY = /\s*(?:\p{Sc}|đ|vnđ|vnd|usd)\s*/giu;
+/** Whether all points or commas of a number stand between thousands. */
+function isGrouped(text: string, format: string, env: Env): boolean {
+  const [, sign, more] = /^[-+]?[1-9]\d{0,2}([.,])\d{3}((?:\1\d{3})*)$/.exec(text) ?? [];
+  if (!sign || more) return !!more;
+  if (!hasDecimalCommas(env)) return sign === ',';
+  // Cells have commas there in every language. Only where one shows thousandths, 1.500 means one and a half.
+  return !showsThousandths(format, env) || (sign === ',' && /[#0],[#0]/.test(format));
+}
+
+/** What a language writes beside its own money. */
+const MONEY = new Map([
+  ['vi', 'đồng|vnđ|vnd|đ|₫'],
+  ['id', 'rp\\.?|idr'],
+  ['pt', 'r\\$|brl'],
+  ['th', 'บาท|thb|฿'],
+]);
+const beside = (words: string) => new RegExp(`\\s*(?:${words})\\s*`, 'giu');
+const ANY_MONEY = beside([...MONEY.values(), '\\p{Sc}|usd|eur'].join('|'));
+
+/** Where no format says so, nobody can tell a share, a section or another country's money from a text. */
+function isOwnAmount(text: string, env: Env): boolean {
+  const money = MONEY.get(env.locale);
+  const amount = money ? text.replace(beside(money), '') : text;
+  return hasDecimalCommas(env)
+    ? /^[-+]?[\d.,]+(?:e[-+]?\d+)?$/i.test(amount)
+    : /^[-+]?(?:\d*|\d{1,3}(?:,\d{3})+)(?:\.\d*)?(?:e[-+]?\d+)?$/i.test(amount);
+}
+
+/** The units that a format writes. */
+const unitsOf = (format: string) =>
+  [...format.matchAll(/"([^"]*)"/g)]
+    .map(([, text]) => text!.trim())
+    .filter(text => /^\D*\p{L}\D*$/u.test(text));
 
 function readAmount(text: string, format: string, env: Env): number | null {
-  const plain = text.replace(CURRENCY, '').replace(/^\((.*)\)$/, '-$1');
+  const bare = unitsOf(format).reduce((rest, unit) => rest.replace(unit, ''), text);
+  const plain = bare
+    .replace(ANY_MONEY, '')
+    .trim()
+    .replace(/^\((.*)\)$/, '-$1');
   const [, amount = '', percent] = /^(.*?)\s*(%)?$/s.exec(plain)!;
   if (/^[-+]?(?:\d+(?:\.\d*)?|\.\d+)e[-+]?\d+$/i.test(amount)) return percent ? null : finite(Number(amount));
-  const isGrouped = isGroupedByPoints(amount, format, env) || isGroupedByCommas(amount, format, env);
   const [, sign = '', whole = '', decimals = ''] =
-    /^([-+]?)(\d+|[1-9]\d{0,2}(?:,\d{3})+(?=\.)|[1-9]\d{0,2}(?:\.\d{3}){2,}|[1-9]\d{0,2}(?:\.\d{3})+(?=,))?([.,]\d*)?$/.exec(
-      isGrouped ? amount.replace(/[.,]/g, '') : amount,
+    /^([-+]?)(\d+|[1-9]\d{0,2}(?:,\d{3})+(?=\.)|[1-9]\d{0,2}(?:\.\d{3})+(?=,))?(\.\d*|,\d+)?$/.exec(
+      isGrouped(amount, percent ? '0%' : format, env) ? amount.replace(/[.,]/g, '') : amount,
     ) ?? [];
   if (!/\d/.test(whole + decimals)) return null;
   // In a cell that shows 007, nobody types it to mean 7.
@@ -90,7 +125,8 @@ function fullYear(year: number): number {
 }
 
 /** Without a year it's the current one, and without a day the first of the month. */
-function readDay(text: string, format: string, { date1904, locale }: Env): number | null {
+function readDay(text: string, format: string, env: Env): number | null {
+  const { date1904 } = env;
   const numbers = /^\d+(?:[/.-]\d+){1,2}$/.test(text) ? text.split(/[/.-]/) : [];
   const lengths = numbers.map(({ length }) => Math.max(2, length)).join(' ');
   const [first, second, third] = numbers.map(Number);
@@ -98,7 +134,8 @@ function readDay(text: string, format: string, { date1904, locale }: Env): numbe
   if (lengths === '2 4' || (lengths === '2 2' && !hasDays(format)))
     return dateSerial(fullYear(second!), first!, 1, date1904);
   if (!/^2 2(?: [24])?$/.test(lengths)) return null;
-  const [day, month] = isDayFirst(format, locale) ? [first!, second!] : [second!, first!];
+  const [day, month] =
+    (env.isDayFirst ?? isDayFirst(format, env.locale)) ? [first!, second!] : [second!, first!];
   return dateSerial(fullYear(third ?? new Date().getFullYear()), month, day, date1904);
 }
 
@@ -122,11 +159,14 @@ function readShownDay(text: string, time: number, format: string, env: Env): num
   return null;
 }
 
-/** Where a code has no such order, as in "yyyy-mm-dd" or "mm/yyyy", that of the window's language holds. */
-function isDayFirst(format: string, locale: string): boolean {
-  const order = /d+[^a-z]*m+|(?<!m)m{1,2}[^a-z]*d+[^a-z]*y/.exec(lettersOf(format))?.[0] ?? dateFmt(locale);
-  return order.startsWith('d');
+/** Whether a code has the day before the month; undefined where it lacks one of them, or begins with the year. */
+export function dayOrder(format: string): boolean | undefined {
+  const order = /d+[^a-z]*m+|(?<!m)m{1,2}[^a-z]*d+[^a-z]*y/.exec(lettersOf(format))?.[0];
+  return order?.startsWith('d');
 }
+/** Where a code has no order, that of the window's language holds. */
+const isDayFirst = (format: string, locale: string): boolean =>
+  dayOrder(format) ?? dateFmt(locale).startsWith('d');
 
 /** Days as spreadsheets count them; null for a date that doesn't exist. */
 export function dateSerial(y: number, m: number, d: number, date1904 = false): number | null {
@@ -142,7 +182,7 @@ export function typedText(value: number, format: string, env: Env): string {
   if (!isPlain && isDateFmt(format)) return momentText(number, format, env);
   if (!isPlain && isPercent(format)) return `${asKept(number * 100)}%`;
   const text = String(number);
-  return !isPlain && isGroupedByPoints(text, format, env) ? `${text}0` : text;
+  return format !== '@' && isGrouped(text, format, env) ? `${text}0` : text;
 }
 
 function momentText(value: number, format: string, env: Env): string {

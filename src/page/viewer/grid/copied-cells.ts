@@ -11,6 +11,8 @@ export interface CopiedCell {
   isNumber?: boolean;
   /** What that program writes before decimals. */
   decimal?: string;
+  /** Whether it writes 1 February as 1/2, as far as the copied days tell. */
+  isDayFirst?: boolean;
 }
 
 const DECIMAL = /mso-displayed-decimal-separator:\s*"\\?([.,])"/;
@@ -30,11 +32,31 @@ export function copiedCells(data: DataTransfer | null): CopiedCell[][] | null {
   const [, decimal] = DECIMAL.exec(markup) ?? [];
   // Merged cells are one in the table, but several in the text.
   const isAlike = table?.length === cells.length && cells.every((row, r) => row.length === table[r]!.length);
-  if (isAlike)
-    for (const [r, row] of cells.entries())
-      for (const [c, cell] of row.entries())
-        Object.assign(cell, numberIn(table[r]![c]!), decimal && { decimal });
+  const shared = { decimal, isDayFirst: dayOrder(cells.flat()) };
+  const formats = formatsIn(markup);
+  for (const [r, row] of cells.entries())
+    for (const [c, cell] of row.entries()) {
+      Object.assign(cell, shared);
+      const own = isAlike ? table[r]![c]! : null;
+      if (own) Object.assign(cell, { format: formats.get(own.className) }, numberIn(own));
+    }
   return cells.length ? cells : null;
+}
+
+/** The one that fits all days. */
+function dayOrder(cells: CopiedCell[]): boolean | undefined {
+  const days = cells.map(({ text }) => /^(\d\d?)[/.-](\d\d?)[/.-]\d\d/.exec(text) ?? []);
+  const [first, second] = [1, 2].map(place => days.some(day => Number(day[place]) > 12));
+  return first === second ? undefined : first;
+}
+
+/** By class, the number formats that a program's style sheet spells out. For some it has only a name. */
+function formatsIn(markup: string): Map<string, string> {
+  const rules = markup.matchAll(/\.([\w-]+)\s*\{[^{}]*mso-number-format:"((?:\\.|[^"\\])*)"/g);
+  const unescaped = (code: string) =>
+    code.replace(/\\(?:00(\d\d)|(.))/g, (_, hex, sign) => sign ?? String.fromCharCode(Number(`0x${hex}`)));
+  const formats = [...rules].map(([, name, code]): [string, string] => [name!, unescaped(code!)]);
+  return new Map(formats.filter(([, code]) => !/^[A-Z][a-z]/.test(code)));
 }
 
 /**

@@ -42,7 +42,7 @@ export async function openChat(chatId: string, place: Place | null = null): Prom
     if (!(await loadNewest(chat)) || chat !== activeChat()) return;
   }
   renderMessages(chat);
-  if (place) goBackTo(place);
+  if (place && !chat.unread) goBackTo(place); // what has come meanwhile stands at the end
   markSeen(chat);
   stateChanged();
   await Promise.all([updatePinBar(chat), fillTimeline(chat)]);

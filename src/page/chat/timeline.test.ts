@@ -159,7 +159,7 @@ test('only the chat opened last is shown, and an id without a chat changes nothi
 test('a found message stays in the middle while pictures arrive, and waits there behind another screen', {
   skip: withoutBrowser,
 }, async t => {
-  const { page } = await openScripted(t, () => {
+  const { page, tell } = await openScripted(t, () => {
     const file = { fileId: 'f', name: 'a.svg', size: 9, mime: '', fstate: 'done', received: 9 };
     const items = Array.from({ length: 290 }, (_, i) => ({
       id: `m${i}`,
@@ -221,6 +221,27 @@ test('a found message stays in the middle while pictures arrive, and waits there
   await page.click('#railChat');
   await page.locator('[data-id="m101"]').waitFor();
   await eventually(async () => assert.ok((await fromMiddle('m101')) < 20)); // without the bar of the search
+
+  // What has come meanwhile would never be seen there.
+  await page.click('#railSaved');
+  await page.click('#notesColumn [data-chat]');
+  const now = {
+    id: 'new',
+    peerId: '4',
+    out: false,
+    ts: Date.now(),
+    kind: 'text',
+    text: 'Xong chưa?',
+  } as const;
+  await tell('onMessageNew', { ...now, state: 'delivered' });
+  await tell('onUnread', { peerId: '4', unread: 1 });
+  await page.click('#railChat');
+  await eventually(async () => {
+    const bottoms = await page.$$eval('#messages, [data-id="new"]', all =>
+      all.map(one => one.getBoundingClientRect().bottom),
+    );
+    assert.ok(bottoms[0]! > bottoms[1]!);
+  });
 
   // A long one is read from its beginning.
   await page.click('#chatSearchBtn');

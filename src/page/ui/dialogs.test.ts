@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { openDemo } from '../../../test/kit/demo.ts';
+import { openDemo, stopClock } from '../../../test/kit/demo.ts';
 import { withoutBrowser } from '../../../test/kit/page.ts';
 
 declare const ui: typeof import('./dialogs.ts') & typeof import('./menu.ts') & typeof import('./html.ts');
@@ -169,5 +169,21 @@ test('dialogs and menus', { skip: withoutBrowser }, async t => {
     await open('#newChatBtn');
     await open('#newChatBtn');
     assert.equal(await page.isVisible('.menu'), false, 'its own button closes it too');
+  });
+
+  await t.test('a question that comes by itself can be answered once nobody types any more', async () => {
+    await stopClock(page);
+    await page.evaluate(() => {
+      const { element } = ui.openDialog({ title: 'Cuộc gọi đến', actions: [{ text: 'Nghe' }] });
+      ui.pressableSoon(element.querySelectorAll('button'));
+    });
+    const answers = page.locator('.dialog button');
+    for (const key of ['1', 'Tab', 'Enter']) {
+      await page.clock.runFor(500);
+      await page.keyboard.press(key);
+    }
+    assert.ok(await answers.isDisabled());
+    await page.clock.runFor(700);
+    await answers.click();
   });
 });

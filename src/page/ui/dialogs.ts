@@ -100,14 +100,24 @@ const UNREAD_MS = 600;
 
 /**
  * For questions that come by themselves: a click that was meant for what stood there until now, or the second one of
- * two, must answer nothing.
+ * two, must answer nothing. Whoever goes on typing hasn't seen the question yet, and the time begins anew. It also does
+ * when the answered function is called.
  */
-export function pressableSoon(buttons: Iterable<HTMLButtonElement>): ReturnType<typeof setTimeout> {
+export function pressableSoon(buttons: Iterable<HTMLButtonElement>): () => void {
   const all = [...buttons];
-  for (const button of all) button.disabled = true;
-  return setTimeout(() => {
+  let reading: ReturnType<typeof setTimeout> | undefined;
+  function bar() {
+    clearTimeout(reading);
+    reading = setTimeout(allow, UNREAD_MS);
+    addEventListener('keydown', bar, true);
+    for (const button of all) button.disabled = true;
+  }
+  function allow() {
+    removeEventListener('keydown', bar, true);
     for (const button of all) button.disabled = false;
-  }, UNREAD_MS);
+  }
+  bar();
+  return bar;
 }
 
 /** Prompts and confirmations wait for each other: one is open at a time, and each gets its answer. */

@@ -59,16 +59,12 @@ function askNext() {
       setTimeout(askNext, PAUSE_MS);
     },
   });
-  const answers = element.querySelectorAll<HTMLButtonElement>('.danger, .solid');
-  let reading: ReturnType<typeof setTimeout> | undefined;
-  function read() {
-    clearTimeout(reading);
-    element.querySelector<HTMLElement>('[autofocus]')!.focus();
-    reading = pressableSoon(answers);
-  }
-  read();
+  const readAgain = pressableSoon(element.querySelectorAll<HTMLButtonElement>('.danger, .solid'));
   // It lay below an incoming call until somebody pressed a button there.
-  new MutationObserver(read).observe(element, { attributeFilter: ['inert'] });
+  new MutationObserver(() => {
+    element.querySelector<HTMLElement>('[autofocus]')!.focus();
+    readAgain();
+  }).observe(element, { attributeFilter: ['inert'] });
 }
 
 /** A device that was neither let in nor refused is still listed as waiting in the dialog. */

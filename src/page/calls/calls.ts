@@ -2,6 +2,8 @@
 import type { CallLog } from '../../shared/messages/kinds.ts';
 import { openChat, seeChat } from '../chat/open.ts';
 import { pushSentMessages } from '../chat/sent.ts';
+import { stopVoicePlayback } from '../chat/voice-player.ts';
+import { interruptRecording } from '../chat/voice-recorder.ts';
 import { thenWrite } from '../chat/writing.ts';
 import { isPerson } from '../people.ts';
 import { listen } from '../shell/events.ts';
@@ -30,6 +32,7 @@ import { playTone } from './tones.ts';
 import { setVideoSource } from './video.ts';
 
 let calls: ReturnType<typeof createCalls>;
+let shown: Call | null = null;
 
 export function setUpCalls() {
   calls = createCalls({
@@ -82,6 +85,11 @@ const callOpenChat = () => void (state.activeId && calls.startCall(state.activeI
 
 function show(call: Call | null) {
   const isIncoming = call?.state === 'incoming';
+  if (call && call !== shown) {
+    interruptRecording(); // it would go on with the ringing, and then with the call
+    stopVoicePlayback();
+  }
+  shown = call;
   playTone(call?.ringing ? (isIncoming ? 'incoming' : 'outgoing') : null);
   if (call?.ringing && isIncoming) showIncoming(call, calls);
   else hideIncoming();

@@ -66,6 +66,8 @@ test('what is being written outlives the message it was for, and a reload', { sk
   assert.deepEqual(await page.evaluate(() => calls), [], 'nothing was changed');
   await choose(own, 'Edit');
   await page.fill('#msgInput', 'first, but better');
+  await page.keyboard.press('Escape');
+  assert.equal(await text(page), 'first, but better');
   await takeBack(own);
   await page.locator('#editBar').waitFor({ state: 'detached' });
   assert.equal(await text(page), 'first, but better\nlater');
@@ -139,7 +141,7 @@ test('Enter sends a text, but not while it ends a word of an input method', { sk
 });
 
 test('what is dropped, pasted and spoken goes to the open chat', { skip }, async t => {
-  const { page } = await openScripted(t, () => {
+  const { page, tell } = await openScripted(t, () => {
     Object.assign(globalThis, { calls: [] });
     talvero.getPathForFile = (file: File) => `/home/an/${file.name}`;
     talvero.sendFiles = async (...sent: unknown[]) => {
@@ -271,20 +273,52 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
     await microphone();
     await page.waitForSelector('#sendBtn');
 
-    for (const isPulledOut of [false, true]) {
+    const call = { callId: 'c', from: DAT! };
+    const interruptions = [
+      null,
+      (stream: Awaited<ReturnType<typeof microphone>>) => stream.evaluate(one => one.getTracks()[0]!.stop()),
+      () => tell('onCallSignal', { ...call, type: 'CALL_OFFER', sdp: 'v=0' }),
+    ];
+    for (const interrupt of interruptions) {
       await page.click('#sendBtn');
       const stream = await microphone();
       await page.locator('#voiceRecTime', { hasText: /0:0[1-9]/ }).waitFor();
-      if (isPulledOut) {
-        await stream.evaluate(one => one.getTracks()[0]!.stop());
+      if (interrupt) {
+        await interrupt(stream);
+        await eventually(async () => assert.equal(await state(stream), 'ended'));
         await page.waitForTimeout(300);
         assert.deepEqual(await page.evaluate(() => calls), [], 'nothing is sent by itself');
+        await tell('onCallSignal', { ...call, type: 'CALL_END' });
       }
       await page.click('#voiceSendBtn');
       await page.waitForFunction(() => calls.length);
       assert.equal(await state(stream), 'ended');
       assert.deepEqual(await page.evaluate(() => calls.splice(0)), [[TRANG, true, true]]);
     }
+  });
+
+  await t.test('whoever writes is not recorded', async () => {
+    await page.fill('#msgInput', 'Xin chào');
+    // Some press the button after the Enter key, too.
+    await page.evaluate(() => {
+      const key = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true });
+      document.getElementById('msgInput')!.dispatchEvent(key);
+      Object.assign(globalThis, { answer: null });
+      document.getElementById('sendBtn')!.click();
+    });
+    assert.equal(await page.evaluate(() => answer), null, 'no microphone was asked for');
+
+    await page.waitForFunction(() => {
+      document.getElementById('sendBtn')!.click();
+      return answer;
+    });
+    const stream = await microphone();
+    await page.locator('#voiceRecTime', { hasText: /0:0[1-9]/ }).waitFor();
+    await page.keyboard.type('anh ơi');
+    assert.equal(await text(page), 'anh ơi');
+    assert.ok(!(await page.isVisible('#voiceRec')));
+    await eventually(async () => assert.equal(await state(stream), 'ended'));
+    assert.deepEqual(await page.evaluate(() => calls), []);
   });
 
   await t.test('what was put in by a click can be undone', async () => {

@@ -11,6 +11,7 @@ import { attachFiles, pasteImage } from './attachments.ts';
 import { openTaskModal } from './dialogs/task.ts';
 import { drafts, setUpDrafts } from './drafts.ts';
 import { toggleEmojiPanel } from './emoji.ts';
+import { messageById } from './log.ts';
 import { hideMentionList } from './mention-list.ts';
 import { unfinishedMention } from './mentions.ts';
 import { isChatSeen } from './reading.ts';
@@ -59,7 +60,8 @@ export function setUpComposer() {
     '#taskBtn': thenWrite(() => openTaskModal()),
     '#composeAiBtn': button => assistance.compose?.open(button),
     '#sendBtn': thenWrite(() => {
-      if (composerText().trim() || writing.edit) return sendMessage();
+      if (performance.now() - sentAt < SAME_PRESS_MS) return;
+      if (composerText().trim() || writing.edit) return send();
       if (canRecordVoice()) return isDemo ? tellDemo() : startVoiceRecording();
     }),
     '[data-mention]': ({ dataset }) => {
@@ -70,6 +72,7 @@ export function setUpComposer() {
     '#voiceSendBtn': () => stopVoiceRecording(false),
   });
   field().addEventListener('input', () => {
+    sentAt = Number.NEGATIVE_INFINITY;
     textChanged();
     signalTyping();
   });
@@ -77,7 +80,7 @@ export function setUpComposer() {
     if (event.key === 'Escape' && !event.isComposing) return leaveOne();
     if (!isSendKey(event)) return;
     event.preventDefault();
-    void sendMessage();
+    void send();
   });
   field().addEventListener('paste', pasteImage);
   addEventListener('keydown', writeOn);
@@ -94,20 +97,31 @@ export function setUpComposer() {
   });
 }
 
-const BESIDE = '#messages, #chatHead, #pinBar, #rightPanel';
+const BESIDE = '#messages, #chatHead, #pinBar, #rightPanel, #voiceRec';
 
-/** A click beside the field takes the focus from it, and whoever writes on means the next message. */
+/** A click beside the field takes the focus from it, and whoever writes on means the next message. They aren't speaking. */
 function writeOn({ key, ctrlKey, metaKey, target }: KeyboardEvent) {
   if (key.length !== 1 || key === ' ' || ctrlKey || metaKey || !isChatSeen()) return;
   const isNowhere = target === document.body && !document.getElementById('app')!.inert;
-  if (isNowhere || (target as Element).closest(BESIDE)) focusComposer();
+  if (!isNowhere && !(target as Element).closest(BESIDE)) return;
+  stopVoiceRecording(true);
+  focusComposer();
 }
 
-/** Escape closes what was opened last: the list of names, else the reply or the edit. */
+/** Many press Enter and the button, too: until something else is written, both are for the same text. */
+const SAME_PRESS_MS = 1500;
+let sentAt = Number.NEGATIVE_INFINITY;
+
+function send() {
+  if (composerText().trim()) sentAt = performance.now();
+  return sendMessage();
+}
+
+/** Escape closes what was opened last: the list of names, else the reply or the edit. A new text isn't thrown away. */
 function leaveOne() {
   if (hideMentionList()) return;
   clearReply();
-  clearEdit();
+  if (composerText() === messageById(activeChat(), writing.edit?.id)?.text) clearEdit();
 }
 
 /** The field has the focus nearly always; only who came to it with the Tab key needs to see that. */

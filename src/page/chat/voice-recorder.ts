@@ -10,7 +10,7 @@ import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
 import { isChatSeen } from './reading.ts';
 import { pushSentMessages } from './sent.ts';
-import { canRecordVoice, focusComposer } from './writing.ts';
+import { canRecordVoice, composerText, focusComposer } from './writing.ts';
 
 interface Recording {
   recorder: MediaRecorder;
@@ -33,7 +33,8 @@ export async function startVoiceRecording() {
   const stream = await openMicrophone();
   isOpening = false;
   if (!stream) return;
-  if (recording || state.activeId !== chatId || !isChatSeen()) return stopStream(stream);
+  // Who has gone elsewhere, or writes, isn't speaking.
+  if (recording || state.activeId !== chatId || !isChatSeen() || composerText()) return stopStream(stream);
 
   const mimeType = ['audio/webm;codecs=opus', 'audio/webm'].find(type => MediaRecorder.isTypeSupported(type));
   const recorder = new MediaRecorder(stream, { mimeType });
@@ -52,8 +53,6 @@ export async function startVoiceRecording() {
     if (current.wanted) finish();
   });
   function finish() {
-    recording = null;
-    hideRecordingBar();
     const duration = Math.round(seconds());
     if (current.wanted === 'sent' && chunks.length && duration >= 1)
       void sendRecording(chatId, chunks, duration);
@@ -64,11 +63,19 @@ export async function startVoiceRecording() {
 }
 
 export function stopVoiceRecording(cancel: boolean) {
-  if (!recording || recording.wanted) return;
-  recording.wanted = cancel ? 'dropped' : 'sent';
-  recording.endedAt ??= performance.now();
-  if (recording.recorder.state === 'inactive') recording.finish();
-  else recording.recorder.stop();
+  if (!recording) return;
+  const ended = recording;
+  recording = null;
+  hideRecordingBar();
+  ended.wanted = cancel ? 'dropped' : 'sent';
+  ended.endedAt ??= performance.now();
+  if (ended.recorder.state === 'inactive') ended.finish();
+  else ended.recorder.stop();
+}
+
+/** Something else needs the ears or the microphone. What was said until now waits for the user's word. */
+export function interruptRecording() {
+  if (recording?.recorder.state === 'recording') recording.recorder.stop();
 }
 
 async function sendRecording(chatId: string, chunks: Blob[], duration: number) {

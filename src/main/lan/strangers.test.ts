@@ -5,7 +5,7 @@ import { createStrangers } from './strangers.ts';
 const MB = 1_048_576;
 const DAY = 86_400_000;
 
-test('a stranger leaves only so much here in a day, a colleague whatever there is to say', () => {
+test('a stranger leaves only so much here in a day, and a colleague far more', () => {
   const colleagues = new Set<string>();
   const clock = { now: 0 };
   const { admits } = createStrangers({
@@ -26,7 +26,10 @@ test('a stranger leaves only so much here in a day, a colleague whatever there i
   assert.ok(admits('binh', other, 4 * MB));
   assert.equal(admits('chi', one, 4 * MB), false);
   colleagues.add('chi');
-  assert.ok(admits('chi', one, 4 * MB));
+  assert.equal(
+    admitted(160, () => admits('chi', one, 4 * MB)),
+    48,
+  );
   clock.now = DAY + 1;
   assert.ok(admits('x1', one, 4 * MB));
 
@@ -40,4 +43,14 @@ test('a stranger leaves only so much here in a day, a colleague whatever there i
     999,
   );
   assert.ok(admits('old colleague', other, 0, 'old group'), 'at the same terminal server');
+
+  // One computer takes address after address. Whoever is new then still gets a few words in.
+  clock.now = 5 * DAY;
+  const at = (i: number) => ({ remoteAddress: `10.0.1.${i}` });
+  assert.equal(
+    admitted(100, i => admits('x', at(i), 4 * MB)),
+    47,
+  );
+  assert.ok(admits('em', at(200), 100_000));
+  assert.ok(admits('chi', at(201), 4 * MB));
 });

@@ -7,20 +7,25 @@ const debug = debuglog('lan');
 
 /** Devices and groups that one computer may bring in a day. Many users may sit at one terminal server. */
 const MAX_CHATS = 1_000;
-const MAX_BYTES = 64 * MIB;
 /** What a record takes beside the packet that it came in. */
 const RECORD_BYTES = 256;
+/** Of somebody whom the user knows. All texts are held in memory, and nobody types so much. */
+const MAX_BYTES = 256 * MIB;
+const MAX_BYTES_OF_STRANGER = 64 * MIB;
+/** Of all strangers: a computer can take any address that is free. The last quarter is for the first words of the others. */
+const MAX_BYTES_OF_STRANGERS = 256 * MIB;
+const FIRST_WORDS = MIB / 4;
 
 /** What came from one source today. */
 interface Visit {
   chats: Set<string>;
   bytes: number;
-  since: number;
 }
 
 /**
- * Anybody in the network may write to this device, and it keeps what it is told. So whoever this user has never
- * written to can leave only so much here. It is counted by source: a computer can make up any number of devices.
+ * Anybody in the network may write to this device, and it keeps what it is told. So each can leave only so much here in
+ * a day, and whoever this user has never written to far less. It is counted by source: a computer can make up any number
+ * of devices.
  */
 export function createStrangers({
   hasWrittenTo,
@@ -34,6 +39,7 @@ export function createStrangers({
   now: () => number;
 }) {
   const visits = new Map<string, Visit>();
+  let today = { since: now(), ofStrangers: 0 };
   const known = new Set<string>();
 
   /** Once true, it stays so. */
@@ -44,27 +50,37 @@ export function createStrangers({
     return true;
   }
 
+  /** Whether a stranger may leave this, too. */
+  function isWelcome({ chats, bytes }: Visit, more: number, ids: (string | undefined)[]): boolean {
+    const added = ids.filter(id => id !== undefined && !chats.has(id) && !isRemembered(id));
+    const ofAll = today.ofStrangers + more;
+    const room = ofAll > 0.75 * MAX_BYTES_OF_STRANGERS ? FIRST_WORDS : MAX_BYTES_OF_STRANGER;
+    if (chats.size + added.length > MAX_CHATS || bytes + more > room || ofAll > MAX_BYTES_OF_STRANGERS)
+      return false;
+    today.ofStrangers = ofAll + RECORD_BYTES;
+    for (const id of added) chats.add(id!);
+    return true;
+  }
+
   return {
     isKnown,
 
     /** Whether a packet of this size may still be taken from a device. The group is one that it speaks of. */
     admits(deviceId: string, socket: Pick<Socket, 'remoteAddress'>, bytes = 0, groupId?: string): boolean {
-      const source = sourceOf(socket);
-      let visit = visits.get(source);
-      if (!visit || Math.abs(now() - visit.since) > DAY_MS) {
-        visit = { chats: new Set(), bytes: 0, since: now() };
-        visits.set(source, visit);
+      if (Math.abs(now() - today.since) > DAY_MS) {
+        today = { since: now(), ofStrangers: 0 };
+        visits.clear();
       }
-      const { chats } = visit;
-      const added = [deviceId, groupId].filter(id => id !== undefined && !chats.has(id) && !isRemembered(id));
-      const isWithin = chats.size + added.length <= MAX_CHATS && visit.bytes + bytes <= MAX_BYTES;
-      if (!isWithin) {
-        if (isKnown(deviceId)) return true;
+      const source = sourceOf(socket);
+      const visit = visits.get(source) ?? { chats: new Set(), bytes: 0 };
+      visits.set(source, visit);
+      if (
+        isKnown(deviceId) ? visit.bytes + bytes > MAX_BYTES : !isWelcome(visit, bytes, [deviceId, groupId])
+      ) {
         debug('%s has left enough here for today', source);
         return false;
       }
       visit.bytes += bytes + RECORD_BYTES;
-      for (const id of added) chats.add(id!);
       return true;
     },
   };

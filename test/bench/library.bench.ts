@@ -30,6 +30,7 @@ function openLibrary(folder: string, onChanged: (change: FmChange) => void = () 
     showItem() {},
     templateDefaults: () => [],
     documentWorker: '',
+    watchWorker: '',
   });
 }
 

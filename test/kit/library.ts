@@ -42,6 +42,7 @@ export function openLibrary(
       showItem: () => {},
       templateDefaults: () => [],
       documentWorker: join(process.env.TALVERO_BUILD!, 'main/document-worker.js'),
+      watchWorker: join(process.env.TALVERO_BUILD!, 'main/watch-worker.js'),
       watchDebounceMs: 50,
       ...given,
       ...more,

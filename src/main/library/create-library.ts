@@ -58,6 +58,7 @@ export function createLibrary(deps: {
     templateDefaults: defaultTemplates,
     templateDirName: templatesDirName,
     documentWorker: join(deps.application, 'main/document-worker.js'),
+    watchWorker: join(deps.application, 'main/watch-worker.js'),
   });
   return { library, converter };
 }

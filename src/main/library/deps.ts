@@ -41,6 +41,8 @@ export interface FmDeps {
   templateDirName?: (locale: string) => string;
   /** Where `documents/worker.ts` was built. */
   documentWorker: string;
+  /** Where `watch-worker.ts` was built. */
+  watchWorker: string;
   pollMs?: number;
   watchDebounceMs?: number;
   cacheSaveMs?: number;

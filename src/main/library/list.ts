@@ -9,7 +9,7 @@ import type { FmDeps } from './deps.ts';
 import { type DocumentList, toPageList } from './document-list.ts';
 import { createDuplicateSearch } from './duplicates.ts';
 import { createListCache } from './list-cache.ts';
-import { EXT_CAT, extOf, fileId, norm } from './paths.ts';
+import { EXT_CAT, entryOf, extOf, fileId, norm } from './paths.ts';
 import type { Records } from './records.ts';
 import { type Scan, scanRoots, stopWatching } from './scan.ts';
 
@@ -25,7 +25,14 @@ const SOURCES_DELAY_MS = 300;
 export function createList(
   deps: Pick<
     FmDeps,
-    'dataDir' | 'onProgress' | 'onChanged' | 'onOwnChange' | 'pollMs' | 'watchDebounceMs' | 'cacheSaveMs'
+    | 'dataDir'
+    | 'watchWorker'
+    | 'onProgress'
+    | 'onChanged'
+    | 'onOwnChange'
+    | 'pollMs'
+    | 'watchDebounceMs'
+    | 'cacheSaveMs'
   > & {
     records: Records;
     getRoots: () => Promise<FmRoot[]>;
@@ -74,6 +81,7 @@ export function createList(
       touchSources();
       const next = await scanRoots(await deps.getRoots(), {
         dataDir: deps.dataDir,
+        watchWorker: deps.watchWorker,
         complete,
         onProgress: deps.onProgress,
         onChange: noteChange,
@@ -127,10 +135,10 @@ export function createList(
   const findDuplicates = createReload(async (): Promise<FmDuplicates> => {
     const list = await scan();
     const remote = comparesRemote ? [] : (current?.roots.filter(({ isRemote }) => isRemote) ?? []);
-    const left = new Set(remote.map(({ id }) => id));
-    const found = await searchDuplicates(list, ({ rootId }) => !left.has(rootId));
+    const isLeft = (path: string) => remote.some(({ real }) => path.startsWith(entryOf(real, '')));
+    const found = await searchDuplicates(list, ({ path }) => !isLeft(path));
     duplicates = found.groups.map(group => group.map(file => norm(file.path)));
-    return left.size ? { ...found, isPartial: true } : found;
+    return remote.length ? { ...found, isPartial: true } : found;
   });
 
   function noteChange(root: string, path?: string, isNew = false): void {
@@ -242,7 +250,8 @@ export function createList(
 
     watchStatus() {
       const unwatched = [...(current?.unwatched ?? [])];
-      const watching = (current?.roots ?? []).map(({ id }) => id).filter(id => !unwatched.includes(id));
+      const roots = new Set(current?.roots.map(({ id }) => id));
+      const watching = [...roots].filter(id => !unwatched.includes(id));
       return { watching, unwatched, polling: unwatched.length > 0 };
     },
 

@@ -27,7 +27,7 @@ export const watchRoot = (root: string, watching: Watching): RootWatch =>
   WIN ? watchTree(root, watching) : watchFolders(root, watching);
 
 /** Windows reports whatever happens below a folder. */
-function watchTree(root: string, { onChange, onFailure }: Watching): RootWatch {
+export function watchTree(root: string, { onChange, onFailure }: Watching): RootWatch {
   let watcher: FSWatcher | undefined;
   function stop() {
     watcher?.close();

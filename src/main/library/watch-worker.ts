@@ -1,0 +1,18 @@
+/** A program of its own: it watches the root that it is started for, and tells of changes there. See `watchRemote`. */
+import { guardProcess } from '../own-process.ts';
+import { watchTree } from './watch.ts';
+
+/** First that it watches the root, then each change. */
+export interface WatchNews {
+  isReady?: true;
+  path?: string;
+  isNew?: boolean;
+}
+const tell = (news: WatchNews) => process.send!(news);
+
+guardProcess();
+watchTree(process.argv[2]!, {
+  onChange: (path, isNew) => tell({ path, isNew }),
+  onFailure: () => process.exit(1),
+});
+tell({ isReady: true });

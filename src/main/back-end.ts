@@ -155,6 +155,7 @@ export async function startBackEnd({
   const twins = createTwins({
     isSelf: chat.isSelf,
     isUnused: () => store.isUnused,
+    isBusy: () => quitting.hasEdits() || chat.isInCall(),
     renew() {
       const isRenewed = self.renew();
       if (isRenewed) platform.relaunch();

@@ -78,5 +78,5 @@ export function createCalls({ store, events, now, pack, send }: Channel) {
     lastLog = logCall(peerId, out, { callId, status: length ? 'ended' : 'missed', ...length });
   }
 
-  return { receivers, stop, operations: { sendCallSignal, logCall } };
+  return { receivers, stop, operations: { sendCallSignal, logCall, isInCall: () => call !== null } };
 }

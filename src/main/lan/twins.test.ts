@@ -16,11 +16,13 @@ test('of two computers from one disk image the new one becomes a device of its o
   await once(copy, 'listening');
   const { port: copyPort } = copy.address() as AddressInfo;
   const told: boolean[] = [];
+  let isBusy = false;
   const file = new IdentityStore(temporaryFolder());
   const copied = { ...file.identity };
   const twins = createTwins({
     isSelf: an.chat.isSelf,
     isUnused: () => an.store.isUnused,
+    isBusy: () => isBusy,
     renew: () => file.renew(),
     tell: isThere => told.push(isThere),
   });
@@ -31,6 +33,10 @@ test('of two computers from one disk image the new one becomes a device of its o
   // Announcements that somebody has made up, who shows a certificate of their own or passes An's call back to An.
   for (const port of [binh.port, an.port]) await check(port);
   assert.deepEqual([told, file.identity.deviceId], [[false, false], copied.deviceId]);
+  isBusy = true;
+  for (const port of [copyPort, copyPort]) await check(port);
+  assert.deepEqual([told.length, file.identity.deviceId], [2, copied.deviceId], 'it waits for the user');
+  isBusy = false;
   await check(copyPort);
   assert.notEqual(file.identity.deviceId, copied.deviceId);
   assert.notEqual(file.identity.tlsCert, copied.tlsCert);

@@ -8,6 +8,8 @@ export function createTwins(deps: {
   /** Whether the device at an address has this device's own key. */
   isSelf: (address: Address) => Promise<boolean>;
   isUnused: () => boolean;
+  /** The user is at work on something that a new start would end. */
+  isBusy: () => boolean;
   /** Starts again as another device; false when that can't be. */
   renew: () => boolean;
   tell: (isThere: boolean) => void;
@@ -26,7 +28,7 @@ export function createTwins(deps: {
       const address = heardAt;
       heardAt = undefined;
       const isThere = !!address && (await deps.isSelf(address));
-      if (isThere && deps.isUnused() && deps.renew()) return;
+      if (isThere && deps.isUnused() && (deps.isBusy() || deps.renew())) return;
       times = isThere ? times + 1 : 0;
       // The other one may be new, and is another device by the next time.
       deps.tell(times > 1);

@@ -4,12 +4,13 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 
-const run = (name, command, args) =>
+/** Answers what a command says when it fails, or nothing. */
+const run = (command, args) =>
   new Promise(done => {
     const child = spawn(join('node_modules/.bin', command), args, { shell: process.platform === 'win32' });
     const output = [];
     for (const stream of [child.stdout, child.stderr]) stream.on('data', data => output.push(data));
-    child.on('close', code => done(code ? `${name}:\n${Buffer.concat(output)}` : null));
+    child.on('close', code => done(code ? `${Buffer.concat(output)}` : ''));
   });
 
 const placeholders = text =>
@@ -43,15 +44,20 @@ function textFaults() {
   return faults;
 }
 
-export async function check() {
+/** Several halves read the same files, and each mistake is said once; what explains it is indented below it. */
+async function typeFaults() {
   const halves = ['.', 'src/main', 'src/page', 'src/bridge', 'test'];
-  const found = await Promise.all([
-    ...halves.map(half => run(`types of ${half}`, 'tsc', ['-p', half])),
-    run('lint', 'biome', ['check', '--error-on-warnings']),
-  ]);
-  const texts = textFaults();
-  if (texts.length) found.push(`texts:\n${texts.join('\n')}`);
-  return found.filter(Boolean);
+  const said = await Promise.all(halves.map(half => run('tsc', ['-p', half])));
+  return [...new Set(said.flatMap(output => output.trim().split(/\n(?!\s)/)))];
+}
+
+export async function check() {
+  const [types, lint] = await Promise.all([typeFaults(), run('biome', ['check', '--error-on-warnings'])]);
+  const found = { types, lint: [lint], texts: textFaults() };
+  return Object.entries(found).flatMap(([name, faults]) => {
+    const said = faults.filter(Boolean).join('\n');
+    return said ? [`${name}:\n${said}`] : [];
+  });
 }
 
 if (import.meta.url === pathToFileURL(process.argv[1]).href) {

@@ -2,7 +2,7 @@ import { itemsOf } from '../shared/bridge/long-answer.ts';
 
 /** What the two ends of the bridge send each other, the same on every host and all on one ordered way. */
 export type ToBackEnd = { id: number; name: string; args: unknown[] };
-export type ToPage =
+export type FromBackEnd =
   | { id: number; result?: unknown }
   | { id: number; lines: Uint8Array }
   | { id: number; long: { rest: object; list: string } }
@@ -44,7 +44,7 @@ export function createChannel(post: (message: ToBackEnd) => void) {
       listeners.get(stream)!.add(registration);
       return () => void listeners.get(stream)!.delete(registration);
     },
-    receive(message: ToPage) {
+    receive(message: FromBackEnd) {
       if ('stream' in message) {
         for (const listener of listeners.get(message.stream) ?? []) listener(message.payload);
         return;

@@ -1,4 +1,4 @@
-import type { ToPage } from '../../bridge/channel.ts';
+import type { FromBackEnd } from '../../bridge/channel.ts';
 import { LongAnswer } from '../../shared/bridge/long-answer.ts';
 import { fields } from '../../shared/fields.ts';
 import { runsOf } from '../../shared/runs.ts';
@@ -15,8 +15,8 @@ const LINES_AT_ONCE = 20;
 export async function answerCall(
   handlers: Handlers,
   message: unknown,
-  send: (lines: ToPage) => void,
-): Promise<ToPage | null> {
+  send: (lines: FromBackEnd) => void,
+): Promise<FromBackEnd | null> {
   const { id, name, args } = fields(message);
   if (typeof id !== 'number' || typeof name !== 'string' || !Array.isArray(args)) return null;
   try {

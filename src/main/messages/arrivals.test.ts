@@ -44,7 +44,7 @@ test('whatever arrives is counted until its chat was seen, also over a restart',
   assert.deepEqual(waiting('binh'), [0, undefined]);
 });
 
-test('small pictures and voice messages are fetched at once, from strangers only so many', t => {
+test('small pictures and voice messages are fetched at once, but only so many in a day', t => {
   const parts = shellParts();
   const fetched: string[] = [];
   const files = {
@@ -73,7 +73,7 @@ test('small pictures and voice messages are fetched at once, from strangers only
     return fetched.length;
   };
   assert.deepEqual([send(3, 1e8), send(2100, 0) < 2100, send(1, 0)], [1, true, 0]);
-  assert.equal(send(9, 1e8, 'chi'), 9);
+  assert.equal(send(30, 1e8, 'chi'), 20);
   parts.clock.now += 86_400_000;
   assert.equal(send(1, 0), 1);
 });

@@ -12,8 +12,8 @@ const FETCHED: Partial<Record<MessageKind, { ending: RegExp; bytes: number }>> =
   image: { ending: ENDINGS.image, bytes: 5 * MIB },
   voice: { ending: ENDINGS.voice, bytes: 100 * MIB },
 };
-/** Anybody in the network could fill the disk, so this much a day comes from people whom the user has never written to. */
-const FETCHED_FROM_STRANGERS = 200 * MIB;
+/** A day. Anybody in the network could fill the disk; strangers are those whom the user has never written to. */
+const FETCHED_A_DAY = { colleagues: 2_000 * MIB, strangers: 200 * MIB };
 /** Thousands of tiny files are a burden too. */
 const LEAST_COUNTED = 100 * 1024;
 
@@ -35,15 +35,15 @@ export function createArrivals(deps: {
   now: () => number;
 }) {
   const { store, toPage } = deps;
-  let fromStrangers = { day: 0, bytes: 0 };
+  let fetched = { day: 0, colleagues: 0, strangers: 0 };
 
   function isWelcome(message: StoredMessage): boolean {
-    if (deps.chat.isKnown(authorOf(message))) return true;
     const day = Math.floor(deps.now() / DAY_MS);
-    if (day !== fromStrangers.day) fromStrangers = { day, bytes: 0 };
-    const bytes = fromStrangers.bytes + Math.max(fileOf(message)?.size ?? 0, LEAST_COUNTED);
-    if (bytes > FETCHED_FROM_STRANGERS) return false;
-    fromStrangers.bytes = bytes;
+    if (day !== fetched.day) fetched = { day, colleagues: 0, strangers: 0 };
+    const who = deps.chat.isKnown(authorOf(message)) ? 'colleagues' : 'strangers';
+    const bytes = fetched[who] + Math.max(fileOf(message)?.size ?? 0, LEAST_COUNTED);
+    if (bytes > FETCHED_A_DAY[who]) return false;
+    fetched[who] = bytes;
     return true;
   }
 

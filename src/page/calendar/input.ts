@@ -72,20 +72,13 @@ export function bindCalMain(region: HTMLElement) {
   });
 }
 
-/**
- * A double click makes an event on the day that its first one chose. By the second, something else may lie under the
- * pointer, such as the side panel, and must not be pressed.
- */
+/** A double click makes an event on the day that its first one chose; by the second, the side panel may lie there. */
 function followDoubleClicks(region: HTMLElement) {
-  let hasChosen = false;
   let day: string | undefined;
   region.addEventListener(
     'click',
-    event => {
-      if (event.detail > 1) return void (hasChosen && event.stopPropagation());
-      const target = event.target as HTMLElement;
-      hasChosen = !!target.closest('[data-at], [data-day]');
-      day = target.closest('[data-at]') ? undefined : target.closest<HTMLElement>('[data-day]')?.dataset.day;
+    ({ target }) => {
+      day = (target as HTMLElement).closest<HTMLElement>('[data-day]')?.dataset.day;
     },
     true,
   );

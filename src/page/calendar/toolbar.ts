@@ -20,8 +20,8 @@ export function toolbarHtml(): Html {
   return html`
     <div class="cal-where">
       <button class="button" data-do="today">${t('calendar.today')}</button>
-      ${iconButton('chevron-left', t('calendar.previous'), html`data-do="previous"`, { size: 18 })}
-      ${iconButton('chevron-right', t('calendar.next'), html`data-do="next"`, { size: 18 })}
+      ${iconButton('chevron-left', t('calendar.previous'), html`data-do="previous" data-steps`, { size: 18 })}
+      ${iconButton('chevron-right', t('calendar.next'), html`data-do="next" data-steps`, { size: 18 })}
       <h1 aria-live="polite">${calTitle()}</h1>
       <button class="cal-sources" data-do="sources" aria-haspopup="true" title="${t('cal.sources')}">${icon('layers', 16)}<span>${t('cal.sources')}</span></button>
     </div>

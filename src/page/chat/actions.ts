@@ -72,17 +72,16 @@ export function setUpCardActions() {
   });
   const presses = Object.entries(PRESSES).map(([selector, press]) => [
     selector,
-    (element: HTMLElement, { detail }: MouseEvent) => {
+    (element: HTMLElement) => {
       const chat = activeChat();
-      // The second press of a double click may be faster than the answer to the first, and would tell everyone again.
-      if (chat && detail < 2) void press(chat, element.dataset, element);
+      if (chat) void press(chat, element.dataset, element);
     },
   ]);
   on(timeline, 'click', {
     'a[href]': (link, event) => {
       event.preventDefault();
       const address = safeUrl(link.getAttribute('href'));
-      if (address && event.detail < 2) void API.openExternal(address);
+      if (address) void API.openExternal(address);
     },
     ...Object.fromEntries(presses),
   });

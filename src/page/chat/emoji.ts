@@ -18,7 +18,7 @@ export function openEmojiGrid(
   choose: (emoji: string) => unknown,
 ): Popup | null {
   const popup = openPopup(
-    html`<div class="emoji-grid" role="group" aria-label="${label}">
+    html`<div class="emoji-grid" data-steps role="group" aria-label="${label}">
       ${emojis.map(emoji => html`<button data-emoji="${emoji}">${emoji}</button>`)}
     </div>`,
     at,

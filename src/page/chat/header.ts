@@ -28,7 +28,7 @@ export function setUpChatHeader() {
     `,
   );
   on(element('chatHead'), 'click', {
-    '#chatInfo': (_, { detail }) => detail < 2 && toggleRightPanel(),
+    '#chatInfo': () => toggleRightPanel(),
     '#chatSearchBtn': toggleMsgSearch,
     '#chatMenuBtn': openChatMenu,
   });

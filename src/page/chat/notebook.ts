@@ -51,7 +51,7 @@ export const setUpNotebook = () => listen(API.onMessageNew, yieldTo);
 
 export async function openNoteEditor(chat: ChatRecord) {
   const note = await API.getNote(chat.id);
-  if (document.getElementById('noteOverlay')) return; // a double click opens it once
+  if (document.getElementById('noteOverlay')) return; // pressed again while it was read
   const isReadOnly = chat.left || isLocked(note);
   const name = lockerOf(note) ?? t('note.otherPersonDefault');
   const label = t('note.placeholder');

@@ -20,7 +20,7 @@ const field = () => document.getElementById('msgSearchInput') as HTMLInputElemen
 
 export function setUpMsgSearch() {
   const button = (id: string, sign: IconName, text: string) =>
-    iconButton(sign, text, html`id="${id}"`, { look: 'small', size: 18 });
+    iconButton(sign, text, html`id="${id}" ${sign !== 'x' && html`data-steps`}`, { look: 'small', size: 18 });
   const hint = t('search.inChatPlaceholder');
   show(false);
   render(

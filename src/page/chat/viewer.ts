@@ -96,9 +96,9 @@ function draw() {
         ${iconButton('external-link', t('lightbox.openExternalTitle'), html`id="lightboxOpenExternal"`)}
         ${iconButton('x', t('lightbox.closeTitle'), html`id="lightboxClose"`)}
       </header>
-      ${several && iconButton('chevron-left', t('lightbox.prevTitle'), html`id="lightboxPrev"`)}
+      ${several && iconButton('chevron-left', t('lightbox.prevTitle'), html`id="lightboxPrev" data-steps`)}
       <img data-key="${message?.id}" src="${address}" alt="${name}">
-      ${several && iconButton('chevron-right', t('lightbox.nextTitle'), html`id="lightboxNext"`)}
+      ${several && iconButton('chevron-right', t('lightbox.nextTitle'), html`id="lightboxNext" data-steps`)}
     `,
   );
 }

@@ -54,9 +54,9 @@ export async function interfaceSection(root: HTMLElement) {
         ${settingRow(
           { icon: 'zoom-in', title: t('settings.zoomLabel') },
           html`<span class="zoom">
-            ${iconButton('minus', smaller, html`data-zoom="-10"`, { size: 16 })}
+            ${iconButton('minus', smaller, html`data-zoom="-10" data-steps`, { size: 16 })}
             <output>${settings.zoom}%</output>
-            ${iconButton('plus', larger, html`data-zoom="10"`, { size: 16 })}
+            ${iconButton('plus', larger, html`data-zoom="10" data-steps`, { size: 16 })}
           </span>`,
         )}
         ${buttonRow('settingsLanguage', { icon: 'languages', title: t('settings.languageLabel') }, languageName(currentLocale))}

@@ -65,10 +65,7 @@ export function setUpScreen() {
       hubChanged();
     },
     ...BULK_PRESSES,
-    ':is(.task-row, .task-card) > .check': (check, event) => {
-      // The first click may have taken the task away, and the second would meet the next one.
-      if (event.detail < 2) pressCheck(idAt(check), event.shiftKey);
-    },
+    ':is(.task-row, .task-card) > .check': (check, event) => pressCheck(idAt(check), event.shiftKey),
     '.task-row, .task-card': (row, event) => pressTask(idAt(row), event),
   });
   on(view, 'keydown', {

@@ -94,11 +94,36 @@ test('a double click does what one click does', { skip: withoutBrowser }, async 
     await hasChanged();
   });
 
-  await t.test('on what closes a dialog: what lay below hears nothing of it', async () => {
+  await t.test('on what closes a layer: what lay below hears nothing of it', async () => {
     await page.click('#railCalendar');
     await page.locator('[data-day]').nth(10).dblclick();
     await dblclick('.dialog-actions button >> nth=0');
     await page.waitForTimeout(100);
     assert.equal(await page.locator('.dialog').count(), 0);
+    await page.click('#railAvatar');
+    await page.locator('.veil').dblclick({ delay: 30, position: { x: 700, y: 500 } });
+    await page.waitForTimeout(100);
+    assert.equal(await page.locator('.veil').count(), 0);
+  });
+
+  await t.test('but each press is a step where there are steps', async () => {
+    const title = page.locator('#calBar h1');
+    const before = await title.textContent();
+    await dblclick('[data-do="next"]');
+    for (let months = 2; months > 0; months--) await page.click('[data-do="previous"]');
+    await page.waitForTimeout(100);
+    assert.equal(await title.textContent(), before);
+  });
+
+  await t.test('and a day takes an event, though the first click brings the side panel there', async () => {
+    await page.setViewportSize({ width: 1000, height: 740 });
+    for (let weekday = 0; weekday < 7; weekday++) {
+      await page
+        .locator(`.cal-week:nth-of-type(4) > :nth-child(${weekday + 1})`)
+        .dblclick({ delay: 30, timeout: 3000 });
+      await page.locator('.dialog').waitFor({ timeout: 3000 });
+      await page.keyboard.press('Escape');
+      await page.click('[data-do="details"]', { timeout: 3000 });
+    }
   });
 });

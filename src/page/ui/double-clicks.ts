@@ -1,36 +1,39 @@
-const CONTROLS = 'button, a, label, input';
+/** Marks what takes a step with each press, however fast they come, or holds only such buttons. */
+const STEPS = '[data-steps]';
+const FIELDS = 'input:not([type="checkbox"], [type="radio"]), textarea, select';
 
-/** Differs once a press would do something else than before: record in place of send, close in place of open. */
-function meaningOf(control: HTMLElement | null): unknown {
-  const field = control instanceof HTMLLabelElement ? control.control : control;
-  return field instanceof HTMLInputElement ? field.checked : control?.outerHTML;
+/** What does something when it is pressed. A veil does, too: it closes what lies on it. */
+function controlAt(target: Element): Element | null {
+  if (target.matches(FIELDS)) return null;
+  return target.matches('.veil') ? target : target.closest('button, a, label, input');
 }
 
 /**
- * Many people double-click everything. Their second click is for what the first one pressed, not for what that has
- * brought under the pointer: it would answer a poll in the chat that was just opened, or take back what the first did.
+ * Many people double-click everything. So the second click does nothing, neither to what the first one pressed nor to
+ * what that has brought under the pointer; only steps go on. What has a use for double clicks, such as a cell, hears
+ * "dblclick", unless the first one was for a control.
  */
 export function setUpDoubleClicks() {
-  let pressed: { control: HTMLElement | null; meaning: unknown } | null = null;
-  let isStray = false;
+  let first: Element | null = null;
+  let isStep = false;
   addEventListener(
     'mousedown',
     event => {
-      const control = (event.target as Element).closest<HTMLElement>(CONTROLS);
-      if (event.detail < 2 || !pressed) pressed = { control, meaning: meaningOf(control) };
-      isStray =
-        control !== pressed.control || meaningOf(control) !== pressed.meaning || isSwitchedBack(event);
-      if (isStray) ignore(event); // the focus stays where the first click has put it, too
+      const control = controlAt(event.target as Element);
+      const takesSteps = !!control?.closest(STEPS);
+      if (event.detail < 2) {
+        first = control;
+        isStep = takesSteps;
+        return;
+      }
+      isStep &&= takesSteps;
+      if ((first || control) && !isStep) ignore(event); // the focus stays where the first one has put it
     },
     true,
   );
-  for (const type of ['click', 'dblclick'] as const)
-    addEventListener(type, event => isStray && event.detail > 1 && ignore(event), true);
+  addEventListener('click', event => event.detail > 1 && !isStep && ignore(event), true);
+  addEventListener('dblclick', event => first && ignore(event), true);
 }
-
-/** What is pressed in or out may look the same until the back end has answered. */
-const isSwitchedBack = ({ detail, target }: MouseEvent): boolean =>
-  detail > 1 && !!(target as Element).closest('button[aria-pressed]');
 
 function ignore(event: MouseEvent) {
   event.preventDefault();

@@ -77,8 +77,7 @@ function listen({ body }: Dialog) {
     },
     '[data-preset]': ({ dataset }) => fillIn(dataset.preset!),
     '#aiTest': tryConnection,
-    '[data-act]': (button, event) => {
-      if (event.detail > 1) return; // a double click on "Download" doesn't mean the "Cancel" that has come there
+    '[data-act]': button => {
       const { kind, gen } = button.closest<HTMLElement>('.ai-model')!.dataset;
       return press(button.dataset.act!, kind as ModelKind, gen || undefined);
     },

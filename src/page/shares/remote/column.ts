@@ -88,7 +88,7 @@ function content(): Html {
   const about = share ? labelOf(peer!) : t(peer ? 'fmr.sharesSub' : 'fmr.peersSub');
   return html`
     <header class="files-head">
-      ${peer && iconButton('arrow-left', t('fmr.back'), html`data-do="back"`, { size: 18 })}
+      ${peer && iconButton('arrow-left', t('fmr.back'), html`data-do="back" data-steps`, { size: 18 })}
       <div>
         <h2 class="ellipsis" title="${title}">${title}</h2>
         <p class="meta ellipsis" title="${about}">${about}</p>

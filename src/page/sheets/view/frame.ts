@@ -40,9 +40,9 @@ export function createFrame() {
         <div class="sheet-tabs" role="tablist" aria-label="${t('fm.xr.sheets')}"></div>
         <div class="xr-stat" role="status"></div>
         <div class="xr-zoom">
-          ${iconButton('minus', t('fm.xr.zoomOut'), html`data-zoom="-1"`, small)}
+          ${iconButton('minus', t('fm.xr.zoomOut'), html`data-zoom="-1" data-steps`, small)}
           <button class="xr-zl" data-zoom="0" title="${t('fm.xr.zoomReset')}"></button>
-          ${iconButton('plus', t('fm.xr.zoomIn'), html`data-zoom="1"`, small)}
+          ${iconButton('plus', t('fm.xr.zoomIn'), html`data-zoom="1" data-steps`, small)}
         </div>
       </div>`,
   );

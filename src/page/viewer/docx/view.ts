@@ -80,9 +80,9 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
         ${
           pages &&
           html`
-            ${iconButton('zoom-out', t('fm.viewer.zoomOut'), html`data-zoom="-1"`, SMALL)}
+            ${iconButton('zoom-out', t('fm.viewer.zoomOut'), html`data-zoom="-1" data-steps`, SMALL)}
             <span class="fv-bar-text">${zoom}</span>
-            ${iconButton('zoom-in', t('fm.viewer.zoomIn'), html`data-zoom="1"`, SMALL)}
+            ${iconButton('zoom-in', t('fm.viewer.zoomIn'), html`data-zoom="1" data-steps`, SMALL)}
             <button class="button small" data-zoom="0" title="${t('fm.dx.fit')}">${t('fm.dx.fit')}</button>
             <span class="fv-bar-text">${place}</span>`
         }

@@ -57,12 +57,12 @@ export async function buildPdf(ctx: FormatCtx, data: Uint8Array): Promise<Format
     render(
       ctx.barLeft,
       html`
-        ${iconButton('chevron-left', t('fm.viewer.prevPage'), html`data-go="-1" ${disabled(page <= 1)}`, SMALL)}
+        ${iconButton('chevron-left', t('fm.viewer.prevPage'), html`data-go="-1" data-steps ${disabled(page <= 1)}`, SMALL)}
         <span class="fv-bar-text">${t('fm.viewer.page', { cur: page, total })}</span>
-        ${iconButton('chevron-right', t('fm.viewer.nextPage'), html`data-go="1" ${disabled(page >= total)}`, SMALL)}
-        ${iconButton('zoom-out', t('fm.viewer.zoomOut'), html`data-zoom="-1"`, SMALL)}
+        ${iconButton('chevron-right', t('fm.viewer.nextPage'), html`data-go="1" data-steps ${disabled(page >= total)}`, SMALL)}
+        ${iconButton('zoom-out', t('fm.viewer.zoomOut'), html`data-zoom="-1" data-steps`, SMALL)}
         <span class="fv-bar-text">${Math.round(scale * 100)}%</span>
-        ${iconButton('zoom-in', t('fm.viewer.zoomIn'), html`data-zoom="1"`, SMALL)}`,
+        ${iconButton('zoom-in', t('fm.viewer.zoomIn'), html`data-zoom="1" data-steps`, SMALL)}`,
     );
   }
 

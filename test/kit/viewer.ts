@@ -65,6 +65,20 @@ export async function compose({ page }: OpenViewer, ...steps: string[]) {
   await hand.send('Input.insertText', { text: steps.at(-1)! });
 }
 
+/** Something lies over the window for a moment, as a call that comes in does. */
+export const interrupt = (page: Page) =>
+  page.evaluate(() => {
+    const viewer = document.querySelector<HTMLElement>('#viewer')!;
+    const before = document.activeElement as HTMLElement;
+    const button = document.createElement('button');
+    document.body.append(button);
+    viewer.inert = true;
+    button.focus();
+    button.remove();
+    viewer.inert = false;
+    before.focus();
+  });
+
 /** Runs in the page. The answers are those of the document library. */
 function prepare() {
   const failure = (error: FmRefusal) => ({ ok: false as const, error });

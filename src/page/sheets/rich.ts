@@ -248,7 +248,7 @@ class Workbook implements FormatHandle {
     this.edits.forgetWritten();
     next.view.el.classList.remove('xr-next');
     next.view.setEditing(this.isEditing);
-    next.view.manyCells.lastChange = last.view.manyCells.lastChange;
+    next.view.changes = last.view.changes;
     if (hasFocus) next.view.focus();
     if (this.edits.isDirty()) next.totals.takeOver();
     else if (this.isEditing) next.totals.prepare();

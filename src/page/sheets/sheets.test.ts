@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { withoutBrowser } from '../../../test/kit/browser.ts';
 import { eventually } from '../../../test/kit/eventually.ts';
-import { compose, openViewer, saved } from '../../../test/kit/viewer.ts';
+import { compose, interrupt, openViewer, saved } from '../../../test/kit/viewer.ts';
 import { workbook } from '../../../test/kit/workbook.ts';
 import { type PackagePart, relationships } from '../../shared/office/package-parts.ts';
 import { openZip } from '../../shared/office/zip.ts';
@@ -75,7 +75,7 @@ test('cells are edited by keyboard and input method, and only they are written',
   assert.equal(await active(), 'A3: được ↵ !');
   await press('Tab');
   await page.keyboard.type('6/1/2024');
-  await press('Enter', 'ArrowUp', 'Control+z'); // takes back nothing, and begins no edit
+  await press('Enter');
   await page.locator('.xr-c', { hasText: 'Lương' }).dblclick();
   await page.keyboard.type(' (đ)');
   await press('Escape', 'ArrowDown');
@@ -120,7 +120,9 @@ test('cells are edited by keyboard and input method, and only they are written',
   // A save in the middle of a number takes what is there, and typing goes on. Down and up end what typing began.
   await press('Control+Home', 'ArrowRight', 'ArrowRight', 'ArrowDown', 'ArrowDown', 'ArrowDown');
   const written = () => page.waitForFunction(() => told.some(([news]) => news === 'saved'));
-  await page.keyboard.type('11');
+  await page.keyboard.type('1');
+  await interrupt(page);
+  await page.keyboard.type('1');
   await page.evaluate(() => told.splice(0));
   await press('Control+s');
   await written();
@@ -278,8 +280,10 @@ test('cells are chosen, copied and found by mouse and keyboard', skip, async t =
   await page.locator('.xr-stat', { hasText: 'Count: 2Sum: 146' }).waitFor();
   await press('Delete', 'Control+c');
   assert.equal(await page.evaluate(() => (globalThis as any).copied), '\r\n45\r\n\r\n');
-  await press('Control+z', 'Control+z');
-  assert.equal(await active(), 'D44: 100');
+  for (const typed of ['100', '44', '44']) {
+    await press('Control+z');
+    assert.equal(await active(), `D44: ${typed}`);
+  }
   await page.evaluate(() => handle.setEditing(false));
 
   // The same in a page that is enlarged as a whole.
@@ -400,8 +404,14 @@ test('copied cells keep their numbers, wherever they come from and go to', skip,
   await paste('5\r\n');
   assert.equal((await cells()).filter(text => text === '5').length, 3);
   await paste('5\n6'); // from a chat
-  assert.ok((await cells()).includes('6'));
+  // What was done last is taken back first, however it was done.
+  await press('Control+End', 'ArrowRight');
+  await page.keyboard.type('Lan');
+  await press('Enter', 'Control+z');
+  const isThere = async (text: string) => (await cells()).includes(text);
+  assert.deepEqual([await isThere('Lan'), await isThere('6')], [false, true]);
   await press('Control+z');
+  assert.equal(await isThere('6'), false);
 
   // The sheet grows with what is put in.
   await press('Control+Home', 'ArrowRight', 'ArrowRight', 'ArrowRight');

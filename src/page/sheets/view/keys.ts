@@ -14,7 +14,7 @@ export class Keys {
     const { box } = view.frame;
     box.addEventListener('keydown', event => {
       if (event.isComposing || !view.shown) return; // the keys are the input method's
-      if (view.box.isOpen) this.onEditKey(event);
+      if (view.box.cell) this.onEditKey(event);
       else this.onKey(event);
     });
     box.addEventListener('copy', event => this.copy(event));
@@ -125,7 +125,7 @@ export class Keys {
   }
   private copy(event?: ClipboardEvent) {
     const { view } = this;
-    if (view.box.isOpen || !view.shown) return; // the text of the box is copied
+    if (view.box.cell || !view.shown) return; // the text of the box is copied
     this.isCopyPending = false;
     event?.preventDefault();
     const range = view.takeCopy();

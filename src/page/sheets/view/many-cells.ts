@@ -1,7 +1,6 @@
 import { t } from '../../ui/texts.ts';
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import type { CellRef } from '../types.ts';
-import type { CellEditor } from './cell-editor.ts';
 import { cellsIn } from './copying.ts';
 import { extendTo, selectOne } from './selection.ts';
 import type { SheetView } from './sheet-view.ts';
@@ -9,34 +8,16 @@ import { isSeen, wholeCell } from './shown.ts';
 
 const MOST_CHANGED = 10_000;
 
-/** What cells held before and after they were changed at once, as one would type it. */
-interface Change {
-  sheet: number;
-  cells: (CellRef & { before: string; after: string })[];
-}
-
 /** Edits of several cells at once. What a filter hides isn't lost with what is seen around it. */
 export class ManyCells {
-  lastChange: Change | null = null;
   constructor(private readonly view: SheetView) {}
 
-  private change(editor: CellEditor, cells: CellRef[], change: (cell: CellRef, index: number) => void) {
-    const textOf = ({ r, c }: CellRef) => editor.editValue(r, c);
-    const before = cells.map(textOf);
-    cells.forEach(change);
-    const changed = cells.map((cell, i) => ({ ...cell, before: before[i]!, after: textOf(cell) }));
-    if (cells.length) this.lastChange = { sheet: this.view.current, cells: changed };
-  }
-  /** Only the last change can be taken back. What was typed over since stays. */
   takeBack() {
-    const { lastChange, view } = this;
-    const { editor, shown } = view;
-    if (!editor || lastChange?.sheet !== view.current) return;
-    this.lastChange = null;
-    for (const { r, c, before, after } of lastChange.cells)
-      if (editor.editValue(r, c) === after) editor.commit(r, c, before);
-    view.select(lastChange.cells[0]!);
-    view.cellsChanged(0, shown!.plan.R - 1);
+    const { editor, shown, current, changes } = this.view;
+    const cells = editor && changes.takeBack(editor, current);
+    if (!cells) return;
+    this.view.select(cells[0]!);
+    this.view.cellsChanged(0, shown!.plan.R - 1);
   }
 
   clear() {
@@ -48,7 +29,7 @@ export class ManyCells {
     for (let r = range.r0; r <= range.r1; r++)
       for (let c = range.c0; c <= range.c1; c++)
         if (isSeen(shown!, { r, c }) && editor.canEdit(r, c) && editor.editValue(r, c)) cells.push({ r, c });
-    this.change(editor, cells, ({ r, c }) => editor.commit(r, c, ''));
+    this.view.change(cells, (editor, { r, c }) => editor.commit(r, c, ''));
     this.view.cellsChanged(range.r0, range.r1);
   }
 
@@ -90,7 +71,7 @@ export class ManyCells {
         if (editor.canEdit(r, c)) places.push({ r, c, cell: cells[i]![k]! });
         else isRefused = true;
       }
-    this.change(editor, places, ({ r, c }, i) => editor.paste(r, c, places[i]!.cell));
+    view.change(places, (editor, { r, c, cell }) => editor.paste(r, c, cell));
     view.selection = extendTo(sheet, selectOne(sheet, first), last);
     view.cellsChanged(first.r, last.r);
     if (isRefused) view.flash(t('fm.xr.readOnlyCell'));

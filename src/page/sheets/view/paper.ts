@@ -1,5 +1,6 @@
 import type { CellRef, Range } from '../types.ts';
 import { DrawnPane } from './drawn-pane.ts';
+import { cssFont, pointsToPx } from './fonts.ts';
 import type { Frame } from './frame.ts';
 import { Heads } from './heads.ts';
 import { drawMarks } from './marks.ts';
@@ -140,6 +141,32 @@ export class Paper {
       y: room.y + box.y - (isFrozen.y ? 0 : plan.y(plan.FR) + y),
       room,
     };
+  }
+
+  /**
+   * Lays the field for edits on a cell. Unseen, it must stay in view, or the window would scroll to it with the first
+   * letter; an open one moves with its cell, under the heads and frozen cells.
+   */
+  placeField(field: HTMLElement, cell: CellRef, isOpen: boolean) {
+    const { looks, plan, sheet } = this.shown!;
+    const { x, y, width, height, room } = this.boxOf(cell);
+    const within = (value: number, from: number, length: number) =>
+      Math.max(from, Math.min(value, from + length - 2));
+    const [left, top] = isOpen ? [x, y] : [within(x, room.x, room.width), within(y, room.y, room.height)];
+    const [above, before] = [room.y - top, room.x - left].map(hidden => Math.max(0, hidden));
+    const sides = sheet.view.rightToLeft ? `${before}px 0 0` : `0 0 ${before}px`;
+    Object.assign(field.style, {
+      insetInlineStart: `${left - 1}px`,
+      top: `${top - 1}px`,
+      minWidth: `${width + 2}px`,
+      maxWidth: `${Math.max(width + 2, room.x + room.width - x)}px`,
+      minHeight: `${height + 2}px`,
+      clipPath: above || before ? `inset(${above}px ${sides})` : '',
+    });
+    field.classList.toggle('xr-editing', isOpen);
+    if (!isOpen) return;
+    const { font } = looks.style(cell.r, cell.c);
+    field.style.font = cssFont(font, pointsToPx(font.sz) * plan.zoom);
   }
 
   /** Answers false when another frame is needed for all that is in view. */

@@ -6,6 +6,8 @@ import { everyFrame, on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { chartPicture } from '../../viewer/chart-picture.ts';
+import { Changes } from '../../viewer/grid/changes.ts';
+import { EditBox } from '../../viewer/grid/edit-box.ts';
 import type { Changed } from '../formula/sheet-values.ts';
 import type { RowHeights } from '../reader/geometry.ts';
 import { makeCtl } from '../reader/pace.ts';
@@ -15,7 +17,6 @@ import type { Book, CellRef, Range, Sheet } from '../types.ts';
 import type { CellEditor } from './cell-editor.ts';
 import { type SheetNamed, sheetsOfCharts, withCells } from './chart-values.ts';
 import { cellsIn, copiedRange, MOST_COPIED } from './copying.ts';
-import { EditBox } from './edit-box.ts';
 import { figuresOf, grouped } from './figures.ts';
 import { createFrame } from './frame.ts';
 import { InfoBar } from './info-bar.ts';
@@ -72,6 +73,8 @@ export class SheetView {
   readonly box: EditBox;
   readonly popups: Popups;
   readonly manyCells = new ManyCells(this);
+  /** Also those of the views before this one. */
+  changes = new Changes();
   private readonly info: InfoBar;
   private readonly pointer: Pointer;
   private readonly resized = new ResizeObserver(() => {
@@ -96,14 +99,14 @@ export class SheetView {
     this.info = new InfoBar(this.frame, dvItems, () => this.drawBar());
     this.popups = new Popups(this, dvItems);
     this.box = new EditBox(this.frame.box, {
-      shown: () => this.shown,
+      cells: () => this.editor,
+      change: (places, change) => this.change(places, change),
       active: () => this.selection.active,
-      editor: () => this.editor,
-      boxOf: cell => this.paper.boxOf(cell),
       show: cell => this.paper.show(cell),
+      place: () => this.placeBox(),
       typing: text => this.info.showValue(text),
       paste: cells => this.manyCells.paste(cells),
-      changed: r => this.cellsChanged(r, r),
+      ended: r => this.cellsChanged(r, r),
       flash: text => this.flash(text),
       refusal: t('fm.xr.readOnlyCell'),
     });
@@ -171,7 +174,7 @@ export class SheetView {
     const isFirst = this.current < 0;
     const isCurrent = () => own === this.newest && !this.isDestroyed;
     this.current = index;
-    if (this.shown) this.box.place();
+    if (this.shown) this.placeBox();
     this.drawTabs();
     if (!this.book.isLoaded(index)) this.showMessage(t('fm.xr.loadingSheet'), true);
     try {
@@ -312,8 +315,14 @@ export class SheetView {
   draw() {
     if (!this.shown || this.isDestroyed) return;
     const isDone = this.paper.draw(this.selection, this.copied);
-    this.box.place();
+    this.placeBox();
     if (!isDone) this.drawRest();
+  }
+  private placeBox() {
+    const { cell } = this.box;
+    const { r, c } = cell ?? this.selection.active;
+    this.paper.placeField(this.frame.box, { r, c }, !!cell);
+    if (!cell) this.frame.box.readOnly = !this.editor?.canEdit(r, c);
   }
   /** Behind the frame, which has enough to do with what was just drawn. */
   private async goOn() {
@@ -469,6 +478,11 @@ export class SheetView {
     this.isEditing = isOn;
     this.resize();
     this.draw();
+  }
+
+  /** Changes cells so that it can be taken back. */
+  change<P extends CellRef>(places: P[], change: (editor: CellEditor, place: P) => void) {
+    if (this.editor) this.changes.make(places, this.editor, change, this.current);
   }
 
   /** The range that copying takes now; null when it's too large. */

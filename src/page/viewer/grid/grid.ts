@@ -2,23 +2,21 @@ import { type Html, html } from '../../ui/html.ts';
 import { everyFrame, on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { type Axis, createAxis } from './axis.ts';
+import { type Cell, Changes, type EditableCells } from './changes.ts';
 import { colName } from './column-name.ts';
-import { type CopiedCell, copiedCell, copiedCells, copiedTable } from './copied-cells.ts';
+import { type CopiedCell, copiedCell, copiedTable } from './copied-cells.ts';
+import { EditBox } from './edit-box.ts';
 import { RowEntry } from './row-entry.ts';
 
 /** What a grid shows and changes. Rows and columns count from 0. */
-export interface GridModel {
+export interface GridModel extends EditableCells {
   rowCount(): number;
   colCount(): number;
   text(r: number, c: number): string;
   /** Classes of a cell: `fv-edited` until it's saved, `fv-ro` where it can't be edited, `fv-num` for a number. */
   cls(r: number, c: number): string;
-  /** What the edit box and the formula bar show, and what copying takes unless `copied` says more. */
-  editValue(r: number, c: number): string;
+  /** What is copied, unless it's the text that an edit begins with. */
   copied?(r: number, c: number): CopiedCell;
-  canEdit(r: number, c: number): boolean;
-  /** The model decides what the text means, and tells its owner. */
-  commit(r: number, c: number, text: string): void;
   /** In pixels; 0 hides. */
   colW?(c: number): number | undefined;
   rowH?(r: number): number | undefined;
@@ -30,10 +28,6 @@ export interface GridModel {
 export interface Merge {
   s: Cell;
   e: Cell;
-}
-interface Cell {
-  r: number;
-  c: number;
 }
 
 const ROW_H = 24;
@@ -51,10 +45,7 @@ const clamp = (value: number, count: number) => Math.max(0, Math.min(count - 1, 
 
 export type Grid = ReturnType<typeof createGrid>;
 
-/**
- * A table that draws only what is in view, with one selected cell and a box to edit it in. The box lies on the selected
- * cell all the time and has the focus, unseen until something is typed: so input methods find a place to write.
- */
+/** A table that draws only what is in view, with one selected cell and a box to edit it in. */
 export function createGrid(model: GridModel) {
   const el = document.createElement('div');
   el.className = 'fv-grid';
@@ -75,11 +66,24 @@ export function createGrid(model: GridModel) {
   const [reference, value] = [part('fv-fref'), part('fv-fval')];
   const [vp, sizer, cells] = [part('fv-gv'), part('fv-gs'), part('fv-gl')];
   const [columnHeads, rowHeads] = [part('fv-gcols'), part('fv-grows')];
-  const box = part<HTMLTextAreaElement>('fv-gedit');
+  const field = part<HTMLTextAreaElement>('fv-gedit');
 
   const selected: Cell = { r: 0, c: 0 };
-  /** `known` is the text that the model has already; null where typing began the edit. */
-  let edit: (Cell & { known: string | null; isNew: boolean }) | null = null;
+  const changes = new Changes();
+  const box = new EditBox(field, {
+    cells: () => model,
+    change: (places, change) => changes.make(places, model, change),
+    active: () => selected,
+    show: () => showSelected(),
+    place: () => placeBox(),
+    typing: () => fillBar(),
+    paste(copied) {
+      const { r, c } = selected;
+      const cells = copied.flatMap((row, i) => row.map(({ text }, k) => ({ r: r + i, c: c + k, text })));
+      change(cells.filter(({ r, c }) => model.canEdit(r, c)));
+    },
+    ended: () => update(),
+  });
   const entry = new RowEntry();
   let destroyed = false;
 
@@ -193,11 +197,11 @@ export function createGrid(model: GridModel) {
 
   function fillBar() {
     const isEmpty = !model.rowCount() || !model.colCount();
-    const text = edit ? box.value : isEmpty ? '' : model.editValue(selected.r, selected.c);
+    const text = box.text ?? (isEmpty ? '' : model.editValue(selected.r, selected.c));
     reference.textContent = isEmpty ? '' : `${colName(selected.c)}${selected.r + 1}`;
     value.textContent = cut(text, MAX_BAR);
     value.title = text.length > 200 ? text.slice(0, MAX_TEXT) : '';
-    box.ariaLabel = `${reference.textContent} ${value.textContent.slice(0, 200)}`;
+    field.ariaLabel = `${reference.textContent} ${value.textContent.slice(0, 200)}`;
   }
   function refresh() {
     fillBar();
@@ -212,12 +216,12 @@ export function createGrid(model: GridModel) {
 
   /** The unseen box must stay in view, or typing would scroll to it. */
   function placeBox() {
-    const { r, c } = edit ?? selected;
+    const { r, c } = box.cell ?? selected;
     const { top, left, width, height } = placed(r, c);
-    Object.assign(box.style, { top: `${top}px`, left: `${left}px`, minHeight: `${height}px` });
-    box.style.minWidth = `${Math.max(40, width)}px`;
-    box.classList.toggle('fv-editing', !!edit);
-    box.readOnly = !edit && !canEdit();
+    Object.assign(field.style, { top: `${top}px`, left: `${left}px`, minHeight: `${height}px` });
+    field.style.minWidth = `${Math.max(40, width)}px`;
+    field.classList.toggle('fv-editing', !!box.cell);
+    field.readOnly = !box.cell && !canEdit();
   }
   const canEdit = () => model.rowCount() > 0 && model.canEdit(selected.r, selected.c);
 
@@ -242,71 +246,22 @@ export function createGrid(model: GridModel) {
     readLead();
   }
 
-  /** Opens the box on the selected cell: with the cell's value, or with what was typed. */
-  function startEdit(initial?: string): boolean {
-    if (!canEdit()) return false;
-    showSelected();
-    box.value = initial ?? model.editValue(selected.r, selected.c);
-    edit = { ...selected, known: initial === undefined ? box.value : null, isNew: initial !== undefined };
-    update();
-    box.focus({ preventScroll: true });
-    if (initial === undefined) box.select();
-    return true;
+  /** Opens the box on the selected cell, with all that it holds selected. */
+  function startEdit(): boolean {
+    const isOpen = canEdit() && box.start();
+    if (isOpen) field.select();
+    return isOpen;
   }
-  /** What the last Delete or paste has changed. */
-  let lastChange: (Cell & { before: string; after: string })[] = [];
-  function change(texts: (Cell & { text: string })[]) {
-    const open = texts.filter(({ r, c }) => model.canEdit(r, c));
-    const before = open.map(({ r, c }) => model.editValue(r, c));
-    for (const { r, c, text } of open) model.commit(r, c, text);
-    lastChange = open.map(({ r, c }, i) => ({ r, c, before: before[i]!, after: model.editValue(r, c) }));
+  function change(cells: (Cell & { text: string })[]) {
+    changes.make(cells, model, (_, { r, c, text }) => model.commit(r, c, text));
     update();
-  }
-  /** What was typed over since stays. */
-  function takeBack() {
-    for (const { r, c, before, after } of lastChange)
-      if (model.editValue(r, c) === after) model.commit(r, c, before);
-    lastChange = [];
-    update();
-  }
-
-  function endEdit() {
-    edit = null;
-    box.value = '';
-  }
-  function commitEdit() {
-    if (!edit) return;
-    const { r, c, known } = edit;
-    const typed = box.value;
-    endEdit();
-    // The box knows only one kind of line end, so a value that was merely looked at is left alone.
-    if (typed !== known) model.commit(r, c, typed);
-    update();
-  }
-  function cancelEdit() {
-    endEdit();
-    update();
-    vp.focus({ preventScroll: true });
   }
 
   function onEditKey(event: KeyboardEvent) {
-    if (event.key === 'Escape') {
-      event.stopPropagation();
-      return cancelEdit();
-    }
-    // Who types a list goes on with the arrows; in a value that is being changed they move the caret.
-    const isUp = event.key === 'ArrowUp';
-    const isArrow = (isUp || event.key === 'ArrowDown') && !!edit?.isNew && !event.altKey && !event.shiftKey;
-    if (event.key !== 'Enter' && event.key !== 'Tab' && !isArrow) return;
-    event.preventDefault();
-    commitEdit();
-    const step = event.shiftKey || isUp ? -1 : 1;
+    const step = box.onKey(event);
+    if (!step) return;
     const { r, c } = selected;
-    const next = entry.next(
-      event.key,
-      { r, c },
-      event.key === 'Tab' ? { r, c: c + step } : { r: r + step, c },
-    );
+    const next = entry.next(event.key, { r, c }, { r: r + step.dr, c: c + step.dc });
     select(next.r, next.c);
   }
 
@@ -333,46 +288,20 @@ export function createGrid(model: GridModel) {
       if (!startEdit()) return;
     } else if ((event.key === 'Delete' || event.key === 'Backspace') && !far) {
       if (canEdit() && model.editValue(r, c)) change([{ r, c, text: '' }]);
-    } else if (far && event.key.toLowerCase() === 'z') takeBack();
-    else if (!far || event.key.toLowerCase() !== 'y') return; // it would bring back what was typed elsewhere in the window
+    } else if (far && event.key.toLowerCase() === 'z') {
+      const [first] = (canEdit() && changes.takeBack(model)) || [];
+      if (first) select(first.r, first.c);
+    } else if (!far || event.key.toLowerCase() !== 'y') return; // it would bring back what was typed elsewhere in the window
     event.preventDefault();
   }
 
-  box.addEventListener('keydown', event => {
+  field.addEventListener('keydown', event => {
     if (event.isComposing) return; // the keys are the input method's
-    if (edit) onEditKey(event);
+    if (box.cell) onEditKey(event);
     else if (!event.altKey) onMoveKey(event);
   });
-  // What is typed on a cell replaces its value.
-  const beginTyping = () => {
-    if (edit) return;
-    edit = { ...selected, known: null, isNew: true };
-    showSelected();
-    update();
-  };
-  box.addEventListener('input', () => {
-    beginTyping();
-    fillBar();
-  });
-  box.addEventListener('compositionstart', beginTyping);
-  // Whoever looks something up in another window goes on here.
-  box.addEventListener('blur', () => document.activeElement === box || commitEdit());
-  // Copied cells go into cells. While one of them is being typed into, a single one becomes part of its text.
-  box.addEventListener('paste', event => {
-    const copied = copiedCells(event.clipboardData);
-    if (!copied || box.readOnly) return;
-    const [first] = copied[0]!;
-    if (edit && (copied.length > 1 || copied[0]!.length > 1)) return;
-    event.preventDefault();
-    if (edit) {
-      box.setRangeText(first!.text, box.selectionStart, box.selectionEnd, 'end');
-      return fillBar();
-    }
-    const { r, c } = selected;
-    change(copied.flatMap((row, i) => row.map(({ text }, k) => ({ r: r + i, c: c + k, text }))));
-  });
-  box.addEventListener('copy', event => {
-    if (edit || !model.rowCount()) return;
+  field.addEventListener('copy', event => {
+    if (box.cell || !model.rowCount()) return;
     event.preventDefault();
     const { r, c } = selected;
     const cell = model.copied?.(r, c);
@@ -380,13 +309,13 @@ export function createGrid(model: GridModel) {
     if (cell) event.clipboardData?.setData('text/html', copiedTable(`<tr>${copiedCell(cell)}</tr>`));
   });
 
-  vp.addEventListener('focus', () => box.focus({ preventScroll: true }));
+  vp.addEventListener('focus', () => field.focus({ preventScroll: true }));
   vp.addEventListener('mousedown', event => {
-    if (event.target === box || event.target === vp) return;
+    if (event.target === field || event.target === vp) return;
     event.preventDefault(); // or a text would be selected
     const cell = (event.target as Element).closest<HTMLElement>('.fv-gc');
     if (cell) {
-      commitEdit();
+      box.commit();
       select(Number(cell.dataset.r), Number(cell.dataset.c), false);
     }
     vp.focus({ preventScroll: true });
@@ -403,22 +332,11 @@ export function createGrid(model: GridModel) {
     get selected(): Readonly<Cell> {
       return { ...selected };
     },
-    get edit(): Readonly<Cell> | null {
-      return edit;
-    },
-    /** Whether the open box holds something that the model doesn't know yet. */
-    isTyping: () => !!edit && box.value !== edit.known,
-    /** Hands over what is typed so far, while typing goes on. */
-    settle() {
-      if (!edit || box.value === edit.known) return;
-      edit.known = box.value;
-      model.commit(edit.r, edit.c, box.value);
-    },
+    isTyping: () => box.isTyping(),
+    settle: () => box.settle(),
+    commitEdit: () => box.commit(),
     refresh,
     select,
-    startEdit,
-    commitEdit,
-    cancelEdit,
     destroy() {
       destroyed = true;
       resized.disconnect();

@@ -1,7 +1,4 @@
-interface Cell {
-  r: number;
-  c: number;
-}
+import type { Cell } from './changes.ts';
 
 /** Who fills a row with the Tab key goes on with the Enter key below its first cell, as in spreadsheet programs. */
 export class RowEntry {

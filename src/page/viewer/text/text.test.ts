@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { withoutBrowser } from '../../../../test/kit/browser.ts';
-import { compose, type OpenViewer, openViewer, saved } from '../../../../test/kit/viewer.ts';
+import { compose, interrupt, type OpenViewer, openViewer, saved } from '../../../../test/kit/viewer.ts';
 
 const skip = { skip: withoutBrowser };
 const CSV = 'Tên,Ghi chú\n"An","hai\ndòng"\nBình,"x"\n';
@@ -27,7 +27,7 @@ test('a table is edited by keyboard, and only its edited cells change', skip, as
   // An input method writes into the chosen cell from its first letter on.
   await page.keyboard.press('ArrowLeft');
   await compose(viewer, 'd', 'đ', 'đư', 'được');
-  for (const key of ['Enter', 'ArrowUp', 'Control+z']) await page.keyboard.press(key); // no cell is emptied
+  for (const key of ['Enter', 'ArrowUp']) await page.keyboard.press(key);
   await page.keyboard.press('Control+s');
   await saved(page);
   assert.equal(await read('a.csv'), 'Tên,Ghi chú\n"An","hai\ndòng"\nđược,"x"\n');
@@ -36,11 +36,15 @@ test('a table is edited by keyboard, and only its edited cells change', skip, as
   await page.keyboard.type('bảng');
   await page.keyboard.press('Control+s');
   await saved(page);
+  await interrupt(page);
   await page.keyboard.type(' tính');
   assert.equal(await value.textContent(), 'bảng tính');
+  await page.keyboard.press('Alt+Enter');
+  await page.keyboard.type('mới');
+  assert.equal(await value.textContent(), 'bảng tính\nmới');
   await page.keyboard.press('ArrowDown');
   assert.equal(await value.textContent(), '');
-  for (const key of ['ArrowUp', 'F2', 'End', 'Shift+Home']) await page.keyboard.press(key);
+  for (const key of ['ArrowUp', 'F2']) await page.keyboard.press(key);
   await page.keyboard.type('được');
   for (const key of ['Enter', 'ArrowUp', 'Control+s']) await page.keyboard.press(key);
   await saved(page);

@@ -1,0 +1,198 @@
+import type { Cell, EditableCells } from './changes.ts';
+import { type CopiedCell, copiedCells } from './copied-cells.ts';
+
+interface Host {
+  /** Null while nothing may be edited. */
+  cells(): EditableCells | null;
+  /** Changes cells so that it can be taken back. */
+  change(places: Cell[], change: (cells: EditableCells, place: Cell) => void): void;
+  active(): Cell;
+  /** Brings a cell into view. */
+  show(cell: Cell): void;
+  /** Lays the field on the cell that is being edited, or else on the active one. */
+  place(): void;
+  /** What is being typed. */
+  typing(text: string): void;
+  paste(cells: CopiedCell[][]): void;
+  /** An edit of this row has ended. */
+  ended(r: number): void;
+  /** Says why something isn't done. */
+  flash?(text: string): void;
+  refusal?: string;
+}
+
+/** `known` is the text that the cells have already; null where typing began the edit. */
+type Edit = Cell & { known: string | null; isNew: boolean };
+interface Draft {
+  edit: Edit;
+  text: string;
+  from: number;
+  to: number;
+}
+
+/**
+ * The field that the cells of a grid are edited in. It lies on the active cell all the time and has the focus, unseen
+ * until something is typed: so input methods find a place to write.
+ */
+export class EditBox {
+  private edit: Edit | null = null;
+  constructor(
+    readonly field: HTMLTextAreaElement,
+    private readonly host: Host,
+  ) {
+    field.addEventListener('input', () => {
+      this.beginTyping();
+      if (this.edit) host.typing(field.value);
+    });
+    field.addEventListener('beforeinput', event => {
+      if (this.edit) this.reveal(this.edit);
+      // Between edits the browser would bring back, or take away, what was typed into another cell.
+      else if (event.inputType.startsWith('history')) event.preventDefault();
+    });
+    field.addEventListener('compositionstart', () => this.beginTyping());
+    field.addEventListener('blur', () => {
+      // Whoever looks something up in another window, or answers a call, goes on here.
+      if (document.activeElement !== field && !field.closest('[inert]')) this.leave();
+    });
+    field.addEventListener('paste', event => this.onPaste(event));
+  }
+
+  /** The cell that is being edited. */
+  get cell(): Readonly<Cell> | null {
+    return this.edit;
+  }
+  /** What is being typed; null between edits. */
+  get text(): string | null {
+    return this.edit ? this.field.value : null;
+  }
+  /** Whether it holds something that the cells don't know yet. */
+  isTyping(): boolean {
+    return !!this.edit && this.field.value !== this.edit.known;
+  }
+
+  /** Opens on the active cell: with what the cell holds, or with another text. */
+  start(text?: string): boolean {
+    const cells = this.host.cells();
+    if (!cells) return false;
+    const { r, c } = this.host.active();
+    if (!cells.canEdit(r, c)) {
+      this.host.flash?.(this.host.refusal!);
+      return false;
+    }
+    const value = text ?? cells.editValue(r, c);
+    const edit = { r, c, known: text === undefined ? value : null, isNew: text !== undefined };
+    this.resume({ edit, text: value, from: value.length, to: value.length });
+    return true;
+  }
+  /** What is typed on a cell replaces its value. */
+  private beginTyping() {
+    if (this.edit || !this.host.cells()) return;
+    this.edit = { ...this.host.active(), known: null, isNew: true };
+    this.reveal(this.edit);
+  }
+  private reveal(cell: Cell) {
+    this.host.show(cell);
+    this.host.place();
+  }
+
+  /** Copied cells go into cells. While one of them is being typed into, a single one becomes part of its text. */
+  private onPaste(event: ClipboardEvent) {
+    const cells = copiedCells(event.clipboardData);
+    if (!cells || !this.host.cells()) return;
+    if (!this.edit) {
+      event.preventDefault();
+      this.host.paste(cells);
+    } else if (cells.length === 1 && cells[0]!.length === 1) {
+      event.preventDefault();
+      this.insert(cells[0]![0]!.text);
+    }
+  }
+  private insert(text: string) {
+    const { selectionStart, selectionEnd } = this.field;
+    this.field.setRangeText(text, selectionStart, selectionEnd, 'end');
+    this.field.dispatchEvent(new InputEvent('input', { bubbles: true }));
+  }
+
+  /** What is being typed, for another box that goes on with it. */
+  takeDraft(): Draft | null {
+    const { edit, field } = this;
+    if (!edit) return null;
+    const draft = { edit, text: field.value, from: field.selectionStart, to: field.selectionEnd };
+    this.close();
+    return draft;
+  }
+  resume({ edit, text, from, to }: Draft) {
+    const { field } = this;
+    this.edit = edit;
+    field.readOnly = false;
+    field.value = text;
+    this.reveal(edit);
+    field.focus({ preventScroll: true });
+    field.setSelectionRange(from, to);
+    this.host.typing(text);
+  }
+
+  /** Hands over what is typed so far, while typing goes on. */
+  settle() {
+    if (!this.edit || !this.isTyping()) return;
+    this.hand(this.edit, this.field.value);
+    this.edit.known = this.field.value;
+  }
+  private hand(place: Cell, text: string) {
+    this.host.change([place], (cells, { r, c }) => cells.commit(r, c, text));
+  }
+
+  /** Ends the edit unless its text can't stay so; says why then. */
+  leave(): boolean {
+    const { edit, field, host } = this;
+    const fault = edit && this.isTyping() && host.cells()?.faultOf?.(edit.r, edit.c, field.value);
+    if (fault) host.flash?.(fault);
+    else this.commit();
+    return !fault;
+  }
+  /** Ends the edit. A value that was merely looked at is no edit. */
+  commit() {
+    const { edit, field, host } = this;
+    if (!edit) return;
+    const { r, c } = edit;
+    const text = this.isTyping() ? field.value : null;
+    this.close();
+    if (text !== null) {
+      this.hand(edit, text);
+      // That other parts rely on the cell may have become known while it was typed.
+      const cells = host.cells();
+      const fault = cells && (cells.canEdit(r, c) ? cells.faultOf?.(r, c, text) : host.refusal);
+      if (fault) host.flash?.(fault);
+    }
+    host.ended(r);
+  }
+  private close() {
+    this.edit = null;
+    this.field.value = '';
+  }
+
+  /** Keys of an open edit. Answers the step to the next cell when one follows. */
+  onKey(event: KeyboardEvent): { dr: number; dc: number } | null {
+    const { key, shiftKey } = event;
+    if (key === 'Escape') {
+      event.preventDefault();
+      event.stopPropagation();
+      const { r } = this.edit!;
+      this.close();
+      this.host.ended(r);
+    }
+    // Who types a list goes on with the arrows; in a value that is being changed they move the caret.
+    const isDown = key === 'ArrowDown';
+    const isArrow = (isDown || key === 'ArrowUp') && !!this.edit?.isNew && !event.altKey && !shiftKey;
+    if (key !== 'Enter' && key !== 'Tab' && !isArrow) return null;
+    event.preventDefault();
+    // Spreadsheet programs begin a new line so. Whoever is used to it would go on in the cell below.
+    if (key === 'Enter' && event.altKey) {
+      this.insert('\n');
+      return null;
+    }
+    if (!this.leave()) return null;
+    const step = shiftKey || (isArrow && !isDown) ? -1 : 1;
+    return key !== 'Tab' ? { dr: step, dc: 0 } : { dr: 0, dc: step };
+  }
+}

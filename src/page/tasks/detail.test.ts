@@ -120,13 +120,25 @@ test('a text of a task is sent once, when its field is left', { skip: withoutBro
   assert.equal(await page.inputValue('#taskTitle'), 'Của Bình');
   assert.deepEqual(await texts(), []);
 
-  // Who has written there, too, is asked, and the program ends after that.
+  // Who has written there, too, is asked, as often as it would go out; and the program ends after that.
+  const question = page.getByRole('dialog', { name: 'This text has been changed' });
+  const discard = page.getByRole('button', { name: 'Discard changes' });
   await page.fill('#taskTitle', 'Của An');
   await changeElsewhere('Của Châu');
-  await tellPage('onQuitting');
-  const question = page.getByRole('dialog', { name: 'This text has been changed' });
-  await question.getByText('Của Châu').waitFor();
+  for (let time = 1; time <= 2; time++) {
+    await page.focus('#taskTitle');
+    await page.locator('#taskTitle').blur();
+    await question.getByText('Của Châu').waitFor();
+    await question.getByRole('button', { name: 'Cancel' }).click();
+    await discard.waitFor();
+    assert.equal(await page.inputValue('#taskTitle'), 'Của An');
+  }
+  await discard.click();
+  assert.equal(await page.inputValue('#taskTitle'), 'Của Châu');
   assert.deepEqual(await texts(), []);
+  await page.fill('#taskTitle', 'Của An');
+  await changeElsewhere('Của Dũng');
+  await tellPage('onQuitting');
   await question.getByRole('button', { name: 'Overwrite' }).click();
   await page.waitForFunction(() => sent.includes('quit'));
   assert.deepEqual(await texts(), ['Của An', 'quit']);

@@ -15,7 +15,6 @@ import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
-import { typed } from '../ui/typed.ts';
 import {
   CHECKLIST_CHANGES,
   CHECKLIST_KEYS,
@@ -23,17 +22,16 @@ import {
   checklistHtml,
   finishStep,
 } from './checklist.ts';
-import { confirmCancel, confirmOverwrite, type TaskPatch, updateTaskFromHub } from './edits.ts';
+import { draftIn, keepDraft } from './drafts.ts';
+import { confirmCancel, type TaskPatch, updateTaskFromHub } from './edits.ts';
 import {
   catchUp,
   dueChip,
   type Field,
-  isTyped,
   onEnter,
   restore,
   saveDate,
   section,
-  typedLine,
   waitForDate,
   whenLeft,
 } from './fields.ts';
@@ -49,14 +47,12 @@ import {
 import { jiraDetailHtml, setUpJiraDetail } from './jira/detail.ts';
 import { ensureJiraDetail, jiraDetailOf } from './jira/details.ts';
 import { assigneeAvatar, priorityLabel } from './rows.ts';
-import { chatTaskOf, LANES, selectedTask } from './shown.ts';
+import { chatTaskAt, LANES, selectedTask } from './shown.ts';
+import { saveText, TEXT_FIELDS, takeBack, takeBackButton } from './texts.ts';
 import { QUICK_DUES, type QuickDue, taskDueQuick } from './times.ts';
 import './detail.css';
 
 const panelElement = () => document.getElementById('taskDetail')!;
-/** The task that a control in the panel is about: a field is left after another task was pressed. */
-const taskAt = (control: Element): ChatTask | undefined =>
-  chatTaskOf(control.closest<HTMLElement>('[data-task]')?.dataset.task);
 
 export function setUpDetail() {
   const panel = panelElement();
@@ -68,30 +64,32 @@ export function setUpDetail() {
     '#taskAssignee': openAssigneeMenu,
     '[data-due]': button => save(button, { deadline: quickDue(button.dataset.due!) }),
     '#taskOpenChat': button => {
-      const { chatId, msgId } = taskAt(button)!;
+      const { chatId, msgId } = chatTaskAt(button)!;
       void openChatAtMessage(chatId, msgId);
     },
     '#taskCancel': cancelTask,
+    '#taskTakeBack': takeBack,
     ...CHECKLIST_PRESSES,
   });
+  // A field that lost the focus to it would send its text once more.
+  on(panel, 'mousedown', { '#taskTakeBack': (_, event) => event.preventDefault() });
   on(panel, 'change', CHECKLIST_CHANGES);
-  on(panel, 'input', { '#taskDue': field => waitForDate(field as HTMLInputElement, saveDue) });
+  on(panel, 'input', {
+    '#taskDue': field => waitForDate(field as HTMLInputElement, saveDue),
+    '[data-draft]': field => keepDraft(field as Field),
+  });
   on(panel, 'keydown', {
-    '#taskTitle': (field, event) => onEnter(event, () => field.blur()),
+    '#taskTitle, #jiraTitle': (field, event) => onEnter(event, () => field.blur()),
     ...CHECKLIST_KEYS,
   });
   on(panel, 'focusout', {
-    '#taskDue': whenLeft<HTMLInputElement>(field => saveDate(field, saveDue)),
-    '#taskTitle': whenLeft(saveTitle),
-    '#taskText': whenLeft(saveDescription),
+    '#taskDue': whenLeft<HTMLInputElement>(field => {
+      saveDate(field, saveDue);
+      catchUp(field, momentText(chatTaskAt(field)?.deadline));
+    }),
+    [TEXT_FIELDS]: whenLeft(saveText),
   });
-  panel.addEventListener('focusout', ({ target }) => {
-    const field = target as HTMLInputElement;
-    const task = taskAt(field);
-    const text = task && TEXTS[field.id]?.(task);
-    if (text !== undefined) catchUp(field, text);
-    hubChanged(); // the task may have left the list meanwhile
-  });
+  panel.addEventListener('focusout', () => hubChanged()); // the task may have left the list meanwhile
   setUpJiraDetail(panel);
 }
 
@@ -100,58 +98,21 @@ export const isWriting = (): boolean =>
   !!document.activeElement?.matches('#taskDetail :is(textarea, input:not([type="checkbox"]))') ||
   !!document.querySelector<HTMLInputElement>('#taskClText')?.value.trim();
 
-/** What each field shows when nobody is writing in it. */
-const TEXTS: Record<string, (task: ChatTask) => string> = {
-  taskTitle: ({ title }) => title,
-  taskText: ({ description = '' }) => description,
-  taskDue: ({ deadline }) => momentText(deadline),
-};
-
 async function save(control: HTMLElement, patch: TaskPatch, tells = true): Promise<boolean> {
-  const task = taskAt(control);
+  const task = chatTaskAt(control);
   if (!task) return false;
   const isSaved = await updateTaskFromHub(task, patch);
   if (isSaved && tells) appToast(t('taskhub.saved'));
-  // A text stays, to be sent again or copied.
   else if (!isSaved && control instanceof HTMLInputElement) restore(control);
   return isSaved;
-}
-
-let savingText: Promise<void> | undefined;
-/** Settles when the last text is saved, or the user wants it no more. */
-export const textSaved = (): Promise<void> | undefined => savingText;
-
-/** What a colleague has written since the user began stays, unless the user wants it gone. */
-async function saveText(field: Field, text: string, patch: TaskPatch) {
-  const task = taskAt(field);
-  if (!task) return;
-  const theirs = TEXTS[field.id]!(task);
-  const isOther = theirs.trim() !== field.defaultValue.trim();
-  if ((isOther && !(await confirmOverwrite(theirs))) || !(await save(field, patch))) return;
-  field.defaultValue = text;
-  if (field !== document.activeElement) restore(field); // else the user goes on from there
 }
 
 function choose<K extends 'status' | 'priority'>(button: HTMLElement, field: K, value: TaskPatch[K]) {
   if (button.ariaPressed !== 'true') void save(button, { [field]: value }, false);
 }
 
-function saveTitle(field: Field) {
-  if (!isTyped(field)) return;
-  const title = typedLine(field);
-  if (!title || title === taskAt(field)?.title) return restore(field);
-  savingText = saveText(field, title, { title });
-}
-
-function saveDescription(field: Field) {
-  if (!isTyped(field)) return;
-  const description = typed(field).trim();
-  if (description !== (taskAt(field)?.description ?? ''))
-    savingText = saveText(field, description, { description: description || null });
-}
-
 function saveDue(field: HTMLInputElement) {
-  if (field.value !== momentText(taskAt(field)?.deadline))
+  if (field.value !== momentText(chatTaskAt(field)?.deadline))
     void save(field, { deadline: momentOf(field.value) ?? null });
 }
 
@@ -166,7 +127,7 @@ function peopleFor(task: ChatTask): { id: string; name: string }[] {
 }
 
 function openAssigneeMenu(button: HTMLElement) {
-  const task = taskAt(button)!;
+  const task = chatTaskAt(button)!;
   const entry = (id: string | null, text: string) => ({
     text,
     checked: id === (task.assignee ?? null),
@@ -179,7 +140,7 @@ function openAssigneeMenu(button: HTMLElement) {
 }
 
 async function cancelTask(button: HTMLElement) {
-  const task = taskAt(button)!;
+  const task = chatTaskAt(button)!;
   if (await confirmCancel(t('taskhub.cancelConfirm'), task.title))
     await updateTaskFromHub(task, { status: 'cancelled' });
 }
@@ -228,10 +189,10 @@ function fieldsOf(task: ChatTask): Html {
   const name = chatNameOf(task.chatId);
   const descriptionHint = t('taskhub.descPlaceholder');
   return html`
-    <div class="task-sheet" data-key="${taskId}" data-task="${taskId}">
+    <div class="task-sheet" data-key="${taskId}" data-task="${taskId}" data-drafts="${taskId}">
       <div class="task-fields">
         <p class="task-origin meta">${icon('message-square', 14)}<span class="ellipsis" title="${name}">${t('taskhub.talveroSource')} · ${name}</span></p>
-        <textarea id="taskTitle" rows="1" maxlength="${MAX_TITLE}" aria-label="${t('taskhub.titleLabel')}" spellcheck="false">${title}</textarea>
+        <textarea id="taskTitle" data-draft rows="1" maxlength="${MAX_TITLE}" aria-label="${t('taskhub.titleLabel')}" spellcheck="false">${draftIn(taskId, 'taskTitle')?.text ?? title}</textarea>
         <p class="task-state">${statusChip(task.status)}${dueChip(task)}</p>
         ${section(
           t('taskhub.changeStatus'),
@@ -257,13 +218,14 @@ function fieldsOf(task: ChatTask): Html {
         ${checklistHtml(task)}
         ${section(
           t('taskhub.description'),
-          html`<textarea class="input" id="taskText" maxlength="${MAX_DESCRIPTION}" placeholder="${descriptionHint}"
-            aria-label="${t('taskhub.description')}">${description}</textarea>`,
+          html`<textarea class="input" id="taskText" data-draft maxlength="${MAX_DESCRIPTION}" placeholder="${descriptionHint}"
+            aria-label="${t('taskhub.description')}">${draftIn(taskId, 'taskText')?.text ?? description}</textarea>`,
         )}
       </div>
       <footer>
         <button class="button" id="taskOpenChat" ${!findChat(task.chatId) && 'disabled'}>${t('taskhub.openChat')}</button>
         <button class="button text danger" id="taskCancel">${t('taskhub.cancelTask')}</button>
+        ${takeBackButton(taskId)}
       </footer>
     </div>`;
 }

@@ -90,6 +90,10 @@ function isFromElsewhere(taskId: string | null): boolean {
 export const chatTaskOf = (taskId: unknown): ChatTask | undefined =>
   allTasksCache.find(task => task.taskId === taskId);
 
+/** The one that a control in the details is about: a field is left after another task was pressed. */
+export const chatTaskAt = (control: Element): ChatTask | undefined =>
+  chatTaskOf(control.closest<HTMLElement>('[data-task]')?.dataset.task);
+
 export function selectedTask(): HubTask | undefined {
   const key = jiraKeyOf(hub.selected);
   if (!key) return chatTaskOf(hub.selected);

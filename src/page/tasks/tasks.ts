@@ -5,14 +5,13 @@ import { addScreen, type Badge } from '../shell/modes.ts';
 import { API, quietly, state } from '../state.ts';
 import { on } from '../ui/on.ts';
 import { followTasks, refreshTasks, tasksChanged } from './all-tasks.ts';
-import { textSaved } from './detail.ts';
 import { type Field, isTyped } from './fields.ts';
 import { hubChanged } from './hub.ts';
 import { hubTasks, isOverdue, isWaitingForMe } from './hub-task.ts';
-import { editsSent } from './jira/actions.ts';
 import { applyIssues, jiraState, loadJiraConfig, loadOldIssues } from './jira/issues.ts';
 import { setUpKeys } from './keys.ts';
 import { drawTasks, setUpScreen } from './screen.ts';
+import { TEXT_FIELDS, textsSent } from './texts.ts';
 import { openJiraIssue, openTasks } from './visit.ts';
 
 const MISSED_MS = 10 * MINUTE_MS;
@@ -49,15 +48,12 @@ function hide(): Promise<unknown> {
   const { activeElement } = document;
   if (activeElement instanceof HTMLElement && activeElement.closest('#tasksView')) activeElement.blur();
   tellUnsent(false);
-  return Promise.all([textSaved(), editsSent()]);
+  return textsSent();
 }
 
 const isUnsent = () => {
   const field = document.activeElement;
-  return (
-    !!field?.matches('#taskTitle, #taskText, #taskDue, #jiraTitle, #jiraText, #jiraDue') &&
-    isTyped(field as Field)
-  );
+  return !!field?.matches(`#taskDue, #jiraDue, ${TEXT_FIELDS}`) && isTyped(field as Field);
 };
 
 let isToldOfUnsent = false;

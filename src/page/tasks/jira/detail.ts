@@ -17,10 +17,10 @@ import { momentText } from '../../ui/moment.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
+import { dropDraft } from '../drafts.ts';
 import {
   catchUp,
   dueChip,
-  type Field,
   onEnter,
   restore,
   saveDate,
@@ -32,11 +32,11 @@ import {
 import { changeHub } from '../hub.ts';
 import type { JiraTask } from '../hub-task.ts';
 import { jiraAvatar, jiraStatusChip, prioChip } from '../rows.ts';
+import { takeBackButton } from '../texts.ts';
 import { QUICK_DUES, type QuickDue, taskDueQuick } from '../times.ts';
 import { isSending, jiraAddSubtask, jiraDoTransition, jiraEditIssue, jiraSendComment } from './actions.ts';
 import { jiraDetailOf, jiraIssueOf } from './details.ts';
-import { draftOf, dropDraft, fieldAt, keepDraft, keyAt } from './drafts.ts';
-import { hasRefused, saveText, takeBack } from './issue-texts.ts';
+import { draftOf, draftsOf, fieldAt, keyAt } from './drafts.ts';
 import { jiraHost, jiraState } from './issues.ts';
 import { projectName } from './project-list.ts';
 import { chooseSprint, sprintData } from './sprint.ts';
@@ -63,16 +63,9 @@ export function setUpJiraDetail(panel: HTMLElement) {
     '[data-jira-due]': button => saveDue(button, quickDay(button.dataset.jiraDue!)),
     '#jiraCommentSend': sendComment,
     '#jiraOpen': button => API.jiraOpen(keyAt(button)),
-    '#jiraTakeBack': takeBack,
   });
-  // A field that lost the focus to it would send its text once more.
-  on(panel, 'mousedown', { '#jiraTakeBack': (_, event) => event.preventDefault() });
-  on(panel, 'input', {
-    '#jiraDue': field => waitForDate(field as HTMLInputElement, saveTypedDue),
-    '[data-draft]': field => keepDraft(field as Field),
-  });
+  on(panel, 'input', { '#jiraDue': field => waitForDate(field as HTMLInputElement, saveTypedDue) });
   on(panel, 'keydown', {
-    '#jiraTitle': (field, event) => onEnter(event, () => field.blur()),
     '#jiraSubText': (field, event) => onEnter(event, () => addSubtask(field)),
     ...WORKLOG_KEYS,
     '#jiraCommentText': (field, event) => {
@@ -84,7 +77,6 @@ export function setUpJiraDetail(panel: HTMLElement) {
       saveDate(field, saveTypedDue);
       catchUp(field, dayOf(jiraIssueOf(keyAt(field))));
     }),
-    '#jiraTitle, #jiraText': whenLeft(saveText),
   });
 }
 
@@ -118,7 +110,7 @@ export function jiraDetailHtml(task: JiraTask): Html {
   const { data, error } = jiraDetailOf(key) ?? {};
   const { parent } = issue;
   return html`
-    <div class="task-sheet" data-key="${task.taskId}" data-issue="${key}">
+    <div class="task-sheet" data-key="${task.taskId}" data-issue="${key}" data-drafts="${draftsOf(key)}">
       <div class="task-fields">
         ${crumbs(issue)}
         ${
@@ -145,7 +137,7 @@ export function jiraDetailHtml(task: JiraTask): Html {
       </div>
       <footer>
         <button class="button" id="jiraOpen">${icon('external-link', 16)}${t('jira.open')}</button>
-        ${hasRefused(key) && html`<button class="button text danger" id="jiraTakeBack">${t('fm.action.discard')}</button>`}
+        ${takeBackButton(draftsOf(key))}
       </footer>
     </div>`;
 }

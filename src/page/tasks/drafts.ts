@@ -1,0 +1,30 @@
+/** What was written in the details of a task and isn't sent yet. It waits while the user looks at other tasks. */
+import type { Field } from './fields.ts';
+
+interface Draft {
+  text: string;
+  /** What the user has written upon. */
+  from: string;
+  /** It was sent, and not taken. */
+  isRefused?: boolean;
+}
+const drafts = new Map<string, Draft>();
+/** The sheet around a field says whose it is. */
+const placeAt = (field: Field) =>
+  `${field.closest<HTMLElement>('[data-drafts]')!.dataset.drafts} ${field.id}`;
+
+export const draftIn = (sheet: string, id: string): Draft | undefined => drafts.get(`${sheet} ${id}`);
+export const draftAt = (field: Field): Draft | undefined => drafts.get(placeAt(field));
+
+export function keepDraft(field: Field) {
+  const draft = draftAt(field);
+  if (draft) draft.text = field.value;
+  else drafts.set(placeAt(field), { text: field.value, from: field.defaultValue });
+}
+
+/** It was taken. The field shows the given text again, unless the user has gone on writing. */
+export function dropDraft(field: Field, sent: string | undefined, text = '') {
+  if (draftAt(field)?.text !== sent) return;
+  drafts.delete(placeAt(field));
+  field.defaultValue = field.value = text;
+}

@@ -1,0 +1,89 @@
+/** The title and the description of a task, be it one of a chat or an issue of Jira. They are changed in their place. */
+import { createTurns } from '../../shared/turns.ts';
+import { type Html, html } from '../ui/html.ts';
+import { t } from '../ui/texts.ts';
+import { appToast } from '../ui/toast.ts';
+import { typed } from '../ui/typed.ts';
+import { refreshTasks } from './all-tasks.ts';
+import { draftAt, draftIn, dropDraft } from './drafts.ts';
+import { confirmOverwrite, updateTaskFromHub } from './edits.ts';
+import { catchUp, type Field, typedLine } from './fields.ts';
+import { hubChanged } from './hub.ts';
+import { editsSent, jiraEditIssue } from './jira/actions.ts';
+import { jiraIssueOf } from './jira/details.ts';
+import { keyAt } from './jira/drafts.ts';
+import { chatTaskAt } from './shown.ts';
+
+interface Text {
+  /** As everybody has it now. */
+  now(field: Field): string;
+  /**
+   * Answers whether it was taken. What a colleague has made of `from`, which the user has written upon, goes only after
+   * a yes.
+   */
+  send(field: Field, text: string, from: string): Promise<boolean>;
+}
+
+const inTurn = createTurns(1);
+
+const textOfTask = (name: 'title' | 'description'): Text => {
+  const now = (field: Field) => chatTaskAt(field)?.[name] ?? '';
+  return {
+    now,
+    send: (field, text, from) =>
+      inTurn(async () => {
+        const task = chatTaskAt(field);
+        if (!task) return false;
+        if (now(field).trim() !== from.trim() && !(await confirmOverwrite(now(field)))) return false;
+        if (!(await updateTaskFromHub(task, { [name]: text.trim() || null }))) return false;
+        appToast(t('taskhub.saved'));
+        await refreshTasks();
+        return true;
+      }),
+  };
+};
+
+const textOfIssue = (name: 'summary' | 'description'): Text => ({
+  now: field => jiraIssueOf(keyAt(field))?.[name] ?? '',
+  send: (field, text, from) => jiraEditIssue(keyAt(field), { [name]: text }, { [name]: from }),
+});
+
+/** By the ids of their fields. */
+const TEXTS: Record<string, Text> = {
+  taskTitle: textOfTask('title'),
+  taskText: textOfTask('description'),
+  jiraTitle: textOfIssue('summary'),
+  jiraText: textOfIssue('description'),
+};
+export const TEXT_FIELDS = Object.keys(TEXTS)
+  .map(id => `#${id}`)
+  .join();
+
+/** Settles when every text was taken, or the user wants it no more. */
+export const textsSent = (): Promise<unknown> => Promise.all([inTurn(async () => {}), editsSent()]);
+
+export async function saveText(field: Field) {
+  const { now, send } = TEXTS[field.id]!;
+  const draft = draftAt(field);
+  if (!draft) return catchUp(field, now(field));
+  const isTitle = field.id.endsWith('Title');
+  const text = isTitle ? typedLine(field) : typed(field);
+  const { text: written, from } = draft;
+  const isChange = text !== now(field) && (text || !isTitle); // nothing goes without a title
+  if (!isChange) return dropDraft(field, written, now(field));
+  draft.from = text; // whoever goes on writing does so upon what is being sent
+  if (await send(field, text, from)) return dropDraft(field, written, now(field));
+  Object.assign(draft, { from, isRefused: true });
+  hubChanged();
+}
+
+/** For a text that wasn't taken: it stays in its field until it is sent from there again, or taken back. */
+export const takeBackButton = (sheet: string): Html | false =>
+  Object.keys(TEXTS).some(id => draftIn(sheet, id)?.isRefused) &&
+  html`<button class="button text danger" id="taskTakeBack">${t('fm.action.discard')}</button>`;
+
+export function takeBack(button: HTMLElement) {
+  for (const field of button.closest('.task-sheet')!.querySelectorAll<Field>(TEXT_FIELDS))
+    dropDraft(field, draftAt(field)?.text, TEXTS[field.id]!.now(field));
+  hubChanged();
+}

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { EventEmitter, once } from 'node:events';
+import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
 import { test } from 'node:test';
@@ -32,19 +32,34 @@ const elsewhere = process.platform !== 'linux' && 'there the desktop has a lock 
 test('a version before doesn’t work on the folder at the same time', { skip: elsewhere }, async () => {
   const folder = temporaryFolder();
   const address = `\0talvero-${createHash('sha256').update(folder).digest('hex')}`;
-  const before = createServer().listen(address);
+  const before = createServer(socket => socket.resume().end()).listen(address);
   await once(before, 'listening');
   const told = once(before, 'connection');
   assert.equal(await lockFolder(folder, () => {}), null);
-  const [socket] = await told;
-  socket.destroy();
+  await told;
   before.close();
   await once(before, 'close');
 
-  const again = new EventEmitter();
-  const lock = await lockFolder(folder, () => again.emit('start'));
-  connect(address);
-  await once(again, 'start');
+  // Nor when it is started again; but anybody could call there.
+  const lock = await lockFolder(folder, () => assert.fail('raised'));
+  await once(connect(address).resume(), 'close');
+  lock!.close();
+});
+
+const addresses = (): string[] => readFileSync('/proc/net/unix', 'utf8').match(/(?<=@)talvero-\w+/g) ?? [];
+
+test('nobody raises the window who has only seen the address', { skip: elsewhere }, async () => {
+  const folder = temporaryFolder();
+  const others = addresses();
+  let told = 0;
+  const lock = await lockFolder(folder, () => told++);
+  for (const address of addresses().filter(one => !others.includes(one))) {
+    const caller = connect(`\0${address}`).on('error', () => {});
+    caller.write('x'.repeat(64));
+    await new Promise(closed => caller.resume().on('close', closed));
+  }
+  assert.equal(await lockFolder(folder, () => {}), null);
+  assert.equal(told, 1);
   lock!.close();
 });
 
@@ -56,7 +71,6 @@ test('another user who has seen the address doesn’t keep the program from star
   skip: alone,
 }, async t => {
   const folder = temporaryFolder();
-  const addresses = (): string[] => readFileSync('/proc/net/unix', 'utf8').match(/(?<=@)talvero-\w+/g) ?? [];
   const others = addresses();
   const first = await lockFolder(folder, () => {});
   const seen = addresses().filter(address => !others.includes(address));

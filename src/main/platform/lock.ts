@@ -1,11 +1,14 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { mkdir, readdir, readFile, readlink, rm, stat, writeFile } from 'node:fs/promises';
-import { connect, createServer, type Server } from 'node:net';
+import { connect, createServer, type Server, type Socket } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import { retryHeld } from '../disk/replace-file.ts';
 
 const SECRET_LENGTH = 32;
 const WRITTEN_WITHIN_MS = 1_000;
+const PATIENCE_MS = 3_000;
+const MOST_AT_ONCE = 500;
 
 const secretIn = (folder: string) => join(folder, 'lock');
 
@@ -36,12 +39,10 @@ function addressOf(folder: string, secret = ''): string {
 }
 
 /** Null when somebody listens there already. */
-function listenOn(address: string, again: () => void): Promise<Server | null> {
+function listenOn(address: string, greet: (socket: Socket) => unknown): Promise<Server | null> {
   return new Promise((resolve, reject) => {
-    const server = createServer(socket => {
-      socket.on('error', () => {}).end();
-      again();
-    });
+    const server = createServer(socket => greet(socket.on('error', () => {})));
+    server.maxConnections = MOST_AT_ONCE;
     server.once('error', (error: NodeJS.ErrnoException) => {
       if (error.code === 'EADDRINUSE') resolve(null);
       else reject(error);
@@ -50,9 +51,29 @@ function listenOn(address: string, again: () => void): Promise<Server | null> {
   });
 }
 
-/** The other one may end in this moment; starting once more is then up to the user. */
-const tellOther = (address: string): Promise<null> =>
-  new Promise(resolve => connect(address, () => resolve(null)).once('error', () => resolve(null)));
+/** What a start and the one that is there already say to each other. Only this user's programs can read the secret. */
+const proofOf = (secret: string, word: 'again' | 'here') =>
+  createHash('sha256').update(secret).update(word).digest('hex');
+
+/** The first words of the other side; none when it keeps silent. */
+const hear = (socket: Socket): Promise<string> =>
+  new Promise(resolve => {
+    const deadline = setTimeout(() => socket.destroy(), PATIENCE_MS);
+    socket.once('data', words => resolve(String(words)));
+    socket.once('close', () => {
+      clearTimeout(deadline);
+      resolve('');
+    });
+  });
+
+/** Has the one that is there run its `again`. False when it doesn't know the secret. */
+async function tellOther(address: string, secret: string): Promise<boolean> {
+  const socket = connect(address).on('error', () => {}); // 'close' follows.
+  socket.write(proofOf(secret, 'again'));
+  const isKnown = (await hear(socket)) === proofOf(secret, 'here');
+  socket.destroy();
+  return isKnown;
+}
 
 /** Whether a process of this user listens there: Linux lets nobody look into others'. */
 async function isOurs(address: string): Promise<boolean> {
@@ -72,24 +93,33 @@ async function isOurs(address: string): Promise<boolean> {
 
 /**
  * One process at a time works on a user-data folder: the one that listens on the folder's address. Null when another
- * one does; the connection tells that one, and it runs `again`.
+ * one does, which runs `again`.
  */
 export async function lockFolder(folder: string, again: () => void): Promise<Server | null> {
   const secret = await secretOf(folder);
   const address = addressOf(folder, secret);
-  const lock = await listenOn(address, again);
-  if (!lock && secret && process.platform === 'linux' && !(await isOurs(address))) {
-    // Somebody has read it from the list of all sockets, and took it once this program had ended.
-    await rm(secretIn(folder), { force: true });
+  const lock = await listenOn(address, async socket => {
+    // Anybody on this computer can see the address, and would raise the window without end.
+    if ((await hear(socket)) !== proofOf(secret, 'again')) return void socket.destroy();
+    socket.end(proofOf(secret, 'here'));
+    again();
+  });
+  if (!lock) {
+    // Linux tells whose it is. One that is busy, or a version before, gives no answer.
+    const isOwn = process.platform === 'linux' ? await isOurs(address) : null;
+    const isAnswered = isOwn !== false && (await tellOther(address, secret));
+    if (isOwn || isAnswered || !secret) return null;
+    // Somebody has read it from the list of all addresses, and took it once this program had ended.
+    await retryHeld(() => rm(secretIn(folder), { force: true }));
     return lockFolder(folder, again);
   }
-  if (!lock) return tellOther(address);
   if (process.platform !== 'linux' || !secret) return lock;
   // A version before may still run after an update, or be started again, and has no secret. Elsewhere it has the desktop's lock.
   const former = addressOf(folder);
-  const formerLock = await listenOn(former, again);
+  const formerLock = await listenOn(former, socket => socket.destroy());
   lock.once('close', () => formerLock?.close());
   if (formerLock || !(await isOurs(former))) return lock;
   lock.close();
-  return tellOther(former);
+  await tellOther(former, secret);
+  return null;
 }

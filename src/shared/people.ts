@@ -46,12 +46,10 @@ export interface GroupInfo {
   changesTs?: number;
   /** Whom an administrator has put out. */
   putOut?: string[];
-  /** Only this device knows the next five; they are never taken from a peer. */
+  /** Only this device knows the next four; they are never taken from a peer. */
   left?: boolean;
-  /** Who has yet to hear that this device left; it is there as soon as the user has left. */
-  untold?: string[];
-  /** Who has yet to hear that this device put them out. A version before says farewell to whoever is `untold`. */
-  unaware?: string[];
+  /** The user has left it by themselves, and wasn't put out. The record stays as it was then. */
+  hasQuit?: boolean;
   pendingInfo?: boolean;
   /** When it became a member, on its own clock. */
   joinedTs?: number;

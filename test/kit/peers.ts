@@ -42,6 +42,7 @@ export function lendKey(t: TestContext): TlsMaterial {
 /** A colleague's back end without the desktop: identity, store and chat channel, with a folder of their own. */
 export interface Colleague {
   readonly id: string;
+  readonly folder: string;
   readonly identity: DeviceIdentity;
   /** New after each start. */
   readonly chat: Chat;
@@ -97,6 +98,7 @@ export async function openOffice<N extends string>(
     };
     const colleague: Colleague = {
       id: ownId,
+      folder,
       identity,
       alive: new Set(),
       get chat() {

@@ -3,17 +3,17 @@ import { randomUUID } from 'node:crypto';
 import { bodyOf } from '../../shared/messages/bodies.ts';
 import { ANNOUNCE_CHAT_ID } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import { ageOf, type Channel, type Outcome } from './packets.ts';
+import type { Newsroom, Speaker } from './news.ts';
+import { ageOf, type Channel } from './packets.ts';
 
-export function createAnnouncements({ store, getPeer, now, pack, send }: Channel) {
-  function deliver(message: StoredMessage, peerId: string): Promise<Outcome> {
+export function createAnnouncements(
+  { store, getPeer, now, pack, send }: Channel,
+  news: Pick<Newsroom, 'note' | 'say'>,
+) {
+  const frameOf = (message: StoredMessage, to: string) => {
     const { id, ts } = message;
-    return send(
-      peerId,
-      () => pack('MSG', { id, to: peerId, ts, age: ageOf(message, now()), body: bodyOf(message) }),
-      id,
-    );
-  }
+    return pack('MSG', { id, to, ts, age: ageOf(message, now()), body: bodyOf(message) });
+  };
 
   /** Settles after the first attempt to reach everybody. */
   async function sendAnnounce(title: string | undefined, text: string): Promise<StoredMessage> {
@@ -38,8 +38,8 @@ export function createAnnouncements({ store, getPeer, now, pack, send }: Channel
 
   /** A device that joined later gets the earlier posts too. */
   async function flushAnnounceTo(peerId: string): Promise<void> {
-    for (const post of store.getPendingAnnouncesFor(peerId))
-      if ((await deliver(post, peerId)) === 'unreachable') return;
+    for (const post of store.getPendingGroupFor(ANNOUNCE_CHAT_ID, peerId))
+      if ((await send(peerId, () => frameOf(post, peerId), post.id)) === 'unreachable') return;
   }
 
   /** One receipt for one post. */
@@ -54,18 +54,16 @@ export function createAnnouncements({ store, getPeer, now, pack, send }: Channel
       state: 'delivered',
       announceRead: { refId: announceId },
     };
-    store.setUntold(receipt.id, [announcerId]); // first: the program may end between the two
+    news.note({ topic: 'read', id: receipt.id }, [announcerId]);
     store.addMessage(receipt);
-    void deliver(receipt, announcerId);
+    news.say([announcerId]);
   }
 
   /** The author may have been away when the user read the posts. */
-  async function sayRead(peerId: string): Promise<void> {
-    for (const id of store.getUntold(peerId)) {
-      const receipt = store.getOwn(id);
-      if (receipt?.kind === 'announce-read' && (await deliver(receipt, peerId)) === 'unreachable') return;
-    }
-  }
+  const read: Speaker = (id, reader) => {
+    const receipt = store.getOwn(id);
+    return receipt && (() => frameOf(receipt, reader));
+  };
 
-  return { operations: { sendAnnounce, sendAnnounceRead }, flushAnnounceTo, sayRead };
+  return { operations: { sendAnnounce, sendAnnounceRead }, flushAnnounceTo, speakers: { read } };
 }

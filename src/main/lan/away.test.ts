@@ -1,7 +1,7 @@
 /** What is done while a colleague's computer is off reaches them as soon as it is back. */
 import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { openOffice, twoPeers, until } from '../../../test/kit/peers.ts';
 import { ANNOUNCE_CHAT_ID } from '../../shared/messages/chats.ts';
@@ -47,7 +47,7 @@ test('what was taken back or changed before the update to this version', async t
   an.chat.editMessage(time.id, 'lúc 2 giờ');
   an.chat.recall(mistake.id);
   await an.stop();
-  const path = join(dirname(an.store.thumbsDir), 'data.json');
+  const path = join(an.folder, 'data.json');
   const { untold, outbox, ...before } = JSON.parse(readFileSync(path, 'utf8'));
   writeFileSync(path, JSON.stringify(before));
   await an.start();

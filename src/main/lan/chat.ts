@@ -19,6 +19,7 @@ import { encode } from './frames.ts';
 import { createGroups } from './groups.ts';
 import type { DeviceIdentity } from './identity.ts';
 import { createMessages } from './messages.ts';
+import { createNewsroom } from './news.ts';
 import type { Channel, PacketType, Receiver } from './packets.ts';
 import { isForeignDevice } from './sender.ts';
 import { createStrangers } from './strangers.ts';
@@ -129,11 +130,16 @@ export function createChat(deps: ChatDeps) {
       for (const peerId of peerIds) void connections.send(peerId, () => frame);
     },
   };
-  const messages = createMessages(channel);
-  const groups = createGroups(channel, messages);
-  const edits = createEdits(channel, messages, groups);
+  const news = createNewsroom(channel, {
+    speakers: () => speakers,
+    flush: async peerId => (await messages.flushPending(peerId)) && (await groups.flushGroupsTo(peerId)),
+  });
+  const messages = createMessages(channel, news);
+  const groups = createGroups(channel, messages, news);
+  const edits = createEdits(channel, news);
   const calls = createCalls(channel);
-  const announcements = createAnnouncements(channel);
+  const announcements = createAnnouncements(channel, news);
+  const speakers = { ...edits.speakers, ...announcements.speakers, ...groups.speakers };
   const sync = createSync(channel, messages, groups);
   const receivers = new Map<unknown, Receiver>(
     Object.entries({
@@ -159,13 +165,11 @@ export function createChat(deps: ChatDeps) {
     steps: [
       messages.flushPending,
       groups.inviteAgain,
-      groups.sayAgain,
       groups.flushGroupsTo,
-      edits.sayAgain,
+      news.sayTo,
       messages.sayRead,
       sync.requestSync,
       announcements.flushAnnounceTo,
-      announcements.sayRead,
       requestAvatar,
     ],
     resends: [messages.flushPending, groups.flushGroupsTo, announcements.flushAnnounceTo, requestAvatar],

@@ -43,12 +43,12 @@ test('what is taken back while a connection is still being made is not sent', as
 test('a recall is known to be untold as soon as the message is gone, or the end of the program could come between', async t => {
   const { an, binh } = await twoPeers(t);
   const { id } = await an.send(binh.id, 'Nhầm');
-  let untold: string[] = [];
+  let untold: unknown[] = [];
   an.chat.on('deleted', () => {
     untold = an.store.getUntold(binh.id);
   });
   an.chat.recall(id);
-  assert.deepEqual(untold, [id]);
+  assert.deepEqual(untold, [{ topic: 'changed', id }]);
 });
 
 test('only own texts are edited, and nothing is recalled twice', async t => {

@@ -5,14 +5,13 @@ import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { authorOf } from '../../shared/messages/log.ts';
 import { othersIn } from '../../shared/people.ts';
 import { isPutOut, lists } from './group-records.ts';
-import type { Groups } from './groups.ts';
-import { idBeside, type Messages } from './messages.ts';
+import { idBeside } from './messages.ts';
+import type { Newsroom, Speaker } from './news.ts';
 import type { Channel, Receiver } from './packets.ts';
 
 export function createEdits(
-  { store, events, getSelf, getPeer, now, pack }: Channel,
-  { flushPending, tell, whenTold }: Messages,
-  { flushGroupsTo }: Groups,
+  { store, events, getSelf, now, pack }: Channel,
+  news: Pick<Newsroom, 'note' | 'say'>,
 ) {
   /**
    * Whoever has the message, also if they aren't in its group any more. There is no device behind announcements and the
@@ -24,24 +23,13 @@ export function createEdits(
     return peerId === ANNOUNCE_CHAT_ID || isLocalChat(peerId) ? [] : [peerId];
   };
 
-  const frameOf = ({ id, deleted, text, editedTs = now() }: StoredMessage) =>
-    deleted ? pack('DELETE', { id }) : pack('EDIT', { id, text, ts: editedTs });
-
-  /** A text may change again before everybody has heard of the first change. */
-  const versionOf = ({ deleted, editedTs = 0 }: StoredMessage) => (deleted ? 0 : editedTs);
-  whenTold('changed', (id, from, version) => {
-    const message = store.getOwn(id);
-    if (!message || versionOf(message) === version) store.wasTold(id, from);
-  });
-
-  for (const message of store.toldOnce) store.setUntold(message.id, readersOf(message));
+  for (const message of store.toldOnce) news.note({ topic: 'changed', id: message.id }, readersOf(message));
 
   function change(message: StoredMessage, apply: () => void): void {
     const readers = readersOf(message);
-    // If the program ends between the two, nobody hears of what didn't happen.
-    store.setUntold(message.id, readers);
+    news.note({ topic: 'changed', id: message.id }, readers);
     apply();
-    for (const reader of readers) if (getPeer(reader)?.online) void sayAgain(reader);
+    news.say(readers);
   }
 
   /** What is written now is nothing for those who were put out. */
@@ -50,18 +38,15 @@ export function createEdits(
     return !!deleted || !group || lists(group, reader);
   };
 
-  async function sayAgain(peerId: string): Promise<void> {
-    const untold = store.getUntold(peerId).filter(id => store.getOwn(id)?.kind !== 'announce-read');
-    if (!untold.length) return;
-    // Behind what waits: else a message would come after its own change.
-    if (!(await flushPending(peerId)) || !(await flushGroupsTo(peerId))) return;
-    for (const id of untold) {
-      const message = store.getOwn(id);
-      if (!message?.deleted && !message?.edited) store.wasTold(id, peerId);
-      else if (mayHear(message, peerId))
-        await tell(peerId, () => frameOf(message), { topic: 'changed', id, version: versionOf(message) });
-    }
-  }
+  const changed: Speaker = (id, reader) => {
+    const message = store.getOwn(id);
+    if (!message?.deleted && !message?.edited) return undefined;
+    if (!mayHear(message, reader)) return null;
+    return () => {
+      const { deleted, text, editedTs = now() } = message;
+      return deleted ? pack('DELETE', { id }) : pack('EDIT', { id, text, ts: editedTs });
+    };
+  };
 
   /** The message keeps its place without its text and file; a downloaded file stays on disk. */
   function erase(message: StoredMessage): void {
@@ -102,7 +87,7 @@ export function createEdits(
   };
 
   return {
-    sayAgain,
+    speakers: { changed },
     operations: {
       recall(messageId: string): StoredMessage | undefined {
         const message = store.getById(messageId);

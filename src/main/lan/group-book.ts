@@ -6,10 +6,14 @@ import {
   othersIn,
 } from '../../shared/people.ts';
 import { changedAt, dated, isPutOut, lists, recordFor, UNKNOWN_MEMBER } from './group-records.ts';
+import type { Newsroom } from './news.ts';
 import type { Channel } from './packets.ts';
 
 /** This device's copies of the groups' records, and how a change of one reaches the members. */
-export function createGroupBook({ store, events, getSelf, getPeer, now, pack, renew, post }: Channel) {
+export function createGroupBook(
+  { store, events, getSelf, getPeer, now, pack, renew, post }: Channel,
+  { note }: Pick<Newsroom, 'note'>,
+) {
   const others = (group: Pick<GroupInfo, 'members'>) => othersIn(group, getSelf().deviceId);
   /** Everyone in the group sees the name, so it is to be right also for a colleague who isn't here today. */
   const asMember = (deviceId: string, name = UNKNOWN_MEMBER): GroupMember => ({
@@ -25,9 +29,14 @@ export function createGroupBook({ store, events, getSelf, getPeer, now, pack, re
     // Whoever is away, or has just vanished, hears from each administrator when next seen that they were put out.
     const isToTell = !group.left && isGroupAdmin(group, getSelf().deviceId);
     const gone = before?.members.filter(({ deviceId }) => isToTell && isPutOut(group, deviceId)) ?? [];
+    const news = { topic: 'putOut', id: group.groupId } as const;
+    if (gone.length)
+      note(
+        news,
+        gone.map(({ deviceId }) => deviceId),
+      );
     store.upsertGroup({
       ...group,
-      ...(gone.length && { unaware: [...(group.unaware ?? []), ...gone.map(({ deviceId }) => deviceId)] }),
       members: group.members.map(({ deviceId, name }) => asMember(deviceId, name)),
     });
     const saved = store.getGroup(group.groupId)!;
@@ -37,7 +46,7 @@ export function createGroupBook({ store, events, getSelf, getPeer, now, pack, re
   }
 
   /** What this device alone knows stays here. */
-  const invite = ({ left, untold, unaware, pendingInfo, joinedTs, ...group }: GroupInfo, reader?: string) =>
+  const invite = ({ left, hasQuit, pendingInfo, joinedTs, ...group }: GroupInfo, reader?: string) =>
     pack('GROUP_INVITE', { group: reader === undefined ? group : recordFor(reader, group) });
 
   /** Whoever was a member before or is one now learns of the change: a removed member by not being listed any more. */
@@ -57,13 +66,6 @@ export function createGroupBook({ store, events, getSelf, getPeer, now, pack, re
     return changes ? publish(group, { admins, ...changes }) : group;
   }
 
-  /**
-   * It stays left, and its record as it was. Who was put out isn't listed any more, and may be let in again; in a
-   * version before they stayed out all the same, though listed.
-   */
-  const isLeftByChoice = (group: GroupInfo) =>
-    !!group.left && (!!group.pendingInfo || (!!group.untold && lists(group, getSelf().deviceId)));
-
   /** The groups in which this device takes part together with a peer. */
   const sharedWith = (peerId: string): GroupInfo[] =>
     store.getGroups().filter(group => !group.left && !group.pendingInfo && lists(group, peerId));
@@ -75,6 +77,6 @@ export function createGroupBook({ store, events, getSelf, getPeer, now, pack, re
       if (group.members.some(member => member.deviceId === deviceId && member.name !== name)) save(group);
   }
 
-  return { others, asMember, save, invite, publish, change, isLeftByChoice, sharedWith, renameMember };
+  return { others, asMember, save, invite, publish, change, sharedWith, renameMember };
 }
 export type GroupBook = ReturnType<typeof createGroupBook>;

@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import type { MessageExtras, MessageKind } from '../../shared/messages/kinds.ts';
 import { type GroupInfo, isGroupAdmin } from '../../shared/people.ts';
+import type { Topic } from '../store/waiting.ts';
 import type { GroupBook } from './group-book.ts';
 import type { GroupDelivery } from './group-delivery.ts';
-import type { Farewells } from './group-farewells.ts';
 import { lists } from './group-records.ts';
 import type { Messages } from './messages.ts';
+import type { Newsroom, Speaker } from './news.ts';
 import type { Channel } from './packets.ts';
 
 const NEW_GROUP = 'Nhóm mới';
@@ -16,7 +17,7 @@ export function createGroupChanges(
   { write }: Messages,
   { others, asMember, save, invite, change }: GroupBook,
   { handOverNotebook, flushToPresent }: GroupDelivery,
-  farewells: Farewells,
+  { note, say }: Pick<Newsroom, 'note' | 'say'>,
 ) {
   const operations = {
     createGroup(name: string, memberIds: string[]): GroupInfo {
@@ -47,8 +48,9 @@ export function createGroupChanges(
       const known = store.getGroup(groupId);
       if (!known) return;
       const group = handOver(known);
-      save({ ...group, left: true, untold: [...new Set([...others(group), ...(group.unaware ?? [])])] });
-      farewells.sayFarewells(groupId, others(group));
+      note({ topic: 'left', id: groupId }, others(group));
+      save({ ...group, left: true, hasQuit: true });
+      say(others(group));
     },
 
     addMembers(groupId: string, memberIds: string[]) {
@@ -101,5 +103,21 @@ export function createGroupChanges(
     return (isLast && heir && operations.setGroupAdmin(group.groupId, heir, true)) || group;
   }
 
-  return operations;
+  return {
+    operations,
+    /** Else they go on writing to somebody who never answers, or to a group that doesn't hear them. */
+    speakers: {
+      left(groupId, reader) {
+        const group = store.getGroup(groupId);
+        if (!group?.left) return undefined;
+        // Nobody else may tell of the last changes, above all of who looks after the group now.
+        const last = () => (isGroupAdmin(group, getSelf().deviceId) ? [invite(group, reader)] : []);
+        return () => Buffer.concat([...last(), pack('GROUP_LEAVE', { groupId })]);
+      },
+      putOut(groupId, reader) {
+        const group = store.getGroup(groupId);
+        return group && !lists(group, reader) ? () => invite(group, reader) : undefined;
+      },
+    } satisfies Partial<Record<Topic, Speaker>>,
+  };
 }

@@ -9,7 +9,7 @@ import { ageOf, type Channel } from './packets.ts';
 /** Brings each member what they lack of a group: its record, its notebook, and what this device's user has written. */
 export function createGroupDelivery(
   { store, getSelf, getPeer, now, pack, send, post }: Channel,
-  { invite, isLeftByChoice, sharedWith }: GroupBook,
+  { invite, sharedWith }: GroupBook,
 ) {
   const messageFrame = (message: StoredMessage, fromName = getSelf().name) =>
     pack('GROUP_MSG', {
@@ -43,7 +43,7 @@ export function createGroupDelivery(
 
   /** The author of each message sends it, also to members who joined later; false when the member can't be reached. */
   async function flushGroupsTo(peerId: string): Promise<boolean> {
-    const left = store.getGroups().filter(group => isLeftByChoice(group) && lists(group, peerId));
+    const left = store.getGroups().filter(group => group.hasQuit && lists(group, peerId));
     for (const { groupId } of [...sharedWith(peerId), ...left])
       if (!(await flushGroup(groupId, peerId))) return false;
     return true;
@@ -63,6 +63,6 @@ export function createGroupDelivery(
     return true;
   }
 
-  return { inviteAgain, handOverNotebook, flushGroupsTo, flushToPresent, flushGroup };
+  return { inviteAgain, handOverNotebook, flushGroupsTo, flushToPresent };
 }
 export type GroupDelivery = ReturnType<typeof createGroupDelivery>;

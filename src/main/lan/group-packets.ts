@@ -6,7 +6,6 @@ import { type GroupInfo, isGroupAdmin } from '../../shared/people.ts';
 import { DAY_MS } from '../../shared/units.ts';
 import type { GroupBook } from './group-book.ts';
 import type { GroupDelivery } from './group-delivery.ts';
-import type { Farewells } from './group-farewells.ts';
 import {
   changedAt,
   combined,
@@ -14,11 +13,11 @@ import {
   isAhead,
   isPutOut,
   lists,
-  MAX_MEMBERS,
   MAX_NAME,
   readGroup,
 } from './group-records.ts';
 import type { Messages } from './messages.ts';
+import type { Newsroom } from './news.ts';
 import type { Answer, Channel, Receiver } from './packets.ts';
 
 /** Until the record of a group arrives that is first met through a message. */
@@ -30,17 +29,14 @@ const FAR_MS = 100 * 365 * DAY_MS;
 export function receiveGroups(
   { store, events, getSelf, getPeer, now, pack, post }: Channel,
   { take, acknowledge, asNews }: Messages,
-  { others, save, invite, publish, isLeftByChoice }: GroupBook,
+  { others, save, invite, publish }: GroupBook,
   { flushToPresent }: GroupDelivery,
-  farewells: Farewells,
+  { note, say }: Pick<Newsroom, 'note' | 'say'>,
 ) {
   /** Somebody hasn't heard it, or has let this user in again, who would be listed for good and never answer. */
-  function leaveAgain(held: GroupInfo, members: string[]): void {
-    store.upsertGroup({
-      ...held,
-      untold: [...new Set([...(held.untold ?? []), ...members])].slice(-MAX_MEMBERS),
-    });
-    farewells.sayFarewells(held.groupId, members);
+  function leaveAgain({ groupId }: GroupInfo, members: string[]): void {
+    note({ topic: 'left', id: groupId }, members);
+    say(members);
   }
 
   /** Who was removed while away would go on writing, and never see an answer. */
@@ -64,7 +60,7 @@ export function receiveGroups(
       const held = store.getGroup(received.groupId);
       const isKnown = held && !held.pendingInfo;
       const ownId = getSelf().deviceId;
-      if (held && isLeftByChoice(held)) {
+      if (held?.hasQuit) {
         if (lists(received, ownId)) leaveAgain(held, isGroupAdmin(held, from) ? others(received) : [from]);
         return;
       }

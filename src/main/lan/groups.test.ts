@@ -390,11 +390,11 @@ test('who was removed while away learns it on returning, if they have ever heard
   await chi.stop();
   an.chat.addMembers(groupId, [chi.id]);
   for (const { id } of [binh, chi]) an.chat.removeMember(groupId, id);
-  assert.ok(!an.store.getGroup(groupId)?.untold, 'a version before would say that An has left');
+  assert.deepEqual(an.store.getUntold(binh.id), [{ topic: 'putOut', id: groupId }]);
   await binh.start();
   await chi.start();
   await until(() => binh.store.getGroup(groupId)?.left);
-  await until(() => !an.store.getGroup(groupId)?.unaware?.length);
+  await until(() => ![binh, chi].some(({ id }) => an.store.getUntold(id).length));
   assert.equal(chi.store.getGroup(groupId), undefined);
 });
 
@@ -411,7 +411,7 @@ test('whoever was away when somebody left a group hears of it later', async t =>
   await chi.start();
   assert.equal((await chi.nextMessage()).text, 'Chìa khóa ở ngăn kéo');
   await until(() => chi.store.getGroup(groupId)?.members.length === 2);
-  await until(() => !binh.store.getGroup(groupId)?.untold?.length);
+  await until(() => ![an, chi].some(({ id }) => binh.store.getUntold(id).length));
   await chi.send(an.id, 'Chào'); // behind the record that Chi had
   await an.nextMessage();
   assert.equal(an.store.getGroup(groupId)?.members.length, 2);

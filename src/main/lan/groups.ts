@@ -5,21 +5,19 @@
 import { createGroupBook } from './group-book.ts';
 import { createGroupChanges } from './group-changes.ts';
 import { createGroupDelivery } from './group-delivery.ts';
-import { createFarewells } from './group-farewells.ts';
 import { receiveGroups } from './group-packets.ts';
 import type { Messages } from './messages.ts';
+import type { Newsroom } from './news.ts';
 import type { Channel } from './packets.ts';
 
-export function createGroups(channel: Channel, messages: Messages) {
-  const book = createGroupBook(channel);
+export function createGroups(channel: Channel, messages: Messages, news: Newsroom) {
+  const book = createGroupBook(channel, news);
   const delivery = createGroupDelivery(channel, book);
-  const farewells = createFarewells(channel, messages, { ...book, ...delivery });
   return {
-    receivers: receiveGroups(channel, messages, book, delivery, farewells),
-    operations: createGroupChanges(channel, messages, book, delivery, farewells),
+    ...createGroupChanges(channel, messages, book, delivery, news),
+    receivers: receiveGroups(channel, messages, book, delivery, news),
     sharedWith: book.sharedWith,
     inviteAgain: delivery.inviteAgain,
-    sayAgain: farewells.sayAgain,
     flushGroupsTo: delivery.flushGroupsTo,
     renameMember: book.renameMember,
   };

@@ -2,7 +2,9 @@
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
 import { connect, type Socket } from 'node:net';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { connect as connectSecurely } from 'node:tls';
 import { createCanvas } from '@napi-rs/canvas';
@@ -241,7 +243,11 @@ test('made-up members do not fill a group, nor does a farewell of somebody else 
   an.chat.leaveGroup('g1');
   await peer.say(...[4, 5, 6].map(invite));
   await peer.settled();
-  assert.ok(an.store.getGroup('g1')!.untold!.length <= 5_000);
+  an.store.flush();
+  assert.equal(
+    JSON.parse(readFileSync(join(an.folder, 'data.json'), 'utf8')).untold['left:g1'].length,
+    5_000,
+  );
 });
 
 test('who asks without reading the answers does not fill the memory', async t => {

@@ -16,7 +16,8 @@ import { othersIn } from '../../shared/people.ts';
 import { DAY_MS } from '../../shared/units.ts';
 import { isPortrait, isThumbnail } from '../picture-size.ts';
 import { isPutOut } from './group-records.ts';
-import { type Answer, ageOf, type Channel, type Outcome, type Receiver } from './packets.ts';
+import type { Newsroom } from './news.ts';
+import { type Answer, ageOf, type Channel, type Receiver } from './packets.ts';
 import { correctQuote } from './quotes.ts';
 
 const debug = debuglog('lan');
@@ -32,16 +33,7 @@ const FAR_MS = 10 * 365 * DAY_MS;
  */
 export const idBeside = (id: string, author: string) => `${id}~${author}`;
 
-/** What a peer is told of a message or group; the version says of which state. */
-interface Told {
-  topic: string;
-  id: string;
-  version: number;
-}
-/** Hears that a peer has taken in what it was told. */
-type WhenTold = (id: string, from: string, version: number) => void;
-
-export function createMessages(channel: Channel) {
+export function createMessages(channel: Channel, { heard }: Pick<Newsroom, 'heard'>) {
   const { store, events, getSelf, getPeer, now, pack, send, post } = channel;
 
   /** By its own time it would mislead what comes late and looks for its place. */
@@ -156,19 +148,6 @@ export function createMessages(channel: Channel) {
   const ownMessage = (id: unknown): StoredMessage | undefined =>
     typeof id === 'string' ? store.getOwn(id) : undefined;
 
-  /** By topic. */
-  const listeners = new Map<string, WhenTold>();
-
-  /**
-   * Tells a peer something that no version acknowledges. A message without a text stands behind it, of which every
-   * version keeps nothing, but says that it was there.
-   */
-  const tell = (peerId: string, makeFrame: () => Buffer, { topic, id, version }: Told): Promise<Outcome> => {
-    const receiptId = `${topic}:${version} ${id}`;
-    const receipt = () => pack('MSG', { id: receiptId, to: peerId, ts: now(), body: { kind: 'text' } });
-    return send(peerId, () => Buffer.concat([makeFrame(), receipt()]), receiptId);
-  };
-
   /** When this device came to the network: its certificate was made then. */
   const firstStart = () => Date.parse(new X509Certificate(getSelf().tlsCert).validFrom);
 
@@ -192,11 +171,9 @@ export function createMessages(channel: Channel) {
     },
 
     ACK({ id }, from) {
-      const [, topic = '', version = '', told = ''] = /^(\w+):(\S+) (.+)$/s.exec(String(id)) ?? [];
-      listeners.get(topic)?.(told, from, Number(version));
+      heard(String(id), from);
       const message = ownMessage(id);
       if (!message) return;
-      if (message.kind === 'announce-read') return store.wasTold(message.id, from);
       if (!message.delivery) {
         if (message.peerId === from) setState(message, 'delivered');
         return;
@@ -251,8 +228,6 @@ export function createMessages(channel: Channel) {
     acknowledge,
     asNews,
     flushPending,
-    tell,
-    whenTold: (topic: string, heard: WhenTold) => void listeners.set(topic, heard),
     operations: {
       sendRich,
       /** The peer's clock may be ahead, and what it wrote last is read too. */

@@ -246,6 +246,27 @@ test('a file that was taken back is given to nobody any more, unless another mes
   await until(() => !existsSync(offer!));
 });
 
+test('who removes a sent file from their own screen takes it from nobody, nor does a restart', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const sent: StoredMessage[] = [];
+  for (const name of ['a.txt', 'b.txt']) sent.push((await an.files.sendFile(binh.id, an.file(name, name)))!);
+  const offers = [await binh.nextMessage(), await binh.nextMessage()];
+  await until(() => sent.every(({ state }) => state === 'delivered'));
+  const { fileId } = held(an, sent[0]!);
+  an.operations.deleteForMe(sent[0]!.id);
+  an.operations.clearLocalHistory(binh.id);
+  an.store.flush();
+  const copy = temporaryFolder();
+  cpSync(an.folder, copy, { recursive: true });
+  assert.equal(new Store(copy).getSentFiles().length, 2);
+
+  an.transfer.withdraw(fileId);
+  await an.files.offers.tidy(); // as some seconds after each start
+  for (const offer of offers) await binh.files.acceptFile(offer.id);
+  assert.equal(contentOf(binh, offers[0]!).toString(), 'a.txt');
+  await until(() => !an.store.getSentFiles().length);
+});
+
 test('a download that fails tells why and can be tried again', async t => {
   const { an, binh, chi } = await openChatDesks(t, 'an', 'binh', 'chi');
   const sent = (await an.files.sendFile(binh.id, an.file('a.txt', 'first')))!;

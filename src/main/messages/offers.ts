@@ -3,17 +3,14 @@ import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
 import { copyFile, link, lstat, mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isLocalChat } from '../../shared/messages/chats.ts';
 import type { StoredFile } from '../../shared/messages/kinds.ts';
-import { DAY_MS, MIB } from '../../shared/units.ts';
+import { MIB } from '../../shared/units.ts';
 import { codeOf } from '../disk/errors.ts';
 import { askFar } from '../disk/far-folder.ts';
-import type { FileMessage } from '../store/store.ts';
+import { FETCHED_WITHIN_MS } from '../store/waiting.ts';
 import { OFFERS_FOLDER } from './download-folder.ts';
 import type { FilesDeps } from './files.ts';
 
-/** Whoever comes later gets the chat's own file, if that is still what was sent. */
-const HELD_MS = 30 * DAY_MS;
 /** Some programs write over the very text that they have open, which a link would show, too. */
 const ALWAYS_COPIED = MIB;
 /** Where there are no links, more would keep the user waiting. */
@@ -36,10 +33,6 @@ export function createOffers({
 }: Pick<FilesDeps, 'store' | 'transfer' | 'downloadDir' | 'now'>) {
   const folder = () => join(downloadDir(), OFFERS_FOLDER);
 
-  /** Of a group nobody tells which members have the file. */
-  const isAwaited = ({ peerId, ts, delivery, file }: FileMessage) =>
-    !isLocalChat(peerId) && now() - ts < HELD_MS && (!!delivery || !file.remoteDone);
-
   const offers = {
     /** From now on the file is served. */
     register({ fileId, path, size, offer }: StoredFile): void {
@@ -48,7 +41,7 @@ export function createOffers({
 
     /** To be called when a message was taken back. Another one may have the same file. */
     async withdraw({ fileId, offer }: StoredFile): Promise<void> {
-      const others = store.getSentFiles();
+      const others = store.getSentFiles().map(({ file }) => file);
       if (others.some(file => file.fileId === fileId)) return;
       transfer.withdraw(fileId);
       if (offer && !others.some(file => file.offer === offer))
@@ -57,7 +50,7 @@ export function createOffers({
 
     /** Everything sent earlier can be fetched again. A forwarded file is served under one id for all its messages. */
     registerAll(): void {
-      const sent = store.getSentFiles();
+      const sent = store.getSentFiles().map(({ file }) => file);
       for (const file of sent) if (!file.offer) offers.register(file);
       for (const file of sent) if (file.offer) offers.register(file);
     },
@@ -87,8 +80,8 @@ export function createOffers({
 
     /** Lets go of what nobody waits for any more. */
     async tidy(): Promise<void> {
-      const held = store.getFileMessages().filter(({ file }) => file.offer);
-      const awaited = new Set(held.filter(isAwaited).map(({ file }) => file.offer));
+      const held = store.getSentFiles().filter(({ file }) => file.offer);
+      const awaited = new Set(held.filter(m => store.isFileAwaited(m)).map(({ file }) => file.offer));
       const released = new Set<string>();
       for (const { id, file } of held) {
         if (awaited.has(file.offer)) continue;
@@ -100,7 +93,7 @@ export function createOffers({
       for (const name of await askFar(folder(), () => readdir(folder())).catch(() => [])) {
         const path = join(folder(), name);
         const stats = await lstat(path).catch(() => null);
-        if (stats && now() - stats.ctimeMs > HELD_MS && !awaited.has(path)) released.add(path);
+        if (stats && now() - stats.ctimeMs > FETCHED_WITHIN_MS && !awaited.has(path)) released.add(path);
       }
       for (const path of released) await rm(path, { force: true }).catch(() => {}); // somebody is just fetching it
     },

@@ -10,6 +10,7 @@ import {
 import { latePlace, placeTs } from '../../shared/messages/log.ts';
 import { firstWhere } from '../../shared/sorted.ts';
 import type { Run } from '../disk/json-reader.ts';
+import { hasAcknowledged, isUnsent } from './waiting.ts';
 
 export const BLOCK_BYTES = 65_536;
 const BLOCK_MESSAGES = 64;
@@ -49,7 +50,7 @@ export interface Entry {
 /** Messages that are asked for at every event, by what makes them so. */
 const MARKS = {
   /** To be sent again when the peer comes online. */
-  pending: (m: StoredMessage) => m.out && !m.deleted && (m.state === 'queued' || m.state === 'sending'),
+  pending: isUnsent,
   /** Arrived, but not read as far as this device knows. */
   unread: (m: StoredMessage) => m.out && m.state === 'delivered',
   pinned: (m: StoredMessage) => m.pinned === true && !m.deleted,
@@ -294,8 +295,9 @@ export class ChatLog {
     this.changed(entry);
   }
 
-  /** Own messages to several devices that this one hasn't acknowledged. */
-  pendingFor(deviceId: string): StoredMessage[] {
+  /** Own messages that the peer hasn't acknowledged, or of those that go to several devices this one. */
+  pendingFor(deviceId?: string): StoredMessage[] {
+    if (deviceId === undefined) return this.marked('pending');
     const pending: StoredMessage[] = [];
     const missing = this.#fannedOut.length - (this.#acknowledged.get(deviceId) ?? 0);
     // Mostly the newest are missing, so they are found from the end.
@@ -331,9 +333,6 @@ const isFannedOut = (
   message: StoredMessage,
 ): message is StoredMessage & Required<Pick<StoredMessage, 'delivery'>> =>
   message.out && !!message.delivery && !message.deleted;
-
-const hasAcknowledged = (delivery: Record<string, boolean>, deviceId: string) =>
-  Object.hasOwn(delivery, deviceId) && delivery[deviceId] === true;
 
 const sort = (entries: Entry[]) => entries.sort((a, b) => (isBefore(a, b) ? -1 : 1));
 

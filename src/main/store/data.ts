@@ -40,7 +40,7 @@ const newSections = () => ({
   historyUpTo: new Table<number>(),
   /** Own messages that the user has removed here, as long as somebody still waits for them. */
   outbox: new MessageLog(),
-  /** By own message, who has yet to hear that it was taken back or changed, or of a post that it was read. */
+  /** By what there is to tell, who has yet to hear it. */
   untold: new Table<string[]>(),
 });
 export type Data = ReturnType<typeof newSections>;

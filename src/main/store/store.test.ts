@@ -159,7 +159,7 @@ test('a download that was cut off by the end of the program can be asked for aga
   assert.deepEqual([fstate, count, path], ['failed', 7, '/tmp/a']);
   assert.equal(fileOf(store.getById(own!.id)!)?.fstate, 'downloading');
   assert.deepEqual(
-    store.getSentFiles().map(({ fileId, path }) => [fileId, path]),
+    store.getSentFiles().map(({ file }) => [file.fileId, file.path]),
     [['b', '/tmp/a']],
   );
 });

@@ -35,12 +35,13 @@ import { isReceived } from './chat-log.ts';
 import { type Data, openData, type PeerAvatar, pieces } from './data.ts';
 import { Embeddings, type ScoredMessage } from './embeddings.ts';
 import type { Journal } from './journal.ts';
-import type { MessageLog } from './message-log.ts';
 import { moveSavedTexts, noteChatId, summarizeNotes } from './notes.ts';
 import { containing, newestOf } from './search.ts';
 import type { List, Table } from './sections.ts';
 import { Thumbs } from './thumbs.ts';
+import { upgrade } from './upgrade.ts';
 import { activityOf, recentTexts } from './views.ts';
+import { type News, Waiting } from './waiting.ts';
 
 export type FileMessage = StoredMessage & { file: StoredFile };
 
@@ -53,14 +54,8 @@ type Lists = { [N in keyof Data]: Data[N] extends List<infer T> ? T : never };
 /** A copy of a message may arrive long after the first; of so many deleted ones that is noticed. */
 const MAX_DELETED = 1_000;
 
-/** Some colleagues never come back. */
-const MAX_UNTOLD = 2_000;
-
 /** Nobody is away for longer, or still waits for it. */
 const TOLD_AGAIN_MS = 30 * DAY_MS;
-
-/** Colleagues leave without a word. What the user has removed here isn't kept for ever, until they would come back. */
-const GONE_MS = 180 * DAY_MS;
 
 /** Colleagues come and go all day, and after a restart they announce themselves again. */
 const PRESENCE_WITHIN_MS = 600_000;
@@ -82,6 +77,7 @@ export class Store {
   readonly #file: SavedFile;
   readonly #thumbs: Thumbs;
   readonly #embeddings: Embeddings;
+  readonly #waiting: Waiting;
   readonly #now: () => number;
   readonly #onError: (error: unknown) => void;
   #tasks: TaskView[] | undefined;
@@ -97,6 +93,7 @@ export class Store {
     this.thumbsDir = join(folder, 'thumbs');
     this.#thumbs = new Thumbs(this.thumbsDir, message => this.#messages.changed(message));
     this.#embeddings = new Embeddings(join(folder, 'embeddings.json'), this.#messages);
+    this.#waiting = new Waiting(this.#data, this.#now, (...change) => this.#save(...change));
     this.#onError = error => {
       console.error('[store] lỗi ghi file:', error);
       watch?.failed(path, error);
@@ -121,9 +118,10 @@ export class Store {
     });
     this.#thumbs.addKnown(this.#messages.ofKind('image'));
     this.#failCutDownloads();
-    this.#tidyRemoved();
+    const isOlder = upgrade(this.#data);
+    this.#waiting.tidyAll();
     this.toldOnce = opened.toldOnce ? this.#changedSince(this.#now() - TOLD_AGAIN_MS) : [];
-    if (moveSavedTexts(this.#data, this.#now()) || opened.hasChanges) this.#file.changed();
+    if (moveSavedTexts(this.#data, this.#now()) || isOlder || opened.hasChanges) this.#file.changed();
   }
 
   /** Whether nothing is lost if the program ends now. What a peer sent may be acknowledged only then. */
@@ -137,7 +135,7 @@ export class Store {
     this.#data[section].changed(message);
     if (this.#data[section].get(message.id) !== message) return;
     this.#save(section, message.id, message);
-    if (section === 'outbox') this.#tidyOutbox(message);
+    if (section === 'outbox') this.#waiting.tidy(message);
   }
   /** Writes every change before it returns, and stops the timers. */
   flush(): void {
@@ -181,14 +179,6 @@ export class Store {
       message.file.fstate = 'failed';
       this.#messages.changed(message);
     }
-  }
-
-  /** What was being removed here when the program ended is still in its chat. */
-  #tidyRemoved(): void {
-    const { outbox } = this.#data;
-    for (const chat of [...outbox.chats.values()])
-      for (const message of chat.all())
-        if (this.#messages.get(message.id) || !this.#isAwaited(message)) outbox.remove(message.id);
   }
 
   #changedSince(time: number): StoredMessage[] {
@@ -361,7 +351,7 @@ export class Store {
     if (!message) return false;
     this.#messages.remove(id);
     this.#embeddings.delete(id);
-    this.#keepForOthers(message); // first: the program may end between the two
+    this.#waiting.keep(message); // first: the program may end between the two
     this.#save('messages', id, null);
     if (!isReceived(message)) return true;
     const { deleted } = this.#data;
@@ -379,7 +369,7 @@ export class Store {
     const authors = this.#messages.chat(chatId).newest();
     const removed = this.#messages.removeChat(chatId);
     for (const { id } of removed) this.#embeddings.delete(id);
-    for (const message of removed) if (!notebook.includes(message)) this.#keepForOthers(message);
+    for (const message of removed) if (!notebook.includes(message)) this.#waiting.keep(message);
     this.#save('messages', chatId, []);
     if (authors.length) this.#keepDeleted(chatId, authors);
     for (const message of notebook) this.addMessage(message);
@@ -390,32 +380,6 @@ export class Store {
     const known = new Map(this.#data.deletedUpTo.get(chatId));
     for (const [author, ts] of upTo) known.set(author, Math.max(ts, known.get(author) ?? 0));
     this.#put('deletedUpTo', chatId, [...known]);
-  }
-
-  /** What the user removes here is still to reach whoever is away. */
-  #keepForOthers(message: StoredMessage): void {
-    if (!this.#isAwaited(message)) return;
-    this.#data.outbox.add(message);
-    this.#save('outbox', message.id, message);
-  }
-  #tidyOutbox(message: StoredMessage): void {
-    if (this.#isAwaited(message) || !this.#data.outbox.remove(message.id)) return;
-    this.#save('outbox', message.id, null);
-  }
-  #isAwaited({ id, peerId, out, deleted, state, delivery }: StoredMessage): boolean {
-    if (!out) return false;
-    const mayCome = (deviceId: string) => {
-      const { lastSeen } = this.getPeer(deviceId) ?? {};
-      return lastSeen === undefined || this.#now() - lastSeen < GONE_MS;
-    };
-    if (this.#data.untold.get(id)?.some(mayCome)) return true;
-    if (deleted) return false;
-    if (!delivery) return (state === 'sending' || state === 'queued') && mayCome(peerId);
-    const group = this.getGroup(peerId);
-    const missing = (group?.members ?? this.getPeers()).filter(
-      ({ deviceId }) => delivery[deviceId] !== true && mayCome(deviceId),
-    );
-    return missing.length > (group ? 1 : 0); // a group lists this device too
   }
 
   /** Counts a message that arrived in a chat, until the chat was seen. */
@@ -467,43 +431,26 @@ export class Store {
     const section = this.#sectionOf(message);
     this.#data[section].acknowledge(message, deviceId);
     this.#changed(); // Without the receipt it is sent again, and acknowledged again.
-    if (section === 'outbox') this.#tidyOutbox(message);
+    if (section === 'outbox') this.#waiting.tidy(message);
   }
   /** Own messages of a one-to-one chat that the peer hasn't acknowledged. */
   getPending(chatId: string): StoredMessage[] {
-    return this.#withRemoved(log => log.chat(chatId).marked('pending'));
+    return this.#waiting.messages(chatId);
   }
-  /** Own messages of a group that this member hasn't acknowledged, also those written before it joined. */
-  getPendingGroupFor(groupId: string, memberId: string): StoredMessage[] {
-    return this.#withRemoved(log => log.chat(groupId).pendingFor(memberId));
+  /** Own messages of a group, or announcements, that this device hasn't acknowledged, also from before it was there. */
+  getPendingGroupFor(groupId: string, deviceId: string): StoredMessage[] {
+    return this.#waiting.messages(groupId, deviceId);
   }
-  /** What the user removed here is still to be sent, too. */
-  #withRemoved(pendingIn: (log: MessageLog) => StoredMessage[]): StoredMessage[] {
-    const pending = pendingIn(this.#messages);
-    const removed = pendingIn(this.#data.outbox);
-    return removed.length ? [...removed, ...pending].sort((a, b) => a.ts - b.ts) : pending;
+  /** Notes that these devices, too, have yet to hear something. */
+  addUntold(news: News, deviceIds: string[]): void {
+    this.#waiting.addUntold(news, deviceIds);
   }
-  /** Notes that these devices have yet to hear that a message was taken back or changed, or that a post was read. */
-  setUntold(id: string, deviceIds: string[]): void {
-    const { untold } = this.#data;
-    untold.delete(id); // the newest stand last
-    this.#put('untold', id, deviceIds.length ? deviceIds : undefined);
-    for (const old of untold.ids().slice(0, -MAX_UNTOLD)) this.#put('untold', old, undefined);
+  /** What a device has yet to hear. */
+  getUntold(deviceId: string): News[] {
+    return this.#waiting.untold(deviceId);
   }
-  /** The messages of which a device has yet to hear something. */
-  getUntold(deviceId: string): string[] {
-    return this.#data.untold.entries().flatMap(([id, devices]) => (devices.includes(deviceId) ? [id] : []));
-  }
-  wasTold(id: string, deviceId: string): void {
-    const rest = this.#data.untold.get(id)?.filter(other => other !== deviceId);
-    if (!rest) return;
-    this.#put('untold', id, rest.length ? rest : undefined);
-    const removed = this.#data.outbox.get(id);
-    if (removed) this.#tidyOutbox(removed);
-  }
-  /** Own announcements that this device hasn't acknowledged. */
-  getPendingAnnouncesFor(deviceId: string): StoredMessage[] {
-    return this.getPendingGroupFor(ANNOUNCE_CHAT_ID, deviceId);
+  wasTold(news: News, deviceId: string): void {
+    this.#waiting.wasTold(news, deviceId);
   }
   /** The newest message received in a chat, of those up to a time: from its peer, or in a group from a member. */
   newestReceived(chatId: string, from = chatId, upToTs?: number): StoredMessage | undefined {
@@ -546,7 +493,7 @@ export class Store {
 
   /** Merges the patch over the message's file part; a field given as undefined is removed. */
   updateFile(id: string, patch: Partial<StoredFile>): StoredMessage | undefined {
-    const message = this.getById(id);
+    const message = this.getById(id) ?? this.getOwn(id);
     const file = fileOf(message);
     if (message && file) this.touch(Object.assign(message, { file: merged(file, patch) }));
     return message;
@@ -566,13 +513,15 @@ export class Store {
       (message): message is typeof message & FileMessage => !!fileOf(message),
     );
   }
-  /** Own files with a place on this computer, to be offered again after a start. */
-  getSentFiles(): StoredFile[] {
-    const removed = [...this.#data.outbox.ofKind('file', 'image', 'voice')].flatMap(
-      message => fileOf(message) ?? [],
+  /** Own files with a place on this computer that colleagues may fetch, also of messages that the user removed here. */
+  getSentFiles(): FileMessage[] {
+    return [...this.#data.outbox.ofKind('file', 'image', 'voice'), ...this.getFileMessages()].filter(
+      (message): message is FileMessage => message.out && !!fileOf(message)?.path,
     );
-    const sent = this.getFileMessages().flatMap(({ out, file }) => (out ? [file] : []));
-    return [...removed, ...sent].filter(({ path }) => path);
+  }
+  /** Whether somebody may still fetch the file of a message. */
+  isFileAwaited(message: StoredMessage): boolean {
+    return this.#waiting.isForFile(message);
   }
 
   // Views

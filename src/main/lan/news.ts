@@ -1,0 +1,70 @@
+import { randomUUID } from 'node:crypto';
+import { keyOf, type News, type Topic } from '../store/waiting.ts';
+import type { Channel } from './packets.ts';
+
+/**
+ * Makes the frame that says it, as things are when it is written. Null keeps it from a reader for now; undefined says
+ * that there is nothing left to tell.
+ */
+export type Speaker = (id: string, reader: string) => (() => Buffer) | null | undefined;
+
+const RECEIPT = 'news:';
+
+/**
+ * What has become of messages and groups is said until each colleague has heard it: at once to whoever is there, and
+ * again whenever they come back.
+ */
+export function createNewsroom(
+  { store, getPeer, now, pack, send }: Channel,
+  deps: {
+    speakers: () => Record<Topic, Speaker>;
+    /** Sends the messages that a peer lacks; false when it can't be reached. */
+    flush: (peerId: string) => Promise<boolean>;
+  },
+) {
+  /** What is said anew counts as heard only then: an answer to what was said before may still come. */
+  const receipts = new Map<string, string>();
+  function newReceipt(news: News): string {
+    const id = `${RECEIPT}${randomUUID()}`;
+    receipts.set(keyOf(news), id);
+    return id;
+  }
+
+  /** To be called when a peer is back, or there is something new for it. */
+  async function sayTo(peerId: string): Promise<void> {
+    // Behind what waits: else a message would come after its own change.
+    if (!store.getUntold(peerId).length || !(await deps.flush(peerId))) return;
+    for (const news of store.getUntold(peerId)) {
+      const speak = () => deps.speakers()[news.topic](news.id, peerId);
+      const frame = speak();
+      if (frame === undefined) store.wasTold(news, peerId);
+      if (!frame) continue;
+      // Most of it no version acknowledges. Of a message without a text each keeps nothing, but says that it was there.
+      const id = receipts.get(keyOf(news)) ?? newReceipt(news);
+      const receipt = () => pack('MSG', { id, to: peerId, ts: now(), body: { kind: 'text' } });
+      // By the time there is a connection it may have been undone.
+      const makeFrame = () => Buffer.concat([speak()?.() ?? Buffer.alloc(0), receipt()]);
+      if ((await send(peerId, makeFrame, id)) === 'unreachable') return;
+    }
+  }
+
+  return {
+    sayTo,
+    /** To be called before it happens: if the program ends between the two, nobody hears of what didn't. */
+    note(news: News, readers: string[]): void {
+      newReceipt(news);
+      store.addUntold(news, readers);
+    },
+    /** Tells whoever of them is there. */
+    say(readers: string[]): void {
+      for (const reader of readers) if (getPeer(reader)?.online) void sayTo(reader);
+    },
+    /** To be called with the id of each message that a peer acknowledges. */
+    heard(id: string, peerId: string): void {
+      if (!id.startsWith(RECEIPT)) return;
+      const news = store.getUntold(peerId).find(each => receipts.get(keyOf(each)) === id);
+      if (news) store.wasTold(news, peerId);
+    },
+  };
+}
+export type Newsroom = ReturnType<typeof createNewsroom>;

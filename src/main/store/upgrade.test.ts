@@ -1,0 +1,36 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { message, openStore } from '../../../test/kit/store.ts';
+
+test('what a version before noted elsewhere is still to be told, and who left of their own accord has', t => {
+  const group = { name: 'Kế toán', createdBy: 'an', createdTs: 1, members: [] };
+  const groups = {
+    left: { ...group, groupId: 'left', left: true, untold: ['chi'] },
+    heard: { ...group, groupId: 'heard', left: true, untold: [] },
+    putOut: { ...group, groupId: 'putOut', left: true },
+    own: { ...group, groupId: 'own', unaware: ['chi'] },
+  };
+  const own = { out: true, state: 'read' } as const;
+  const [text, receipt] = [
+    message({ ...own, id: 'm1', text: 'Chào', edited: true }),
+    message({ ...own, id: 'm2', peerId: 'announce', kind: 'announce-read', announceRead: { refId: 'a' } }),
+  ];
+  const desk = openStore(t, {
+    'data.json': {
+      messages: { binh: [text], announce: [receipt] },
+      groups,
+      untold: { m1: ['chi'], m2: ['chi'] },
+    },
+  });
+  for (const store of [desk.store, desk.restart()]) {
+    assert.deepEqual(store.getUntold('chi'), [
+      { topic: 'changed', id: 'm1' },
+      { topic: 'read', id: 'm2' },
+      { topic: 'left', id: 'left' },
+      { topic: 'putOut', id: 'own' },
+    ]);
+    const quit = store.getGroups().flatMap(({ groupId, hasQuit }) => (hasQuit ? groupId : []));
+    assert.deepEqual(quit, ['left', 'heard']);
+    assert.deepEqual(store.getGroup('own'), { ...group, groupId: 'own' });
+  }
+});

@@ -1,7 +1,7 @@
 /** Ways to a task: from a notice, from a key in a chat, and from the dialog that has made it. */
 import { openTaskModal } from '../chat/dialogs/task.ts';
 import { setRail } from '../shell/modes.ts';
-import { API, state } from '../state.ts';
+import { API } from '../state.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
 import { refreshTasks } from './all-tasks.ts';
@@ -63,9 +63,9 @@ export async function openJiraIssue(key: string) {
   await setRail('tasks');
 }
 
-/** Unless the user chooses another one, it goes to the chat they look at, or else to the one they were in last. */
+/** The chat whose tasks are listed is chosen already. */
 export const createTask = () =>
-  openTaskModal({ chatId: hub.chat || state.activeId || undefined }, null, async message => {
+  openTaskModal({ chatId: hub.chat || undefined }, null, async message => {
     if (message.kind !== 'task') return;
     const { taskId } = message.task;
     await refreshTasks();

@@ -65,8 +65,10 @@ test('tasks and events that are made elsewhere choose their chat', { skip: witho
     );
     ui.openTaskModal({ assignee: 'CHI' }, null);
   });
-  assert.deepEqual(await options('chat'), ['Bình', 'Kế toán']);
-  assert.deepEqual(await options('assignee'), ['Tôi', 'Bình']);
+  assert.deepEqual(await options('chat'), ['', 'Bình', 'Kế toán']);
+  await page.fill('[name="title"]', 'Ghi cho riêng tôi');
+  await page.keyboard.press('Enter');
+  assert.equal(await page.locator('[name="chat"][aria-invalid]').count(), 1, 'no colleague was meant');
   await page.selectOption('[name="chat"]', 'group');
   assert.deepEqual(await options('assignee'), ['Tôi', 'Chi', 'Bình']);
   assert.equal(await page.inputValue('[name="assignee"]'), 'chi');

@@ -18,7 +18,7 @@ export interface TaskPrefill {
   at?: number;
   /** Chooses the first person whose name contains it. */
   assignee?: string;
-  /** Where the user may choose the chat: the one that is chosen at first. */
+  /** Where the user may choose the chat: the one that is chosen at first. Without it none is, since others read the task. */
   chatId?: string;
 }
 
@@ -60,7 +60,7 @@ export function openTaskModal(
       ${
         !chatId &&
         html`<label class="field">${t('task.projectChat')}
-          <select class="input" name="chat">${sorted.map(chat =>
+          <select class="input" name="chat"><option value="" hidden></option>${sorted.map(chat =>
             option(chat.id, chat.name, chat.id === prefill.chatId),
           )}</select></label>`
       }
@@ -103,6 +103,7 @@ export function openTaskModal(
   async function create() {
     const taskTitle = typed(field('title')).trim();
     if (!taskTitle) return missing(field('title'));
+    if (!target()) return missing(field('chat'));
     // A date without a time, or the other way round, would be no deadline at all.
     if (!field('deadline').validity.valid) return missing(field('deadline'));
     const asked = API.createTask(target(), {

@@ -1,9 +1,10 @@
-/** Single keys for the tasks, wherever the focus is, unless something is typed or a dialog is open. */
+/** Single keys for the tasks, unless something is typed or a dialog is open. */
 import { state } from '../state.ts';
 import { bulk, endBulk, taskAtCursor, toggleBulk } from './bulk.ts';
 import { toggleDone } from './edits.ts';
 import { changeHub, hub, hubChanged } from './hub.ts';
 import { isJiraPage, issuesInPage } from './jira/pages.ts';
+import { shownList } from './screen.ts';
 import { chatTaskOf, shown } from './shown.ts';
 import { createTask } from './visit.ts';
 
@@ -43,8 +44,12 @@ export const setUpKeys = () =>
     if (!isForTasks || defaultPrevented || ctrlKey || metaKey || altKey || !Object.hasOwn(KEYS, key)) return;
     const isElsewhere = 'input, textarea, select, [contenteditable], #overlays *';
     if (target instanceof Element && target.matches(isElsewhere)) return;
+    // Who has only just come here by the rail and types means a text, not the task that is chosen by itself.
+    if (/^[a-z]$/.test(key) && !isAmongTasks()) return;
     if (KEYS[key]!() !== false) event.preventDefault();
   });
+
+const isAmongTasks = () => !!document.activeElement?.closest('#tasksView');
 
 function move(step: 1 | -1) {
   const isJira = isJiraPage();
@@ -56,6 +61,7 @@ function move(step: 1 | -1) {
   const last = tasks.length - 1;
   const next = at < 0 ? (step > 0 ? 0 : last) : Math.max(0, Math.min(last, at + step));
   const { taskId } = tasks[next]!;
+  if (!isAmongTasks()) shownList()?.focus({ preventScroll: true });
   hub.isSought = true;
   if (hub.mode === 'list' && bulk.isOn && chatTaskOf(taskId)) toggleBulk(taskId);
   else changeHub({ selected: taskId });

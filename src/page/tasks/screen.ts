@@ -78,12 +78,15 @@ export function setUpScreen() {
     },
   });
   const parts = '.task-sheet, #taskDetail, #taskBulkBar';
-  const list = () => view.querySelector<HTMLElement>('[role="listbox"]:not([hidden], [hidden] *)');
-  const draw = everyFrame(() => passFocusOn(parts, drawTasks, list));
+  const draw = everyFrame(() => passFocusOn(parts, drawTasks, shownList));
   hubChanged.on(draw);
   tasksChanged.on(draw);
   jiraChanged.on(draw);
 }
+
+/** The tasks as a list or on a board, or the issues of a page of Jira. */
+export const shownList = (): HTMLElement | null =>
+  element('tasksView').querySelector('[role="listbox"]:not([hidden], [hidden] *)');
 
 function refreshJira() {
   void loadJiraIssues();

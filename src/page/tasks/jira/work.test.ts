@@ -205,6 +205,16 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
     await page.fill('#taskHubSearch', '');
   });
 
+  await t.test('a word typed on the rail changes no task, and the arrows lead into the list', async () => {
+    await page.click('#railTasks');
+    const done = await page.locator('.task-row.done').count();
+    await page.keyboard.type('xem');
+    await page.waitForTimeout(100);
+    assert.equal(await page.locator('.task-row.done').count(), done);
+    await page.keyboard.press('ArrowDown');
+    assert.equal(await page.evaluate(() => document.activeElement!.id), 'taskList');
+  });
+
   await t.test('who ends a task by key goes on with the next one', async () => {
     const [, second, third] = await page.locator('.task-row .task-title').allTextContents();
     await row(second!).click();

@@ -5,8 +5,6 @@ import type { FormatCtx, FormatHandle, Place } from '../viewer/contract.ts';
 import type { CopiedCell } from '../viewer/grid/copied-cells.ts';
 import { CellEdits } from './edits/cell-edits.ts';
 import { Locks } from './edits/locks.ts';
-import { formulaFault } from './formula/fault.ts';
-import { asStored } from './formula/function-names.ts';
 import { Totals } from './formula/totals.ts';
 import { openBook } from './reader/book.ts';
 import { sourceOf } from './reader/cell-info.ts';
@@ -97,9 +95,7 @@ class Reading implements CellEditor {
     return this.edits.reach(sheet);
   }
   faultOf(r: number, c: number, text: string) {
-    if (text[0] !== '=' || text.length < 2) return null;
-    const table = this.sources.get(this.sheet)?.tableAt?.(r, c);
-    const fault = formulaFault(asStored(text.slice(1), table));
+    const fault = this.edits.faultOf(this.sheet, r, c, text);
     return fault && t(`fm.xr.fault.${fault}`);
   }
 }

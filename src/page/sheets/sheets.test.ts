@@ -430,6 +430,40 @@ test('copied cells keep their numbers, wherever they come from and go to', skip,
   );
 });
 
+test('cells that are clicked on while a formula is typed become part of it', skip, async t => {
+  const row = (r: number) => `<row r="${r}"><c r="A${r}"><v>${r}1</v></c><c r="B${r}"><v>${r}2</v></c></row>`;
+  const total = '<row r="4"><c r="A4"><f>ROUND(A1,0)</f><v>11</v></c></row>';
+  const { page, press, active } = await openSheet(t, {
+    sheet: `<sheetData>${row(1)}${row(2)}${row(3)}${total}</sheetData>`,
+  });
+  await page.evaluate(() => handle.setEditing(true));
+  const cell = (content: string) => page.locator('.xr-c', { hasText: content }).first();
+  await cell('11').click();
+  await press('Control+ArrowDown');
+  await page.keyboard.type('=');
+  await cell('12').click();
+  await cell('22').click(); // that one was meant
+  assert.equal(await active(), 'A4: =B2');
+  await page.keyboard.type('*SUM(');
+  await cell('11').hover();
+  await page.mouse.down();
+  await cell('32').hover();
+  await page.mouse.up();
+  await page.keyboard.type(',');
+  await page.locator('.xr-h', { hasText: 'C' }).click();
+  assert.equal(await active(), 'A4: =B2*SUM(A1:B3,C:C');
+  // Where no cell can stand it stays open, and says why.
+  await page.keyboard.type('/2');
+  await cell('11').click();
+  await page.getByText('without its partner').waitFor();
+  await page.getByRole('tab', { name: 'Một' }).click();
+  await page.keyboard.type(')');
+  await cell('11').click();
+  assert.equal(await active(), 'A1: 11');
+  await press('Control+ArrowDown');
+  assert.equal(await active(), 'A4: =B2*SUM(A1:B3,C:C/2)');
+});
+
 test('what is typed while another sheet is being read goes into no cell', skip, async t => {
   const root =
     'xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"';

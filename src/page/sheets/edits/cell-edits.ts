@@ -1,7 +1,7 @@
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import { COLS, cellKey } from '../reader/references.ts';
 import type { CellRef, CellSource, Range } from '../types.ts';
-import { baseEditValue, type CellEdit, parseInput, pasted, type TypedInto } from './typed.ts';
+import { baseEditValue, type CellEdit, parseInput, pasted, type TypedInto, typedFault } from './typed.ts';
 
 /** Edits by sheet and cell (`cellKey`), in the order in which they were made. */
 export type EditsBySheet = Map<number, Map<number, CellEdit>>;
@@ -100,25 +100,29 @@ export class CellEdits {
     return this.pending.get(sheet)?.get(cellKey(r, c))?.raw ?? this.baseText(sheet, r, c);
   }
 
+  /** Why a typed text can't stay as it is in a cell. */
+  faultOf(sheet: number, r: number, c: number, raw: string) {
+    return typedFault(raw, this.cellAt(sheet, r, c), this.env);
+  }
+  private cellAt(sheet: number, r: number, c: number): TypedInto {
+    const source = this.deps.source(sheet);
+    if (!source) return { t: 'z', format: 'General' };
+    return { t: source.value(r, c).t, format: source.format(r, c), table: source.tableAt?.(r, c) };
+  }
   /** Typing the old text again takes an edit back. */
   commit(sheet: number, r: number, c: number, raw: string) {
     this.put(sheet, r, c, raw, cell => parseInput(raw, cell, this.env));
   }
   /** Copied cells bring their numbers with them, whatever their texts look like here. */
   paste(sheet: number, r: number, c: number, copied: CopiedCell) {
-    const format = this.deps.source(sheet)?.format(r, c) ?? 'General';
-    const edit = pasted(copied, format, this.env);
+    const edit = pasted(copied, this.cellAt(sheet, r, c).format, this.env);
     this.put(sheet, r, c, edit.raw, () => edit);
   }
   private put(sheet: number, r: number, c: number, raw: string, read: (cell: TypedInto) => CellEdit) {
-    const source = this.deps.source(sheet);
-    if (!source || !this.canEdit(sheet, r, c)) return;
+    if (!this.canEdit(sheet, r, c)) return;
     const key = cellKey(r, c);
     if (raw === this.baseText(sheet, r, c)) remove(this.pending, sheet, key);
-    else {
-      const cell = { t: source.value(r, c).t, format: source.format(r, c), table: source.tableAt?.(r, c) };
-      put(this.pending, sheet, key, read(cell));
-    }
+    else put(this.pending, sheet, key, read(this.cellAt(sheet, r, c)));
     this.deps.changed();
   }
 

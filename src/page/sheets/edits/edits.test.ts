@@ -6,7 +6,7 @@ import { dateSerial, typedText } from '../numbers/typed.ts';
 import { cellKey } from '../reader/references.ts';
 import type { CellSource, Range } from '../types.ts';
 import { CellEdits } from './cell-edits.ts';
-import { type CellEdit, parseInput, pasted } from './typed.ts';
+import { type CellEdit, parseInput, pasted, typedFault } from './typed.ts';
 
 const env = { date1904: false, locale: 'vi' };
 
@@ -19,6 +19,11 @@ test('a typed text means what the cell is made for', () => {
     ["'=A1", 'z', general, '=A1'],
     ['=A1+1', 'z', general, '=A1+1'],
     ['=', 'z', general, '='],
+    ['+E4*10.5%', 'z', general, '=+E4*10.5%'],
+    ['+500000+200000', 'z', general, '=+500000+200000'],
+    ['+E4', 'z', '@', '+E4'],
+    ['+ Giao hàng A4', 'z', general, '+ Giao hàng A4'],
+    ['+84-912-345-678', 'z', general, '+84-912-345-678'],
     [' 42 ', 'z', general, 42],
     ['-0.5', 'z', general, -0.5],
     ['.5', 'z', general, 0.5],
@@ -141,6 +146,19 @@ test('a formula is stored with the names that other programs know', () => {
     asStored("[@Lương]*Bảng[@[Số công]]+sum([Lương])+[1]Một!a1+'[1]Hai ba'!b2", 'Phòng'),
     "Phòng[[#This Row],[Lương]]*Bảng[[#This Row],[Số công]]+SUM(Phòng[Lương])+[1]Một!A1+'[1]Hai ba'!B2",
   );
+});
+
+test('a formula with numbers as they are written elsewhere is refused', () => {
+  for (const [raw, fault] of [
+    ['=500.000+200.000', 'decimal'],
+    ['+E4*1.250', 'decimal'],
+    ['=E4*1.055+0.500', null],
+    ['=TEXT(E4,"#,##0.000")', null],
+    ['=SUM(E4', 'open'],
+    ['500.000', null],
+  ] as const)
+    assert.equal(typedFault(raw, { format: 'General' }, env), fault, raw);
+  assert.equal(typedFault('=E4*1.250', { format: 'General' }, { ...env, locale: 'en' }), null);
 });
 
 test('a copied cell means the same in another one', () => {

@@ -1,8 +1,9 @@
 /** What a typed text means in a cell, and the text that typing begins with. */
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
+import { type FormulaFault, formulaFault } from '../formula/fault.ts';
 import { asStored } from '../formula/function-names.ts';
 import { isDateFmt } from '../numbers/codes.ts';
-import { dayOrder, readTyped, typedText } from '../numbers/typed.ts';
+import { dayOrder, hasGroups, readTyped, typedText } from '../numbers/typed.ts';
 import type { BookEnv, CellSource } from '../types.ts';
 
 /** What a cell is to hold; `raw` is the text as it was typed. */
@@ -28,11 +29,35 @@ export interface TypedInto {
 export function parseInput(raw: string, cell: TypedInto, env: Env): CellEdit {
   if (!raw) return { t: 'clear', raw };
   if (raw[0] === "'") return { t: 's', v: raw.slice(1), raw };
-  if (raw[0] === '=' && raw.length > 1) return { t: 'f', v: asStored(raw.slice(1), cell.table), raw };
+  const formula = formulaIn(raw, cell.format);
+  if (formula) return { t: 'f', v: asStored(formula, cell.table), raw };
   const text = raw.trim();
   if (cell.t === 'b' && /^(?:true|false)$/i.test(text)) return { t: 'b', v: text.length === 4, raw };
   const value = cell.format === '@' ? null : readTyped(text, cell.format, env);
   return value === null ? { t: 's', v: raw, raw } : { t: 'n', v: value, raw };
+}
+
+/** A formula without its "="; empty for any other text. As on a calculator, one may begin with a plus. */
+function formulaIn(raw: string, format: string): string {
+  if (raw[0] === '=') return raw.slice(1);
+  // So do the texts of a list, and phone numbers.
+  const isSum =
+    raw[0] === '+' &&
+    format !== '@' &&
+    /(?<![\p{L}\d])\$?[a-z]{1,3}\$?\d+(?![\p{L}\d])|[a-z]\(|\d[+*/]/iu.test(raw) &&
+    !/[\p{L}\d]\s+[\p{L}\d]/u.test(raw);
+  return isSum && !formulaFault(raw) ? raw : '';
+}
+
+/** Why a typed formula can't stay as it is. */
+export function typedFault(
+  raw: string,
+  { format, table }: Omit<TypedInto, 't'>,
+  env: Env,
+): FormulaFault | null {
+  const formula = formulaIn(raw, format);
+  if (!formula) return null;
+  return hasGroups(formula, env) ? 'decimal' : formulaFault(asStored(formula, table));
 }
 
 /** What a copied cell means in another one. Its text is as one would type it there. */

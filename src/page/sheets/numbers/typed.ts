@@ -46,6 +46,10 @@ function isGrouped(text: string, format: string, env: Env): boolean {
   return !showsThousandths(format, env) || (sign === ',' && /[#0],[#0]/.test(format));
 }
 
+/** Whether a number in a formula, which has points before decimals in every language, must be meant otherwise. */
+export const hasGroups = (formula: string, env: Env): boolean =>
+  hasDecimalCommas(env) && /(?<![\w.#])[1-9]\d{0,2}\.\d\d0(?![\d.])/.test(formula);
+
 /** What a language writes beside its own money. */
 const MONEY = new Map([
   ['vi', 'đồng|vnđ|vnd|đ|₫'],

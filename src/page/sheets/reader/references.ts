@@ -70,5 +70,7 @@ export const sqrefRanges = (text: string | undefined): Range[] =>
 
 export const inRange = (g: Range, r: number, c: number): boolean =>
   r >= g.r0 && r <= g.r1 && c >= g.c0 && c <= g.c1;
+export const isSame = (a: Range, b: Range): boolean =>
+  a.r0 === b.r0 && a.c0 === b.c0 && a.r1 === b.r1 && a.c1 === b.c1;
 export const touches = (a: Range, b: Range): boolean =>
   a.r0 <= b.r1 && a.r1 >= b.r0 && a.c0 <= b.c1 && a.c1 >= b.c0;

@@ -1,6 +1,6 @@
 import { type Html, html } from '../../ui/html.ts';
 import { append, render } from '../../ui/render.ts';
-import { COLS, cellKey } from '../reader/references.ts';
+import { COLS, cellKey, isSame } from '../reader/references.ts';
 import { CELL, type Drawing, type Range } from '../types.ts';
 import { type Cell, cellHtml, drawCell, reshape } from './cell.ts';
 import { fontLook, usualFont } from './content.ts';
@@ -149,13 +149,13 @@ export class DrawnPane {
       c1: Math.min(span.c1, plan.columnAt(lastSeen(x + width))),
     };
     const old = this.range;
-    const isSame = !!old && (['r0', 'c0', 'r1', 'c1'] as const).every(edge => old[edge] === range[edge]);
-    if (isSame && this.hasAllRows) return !this.late.size;
+    const isOld = !!old && isSame(old, range);
+    if (isOld && this.hasAllRows) return !this.late.size;
     this.range = range;
     const { conditional } = shown.looks;
     conditional?.look(withEdges(range), { isInHurry: true });
     this.drawCells(shown, range, until);
-    if (!isSame) {
+    if (!isOld) {
       this.drawLines(shown, range);
       this.drawObjects(shown, { x, y, width, height });
     }

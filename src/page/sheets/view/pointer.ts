@@ -1,8 +1,8 @@
 import { everyFrame } from '../../ui/on.ts';
 import { pageZoom } from '../../ui/zoom.ts';
-import { cellKey, spanned } from '../reader/references.ts';
+import { cellKey, isSame, spanned } from '../reader/references.ts';
 import type { CellRef } from '../types.ts';
-import { extendTo } from './selection.ts';
+import { extendTo, type Selection, selectOne } from './selection.ts';
 import type { SheetView } from './sheet-view.ts';
 import { wholeCell } from './shown.ts';
 
@@ -18,7 +18,9 @@ const EDGE = 4;
 const FASTEST = 60;
 
 export class Pointer {
-  private drag: { kind: 'cell' | 'column' | 'row'; last: Point | null } | null = null;
+  /** `picked` are the cells that are chosen for a formula instead of being selected. */
+  private drag: { kind: 'cell' | 'column' | 'row'; last: Point | null; picked: Selection | null } | null =
+    null;
   private frame = 0;
   private listening: AbortController | null = null;
   private hovered: Point = { x: 0, y: 0 };
@@ -28,7 +30,7 @@ export class Pointer {
     const { vp } = view.frame;
     vp.addEventListener('mousedown', event => this.press(event));
     vp.addEventListener('dblclick', event => {
-      if (!view.shown || event.target === view.frame.box) return;
+      if (!view.shown || view.box.cell) return;
       const hit = this.hit(this.pointOf(event));
       if (hit && isCell(hit)) view.box.start();
     });
@@ -92,28 +94,33 @@ export class Pointer {
     }
     const hit = this.hit(this.pointOf(event));
     if (!hit) return; // a scroll bar
-    view.box.commit();
     event.preventDefault(); // or a text would be selected
+    const isCorner = hit.r === undefined && hit.c === undefined;
+    const isPick = !isCorner && view.picks.isPossible();
+    const mayLeave = isPick || view.box.leave(); // a formula that isn't complete stays open
     view.focus();
+    if (!mayLeave) return;
     const { sheet, plan } = view.shown;
-    const { anchor } = view.selection;
-    const far = event.ctrlKey || event.metaKey;
+    const far = !isPick && (event.ctrlKey || event.metaKey);
     const link = isCell(hit) && far && sheet.links.get(cellKey(hit.r, hit.c))?.location;
     if (link) return void view.followLink(link);
-    if (hit.r === undefined && hit.c === undefined) {
+    if (isCorner) {
       const first = { r: 0, c: 0 };
       const end = { r: plan.R - 1, c: plan.C - 1 };
       return view.setSelection({ active: first, anchor: first, end, range: spanned(first, end) });
     }
     this.stop(); // a button that was let go outside the window isn't always heard of
-    this.drag = { kind: isCell(hit) ? 'cell' : hit.r === undefined ? 'column' : 'row', last: null };
-    if (isCell(hit)) view.select(hit, { extend: event.shiftKey, show: false });
+    const start = { r: hit.r ?? 0, c: hit.c ?? 0 };
+    this.drag = {
+      kind: isCell(hit) ? 'cell' : hit.r === undefined ? 'column' : 'row',
+      last: null,
+      picked: isPick ? selectOne(sheet, start) : null,
+    };
+    if (isCell(hit) && !isPick) view.select(hit, { extend: event.shiftKey, show: false });
     else {
       const { r = plan.FR ? 0 : plan.rowAt(view.paper.scrolled.y), c = 0 } = hit;
-      const isExtended = event.shiftKey;
-      const start = hit.r === undefined ? { r: 0, c } : { r, c: 0 };
-      view.selection = isExtended ? view.selection : { ...view.selection, active: { r, c }, anchor: start };
-      this.selectTo(hit, isExtended ? anchor : start);
+      if (!isPick && !event.shiftKey) view.selection = { ...view.selection, active: { r, c }, anchor: start };
+      this.selectTo(hit);
     }
     this.listening = new AbortController();
     const { signal } = this.listening;
@@ -122,11 +129,13 @@ export class Pointer {
   }
 
   /** Whole columns or rows, or cells, from the anchor on. */
-  private selectTo({ r, c }: Hit, anchor: CellRef) {
+  private selectTo({ r, c }: Hit) {
     const { view } = this;
     const { plan, sheet } = view.shown!;
-    const { selection } = view;
-    const { kind } = this.drag!;
+    const drag = this.drag!;
+    const { kind } = drag;
+    const selection = drag.picked ?? view.selection;
+    const { anchor } = selection;
     const [from, end] =
       kind === 'column'
         ? [
@@ -141,10 +150,11 @@ export class Pointer {
       kind === 'cell'
         ? extendTo(sheet, selection, { r: r!, c: c! })
         : { ...selection, end, range: spanned(from, end) };
-    const isSame = (['r0', 'c0', 'r1', 'c1'] as const).every(
-      edge => next.range[edge] === selection.range[edge],
-    );
-    if (!isSame || !this.drag!.last) view.setSelection(next, { isDragging: true });
+    if (drag.last && isSame(next.range, selection.range)) return;
+    if (!drag.picked) return view.setSelection(next, { isDragging: true });
+    drag.picked = next;
+    const isOne = isSame(next.range, wholeCell(view.shown!, anchor));
+    view.picks.pick(next.range, kind === 'cell' && !isOne ? 'cells' : kind);
   }
 
   private move(event: MouseEvent) {
@@ -161,7 +171,7 @@ export class Pointer {
       x: Math.max(plan.headWidth + 1, Math.min(clientWidth - 1, point.x)),
       y: Math.max(plan.headHeight + 1, Math.min(clientHeight - 1, point.y)),
     });
-    if (hit && isCell(hit)) this.selectTo(hit, this.view.selection.anchor);
+    if (hit && isCell(hit)) this.selectTo(hit);
   }
 
   /** Goes on while the pointer rests outside, the faster the further it is away. */

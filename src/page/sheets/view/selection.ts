@@ -1,4 +1,4 @@
-import { spanned, touches } from '../reader/references.ts';
+import { isSame, spanned, touches } from '../reader/references.ts';
 import type { CellRef, Range, Sheet } from '../types.ts';
 import { nextVisible } from './plan.ts';
 import { isEmpty, oneCell, type Shown } from './shown.ts';
@@ -28,8 +28,7 @@ export function expandMerges({ merges }: Sheet, range: Range): Range {
           r1: Math.max(wide.r1, merge.r1),
           c1: Math.max(wide.c1, merge.c1),
         };
-    const isSame = (['r0', 'c0', 'r1', 'c1'] as const).every(edge => wide[edge] === before[edge]);
-    if (isSame) break;
+    if (isSame(wide, before)) break;
   }
   return wide;
 }

@@ -24,6 +24,7 @@ import { Keys } from './keys.ts';
 import { Looks } from './looks.ts';
 import { ManyCells } from './many-cells.ts';
 import { Paper } from './paper.ts';
+import { Picks } from './picks.ts';
 import { createLists, linkTarget } from './places.ts';
 import { type Plan, planOf } from './plan.ts';
 import { Pointer } from './pointer.ts';
@@ -71,6 +72,7 @@ export class SheetView {
   /** The selected tab. */
   current = -1;
   readonly box: EditBox;
+  readonly picks: Picks;
   readonly popups: Popups;
   readonly manyCells = new ManyCells(this);
   /** Also those of the views before this one. */
@@ -104,12 +106,16 @@ export class SheetView {
       active: () => this.selection.active,
       show: cell => this.paper.show(cell),
       place: () => this.placeBox(),
-      typing: text => this.info.showValue(text),
+      typing: text => {
+        this.info.showValue(text);
+        this.drawMarks();
+      },
       paste: cells => this.manyCells.paste(cells),
       ended: r => this.cellsChanged(r, r),
       flash: text => this.flash(text),
       refusal: t('fm.xr.readOnlyCell'),
     });
+    this.picks = new Picks(this.box);
     this.pointer = new Pointer(this);
     new Keys(this);
     this.drawTabs();
@@ -126,6 +132,7 @@ export class SheetView {
     on(tabs, 'click', {
       '[data-sheet]': tab => {
         const index = Number(tab.dataset.sheet);
+        if (!this.box.leave()) return this.focus();
         // A sheet in view stays as it is; one that couldn't be read is tried again.
         if (index !== this.current || !this.shown) void this.selectSheet(index);
         this.focus(); // the next keys are meant for the cells
@@ -314,7 +321,7 @@ export class SheetView {
 
   draw() {
     if (!this.shown || this.isDestroyed) return;
-    const isDone = this.paper.draw(this.selection, this.copied);
+    const isDone = this.paper.draw(this.selection, this.picks.range ?? this.copied);
     this.placeBox();
     if (!isDone) this.drawRest();
   }
@@ -334,7 +341,7 @@ export class SheetView {
     this.draw();
   }
   drawMarks() {
-    this.paper.drawMarks(this.selection, this.copied);
+    this.paper.drawMarks(this.selection, this.picks.range ?? this.copied);
   }
 
   private clear() {
@@ -450,7 +457,7 @@ export class SheetView {
   setZoom(percent: number) {
     const { shown } = this;
     const zoom = Math.max(25, Math.min(400, Math.round(percent))) / 100;
-    if (!shown || zoom === shown.plan.zoom) return;
+    if (!shown || zoom === shown.plan.zoom || !this.box.leave()) return;
     const { x, y } = this.paper.scrolled;
     const grown = zoom / shown.plan.zoom;
     this.clear();

@@ -104,12 +104,12 @@ export class EditBox {
       this.host.paste(cells);
     } else if (cells.length === 1 && cells[0]!.length === 1) {
       event.preventDefault();
-      this.insert(cells[0]![0]!.text);
+      this.write(cells[0]![0]!.text);
     }
   }
-  private insert(text: string) {
-    const { selectionStart, selectionEnd } = this.field;
-    this.field.setRangeText(text, selectionStart, selectionEnd, 'end');
+  /** Puts a text in the place of another one, as if it were typed. */
+  write(text: string, from = this.field.selectionStart, to = this.field.selectionEnd) {
+    this.field.setRangeText(text, from, to, 'end');
     this.field.dispatchEvent(new InputEvent('input', { bubbles: true }));
   }
 
@@ -183,12 +183,13 @@ export class EditBox {
     }
     // Who types a list goes on with the arrows; in a value that is being changed they move the caret.
     const isDown = key === 'ArrowDown';
-    const isArrow = (isDown || key === 'ArrowUp') && !!this.edit?.isNew && !event.altKey && !shiftKey;
+    const isInList = !!this.edit?.isNew && this.field.value !== '=';
+    const isArrow = (isDown || key === 'ArrowUp') && isInList && !event.altKey && !shiftKey;
     if (key !== 'Enter' && key !== 'Tab' && !isArrow) return null;
     event.preventDefault();
     // Spreadsheet programs begin a new line so. Whoever is used to it would go on in the cell below.
     if (key === 'Enter' && event.altKey) {
-      this.insert('\n');
+      this.write('\n');
       return null;
     }
     if (!this.leave()) return null;

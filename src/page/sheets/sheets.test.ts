@@ -181,7 +181,7 @@ const EMF =
 const WIDE = {
   workbook: '',
   sheet: `<sheetViews><sheetView workbookViewId="0"><pane xSplit="1" ySplit="2" topLeftCell="D40" state="frozen" activePane="bottomRight"/><selection pane="bottomRight" activeCell="D41" sqref="D41"/></sheetView></sheetViews>
-    <sheetData><row r="1">${text('A1', 'Đầu')}</row>${Array.from({ length: 60 }, (_, i) => `<row r="${i + 3}"${[42, 59].includes(i) ? ' hidden="1"' : ''}><c r="D${i + 3}"><v>${i + 3}</v></c>${i === 38 ? text('E41', 'a\tb') : ''}</row>`).join('')}</sheetData>
+    <sheetData><row r="1">${text('A1', 'Đầu')}</row><row r="2">${text('A2', 'Bảng lương của cả năm')}</row>${Array.from({ length: 60 }, (_, i) => `<row r="${i + 3}"${[42, 59].includes(i) ? ' hidden="1"' : ''}><c r="D${i + 3}"><v>${i + 3}</v></c>${i === 38 ? text('E41', 'a\tb') : ''}</row>`).join('')}</sheetData>
     <mergeCells count="1"><mergeCell ref="F41:G43"/></mergeCells>
     <dataValidations><dataValidation type="list" sqref="E42 B50:B99"><formula1>"Kinh doanh,Kế toán"</formula1></dataValidation></dataValidations>
     <hyperlinks><hyperlink ref="D42" location="Một!D60"/></hyperlinks><drawing r:id="d1"/>`,
@@ -252,6 +252,8 @@ test('cells are chosen, copied and found by mouse and keyboard', skip, async t =
   assert.equal(await active(), 'D3: 3');
   await press('Control+Home');
   assert.equal(await active(), 'B3: ');
+  const titles = page.locator('.xr-q:not([hidden])', { hasText: 'Bảng lương' });
+  assert.equal(await titles.count(), 2, 'a text runs on behind the frozen column');
   await press('PageDown', 'PageDown');
   await page.locator('.xr-dd').first().click();
   const list = (await page.getByRole('listbox').boundingBox())!;

@@ -10,8 +10,6 @@ import { isEmpty, type Shown, wholeCell } from './shown.ts';
 export interface Ground {
   /** The place of the sheet that is 0. */
   x: number;
-  /** The columns that its text may reach. */
-  span: Range;
   /** Letters have it, and are black, unless something else is said. */
   font: string;
 }

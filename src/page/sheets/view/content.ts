@@ -101,8 +101,8 @@ export function drawContent(shown: Shown, own: Own, ground: Ground) {
         spill = overflowSpan(own.c, along, needed + 2 * p + indent + 1, {
           width: k => (k === own.c ? own.width : shown.plan.width(k)),
           empty: k => isSpillable(shown, own.r, k),
-          minC: ground.span.c0,
-          maxC: ground.span.c1,
+          minC: 0,
+          maxC: shown.plan.C - 1,
         });
     }
   }

@@ -167,7 +167,7 @@ export class DrawnPane {
     /** The cells to be drawn, by row. */
     const fresh = new Map<number, number[]>();
     const kept = new Set<Strip>();
-    for (const key of cellsFor(shown, range, this.pane.span)) {
+    for (const key of cellsFor(shown, range)) {
       if (wanted.has(key)) continue;
       const known = this.drawn.get(key);
       wanted.set(key, known);
@@ -202,7 +202,7 @@ export class DrawnPane {
   }
 
   private drawRow(shown: Shown, r: number, keys: number[], spare: Strip[]) {
-    const ground = { x: this.origin.x, span: this.pane.span, font: this.font };
+    const ground = { x: this.origin.x, font: this.font };
     const drawn: Pick<Strip, 'keys' | 'cells'> = { keys: [], cells: [] };
     for (const key of keys) {
       const old = this.drawn.get(key);
@@ -300,8 +300,11 @@ const withEdges = ({ r0, c0, r1, c1 }: Range): Range => ({
 /** How far a text may come from, over cells that only have a look. */
 const MOST_PASSED = 100;
 
-/** The cells in a range: of merged ones the first, and those beside it whose text may reach into it. */
-function cellsFor({ sheet, plan }: Shown, { r0, c0, r1, c1 }: Range, span: Range): number[] {
+/**
+ * The cells in a range: of merged ones the first, and those beside it whose text may reach into it, even from other
+ * panes.
+ */
+function cellsFor({ sheet, plan }: Shown, { r0, c0, r1, c1 }: Range): number[] {
   const keys: number[] = [];
   const { cells, merges } = sheet;
   const hasMerges = merges.all.length > 0;
@@ -319,8 +322,7 @@ function cellsFor({ sheet, plan }: Shown, { r0, c0, r1, c1 }: Range, span: Range
       for (let left = MOST_PASSED; left > 0 && at >= first && at < end; left--, at += step) {
         const type = cells.type(at);
         if (type === CELL.empty) continue;
-        const c = cells.column(at);
-        if (type === CELL.text && c >= span.c0 && c <= span.c1) keys.push(cellKey(r, c));
+        if (type === CELL.text) keys.push(cellKey(r, cells.column(at)));
         break;
       }
     }

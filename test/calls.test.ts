@@ -40,6 +40,25 @@ test('two colleagues call each other', { skip: withoutBrowser || withoutNetwork 
     await ended(both, 'Cuộc gọi đi ·', 'Cuộc gọi đến ·');
   });
 
+  await t.test('and are heard or not, whatever lies over the window', async () => {
+    await talk();
+    await an.click('#taskBtn');
+    await an.click('#callMute');
+    assert.equal(await an.evaluate(() => watched.tracks[0]!.enabled), false);
+    const title = an.locator('.dialog input').first();
+    await an.keyboard.type('Gọi lại');
+    assert.equal(await title.inputValue(), 'Gọi lại');
+    const hangup = an.locator('#callHangup');
+    await eventually(async () => {
+      await an.keyboard.press('Tab');
+      assert.ok(await hangup.evaluate(one => one === document.activeElement));
+    });
+    await an.keyboard.press('Enter');
+    await ended(both, 'Cuộc gọi đi ·', 'Cuộc gọi đến ·');
+    await an.keyboard.press('Escape');
+    await title.waitFor({ state: 'detached' });
+  });
+
   await t.test('or not', async () => {
     await an.click('#callBtn');
     await binh.click('#callReject');
@@ -61,7 +80,7 @@ test('two colleagues call each other', { skip: withoutBrowser || withoutNetwork 
     for (const page of both) await until(page, { state: 'active' });
     await an.click('#callHangup');
     await ended(both, ' ·', ' ·');
-    await eventually(async () => assert.equal(await binh.locator('#messages .service-line').count(), 4));
+    await eventually(async () => assert.equal(await binh.locator('#messages .service-line').count(), 5));
   });
 
   await t.test('and show pictures from camera and screen, on, off and on again', async () => {
@@ -129,6 +148,12 @@ test('two colleagues call each other', { skip: withoutBrowser || withoutNetwork 
     await an.fill('#msgInput', 'Tệp ở đâu?');
     await an.press('#msgInput', 'Enter');
     await binh.locator('#railChat .badge').waitFor();
+    // Every other chat can be read meanwhile.
+    await chat(binh, 'Bảng tin').click();
+    await binh.locator('#messages').waitFor();
+    assert.ok(await binh.isHidden('#callStage'));
+    await binh.click('#callPeer');
+    await binh.locator('#callStage').waitFor();
     const tick = an.locator('#messages .msg-row', { hasText: 'Tệp ở đâu?' }).locator('.tick');
     await tick.and(an.locator('[title="Đã nhận"]')).waitFor({ state: 'attached' });
     await an.click('#callCamera');

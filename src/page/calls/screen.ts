@@ -2,7 +2,7 @@
 
 import type { TextKey } from '../../shared/texts.ts';
 import { focusComposer } from '../chat/writing.ts';
-import { findChat } from '../state.ts';
+import { findChat, state, stateChanged } from '../state.ts';
 import { fmtCallDur } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { type IconName, icon, iconButton } from '../ui/icons.ts';
@@ -50,16 +50,21 @@ export function setUpCallScreen(presses: CallPresses) {
     '#callScreen': () => presses.toggleVideo('screen'),
     '#callHangup': presses.hangup,
   });
+  stateChanged.on(placeStage);
+  new MutationObserver(placeBar).observe(element('app'), { attributeFilter: ['inert'] });
 }
 
+let shown: Call | null = null;
 let clock: ReturnType<typeof setInterval> | undefined;
 
 /** Shows the call as it is now; null puts everything away. */
 export function drawCall(call: Call | null) {
-  const hadFocus = element('call').contains(document.activeElement);
+  shown = call;
+  const hadFocus = ['call', 'callBar'].some(id => element(id).contains(document.activeElement));
   element('call').hidden = !call || call.state === 'incoming' || (call.state === 'outgoing' && !call.ringing);
-  if (call) updateBar(call);
-  else if (hadFocus) focusComposer();
+  placeBar();
+  placeStage();
+  if (!call && hadFocus) focusComposer();
   clearInterval(clock);
   if (call?.state === 'active') clock = setInterval(() => updateBar(call), 1000);
   refreshStage(call);
@@ -67,6 +72,20 @@ export function drawCall(call: Call | null) {
   play('remoteVideo', call?.remoteStream);
   play('localVideo', call?.videoStream);
 }
+
+/** Whoever looks at a document, a photo or a dialog can still mute and hang up: the bar lies above those. */
+function placeBar() {
+  const isCovered = element('app').inert && !element('call').hidden;
+  const [bar, place] = [element('callBar'), element(isCovered ? 'overlays' : 'call')];
+  const focused = document.activeElement as HTMLElement;
+  if (bar.parentElement !== place) place.prepend(bar);
+  if (bar.contains(focused)) focused.focus();
+  if (shown) updateBar(shown);
+}
+
+/** The pictures cover the colleague's own chat; in every other one there is something else to read. */
+const placeStage = () =>
+  element('call').classList.toggle('in-own-chat', !!shown && shown.peerId === state.activeId);
 
 /** Taking the same stream again would interrupt it. */
 function play(id: string, stream: MediaStream | null = null) {
@@ -84,7 +103,7 @@ function updateBar(call: Call) {
     element('callBar'),
     html`
       <span class="call-sign ${!isActive && 'waiting'}">${icon('phone', 18)}</span>
-      <button id="callPeer" title="${t('call.openChatTitle')}">
+      <button id="callPeer" title="${t('call.openChatTitle')}" ${element('app').inert && 'disabled'}>
         <b class="ellipsis">${findChat(call.peerId)?.name}</b><span class="meta">${status}</span>
         ${remoteVideoLive && icon('video', 18)}
       </button>

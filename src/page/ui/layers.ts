@@ -28,9 +28,12 @@ export interface Layer {
 
 const open: { veil: HTMLElement; layer: LayerName; keys: (event: KeyboardEvent) => void }[] = [];
 
-/** A button that has done its work may be gone, and the focus with it. The keys are still for what lies on top. */
+/**
+ * A button that has done its work may be gone, and the focus with it; or it's in the bar of a call, which stands above
+ * all layers. The keys are still for the topmost one.
+ */
 function strayKeys(event: KeyboardEvent) {
-  if (event.target === document.body) open.at(-1)?.keys(event);
+  if (!(event.target as Element).closest('.veil, .menu')) open.at(-1)?.keys(event);
 }
 
 /** Only the topmost layer is seen and reached; the one below comes back, as it was, when that closes. */
@@ -72,7 +75,7 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
 
   const leave = () => options.mayLeave?.() !== false && close();
   function keys(event: KeyboardEvent) {
-    if (event.key === 'Tab') keepInside(veil, event);
+    if (event.key === 'Tab') keepInside(event);
     if (event.key !== 'Escape' || event.isComposing || event.defaultPrevented) return;
     event.stopPropagation();
     if (options.escape !== false && !holdsText(veil)) leave();
@@ -83,7 +86,7 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
   veil.addEventListener('mousedown', event => {
     if (event.target !== veil) return;
     event.preventDefault(); // one beside them, too, and in the field where it was
-    if (options.clickOutside && event.detail < 2) leave();
+    if (options.clickOutside) leave();
   });
 
   document.getElementById('overlays')!.append(veil);
@@ -117,10 +120,18 @@ function focusFirst(veil: HTMLElement) {
   }
 }
 
-function keepInside(veil: HTMLElement, event: KeyboardEvent) {
+/** Among what lies over the window. */
+function keepInside(event: KeyboardEvent) {
   const reachable = [
-    ...veil.querySelectorAll<HTMLElement>('button, input, select, textarea, a[href], [tabindex]'),
-  ].filter(element => element.tabIndex >= 0 && !element.matches(':disabled') && element.checkVisibility());
+    ...document.querySelectorAll<HTMLElement>(
+      '#overlays :is(button, input, select, textarea, a[href], [tabindex])',
+    ),
+  ].filter(
+    element =>
+      element.tabIndex >= 0 &&
+      !element.matches(':disabled') &&
+      element.checkVisibility({ visibilityProperty: true }),
+  );
   const [first, last] = [reachable[0], reachable.at(-1)];
   const at = document.activeElement as HTMLElement;
   const isBeforeFirst = at === first || !reachable.includes(at);

@@ -46,15 +46,14 @@ const readdir = async (folder: string, options?: { withFileTypes: true }) => {
     : entries;
 };
 const lstat = async (path: string, options?: object) => {
-  if (!path.endsWith('silent.txt')) return promises.lstat(path, options);
+  if (!path.endsWith('silent.txt')) return onDisk(path, await promises.lstat(path, options));
   questions++;
   return new Promise<never>(() => {});
 };
+const stat = async (path: string) => onDisk(path, await promises.stat(path));
 /** Another disk than the program's own. */
-const stat = async (path: string) => {
-  const stats = await promises.stat(path);
-  return path.includes('Far') ? Object.assign(stats, { dev: stats.dev + 1 }) : stats;
-};
+const onDisk = <S extends { dev: number | bigint }>(path: string, stats: S) =>
+  path.includes('Far') ? Object.assign(stats, { dev: typeof stats.dev === 'bigint' ? 1n : 1 }) : stats;
 const statfs = async (path: string) => ({
   ...(await promises.statfs(path)),
   ...(path.includes('Far') && { type: 0x6969 }),
@@ -76,8 +75,28 @@ function realpath(path: string): Promise<string> {
 const wait = globalThis.setTimeout;
 mock.method(globalThis, 'setTimeout', (work: () => void, ms = 0) => wait(work, ms < 1000 ? ms : ms / 20));
 
+/** Disks that Linux has mounted below other folders. */
+const mounts: string[] = [];
+const readFile = async (path: string, encoding?: 'utf8') =>
+  path === '/proc/self/mountinfo'
+    ? mounts.map(mount => `36 35 0:40 / ${mount.replaceAll(' ', '\\040')} rw - nfs4 nas:/ rw\n`).join('')
+    : promises.readFile(path, encoding);
+
 mock.module('node:fs/promises', {
-  namedExports: { ...promises, link, rm, rename, readdir, opendir, open, realpath, lstat, stat, statfs },
+  namedExports: {
+    ...promises,
+    readFile,
+    link,
+    rm,
+    rename,
+    readdir,
+    opendir,
+    open,
+    realpath,
+    lstat,
+    stat,
+    statfs,
+  },
 });
 const { createFirstFree } = await import('./new-files.ts');
 const { countFiles } = await import('../shares/own/count-files.ts');
@@ -150,7 +169,7 @@ test('equal documents are read once, until they change', async t => {
   assert.deepEqual(await find(), [[names.slice(1)], ['a.txt']]);
 });
 
-test('documents on a server are compared once somebody wants to clean up', {
+test('documents on a server are compared once somebody wants to clean up, and only with each other', {
   skip: WIN && 'Windows tells a server by its path',
 }, async t => {
   const { library, open, dataDir, path } = openLibrary(t, {
@@ -165,7 +184,11 @@ test('documents on a server are compared once somebody wants to clean up', {
   const next = open({ builtinRoots });
   const { groups, isPartial } = await next.findDuplicates();
   assert.deepEqual([groups.flat().length, isPartial], [2, true]);
-  assert.equal((await next.findDuplicates(true)).groups.flat().length, 4);
+  const everywhere = await next.findDuplicates(true);
+  assert.deepEqual(everywhere.groups.map(group => group.map(({ name }) => name).sort()).sort(), [
+    ['a.txt', 'b.txt'],
+    ['c.txt', 'd.txt'],
+  ]);
   assert.deepEqual(next.watchStatus().unwatched, ['Far']);
 });
 
@@ -209,6 +232,21 @@ test('a server that goes silent while it is listed is left, and asked for nothin
   }
   assert.deepEqual(library.watchStatus().watching, ['own']);
   assert.equal(questions - before, 1);
+});
+
+test('a server below a folder holds up nothing there when it goes silent', {
+  skip: WIN && 'Linux alone has one there',
+}, async t => {
+  const { library, dataDir, path } = openLibrary(t, { 'a.txt': '', 'Far away/b.txt': '', 'c/d.txt': '' });
+  mkdirSync(dataDir);
+  mounts.push(path('Far away'));
+  t.after(() => mounts.pop());
+  const names = async () => namesIn(path(''), await library.scan({ force: true }));
+  assert.deepEqual(await names(), ['Far away/b.txt', 'a.txt', 'c/d.txt']);
+  assert.deepEqual(library.watchStatus(), { watching: [], unwatched: ['documents'], polling: true });
+  mkdirSync(path('Far away/silent'));
+  assert.deepEqual(await names(), ['a.txt', 'c/d.txt']);
+  assert.deepEqual(library.watchStatus().watching, ['documents']);
 });
 
 const { complete, toFile } = createRecords(() => []);

@@ -19,29 +19,52 @@ interface Hashed {
   version: string;
 }
 
+interface Seen {
+  file: FmFile;
+  version: string;
+  mtimeMs: number;
+}
+
 /**
- * Finds documents of equal content, one search at a time. Only those of equal size are read, and only what has changed
- * since the last search.
+ * Finds documents of equal content on each drive, one search at a time. Only those of equal size are read, and only what
+ * has changed since the last search.
  */
 export function createDuplicateSearch() {
   /** By the documents' ids, of the last search and of this one. */
   let before = new Map<string, Hashed>();
   let now = new Map<string, Hashed>();
 
-  /** Rejects for one that can't be compared, or was `seen` under another path. */
-  async function hashOf({ id, path, size }: FmFile, buffer: Buffer, seen: Set<string>): Promise<string> {
-    const { dev, ino, blocks, mtimeMs, mtimeNs, ctimeNs } = await lstat(path, { bigint: true });
-    // All others that are as long would be fetched, too.
-    if (isElsewhere(size, blocks)) throw new Error('not on this disk');
-    // A server may share a folder twice, and both be in the library. Whoever removed such a copy would lose the document.
-    const identity = `${dev} ${ino}`;
-    if (ino && seen.has(identity)) throw new Error('the same file');
-    seen.add(identity);
-    const version = `${ino} ${mtimeNs} ${ctimeNs}`;
+  /**
+   * Those of equally long documents that can be compared, by their drives: what lies on another one is a backup, and to
+   * remove it would make no room here.
+   */
+  async function byDrive(files: readonly FmFile[]): Promise<Iterable<Seen[]>> {
+    const drives = new Map<bigint, Seen[]>();
+    const known = new Set<string>();
+    for (const file of files) {
+      const stats = await lstat(file.path, { bigint: true }).catch(() => null);
+      if (!stats) continue;
+      const { dev, ino, blocks, mtimeMs, mtimeNs, ctimeNs } = stats;
+      // All others that are as long would be fetched, too.
+      if (isElsewhere(file.size, blocks)) continue;
+      // A server may share a folder twice, and both be in the library. Whoever removed such a copy would lose the document.
+      const identity = `${dev} ${ino}`;
+      if (ino && known.has(identity)) continue;
+      known.add(identity);
+      addTo(drives, dev, { file, version: `${ino} ${mtimeNs} ${ctimeNs}`, mtimeMs: Number(mtimeMs) });
+    }
+    return drives.values();
+  }
+
+  /** Rejects for one that can't be read. */
+  async function hashOf(
+    { file: { id, path, size }, version, mtimeMs }: Seen,
+    buffer: Buffer,
+  ): Promise<string> {
     const known = before.get(id);
     const hash = known?.version === version ? known.hash : await hashFile(path, size, buffer);
     // Another change within the same tick would go unseen.
-    if (Date.now() - Number(mtimeMs) > TICK_MS) now.set(id, { hash, version });
+    if (Date.now() - mtimeMs > TICK_MS) now.set(id, { hash, version });
     return hash;
   }
 
@@ -56,14 +79,16 @@ export function createDuplicateSearch() {
     for (const equallyLong of list.ofEqualSize()) {
       const sameSize = [...equallyLong].filter(isCompared);
       if (sameSize.length < 2) continue;
-      const hashes = new Map<string, FmFile[]>();
-      const seen = new Set<string>();
-      for (const file of sameSize) {
-        const hash = await hashOf(file, buffer, seen).catch(() => null);
-        if (hash) addTo(hashes, hash, file);
-        await yieldLoop();
+      for (const comparable of await byDrive(sameSize)) {
+        if (comparable.length < 2) continue;
+        const hashes = new Map<string, FmFile[]>();
+        for (const seen of comparable) {
+          const hash = await hashOf(seen, buffer).catch(() => null);
+          if (hash) addTo(hashes, hash, seen.file);
+          await yieldLoop();
+        }
+        groups.push(...[...hashes.values()].filter(group => group.length > 1));
       }
-      groups.push(...[...hashes.values()].filter(group => group.length > 1));
     }
     const spare = (group: FmFile[]) => group[0]!.size * (group.length - 1);
     groups.sort((a, b) => spare(b) - spare(a));

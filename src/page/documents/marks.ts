@@ -46,6 +46,9 @@ export const isStarred = (file: FmFile): boolean => marks.stars.has(pathKey(file
 export const tagsOf = (file: FmFile): readonly string[] => marks.tags.get(pathKey(file.path)) ?? [];
 export const collectionsOf = (file: FmFile): Collection[] =>
   marks.collections.filter(({ paths }) => paths.has(pathKey(file.path)));
+/** Whether the user has put it in order by anything but its folder. */
+export const isMarked = (file: FmFile): boolean =>
+  isStarred(file) || tagsOf(file).length > 0 || collectionsOf(file).length > 0;
 /** When a document was last opened or edited here; 0 when that is long ago. */
 export const usedAt = (file: FmFile): number => marks.used.get(pathKey(file.path)) ?? 0;
 

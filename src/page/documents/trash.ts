@@ -11,7 +11,7 @@ import { done } from './answers.ts';
 import { equalFiles, keepLastCopies } from './cleanup/candidates.ts';
 import { firstNames } from './facts.ts';
 import { changeFiles, library } from './library.ts';
-import { loadMarks } from './marks.ts';
+import { isMarked, loadMarks } from './marks.ts';
 import { opened } from './opened.ts';
 import { closeFile } from './pane/pane.ts';
 
@@ -20,7 +20,7 @@ const AT_ONCE = 5000;
 
 /** Asks first, and leaves one copy of each document. Answers how many were moved. */
 export async function trashFiles(wanted: readonly FmFile[]): Promise<number> {
-  const files = keepLastCopies(wanted, equalFiles(library.duplicates, library.files));
+  const files = keepLastCopies(wanted, equalFiles(library.duplicates, library.files), isMarked);
   const isOneKept = files.length < wanted.length;
   if (!files.length) {
     if (isOneKept) appToast(t('fm.clean.keepOne'));

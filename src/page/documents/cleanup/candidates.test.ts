@@ -8,6 +8,7 @@ import {
   equalFiles,
   firstOf,
   keepLastCopies,
+  keptOf,
   type ListTab,
   spareBytes,
 } from './candidates.ts';
@@ -64,9 +65,27 @@ test('one copy of each document stays: the newest, of two alike the first', () =
     files,
   );
   assert.deepEqual([groups.length, spareBytes(groups)], [2, 20]);
-  assert.deepEqual(keepLastCopies([a, b, c], groups), [a, c]);
-  assert.deepEqual(keepLastCopies([d, c, b], groups), [d, b]);
+  const nobody = () => false;
+  assert.deepEqual(keepLastCopies([a, b, c], groups, nobody), [a, c]);
+  assert.deepEqual(keepLastCopies([d, c, b], groups, nobody), [d, b]);
+});
 
-  const sent = file('sent', { mtimeMs: NOW, source: { ...received(0)!, direction: 'out' } });
-  assert.deepEqual(keepLastCopies([sent, a], [[sent, a]]), [sent], 'a document stays where it was sent from');
+test('whatever was filed stays, however new its copies are', () => {
+  const filed = file('filed', { rootId: 'documents' });
+  const elsewhere = file('elsewhere', { rootId: 'desktop', mtimeMs: daysAgo(1) });
+  const old = file('old', { rootId: 'downloads' });
+  const downloaded = file('downloaded', { rootId: 'downloads', mtimeMs: NOW });
+  const sent = file('sent', { source: { ...received(0)!, direction: 'out' }, mtimeMs: NOW + 1 });
+  const kept = (...group: FmFile[]) => keptOf(group, () => false);
+  assert.deepEqual(kept(downloaded, filed, sent, elsewhere), [filed, elsewhere]);
+  assert.deepEqual(kept(old, downloaded), [downloaded]);
+  assert.deepEqual(
+    keptOf([old, downloaded], one => one === old),
+    [old],
+  );
+  const all = [downloaded, filed, elsewhere];
+  assert.deepEqual(
+    keepLastCopies(all, [all], () => false),
+    [downloaded, filed],
+  );
 });

@@ -57,17 +57,31 @@ export function chosenOf(found: Found, tab: CleanTab, chosen: ReadonlySet<string
 export const spareBytes = (groups: readonly FmFile[][]): number =>
   groups.reduce((sum, group) => sum + group[0]!.size * (group.length - 1), 0);
 
-/** Sending makes a copy in the chat's folder. It is always newer, but the document belongs where it was sent from. */
-export function newestOf(group: readonly FmFile[]): FmFile {
-  const originals = group.filter(({ source }) => source?.direction !== 'out');
-  const copies = originals.length ? originals : group;
-  return copies.reduce((newest, file) => (file.mtimeMs > newest.mtimeMs ? file : newest));
-}
+/** The folders in which copies come to lie by themselves. */
+const DOWNLOADS = ['downloads', 'talvero'];
+type Test = (file: FmFile) => boolean;
 
-/** Takes the newest copy out of what is to be removed, wherever nothing else would be left of a document. */
-export function keepLastCopies(files: readonly FmFile[], groups: readonly FmFile[][]): FmFile[] {
+/**
+ * The copies that aren't spare: all that the user has filed somewhere, or else the newest. Among equal documents that is
+ * only the one that came last.
+ */
+export function keptOf(group: readonly FmFile[], isMarked: Test): readonly FmFile[] {
+  const isFiled = (file: FmFile) => isMarked(file) || (!file.source && !DOWNLOADS.includes(file.rootId));
+  const filed = group.filter(isFiled);
+  return filed.length ? filed : [newestOf(group)];
+}
+const newestOf = (files: readonly FmFile[]): FmFile =>
+  files.reduce((newest, file) => (file.mtimeMs > newest.mtimeMs ? file : newest));
+
+/** Takes one copy out of what is to be removed, wherever nothing else would be left of a document. */
+export function keepLastCopies(
+  files: readonly FmFile[],
+  groups: readonly FmFile[][],
+  isMarked: Test,
+): FmFile[] {
   const ids = new Set(files.map(({ id }) => id));
   const kept = new Set<string>();
-  for (const group of groups) if (group.every(({ id }) => ids.has(id))) kept.add(newestOf(group).id);
+  for (const group of groups)
+    if (group.every(({ id }) => ids.has(id))) kept.add(newestOf(keptOf(group, isMarked)).id);
   return files.filter(({ id }) => !kept.has(id));
 }

@@ -13,7 +13,7 @@ import { appToast } from '../../ui/toast.ts';
 import { done } from '../answers.ts';
 import { originText } from '../facts.ts';
 import { drawWith, library, libraryChanged } from '../library.ts';
-import { marksChanged } from '../marks.ts';
+import { isMarked, marksChanged } from '../marks.ts';
 import { summary } from '../overview/summary.ts';
 import { closeFile, mayDropEdits } from '../pane/pane.ts';
 import { recentFiles } from '../recent-files.ts';
@@ -24,9 +24,9 @@ import {
   equalFiles,
   type Found,
   firstOf,
+  keptOf,
   type ListTab,
   lastUse,
-  newestOf,
 } from './candidates.ts';
 import {
   CLEAN_ICONS,
@@ -62,8 +62,8 @@ export function setUpCleanup() {
       choose(firstOf(tab, candidates(tab), recentFiles(), MOST_ROWS), []);
     },
     '[data-do="none"]': () => clean({ chosen: new Set() }),
-    '[data-do="older"]': () => {
-      choose(groups().flat(), groups().map(newestOf));
+    '[data-do="spare"]': () => {
+      choose(groups().flat(), groups().flatMap(kept));
     },
     '[data-do="trash"]': () => trashFiles(chosenFiles()),
   });
@@ -98,6 +98,8 @@ function choose(more: readonly FmFile[], fewer: readonly FmFile[]) {
 }
 
 const groups = (): FmFile[][] => equalFiles(library.duplicates, library.files);
+
+const kept = (group: FmFile[]) => keptOf(group, isMarked);
 
 const candidates = (tab: ListTab): FmFile[] =>
   [...library.files.values()].filter(candidateTest(tab, cleaning.thresholds, recentFiles()));
@@ -139,7 +141,7 @@ function draw() {
       </header>
       <div class="tabs" role="tablist" aria-label="${t('fm.clean.title')}">
         ${CLEAN_TABS.map(tab => tabButton(tab, found[tab].length))}</div>
-      ${tab === 'dups' ? found.dups.length > 0 && copyTools() : listTools(tab)}
+      ${tab === 'dups' ? found.dups.length > 0 && copyTools(found.dups) : listTools(tab)}
       <div class="clean-list" data-key="${tab}"></div>
       <footer class="clean-foot">
         <span>${chosen.length ? t('fm.clean.selected', { n, size }) : t('fm.clean.nothing')}</span>
@@ -164,14 +166,18 @@ function tabButton(tab: CleanTab, count: number): Html {
 }
 
 const note = (text: string): Html => html`<p class="clean-note">${text}</p>`;
-const link = (what: string, text: string): Html =>
-  html`<button class="button text small" data-do="${what}">${text}</button>`;
+const link = (what: string, text: string, isUseless = false): Html =>
+  html`<button class="button text small" data-do="${what}" ${isUseless && html`disabled`}>${text}</button>`;
 const box = ({ id, path }: FmFile, isLocked = false): Html => html`
   <input type="checkbox" class="check" data-file="${id}" aria-label="${path}" ${isLocked && html`disabled`}>`;
 
-const copyTools = (): Html => html`
+const copyTools = (all: readonly FmFile[][]): Html => html`
   <div class="clean-tools"><span>${t('fm.clean.dupsNote')}</span>
-    ${link('older', t('fm.clean.selectOld'))}${link('none', t('fm.select.clear'))}</div>`;
+    ${link(
+      'spare',
+      t('fm.clean.selectSpare'),
+      all.every(group => kept(group).length === group.length),
+    )}${link('none', t('fm.select.clear'))}</div>`;
 
 function duplicates(all: readonly FmFile[][]): Html {
   if (!library.duplicates)
@@ -185,7 +191,7 @@ function duplicates(all: readonly FmFile[][]): Html {
 
 function copies(group: FmFile[]): Html {
   const title = t('fm.clean.groupTitle', { n: fmtCount(group.length), size: fmtBytes(group[0]!.size) });
-  const newest = newestOf(group);
+  const staying = kept(group);
   const others = group.filter(({ id }) => !cleaning.chosen.has(id));
   return html`
     <section data-key="${group[0]!.id}">
@@ -199,8 +205,8 @@ function copies(group: FmFile[]): Html {
             ${box(file, isLocked)}
             <span class="file-facts"><span class="ellipsis">${file.name}</span><span class="meta ellipsis">${facts.filter(Boolean).join(' · ')}</span></span>
             ${
-              file === newest
-                ? html`<span class="chip ok">${t('fm.clean.newestKeep')}</span>`
+              staying.includes(file)
+                ? html`<span class="chip ok">${t('fm.clean.keep')}</span>`
                 : isLocked && html`<span class="chip">${t('fm.clean.lastKeep')}</span>`
             }
           </label>`;

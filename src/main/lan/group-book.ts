@@ -23,6 +23,11 @@ export function createGroupBook(
   const nameOf = (deviceId: string): string | undefined =>
     deviceId === getSelf().deviceId ? getSelf().name : (getPeer(deviceId) ?? store.getPeer(deviceId))?.name;
 
+  /** By group, of whom something wasn't taken that may be taken one day. */
+  const refused = new Map<string, Set<string>>();
+  const refuse = (groupId: string, author: string) =>
+    void refused.set(groupId, (refused.get(groupId) ?? new Set()).add(author));
+
   /** Stores the record, with the names that people have now, and tells of it. */
   function save(group: GroupInfo): GroupInfo {
     const before = store.getGroup(group.groupId);
@@ -40,7 +45,11 @@ export function createGroupBook(
       members: group.members.map(({ deviceId, name }) => asMember(deviceId, name)),
     });
     const saved = store.getGroup(group.groupId)!;
-    for (const id of before?.putOut ?? []) if (lists(saved, id) && !lists(before!, id)) renew(id);
+    for (const author of saved.left ? [] : (refused.get(saved.groupId) ?? [])) {
+      if (isPutOut(saved, author)) continue;
+      refused.get(saved.groupId)!.delete(author);
+      renew(author);
+    }
     events.emit('group', saved);
     return saved;
   }
@@ -77,6 +86,6 @@ export function createGroupBook(
       if (group.members.some(member => member.deviceId === deviceId && member.name !== name)) save(group);
   }
 
-  return { others, asMember, save, invite, publish, change, sharedWith, renameMember };
+  return { others, asMember, save, refuse, invite, publish, change, sharedWith, renameMember };
 }
 export type GroupBook = ReturnType<typeof createGroupBook>;

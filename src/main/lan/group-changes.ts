@@ -4,7 +4,7 @@ import { type GroupInfo, isGroupAdmin } from '../../shared/people.ts';
 import type { Topic } from '../store/waiting.ts';
 import type { GroupBook } from './group-book.ts';
 import type { GroupDelivery } from './group-delivery.ts';
-import { lists } from './group-records.ts';
+import { cameBy, lists } from './group-records.ts';
 import type { Messages } from './messages.ts';
 import type { Newsroom, Speaker } from './news.ts';
 import type { Channel } from './packets.ts';
@@ -112,7 +112,8 @@ export function createGroupChanges(
         if (!group?.left) return undefined;
         // Nobody else may tell of the last changes, above all of who looks after the group now.
         const last = () => (isGroupAdmin(group, getSelf().deviceId) ? [invite(group, reader)] : []);
-        return () => Buffer.concat([...last(), pack('GROUP_LEAVE', { groupId })]);
+        const leave = { groupId, cameBy: cameBy(group, getSelf().deviceId) };
+        return () => Buffer.concat([...last(), pack('GROUP_LEAVE', leave)]);
       },
       putOut(groupId, reader) {
         const group = store.getGroup(groupId);

@@ -7,13 +7,17 @@ import { DAY_MS } from '../../shared/units.ts';
 import type { GroupBook } from './group-book.ts';
 import type { GroupDelivery } from './group-delivery.ts';
 import {
+  cameBy,
   changedAt,
   combined,
   dated,
+  hasComeAfter,
+  hasTimes,
   isAhead,
   isPutOut,
   lists,
   MAX_NAME,
+  type ReceivedGroup,
   readGroup,
 } from './group-records.ts';
 import type { Messages } from './messages.ts';
@@ -29,11 +33,20 @@ const FAR_MS = 100 * 365 * DAY_MS;
 export function receiveGroups(
   { store, events, getSelf, getPeer, now, pack, post }: Channel,
   { take, acknowledge, asNews }: Messages,
-  { others, save, invite, publish }: GroupBook,
+  { others, save, refuse, invite, publish }: GroupBook,
   { flushToPresent }: GroupDelivery,
   { note, say }: Pick<Newsroom, 'note' | 'say'>,
 ) {
-  /** Somebody hasn't heard it, or has let this user in again, who would be listed for good and never answer. */
+  /** Whether somebody has let this user in again since they left, and not just kept them listed. */
+  function isBackIn(held: GroupInfo, received: ReceivedGroup, from: string): boolean {
+    const ownId = getSelf().deviceId;
+    if (hasTimes(received)) return hasComeAfter(cameBy(held, ownId), received, ownId);
+    // Of a version before only who has heard of the leaving can mean it.
+    const isUnaware = store.getUntold(from).some(({ topic, id }) => topic === 'left' && id === held.groupId);
+    return lists(received, ownId) && !isUnaware;
+  }
+
+  /** Else this user would be listed for good, and never answer. */
   function leaveAgain({ groupId }: GroupInfo, members: string[]): void {
     note({ topic: 'left', id: groupId }, members);
     say(members);
@@ -60,7 +73,9 @@ export function receiveGroups(
       const held = store.getGroup(received.groupId);
       const isKnown = held && !held.pendingInfo;
       const ownId = getSelf().deviceId;
-      if (held?.hasQuit) {
+      if (held?.hasQuit && !(isKnown && isBackIn(held, received, from))) {
+        // It was left before its record came.
+        if (!isKnown) store.upsertGroup({ ...held, ...received, pendingInfo: false });
         if (lists(received, ownId)) leaveAgain(held, isGroupAdmin(held, from) ? others(received) : [from]);
         return;
       }
@@ -81,6 +96,7 @@ export function receiveGroups(
         // An administrator may change everything but who the creator is.
         ...(isKnown && { createdBy: held.createdBy }),
         left: !isMember || undefined,
+        hasQuit: undefined,
         pendingInfo: false,
         joinedTs: held && !held.left ? held.joinedTs : now(),
       });
@@ -119,7 +135,11 @@ export function receiveGroups(
         answer(() => pack('GROUP_INFO_REQ', { groupId }));
       }
       const group = store.getGroup(groupId)!;
-      if (isPutOut(group, from)) return setRight(group, from, answer);
+      if (group.left || isPutOut(group, from)) {
+        refuse(groupId, from);
+        // Either its author hasn't heard that this user is out, or this device not yet that they are in again.
+        return group.left ? answer(() => pack('GROUP_INFO_REQ', { groupId })) : setRight(group, from, answer);
+      }
       take(messageFromBody(id, groupId, from, sentAt, body, fromName), asNews(age, group.joinedTs), age);
       acknowledge(id, answer);
       setRight(group, from, answer);
@@ -131,9 +151,11 @@ export function receiveGroups(
       if (lists(group, from) || isPutOut(group, from)) answer(() => invite(group, from));
     },
 
-    GROUP_LEAVE({ groupId }, from) {
+    GROUP_LEAVE({ groupId, cameBy: ts }, from) {
       const group = typeof groupId === 'string' && store.getGroup(groupId);
       if (!group || !lists(group, from)) return;
+      // Somebody has let them in again before this farewell came, or was repeated.
+      if (isTime(ts) && hasComeAfter(ts, group, from)) return;
       const members = group.members.filter(({ deviceId }) => deviceId !== from);
       // The record of somebody who doesn't know it yet counts as older, but any change of an administrator as newer.
       save(dated(group, { ...group, members, changedTs: changedAt(group) + 1 }));

@@ -29,7 +29,7 @@ const REST = '*';
 type Times = Map<string, number>;
 
 /** A version before changes a record without noting when, and leaves the times as they were. */
-const hasTimes = ({ changes, changesTs, changedTs }: { [F in keyof GroupInfo]?: unknown }) =>
+export const hasTimes = ({ changes, changesTs, changedTs }: { [F in keyof GroupInfo]?: unknown }) =>
   !!changes && changesTs === changedTs;
 
 /** When each member came or went, and each part became what it is; without such times, when the record was changed. */
@@ -81,6 +81,13 @@ export function isAhead(record: ReceivedGroup, other: ReceivedGroup): boolean {
   const known = timesOf(other);
   return [...timesOf(record)].some(([what, ts]) => ts > timeOf(known, what));
 }
+
+/** By when a member had come, as far as this record knows. */
+export const cameBy = (record: ReceivedGroup, deviceId: string): number => timeOf(timesOf(record), deviceId);
+
+/** Whether a record says that a member came, or came again, later than that. A version before doesn't note it. */
+export const hasComeAfter = (ts: number, record: ReceivedGroup, deviceId: string): boolean =>
+  lists(record, deviceId) && hasTimes(record) && (timesOf(record).get(deviceId) ?? 0) > ts;
 
 /** The held record with what the received one adds; nothing when that one is outdated. */
 export function combined(held: GroupInfo, received: ReceivedGroup): ReceivedGroup | undefined {

@@ -152,7 +152,7 @@ test('a new name reaches the groups', async t => {
   assert.deepEqual(names(binh), ['an', 'Bình Trần'], 'until An is heard under the new name');
 });
 
-test('a removed member learns it and may be let in again, a left group stays left', async t => {
+test('whoever was put out learns it, and may be let in again as may who left', async t => {
   const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
   const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);
   await until(() => binh.store.getGroup(groupId) && chi.store.getGroup(groupId));
@@ -171,12 +171,41 @@ test('a removed member learns it and may be let in again, a left group stays lef
   assert.equal(an.chat.removeMember(groupId, an.id)?.members.length, 1, 'the creator stays');
 
   an.chat.addMembers(groupId, [binh.id, chi.id]);
-  await until(() => !binh.store.getGroup(groupId)?.left);
-  // Chi says so again, or would be listed for good and never answer.
-  await until(() => [an, binh].every(({ store }) => store.getGroup(groupId)?.members.length === 2));
-  assert.ok(chi.store.getGroup(groupId)?.left);
-  await binh.chat.sendGroupRich(groupId, 'text', 'Cảm ơn');
-  assert.equal((await an.nextMessage()).text, 'Cảm ơn');
+  await until(() => [binh, chi].every(({ store }) => !store.getGroup(groupId)?.left));
+  await chi.chat.sendGroupRich(groupId, 'text', 'Cảm ơn');
+  for (const { nextMessage } of [an, binh]) assert.equal((await nextMessage()).text, 'Cảm ơn');
+  assert.deepEqual(
+    [an, binh, chi].map(({ store }) => store.getGroup(groupId)?.members.length),
+    [3, 3, 3],
+  );
+});
+
+test('who has left is out for whoever has not heard of it, and gets what they missed once they are let in', async t => {
+  const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
+  const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);
+  an.chat.setGroupAdmin(groupId, chi.id, true);
+  await until(() => [binh, chi].every(({ store }) => store.getGroup(groupId)?.admins?.length));
+  await chi.stop();
+  binh.chat.leaveGroup(groupId);
+  await until(() => an.store.getGroup(groupId)?.members.length === 2);
+  await binh.stop();
+  await an.stop();
+  await chi.start();
+  chi.chat.renameGroup(groupId, 'Thuế');
+  await chi.chat.sendGroupRich(groupId, 'text', 'Có ai không?');
+  const news: string[] = [];
+  await binh.start();
+  binh.chat.on('message', ({ text }, meta) => void (meta?.synced || news.push(text)));
+  await until(() => chi.store.getGroup(groupId)?.members.length === 2);
+  assert.ok(binh.store.getGroup(groupId)?.left);
+  await an.start();
+  await until(() => an.store.getGroup(groupId)?.name === 'Thuế');
+  assert.deepEqual(binh.store.getMessages(groupId), []);
+
+  an.chat.addMembers(groupId, [binh.id]);
+  await until(() => binh.store.getMessages(groupId).length === 1);
+  const { name, members, left } = binh.store.getGroup(groupId)!;
+  assert.deepEqual([name, members.length, left, news], ['Thuế', 3, undefined, []]);
 });
 
 test('whoever stayed out in a version before, though they were let in again, is in after the update', async t => {

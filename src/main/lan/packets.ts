@@ -46,7 +46,8 @@ export type Packets = {
   GROUP_INVITE: { group: ReceivedGroup };
   GROUP_MSG: { id: string; groupId: string; fromName: string; ts: number; body: MessageBody } & Aged;
   GROUP_INFO_REQ: { groupId: string };
-  GROUP_LEAVE: { groupId: string };
+  /** By when its sender had come: who has been let in again since stays in. Versions before don't send it. */
+  GROUP_LEAVE: { groupId: string; cameBy?: number };
   GROUP_TYPING: { groupId: string; fromName: string };
   /** A group's id, or the asking device's for the one-to-one chat. */
   SYNC_REQ: { peerScope: string; sinceTs: number };

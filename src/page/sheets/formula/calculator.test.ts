@@ -1,76 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { workbook } from '../../../../test/kit/workbook.ts';
-import { relationships } from '../../../shared/office/package-parts.ts';
-import type { EditsBySheet } from '../edits/cell-edits.ts';
-import { parseInput } from '../edits/typed.ts';
-import { openBook } from '../reader/book.ts';
-import { COLS, cellKey, decodeCell, refOf } from '../reader/references.ts';
-import { Calculator } from './calculator.ts';
-import { CellError } from './values.ts';
-
-const ROOT =
-  'xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"';
-
-type Cells = Record<string, string | number | [formula: string, result?: string | number]>;
-
-function rowsOf(cells: Cells): string {
-  const value = (result: string | number | undefined) => (result === undefined ? '' : `<v>${result}</v>`);
-  const all = Object.entries(cells).map(([ref, cell]) => {
-    const [formula, result] = Array.isArray(cell) ? cell : [null, cell];
-    const type = typeof result === 'string' ? ' t="str"' : '';
-    const own = formula === null ? '' : formula.startsWith('<') ? formula : `<f>${formula}</f>`;
-    return `<row r="${decodeCell(ref).r + 1}"><c r="${ref}"${type}>${own}${value(result)}</c></row>`;
-  });
-  return `<sheetData>${all.join('')}</sheetData>`;
-}
-
-/** What cells of two sheets, "Một" and "Hai", hold after some were typed into. */
-async function after(
-  typed: Record<string, string>,
-  first: Cells,
-  second: Cells = {},
-  names = '',
-  table = '',
-) {
-  const sheets = `<sheets><sheet name="Một" r:id="r1"/><sheet name="Hai" r:id="r4"/></sheets>`;
-  const bytes = await workbook({
-    sheet: rowsOf(first),
-    rels: table ? [['t1', 'table', '../table1.xml']] : [],
-    parts: [
-      ['xl/workbook.xml', `<workbook ${ROOT}>${sheets}<definedNames>${names}</definedNames></workbook>`],
-      relationships('xl/_rels/workbook.xml.rels', [
-        ['r1', 'worksheet', 'worksheets/sheet1.xml'],
-        ['r4', 'worksheet', 'worksheets/sheet2.xml'],
-      ]),
-      ['xl/table1.xml', table],
-      ['xl/worksheets/sheet2.xml', `<worksheet ${ROOT}>${rowsOf(second)}</worksheet>`],
-    ],
-  });
-  const cells = Object.entries(typed).map(([ref, raw]) => {
-    const { r, c } = decodeCell(ref);
-    return [
-      cellKey(r, c),
-      parseInput(raw, { t: 'z', format: 'General' }, { date1904: false, locale: 'vi' }),
-    ] as const;
-  });
-  const edits: EditsBySheet = new Map(cells.length ? [[0, new Map(cells)]] : []);
-  const results = await new Calculator(await openBook(bytes)).resultsOf(edits);
-  return Object.fromEntries(
-    [...results!].flatMap(([sheet, cells]) =>
-      [...cells].map(([key, value]) => [
-        `${sheet ? 'Hai!' : ''}${refOf(Math.floor(key / COLS), key % COLS)}`,
-        value instanceof CellError ? value.text : value,
-      ]),
-    ),
-  );
-}
+import { type Cells, calculated } from '../../../../test/kit/calculated.ts';
 
 test('what hangs on an edited cell is calculated again, and nothing else', async () => {
   const shared = (group: string) => `<f t="shared" si="0"${group}`;
-  const name = '<definedName name="Thuế">Một!$A$1</definedName>';
+  const names = '<definedName name="Thuế">Một!$A$1</definedName>';
   assert.deepEqual(
-    await after(
+    await calculated(
       { A1: '100', A9: '=SUM(A1:A3)' },
       {
         A1: 10,
@@ -78,13 +14,12 @@ test('what hangs on an edited cell is calculated again, and nothing else', async
         A3: ['SUM(A1:A2)', 30],
         B1: [shared(' ref="B1:B2">A1*2</f>'), 20],
         B2: [shared('/>'), 40],
-        C1: ['IF(A3&gt;50,"nhiều","ít")', 'ít'],
+        C1: ['IF(A3>50,"nhiều","ít")', 'ít'],
         C2: ['A2+1', 21],
         D1: ['Thuế/5', 2],
         D2: ['A1-TODAY()+TODAY()', 45], // of another day
       },
-      { A1: ["SUM('Một'!A:A)", 60], A2: ['A1+Một!B1', 80], A3: ['A9', 0] },
-      name,
+      { second: { A1: ["SUM('Một'!A:A)", 60], A2: ['A1+Một!B1', 80], A3: ['A9', 0] }, names },
     ),
     {
       ...{ A1: 100, A3: 120, A9: 240, B1: 200, C1: 'nhiều', D1: 20, D2: 100 },
@@ -96,16 +31,14 @@ test('what hangs on an edited cell is calculated again, and nothing else', async
 test('formulas may name the columns of tables', async () => {
   const columns = '<tableColumns><tableColumn name="Lương"/><tableColumn name="Thuế (%)"/></tableColumns>';
   assert.deepEqual(
-    await after(
+    await calculated(
       { A2: '100' },
       {
         ...{ A2: 10, A3: 20, B2: ['Nhân_viên[[#This Row],[Lương]]/10', 1], B3: ['[@Lương]/10', 2] },
         A4: ['SUM(Nhân_viên[Lương])', 30],
         D1: ['Nhân_viên[[#Totals],[Lương]]+SUM(Nhân_viên[Thuế (%)])', 33],
       },
-      {},
-      '',
-      `<table ref="A1:B4" displayName="Nhân_viên" totalsRowCount="1">${columns}</table>`,
+      { table: `<table ref="A1:B4" displayName="Nhân_viên" totalsRowCount="1">${columns}</table>` },
     ),
     { A2: 100, B2: 10, A4: 120, D1: 132 },
   );
@@ -119,22 +52,22 @@ test('the last row of a table follows its cells, unless it leaves some out', asy
     B4: ['SUBTOTAL(101,Nhân_viên[Lương])', 15],
   };
   const cells: Cells = { A2: 10, A3: 20, ...totals };
-  assert.deepEqual(await after({ A2: '100' }, cells, {}, '', table), { A2: 100, A4: 120, B4: 60 });
+  assert.deepEqual(await calculated({ A2: '100' }, cells, { table }), { A2: 100, A4: 120, B4: 60 });
+  // A total that stands among them doesn't count.
   const nested: Cells = { A2: 30, A3: ['SUBTOTAL(109,Nhân_viên[Thuế])', 0], B2: 0, A4: totals.A4! };
-  const expected = { A3: '…', A4: '…', B2: 5 };
-  assert.deepEqual(await after({ B2: '5' }, nested, {}, '', table), expected);
+  assert.deepEqual(await calculated({ B2: '5' }, nested, { table }), { A3: 5, A4: 30, B2: 5 });
 });
 
 test('a result that cannot be sure is none', async () => {
   assert.deepEqual(
-    await after(
+    await calculated(
       { A1: '2', E1: '=E2', E2: '=E1' },
       {
         A1: 1,
-        B1: ['VLOOKUP(A1,C:D,2)', 7], // isn't known here
+        B1: ['GAMMALN(A1)', 0], // isn't known here
         B2: ['B1+1', 8],
         B3: ['A1+1', 5], // the file says something else
-        B4: ['INDIRECT("A"&amp;1)', 1],
+        B4: ['INDIRECT("A"&1)', 1],
         B5: ['<f t="array" ref="B5:B6">A1:A2*2</f>', 2],
         B7: ['A1/0', '#DIV/0!'],
         B8: ['C9*2'], // has no result in the file
@@ -142,8 +75,7 @@ test('a result that cannot be sure is none', async () => {
         C1: ['SUM(Gần_đây)', 1],
         C2: ['IF(D9=0,"Xem: Một!","")', 'Xem: Một!'], // doesn't hang on it
       },
-      {},
-      '<definedName name="Gần_đây">OFFSET(Một!$A$1,0,0,1,1)</definedName>',
+      { names: '<definedName name="Gần_đây">OFFSET(Một!$A$1,0,0,1,1)</definedName>' },
     ),
     {
       ...{ A1: 2, B1: '…', B2: '…', B3: '…', B4: '…', B5: '…', B6: '…', B7: '…', B8: 0, B9: '…', C1: '…' },
@@ -169,18 +101,18 @@ test('a typed formula gives what other programs give, or nothing', async () => {
     ['COUNTBLANK(B1:B30)', 27],
     ['SUM(A1,B1)', 3],
     // Programs differ in these, or do more than what is known here.
-    ['COUNTIF(B1:B3,"007")', '…'],
+    ['COUNTIF(A1:B3,"7")', '…'],
     ['COUNTIF(A1:B4,"*")', '…'],
-    ['COUNTIF(B1:B30,"<>An")', '…'],
     ['SUM(A1,"5")', '…'],
     ['MID(B1,0,2)', '…'],
     ['B1<B3', '…'],
     ['B2*2', 14],
     ['B1*2', '…'],
-    ['AND(A1>0,A5)', '…'],
+    ['AND(A1>0,A5)', true],
+    ['AND(A5)', '…'],
     ['A1:A3*2', '…'],
     ['MONTH(A5)', '…'],
     ['Ba!A1', '…'],
   ] as const)
-    assert.equal((await after({ C1: `=${formula}` }, cells)).C1, expected, formula);
+    assert.equal((await calculated({ C1: `=${formula}` }, cells)).C1, expected, formula);
 });

@@ -1,23 +1,18 @@
 import { performance } from '../../../shared/web.ts';
 import type { EditsBySheet } from '../edits/cell-edits.ts';
-import type { CellEdit } from '../edits/typed.ts';
 import { makeCtl, type Tick } from '../reader/pace.ts';
 import { COLS, cellKey, ROWS } from '../reader/references.ts';
-import { type Book, NO_RESULT_YET, type Sheet } from '../types.ts';
+import type { Book, Sheet } from '../types.ts';
 import { Counts } from './counts.ts';
 import { evalAst } from './evaluate.ts';
 import { NO_RESULT } from './exact.ts';
 import { Families, type Family, type Formula, MIDDLE } from './families.ts';
 import { NOT_YET } from './long-work.ts';
 import { RangeValue, SheetValues } from './sheet-values.ts';
-import { CellError, type Scalar } from './values.ts';
+import { CellError, isUnknown, type Scalar, typedValue, UNKNOWN } from './values.ts';
 
 /** What cells hold in place of what was read: by sheet, and by `cellKey`. */
 export type Results = Map<number, Map<number, Scalar>>;
-
-export const UNKNOWN = new CellError(NO_RESULT_YET);
-export const isUnknown = (value: Scalar | undefined): boolean =>
-  value instanceof CellError && value.text === NO_RESULT_YET;
 
 /** Nobody waits longer for a save. What isn't calculated by then is left to other programs. */
 const LONGEST_MS = 8000;
@@ -76,7 +71,7 @@ export class Calculator {
     if (known !== undefined) return known;
     const valuesOf = (index: number) => {
       const sheet = families.sheets.get(index)!;
-      const values = this.before.get(index) ?? new SheetValues(sheet.cells, sheet);
+      const values = this.before.get(index) ?? new SheetValues(sheet);
       this.before.set(index, values);
       return values;
     };
@@ -84,7 +79,7 @@ export class Calculator {
     const isTrusted =
       family.isOfToday ||
       isUnknown(stored) ||
-      isSame(await resultOf({ family, key }, valuesOf, families, tick), stored);
+      isSame(await resultOf({ family, key }, { valuesOf, families, tick }), stored);
     this.trusted.set(id, isTrusted);
     return isTrusted;
   }
@@ -93,8 +88,6 @@ export class Calculator {
 const CELLS = ROWS * COLS;
 const idOf = (sheet: number, key: number) => sheet * CELLS + key;
 
-export const typedValue = (edit: CellEdit): Scalar => (edit.t === 'clear' ? null : edit.v);
-
 const isSame = (a: Scalar, b: Scalar) => {
   if (typeof a === 'number' && typeof b === 'number')
     return Math.abs(a - b) <= 1e-9 * Math.max(1, Math.abs(b));
@@ -102,11 +95,18 @@ const isSame = (a: Scalar, b: Scalar) => {
   return (a ?? '') === (b ?? '');
 };
 
+interface Workbook {
+  valuesOf(sheet: number): SheetValues;
+  families: Families;
+  tick: Tick;
+  isTyped?: boolean;
+  /** Null for cells that weren't typed into. */
+  typedTotal?(sheet: number, key: number): boolean | null;
+}
+
 async function resultOf(
   { family, key }: Formula,
-  valuesOf: (sheet: number) => SheetValues,
-  families: Families,
-  tick: Tick,
+  { valuesOf, families, tick, isTyped, typedTotal }: Workbook,
 ): Promise<Scalar> {
   if (!family.ast) return UNKNOWN;
   const context = {
@@ -115,6 +115,10 @@ async function resultOf(
     cell: { r: Math.floor(key / COLS), c: key % COLS },
     origin: MIDDLE,
     isExact: true,
+    isTyped,
+    isTotal({ sheet }: SheetValues, r: number, c: number) {
+      return typedTotal?.(sheet.index, cellKey(r, c)) ?? families.isTotal(sheet.index, cellKey(r, c));
+    },
     sheetNamed(name: string) {
       const index = families.sheetNamed(name);
       if (index === undefined || !families.sheets.has(index)) throw NO_RESULT;
@@ -236,14 +240,23 @@ class Calculation {
     const formula = { family, key };
     if (isDoubtful || !family.ast || !this.families.sheets.has(sheet)) return UNKNOWN;
     if (!isTyped && !(await this.isTrusted(formula))) return UNKNOWN;
-    const value = await resultOf(formula, index => this.valuesOf(index), this.families, this.tick);
+    const value = await resultOf(formula, {
+      valuesOf: index => this.valuesOf(index),
+      families: this.families,
+      tick: this.tick,
+      isTyped,
+      typedTotal: (sheet, key) => {
+        const cell = this.known.get(idOf(sheet, key));
+        return cell?.isTyped ? !!cell.family?.isTotal : null;
+      },
+    });
     results.set(key, value);
     this.valuesOf(sheet).renew(Math.floor(key / COLS), key % COLS);
     return value;
   }
   private valuesOf(index: number): SheetValues {
     const sheet = this.families.sheets.get(index)!;
-    const values = this.values.get(index) ?? new SheetValues(sheet.cells, sheet, this.results.get(index));
+    const values = this.values.get(index) ?? new SheetValues(sheet, this.results.get(index));
     this.values.set(index, values);
     return values;
   }

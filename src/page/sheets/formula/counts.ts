@@ -41,7 +41,8 @@ export class Counts {
     if (!(range instanceof RangeValue)) return critMatch(criterion)(range) ? 1 : 0;
     const key = keyOfPlain(criterion);
     if (key === null) return this.scan(range, criterion);
-    const name = `${range.r},${range.c},${range.width},${range.length}`;
+    const { place, width, length } = range;
+    const name = `${place.r},${place.c},${width},${length}`;
     const known = this.asked.get(name) ?? 0;
     if (typeof known === 'number' && known < OFTEN) {
       this.asked.set(name, known + 1);

@@ -1,22 +1,101 @@
-import { type Comparison, compare, isBlank, type Scalar, toNumber, toText } from './values.ts';
+import type { Context } from './evaluate.ts';
+import { isNumeric, refuse } from './exact.ts';
+import type { RangeValue } from './sheet-values.ts';
+import { CellError, type Comparison, compare, isBlank, type Scalar, toNumber, toText } from './values.ts';
 
 export type Test = (value: Scalar) => boolean;
+
+const partsOf = (criterion: string) => {
+  const [, operator = '=', rest = ''] = /^(<=|>=|<>|<|>|=)?(.*)$/s.exec(criterion)!;
+  return { operator: operator as Comparison, rest, asksForEqual: operator === '=' || operator === '<>' };
+};
+const textTest = (wanted: string): Test =>
+  /[*?]/.test(wanted)
+    ? value => isLike(toText(value).toLowerCase(), wanted)
+    : value => hasText(toText(value), wanted);
 
 /** What COUNTIF and SUMIF look for: a number, a text, or one with an operator before it, such as ">5" or "<>An*". */
 export function critMatch(criterion: Scalar): Test {
   if (typeof criterion === 'number') return value => value === criterion;
-  const [, operator = '=', rest = ''] = /^(<=|>=|<>|<|>|=)?(.*)$/s.exec(toText(criterion))!;
-  const op = operator as Comparison;
+  const { operator, rest, asksForEqual } = partsOf(toText(criterion));
   const number = rest.trim() ? toNumber(rest) : Number.NaN;
-  if (!Number.isNaN(number)) return value => typeof value === 'number' && compare(op, value, number);
+  if (!Number.isNaN(number)) return value => typeof value === 'number' && compare(operator, value, number);
   const wanted = rest.toLowerCase();
-  if (op !== '=' && op !== '<>') return value => compare(op, toText(value).toLowerCase(), wanted);
-  const isEqual: Test = !rest
-    ? isBlank
-    : /[*?]/.test(rest)
-      ? value => isLike(toText(value).toLowerCase(), wanted)
-      : value => hasText(toText(value), wanted);
-  return op === '=' ? isEqual : value => !isEqual(value);
+  if (!asksForEqual) return value => compare(operator, toText(value).toLowerCase(), wanted);
+  const isEqual = rest ? textTest(wanted) : isBlank;
+  return operator === '=' ? isEqual : value => !isEqual(value);
+}
+
+const MONTH =
+  'jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sep(?:tember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?';
+/** Texts that other programs take for days, amounts, or yes and no. */
+const IS_UNCLEAR = new RegExp(
+  String.raw`~|^[^\p{L}]*$|^(?:true|false)$|^(?=.*\d)[\d\W]*(?:${MONTH})[\d\W]*$`,
+  'iu',
+);
+
+/** The same, as far as all programs agree on it. */
+function exactTest(criterion: Scalar): Test {
+  if (typeof criterion === 'boolean' || criterion instanceof CellError) return refuse();
+  const text = String(criterion ?? 0); // a blank cell asks for 0
+  const { operator, rest, asksForEqual } = partsOf(text);
+  const number = Number(rest);
+  if (!asksForEqual)
+    return isNumeric(rest)
+      ? value =>
+          typeof value === 'boolean'
+            ? refuse()
+            : typeof value === 'number' && compare(operator, value, number)
+      : refuse();
+  const isEqual = isNumeric(rest)
+    ? (value: Scalar) => {
+        if (typeof value !== 'string') return typeof value === 'boolean' ? refuse() : value === number;
+        if (!isNumeric(value) || Number(value) !== number) return false;
+        // Numbers of accounts are often texts. Whether 05 is 5, too, depends on the program.
+        return (value === rest && typeof criterion === 'string') || refuse();
+      }
+    : rest
+      ? equalText(rest.toLowerCase())
+      : text
+        ? (value: Scalar) => value === null
+        : isBlank;
+  return operator === '=' ? isEqual : value => !isEqual(value);
+}
+function equalText(wanted: string): Test {
+  if (IS_UNCLEAR.test(wanted)) return refuse();
+  const test = textTest(wanted);
+  // Some programs find the text of a number by "1*".
+  return value => value !== null && test(value) && (typeof value === 'string' || refuse());
+}
+
+/** Ranges, each followed by what is wanted of it: at how many places all have it, and at which. */
+function findAll(pairs: readonly unknown[], { isExact }: Context) {
+  const wanted = Array.from({ length: pairs.length / 2 }, (_, i) => ({
+    range: pairs[2 * i] as RangeValue,
+    test: (isExact ? exactTest : critMatch)(pairs[2 * i + 1] as Scalar),
+  }));
+  const [{ range, test }, ...others] = wanted as [(typeof wanted)[0], ...typeof wanted];
+  if (isExact && !others.every(other => other.range.isAlike(range))) refuse();
+  const places: number[] = [];
+  range.each((value, index) => {
+    if (test(value) && others.every(other => other.test(other.range.at(index)))) places.push(index);
+  });
+  const isBehind = range.countBehind > 0 && wanted.every(({ test }) => test(null));
+  return { range, places, count: places.length + (isBehind ? range.countBehind : 0) };
+}
+
+export const countWhere = (pairs: readonly unknown[], context: Context): number =>
+  findAll(pairs, context).count;
+
+/** What a range holds at these places. */
+export function valuesWhere(from: RangeValue, pairs: readonly unknown[], context: Context): Scalar[] {
+  const { range, places } = findAll(pairs, context);
+  if (context.isExact && !from.isAlike(range)) refuse();
+  return places.map(index => {
+    const value = from.at(index);
+    if (context.isExact && value instanceof CellError) throw value;
+    return context.isExact && typeof value === 'boolean' ? refuse() : value;
+  });
 }
 
 /** Most texts differ in length already. */

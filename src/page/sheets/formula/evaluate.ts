@@ -1,7 +1,7 @@
 import type { CellRef } from '../types.ts';
+import { apply, type Kind, kindAt, unwrap } from './arguments.ts';
 import type { Counts } from './counts.ts';
-import { ASKS_WHERE_TEXTS_ARE, exactCall, exactOperation, exactResult } from './exact.ts';
-import { FN } from './functions.ts';
+import { exactOperation, finite, refuse } from './exact.ts';
 import type { Ast, Corner, Operator } from './parse.ts';
 import { RangeValue, type SheetValues } from './sheet-values.ts';
 import { CellError, cmpVals, type Scalar, toNumber, toText } from './values.ts';
@@ -18,18 +18,19 @@ export interface Context {
   origin: CellRef;
   /** For results that stand in cells. */
   isExact?: boolean;
+  /** Nothing in the file tells whether the result is right. */
+  isTyped?: boolean;
+  /** Ranges are calculated value by value. */
+  isEach?: boolean;
   /** What formulas read of other sheets. */
   sheetNamed?(name: string): SheetValues;
+  /** Whether a cell holds a total that others leave out. */
+  isTotal?(sheet: SheetValues, r: number, c: number): boolean;
 }
 export type Value = Scalar | RangeValue;
 
-export const unwrap = (value: Value): Scalar => (value instanceof RangeValue ? value.at(0) : value);
-
 /** Values never make it fail unless they are to be exact; only a range with too many cells does. */
-export const evalAst = (ast: Ast, context: Context): Value =>
-  context.isExact ? exactResult(evaluate(ast, context)) : evaluate(ast, context);
-
-function evaluate(ast: Ast, context: Context): Value {
+export function evalAst(ast: Ast, context: Context): Value {
   switch (ast.kind) {
     case 'value':
       return ast.value;
@@ -44,19 +45,25 @@ function evaluate(ast: Ast, context: Context): Value {
       const { r, c } = moved(ast.from, context);
       return r < 0 || c < 0 ? new CellError('#REF!') : sheetOf(ast, context).getV(r, c);
     }
-    case 'call': {
-      const asksWhere =
-        ast.name === 'ROW' ||
-        ast.name === 'COLUMN' ||
-        (context.isExact && ASKS_WHERE_TEXTS_ARE.has(ast.name));
-      const args = ast.args.map(arg =>
-        asksWhere && arg.kind === 'ref' ? cellsOf(arg, context) : evalAst(arg, context),
-      );
-      const exact = context.isExact ? exactCall(ast.name, args) : undefined;
-      if (exact !== undefined) return exact;
-      return FN.get(ast.name)!(args, context);
-    }
+    case 'call':
+      return call(ast, context);
   }
+}
+
+/** Kinds of arguments for which a place is more than what it holds. */
+const ARE_PLACES = new Set<Kind>(['numbers', 'answers', 'list', 'cells', 'each']);
+
+function call({ fn, args }: Extract<Ast, { kind: 'call' }>, context: Context): Value {
+  const kinds = args.map((_, i) => kindAt(fn, i)!);
+  const given = args.map((arg, i) => {
+    if (kinds[i] === 'later') return () => unwrap(evalAst(arg, context));
+    if (arg.kind === 'ref' && ARE_PLACES.has(kinds[i]!)) return cellsOf(arg, context);
+    return evalAst(arg, kinds[i] === 'each' ? { ...context, isEach: true } : context);
+  });
+  const isOfRanges = given.some((value, i) => value instanceof RangeValue && !ARE_PLACES.has(kinds[i]!));
+  return isOfRanges && context.isEach
+    ? valueByValue(given as Value[], values => apply(fn, values, context))
+    : apply(fn, given, context);
 }
 
 const moved = (corner: Corner, { cell, origin }: Context): CellRef => ({
@@ -78,15 +85,40 @@ function cellsOf(reference: Reference, context: Context): RangeValue {
   const columns = Math.max(0, Math.min(Math.max(a.c, b.c), sheet.maxC) - c + 1);
   if (rows * columns > MOST_CELLS) throw new Error('range too big');
   const all = (Math.abs(a.r - b.r) + 1) * (Math.abs(a.c - b.c) + 1);
-  return new RangeValue(sheet, r, c, rows, columns, all - rows * columns);
+  return sheet.area(r, c, rows, columns, all - rows * columns);
 }
 
-function binary(operator: Operator, left: Value, right: Value, { isExact }: Context): Scalar {
-  const exact = isExact ? exactOperation(operator, left, right) : undefined;
-  return exact === undefined ? calculate(operator, unwrap(left), unwrap(right)) : exact;
+/** Ranges have to be of one size. */
+function valueByValue(given: readonly Value[], calculate: (values: Scalar[]) => Scalar): RangeValue {
+  const [first, ...others] = given.filter(value => value instanceof RangeValue);
+  const { rows, width, countBehind } = first!;
+  if (!others.every(other => other.isAlike(first!))) refuse();
+  const of = (pick: (range: RangeValue) => Scalar) =>
+    calculate(given.map(value => (value instanceof RangeValue ? pick(value) : value)));
+  const columns = Array.from({ length: width }, (_, c) =>
+    Array.from({ length: rows }, (_, r) => of(range => range.cell(r, c))),
+  );
+  return new RangeValue(
+    columns,
+    rows,
+    undefined,
+    countBehind,
+    countBehind ? of(range => range.behind) : null,
+  );
 }
 
-function calculate(operator: Operator, left: Scalar, right: Scalar): Scalar {
+function binary(operator: Operator, left: Value, right: Value, context: Context): Value {
+  const { isExact, isEach } = context;
+  const calculate = (a: Scalar, b: Scalar) => {
+    const exact = isExact ? exactOperation(operator, a, b) : undefined;
+    return exact === undefined ? finite(operation(operator, a, b), context) : exact;
+  };
+  const isOfRanges = left instanceof RangeValue || right instanceof RangeValue;
+  if (isOfRanges && isEach) return valueByValue([left, right], ([a, b]) => calculate(a!, b!));
+  return isOfRanges && isExact ? refuse() : calculate(unwrap(left), unwrap(right));
+}
+
+function operation(operator: Operator, left: Scalar, right: Scalar): Scalar {
   switch (operator) {
     case '+':
       return toNumber(left) + toNumber(right);

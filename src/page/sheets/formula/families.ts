@@ -3,7 +3,8 @@ import { firstFrom } from '../../../shared/sorted.ts';
 import { colName } from '../../viewer/grid/column-name.ts';
 import type { Tick } from '../reader/pace.ts';
 import { COLS, cellKey, ROWS } from '../reader/references.ts';
-import { type Book, type CellRef, NO_RESULT_YET, type Range, type Sheet, type Table } from '../types.ts';
+import { type Book, type CellRef, NO_RESULT_YET, type Range, type Sheet } from '../types.ts';
+import { LEDGER } from './ledger.ts';
 import { type Ast, type Corner, parseFormula, reference } from './parse.ts';
 import { formulaText, shiftFormula } from './shift.ts';
 
@@ -25,6 +26,7 @@ export interface Family {
   readsAnything: boolean;
   /** It has another result each day, so the one in the file says nothing about it. */
   isOfToday: boolean;
+  isTotal: boolean;
   /** By `cellKey`, ascending. */
   cells: number[];
 }
@@ -53,20 +55,10 @@ const COLUMN_OF_TABLE =
 const FAR = ' #FAR!';
 const READS_ANYTHING = /\b(?:INDIRECT|OFFSET)\s*\(|:\s*(?:'[^']*'|[\p{L}_][\p{L}\p{N}_.]*)!|#FAR!/iu;
 const IS_OF_TODAY = /\b(?:TODAY|NOW)\s*\(/i;
-const HAS_DAYS = /\b(?:DAY|MONTH|YEAR|WEEKDAY|TODAY|NOW)\s*\(/i;
+const HAS_DAYS = /\b(?:DAY|MONTH|YEAR|WEEKDAY|TODAY|NOW|E?DATE|EOMONTH|DATEDIF|(?:NET)?WORKDAYS?|TEXT)\s*\(/i;
 const MOST_NAMES = 100;
 
-/** What programs write into the last row of a table, and the functions that give the same where nothing is left out. */
-const TOTAL = new RegExp(String.raw`^SUBTOTAL\((\d+),(?=(${NAME})\[)`, 'iu');
-const PLAIN = new Map([
-  ['101', 'AVERAGE('],
-  ['102', 'COUNT('],
-  ['103', 'COUNTA('],
-  ['104', 'MAX('],
-  ['105', 'MIN('],
-  ['109', 'SUM('],
-]);
-const LEAVES_OUT = /\b(?:SUBTOTAL|AGGREGATE)\s*\(/i;
+const IS_TOTAL = /\b(?:SUBTOTAL|AGGREGATE)\s*\(/i;
 
 export class Families {
   private readonly all: Family[] = [];
@@ -76,8 +68,8 @@ export class Families {
   /** Formulas of which the file has no result. */
   private readonly unsolved: Family[] = [];
   private readonly sheetNumbers: ReadonlyMap<string, number>;
-  /** Tables of which a total takes all rows. */
-  private readonly whole = new Map<Table, boolean>();
+  /** The cells of each sheet that hold totals, which other totals leave out. */
+  private readonly totals = new Map<number, Set<number>>();
   constructor(
     private readonly book: Book,
     readonly sheets: ReadonlyMap<number, Sheet>,
@@ -90,6 +82,8 @@ export class Families {
       const { cells } = sheet;
       const known = new Map<string | number, Family>();
       const unsolved = new Map<Family, Family>();
+      const totals = new Set<number>();
+      this.totals.set(sheet.index, totals);
       for (let r = 0; r <= sheet.maxR; r++) {
         const end = cells.end(r);
         for (let at = cells.from(r, 0); at < end; at++) {
@@ -105,6 +99,7 @@ export class Families {
             known.set(mark, family).set(text, family);
           }
           family.cells.push(cellKey(r, c));
+          if (family.isTotal) totals.add(cellKey(r, c));
           if (cells.value(at) === NO_RESULT_YET) {
             const own = unsolved.get(family) ?? { ...family, cells: [] };
             unsolved.set(family, own);
@@ -142,7 +137,7 @@ export class Families {
   }
 
   private familyOf(formula: string, sheet: number): Family {
-    const text = this.withoutNames(this.asPlainTotal(formula), sheet);
+    const text = this.withoutNames(formula, sheet);
     const sources: Source[] = [];
     for (const found of text.matchAll(PARTS)) {
       const [, name, , , , , , , table, columns] = found;
@@ -154,26 +149,24 @@ export class Families {
     }
     let ast: Ast | null = null;
     try {
-      ast = parseFormula(text, { hasSheets: true });
+      ast = parseFormula(text, { hasSheets: true, functions: LEDGER });
     } catch {
       // Its result is left to other programs.
     }
     const bare = text.replace(/"[^"]*"/g, '""');
-    const [readsAnything, isOfToday] = [READS_ANYTHING, IS_OF_TODAY].map(pattern => pattern.test(bare));
-    return { sheet, sources, ast, readsAnything: readsAnything!, isOfToday: isOfToday!, cells: [] };
+    return {
+      sheet,
+      sources,
+      ast,
+      readsAnything: READS_ANYTHING.test(bare),
+      isOfToday: IS_OF_TODAY.test(bare),
+      isTotal: IS_TOTAL.test(bare),
+      cells: [],
+    };
   }
 
-  private asPlainTotal(formula: string): string {
-    return formula.replace(TOTAL, (found, code, name) => {
-      for (const sheet of this.sheets.values())
-        for (const table of sheet.tables) {
-          if (table.name.toLowerCase() !== name.toLowerCase()) continue;
-          const isWhole = this.whole.get(table) ?? takesAllRows(sheet, table);
-          this.whole.set(table, isWhole);
-          return (isWhole && PLAIN.get(code)) || found;
-        }
-      return found;
-    });
+  isTotal(sheet: number, key: number): boolean {
+    return this.totals.get(sheet)?.has(key) ?? false;
   }
 
   sheetNamed(name: string): number | undefined {
@@ -245,19 +238,6 @@ export class Families {
   *each(kind: 'open' | 'unsolved' | 'all'): Generator<Formula> {
     for (const family of this[kind]) for (const key of family.cells) yield { family, key };
   }
-}
-
-/** Totals leave out hidden rows, and cells that are totals themselves. */
-function takesAllRows({ cells, rowMeta, fmtPr }: Sheet, { g, totals }: Table): boolean {
-  for (let r = g.r0; r <= g.r1 - totals; r++) {
-    const row = rowMeta.get(r);
-    if (row ? row.hidden : fmtPr.zeroHeight) return false;
-    const end = cells.end(r);
-    for (let at = cells.from(r, g.c0); at < end && cells.column(at) <= g.c1; at++)
-      if (cells.hasFormula(at) && LEAVES_OUT.test(formulaText(cells, r, cells.column(at), cells.formula(at))))
-        return false;
-  }
-  return true;
 }
 
 function inMiddle(formula: string, r: number, c: number): string {

@@ -3,10 +3,10 @@ import { test } from 'node:test';
 import { workbook } from '../../../../test/kit/workbook.ts';
 import { openBook } from '../reader/book.ts';
 import { decodeCell } from '../reader/references.ts';
+import { unwrap } from './arguments.ts';
 import { Counts } from './counts.ts';
 import { isLike } from './criteria.ts';
-import { evalAst, unwrap } from './evaluate.ts';
-import { FN } from './functions.ts';
+import { evalAst } from './evaluate.ts';
 import { parseFormula } from './parse.ts';
 import { SheetValues } from './sheet-values.ts';
 import { CellError, truthy } from './values.ts';
@@ -30,7 +30,7 @@ async function sheetValues() {
   const sheet = await (await openBook(await workbook({ sheet: `<sheetData>${rows}</sheetData>` }))).loadSheet(
     0,
   );
-  return new SheetValues(sheet.cells, sheet);
+  return new SheetValues(sheet);
 }
 
 test('formulas calculate as spreadsheets do', async () => {
@@ -110,7 +110,6 @@ test('formulas calculate as spreadsheets do', async () => {
     ['D1', 'D2', 'D3', 'D4'].map(at => evaluate('COUNTIF($A:$A,$A1)', at)),
     [2, 2, 1, 1],
   );
-  assert.equal(FN.size, 44);
 });
 
 test('what lies outside the subset is refused', () => {

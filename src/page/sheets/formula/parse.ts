@@ -5,7 +5,8 @@
 
 import { columnOf, decodeCell, ROWS } from '../reader/references.ts';
 import type { CellRef } from '../types.ts';
-import { FN } from './functions.ts';
+import { type Fn, type Functions, takesSoMany } from './arguments.ts';
+import { FUNCTIONS } from './functions.ts';
 import type { Comparison, Scalar } from './values.ts';
 
 /** One end of a reference, and which of its parts stay where they are when the formula is read elsewhere. */
@@ -20,7 +21,7 @@ export type Ast =
   /** Without a sheet it's that of the formula. */
   | { kind: 'ref'; from: Corner; to?: Corner; sheet?: string }
   | { kind: 'binary'; operator: Operator; left: Ast; right: Ast }
-  | { kind: 'call'; name: string; args: Ast[] };
+  | { kind: 'call'; fn: Fn; args: Ast[] };
 
 type Token =
   | { kind: 'value'; value: Scalar }
@@ -75,8 +76,12 @@ function tokenize(text: string, hasSheets: boolean): Token[] {
 /** From the loosest to the tightest. All group to the left, "^" too. */
 const LEVELS = [['=', '<>', '<', '>', '<=', '>='], ['&'], ['+', '-'], ['*', '/'], ['^']];
 
-/** Conditional formats can't ask for other sheets; cells can. */
-export function parseFormula(text: string, { hasSheets = false } = {}): Ast {
+interface Language {
+  /** Conditional formats can't ask for other sheets; cells can. */
+  hasSheets?: boolean;
+  functions?: Functions;
+}
+export function parseFormula(text: string, { hasSheets = false, functions = FUNCTIONS }: Language = {}): Ast {
   const tokens = tokenize(text, hasSheets);
   let at = 0;
   const isSign = (...signs: string[]) => {
@@ -127,13 +132,15 @@ export function parseFormula(text: string, { hasSheets = false } = {}): Ast {
   }
 
   function call(name: string): Ast {
-    if (!FN.has(name)) throw new Error(`fn ${name}`);
+    const fn = functions.get(name);
+    if (!fn) throw new Error(`fn ${name}`);
     const args: Ast[] = [];
     if (!isSign(')'))
       do args.push(binary(0));
       while (takeSign(','));
     close();
-    return { kind: 'call', name, args };
+    if (!takesSoMany(fn, args.length)) throw new Error('args');
+    return { kind: 'call', fn, args };
   }
 
   const tree = binary(0);

@@ -1,5 +1,5 @@
 import { COLS, cellKey, inRange } from '../reader/references.ts';
-import { CELL, type Cells, type Range } from '../types.ts';
+import { CELL, type Cells, type Range, type Sheet } from '../types.ts';
 import { NOT_YET } from './long-work.ts';
 import { CellError, type Scalar } from './values.ts';
 
@@ -20,12 +20,13 @@ export class SheetValues {
   readonly maxC: number;
   private readonly columns = new Map<number, Scalar[]>();
   private kept = 0;
+  readonly cells: Cells;
   constructor(
-    readonly cells: Cells,
-    last: { maxR: number; maxC: number },
+    readonly sheet: Sheet,
     private readonly changed: Changed = new Map(),
   ) {
-    let [maxR, maxC] = [Math.max(0, last.maxR), Math.max(0, last.maxC)];
+    this.cells = sheet.cells;
+    let [maxR, maxC] = [Math.max(0, sheet.maxR), Math.max(0, sheet.maxC)];
     for (const [key] of changed) {
       maxR = Math.max(maxR, Math.floor(key / COLS));
       maxC = Math.max(maxC, key % COLS);
@@ -67,6 +68,10 @@ export class SheetValues {
     if (column && r < column.length) column[r] = this.getV(r, c);
   }
 
+  area(r: number, c: number, rows: number, width: number, countBehind: number): RangeValue {
+    const columns = Array.from({ length: rows && width }, (_, i) => this.column(c + i, r + rows));
+    return new RangeValue(columns, rows, { sheet: this, r, c }, countBehind);
+  }
   /** From the first row on, at least so many. A long one isn't read in one go: it throws `NOT_YET` meanwhile. */
   column(c: number, rows: number): readonly Scalar[] {
     const column = this.columns.get(c) ?? [];
@@ -85,29 +90,38 @@ export class SheetValues {
 
 /** The values of an area, row by row. */
 export class RangeValue {
+  readonly width: number;
   readonly length: number;
-  private readonly columns: (readonly Scalar[])[];
   constructor(
-    sheet: SheetValues,
-    readonly r: number,
-    readonly c: number,
-    rows: number,
-    readonly width: number,
-    /** How many more cells belong to it, behind all that the sheet holds. */
-    readonly blanksBehind = 0,
+    /** They may begin above the area. */
+    private readonly columns: readonly (readonly Scalar[])[],
+    readonly rows: number,
+    /** Where it lies; what was calculated of other areas lies nowhere. */
+    readonly place: { sheet?: SheetValues; r: number; c: number } = { r: 0, c: 0 },
+    /** How many more cells belong to it, behind all that the sheet holds, and what each of them gives. */
+    readonly countBehind = 0,
+    readonly behind: Scalar = null,
   ) {
-    this.length = rows * width;
-    this.columns = Array.from({ length: this.length ? width : 0 }, (_, i) => sheet.column(c + i, r + rows));
+    this.width = columns.length;
+    this.length = rows * this.width;
+  }
+  isAlike({ rows, width, countBehind }: RangeValue): boolean {
+    return rows === this.rows && width === this.width && countBehind === this.countBehind;
   }
   at(index: number): Scalar {
     const row = Math.floor(index / this.width);
-    return this.columns[index - row * this.width]?.[this.r + row] ?? null;
+    return this.cell(row, index - row * this.width);
+  }
+  /** Counted from its own beginning. */
+  cell(row: number, column: number): Scalar {
+    const value = this.columns[column]?.[this.place.r + row];
+    return value === undefined ? this.behind : value;
   }
   *[Symbol.iterator](): Iterator<Scalar> {
     for (let index = 0; index < this.length; index++) yield this.at(index);
   }
   each(visit: (value: Scalar, index: number) => void) {
-    for (let index = 0, row = this.r; index < this.length; row++)
+    for (let index = 0, row = this.place.r; index < this.length; row++)
       for (const column of this.columns) visit(column[row]!, index++);
   }
 }

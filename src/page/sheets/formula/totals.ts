@@ -1,11 +1,10 @@
 import type { EditsBySheet } from '../edits/cell-edits.ts';
 import type { CellEdit } from '../edits/typed.ts';
 import { copyOf } from '../reader/pace.ts';
-import { typedValue, UNKNOWN } from './calculator.ts';
 import { type Packed, PackedCells } from './packed.ts';
 import type { Changed } from './sheet-values.ts';
 import type { TotalsAnswer, TotalsOrder } from './totals-worker.ts';
-import type { Scalar } from './values.ts';
+import { type Scalar, typedValue, UNKNOWN } from './values.ts';
 
 /** A save doesn't wait longer; other programs calculate then. */
 const LONGEST_MS = 30_000;

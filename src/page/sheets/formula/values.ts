@@ -1,10 +1,18 @@
 /** What formulas calculate with. Dates are numbers. */
+import type { CellEdit } from '../edits/typed.ts';
 import { asKept } from '../numbers/rounded.ts';
+import { NO_RESULT_YET } from '../types.ts';
 
 export class CellError {
   constructor(readonly text: string) {}
 }
 export type Scalar = number | string | boolean | null | CellError;
+
+export const UNKNOWN = new CellError(NO_RESULT_YET);
+export const isUnknown = (value: Scalar | undefined): boolean =>
+  value instanceof CellError && value.text === NO_RESULT_YET;
+/** Of a formula its text. */
+export const typedValue = (edit: CellEdit): Scalar => (edit.t === 'clear' ? null : edit.v);
 
 export const isBlank = (value: Scalar): value is null | '' => value === null || value === '';
 

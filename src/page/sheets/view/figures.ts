@@ -1,6 +1,5 @@
 import { currentLocale, t } from '../../ui/texts.ts';
-import { isUnknown } from '../formula/calculator.ts';
-import { CellError, isBlank, type Scalar } from '../formula/values.ts';
+import { CellError, isBlank, isUnknown, type Scalar } from '../formula/values.ts';
 import { formatNumber } from '../numbers/format.ts';
 import { fmtGeneral } from '../numbers/general.ts';
 import { makeCtl } from '../reader/pace.ts';

@@ -37,7 +37,7 @@ export class ConditionalFormats {
 
   constructor(sheet: Sheet, changed?: Changed, before?: ConditionalFormats | null) {
     this.last = (before?.known.size ? before.known : before?.last) ?? new Map();
-    this.values = new SheetValues(sheet.cells, sheet, changed);
+    this.values = new SheetValues(sheet, changed);
     this.hasBorders = (sheet.cf as Rule[]).some(({ dxf }) => dxf?.border);
     const counts = new Counts();
     // Rules over the same cells have the same list of ranges.

@@ -1,6 +1,7 @@
 import { performance } from '../../../../shared/web.ts';
+import { unwrap } from '../../formula/arguments.ts';
 import { type Counts, valueKey } from '../../formula/counts.ts';
-import { evalAst, unwrap } from '../../formula/evaluate.ts';
+import { evalAst } from '../../formula/evaluate.ts';
 import { NOT_YET } from '../../formula/long-work.ts';
 import { type Ast, parseFormula } from '../../formula/parse.ts';
 import type { SheetValues } from '../../formula/sheet-values.ts';

@@ -1,0 +1,178 @@
+/** What functions take, and how their arguments are read. */
+import { asKept } from '../numbers/rounded.ts';
+import type { Context, Value } from './evaluate.ts';
+import { finite, hasExponent, isNumeric, refuse } from './exact.ts';
+import { RangeValue } from './sheet-values.ts';
+import { CellError, isYes, type Scalar, toNumber, toText } from './values.ts';
+
+/** The kinds of arguments, and as what a function gets them. */
+export interface Kinds {
+  number: number;
+  /** Programs differ in which day the first ones are. */
+  day: number;
+  text: string;
+  yes: boolean;
+  /** One value of any kind. */
+  value: Scalar;
+  /** The same, where errors are values like any other. */
+  any: Scalar;
+  /** Calculated only when the function asks for it. */
+  later: () => Scalar;
+  /** Ranges and single values, of which numbers count. */
+  numbers: Value;
+  /** Of which yes and no count. */
+  answers: Value;
+  /** As they are, errors too. */
+  list: Value;
+  /** A range, and nothing else. */
+  cells: RangeValue;
+  /** Also what operators and functions make of each value of ranges. */
+  each: Value;
+}
+export type Kind = keyof Kinds;
+type Taken = Kind | `${Kind}?`;
+type Given<T> = T extends Kind
+  ? Kinds[T]
+  : T extends `${infer K extends Kind}?`
+    ? Kinds[K] | undefined
+    : never;
+type Arguments<T extends readonly Taken[]> = { [I in keyof T]: Given<T[I]> };
+
+export interface Fn {
+  takes: readonly Kind[];
+  /** How many of them, from the end, may follow once more, and how often. */
+  repeats: number;
+  least: number;
+  calculate(args: unknown[], context: Context): Scalar;
+  /** Whether other programs may find something else. Conditions don't ask. */
+  differs?(args: unknown[]): boolean;
+}
+export type Functions = ReadonlyMap<string, Fn>;
+
+/** A function with so many arguments; those that may be missing are marked by "?". */
+export function fn<const T extends readonly Taken[]>(
+  takes: T,
+  calculate: (...args: [...Arguments<T>, Context]) => Scalar,
+  differs?: (...args: Arguments<T>) => boolean,
+): Fn {
+  const optional = takes.findIndex(kind => kind.endsWith('?'));
+  return {
+    takes: takes.map(kind => kind.replace('?', '') as Kind),
+    repeats: 0,
+    least: optional < 0 ? takes.length : optional,
+    calculate(args, context) {
+      const all = takes.map((_, i) => args[i]) as unknown as Arguments<T>;
+      return calculate(...all, context);
+    },
+    differs: differs && (args => differs(...(args as unknown as Arguments<T>))),
+  };
+}
+
+/** A function whose last arguments may follow again and again. */
+export const repeating = (
+  takes: readonly Kind[],
+  repeats: number,
+  calculate: Fn['calculate'],
+  differs?: Fn['differs'],
+): Fn => ({ takes, repeats, least: takes.length, calculate, differs });
+
+/** A function that takes any number of arguments of one kind. */
+export const many = <K extends Kind>(
+  kind: K,
+  calculate: (args: Kinds[K][], context: Context) => Scalar,
+  differs?: (args: Kinds[K][]) => boolean,
+): Fn => ({
+  ...repeating([kind], 1, calculate as Fn['calculate'], differs as Fn['differs']),
+  least: 0,
+});
+
+export const kindAt = ({ takes, repeats }: Fn, index: number): Kind | undefined =>
+  takes[
+    index < takes.length || !repeats ? index : takes.length - repeats + ((index - takes.length) % repeats)
+  ];
+export const takesSoMany = ({ takes, repeats, least }: Fn, count: number): boolean =>
+  count >= least && (count <= takes.length || (repeats > 0 && (count - takes.length) % repeats === 0));
+
+export const unwrap = (value: Value): Scalar => (value instanceof RangeValue ? value.at(0) : value);
+
+type Read = { [K in Kind]: (value: Value) => unknown };
+/** A function that calculates the argument. */
+const asItIs = (value: unknown) => value;
+
+/** Conditions make the best of any value. */
+const loosely: Read = {
+  number: value => toNumber(unwrap(value)),
+  day: value => toNumber(unwrap(value)),
+  text: value => toText(unwrap(value)),
+  yes: value => isYes(unwrap(value)),
+  value: unwrap,
+  any: unwrap,
+  later: asItIs,
+  numbers: asItIs,
+  answers: asItIs,
+  list: asItIs,
+  cells: value => (value instanceof RangeValue ? value : new RangeValue([[value]], 1)),
+  each: asItIs,
+};
+
+export const single = (value: Value): Scalar => (value instanceof RangeValue ? refuse() : value);
+/** An error is the result of whatever reads it. */
+function sound(value: Scalar): Exclude<Scalar, CellError> {
+  if (value instanceof CellError) throw value;
+  return value;
+}
+function numberIn(value: Value): number {
+  const item = sound(single(value));
+  // Yes is 1 in some programs, and nothing or a word in others.
+  return typeof item === 'boolean' || (typeof item === 'string' && !isNumeric(item))
+    ? refuse()
+    : asKept(toNumber(item));
+}
+/** Each value of a range has to pass; a single one must be of the kind itself. */
+function checked(value: Value, isFine: (value: Scalar, isInRange: boolean) => boolean): Value {
+  const isInRange = value instanceof RangeValue;
+  const check = (item: Scalar) => isFine(sound(item), isInRange) || refuse();
+  if (isInRange) value.each(check);
+  else check(value);
+  return value;
+}
+
+/** Results that stand in cells are read as all programs read them, or not at all. */
+const exactly: Read = {
+  number: numberIn,
+  day(value) {
+    const day = numberIn(value);
+    return day >= 61 ? day : refuse();
+  },
+  text(value) {
+    const item = sound(single(value));
+    return typeof item === 'boolean' || hasExponent(item) ? refuse() : toText(item);
+  },
+  yes(value) {
+    const item = sound(single(value));
+    return typeof item === 'string' ? refuse() : isYes(item);
+  },
+  value: value => sound(single(value)),
+  any: single,
+  later: asItIs,
+  // To a text that says a number, some programs ask where it stands.
+  numbers: value =>
+    checked(value, (item, isInRange) => typeof item !== 'boolean' && (isInRange || typeof item !== 'string')),
+  answers: value =>
+    checked(value, (item, isInRange) => typeof item !== 'string' && (isInRange || item !== null)),
+  list: asItIs,
+  cells: value => (value instanceof RangeValue ? value : refuse()),
+  each: value => checked(value, item => typeof item !== 'boolean'),
+};
+
+/** What a function gives for these values. */
+export function apply(fn: Fn, values: readonly unknown[], context: Context): Scalar {
+  const read = context.isExact ? exactly : loosely;
+  try {
+    const args = values.map((value, i) => read[kindAt(fn, i)!](value as Value));
+    return context.isExact && fn.differs?.(args) ? refuse() : finite(fn.calculate(args, context), context);
+  } catch (error) {
+    if (error instanceof CellError) return error;
+    throw error;
+  }
+}

@@ -1,0 +1,95 @@
+/** Functions that count days and hours. */
+import { dateOf, serialOf } from '../numbers/serial.ts';
+import { fn } from './arguments.ts';
+import type { Value } from './evaluate.ts';
+import { refuse } from './exact.ts';
+import { RangeValue } from './sheet-values.ts';
+import type { Scalar } from './values.ts';
+
+const dayAt = (year: number, month: number, day: number) => serialOf(Date.UTC(year, month, day));
+function partsOf(day: number) {
+  const date = dateOf(Math.floor(day));
+  return { year: date.getUTCFullYear(), month: date.getUTCMonth(), day: date.getUTCDate() };
+}
+/** The same day of another month, or its last one. */
+function monthsLater(from: number, months: number): number {
+  const { year, month, day } = partsOf(from);
+  const there = month + Math.trunc(months);
+  return Math.min(dayAt(year, there, day), dayAt(year, there + 1, 0));
+}
+/** Whole days, months or years from one day to another. */
+function between(from: number, to: number, unit: string): Scalar {
+  const [a, b] = [partsOf(from), partsOf(to)];
+  const months = 12 * (b.year - a.year) + b.month - a.month - Number(b.day < a.day);
+  const counts = new Map([
+    ['D', Math.floor(to) - Math.floor(from)],
+    ['M', months],
+    ['Y', Math.floor(months / 12)],
+    ['YM', months % 12],
+  ]);
+  return counts.get(unit) ?? refuse();
+}
+
+const holidaysIn = (holidays?: Value) =>
+  new Set<Scalar>(holidays instanceof RangeValue ? holidays : [holidays ?? null]);
+/** From Monday to Friday. */
+const isWorkday = (day: number, holidays: ReadonlySet<Scalar>) => day % 7 > 1 && !holidays.has(day);
+const MOST_DAYS = 100_000;
+function workdaysBetween(from: number, to: number, given?: Value): number {
+  const holidays = holidaysIn(given);
+  const [first, last] = [Math.floor(Math.min(from, to)), Math.floor(Math.max(from, to))];
+  if (last - first > MOST_DAYS) return refuse();
+  let count = 0;
+  for (let day = first; day <= last; day++) if (isWorkday(day, holidays)) count++;
+  return from > to ? -count : count;
+}
+function workdayAfter(from: number, count: number, given?: Value): number {
+  const holidays = holidaysIn(given);
+  const step = Math.sign(count);
+  let day = Math.floor(from);
+  for (let left = Math.trunc(Math.abs(count)); left > 0; ) {
+    day += step;
+    if (isWorkday(day, holidays)) left--;
+    if (Math.abs(day - from) > MOST_DAYS) return refuse();
+  }
+  return day;
+}
+
+const secondsOf = (time: number) => Math.round((time % 1) * 86_400);
+const isNoDay = (year: number) => year < 1901 || year > 9998;
+
+export const DAYS = {
+  TIME: fn(
+    ['number', 'number', 'number'],
+    (hours, minutes, seconds) => ((hours * 3600 + minutes * 60 + seconds) % 86_400) / 86_400,
+    (...parts) => !parts.every(part => Number.isInteger(part) && part >= 0),
+  ),
+  HOUR: fn(
+    ['number'],
+    time => Math.floor(secondsOf(time) / 3600) % 24,
+    time => time < 0,
+  ),
+  MINUTE: fn(
+    ['number'],
+    time => Math.floor(secondsOf(time) / 60) % 60,
+    time => time < 0,
+  ),
+  DATE: fn(
+    ['number', 'number', 'number'],
+    (year, month, day) => dayAt(Math.trunc(year), Math.trunc(month) - 1, Math.trunc(day)),
+    isNoDay,
+  ),
+  EDATE: fn(['day', 'number'], monthsLater),
+  EOMONTH: fn(['day', 'number'], (day, months) => {
+    const { year, month } = partsOf(day);
+    return dayAt(year, month + Math.trunc(months) + 1, 0);
+  }),
+  DATEDIF: fn(
+    ['day', 'day', 'text'],
+    (from, to, unit) => between(from, to, unit.toUpperCase()),
+    (from, to) => from > to,
+  ),
+  DAYS: fn(['day', 'day'], (to, from) => Math.floor(to) - Math.floor(from)),
+  NETWORKDAYS: fn(['day', 'day', 'numbers?'], workdaysBetween),
+  WORKDAY: fn(['day', 'number', 'numbers?'], workdayAfter),
+};

@@ -1,0 +1,151 @@
+/** The functions that ledgers use beside those of conditions. Only results in cells have them. */
+import { isDateFmt } from '../numbers/codes.ts';
+import { formatNumber } from '../numbers/format.ts';
+import { asKept, rounded } from '../numbers/rounded.ts';
+import type { Sheet } from '../types.ts';
+import { apply, type Fn, type Functions, fn, many, repeating } from './arguments.ts';
+import { countWhere, valuesWhere } from './criteria.ts';
+import { DAYS } from './days.ts';
+import type { Context, Value } from './evaluate.ts';
+import { isNearWhole, refuse } from './exact.ts';
+import { average, FUNCTIONS, fold } from './functions.ts';
+import { LIBRARY } from './library.ts';
+import { LOOKUPS } from './lookups.ts';
+import { RangeValue } from './sheet-values.ts';
+import { CellError, type Scalar, toNumber } from './values.ts';
+
+/** What another function makes of the values at whose places all criteria hold. */
+const where = (name: string) =>
+  repeating(['cells', 'cells', 'any'], 2, ([from, ...pairs], context) =>
+    FUNCTIONS.get(name)!.calculate(valuesWhere(from as RangeValue, pairs, context), context),
+  );
+
+const isHidden = ({ rowMeta, fmtPr }: Sheet, r: number) => rowMeta.get(r)?.hidden ?? fmtPr.zeroHeight;
+
+/** By the number that stands for them in a SUBTOTAL; with 100 more, hidden rows don't count. */
+const TOTALS = ['', 'AVERAGE', 'COUNT', 'COUNTA', 'MAX', 'MIN', '', '', '', 'SUM'];
+/** Cells that are such totals themselves don't count. */
+function subtotal([code, ...areas]: unknown[], context: Context): Scalar {
+  const counted: Scalar[] = [];
+  for (const area of areas as RangeValue[])
+    area.each((value, index) => {
+      const { sheet, r, c } = area.place;
+      const row = r + Math.floor(index / area.width);
+      if (value === null || !sheet || context.isTotal?.(sheet, row, c + (index % area.width))) return;
+      if (!isHidden(sheet.sheet, row)) counted.push(value);
+      else if ((code as number) < 100) refuse(); // rows that a filter hides don't count, but others do
+    });
+  const total = FUNCTIONS.get(TOTALS[(code as number) % 100]!) ?? refuse();
+  return apply(total, [new RangeValue([counted], counted.length)], context);
+}
+
+/** Texts count as 0. */
+function sumOfProducts(lists: Value[]): number {
+  const [first, ...others] = lists.map(list =>
+    list instanceof RangeValue ? list : new RangeValue([[list]], 1),
+  );
+  if (!others.every(other => other.isAlike(first!))) return refuse();
+  const product = (pick: (range: RangeValue) => Scalar) =>
+    [first!, ...others].reduce((all, range) => {
+      const value = pick(range);
+      return typeof value === 'number' ? all * value : 0;
+    }, 1);
+  let total = first!.countBehind * product(range => range.behind);
+  first!.each((_, index) => {
+    total += product(range => range.at(index));
+  });
+  return total;
+}
+
+/** Words, and signs that other languages write otherwise. */
+const IS_LOCAL = /[.,]|mmm|ddd|am\/pm/i;
+function shownAs(value: Scalar, code: string, { isTyped }: Context): Scalar {
+  if (!code || /general|@/i.test(code) || (isTyped && IS_LOCAL.test(code))) return refuse();
+  if (isDateFmt(code) && toNumber(value) < 61) return refuse();
+  return typeof value === 'string' ? value : formatNumber(toNumber(value), code, { date1904: false });
+}
+
+const toDigits = (round: (value: number) => number) =>
+  fn(
+    ['number', 'number?'],
+    (value, digits = 0) => rounded(value, Math.trunc(digits), round),
+    (value, digits = 0) => isNearWhole(value * 10 ** Math.trunc(digits)),
+  );
+const toMultiple = (round: (value: number) => number) =>
+  fn(
+    ['number', 'number'],
+    (value, step) => asKept(round(asKept(value / step)) * step),
+    // They also differ in the direction for less than 0, and in the middle between two multiples.
+    (value, step) =>
+      value < 0 ||
+      step <= 0 ||
+      isNearWhole(value / step) ||
+      (!Number.isInteger(step) && asKept(value / step) % 1 === 0.5),
+  );
+export const LEDGER: Functions = new Map<string, Fn>([
+  ...FUNCTIONS,
+  ...Object.entries({
+    ...LOOKUPS,
+    ...DAYS,
+    ...LIBRARY,
+
+    SUMIFS: where('SUM'),
+    AVERAGEIFS: where('AVERAGE'),
+    MAXIFS: where('MAX'),
+    MINIFS: where('MIN'),
+    COUNTIFS: repeating(['cells', 'any'], 2, countWhere),
+    AVERAGEIF: fn(['cells', 'any', 'cells?'], (cells, criterion, from = cells, context) =>
+      average(valuesWhere(from, [cells, criterion], context), context),
+    ),
+    SUBTOTAL: repeating(['number', 'cells'], 1, subtotal),
+    SUMPRODUCT: many('each', sumOfProducts),
+    PRODUCT: many('numbers', args => fold(args, undefined, (a, b) => a * b)),
+
+    TRUE: fn([], () => true),
+    FALSE: fn([], () => false),
+    IFNA: fn(['any', 'later'], (item, other) =>
+      item instanceof CellError && item.text === '#N/A' ? other() : item,
+    ),
+    IFS: repeating(['yes', 'later'], 2, args => {
+      const chosen = args.findIndex((arg, i) => i % 2 === 0 && arg);
+      return chosen < 0 ? new CellError('#N/A') : (args[chosen + 1] as () => Scalar)();
+    }),
+    CHOOSE: repeating(['number', 'later'], 1, ([place, ...values]) => {
+      const chosen = values[Math.trunc(place as number) - 1] as (() => Scalar) | undefined;
+      return chosen ? chosen() : refuse();
+    }),
+
+    ROUNDUP: toDigits(Math.ceil),
+    ROUNDDOWN: toDigits(Math.floor),
+    TRUNC: toDigits(Math.floor),
+    CEILING: toMultiple(Math.ceil),
+    FLOOR: toMultiple(Math.floor),
+    MROUND: toMultiple(Math.round),
+    QUOTIENT: fn(['number', 'number'], (value, by) => Math.trunc(value / by)),
+    POWER: fn(['number', 'number'], (value, by) => value ** by),
+    SQRT: fn(['number'], Math.sqrt),
+    SIGN: fn(['number'], Math.sign),
+
+    CONCATENATE: many('text', parts => parts.join('')),
+    CONCAT: many('text', parts => parts.join('')),
+    SUBSTITUTE: fn(
+      ['text', 'text', 'text'],
+      (text, old, now) => text.replaceAll(old, () => now),
+      (_, old) => !old,
+    ),
+    REPLACE: fn(
+      ['text', 'number', 'number', 'text'],
+      (text, from, length, now) => text.slice(0, from - 1) + now + text.slice(from - 1 + length),
+      (_, from, length) => !(Number.isInteger(from) && from >= 1 && Number.isInteger(length) && length >= 0),
+    ),
+    PROPER: fn(['text'], text =>
+      text.toLowerCase().replace(/(?<!\p{L})\p{L}/gu, letter => letter.toUpperCase()),
+    ),
+    REPT: fn(
+      ['text', 'number'],
+      (text, times) => text.repeat(Math.trunc(times)),
+      (_, times) => !(times >= 0 && times < 1000),
+    ),
+    TEXT: fn(['value', 'text'], shownAs),
+  }),
+]);

@@ -324,6 +324,21 @@ test('cells are chosen, copied and found by mouse and keyboard', skip, async t =
   await page.getByText('Đã gồm phụ cấp.').waitFor();
 });
 
+test('no cell that a filter hides is chosen', skip, async t => {
+  const head = '<pane ySplit="1" topLeftCell="A2" state="frozen" activePane="bottomLeft"/>';
+  const rows = [1, 2, 3, 4, 5].map(
+    r => `<row r="${r}" ${r % 4 > 1 ? 'hidden="1"' : ''}><c r="A${r}"><v>${r}</v></c></row>`,
+  );
+  for (const selection of ['', '<selection pane="bottomLeft" activeCell="A3" sqref="A3"/>']) {
+    const { press, active } = await openSheet(t, {
+      sheet: `<sheetViews><sheetView workbookViewId="0">${head}${selection}</sheetView></sheetViews><sheetData>${rows.join('')}</sheetData>`,
+    });
+    assert.equal(await active(), 'A4: 4');
+    await press('Tab', 'ArrowDown', 'Control+Home');
+    assert.equal(await active(), 'A4: 4');
+  }
+});
+
 test(
   'heads of tables are legible, merged cells are one, a wide line is seen once, and numbers are seen whole',
   skip,

@@ -31,7 +31,7 @@ import { Pointer } from './pointer.ts';
 import { Popups } from './popups.ts';
 import { rowHeights } from './row-heights.ts';
 import { expandMerges, extendTo, type Selection, selectOne } from './selection.ts';
-import { oneCell, type Shown } from './shown.ts';
+import { oneCell, type Shown, seenFrom } from './shown.ts';
 
 /** What a view looks like, so that another one can go on from there. */
 export interface ViewState {
@@ -281,8 +281,7 @@ export class SheetView {
   private firstSelection(): Selection {
     const { sheet, plan } = this.shown!;
     const { view } = sheet;
-    const { r, c } = view.active ?? { r: view.fr, c: view.fc };
-    const active = { r: Math.min(r, plan.R - 1), c: Math.min(c, plan.C - 1) };
+    const active = seenFrom(this.shown!, view.active ?? { r: plan.FR, c: plan.FC });
     const { sqref } = view;
     const isUsable = sqref && inRange(sqref, active.r, active.c) && sqref.r1 - sqref.r0 < MOST_STORED_ROWS;
     return { ...selectOneAt(active), range: expandMerges(sheet, isUsable ? sqref : oneCell(active)) };
@@ -415,11 +414,7 @@ export class SheetView {
   select(cell: CellRef, { extend = false, show = true } = {}) {
     if (!this.shown) return;
     const { sheet, plan } = this.shown;
-    // The first and the last ones that aren't hidden.
-    const to = {
-      r: Math.max(plan.rowBelow(-1), Math.min(plan.rowAbove(plan.R), cell.r)),
-      c: Math.max(plan.columnBehind(-1), Math.min(plan.columnBefore(plan.C), cell.c)),
-    };
+    const to = seenFrom(this.shown, { r: Math.max(0, cell.r), c: Math.max(0, cell.c) });
     const selection = extend ? extendTo(sheet, this.selection, to) : selectOne(sheet, to);
     const { r0, c0, r1, c1 } = selection.range;
     // Whole columns and rows end far away, where nobody looks.

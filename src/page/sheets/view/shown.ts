@@ -1,7 +1,7 @@
 import type { Changed } from '../formula/sheet-values.ts';
-import { isBlank } from '../formula/values.ts';
+import { isBlank, isUnknown } from '../formula/values.ts';
 import { cellKey, inRange } from '../reader/references.ts';
-import { type Book, CELL, type CellRef, type Range, type Sheet, type Validation } from '../types.ts';
+import { type Book, CELL, type CellRef, NO_RESULT_YET, type Range, type Sheet, type Validation } from '../types.ts';
 import type { SheetNamed } from './chart-values.ts';
 import type { Looks } from './looks.ts';
 import type { Plan } from './plan.ts';
@@ -27,6 +27,13 @@ export function isEmpty({ sheet: { cells }, changed }: Shown, r: number, c: numb
   return now === undefined ? at < 0 || cells.type(at) === CELL.empty : isBlank(now);
 }
 
+/** Whether the cell's formula is left to other programs. */
+export function hasNoResult({ sheet: { cells }, changed }: Shown, r: number, c: number): boolean {
+  const now = changed().get(cellKey(r, c));
+  const at = now === undefined ? cells.find(r, c) : -1;
+  return at < 0 ? isUnknown(now) : cells.value(at) === NO_RESULT_YET;
+}
+
 export const oneCell = ({ r, c }: CellRef): Range => ({ r0: r, c0: c, r1: r, c1: c });
 
 /** The cells that are one with this cell, itself included. */
@@ -39,6 +46,16 @@ export function isSeen(shown: Shown, cell: CellRef): boolean {
   if (plan.height(cell.r) && plan.width(cell.c)) return true;
   const { width, height } = plan.box(wholeCell(shown, cell));
   return width > 0 && height > 0;
+}
+
+/** The cell itself, or the next one that is seen. */
+export function seenFrom(shown: Shown, cell: CellRef): CellRef {
+  const { plan } = shown;
+  if (isSeen(shown, cell)) return cell;
+  return {
+    r: Math.max(0, Math.min(plan.rowBelow(cell.r - 1), plan.rowAbove(plan.R))),
+    c: Math.max(0, Math.min(plan.columnBehind(cell.c - 1), plan.columnBefore(plan.C))),
+  };
 }
 
 export const validationAt = ({ sheet }: Shown, { r, c }: CellRef): Validation | undefined =>

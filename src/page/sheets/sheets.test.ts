@@ -620,6 +620,8 @@ test('totals, colours and charts follow what is typed', skip, async t => {
   await eventually(async () => assert.deepEqual(await cells(), ['900', '5', '…', '…', '…']));
   await press('Control+a');
   await page.getByText('Sum: …').waitFor();
+  await page.locator('.xr-c', { hasText: /^…$/ }).first().click();
+  await page.getByText('once another spreadsheet program opens this file').waitFor();
 });
 
 test('a workbook that others have saved is read on where one was', skip, async t => {

@@ -8,7 +8,7 @@ import { cellKey } from '../reader/references.ts';
 import type { Sheet, Validation } from '../types.ts';
 import type { Frame } from './frame.ts';
 import type { Selection } from './selection.ts';
-import { type Shown, validationAt, wholeCell } from './shown.ts';
+import { hasNoResult, type Shown, validationAt, wholeCell } from './shown.ts';
 
 const FLASH_MS = 4000;
 const MOST_SHOWN = 8000;
@@ -63,6 +63,10 @@ export class InfoBar {
     const { sheet } = shown;
     const key = cellKey(r, c);
     if (this.flashed) return { sign: 'info', text: this.flashed, title: this.flashed };
+    if (hasNoResult(shown, r, c)) {
+      const text = t('fm.xr.noResult');
+      return { sign: 'info', text, title: text };
+    }
     const link = sheet.links.get(key);
     if (link) {
       const { target, location } = link;

@@ -1,7 +1,15 @@
 import type { Changed } from '../formula/sheet-values.ts';
 import { isBlank, isUnknown } from '../formula/values.ts';
 import { cellKey, inRange } from '../reader/references.ts';
-import { type Book, CELL, type CellRef, NO_RESULT_YET, type Range, type Sheet, type Validation } from '../types.ts';
+import {
+  type Book,
+  CELL,
+  type CellRef,
+  NO_RESULT_YET,
+  type Range,
+  type Sheet,
+  type Validation,
+} from '../types.ts';
 import type { SheetNamed } from './chart-values.ts';
 import type { Looks } from './looks.ts';
 import type { Plan } from './plan.ts';

@@ -108,7 +108,21 @@ test('the documents screen works with them', { skip: withoutBrowser }, async t =
   await page.fill('[data-variable="khach_hang"]', 'Công ty Sen Việt');
   await page.getByRole('button', { name: 'Tạo tài liệu' }).click();
   await page.locator('#filesHead', { hasText: /Báo giá .*\.xlsx/ }).waitFor();
-  await page.locator('#filesBody').getByText('Sen Việt').first().waitFor();
+  const cell = (text: string) => page.locator('#filesBody .xr-c', { hasText: text }).first();
+  await cell('Sen Việt').waitFor();
+
+  // An amount as it's written here; the Tab key stays in the cells, but another one leads out of them, and back.
+  await page.click('#filesHead [data-do="edit"]');
+  await cell('Đơn giá').click();
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.type('850.000');
+  await page.keyboard.press('F6');
+  await page.locator('#filesHead [data-do="save"]:focus').waitFor();
+  await cell('850000').waitFor();
+  await page.keyboard.press('F6');
+  await page.locator('#filesBody textarea:focus').waitFor();
+  await page.click('#filesHead [data-do="discard"]');
+  await page.locator('#modalOverlay button').last().click();
 
   for (const name of ['Đồng nghiệp', 'Tệp của tôi', 'Đồng nghiệp']) {
     await page.getByRole('tab', { name }).press('Enter');

@@ -27,11 +27,27 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
       <div class="fv-body"></div>`,
   );
   container.replaceChildren(root);
+  /** Whoever holds the viewer has a head of its own above it. */
+  const around = root.closest(':has(> header)') ?? root;
   const part = (name: string) => root.querySelector<HTMLElement>(`.${name}`)!;
   const bar = part('fv-bar');
   const status = part('fv-status');
   const banners = createBanners(root, part('fv-banners'));
   on(root, 'click', { '[data-open-external]': openExternal });
+
+  /** F6 moves the focus between the view, which may keep the Tab key to itself, and what stands above it. */
+  const paneKeys = new AbortController();
+  around.addEventListener('keydown', changePane, paneKeys);
+  function changePane(event: Event) {
+    if ((event as KeyboardEvent).key !== 'F6') return;
+    event.preventDefault();
+    const isInView = part('fv-body').contains(document.activeElement);
+    const panes = isInView ? ['.fv-banners', '.fv-bar', ':scope > header [class$="-actions"]'] : ['.fv-body'];
+    const fields = panes.flatMap(pane => [
+      ...around.querySelectorAll<HTMLElement>(`${pane} :is(${FOCUSABLE})`),
+    ]);
+    fields.find(field => field.checkVisibility())?.focus({ preventScroll: true });
+  }
 
   let generation = 0;
   let destroyed = false;
@@ -186,14 +202,6 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
       bar.hidden = false;
     },
 
-    /** Moves the focus between the view, which may keep the Tab key to itself, and what stands above it. */
-    changePane() {
-      const isInView = part('fv-body').contains(document.activeElement);
-      const panes = isInView ? ['fv-banners', 'fv-bar'] : ['fv-body'];
-      const buttons = panes.flatMap(pane => [...part(pane).querySelectorAll<HTMLElement>(FOCUSABLE)]);
-      buttons[0]?.focus({ preventScroll: true });
-    },
-
     /** Says something at the toolbar's end; answers how to take it back. */
     say(text: string) {
       showStatus(text);
@@ -206,6 +214,7 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
       if (destroyed) return;
       banners.clear();
       destroyed = true;
+      paneKeys.abort();
       generation++;
       endView();
       for (const address of addresses) URL.revokeObjectURL(address);

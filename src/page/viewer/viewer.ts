@@ -102,9 +102,8 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
   }
 
   root.addEventListener('keydown', event => {
-    if (event.key === 'F6') frame.changePane();
-    else if (isSaveKey(event)) void save();
-    else return;
+    if (!isSaveKey(event)) return;
+    void save();
     event.preventDefault();
     event.stopPropagation();
   });

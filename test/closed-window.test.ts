@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { findBrowser } from '../src/main/platform/browser/chrome.ts';
-import { openBackEnd, peerNamed } from './kit/back-end.ts';
+import { openBackEnd, openTwoBackEnds, peerNamed } from './kit/back-end.ts';
 import { chat, picture, row } from './kit/desks.ts';
 import { eventually } from './kit/eventually.ts';
 import { openNetwork, withoutNetwork } from './kit/network.ts';
@@ -76,9 +76,21 @@ test('a call opens the window that its colleague had closed', {
     return peers.find(({ online }) => online) ?? assert.fail('nobody is there yet');
   });
   const answers: string[] = [];
-  talvero.onCallSignal(({ type, callId }) => answers.push(`${callId}: ${type}`));
+  talvero.onCallSignal(({ type, callId }) => {
+    if (type !== 'CALL_ICE') answers.push(`${callId}: ${type}`);
+  });
   for (const callId of ['first', 'second'])
     await talvero.sendCallSignal(deviceId, { type: 'CALL_OFFER', callId, sdp: 'v=0' });
   // Only a page on which the first one rings has no time for the second.
   await eventually(() => assert.deepEqual(answers, ['second: CALL_BUSY']));
+});
+
+test('a call that no window shows was missed', { skip: withoutNetwork }, async t => {
+  const [an, binh] = await openTwoBackEnds(t);
+  const { deviceId } = await peerNamed(an, 'Bình');
+  await an.talvero.sendCallSignal(deviceId, { type: 'CALL_OFFER', callId: 'c', sdp: 'v=0' });
+  await eventually(async () => {
+    const [row] = await binh.talvero.getSummary();
+    assert.deepEqual([row?.unread, row?.last?.kind], [1, 'call-log']);
+  });
 });

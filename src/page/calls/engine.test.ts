@@ -52,6 +52,13 @@ const givesUpUnheard: Act = async ({ an, binh }) => {
   an.isOnline = true;
   await binh.calls.accept();
 };
+const isNoLongerThere: Act = async ({ an, clock }) => {
+  an.isOnline = false;
+  an.calls.hangup();
+  await settled();
+  an.isOnline = true;
+  await clock.pass(3_000);
+};
 const sendsNonsense: Act = ({ an }) => {
   an.hear('binh', { type: 'CALL_ANSWER', callId: an.shown!.callId, sdp: 'nonsense' });
   return settled();
@@ -73,6 +80,7 @@ test('both sides end together, and each keeps its own log', async t => {
     ['the caller gives up', ring, hangsUp, 'missed', 'missed'],
     ['the caller gives up while the callee allows the microphone', ring, givesUpTooSoon, 'missed', 'missed'],
     ['the caller gives up while the network is away', ring, givesUpUnheard, 'missed', 'ended'],
+    ['the caller gave up while this computer slept', ring, isNoLongerThere, 'missed', 'missed'],
     ['nobody answers', ring, ({ clock }) => clock.pass(45_000), 'missed', 'missed'],
     ['the caller vanishes while it rings', ring, vanishes, 'missed', 'missed'],
     ['the callee declines', ring, declines, 'rejected', 'rejected'],
@@ -206,6 +214,7 @@ test('colleagues with another version hear what they know', async () => {
   const way = { type: 'CALL_ICE', callId, candidate: { candidate: 'first' } };
   assert.deepEqual(binh.received, [{ type: 'CALL_OFFER', callId, sdp: 'v=0' }, way]);
   assert.deepEqual(an.received, [
+    { type: 'CALL_ICE', callId }, // versions before pass over it
     { type: 'CALL_ANSWER', callId, sdp: 'v=0' },
     way,
     { type: 'CALL_END', callId, reason: 'hangup' },

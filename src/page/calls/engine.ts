@@ -20,6 +20,7 @@ import { watchPicture } from './remote-picture.ts';
 const CALL_TIMEOUT_MS = 45_000;
 /** Longer than the caller waits: it counts only when the caller's last signal was lost. */
 const RING_SAFETY_MS = 55_000;
+const STILL_THERE_MS = 3_000;
 const DISCONNECT_GRACE_MS = 5_000;
 const LOOK_AT_CLOCK_MS = 1_000;
 /** Far longer than a busy page keeps a timer waiting. */
@@ -52,6 +53,7 @@ export function createCalls(deps: CallDeps) {
   /** An own call waits for the microphone. */
   let starting = false;
   let stopRingTimer = () => {};
+  let stopAsking = () => {};
   let stopGraceTimer = () => {};
   let stopClock = () => {};
 
@@ -70,6 +72,13 @@ export function createCalls(deps: CallDeps) {
   function stopRinging(own: Call) {
     own.ringing = false;
     stopRingTimer();
+    stopAsking();
+  }
+
+  /** This computer may have slept since the caller rang, or the last word been lost. Whose call is over says so. */
+  function askCaller(own: Call) {
+    void signal(own, 'CALL_ICE');
+    stopAsking = after(STILL_THERE_MS, () => askCaller(own));
   }
 
   async function startCall(peerId: string) {
@@ -100,8 +109,10 @@ export function createCalls(deps: CallDeps) {
   function onSignal({ type, callId, from, sdp, candidate, reason, renego }: CallSignal & { from: string }) {
     if (type === 'CALL_OFFER' && sdp && !renego) return takeOffer(callId, from, sdp);
     if (call?.callId !== callId || call.peerId !== from) {
-      // The network may have lost the last word of a call; who answers it later would wait for ever.
-      if (type === 'CALL_ANSWER') void signal({ peerId: from, callId }, 'CALL_END', { reason: 'hangup' });
+      // The network may have lost the last word of a call; who answers it later would wait for ever. An address that
+      // is none asks whether somebody still rings.
+      if (type === 'CALL_ANSWER' || (type === 'CALL_ICE' && !candidate))
+        void signal({ peerId: from, callId }, 'CALL_END', { reason: 'hangup' });
       return;
     }
     if (type === 'CALL_OFFER' && sdp) attempt(takeOfferedChange(call, sdp, deps));
@@ -123,6 +134,7 @@ export function createCalls(deps: CallDeps) {
     }
     call = makeCall({ callId, peerId, role: 'callee', state: 'incoming', offerSdp }, deps.me());
     ring(call, RING_SAFETY_MS, () => finishCall('missed'));
+    askCaller(call);
   }
 
   /** Both pressed the button at the same moment. One side stays the caller, the other answers at once. */

@@ -48,7 +48,14 @@ async function sitDown(t: TestContext, colleague: Colleague, transfers: Map<stri
     forget: () => {},
     sweep: () => 0,
   });
-  const window = { attended: () => false, visible: () => true, raise: async () => {}, flash: () => {} };
+  const isShown = () => true;
+  const window = {
+    attended: () => false,
+    visible: isShown,
+    hears: isShown,
+    raise: async () => {},
+    flash: () => {},
+  };
   const parts = { ...shell, store, chat, transfer, getPeer, getSelf, discovery, window };
   const called = createNames(parts);
   const send = createSender(parts);

@@ -1,8 +1,37 @@
 import type { Handlers } from '../../shared/bridge/entry.ts';
 import type { CallSignal, calls } from '../../shared/bridge/messages.ts';
 import { asText, fields } from '../../shared/fields.ts';
-import { CALL_STATUSES, type CallStatus } from '../../shared/messages/kinds.ts';
+import {
+  CALL_STATUSES,
+  type CallLog,
+  type CallStatus,
+  type StoredMessage,
+} from '../../shared/messages/kinds.ts';
+import type { Chat } from '../lan/chat.ts';
+import type { Notifications } from '../shell/notifications.ts';
+import type { Arrivals } from './arrivals.ts';
 import type { MessageDeps } from './operations.ts';
+
+interface LogDeps {
+  chat: Pick<Chat, 'logCall'>;
+  arrivals: Pick<Arrivals, 'arrived'>;
+  notifications: Pick<Notifications, 'notifyMissedCall'>;
+}
+
+/** Keeps a call in its chat, and tells the user of one that they haven't taken. */
+export function keepCall(
+  { chat, arrivals, notifications }: LogDeps,
+  deviceId: string,
+  out: boolean,
+  callLog: CallLog,
+): StoredMessage {
+  const message = chat.logCall(deviceId, out, callLog);
+  if (!out && (callLog.status === 'missed' || callLog.status === 'busy')) {
+    arrivals.arrived(message);
+    notifications.notifyMissedCall(deviceId);
+  }
+  return message;
+}
 
 /** The page runs the calls; here they are logged, and their signals passed on. */
 export function callOperations(
@@ -15,16 +44,11 @@ export function callOperations(
     logCall(deviceId, out, log) {
       const { callId, status, duration } = fields(log);
       if (typeof deviceId !== 'string' || typeof callId !== 'string') return null;
-      const message = deps.chat.logCall(deviceId, !!out, {
+      return keepCall(deps, deviceId, !!out, {
         callId,
         status: CALL_STATUSES.includes(status as CallStatus) ? (status as CallStatus) : 'ended',
         ...(typeof duration === 'number' && duration >= 0 && { duration: Math.round(duration) }),
       });
-      if (!out && (status === 'missed' || status === 'busy')) {
-        deps.arrivals.arrived(message);
-        deps.notifications.notifyMissedCall(deviceId);
-      }
-      return message;
     },
 
     async getScreenSources() {

@@ -27,6 +27,7 @@ function wired(t: TestContext) {
   const window = {
     isVisible: true,
     visible: () => window.isVisible,
+    hears: () => window.isVisible,
     async raise() {
       steps.push(['raised']);
       await pause();
@@ -38,10 +39,12 @@ function wired(t: TestContext) {
     chat: Object.assign(chat, {
       peerChanged: noted('caught up'),
       peerGone: () => {},
+      logCall: noted('logged'),
       isKnown: (id: string) => !id.startsWith('x'),
     }) as unknown as Chat,
     discovery,
     store: {
+      getPeer: deviceId => ({ deviceId }) as PeerInfo,
       upsertPeer: noted('stored'),
       deletePeer: () => {},
       getPeers: () => [],
@@ -120,6 +123,10 @@ test('a call brings a closed window up first, but not at each try', async t => {
   assert.equal((await settled()).filter(step => step === 'flashed').length, 1);
   signal('CALL_OFFER', 'dung');
   assert.deepEqual(await settled(), ['flashed', 'onCallSignal']);
+
+  window.isVisible = false;
+  signal('CALL_OFFER', 'dung');
+  assert.deepEqual(await settled(), ['logged', 'counted', 'notifyMissedCall'], 'nobody hears it');
 });
 
 test('made-up devices give way to real ones, and leave the list', t => {

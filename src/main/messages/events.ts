@@ -1,5 +1,6 @@
 import type { EventEmitter } from 'node:events';
 import type { ToPage } from '../../shared/bridge/index.ts';
+import type { CallSignal } from '../../shared/bridge/messages.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import type { PeerInfo } from '../../shared/people.ts';
 import type { Chat } from '../lan/chat.ts';
@@ -9,6 +10,7 @@ import type { MainWindow } from '../shell/main-window.ts';
 import type { Notifications } from '../shell/notifications.ts';
 import type { Store } from '../store/store.ts';
 import type { Arrivals } from './arrivals.ts';
+import { keepCall } from './call-operations.ts';
 
 /** A caller who hangs up and tries again doesn't bring the window up each time. */
 const CALL_WINDOW_GAP_MS = 5_000;
@@ -22,11 +24,12 @@ const FORGET_CALLER_MS = 60_000;
 export function wireEvents(deps: {
   chat: Chat;
   discovery: Pick<EventEmitter<{ peer: [peer: PeerInfo] }>, 'on'> & Pick<Discovery, 'forget'>;
-  store: Pick<Store, 'upsertPeer' | 'deletePeer' | 'getPeerAvatar' | 'setPeerAvatar'> & NewcomerStore;
+  store: Pick<Store, 'getPeer' | 'upsertPeer' | 'deletePeer' | 'getPeerAvatar' | 'setPeerAvatar'> &
+    NewcomerStore;
   toPage: ToPage;
   notifications: Notifications;
   arrivals: Pick<Arrivals, 'arrived' | 'isBack'>;
-  window: Pick<MainWindow, 'visible' | 'raise' | 'flash'>;
+  window: Pick<MainWindow, 'visible' | 'raise' | 'flash' | 'hears'>;
   now: () => number;
   /** A new text waits for its embedding. */
   onText?: () => void;
@@ -116,8 +119,16 @@ export function wireEvents(deps: {
       if (!window.visible()) pageReady = pageReady.then(window.raise);
       window.flash();
     }
-    void pageReady.then(() => toPage.onCallSignal(signal));
+    void pageReady.then(() => {
+      if (signal.type === 'CALL_OFFER' && !window.hears()) missed(signal);
+      else toPage.onCallSignal(signal);
+    });
   });
+
+  /** The window is closed and may not come up, or can't: the call rings nowhere. */
+  function missed({ from, callId }: CallSignal & { from: string }): void {
+    if (store.getPeer(from)) attempt(() => keepCall(deps, from, false, { callId, status: 'missed' }));
+  }
 }
 
 /** A notice that the desktop can't show must not cost the message or the peer that it tells of. */

@@ -406,6 +406,9 @@ function connect(window: BrowserWindow, handlers: Handlers, options: WindowOptio
     get visible() {
       return isVisible();
     },
+    get hears() {
+      return listening.hears;
+    },
     async show() {
       // Windows lets no program take the front while the user works in another: the window would open behind it. This
       // way it lies on top, and the keys still go to the other program.

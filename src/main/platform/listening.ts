@@ -21,5 +21,8 @@ export function createListening(heard?: () => void) {
       hears = false;
     },
     wait: () => promise,
+    get hears() {
+      return hears;
+    },
   };
 }

@@ -115,6 +115,8 @@ export interface AppWindow {
   readonly attended: boolean;
   /** On the screen, though perhaps behind other windows; a minimized one is not. */
   readonly visible: boolean;
+  /** There is a page, and it hears events. */
+  readonly hears: boolean;
   /** Shows and focuses; settles when the page can hear events. */
   show(): Promise<void>;
   flash(): void;

@@ -36,6 +36,7 @@ export function createMainWindow(platform: Pick<Platform, 'prepareWindow' | 'ope
     /** Visible and focused. */
     attended: () => win?.attended ?? false,
     visible: () => win?.visible ?? false,
+    hears: () => win?.hears ?? false,
     /** Shows and focuses; settles when the page can hear events. */
     async raise() {
       isWanted = true;

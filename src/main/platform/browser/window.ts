@@ -141,6 +141,9 @@ export function createBrowserWindow(host: {
     get visible() {
       return !!link?.connected && (state.visible || !shown); // a tab of an ordinary browser can't be brought up
     },
+    get hears() {
+      return listening.hears;
+    },
     get connected() {
       return !!link?.connected;
     },

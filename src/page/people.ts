@@ -146,6 +146,7 @@ const groupFields = (group: GroupInfo) => ({
   left: group.left,
   createdBy: group.createdBy,
   admins: group.admins ?? [],
+  gone: group.gone,
   avatar: group.avatar,
 });
 export const groupToChat = (group: GroupInfo): ChatRecord => ({

@@ -81,6 +81,7 @@ export interface ChatRecord {
   kicked?: boolean;
   createdBy?: string;
   admins?: string[];
+  gone?: string[];
   pinned?: boolean;
   /** What the back end counts in a note, also in messages that aren't loaded. */
   note?: NoteSummary;

@@ -46,10 +46,12 @@ export interface GroupInfo {
   changesTs?: number;
   /** Whom an administrator has put out. */
   putOut?: string[];
-  /** Only this device knows the next four; they are never taken from a peer. */
+  /** Only this device knows the next five; they are never taken from a peer. */
   left?: boolean;
   /** The user has left it by themselves, and wasn't put out. The record stays as it was then. */
   hasQuit?: boolean;
+  /** Administrators whom this device hasn't seen for months. They count as having left until it sees them again. */
+  gone?: string[];
   pendingInfo?: boolean;
   /** When it became a member, on its own clock. */
   joinedTs?: number;
@@ -74,12 +76,12 @@ export const fpShort = (fingerprint?: string | null): string =>
     .match(/.{1,4}/g)
     ?.join('-') ?? '';
 
-type Managed = Partial<Pick<GroupInfo, 'createdBy' | 'admins' | 'members'>>;
+type Managed = Partial<Pick<GroupInfo, 'createdBy' | 'admins' | 'members' | 'gone'>>;
 
-const isAppointed = ({ createdBy, admins }: Managed, deviceId: string): boolean =>
-  createdBy === deviceId || !!admins?.includes(deviceId);
+const isAppointed = ({ createdBy, admins, gone }: Managed, deviceId: string): boolean =>
+  !gone?.includes(deviceId) && (createdBy === deviceId || !!admins?.includes(deviceId));
 
-/** All who could change the group have left it, under a version before. */
+/** All who could change the group have left it, under a version before, or have new computers. */
 export const isAbandoned = (group: Managed): boolean =>
   !!group.members?.length && !group.members.some(({ deviceId }) => isAppointed(group, deviceId));
 
@@ -90,8 +92,9 @@ export const isGroupAdmin = (group: Managed, deviceId: string): boolean =>
 
 /** Only the creator appoints administrators. In a group that the creator has left each of them does. */
 export const appointsAdmins = (group: Managed, deviceId: string): boolean => {
-  const { createdBy, members } = group;
-  const isLeft = !!members && !members.some(member => member.deviceId === createdBy);
+  const { createdBy, members, gone } = group;
+  const isLeft =
+    !!members && (!members.some(({ deviceId }) => deviceId === createdBy) || !!gone?.includes(createdBy!));
   return isLeft ? isGroupAdmin(group, deviceId) : createdBy === deviceId;
 };
 

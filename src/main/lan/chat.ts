@@ -187,7 +187,7 @@ export function createChat(deps: ChatDeps) {
      * groups, history, announcements and its picture. The connection to one that is gone is closed.
      */
     peerChanged(peer: PeerInfo): void {
-      groups.renameMember(peer.deviceId);
+      groups.memberChanged(peer.deviceId);
       catchUp.peerChanged(peer);
     },
     peerGone: catchUp.leave,
@@ -206,7 +206,7 @@ export function createChat(deps: ChatDeps) {
     /** After the device's fingerprint was deleted: the next contact learns the new one. */
     resetKeyWarning: trust.resetKeyWarning,
     /** To be called when this device has another name. */
-    renamed: () => groups.renameMember(ownId),
+    renamed: () => groups.memberChanged(ownId),
     ...messages.operations,
     ...groups.operations,
     ...edits.operations,

@@ -5,15 +5,15 @@ import {
   isGroupAdmin,
   othersIn,
 } from '../../shared/people.ts';
+import { createAbsences } from './absences.ts';
 import { changedAt, dated, isPutOut, lists, recordFor, UNKNOWN_MEMBER } from './group-records.ts';
 import type { Newsroom } from './news.ts';
 import type { Channel } from './packets.ts';
 
 /** This device's copies of the groups' records, and how a change of one reaches the members. */
-export function createGroupBook(
-  { store, events, getSelf, getPeer, now, pack, renew, post }: Channel,
-  { note }: Pick<Newsroom, 'note'>,
-) {
+export function createGroupBook(channel: Channel, { note }: Pick<Newsroom, 'note'>) {
+  const { store, events, getSelf, getPeer, now, pack, renew, post } = channel;
+  const { goneFrom } = createAbsences(channel);
   const others = (group: Pick<GroupInfo, 'members'>) => othersIn(group, getSelf().deviceId);
   /** Everyone in the group sees the name, so it is to be right also for a colleague who isn't here today. */
   const asMember = (deviceId: string, name = UNKNOWN_MEMBER): GroupMember => ({
@@ -33,15 +33,12 @@ export function createGroupBook(
     const before = store.getGroup(group.groupId);
     // Whoever is away, or has just vanished, hears from each administrator when next seen that they were put out.
     const isToTell = !group.left && isGroupAdmin(group, getSelf().deviceId);
-    const gone = before?.members.filter(({ deviceId }) => isToTell && isPutOut(group, deviceId)) ?? [];
-    const news = { topic: 'putOut', id: group.groupId } as const;
-    if (gone.length)
-      note(
-        news,
-        gone.map(({ deviceId }) => deviceId),
-      );
+    const out = before && isToTell ? others(before).filter(id => isPutOut(group, id)) : [];
+    if (out.length) note({ topic: 'putOut', id: group.groupId }, out);
+    const gone = goneFrom(group);
     store.upsertGroup({
       ...group,
+      gone: gone.length ? gone : undefined,
       members: group.members.map(({ deviceId, name }) => asMember(deviceId, name)),
     });
     const saved = store.getGroup(group.groupId)!;
@@ -55,7 +52,7 @@ export function createGroupBook(
   }
 
   /** What this device alone knows stays here. */
-  const invite = ({ left, hasQuit, pendingInfo, joinedTs, ...group }: GroupInfo, reader?: string) =>
+  const invite = ({ left, hasQuit, gone, pendingInfo, joinedTs, ...group }: GroupInfo, reader?: string) =>
     pack('GROUP_INVITE', { group: reader === undefined ? group : recordFor(reader, group) });
 
   /** Whoever was a member before or is one now learns of the change: a removed member by not being listed any more. */
@@ -70,7 +67,8 @@ export function createGroupBook(
   function change(groupId: string, edit: (group: GroupInfo) => Partial<GroupInfo> | null): GroupInfo | null {
     const group = store.getGroup(groupId);
     if (!group) return null;
-    const admins = isAbandoned(group) ? [getSelf().deviceId] : group.admins;
+    const stayed = group.admins?.filter(id => lists(group, id)) ?? [];
+    const admins = isAbandoned(group) ? [...new Set([...stayed, getSelf().deviceId])] : group.admins;
     const changes = edit({ ...group, admins });
     return changes ? publish(group, { admins, ...changes }) : group;
   }
@@ -79,13 +77,17 @@ export function createGroupBook(
   const sharedWith = (peerId: string): GroupInfo[] =>
     store.getGroups().filter(group => !group.left && !group.pendingInfo && lists(group, peerId));
 
-  /** To be called when a device, or this one, has another name. */
-  function renameMember(deviceId: string): void {
+  /** To be called when a device is seen, gone or called otherwise, also for this one's new name. */
+  function memberChanged(deviceId: string): void {
     const name = nameOf(deviceId);
-    for (const group of store.getGroups())
-      if (group.members.some(member => member.deviceId === deviceId && member.name !== name)) save(group);
+    for (const group of store.getGroups()) {
+      const member = group.members.find(each => each.deviceId === deviceId);
+      if (member && (member.name !== name || hasOtherGone(group))) save(group);
+    }
   }
+  const hasOtherGone = (group: GroupInfo) => `${goneFrom(group)}` !== `${group.gone ?? []}`;
+  for (const group of store.getGroups()) if (hasOtherGone(group)) save(group);
 
-  return { others, asMember, save, refuse, invite, publish, change, sharedWith, renameMember };
+  return { others, asMember, save, refuse, invite, publish, change, sharedWith, memberChanged };
 }
 export type GroupBook = ReturnType<typeof createGroupBook>;

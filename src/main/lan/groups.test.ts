@@ -5,6 +5,7 @@ import { blackPng } from '../../../test/kit/black-png.ts';
 import { openOffice, until } from '../../../test/kit/peers.ts';
 import { meetScriptedPeer, NOW } from '../../../test/kit/scripted-peer.ts';
 import { isGroupAdmin } from '../../shared/people.ts';
+import { DAY_MS } from '../../shared/units.ts';
 
 test('a group message reaches every member and counts who has it', async t => {
   const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
@@ -471,6 +472,58 @@ test('whoever first changes a group that was left without an administrator becom
   await until(() => chi.store.getGroup('g1')?.name === 'Thuế');
   assert.deepEqual(chi.store.getGroup('g1')?.admins, [binh.id]);
   assert.ok(!isGroupAdmin(chi.store.getGroup('g1')!, chi.id));
+});
+
+test('a group whose only administrator has a new computer is looked after by the others', async t => {
+  const { an, binh, chi, dung } = await openOffice(t, 'an', 'binh', 'chi', 'dung');
+  const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);
+  await until(() => [binh, chi].every(({ store }) => store.getGroup(groupId)));
+  await an.stop();
+  const manages = ({ store }: typeof an, { id }: typeof an) => isGroupAdmin(store.getGroup(groupId)!, id);
+  for (const days of [59, 61]) {
+    const lastSeen = Date.now() + days * DAY_MS;
+    for (const one of [an, binh, chi, dung]) one.time = lastSeen;
+    binh.hear({ ...binh.store.getPeer(chi.id)!, lastSeen });
+    chi.hear({ ...chi.store.getPeer(binh.id)!, lastSeen });
+    assert.deepEqual([manages(binh, binh), manages(chi, chi)], [days > 60, days > 60]);
+  }
+  binh.chat.addMembers(groupId, [dung.id]);
+  await until(() => [chi, dung].every(({ store }) => store.getGroup(groupId)?.members.length === 4));
+
+  // The old computer is found again, and hears what was done without it.
+  await an.start();
+  await until(() => an.store.getGroup(groupId)?.members.length === 4 && manages(binh, an));
+  an.chat.renameGroup(groupId, 'Thuế');
+  await until(() => [binh, chi, dung].every(({ store }) => store.getGroup(groupId)?.name === 'Thuế'));
+  assert.deepEqual(
+    [an, binh, chi].map(one => manages(dung, one)),
+    [true, true, false],
+  );
+});
+
+test('nobody takes over the groups of whoever comes back from a long holiday', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  const members = [an.id, 'chi', peer.id].map(deviceId => ({ deviceId, name: deviceId }));
+  const group = { groupId: 'g1', name: 'Kế toán', createdBy: 'chi', createdTs: 3, members };
+  an.store.upsertGroup(group);
+  an.hear({ deviceId: 'chi', name: 'chi', ip: '127.0.0.1', chatPort: 1, online: false, lastSeen: NOW });
+  const takeOver = async () => {
+    peer.announce({ lastSeen: an.time });
+    const changedTs = an.time!;
+    await peer.say({
+      type: 'GROUP_INVITE',
+      group: { ...group, name: 'Của tôi', admins: [peer.id], changedTs },
+    });
+    await peer.settled();
+    return an.store.getGroup('g1')?.name;
+  };
+  await an.stop();
+  an.time = NOW + 70 * DAY_MS;
+  await an.start();
+  assert.equal(await takeOver(), 'Kế toán');
+  peer.announce({ online: false });
+  an.time += 61 * DAY_MS;
+  assert.equal(await takeOver(), 'Của tôi', 'Chi was away all the while');
 });
 
 test('a group whose record was lost on its way is asked for again, and gets what was written meanwhile', async t => {

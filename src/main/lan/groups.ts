@@ -19,7 +19,7 @@ export function createGroups(channel: Channel, messages: Messages, news: Newsroo
     sharedWith: book.sharedWith,
     inviteAgain: delivery.inviteAgain,
     flushGroupsTo: delivery.flushGroupsTo,
-    renameMember: book.renameMember,
+    memberChanged: book.memberChanged,
   };
 }
 export type Groups = ReturnType<typeof createGroups>;

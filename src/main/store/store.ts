@@ -119,6 +119,7 @@ export class Store {
     this.#thumbs.addKnown(this.#messages.ofKind('image'));
     this.#failCutDownloads();
     const isOlder = upgrade(this.#data);
+    this.#noteLastSeen();
     this.#waiting.tidyAll();
     this.toldOnce = opened.toldOnce ? this.#changedSince(this.#now() - TOLD_AGAIN_MS) : [];
     if (moveSavedTexts(this.#data, this.#now()) || isOlder || opened.hasChanges) this.#file.changed();
@@ -179,6 +180,14 @@ export class Store {
       message.file.fstate = 'failed';
       this.#messages.changed(message);
     }
+  }
+
+  /** Whoever was there when the program ended was seen until then, and not only when they came. */
+  #noteLastSeen(): void {
+    const { peers } = this.#data;
+    const last = peers.values().reduce((latest, { lastSeen }) => Math.max(latest, lastSeen), 0);
+    for (const peer of peers.values())
+      if (peer.online) peers.set(peer.deviceId, { ...peer, online: false, lastSeen: last });
   }
 
   #changedSince(time: number): StoredMessage[] {

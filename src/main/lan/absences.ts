@@ -1,0 +1,45 @@
+import type { GroupInfo } from '../../shared/people.ts';
+import { DAY_MS } from '../../shared/units.ts';
+import type { Store } from '../store/store.ts';
+import { lists } from './group-records.ts';
+import type { Channel } from './packets.ts';
+
+/** Whoever gets a new computer is a new device, and the old one never says goodbye. */
+const GONE_MS = 60 * DAY_MS;
+/** After a holiday everybody seems to have been away. */
+const HOLIDAY_MS = 7 * DAY_MS;
+/** From when to when this device was off for so long last. */
+const FLAG = 'lan.holiday';
+
+/** Which administrators count as gone, as if they had left the group, until they are seen again. */
+export function createAbsences({ store, getSelf, getPeer, now }: Channel) {
+  const { from, to } = holiday(store, now());
+
+  function isGone(deviceId: string, joinedTs = now()): boolean {
+    const peer = getPeer(deviceId) ?? store.getPeer(deviceId);
+    // Who was never seen counts from when this device came to the group.
+    return !getPeer(deviceId)?.online && now() - Math.max(peer?.lastSeen ?? joinedTs, to) > GONE_MS;
+  }
+
+  /** For the others this device was gone itself, and one of them may look after the group now. */
+  const wasGone = () => to - from > GONE_MS && now() - to < GONE_MS;
+
+  return {
+    goneFrom(group: GroupInfo): string[] {
+      const ownId = getSelf().deviceId;
+      const admins = [...new Set([group.createdBy, ...(group.admins ?? [])])].filter(id => lists(group, id));
+      const gone = admins.filter(id => id !== ownId && isGone(id, group.joinedTs));
+      const isOnlyOwnLeft = gone.length === admins.length - 1 && admins.includes(ownId);
+      return isOnlyOwnLeft && wasGone() ? admins : gone;
+    },
+  };
+}
+
+function holiday(store: Store, now: number): { from: number; to: number } {
+  const [from = 0, to = 0] = (store.getFlag(FLAG) ?? '').split(' ').map(Number);
+  const seen = store.getPeers().map(({ lastSeen }) => lastSeen);
+  const last = seen.reduce((latest, ts) => Math.max(latest, ts), seen.length ? 0 : now);
+  if (to <= now && now - last <= HOLIDAY_MS) return { from, to };
+  store.setFlag(FLAG, `${last} ${now}`);
+  return { from: last, to: now };
+}

@@ -150,8 +150,8 @@ test('a formula is stored with the names that other programs know', () => {
 
 test('a formula with numbers as they are written elsewhere is refused', () => {
   for (const [raw, fault] of [
-    ['=500.000+200.000', 'decimal'],
-    ['+E4*1.250', 'decimal'],
+    ['=500.000+200.000', 'groups'],
+    ['+E4*1.250', 'groups'],
     ['=E4*1.055+0.500', null],
     ['=TEXT(E4,"#,##0.000")', null],
     ['=SUM(E4', 'open'],

@@ -54,10 +54,10 @@ export function typedFault(
   raw: string,
   { format, table }: Omit<TypedInto, 't'>,
   env: Env,
-): FormulaFault | null {
+): FormulaFault | 'groups' | null {
   const formula = formulaIn(raw, format);
   if (!formula) return null;
-  return hasGroups(formula, env) ? 'decimal' : formulaFault(asStored(formula, table));
+  return hasGroups(formula, env) ? 'groups' : formulaFault(asStored(formula, table));
 }
 
 /** What a copied cell means in another one. Its text is as one would type it there. */

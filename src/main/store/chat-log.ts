@@ -139,7 +139,7 @@ export class ChatLog {
   /** Without a place in its block, the message stands last in the chat. */
   #put(message: StoredMessage, block: Block, at?: number): Entry {
     const entry: Entry = { message, chat: this, block };
-    this.hasOwn ||= message.out || (message.kind === 'call-log' && message.callLog.status === 'ended');
+    this.hasOwn ||= message.out || (message.kind === 'call-log' && message.callLog?.status === 'ended');
     const isLast = at === undefined;
     if (isLast) block.entries.push(entry);
     else block.entries.splice(at, 0, entry);

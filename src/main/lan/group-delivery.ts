@@ -4,6 +4,7 @@ import { latest } from '../../shared/messages/log.ts';
 import { isGroupAdmin } from '../../shared/people.ts';
 import type { GroupBook } from './group-book.ts';
 import { lists } from './group-records.ts';
+import { idOfAuthor } from './messages.ts';
 import { ageOf, type Channel } from './packets.ts';
 
 /** Brings each member what they lack of a group: its record, its notebook, and what this device's user has written. */
@@ -13,7 +14,7 @@ export function createGroupDelivery(
 ) {
   const messageFrame = (message: StoredMessage, fromName = getSelf().name) =>
     pack('GROUP_MSG', {
-      id: message.id,
+      id: idOfAuthor(message.id),
       groupId: message.peerId,
       fromName,
       ts: message.ts,

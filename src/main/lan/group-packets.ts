@@ -120,7 +120,7 @@ export function receiveGroups(
     GROUP_MSG({ id, groupId, fromName, ts, age, body }, from, answer) {
       if (!isId(id) || !body || !isGroupId(groupId)) return;
       const held = store.getById(id);
-      if (held ? authorOf(held) === from : store.hasMessage(id)) return acknowledge(id, answer);
+      if (held ? authorOf(held) === from : store.wasDeleted(id, from)) return acknowledge(id, answer);
       const sentAt = isTime(ts) ? ts : now();
       if (!store.getGroup(groupId)) {
         save({

@@ -210,6 +210,26 @@ test("nobody keeps a colleague's message from somebody by sending another one wi
   await binh.say({ type: 'DELETE', id: 'm1' });
   await binh.settled();
   assert.deepEqual(texts().at(-1), [binh.id, '']);
+
+  // Nor by taking the place beside it, nor by one that the user deletes.
+  const write = async (one: typeof peer, id: string, body: object) => {
+    await one.say({ ...message, id, body });
+    await one.settled();
+  };
+  const text = { kind: 'text', text: 'x' };
+  for (const id of ['m2', 'm2~binh', 'm3']) await write(peer, id, text);
+  an.store.deleteLocalMessage('m3');
+  for (const id of ['m2', 'm3']) await write(binh, id, text);
+  await write(peer, 'm3', text);
+  assert.deepEqual(
+    texts()
+      .slice(2)
+      .map(([from]) => from),
+    [peer.id, binh.id, binh.id],
+  );
+  await write(peer, 'm4', { kind: 'note-update', note: { text: 'Lương mới' } });
+  await write(binh, 'm4', { kind: 'note-update', note: { text: 'Lương' } });
+  assert.equal(an.store.getNote('g1').text, 'Lương');
 });
 
 test("nobody puts a task in another one's place", async t => {

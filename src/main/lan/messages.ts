@@ -27,11 +27,23 @@ const LATE_MS = 5_000;
 /** Clocks may be wrong by years, but not by centuries. */
 const FAR_MS = 10 * 365 * DAY_MS;
 
+/** No id from outside has it, or somebody could take this place, too. */
+const BESIDE = '~';
 /**
  * Where a message is kept whose id somebody else's has. A member of a group could send it ahead to whoever is away, who
  * would never see the colleague's own.
  */
-export const idBeside = (id: string, author: string) => `${id}~${author}`;
+export const idBeside = (id: string, author: string) => `${id}${BESIDE}${author}`;
+/** What its author calls it. */
+export const idOfAuthor = (id: string) => id.split(BESIDE)[0]!;
+/** Whether two messages with one id are one, whoever brings them. */
+export function isSame(one: StoredMessage, other: StoredMessage): boolean {
+  const contentOf = (message: StoredMessage) => {
+    const { file, replyTo, ...body } = bodyOf(message); // thumbnails and quotes are each device's own
+    return JSON.stringify({ ...body, fileId: file?.fileId, answers: replyTo?.id, ts: message.ts });
+  };
+  return contentOf(one) === contentOf(other);
+}
 
 export function createMessages(channel: Channel, { heard }: Pick<Newsroom, 'heard'>) {
   const { store, events, getSelf, getPeer, now, pack, send, post } = channel;
@@ -68,7 +80,7 @@ export function createMessages(channel: Channel, { heard }: Pick<Newsroom, 'hear
 
   /** Whether a received message is here already, or would take the place of what others wrote. */
   function isRefused(message: StoredMessage): boolean {
-    if (store.hasMessage(message.id)) return true;
+    if (store.hasMessage(message.id, authorOf(message))) return true;
     return message.kind === 'task' ? store.hasTask(message.task.taskId) : isFromOutside(message);
   }
 
@@ -76,9 +88,13 @@ export function createMessages(channel: Channel, { heard }: Pick<Newsroom, 'hear
   function take(message: StoredMessage | null, meta?: { synced: true }, age?: unknown): void {
     if (!message) return void debug('a message that cannot be used');
     const { id, from, kind } = message;
+    if (id.includes(BESIDE)) return void debug('a message in the place of another');
+    if (store.wasDeleted(id, authorOf(message))) return;
     const held = store.getById(id);
-    // What several get may have been read by whoever takes its id; but a group's notebook is passed on by others.
-    if (held && from && authorOf(held) !== from && kind !== 'note-update') message.id = idBeside(id, from);
+    // A group's notebook is passed on by others.
+    const isCopy = held && kind === 'note-update' && isSame(held, message);
+    // What several get may have been read by whoever takes its id.
+    if (held && from && authorOf(held) !== from && !isCopy) message.id = idBeside(id, from);
     if (isRefused(message)) return;
     const file = fileOf(message);
     if (file?.thumb && !isThumbnail(file.thumb)) delete file.thumb;

@@ -309,8 +309,13 @@ export class Store {
   // Messages
 
   /** Also for one that the user deleted here: another copy of it must not bring it back. */
-  hasMessage(id: string): boolean {
-    return this.#messages.get(id) !== undefined || this.#data.deleted.get(id) === true;
+  hasMessage(id: string, author?: string): boolean {
+    return this.#messages.get(id) !== undefined || this.wasDeleted(id, author);
+  }
+  /** Somebody else's message with the same id is another one. */
+  wasDeleted(id: string, author?: string): boolean {
+    const deleted = this.#data.deleted.get(id);
+    return deleted === true || (deleted !== undefined && (author ?? deleted) === deleted);
   }
   getById(id: string): StoredMessage | undefined {
     return this.#messages.get(id);
@@ -364,7 +369,7 @@ export class Store {
     this.#save('messages', id, null);
     if (!isReceived(message)) return true;
     const { deleted } = this.#data;
-    this.#put('deleted', id, true);
+    this.#put('deleted', id, authorOf(message));
     for (const old of deleted.ids().slice(0, -MAX_DELETED)) this.#put('deleted', old, undefined);
     this.#keepDeleted(message.peerId, [[authorOf(message), message.ts]]);
     return true;

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { twoPeers, until } from '../../../test/kit/peers.ts';
-import { meetScriptedPeer, NOW } from '../../../test/kit/scripted-peer.ts';
+import { meetScriptedPeer, NOW, scriptedPeer } from '../../../test/kit/scripted-peer.ts';
 
 const own = { out: true, state: 'delivered' };
 
@@ -142,6 +142,30 @@ test('history that was lost comes back at once and without notices, whatever is 
   await an.send(binh.id, 'mới');
   await until(() => binh.store.getMessages(an.id).length === 451);
   assert.deepEqual(news, ['mới']);
+});
+
+test('who has got a new identity brings nothing twice, and who only copies a colleague is told apart', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  const again = await scriptedPeer(t, an, 'again');
+  const members = [an.id, peer.id, again.id].map(deviceId => ({ deviceId, name: deviceId }));
+  an.store.upsertGroup({ groupId: 'g1', name: 'Kế toán', createdBy: an.id, createdTs: 1, members });
+  const event = { eventId: 'e1', title: 'Họp', at: NOW + 1 };
+  const bodies = [
+    { kind: 'event', event },
+    { kind: 'text', text: 'Chào' },
+  ];
+  const written = bodies.map((body, i) => ({ id: `m${i}`, ts: 5 + i, body }));
+  const count = async (from: typeof peer, items: object[]) => {
+    const messages = items.map(item => ({ ...item, from: from.id }));
+    await from.say({ type: 'SYNC_RES', peerScope: 'g1', messages });
+    await from.settled();
+    return an.store.getMessages('g1').length;
+  };
+  assert.equal(await count(peer, written), 2);
+  assert.equal(await count(again, written), 2);
+  assert.equal(await count(again, [{ ...written[1], body: { kind: 'text', text: 'Khác' } }]), 3);
+  peer.announce();
+  assert.equal(await count(again, [written[0]!]), 4);
 });
 
 test('whoever has lost their messages gets those of their groups back, too', async t => {

@@ -4,17 +4,19 @@
  */
 import { fields, isId, isTime } from '../../shared/fields.ts';
 import { bodyOf, messageFromBody } from '../../shared/messages/bodies.ts';
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { authorOf } from '../../shared/messages/log.ts';
 import { othersIn } from '../../shared/people.ts';
 import { MAX_FRAME } from './frames.ts';
 import { isPutOut } from './group-records.ts';
 import type { Groups } from './groups.ts';
-import type { Messages } from './messages.ts';
+import { isSame, type Messages } from './messages.ts';
 import type { Channel, Receiver, SyncItem } from './packets.ts';
 
 const SYNC_LIMIT = 200;
 
 export function createSync(
-  { store, events, getSelf, now, pack, post }: Channel,
+  { store, events, getSelf, getPeer, now, pack, post }: Channel,
   { take, flushPending }: Messages,
   { sharedWith, flushGroupsTo }: Groups,
 ) {
@@ -45,6 +47,15 @@ export function createSync(
       if (body.file) delete body.file.thumb;
       return { id: message.id, from, ts: message.ts, age: now() - message.ts, body, fromName };
     });
+  }
+
+  /**
+   * Whoever has got a new identity hands over all that they wrote under the old one. Somebody who is here has only
+   * copied it, and what is new never comes as history alone.
+   */
+  function isOfFormerSelf(message: StoredMessage): boolean {
+    const held = store.getById(message.id);
+    return !!held && isSame(held, message) && !getPeer(authorOf(held))?.online;
   }
 
   const receivers = {
@@ -85,7 +96,8 @@ export function createSync(
         wereMissing ||= !store.hasMessage(id);
         // Between two the peer's own name says who wrote it.
         const name = group && fromName;
-        take(messageFromBody(id, chatId, from, ts, body, name), { synced: true }, age);
+        const message = messageFromBody(id, chatId, from, ts, body, name);
+        if (!message || !isOfFormerSelf(message)) take(message, { synced: true }, age);
       }
       store.setHistoryUpTo(chatId, from, last, wereMissing);
       // More may follow behind them.

@@ -29,7 +29,7 @@ export class ManyCells {
     for (let r = range.r0; r <= range.r1; r++)
       for (let c = range.c0; c <= range.c1; c++)
         if (isSeen(shown!, { r, c }) && editor.canEdit(r, c) && editor.editValue(r, c)) cells.push({ r, c });
-    this.view.change(cells, (editor, { r, c }) => editor.commit(r, c, ''));
+    this.view.change(cells, ({ r, c }) => editor.commit(r, c, ''));
     this.view.cellsChanged(range.r0, range.r1);
   }
 
@@ -71,7 +71,7 @@ export class ManyCells {
         if (editor.canEdit(r, c)) places.push({ r, c, cell: cells[i]![k]! });
         else isRefused = true;
       }
-    view.change(places, (editor, { r, c, cell }) => editor.paste(r, c, cell));
+    view.change(places, ({ r, c, cell }) => editor.paste(r, c, cell));
     view.selection = extendTo(sheet, selectOne(sheet, first), last);
     view.cellsChanged(first.r, last.r);
     if (isRefused) view.flash(t('fm.xr.readOnlyCell'));

@@ -483,8 +483,8 @@ export class SheetView {
   }
 
   /** Changes cells so that it can be taken back. */
-  change<P extends CellRef>(places: P[], change: (editor: CellEditor, place: P) => void) {
-    if (this.editor) this.changes.make(places, this.editor, change, this.current);
+  change<P extends CellRef>(places: P[], change: (place: P) => void) {
+    if (this.editor) this.changes.make(this.editor, places, change, this.current);
   }
 
   /** The range that copying takes now; null when it's too large. */

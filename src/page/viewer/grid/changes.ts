@@ -26,15 +26,10 @@ const MOST_KEPT = 100;
 export class Changes {
   private readonly made: Change[] = [];
 
-  make<C extends EditableCells, P extends Cell>(
-    places: P[],
-    cells: C,
-    change: (cells: C, place: P) => void,
-    sheet = 0,
-  ) {
+  make<P extends Cell>(cells: EditableCells, places: P[], change: (place: P) => void, sheet = 0) {
     const textOf = ({ r, c }: Cell) => cells.editValue(r, c);
     const before = places.map(textOf);
-    for (const place of places) change(cells, place);
+    for (const place of places) change(place);
     const changed = places
       .map(({ r, c }, i) => ({ r, c, before: before[i]!, after: textOf({ r, c }) }))
       .filter(({ before, after }) => before !== after);

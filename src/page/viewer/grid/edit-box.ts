@@ -5,7 +5,7 @@ interface Host {
   /** Null while nothing may be edited. */
   cells(): EditableCells | null;
   /** Changes cells so that it can be taken back. */
-  change(places: Cell[], change: (cells: EditableCells, place: Cell) => void): void;
+  change(places: Cell[], change: (place: Cell) => void): void;
   active(): Cell;
   /** Brings a cell into view. */
   show(cell: Cell): void;
@@ -138,8 +138,8 @@ export class EditBox {
     this.hand(this.edit, this.field.value);
     this.edit.known = this.field.value;
   }
-  private hand(place: Cell, text: string) {
-    this.host.change([place], (cells, { r, c }) => cells.commit(r, c, text));
+  private hand(cell: Cell, text: string) {
+    this.host.change([cell], ({ r, c }) => this.host.cells()!.commit(r, c, text));
   }
 
   /** Ends the edit unless its text can't stay so; says why then. */

@@ -72,7 +72,7 @@ export function createGrid(model: GridModel) {
   const changes = new Changes();
   const box = new EditBox(field, {
     cells: () => model,
-    change: (places, change) => changes.make(places, model, change),
+    change: (places, change) => changes.make(model, places, change),
     active: () => selected,
     show: () => showSelected(),
     place: () => placeBox(),
@@ -253,7 +253,7 @@ export function createGrid(model: GridModel) {
     return isOpen;
   }
   function change(cells: (Cell & { text: string })[]) {
-    changes.make(cells, model, (_, { r, c, text }) => model.commit(r, c, text));
+    changes.make(model, cells, ({ r, c, text }) => model.commit(r, c, text));
     update();
   }
 

@@ -134,7 +134,7 @@ export interface Cells {
   formula(at: number): Formula | null;
   /** The cell whose formula the others of a group share. */
   sharedMaster(group: number): (CellRef & { f: string }) | undefined;
-  /** Areas that one array formula fills. */
+  /** Areas that one formula fills. */
   readonly arrays: RangeIndex<Range>;
 }
 export interface TextRun {

@@ -44,6 +44,31 @@ test('formulas may name the columns of tables', async () => {
   );
 });
 
+test('a formula follows what it reads by other ways, or says that nobody knows', async () => {
+  const names = ['<definedName name="Thuế" localSheetId="1">Hai!$B$1</definedName>'];
+  names.push('<definedName name="Cột">Một!$A1</definedName>');
+  assert.deepEqual(
+    await calculated(
+      { A1: '100' },
+      {
+        A1: 10,
+        A2: ["SUM('Một:Hai'!A1)", 30],
+        A3: ['Hai!Thuế*2', 10],
+        A4: ['SUM(A1:INDEX(A1:A3,1))', 10],
+        A5: ['<f t="dataTable" ref="A5:A6" dt2D="0" dtr="0" r1="A1"/>', 7],
+        A6: 8,
+        A7: ['Cột*2', 14],
+        A8: ["Hai!#REF!+'Hai'!A1", '#REF!'], // hangs on nothing
+        A9: ["[1]Một!A1+'[1]Một'!A1", 5], // of another workbook
+        B1: ["COUNTIF('a1''b'!A1,1)", 0],
+        B2: ['A1+#REF!A1', '#REF!'],
+      },
+      { second: { A1: 20, B1: ['Một!A1/2', 5] }, names: names.join('') },
+    ),
+    { A1: 100, A2: 120, A3: 100, A4: '…', A5: '…', A6: '…', A7: '…', B2: '#REF!', 'Hai!B1': 50 },
+  );
+});
+
 test('the last row of a table follows its cells, unless it leaves some out', async () => {
   const table =
     '<table ref="A1:B4" displayName="Nhân_viên" totalsRowCount="1"><tableColumns><tableColumn name="Lương"/><tableColumn name="Thuế"/></tableColumns></table>';
@@ -78,7 +103,19 @@ test('a result that cannot be sure is none', async () => {
       { names: '<definedName name="Gần_đây">OFFSET(Một!$A$1,0,0,1,1)</definedName>' },
     ),
     {
-      ...{ A1: 2, B1: '…', B2: '…', B3: '…', B4: '…', B5: '…', B6: '…', B7: '…', B8: 0, B9: '…', C1: '…' },
+      ...{
+        A1: 2,
+        B1: '…',
+        B2: '…',
+        B3: '…',
+        B4: '…',
+        B5: '…',
+        B6: '…',
+        B7: '#DIV/0!',
+        B8: 0,
+        B9: '…',
+        C1: '…',
+      },
       ...{ E1: '…', E2: '…' },
     },
   );

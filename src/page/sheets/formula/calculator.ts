@@ -5,8 +5,8 @@ import { COLS, cellKey, ROWS } from '../reader/references.ts';
 import type { Book, Sheet } from '../types.ts';
 import { Counts } from './counts.ts';
 import { evalAst } from './evaluate.ts';
-import { NO_RESULT } from './exact.ts';
-import { Families, type Family, type Formula, MIDDLE } from './families.ts';
+import { refuse } from './exact.ts';
+import { Families, type Family, type Formula } from './families.ts';
 import { NOT_YET } from './long-work.ts';
 import { RangeValue, SheetValues } from './sheet-values.ts';
 import { CellError, isUnknown, type Scalar, typedValue, UNKNOWN } from './values.ts';
@@ -113,17 +113,13 @@ async function resultOf(
     sheet: valuesOf(family.sheet),
     counts: new Counts(),
     cell: { r: Math.floor(key / COLS), c: key % COLS },
-    origin: MIDDLE,
+    origin: family.origin,
     isExact: true,
     isTyped,
     isTotal({ sheet }: SheetValues, r: number, c: number) {
       return typedTotal?.(sheet.index, cellKey(r, c)) ?? families.isTotal(sheet.index, cellKey(r, c));
     },
-    sheetNamed(name: string) {
-      const index = families.sheetNamed(name);
-      if (index === undefined || !families.sheets.has(index)) throw NO_RESULT;
-      return valuesOf(index);
-    },
+    sheetAt: (index: number) => (families.sheets.has(index) ? valuesOf(index) : refuse()),
   };
   for (;;)
     try {

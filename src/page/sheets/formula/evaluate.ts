@@ -23,7 +23,7 @@ export interface Context {
   /** Ranges are calculated value by value. */
   isEach?: boolean;
   /** What formulas read of other sheets. */
-  sheetNamed?(name: string): SheetValues;
+  sheetAt?(index: number): SheetValues;
   /** Whether a cell holds a total that others leave out. */
   isTotal?(sheet: SheetValues, r: number, c: number): boolean;
 }
@@ -73,7 +73,7 @@ const moved = (corner: Corner, { cell, origin }: Context): CellRef => ({
 
 type Reference = Extract<Ast, { kind: 'ref' }>;
 const sheetOf = ({ sheet }: Reference, context: Context) =>
-  sheet === undefined ? context.sheet : context.sheetNamed!(sheet);
+  sheet === undefined ? context.sheet : context.sheetAt!(sheet);
 
 function cellsOf(reference: Reference, context: Context): RangeValue {
   const sheet = sheetOf(reference, context);

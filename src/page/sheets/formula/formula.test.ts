@@ -113,20 +113,20 @@ test('formulas calculate as spreadsheets do', async () => {
 });
 
 test('what lies outside the subset is refused', () => {
-  for (const [text, reason] of [
-    ['Sheet2!A1>5', /tok/],
-    ['1:5', /tok/],
-    ['IF(A1;1)', /tok/],
-    ['"open', /str/],
-    ['VLOOKUP(A1,B:C,2)', /fn VLOOKUP/],
-    ['constructor(1)', /fn CONSTRUCTOR/],
-    ['IF(A1,,1)', /syntax/],
-    ['(1', /\)/],
-    ['1+', /eof/],
-    ['1 2', /trailing/],
-    ['('.repeat(100_000), /./],
-  ] as const)
-    assert.throws(() => parseFormula(text), reason);
+  for (const text of [
+    ...[
+      'Sheet2!A1>5',
+      'IF(A1;1)',
+      '"open',
+      'VLOOKUP(A1,B:C,2)',
+      'constructor(1)',
+      'IF(A1,,1)',
+      'LEN()',
+      'Tổng*2',
+    ],
+    ...['(1', '1+', '1 2', '{1,2}', 'A1:INDEX(B:B,1)', '('.repeat(100_000)],
+  ])
+    assert.throws(() => parseFormula(text), text.slice(0, 50));
 });
 
 test('wildcards take no longer on hostile texts', () => {

@@ -1,13 +1,21 @@
-/**
- * Formulas as a tree. Conditional formats need only a part of the language; text outside of it is refused, so that a
- * rule is left out rather than applied wrongly.
- */
-
-import { columnOf, decodeCell, ROWS } from '../reader/references.ts';
+/** Formulas as trees that can be calculated. */
+import {
+  type AstExpression,
+  type CallExpression,
+  isError,
+  isReference,
+  parse,
+  parseA1Ref,
+  type RangeA1,
+  type ReferenceIdentifier,
+  type Token,
+  tokenize,
+} from '@borgar/fx/xlsx';
+import { COLS, ROWS } from '../reader/references.ts';
 import type { CellRef } from '../types.ts';
 import { type Fn, type Functions, takesSoMany } from './arguments.ts';
 import { FUNCTIONS } from './functions.ts';
-import type { Comparison, Scalar } from './values.ts';
+import { CellError, type Comparison, type Scalar } from './values.ts';
 
 /** One end of a reference, and which of its parts stay where they are when the formula is read elsewhere. */
 export interface Corner extends CellRef {
@@ -18,149 +26,136 @@ export type Operator = Comparison | '&' | '+' | '-' | '*' | '/' | '^';
 export type Ast =
   | { kind: 'value'; value: Scalar }
   | { kind: 'negative' | 'percent'; of: Ast }
-  /** Without a sheet it's that of the formula. */
-  | { kind: 'ref'; from: Corner; to?: Corner; sheet?: string }
+  /** One cell, or a range. Without a sheet it's that of the formula. */
+  | { kind: 'ref'; from: Corner; to?: Corner; sheet?: number }
   | { kind: 'binary'; operator: Operator; left: Ast; right: Ast }
   | { kind: 'call'; fn: Fn; args: Ast[] };
+export type Reference = Extract<Ast, { kind: 'ref' }>;
 
-type Token =
-  | { kind: 'value'; value: Scalar }
-  | { kind: 'ref'; from: string; to?: string; isColumns?: boolean }
-  | { kind: 'sheet'; name: string }
-  | { kind: 'function'; name: string }
-  | { kind: 'sign'; sign: string };
+const OPERATORS = new Set<string>(['=', '<>', '<', '>', '<=', '>=', '&', '+', '-', '*', '/', '^']);
 
-/** The first that matches counts, so "LOG10(" is a function and "LOG10" a cell. */
-const TOKENS: [pattern: RegExp, read: (found: RegExpExecArray) => Token][] = [
-  [/"([^"]*(?:""[^"]*)*)"/y, ([, text]) => ({ kind: 'value', value: text!.replaceAll('""', '"') })],
-  [
-    /(\$?[a-z]{1,3}\$?\d{1,7})(?::(\$?[a-z]{1,3}\$?\d{1,7}))?(?![\w(])/iy,
-    ([, from, to]) => ({ kind: 'ref', from: from!, to }),
-  ],
-  [
-    /(\$?[a-z]{1,3}):(\$?[a-z]{1,3})(?![\w(])/iy,
-    ([, from, to]) => ({ kind: 'ref', from: from!, to, isColumns: true }),
-  ],
-  [/(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?/iy, ([number]) => ({ kind: 'value', value: Number(number) })],
-  [/(?:_xlfn\.)?([a-z_][\w.]*)\s*\(/iy, ([, name]) => ({ kind: 'function', name: name!.toUpperCase() })],
-  [/(true|false)(?![\w(])/iy, ([word]) => ({ kind: 'value', value: word.toLowerCase() === 'true' })],
-  [/<=|>=|<>|[-+*/^&=<>%(),]/y, ([sign]) => ({ kind: 'sign', sign })],
-];
-const WHITE = /\s*/y;
-const SHEET: (typeof TOKENS)[number] = [
-  /(?:'((?:[^']|'')+)'|([\p{L}_][\p{L}\p{N}_.]*))!/uy,
-  ([, quoted, plain]) => ({ kind: 'sheet', name: plain ?? quoted!.replaceAll("''", "'") }),
-];
-
-function tokenize(text: string, hasSheets: boolean): Token[] {
-  const patterns = hasSheets ? [SHEET, ...TOKENS] : TOKENS;
-  const tokens: Token[] = [];
-  let at = text.startsWith('=') ? 1 : 0;
-  const match = (pattern: RegExp) => {
-    pattern.lastIndex = at;
-    const found = pattern.exec(text);
-    if (found) at = pattern.lastIndex;
-    return found;
-  };
-  const next = () => {
-    for (const [pattern, read] of patterns) {
-      const found = match(pattern);
-      if (found) return read(found);
-    }
-    throw new Error(text[at] === '"' ? 'str' : 'tok');
-  };
-  for (match(WHITE); at < text.length; match(WHITE)) tokens.push(next());
-  return tokens;
+/** What a formula may be made of. */
+export interface Language {
+  functions: Functions;
+  /**
+   * What stands for a place, a name or columns of a table: nothing where that isn't known, and several places where
+   * sheets are named from one to another.
+   */
+  refer(reference: ReferenceIdentifier): Ast[];
+  /** What an argument is that is left out between two commas. */
+  missing: Ast | null;
+  /** Told of each function, also of those that nobody knows. */
+  called?(name: string): void;
+  /** Told when the formula may read any cell. */
+  puzzled?(): void;
 }
 
-/** From the loosest to the tightest. All group to the left, "^" too. */
-const LEVELS = [['=', '<>', '<', '>', '<=', '>='], ['&'], ['+', '-'], ['*', '/'], ['^']];
+/** In files, "Một!#REF!" stands for cells that were deleted, and "#REF!A1" for those whose sheet was. */
+export const tokensOf = (formula: string): Token[] =>
+  tokenize(formula).filter((token, i, tokens) => {
+    const [before, next, last] = [tokens[i - 1], tokens[i + 1], tokens[i + 2]];
+    const isSheet = (token.value === '!' && isError(next)) || (next?.value === '!' && isError(last));
+    return !isSheet && !(isError(before) && (isReference(token) || isError(token)));
+  });
 
-interface Language {
-  /** Conditional formats can't ask for other sheets; cells can. */
-  hasSheets?: boolean;
-  functions?: Functions;
+/** Null when a part of the formula isn't understood. All others are still looked at. */
+export function treeOf(formula: string, language: Language): Ast | null {
+  try {
+    return read(parse(tokensOf(formula)), language);
+  } catch {
+    language.puzzled?.(); // it isn't a formula, or one that is nested too deeply
+    return null;
+  }
 }
-export function parseFormula(text: string, { hasSheets = false, functions = FUNCTIONS }: Language = {}): Ast {
-  const tokens = tokenize(text, hasSheets);
-  let at = 0;
-  const isSign = (...signs: string[]) => {
-    const token = tokens[at];
-    return token?.kind === 'sign' && signs.includes(token.sign) ? token.sign : null;
-  };
-  const takeSign = (...signs: string[]) => {
-    const sign = isSign(...signs);
-    if (sign) at++;
-    return sign;
-  };
-  const close = () => {
-    if (!takeSign(')')) throw new Error(')');
-  };
 
-  function binary(level: number): Ast {
-    if (level === LEVELS.length) return unary();
-    let left = binary(level + 1);
-    for (let sign = takeSign(...LEVELS[level]!); sign; sign = takeSign(...LEVELS[level]!))
-      left = { kind: 'binary', operator: sign as Operator, left, right: binary(level + 1) };
-    return left;
-  }
-
-  // A minus binds tighter than "^", as in spreadsheets: -2^2 is 4.
-  function unary(): Ast {
-    if (takeSign('-')) return { kind: 'negative', of: unary() };
-    if (takeSign('+')) return unary();
-    let node = primary();
-    while (takeSign('%')) node = { kind: 'percent', of: node };
-    return node;
-  }
-
-  function primary(): Ast {
-    const token = tokens[at++];
-    if (!token) throw new Error('eof');
-    if (token.kind === 'value') return token;
-    if (token.kind === 'ref') return reference(token.from, token.to, token.isColumns);
-    if (token.kind === 'function') return call(token.name);
-    if (token.kind === 'sheet') {
-      const place = primary();
-      if (place.kind !== 'ref' || place.sheet !== undefined) throw new Error('syntax');
-      return { ...place, sheet: token.name };
+function read(node: AstExpression, language: Language): Ast | null {
+  switch (node.type) {
+    case 'Literal':
+      return { kind: 'value', value: node.value };
+    case 'ErrorLiteral':
+      return { kind: 'value', value: new CellError(node.value) };
+    case 'ReferenceIdentifier': {
+      const places = language.refer(node);
+      return places.length === 1 ? places[0]! : null;
     }
-    if (token.sign !== '(') throw new Error('syntax');
-    const inner = binary(0);
-    close();
-    return inner;
+    case 'UnaryExpression': {
+      const of = read(node.arguments[0]!, language);
+      if (!of || node.operator === '+') return of;
+      return node.operator === '-'
+        ? { kind: 'negative', of }
+        : node.operator === '%'
+          ? { kind: 'percent', of }
+          : null;
+    }
+    case 'BinaryExpression': {
+      const [left, right] = node.arguments.map(side => read(side, language));
+      if (node.operator === ':') language.puzzled?.(); // its ends are calculated
+      return left && right && OPERATORS.has(node.operator)
+        ? { kind: 'binary', operator: node.operator as Operator, left, right }
+        : null;
+    }
+    case 'CallExpression':
+      return call(node, language);
+    case 'ArrayExpression':
+      return null;
+    default:
+      language.puzzled?.(); // it has names of its own
+      return null;
   }
+}
 
-  function call(name: string): Ast {
-    const fn = functions.get(name);
-    if (!fn) throw new Error(`fn ${name}`);
-    const args: Ast[] = [];
-    if (!isSign(')'))
-      do args.push(binary(0));
-      while (takeSign(','));
-    close();
-    if (!takesSoMany(fn, args.length)) throw new Error('args');
-    return { kind: 'call', fn, args };
-  }
+function call({ callee, arguments: given }: CallExpression, language: Language): Ast | null {
+  const name = String(callee.name)
+    .replace(/^_xlfn\.(?:_xlws\.)?/i, '')
+    .toUpperCase();
+  language.called?.(name);
+  const fn = language.functions.get(name);
+  // A function that takes any number of ranges takes those of several sheets, too.
+  const takesSheets = fn?.repeats === 1 && /^(?:numbers|list)$/.test(fn.takes.join());
+  const args = (given as (AstExpression | undefined | null)[]).flatMap(arg => {
+    if (!arg) return language.missing;
+    const places = takesSheets && arg.type === 'ReferenceIdentifier' ? language.refer(arg) : [];
+    return places.length ? places : read(arg, language);
+  });
+  return fn && takesSoMany(fn, args.length) && args.every(arg => arg !== null)
+    ? { kind: 'call', fn, args }
+    : null;
+}
 
-  const tree = binary(0);
-  if (at < tokens.length) throw new Error('trailing');
+/** Whole rows and columns have ends that stay where they are. */
+export function placeOf(range: RangeA1): Reference {
+  const { top, left, bottom, right, $top, $left, $bottom, $right } = range;
+  const corner = (
+    r: number | null | undefined,
+    isRowFixed: unknown,
+    c: number | null | undefined,
+    isColumnFixed: unknown,
+    last: CellRef,
+  ): Corner => ({
+    r: r ?? last.r,
+    c: c ?? last.c,
+    fixedRow: r == null || !!isRowFixed,
+    fixedColumn: c == null || !!isColumnFixed,
+  });
+  const from = corner(top, $top, left, $left, { r: 0, c: 0 });
+  const to = corner(bottom, $bottom, right, $right, { r: ROWS - 1, c: COLS - 1 });
+  const isCell = (Object.keys(from) as (keyof Corner)[]).every(part => from[part] === to[part]);
+  return isCell ? { kind: 'ref', from } : { kind: 'ref', from, to };
+}
+
+/** Conditional formats know only places of their own sheet. */
+const CONDITIONS: Language = {
+  functions: FUNCTIONS,
+  missing: null,
+  refer({ value }) {
+    const place = parseA1Ref(value);
+    return place && 'range' in place && !place.sheetName ? [placeOf(place.range)] : [];
+  },
+};
+
+/** A rule with a formula that isn't understood is left out rather than applied wrongly. */
+export function parseFormula(formula: string): Ast {
+  const tree = treeOf(formula, CONDITIONS);
+  if (!tree) throw new Error('formula');
   return tree;
 }
-
-export type Reference = Extract<Ast, { kind: 'ref' }>;
-export function reference(from: string, to: string | undefined, isColumns = false): Reference {
-  if (!isColumns) return { kind: 'ref', from: cornerOf(from), to: to === undefined ? to : cornerOf(to) };
-  const edge = (text: string, r: number): Corner => ({
-    r,
-    c: columnOf(text.replace('$', '')),
-    fixedRow: true,
-    fixedColumn: text.startsWith('$'),
-  });
-  return { kind: 'ref', from: edge(from, 0), to: edge(to!, ROWS - 1) };
-}
-const cornerOf = (text: string): Corner => ({
-  ...decodeCell(text),
-  fixedRow: /\$\d/.test(text),
-  fixedColumn: text.startsWith('$'),
-});

@@ -8,18 +8,21 @@ import { cellInfo, editText, sourceOf } from './cell-info.ts';
 import { tableLayer } from './table-style.ts';
 
 test('a formula moves with its cell, and nothing else in it does', () => {
+  const [from, to] = [
+    { r: 1, c: 1 },
+    { r: 4, c: 3 },
+  ];
   for (const [text, moved] of [
     ['A1+$B$1+C$1+$D1', 'C4+$B$1+E$1+$D4'],
     ['IF(A1<4,"Q1","say ""A1""")', 'IF(C4<4,"Q1","say ""A1""")'],
-    ["Q1!C3+'Q1 A1'!C3", "Q1!E6+'Q1 A1'!E6"],
+    ["'Q1'!C3+'Q1 A1'!C3+'Quý 1:Quý 2'!C3", "'Q1'!E6+'Q1 A1'!E6+'Quý 1:Quý 2'!E6"],
     ['LOG10(A1)+SIN1(2)+X.A1+_A1+Tổng1', 'LOG10(C4)+SIN1(2)+X.A1+_A1+Tổng1'],
-    ['SUM(A:A,$B:C,2:$3)', 'SUM(C:C,$B:E,5:$3)'],
+    ['SUM(A:A,$B:C,2:$7)', 'SUM(C:C,$B:E,5:$7)'],
     ['Bảng1[Q1]+Bảng1[[#This Row],[A1]]+A1', 'Bảng1[Q1]+Bảng1[[#This Row],[A1]]+C4'],
-    ['a1', 'a1'],
   ] as const)
-    assert.equal(shiftFormula(text, 3, 2), moved);
-  assert.equal(shiftFormula('A1+C5+A:A', -1, -1), '#REF!+B4+#REF!');
-  assert.equal(shiftFormula('XFD1+A1048576', 1, 1), '#REF!+#REF!');
+    assert.equal(shiftFormula(text, from, to), moved);
+  assert.equal(shiftFormula('A1+C5+A:A', from, { r: 0, c: 0 }), '#REF!+B4+#REF!');
+  assert.equal(shiftFormula('XFD1+A1048576', from, { r: 2, c: 2 }), '#REF!+#REF!');
 });
 
 test('a cell says what it shows and what one would type for it', async () => {

@@ -197,7 +197,7 @@ export class CellScanner {
     while (tags.nextAttr()) {
       if (tags.attrIs('t')) {
         isShared = tags.valueIs('shared');
-        isArray = tags.valueIs('array');
+        isArray = tags.valueIs('array') || tags.valueIs('dataTable');
       } else if (tags.attrIs('si')) group = tags.valueAsInt();
       else if (tags.attrIs('ref')) ref = this.textOf(tags.valueStart, tags.valueEnd);
     }

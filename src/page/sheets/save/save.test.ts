@@ -87,11 +87,11 @@ test('only edited cells are written anew', async () => {
     [
       'the cells of a shared formula get their own when its first one changes',
       data(
-        '<row r="2"><c r="B2"><f t="shared" ref="B2:B4" si="0">IF(A2&lt;4,"Q1",Q1!C$3+SUM(A:A))</f><v>1</v></c></row><row r="3"><c r="B3"><f t="shared" si="0"/><v>2</v></c></row><row r="4"><c r="B4"><f t="shared" si="0"></f><v>3</v></c></row>',
+        '<row r="2"><c r="B2"><f t="shared" ref="B2:B4" si="0">IF(A2&lt;4,"Q1",Quý!C$3+SUM(A:A))</f><v>1</v></c></row><row r="3"><c r="B3"><f t="shared" si="0"/><v>2</v></c></row><row r="4"><c r="B4"><f t="shared" si="0"></f><v>3</v></c></row>',
       ),
       { B2: '9', B4: '8' },
       data(
-        '<row r="2"><c r="B2"><v>9</v></c></row><row r="3"><c r="B3"><f>IF(A3&lt;4,"Q1",Q1!C$3+SUM(A:A))</f><v>2</v></c></row><row r="4"><c r="B4"><v>8</v></c></row>',
+        '<row r="2"><c r="B2"><v>9</v></c></row><row r="3"><c r="B3"><f>IF(A3&lt;4,"Q1",Quý!C$3+SUM(A:A))</f><v>2</v></c></row><row r="4"><c r="B4"><v>8</v></c></row>',
       ),
     ],
     [

@@ -66,7 +66,7 @@ export async function patchSheet(
     const master = groups.get(group);
     if (!master) return null;
     if (!master.text) throw new SaveFault('shared formula', refOf(r, c));
-    return shiftFormula(master.text, r - master.r, c - master.c);
+    return shiftFormula(master.text, master, { r, c });
   };
 
   const pieces = new Pieces(bytes);

@@ -1,0 +1,136 @@
+import { parseA1Ref, parseStructRef, type ReferenceIdentifier } from '@borgar/fx/xlsx';
+import { inRange } from '../reader/references.ts';
+import type { Book, Range, Sheet, Table } from '../types.ts';
+import type { Family } from './families.ts';
+import { LEDGER } from './ledger.ts';
+import { type Ast, type Language, placeOf, type Reference, treeOf } from './parse.ts';
+
+/** Names may stand for other names, and for themselves. */
+const MOST_NAMES = 20;
+const MAY_LEAD_ANYWHERE = new Set(['INDIRECT', 'OFFSET']);
+const ARE_OF_TODAY = new Set(['TODAY', 'NOW']);
+const ARE_TOTALS = new Set(['SUBTOTAL', 'AGGREGATE']);
+const MAKE_DAYS = new Set(['TODAY', 'NOW', 'DATE', 'TEXT']);
+
+/** What the formulas of a workbook speak of. It notes in their family which cells they read. */
+export class BookLanguage implements Language {
+  readonly functions = LEDGER;
+  readonly missing: Ast = { kind: 'value', value: null };
+  constructor(
+    private readonly book: Book,
+    private readonly sheets: ReadonlyMap<number, Sheet>,
+    private readonly family: Family,
+    /** Where places without a sheet lie. */
+    private readonly sheet = family.sheet,
+    /** In how many names the formula stands. */
+    private readonly depth = 0,
+  ) {}
+
+  called(name: string) {
+    const { family } = this;
+    if (MAY_LEAD_ANYWHERE.has(name)) family.readsAnything = true;
+    if (ARE_OF_TODAY.has(name)) family.isOfToday = true;
+    if (ARE_TOTALS.has(name)) family.isTotal = true;
+    if (MAKE_DAYS.has(name) || this.functions.get(name)?.takes.includes('day')) family.hasDays = true;
+  }
+  puzzled() {
+    this.family.readsAnything = true;
+  }
+
+  refer({ kind, value }: ReferenceIdentifier): Ast[] {
+    if (kind === 'table') return this.columns(value);
+    const found = parseA1Ref(value);
+    if (!found || found.workbookName) return [];
+    const sheets = found.sheetName ? this.sheetsNamed(found.sheetName) : [this.sheet];
+    if ('name' in found) return this.named(found.name, sheets);
+    const place = placeOf(found.range);
+    // Some names mean another place in each cell.
+    const isFixed = [place.from, place.to].every(
+      corner => !corner || (corner.fixedRow && corner.fixedColumn),
+    );
+    if (this.depth && !isFixed) this.puzzled();
+    return this.depth && !isFixed ? [] : sheets.map(sheet => this.read({ ...place, sheet }));
+  }
+  private read(place: Reference & { sheet: number }): Ast {
+    const { from, to = from, sheet } = place;
+    this.family.sources.push({ sheet, from, to });
+    return place;
+  }
+
+  /** "Tháng 1:Tháng 3" are three sheets. */
+  private sheetsNamed(name: string): number[] {
+    const { sheets } = this.book;
+    const ends = name
+      .split(':')
+      .map(end => sheets.findIndex(sheet => sheet.name.toLowerCase() === end.toLowerCase()));
+    if (ends.includes(-1)) return [];
+    const [first, last] = [Math.min(...ends), Math.max(...ends)];
+    return sheets.slice(first, last + 1).flatMap(({ type }, i) => (type === 'sheet' ? first + i : []));
+  }
+
+  private named(name: string, [sheet]: number[]): Ast[] {
+    const isMeant = (other: string) => other.toLowerCase() === name.toLowerCase();
+    const known = this.book.definedNames.filter(({ name }) => isMeant(name));
+    const meant = known.find(({ local }) => local === sheet) ?? known.find(({ local }) => local < 0);
+    if (!meant) return this.columns(`${name}[]`);
+    if (this.depth === MOST_NAMES) throw new Error('names');
+    const { book, sheets, family } = this;
+    const tree = treeOf(meant.ref, new BookLanguage(book, sheets, family, sheet, this.depth + 1));
+    return tree ? [tree] : [];
+  }
+
+  /** Of a table, or of that in which the formula stands. */
+  private columns(text: string): Ast[] {
+    const { table: wanted = '', columns = [], sections = [] } = parseStructRef(text) ?? {};
+    const { origin } = this.family;
+    for (const { index, tables } of this.sheets.values()) {
+      const table = tables.find(({ name, g }) =>
+        wanted
+          ? name.toLowerCase() === wanted.toLowerCase()
+          : index === this.sheet && inRange(g, origin.r, origin.c),
+      );
+      const area = table && areaOf(table, columns, sections, origin.r);
+      if (!area) continue;
+      const corner = (r: number, c: number) => ({
+        r,
+        c,
+        fixedRow: !sections.includes('this row'),
+        fixedColumn: true,
+      });
+      const from = corner(area.r0, area.c0);
+      const isCell = area.r0 === area.r1 && area.c0 === area.c1;
+      return [
+        this.read({ kind: 'ref', from, ...(!isCell && { to: corner(area.r1, area.c1) }), sheet: index }),
+      ];
+    }
+    return [];
+  }
+}
+
+type Rows = [first: number, last: number];
+
+/** Null for rows or columns that the table doesn't have. */
+function areaOf(
+  table: Table,
+  names: readonly string[],
+  sections: readonly string[],
+  row: number,
+): Range | null {
+  const { g, header, totals, columns } = table;
+  const parts = new Map<string, Rows>([
+    ['all', [g.r0, g.r1]],
+    ['headers', [g.r0, g.r0 + header - 1]],
+    ['data', [g.r0 + header, g.r1 - totals]],
+    ['totals', [g.r1 - totals + 1, g.r1]],
+    ['this row', [row, row]],
+  ]);
+  const rows = (sections.length ? sections : ['data']).map(section => parts.get(section)!);
+  const places = names.length ? names.map(name => columns.indexOf(name)) : [0, columns.length - 1];
+  if (places.includes(-1) || rows.some(([first, last]) => first > last)) return null;
+  return {
+    r0: Math.min(...rows.map(([first]) => first)),
+    r1: Math.max(...rows.map(([, last]) => last)),
+    c0: g.c0 + Math.min(...places),
+    c1: g.c0 + Math.max(...places),
+  };
+}

@@ -2,7 +2,7 @@
 
 import type { Talvero } from '../shared/bridge/index.ts';
 import type { MeInfo } from '../shared/bridge/shell.ts';
-import type { MessageKind, StoredMessage } from '../shared/messages/kinds.ts';
+import type { StoredMessage } from '../shared/messages/kinds.ts';
 import type { NoteSummary } from '../shared/messages/views.ts';
 import type { GroupMember } from '../shared/people.ts';
 import { createDemo } from './demo/bridge.ts';
@@ -124,4 +124,4 @@ export function changeChat(id: string, change: Partial<ChatRecord>) {
 }
 
 /** A message was added, changed or removed, by whomever. Its kind isn't known of one that isn't loaded. */
-export const messageChanged = signal<{ peerId: string; kind?: MessageKind }>();
+export const messageChanged = signal<StoredMessage | { peerId: string; kind?: undefined }>();

@@ -87,7 +87,8 @@ export function sharedItemOperations(
 
   return {
     getPins: chatId => store.getPinned(asText(chatId)),
-    getTasks: () => store.getTasks(),
+    getTasks: only =>
+      only ? list(only).flatMap(taskId => store.getTask(plainText(taskId)) ?? []) : store.getTasks(),
     getEvents: () => store.getEvents(),
     getNote: chatId => store.getNote(asText(chatId)),
 

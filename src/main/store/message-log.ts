@@ -2,6 +2,7 @@ import type { MessageKind, StoredMessage } from '../../shared/messages/kinds.ts'
 import type { JsonReader } from '../disk/json-reader.ts';
 import { BLOCK_BYTES, ChatLog, type Entry } from './chat-log.ts';
 import type { Section } from './sections.ts';
+import { TaskIndex } from './task-index.ts';
 
 const COMMA = Buffer.from(',');
 
@@ -9,6 +10,8 @@ const COMMA = Buffer.from(',');
 export class MessageLog implements Section {
   readonly chats = new Map<string, ChatLog>();
   readonly #byId = new Map<string, Entry>();
+  /** There once a task was asked for. */
+  #tasks: TaskIndex | undefined;
 
   /** Takes the chats from the file, and with them the bytes that are written again until something changes. */
   read(file: JsonReader): void {
@@ -53,6 +56,7 @@ export class MessageLog implements Section {
 
   add(message: StoredMessage): void {
     this.#byId.set(message.id, this.#open(message.peerId).add(message));
+    this.#tasks?.add(message);
   }
 
   /** After a message was changed in place. */
@@ -70,6 +74,7 @@ export class MessageLog implements Section {
   remove(id: string): boolean {
     const entry = this.#byId.get(id);
     if (!entry) return false;
+    this.#tasks?.remove(entry.message);
     entry.chat.remove(entry);
     return this.#byId.delete(id);
   }
@@ -79,6 +84,7 @@ export class MessageLog implements Section {
     const messages = this.chats.get(chatId)?.all() ?? [];
     for (const { id } of messages) this.#byId.delete(id);
     this.chats.delete(chatId);
+    this.#tasks = undefined;
     return messages;
   }
 
@@ -99,6 +105,15 @@ export class MessageLog implements Section {
   *ofKind<K extends MessageKind>(...kinds: K[]) {
     for (const chat of this.chats.values())
       for (const kind of kinds) for (const message of chat.ofKind(kind)) if (!message.deleted) yield message;
+  }
+
+  aboutTask(taskId: string) {
+    if (!this.#tasks) {
+      this.#tasks = new TaskIndex();
+      for (const message of this.ofKind('task')) this.#tasks.add(message);
+      for (const message of this.ofKind('task-update')) this.#tasks.add(message);
+    }
+    return this.#tasks.about(taskId);
   }
 
   #open(chatId: string): ChatLog {

@@ -542,21 +542,18 @@ export class Store {
 
   /** One list until the next change; callers only read it. Nobody can do open tasks of a group that they left. */
   getTasks(): TaskView[] {
-    this.#tasks ??= this.#readTasks();
+    this.#tasks ??= this.#readTasks(this.#messages);
     return this.#tasks;
   }
   hasTask(taskId: string): boolean {
-    for (const message of this.#messages.ofKind('task')) if (message.task.taskId === taskId) return true;
-    return false;
+    return this.#messages.aboutTask(taskId).ofKind('task').length > 0;
   }
   /** One of them as it is now; hundreds may be changed one after the other. */
   getTask(taskId: string): TaskView | undefined {
-    return this.#readTasks(taskId)[0];
+    return this.#readTasks(this.#messages.aboutTask(taskId))[0];
   }
-  #readTasks(only?: string): TaskView[] {
-    return tasksOf(this.#messages, only).filter(
-      task => !isOpenTask(task) || !this.getGroup(task.chatId)?.left,
-    );
+  #readTasks(log: Parameters<typeof tasksOf>[0]): TaskView[] {
+    return tasksOf(log).filter(task => !isOpenTask(task) || !this.getGroup(task.chatId)?.left);
   }
   /** Nobody is expected at what a group does after they left it, or would hear when it is called off. */
   getEvents(): EventView[] {

@@ -61,9 +61,13 @@ test('tasks stand by deadline, then the newest first, and one list serves until 
   assert.equal(list.map(view => view.taskId).join(' '), '100 300 none-new none-old');
   assert.equal(store.getTasks(), list);
   assert.deepEqual([list[0]!.createdBy, list[0]!.chatId], ['binh', 'binh']);
+  assert.equal(store.getTask('none-old')?.ts, 1);
   first!.deleted = true;
   store.touch(first!);
   assert.equal(store.getTasks().length, 3);
+  store.deleteLocalMessage(list[0]!.msgId);
+  for (const taskId of ['none-old', '100'])
+    assert.ok(!store.getTask(taskId) && !store.hasTask(taskId), taskId);
 });
 
 test('of a group that was left, only finished tasks and past events are listed, until the user is back', t => {

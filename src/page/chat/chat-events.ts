@@ -61,7 +61,7 @@ function rewriteMessage(chatId: string, id: string, change: object) {
   const message = changeMessage(chatId, id, change);
   const chat = findChat(chatId);
   if (chat && message) refreshAfterChange(chat, message);
-  messageChanged({ peerId: chatId, kind: message?.kind });
+  messageChanged(message ?? { peerId: chatId });
   if (chatId === state.activeId) void updatePinBar(chat);
 }
 

@@ -214,7 +214,7 @@ export function chatAnswers(emit: Emit) {
     openFile: () => undefined,
     showInFolder: () => undefined,
 
-    getTasks: () => tasksOf({ ofKind }),
+    getTasks: only => tasksOf({ ofKind }).filter(({ taskId }) => !only || only.includes(taskId)),
     createTask: (chatId, { assigneeId, ...task }) =>
       add(chatId, 'task', task.title, {
         task: {

@@ -1,5 +1,5 @@
 /** The tasks of every chat, as the hub, the calendar and the Today page show them. */
-import type { TaskView } from '../../shared/messages/views.ts';
+import { inDueOrder, type TaskView } from '../../shared/messages/views.ts';
 import { createReload } from '../../shared/turns.ts';
 import { MINUTE_MS } from '../../shared/units.ts';
 import { listen } from '../shell/events.ts';
@@ -11,11 +11,32 @@ export let allTasksCache: readonly TaskView[] = [];
 /** They were read anew, or time has made others late. */
 export const tasksChanged = signal();
 
-export const refreshTasks = createReload(async () => {
-  const tasks = await quietly(API.getTasks());
-  if (tasks) allTasksCache = tasks.map(withDay);
+/** The ids of those to be read anew; null for all. There may be thousands, and each change is about one. */
+let changed: Set<string> | null = null;
+
+/** Settles when every change that is known here was read. */
+export const tasksRead = createReload(async () => {
+  const only = changed;
+  changed = new Set();
+  if (only?.size === 0) return;
+  const read = await quietly(API.getTasks(only ? [...only] : undefined));
+  const tasks = (read ?? []).map(withDay);
+  if (!read) changed = null;
+  else if (!only) allTasksCache = tasks;
+  else
+    allTasksCache = [...allTasksCache.filter(({ taskId }) => !only.has(taskId)), ...tasks].sort(inDueOrder);
   tell();
 });
+
+export function refreshTasks() {
+  changed = null;
+  return tasksRead();
+}
+
+function taskChanged(taskId: string) {
+  changed?.add(taskId);
+  void tasksRead();
+}
 
 function tell() {
   tasksChanged();
@@ -27,9 +48,10 @@ const withDay = (task: TaskView): TaskView =>
   task.deadline && Number.isNaN(new Date(task.deadline).getTime()) ? { ...task, deadline: undefined } : task;
 
 export function followTasks() {
-  // Of a message that isn't loaded, nobody knows whether it was one.
-  messageChanged.on(({ kind }) => {
-    if (!kind || kind === 'task' || kind === 'task-update') void refreshTasks();
+  messageChanged.on(message => {
+    if (message.kind === 'task') taskChanged(message.task.taskId);
+    else if (message.kind === 'task-update') taskChanged(message.taskUpdate.taskId);
+    else if (!message.kind) void refreshTasks(); // it isn't loaded, and nobody knows whether it was one
   });
   listen(API.onGroupUpdated, refreshTasks); // its tasks go with a group that was left
   void refreshTasks();

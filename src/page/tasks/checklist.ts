@@ -4,7 +4,7 @@ import { createTurns } from '../../shared/turns.ts';
 import { type Html, html } from '../ui/html.ts';
 import { iconButton } from '../ui/icons.ts';
 import { t } from '../ui/texts.ts';
-import { refreshTasks } from './all-tasks.ts';
+import { tasksRead } from './all-tasks.ts';
 import { updateTaskFromHub } from './edits.ts';
 import { onEnter, typedLine } from './fields.ts';
 import type { ChatTask } from './hub-task.ts';
@@ -22,7 +22,7 @@ const changeList = (
   return inTurn(async () => {
     const task = chatTaskOf(taskId);
     const isSaved = !!task && (await updateTaskFromHub(task, { checklist: edit(task.checklist ?? []) }));
-    await refreshTasks();
+    await tasksRead();
     return isSaved;
   });
 };

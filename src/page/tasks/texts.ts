@@ -4,7 +4,7 @@ import { type Html, html } from '../ui/html.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
 import { typed } from '../ui/typed.ts';
-import { refreshTasks } from './all-tasks.ts';
+import { tasksRead } from './all-tasks.ts';
 import { draftAt, draftIn, dropDraft } from './drafts.ts';
 import { confirmOverwrite, updateTaskFromHub } from './edits.ts';
 import { catchUp, type Field, typedLine } from './fields.ts';
@@ -37,7 +37,7 @@ const textOfTask = (name: 'title' | 'description'): Text => {
         if (now(field).trim() !== from.trim() && !(await confirmOverwrite(now(field)))) return false;
         if (!(await updateTaskFromHub(task, { [name]: text.trim() || null }))) return false;
         appToast(t('taskhub.saved'));
-        await refreshTasks();
+        await tasksRead();
         return true;
       }),
   };

@@ -4,7 +4,7 @@ import { setRail } from '../shell/modes.ts';
 import { API } from '../state.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
-import { refreshTasks } from './all-tasks.ts';
+import { refreshTasks, tasksRead } from './all-tasks.ts';
 import { hub, hubChanged } from './hub.ts';
 import { hubTasks, jiraAsTask, jiraKeyOf } from './hub-task.ts';
 import { jiraIssueOf, reloadJiraDetail } from './jira/details.ts';
@@ -68,7 +68,7 @@ export const createTask = () =>
   openTaskModal({ chatId: hub.chat || undefined }, null, async message => {
     if (message.kind !== 'task') return;
     const { taskId } = message.task;
-    await refreshTasks();
+    await tasksRead();
     hub.page = 'tasks';
     const listed = tasksForHub(hubTasks(jiraState.issues), hub, timesAt(Date.now()));
     if (!listed.some(task => task.taskId === taskId)) listAll();

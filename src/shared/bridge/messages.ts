@@ -155,7 +155,8 @@ export const sharedItems = {
   react: op<(chatId: string, refId: string, emoji: string, on: boolean) => StoredMessage | null>(),
   pinMessage: op<(messageId: string, on: boolean) => StoredMessage | null>(),
   getPins: op<(chatId: string) => StoredMessage[]>(),
-  getTasks: op<() => TaskView[]>(),
+  /** All of them, or those with the given ids as far as they are there. */
+  getTasks: op<(only?: string[]) => TaskView[]>(),
   createTask: op<(chatId: string, task: TaskDraft) => StoredMessage | null>(),
   updateTask: op<(chatId: string, update: TaskChange) => StoredMessage | null>(),
   createPoll: op<(chatId: string, question: string, options: string[]) => StoredMessage | null>(),

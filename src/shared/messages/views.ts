@@ -92,27 +92,24 @@ const originOf = (message: Message<'task' | 'event'>): Origin => ({
   ts: message.ts,
 });
 
-/**
- * By deadline, those without one last; then the newest first. An update counts in whatever chat it stands. With an id
- * only that task is worked out, which costs little beside all of them.
- */
-export function tasksOf(log: Log, only?: string): TaskView[] {
+/** By deadline, those without one last; then the newest first. */
+export const inDueOrder = (a: TaskView, b: TaskView): number => {
+  const due = (task: TaskView) => task.deadline || Number.POSITIVE_INFINITY;
+  return due(a) === due(b) ? b.ts - a.ts : due(a) - due(b);
+};
+
+/** In the order of their deadlines. An update counts in whatever chat it stands. */
+export function tasksOf(log: Log): TaskView[] {
   const updates = new Map<string, Message<'task-update'>[]>();
-  for (const update of log.ofKind('task-update')) {
-    const { taskId } = update.taskUpdate;
-    if (only !== undefined && taskId !== only) continue;
-    addTo(updates, taskId, update);
-  }
+  for (const update of log.ofKind('task-update')) addTo(updates, update.taskUpdate.taskId, update);
   const tasks = new Map<string, TaskView>();
   for (const message of log.ofKind('task')) {
     const { taskId } = message.task;
-    if (only !== undefined && taskId !== only) continue;
     const changes = updates.get(taskId) ?? [];
     const updatedTs = changes.reduce((newest, { ts }) => Math.max(newest, ts), message.ts);
     tasks.set(taskId, Object.assign(taskAfter(message.task, changes), originOf(message), { updatedTs }));
   }
-  const due = (task: TaskView) => task.deadline || Number.POSITIVE_INFINITY;
-  return [...tasks.values()].sort((a, b) => (due(a) === due(b) ? b.ts - a.ts : due(a) - due(b)));
+  return [...tasks.values()].sort(inDueOrder);
 }
 
 /** Earliest first, each with the answers that stand in its chat. */

@@ -1,0 +1,35 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import '../../../test/kit/page-texts.ts';
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
+
+const allTasks = await import('./all-tasks.ts');
+const { messageChanged } = await import('../state.ts');
+
+test('of thousands of tasks only those are read again that have changed', async t => {
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  let tasks = ['a', 'b', 'c'].map((taskId, i) => ({ taskId, deadline: i + 1 }));
+  const asked: unknown[] = [];
+  Object.assign((globalThis as any).talvero, {
+    onGroupUpdated() {},
+    async getTasks(only?: string[]) {
+      asked.push(only);
+      return tasks.filter(({ taskId }) => !only || only.includes(taskId));
+    },
+  });
+  const listed = () => allTasks.allTasksCache.map(({ taskId, deadline }) => `${taskId}${deadline}`).join(' ');
+  allTasks.followTasks();
+  await allTasks.tasksRead();
+
+  tasks = [
+    { taskId: 'a', deadline: 9 },
+    { taskId: 'd', deadline: 4 },
+  ];
+  messageChanged({ kind: 'task-update', taskUpdate: { taskId: 'a' } } as StoredMessage);
+  messageChanged({ kind: 'task', task: { taskId: 'b' } } as StoredMessage); // was taken back
+  messageChanged({ kind: 'task', task: { taskId: 'd' } } as StoredMessage);
+  messageChanged({ kind: 'text' } as StoredMessage);
+  await allTasks.tasksRead();
+  assert.equal(listed(), 'c3 d4 a9');
+  assert.deepEqual(asked, [undefined, ['a', 'b', 'd']]);
+});

@@ -80,6 +80,11 @@ test('two colleagues', { skip: withoutBrowser || withoutNetwork }, async t => {
     await an.getByRole('dialog').getByRole('button', { name: 'Giao việc' }).click();
     await button(row(binh, 'Chốt danh sách'), 'Nhận việc').click();
     await row(an, 'Chốt danh sách').getByText('đang làm').waitFor();
+    await button(an, 'Giao việc').click();
+    await an.fill('[name=title]', 'Đặt phòng');
+    await an.keyboard.press('Enter');
+    await button(row(binh, 'Đặt phòng'), 'Nhận việc').click();
+    await row(an, 'Đặt phòng').getByText('Bình').waitFor(); // has it now
 
     await binh.click('#railTasks');
     await binh.fill('#taskTitle', 'Chốt danh sách khách');

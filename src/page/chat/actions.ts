@@ -1,7 +1,7 @@
 /** The controls on message cards. Whatever can be pressed in the timeline stands in one table here. */
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { setRail } from '../shell/modes.ts';
-import { API, activeChat, answerOf, type ChatRecord, findChat } from '../state.ts';
+import { API, activeChat, answerOf, type ChatRecord, findChat, state } from '../state.ts';
 import { copyText } from '../ui/copy.ts';
 import { safeUrl } from '../ui/html.ts';
 import { on } from '../ui/on.ts';
@@ -37,9 +37,10 @@ const PRESSES: Record<string, Press> = {
     sendReaction(chat.id, reactMsg!, emoji!, !chip.classList.contains('mine')),
   ),
   '.event-rsvp-act': answering((chat, { event, status }) => answer(chat, event!, status!)),
-  '.task-act': answering((chat, { task, act }) =>
-    send(API.updateTask(chat.id, { taskId: task!, status: act })),
-  ),
+  '.task-act': answering((chat, { task, act }) => {
+    const assignee = act === 'doing' ? state.me?.deviceId : undefined; // who takes a task has it
+    return send(API.updateTask(chat.id, { taskId: task!, status: act, assignee }));
+  }),
   '.file-act': (_, { act }, button) => {
     const id = messageIdAt(button);
     if (act !== 'open' || !tryOpenFileSheet(id)) return runFileAction(act as FileAction, id);

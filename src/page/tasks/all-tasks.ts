@@ -2,6 +2,7 @@
 import { inDueOrder, type TaskView } from '../../shared/messages/views.ts';
 import { createReload } from '../../shared/turns.ts';
 import { MINUTE_MS } from '../../shared/units.ts';
+import { allTasks } from '../chat/cards/service.ts';
 import { listen } from '../shell/events.ts';
 import { API, messageChanged, quietly, stateChanged } from '../state.ts';
 import { signal } from '../ui/signal.ts';
@@ -56,4 +57,5 @@ export function followTasks() {
   listen(API.onGroupUpdated, refreshTasks); // its tasks go with a group that was left
   void refreshTasks();
   setInterval(tell, MINUTE_MS);
+  allTasks.titleOf = taskId => allTasksCache.find(task => task.taskId === taskId)?.title;
 }

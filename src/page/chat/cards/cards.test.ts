@@ -6,6 +6,7 @@ import type { ChatRecord } from '../../state.ts';
 
 const { bubbleHtml } = await import('./index.ts');
 const { stateIcon } = await import('./parts.ts');
+const { allTasks } = await import('./service.ts');
 const { taskStateOf } = await import('./task.ts');
 const { unitsHtml, buildRenderUnits } = await import('../units.ts');
 const { state } = await import('../../state.ts');
@@ -147,19 +148,22 @@ test('service lines tell who did what', () => {
     update(11, 'doing'),
     update(12, 'doing', { out: true }),
     update(13, 'open'),
+    message({ kind: 'task-update', senderName: 'An', taskUpdate: { taskId: 'old', status: 'done' } }),
     message({ kind: 'pin', pin: { refId: 'x', on: true, refText: 'Đọc **nhé**' } }),
     message({ kind: 'call-log', callLog: { status: 'ended', duration: 3725 }, out: true }),
     message({ kind: 'pin', deleted: true, pin: { refId: 'x' } }),
   ];
+  allTasks.titleOf = taskId => (taskId === 'old' ? 'Việc năm ngoái' : undefined);
   assert.deepEqual(
     log.slice(1).map(one => plain(drawn(log, one)).replace(/^\||( · \d\d:\d\d)?\|$/g, '')),
     [
       'An took the task: “Dọn kho”',
       'You updated the task: “Dọn kho”',
       'An reopened the task: “Dọn kho”',
+      'An completed the task: “Việc năm ngoái”',
       'Someone pinned: “Đọc nhé”',
       'Outgoing call · 1:02:05',
-      `This message was recalled|${plain(drawn(log, log[6])).match(/\d\d:\d\d/)}`,
+      `This message was recalled|${plain(drawn(log, log[7])).match(/\d\d:\d\d/)}`,
     ],
   );
 });

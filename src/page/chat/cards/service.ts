@@ -34,6 +34,9 @@ const VERBS = {
   cancelled: 'service.taskVerbCancelled',
 } as const;
 
+/** Fills in what isn't loaded here: a task may have been given months ago. */
+export const allTasks: { titleOf?: (taskId: string) => string | undefined } = {};
+
 function taskLabel(message: Message<'task-update'>, who: string): string {
   const { taskId, status } = message.taskUpdate;
   const before = taskUpdates(message.peerId, taskId)
@@ -45,8 +48,8 @@ function taskLabel(message: Message<'task-update'>, who: string): string {
   const isSame = !changesStatus(message.taskUpdate) || status === (before?.taskUpdate.status ?? 'open');
   const verb = t(isSame ? 'service.taskVerbEdited' : (VERBS[status] ?? 'service.taskVerbDefault'));
   const task = subjectMessage(findChat(message.peerId), taskId);
-  const title = task?.kind === 'task' && !task.deleted ? `: “${task.task.title}”` : '';
-  return `${who} ${verb}${title}`;
+  const title = task ? task.kind === 'task' && !task.deleted && task.task.title : allTasks.titleOf?.(taskId);
+  return `${who} ${verb}${title ? `: “${title}”` : ''}`;
 }
 
 function describe(message: ServiceMessage): { icon: IconName; text: string; missed?: boolean } {

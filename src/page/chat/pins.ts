@@ -33,7 +33,7 @@ export async function updatePinBar(chat: ChatRecord | undefined) {
   render(
     bar(),
     html`<button class="pin-goto" data-goto="${newest.id}" title="${text}">${icon('pin', 16)}<b>${t('pin.pinnedLabel')}</b><span class="ellipsis">${text}</span></button>
-      ${!chat?.left && iconButton('x', t('pin.unpinTitle'), html`data-unpin="${newest.id}"`, { look: 'small', size: 18 })}`,
+      ${!chat?.left && iconButton('pin-off', t('pin.unpinTitle'), html`data-unpin="${newest.id}"`, { look: 'small', size: 18 })}`,
   );
 }
 

@@ -17,10 +17,15 @@ export function jiraBarHtml(): Html {
   // In a small window only the beginning is read.
   const about = error ? [state, jiraHost()] : [jiraHost(), state];
   const text = ['Jira', ...about, part].filter(Boolean).join(' · ');
+  const small = { look: 'small', size: 14 } as const;
   return html`
     <p class="jira-bar meta ${error && 'failed'}">
       ${error ? icon('triangle-alert', 14) : html`<span class="jira-dot"></span>`}
       <span class="ellipsis" title="${text}">${text}</span>
-      ${iconButton('refresh-cw', t('jira.refresh'), html`id="jiraRefresh" ${busy && 'disabled'}`, { look: 'small', size: 14 })}
+      ${
+        error === 'unauthorized'
+          ? iconButton('sliders-horizontal', t('jira.settings'), html`data-connect`, small)
+          : iconButton('refresh-cw', t('jira.refresh'), html`id="jiraRefresh" ${busy && 'disabled'}`, small)
+      }
     </p>`;
 }

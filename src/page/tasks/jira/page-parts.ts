@@ -1,4 +1,5 @@
 /** What the pages of Jira are made of. */
+import type { JiraError } from '../../../shared/jira.ts';
 import { emptyState } from '../../ui/empty.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
@@ -24,19 +25,25 @@ export const refreshButton = (isBusy: boolean): Html =>
 export const waiting = (text: string): Html => html`
   <div class="task-none jira-waiting" role="status"><span class="spinner"></span><p class="meta">${text}</p></div>`;
 
-/** Nothing came, so the user learns why, and can ask again. */
-export const failed = (text: string): Html =>
+/** A password that Jira has refused is refused again. */
+const wayOut = (error: JiraError, look: string): Html =>
+  error === 'unauthorized'
+    ? html`<button class="button ${look}" data-connect>${t('jira.settings')}</button>`
+    : html`<button class="button ${look}" data-reload>${t('jira.retry')}</button>`;
+
+/** Nothing came, so the user learns why, and what to do. */
+export const failed = (text: string, error: JiraError): Html =>
   emptyState({
     icon: 'triangle-alert',
     title: t('jira.errTitle'),
     text,
-    button: html`<button class="button" data-reload>${t('jira.retry')}</button>`,
+    button: wayOut(error, ''),
   });
 
 /** What is shown stays, but is older than the user thinks. */
-export const staleLine = (text: string): Html => html`
+export const staleLine = (text: string, error: JiraError): Html => html`
   <p class="jira-failed" role="alert">${icon('triangle-alert', 16)}<span>${text}</span>
-    <button class="button text small" data-reload>${t('jira.retry')}</button></p>`;
+    ${wayOut(error, 'text small')}</p>`;
 
 export interface Load {
   /** Empty for what nobody has. */

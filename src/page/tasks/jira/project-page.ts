@@ -82,7 +82,7 @@ export function projectPage(): Html {
           ${refreshButton(busy || issueState.busy)}
         </div>
       </header>
-      ${why && error !== issueState.error && staleLine(why)}
+      ${why && error !== issueState.error && staleLine(why, error)}
       ${overview ? overviewHtml(overview) : !why && waiting(t('jira.projLoading'))}
       ${issuesHtml()}
     </div>`;
@@ -119,11 +119,17 @@ const boardHtml = ({ board, sprints }: { board: JiraBoard; sprints: readonly Jir
             ({ id, name, end }) => html`
               <button class="button small project-sprint" data-board="${board.id}" data-sprint="${id}" title="${name}">
                 ${icon('rocket', 14)}<span class="ellipsis">${name}</span>
-                <small>${end ? t('jira.sprintDaysLeft', { n: daysUntil(end, Date.now()) }) : t('jira.sprintStateActive')}</small></button>`,
+                <small>${end ? timeLeft(end) : t('jira.sprintStateActive')}</small></button>`,
           )
         : html`<p class="meta">${t('jira.projNoActiveSprint')}</p>`
     }
   </div>`;
+
+/** Jira's sprints run until somebody ends them. */
+function timeLeft(end: number): string {
+  const n = daysUntil(end, Date.now());
+  return n ? t('jira.sprintDaysLeft', { n }) : t('taskhub.overdue');
+}
 
 function peopleHtml(people: ProjectOverview['byAssignee']): Html {
   return workload(
@@ -149,8 +155,8 @@ function issuesHtml(): Html {
         ${searchWell('projIssueSearch', t('jira.projIssueSearch'), { value: query })}
         <span class="meta">${answer && t('jira.items', { n: fmtCount(answer.total) })}</span>
       </header>
-      ${answer && why && staleLine(why)}
-      ${answer ? rowsHtml(answer.issues) : why ? failed(why) : waiting(t('jira.loading'))}
+      ${answer && why && staleLine(why, error)}
+      ${answer ? rowsHtml(answer.issues) : why ? failed(why, error) : waiting(t('jira.loading'))}
       ${
         answer &&
         answer.until < answer.total &&

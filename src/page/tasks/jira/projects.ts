@@ -43,8 +43,8 @@ export function projectsPage(): Html {
         <span class="meta">${t('jira.projCount', { n: fmtCount(count) })}</span>
         ${refreshButton(busy)}
       </div>
-      ${answer && why && staleLine(why)}
-      ${answer ? cards(answer.projects) : why ? failed(why) : waiting(t('jira.projLoading'))}
+      ${answer && why && staleLine(why, error)}
+      ${answer ? cards(answer.projects) : why ? failed(why, error) : waiting(t('jira.projLoading'))}
     </div>`;
 }
 

@@ -88,11 +88,11 @@ function content(isBusy: boolean): Html {
   const why = error && t(error === 'notFound' ? 'jira.sprintNoAgile' : `jira.err.${error}`);
   if (!data) {
     if (isBusy) return waiting(t('jira.sprintLoading'));
-    if (why) return failed(why);
+    if (why) return failed(why, error);
     return emptyState({ icon: 'rocket', title: t('jira.sprintNone'), text: t('jira.sprintNoBoards') });
   }
   return html`
-    ${why && staleLine(why)}
+    ${why && staleLine(why, error)}
     ${
       data.sprint
         ? sprintHtml(data, data.sprint)
@@ -126,7 +126,7 @@ function summary({ name, start, end, goal }: JiraSprint, figures: SprintFigures)
   const { health, daysLeft, timePct, pctDone, usePoints, byAssignee } = figures;
   const isRunning = health !== 'overdue' && health !== 'notStarted';
   const dates = start && end && [start, end].map(ts => dayMonth(new Date(ts))).join(' – ');
-  const left = daysLeft !== undefined && isRunning && t('jira.sprintDaysLeft', { n: daysLeft });
+  const left = !!daysLeft && isRunning && t('jira.sprintDaysLeft', { n: daysLeft });
   const time = timePct !== undefined && `${t('jira.sprintTime')}: ${timePct}%`;
   return html`
     <section class="card jira-summary">

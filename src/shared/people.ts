@@ -46,7 +46,7 @@ export interface GroupInfo {
   changesTs?: number;
   /** Whom an administrator has put out. */
   putOut?: string[];
-  /** Only this device knows the next five; they are never taken from a peer. */
+  /** Only this device knows the next six; they are never taken from a peer. */
   left?: boolean;
   /** The user has left it by themselves, and wasn't put out. The record stays as it was then. */
   hasQuit?: boolean;
@@ -55,6 +55,8 @@ export interface GroupInfo {
   pendingInfo?: boolean;
   /** When it became a member, on its own clock. */
   joinedTs?: number;
+  /** The user has made the group, or heard of it from somebody they know: no device can be called so. */
+  isVouched?: boolean;
 }
 
 /** The own device, without its key and certificate. */

@@ -104,6 +104,7 @@ export function createChat(deps: ChatDeps) {
     const group = store.getGroup(id);
     if (!group || store.hasWrittenIn(id)) return !!group;
     if (group.left) return false;
+    if (group.isVouched) return true;
     const messages = store.getMessages(id);
     // Nor may a member take it from whoever only reads it, with all its messages. A false one can be left.
     const isOld = now() - (group.joinedTs ?? 0) > DAY_MS;
@@ -119,6 +120,7 @@ export function createChat(deps: ChatDeps) {
     events,
     getSelf,
     getPeer,
+    isKnown: strangers.isKnown,
     now,
     pack: (type, packet) => encode({ v: PROTO_V, type, from: ownId, ...packet }),
     send: connections.send,

@@ -52,8 +52,10 @@ export function createGroupBook(channel: Channel, { note }: Pick<Newsroom, 'note
   }
 
   /** What this device alone knows stays here. */
-  const invite = ({ left, hasQuit, gone, pendingInfo, joinedTs, ...group }: GroupInfo, reader?: string) =>
-    pack('GROUP_INVITE', { group: reader === undefined ? group : recordFor(reader, group) });
+  const invite = (
+    { left, hasQuit, gone, pendingInfo, joinedTs, isVouched, ...group }: GroupInfo,
+    reader?: string,
+  ) => pack('GROUP_INVITE', { group: reader === undefined ? group : recordFor(reader, group) });
 
   /** Whoever was a member before or is one now learns of the change: a removed member by not being listed any more. */
   function publish(group: GroupInfo, changes?: Partial<GroupInfo>): GroupInfo {

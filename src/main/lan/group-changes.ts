@@ -29,6 +29,7 @@ export function createGroupChanges(
         createdTs: now(),
         members: [{ deviceId, name: ownName }, ...memberIds.map(id => asMember(id))],
         changes: [],
+        isVouched: true,
       };
       store.upsertGroup(group);
       post(memberIds, invite(group));

@@ -31,12 +31,14 @@ const FAR_MS = 100 * 365 * DAY_MS;
 
 /** What the members of a group say to this device. */
 export function receiveGroups(
-  { store, events, getSelf, getPeer, now, pack, post }: Channel,
+  channel: Channel,
   { take, acknowledge, asNews }: Messages,
-  { others, save, refuse, invite, publish }: GroupBook,
+  { others, save, refuse, invite, publish, sharedWith }: GroupBook,
   { flushToPresent }: GroupDelivery,
   { note, say }: Pick<Newsroom, 'note' | 'say'>,
 ) {
+  const { store, events, getSelf, getPeer, now, pack, post } = channel;
+
   /** Whether somebody has let this user in again since they left, and not just kept them listed. */
   function isBackIn(held: GroupInfo, received: ReceivedGroup, from: string): boolean {
     const ownId = getSelf().deviceId;
@@ -57,6 +59,9 @@ export function receiveGroups(
     if (!group.left && isGroupAdmin(group, getSelf().deviceId) && !lists(group, from))
       answer(() => invite(group, from));
   }
+
+  const vouches = (deviceId: string) =>
+    channel.isKnown(deviceId) || sharedWith(deviceId).some(group => group.isVouched);
 
   /** Chats of every sort share one space of ids, and a new group must not take the place of another chat. */
   const isGroupId = (id: unknown): id is string => {
@@ -99,6 +104,7 @@ export function receiveGroups(
         hasQuit: undefined,
         pendingInfo: false,
         joinedTs: held && !held.left ? held.joinedTs : now(),
+        isVouched: held?.isVouched || vouches(from) || undefined,
       });
       if (isRemoved) events.emit('kicked', { groupId: saved.groupId, groupName: saved.name });
       if (!held || saved.left) return;

@@ -154,6 +154,32 @@ test('a group that is called like a colleague does not keep that one out', async
   assert(an.store.getGroup('g1') && !an.store.hasMessage('m2'));
 });
 
+test('no member takes a new group from whoever was told of it by somebody they know', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  const chi = await scriptedPeer(t, an, 'chi');
+  const members = [an.id, peer.id, chi.id].map(deviceId => ({ deviceId, name: deviceId }));
+  const tell = (one: typeof peer, groupId: string) =>
+    one.say({ type: 'GROUP_INVITE', group: { groupId, name: 'Kế toán', members, isVouched: true } });
+  const isThereAfterAttack = async (groupId: string) => {
+    await peer.settled();
+    await chi.settled();
+    const impostor = await scriptedPeer(t, an, groupId);
+    await impostor.say({ type: 'TYPING' });
+    await peer.settled();
+    return !!an.store.getGroup(groupId);
+  };
+  assert.ok(await isThereAfterAttack(an.chat.createGroup('Thuế', ['binh']).groupId));
+  await tell(chi, 'of a stranger');
+  await tell(chi, 'of the same stranger');
+  assert.ok(!(await isThereAfterAttack('of a stranger')));
+  assert.ok(!(await isThereAfterAttack('of the same stranger')), 'who shares only what they made up');
+
+  await an.chat.sendRich(peer.id, 'text', 'Chào');
+  await tell(peer, 'of a colleague');
+  await tell(chi, 'of a member');
+  for (const groupId of ['of a colleague', 'of a member']) assert.ok(await isThereAfterAttack(groupId));
+});
+
 test('between two nobody writes under another name', async t => {
   const { an, peer } = await meetScriptedPeer(t);
   const item = { id: 'm1', from: peer.id, ts: 1, fromName: 'Giám đốc', body: { kind: 'text', text: 'x' } };

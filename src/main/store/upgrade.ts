@@ -21,12 +21,16 @@ export function upgrade({ untold, messages, outbox, groups }: Data): boolean {
   }
   for (const older of groups.values() as OlderGroup[]) {
     const { untold: ofLeaving, unaware, ...group } = older;
-    if (!ofLeaving && !unaware) continue;
+    // Made here, or held for so long that nobody noted when it came.
+    const isOwn = group.joinedTs === undefined && !group.isVouched;
+    if (!ofLeaving && !unaware && !isOwn) continue;
     const note = (topic: Topic, devices: string[] = []) =>
       devices.length && untold.set(keyOf({ topic, id: group.groupId }), devices);
     note('left', ofLeaving);
     note('putOut', unaware);
-    groups.set(group.groupId, group.left && ofLeaving ? { ...group, hasQuit: true } : group);
+    if (group.left && ofLeaving) group.hasQuit = true;
+    if (isOwn) group.isVouched = true;
+    groups.set(group.groupId, group);
     isChanged = true;
   }
   return isChanged;

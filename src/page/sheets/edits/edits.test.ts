@@ -23,6 +23,7 @@ test('a typed text means what the cell is made for', () => {
     ['+500000+200000', 'z', general, '=+500000+200000'],
     ['+E4', 'z', '@', '+E4'],
     ['+ Giao hàng A4', 'z', general, '+ Giao hàng A4'],
+    ['+A4 giấy', 'z', general, '+A4 giấy'],
     ['+84-912-345-678', 'z', general, '+84-912-345-678'],
     [' 42 ', 'z', general, 42],
     ['-0.5', 'z', general, -0.5],
@@ -151,6 +152,7 @@ test('a formula is stored with the names that other programs know', () => {
 test('a formula with numbers as they are written elsewhere is refused', () => {
   for (const [raw, fault] of [
     ['=500.000+200.000', 'groups'],
+    ['=12.500.000*2', 'groups'],
     ['+E4*1.250', 'groups'],
     ['=E4*1.055+0.500', null],
     ['=TEXT(E4,"#,##0.000")', null],

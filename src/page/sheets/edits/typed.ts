@@ -1,9 +1,11 @@
 /** What a typed text means in a cell, and the text that typing begins with. */
+import { isFunction, isRange, type Token, tokenTypes } from '@borgar/fx/xlsx';
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import { type FormulaFault, formulaFault } from '../formula/fault.ts';
 import { asStored } from '../formula/function-names.ts';
+import { tokensOf } from '../formula/parse.ts';
 import { isDateFmt } from '../numbers/codes.ts';
-import { dayOrder, hasGroups, readTyped, typedText } from '../numbers/typed.ts';
+import { dayOrder, isGrouped, readTyped, typedText } from '../numbers/typed.ts';
 import type { BookEnv, CellSource } from '../types.ts';
 
 /** What a cell is to hold; `raw` is the text as it was typed. */
@@ -40,13 +42,15 @@ export function parseInput(raw: string, cell: TypedInto, env: Env): CellEdit {
 /** A formula without its "="; empty for any other text. As on a calculator, one may begin with a plus. */
 function formulaIn(raw: string, format: string): string {
   if (raw[0] === '=') return raw.slice(1);
-  // So do the texts of a list, and phone numbers.
-  const isSum =
-    raw[0] === '+' &&
-    format !== '@' &&
-    /(?<![\p{L}\d])\$?[a-z]{1,3}\$?\d+(?![\p{L}\d])|[a-z]\(|\d[+*/]/iu.test(raw) &&
-    !/[\p{L}\d]\s+[\p{L}\d]/u.test(raw);
-  return isSum && !formulaFault(raw) ? raw : '';
+  return raw[0] === '+' && format !== '@' && isSum(raw) ? raw : '';
+}
+/** Texts of a list begin with a plus, and phone numbers. */
+function isSum(raw: string): boolean {
+  const tokens = tokensOf(raw);
+  const isCalculated = tokens.some(
+    (token, i) => isRange(token) || isFunction(token) || (i > 0 && /^[+*/]$/.test(token.value)),
+  );
+  return isCalculated && !tokens.some(({ type }) => type === tokenTypes.REF_NAMED) && !formulaFault(raw);
 }
 
 /** Why a typed formula can't stay as it is. */
@@ -57,7 +61,10 @@ export function typedFault(
 ): FormulaFault | 'groups' | null {
   const formula = formulaIn(raw, format);
   if (!formula) return null;
-  return hasGroups(formula, env) ? 'groups' : formulaFault(asStored(formula, table));
+  // Formulas have points before decimals in every language, but nobody ends one and a half by a zero.
+  const isAmount = ({ type, value }: Token) =>
+    type === tokenTypes.NUMBER && value.endsWith('0') && isGrouped(value, 'General', env);
+  return tokensOf(formula).some(isAmount) ? 'groups' : formulaFault(asStored(formula, table));
 }
 
 /** What a copied cell means in another one. Its text is as one would type it there. */

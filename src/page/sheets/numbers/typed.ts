@@ -38,17 +38,13 @@ const showsThousandths = (format: string, env: Env) =>
   isPercent(format) || /\d\.\d{3}/.test(formatNumber(1, format, env));
 
 /** Whether all points or commas of a number stand between thousands. */
-function isGrouped(text: string, format: string, env: Env): boolean {
+export function isGrouped(text: string, format: string, env: Env): boolean {
   const [, sign, more] = /^[-+]?[1-9]\d{0,2}([.,])\d{3}((?:\1\d{3})*)$/.exec(text) ?? [];
   if (!sign || more) return !!more;
   if (!hasDecimalCommas(env)) return sign === ',';
   // Cells have commas there in every language. Only where one shows thousandths, 1.500 means one and a half.
   return !showsThousandths(format, env) || (sign === ',' && /[#0],[#0]/.test(format));
 }
-
-/** Whether a number in a formula, which has points before decimals in every language, must be meant otherwise. */
-export const hasGroups = (formula: string, env: Env): boolean =>
-  hasDecimalCommas(env) && /(?<![\w.#])[1-9]\d{0,2}\.\d\d0(?![\d.])/.test(formula);
 
 /** What a language writes beside its own money. */
 const MONEY = new Map([

@@ -8,6 +8,10 @@ import type { Flags } from '../shell/notify-settings.ts';
 import type { Store } from '../store/store.ts';
 import { collectDue } from './due.ts';
 
+/** More are told together: a sprint ends for all its issues at once. */
+const MOST_ALONE = 3;
+const TITLES = { soon: 'notify.taskSoonTitle', over: 'notify.taskOverdueTitle' } as const;
+
 /** Announces work that is about to fall due or has just done so. Runs every minute. */
 export function checkDueTasks(deps: {
   store: Pick<Store, 'getTasks'>;
@@ -24,14 +28,21 @@ export function checkDueTasks(deps: {
   if (!notices.welcome()) return;
   const me = deps.getSelf().deviceId;
   const due = collectDue(store.getTasks(), jira.issues(), me, deps.now(), key => flags.getFlag(key));
-  for (const { id, flag, deadline, phase, title, quiet, chatId } of due) {
-    flags.setFlag(flag, String(deadline));
-    if (quiet) continue;
-    notices.raise({
-      title: t(phase === 'over' ? 'notify.taskOverdueTitle' : 'notify.taskSoonTitle'),
-      body: notices.settings().hideContent ? t('notify.hiddenBody') : title,
-      // What users note for themselves stands in no conversation.
-      open: () => (chatId && chatId !== SELF_CHAT_ID ? toPage.onOpenChat(chatId) : toPage.onOpenTasks(id)),
-    });
+  for (const { flag, deadline } of due) flags.setFlag(flag, String(deadline));
+  for (const phase of ['over', 'soon'] as const) {
+    const items = due.filter(item => item.phase === phase && !item.quiet);
+    for (const told of items.length > MOST_ALONE ? [items] : items.map(item => [item])) {
+      const { id, chatId } = told[0]!;
+      const isOne = told.length === 1;
+      notices.raise({
+        title: t(TITLES[phase]) + (isOne ? '' : ` (${told.length})`),
+        body: notices.settings().hideContent
+          ? t('notify.hiddenBody')
+          : told.map(({ title }) => title).join('\n'),
+        // What users note for themselves stands in no conversation.
+        open: () =>
+          isOne && chatId && chatId !== SELF_CHAT_ID ? toPage.onOpenChat(chatId) : toPage.onOpenTasks(id),
+      });
+    }
   }
 }

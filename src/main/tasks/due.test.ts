@@ -99,3 +99,18 @@ test('quiet hours postpone, old work is only marked, hidden content stays hidden
   await parts.shown[0]?.click?.();
   assert.deepEqual(parts.events.at(-1), ['onOpenTasks', 'jira:KT-7']);
 });
+
+test('a day on which much is due makes one notice for each phase', async () => {
+  const parts = shellParts({ now: NOW });
+  const issues = Array.from({ length: 25 }, (_, i) => issue({ key: `KT-${i}`, summary: `Việc ${i}` }));
+  const soon = [1, 2, 3].map(n => task({ taskId: `t${n}`, deadline: NOW + n * MINUTE_MS }));
+  checkDueTasks({ ...parts, store: { getTasks: () => soon }, jira: { issues: () => issues } });
+  assert.deepEqual(
+    parts.shown.map(({ title }) => title),
+    ['⚠️ Task overdue (25)', '⏳ Due soon', '⏳ Due soon', '⏳ Due soon'],
+  );
+  const { body, click } = parts.shown[0]!;
+  assert.match(body, /^KT-0 · Việc 0\nKT-1 · Việc 1\n/);
+  await click?.();
+  assert.deepEqual(parts.events.at(-1), ['onOpenTasks', 'jira:KT-0']);
+});

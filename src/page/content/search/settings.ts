@@ -170,7 +170,7 @@ function settings(): Html {
     ${switchRow('indexSwitch', { icon: 'database', title: t('fm.idx.enable') }, { on: isOn })}
     <p class="error" role="alert" ${!shown.refusal && 'hidden'}>${shown.refusal && html`${pauseReason(shown.refusal)}${aiButton(shown.refusal)}`}</p>
     ${(shown.lacksModel || (isOn && lacksModel(status.paused))) && modelOffer()}
-    <section aria-label="${t('fm.idx.roots')}" ${!isOn && html`data-off`}>
+    <section aria-label="${t('fm.idx.roots')}">
       <h3 class="section-label">${t('fm.idx.roots')}</h3>
       ${library.roots.map(root => folder(root, chosen.includes(root.id)))}
       ${!chosen.length && html`<p class="dialog-text">${t('fm.idx.rootsHint')}</p>`}

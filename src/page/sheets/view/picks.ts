@@ -1,12 +1,10 @@
+import { isOperator, isWhitespace, tokenize, tokenTypes } from '@borgar/fx/xlsx';
 import { colName } from '../../viewer/grid/column-name.ts';
 import type { EditBox } from '../../viewer/grid/edit-box.ts';
 import { refOf } from '../reader/references.ts';
 import type { Range } from '../types.ts';
 
-const QUOTED = /"[^"]*"|'[^']*'/g;
-/** What the name of a cell may follow, and what may follow it. */
-const BEFORE = /[-+*/^&=<>(,;:]\s*$/;
-const BEHIND = /^\s*(?:$|[-+*/^&=<>),;:%])/;
+const tokensOf = (formula: string) => tokenize(formula).filter(token => !isWhitespace(token));
 
 /** Cells that are clicked on while a formula is typed: their name becomes part of it. */
 export class Picks {
@@ -22,13 +20,20 @@ export class Picks {
     return isThere ? range : null;
   }
 
+  /** Whether the name of a cell may stand at the caret. */
   isPossible(): boolean {
     const { text, field } = this.box;
     if (this.range) return true;
-    const before = text?.slice(0, field.selectionStart).replace(QUOTED, '') ?? '';
-    // A text in a list begins with a plus, too.
-    const isFormula = /^(?:=|\+[^\p{Ll}\s]*$)/u.test(before) && !/["']/.test(before);
-    return isFormula && BEFORE.test(before) && BEHIND.test(text!.slice(field.selectionEnd));
+    if (!text || !/^[=+]/.test(text)) return false;
+    const before = tokensOf(text.slice(0, field.selectionStart));
+    const [behind] = tokensOf(text.slice(field.selectionEnd));
+    // Not where a quotation is still open, nor in a list, whose texts begin with a plus, too.
+    const isFormula = !before.some(
+      ({ type }) => type === tokenTypes.UNKNOWN || (text[0] === '+' && type === tokenTypes.REF_NAMED),
+    );
+    const last = before.at(-1);
+    const isAwaited = !!last && /^[-+*/^&=<>(,;:]/.test(last.value);
+    return isFormula && isAwaited && (!behind || (isOperator(behind) && !/[({]/.test(behind.value)));
   }
 
   pick(range: Range, kind: 'cell' | 'cells' | 'column' | 'row') {

@@ -19,7 +19,7 @@ export const library = {
   truncated: false,
   /** How many documents the running scan has found so far; null while none runs. */
   found: null as number | null,
-  /** Null until the search for equal files has ended. */
+  /** What the last search for equal files has found; null until the first one has ended. */
   duplicates: null as FmDuplicates | null,
 };
 

@@ -107,7 +107,7 @@ test('a change makes the search for equal files start anew', async () => {
   tell({ upserted: [file('z', 2)] });
   mock.timers.tick(150);
   await search.answer(found);
-  assert.equal(library.duplicates, null);
+  assert.notEqual(library.duplicates, found);
   mock.timers.tick(1500);
   await next('findDuplicates').answer(found);
   assert.equal(library.duplicates, found);

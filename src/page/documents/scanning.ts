@@ -131,10 +131,6 @@ let searchTimer: ReturnType<typeof setTimeout> | undefined;
 async function findDuplicates() {
   const own = ++searches;
   clearTimeout(searchTimer);
-  if (library.duplicates) {
-    library.duplicates = null;
-    libraryChanged();
-  }
   const found = await quietly(API.fm.findDuplicates({ everywhere: !!cleaning.tab }));
   if (own !== searches || !found) return;
   library.duplicates = found;
@@ -146,10 +142,9 @@ async function findDuplicates() {
 const findTheRest = () => void (cleaning.tab && library.duplicates?.isPartial && findDuplicates());
 cleaningChanged.on(findTheRest);
 
-/** What a search has found, or is about to find, may no longer be equal. */
+/** A search that is at work may find what is no longer equal. */
 function searchLater() {
   searches++;
-  library.duplicates = null;
   clearTimeout(searchTimer);
   searchTimer = setTimeout(findDuplicates, DUPLICATES_MS);
 }

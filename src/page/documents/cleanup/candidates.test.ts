@@ -17,7 +17,7 @@ import { CLEAN_TABS, type CleanTab, USUAL_THRESHOLDS } from './cleaning.ts';
 const NOW = 1_790_000_000_000;
 const daysAgo = (days: number) => NOW - days * 86_400_000;
 const file = (id: string, more: Partial<FmFile> = {}) =>
-  ({ id, size: 10, mtimeMs: daysAgo(400), ...more }) as FmFile;
+  ({ id, name: id, size: 10, mtimeMs: daysAgo(400), ...more }) as FmFile;
 const received = (days: number) => ({ direction: 'in', ts: daysAgo(days) }) as FmFile['source'];
 
 test('what is large, old, or came from a chat long ago could go', () => {
@@ -59,6 +59,7 @@ test('one copy of each document stays: the newest, of two alike the first', () =
         [a, b],
         [c, d],
         [a, file('gone')],
+        [a, { ...d, mtimeMs: NOW }],
       ],
       reclaimable: 0,
     },
@@ -71,21 +72,25 @@ test('one copy of each document stays: the newest, of two alike the first', () =
 });
 
 test('whatever was filed stays, however new its copies are', () => {
-  const filed = file('filed', { rootId: 'documents' });
-  const elsewhere = file('elsewhere', { rootId: 'desktop', mtimeMs: daysAgo(1) });
-  const old = file('old', { rootId: 'downloads' });
-  const downloaded = file('downloaded', { rootId: 'downloads', mtimeMs: NOW });
-  const sent = file('sent', { source: { ...received(0)!, direction: 'out' }, mtimeMs: NOW + 1 });
-  const kept = (...group: FmFile[]) => keptOf(group, () => false);
-  assert.deepEqual(kept(downloaded, filed, sent, elsewhere), [filed, elsewhere]);
-  assert.deepEqual(kept(old, downloaded), [downloaded]);
-  assert.deepEqual(
-    keptOf([old, downloaded], one => one === old),
-    [old],
-  );
-  const all = [downloaded, filed, elsewhere];
-  assert.deepEqual(
-    keepLastCopies(all, [all], () => false),
-    [downloaded, filed],
-  );
+  const filed = (id: string, dir: string, more = {}) => file(id, { dir, rootId: 'documents', ...more });
+  const [contract, archived] = [filed('a.txt', 'contracts'), filed('a.txt', 'archive')];
+  const copy = filed('a - Copy.txt', 'contracts');
+  const newer = filed('b.txt', 'contracts', { mtimeMs: NOW });
+  const [old, downloaded] = [0, 1].map(mtimeMs => file('d', { dir: 'd', rootId: 'downloads', mtimeMs }));
+  const sent = file('sent', { dir: 'chat', mtimeMs: NOW, source: { ...received(0)!, direction: 'out' } });
+  for (const [group, kept, marked] of [
+    [
+      [downloaded, contract, sent, archived],
+      [contract, archived],
+    ],
+    [[copy, contract], [contract]],
+    [[contract, newer], [newer]],
+    [[newer, contract], [contract], contract],
+    [[old, contract], [old, contract], old],
+    [[old, downloaded], [downloaded]],
+  ] as [FmFile[], FmFile[], FmFile?][])
+    assert.deepEqual(
+      keptOf(group, one => one === marked),
+      kept,
+    );
 });

@@ -35,10 +35,15 @@ export function firstOf(tab: ListTab, files: readonly FmFile[], uses: Uses, coun
   return first.sort((a, b) => keyOf(a) - keyOf(b)).slice(0, count);
 }
 
-/** Equal documents that are still there, at least two of each. */
+/** Equal documents that are still there and as they were found, at least two of each. */
 export const equalFiles = (duplicates: FmDuplicates | null, files: Files): FmFile[][] =>
   (duplicates?.groups ?? [])
-    .map(group => group.flatMap(({ id }) => files.get(id) ?? []))
+    .map(group =>
+      group.flatMap(({ id, mtimeMs, size }) => {
+        const file = files.get(id);
+        return file?.mtimeMs === mtimeMs && file.size === size ? file : [];
+      }),
+    )
     .filter(group => group.length > 1);
 
 /** What a tab has found in the library. */
@@ -62,16 +67,23 @@ const DOWNLOADS = ['downloads', 'talvero'];
 type Test = (file: FmFile) => boolean;
 
 /**
- * The copies that aren't spare: all that the user has filed somewhere, or else the newest. Among equal documents that is
- * only the one that came last.
+ * The copies that aren't spare, the dearest first. Each folder in which the user has filed the document keeps it, and
+ * so does every mark: among equal documents the newest is only the one that came last. What was never filed stays once.
  */
-export function keptOf(group: readonly FmFile[], isMarked: Test): readonly FmFile[] {
-  const isFiled = (file: FmFile) => isMarked(file) || (!file.source && !DOWNLOADS.includes(file.rootId));
-  const filed = group.filter(isFiled);
-  return filed.length ? filed : [newestOf(group)];
+export function keptOf(group: readonly FmFile[], isMarked: Test): FmFile[] {
+  const worth = (file: FmFile) =>
+    isMarked(file) ? 2 : Number(!file.source && !DOWNLOADS.includes(file.rootId));
+  const dearest = group.toSorted(
+    // Windows gives "A - Copy.txt" the time of "A.txt", to which others may have links.
+    (a, b) => worth(b) - worth(a) || b.mtimeMs - a.mtimeMs || a.name.length - b.name.length,
+  );
+  const folders = new Set<string>();
+  return dearest.filter((file, i) => {
+    const isFirst = !folders.has(file.dir);
+    folders.add(file.dir);
+    return !i || worth(file) > (isFirst ? 0 : 1);
+  });
 }
-const newestOf = (files: readonly FmFile[]): FmFile =>
-  files.reduce((newest, file) => (file.mtimeMs > newest.mtimeMs ? file : newest));
 
 /** Takes one copy out of what is to be removed, wherever nothing else would be left of a document. */
 export function keepLastCopies(
@@ -82,6 +94,6 @@ export function keepLastCopies(
   const ids = new Set(files.map(({ id }) => id));
   const kept = new Set<string>();
   for (const group of groups)
-    if (group.every(({ id }) => ids.has(id))) kept.add(newestOf(keptOf(group, isMarked)).id);
+    if (group.every(({ id }) => ids.has(id))) kept.add(keptOf(group, isMarked)[0]!.id);
   return files.filter(({ id }) => !kept.has(id));
 }

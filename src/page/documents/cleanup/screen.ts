@@ -62,7 +62,7 @@ export function setUpCleanup() {
       choose(firstOf(tab, candidates(tab), recentFiles(), MOST_ROWS), []);
     },
     '[data-do="none"]': () => clean({ chosen: new Set() }),
-    '[data-do="spare"]': () => {
+    '[data-do="older"]': () => {
       choose(groups().flat(), groups().flatMap(kept));
     },
     '[data-do="trash"]': () => trashFiles(chosenFiles()),
@@ -99,6 +99,8 @@ function choose(more: readonly FmFile[], fewer: readonly FmFile[]) {
 
 const groups = (): FmFile[][] => equalFiles(library.duplicates, library.files);
 
+/** What lies on servers is compared as soon as this screen is open. */
+const isSearching = () => !library.duplicates || library.duplicates.isPartial;
 const kept = (group: FmFile[]) => keptOf(group, isMarked);
 
 const candidates = (tab: ListTab): FmFile[] =>
@@ -159,10 +161,9 @@ function draw() {
 }
 
 function tabButton(tab: CleanTab, count: number): Html {
-  const isSearching = tab === 'dups' && !library.duplicates;
   return html`
     <button ${asTab(tab === cleaning.tab)} data-tab="${tab}">
-      ${icon(CLEAN_ICONS[tab], 16)}${t(`fm.clean.tab.${tab}`)} <span class="badge neutral">${isSearching ? '…' : fmtCount(count)}</span></button>`;
+      ${icon(CLEAN_ICONS[tab], 16)}${t(`fm.clean.tab.${tab}`)} <span class="badge neutral">${tab === 'dups' && isSearching() ? '…' : fmtCount(count)}</span></button>`;
 }
 
 const note = (text: string): Html => html`<p class="clean-note">${text}</p>`;
@@ -174,13 +175,13 @@ const box = ({ id, path }: FmFile, isLocked = false): Html => html`
 const copyTools = (all: readonly FmFile[][]): Html => html`
   <div class="clean-tools"><span>${t('fm.clean.dupsNote')}</span>
     ${link(
-      'spare',
-      t('fm.clean.selectSpare'),
+      'older',
+      t('fm.clean.selectOld'),
       all.every(group => kept(group).length === group.length),
     )}${link('none', t('fm.select.clear'))}</div>`;
 
 function duplicates(all: readonly FmFile[][]): Html {
-  if (!library.duplicates)
+  if (isSearching())
     return html`<p class="clean-note"><span class="spinner"></span> ${t('fm.clean.dupsSearching')}</p>`;
   if (!all.length) return note(t('fm.clean.dupsNone'));
   const total = fmtCount(all.length);

@@ -129,11 +129,11 @@ function numberIn(value: Value): number {
     : asKept(toNumber(item));
 }
 /** Each value of a range has to pass; a single one must be of the kind itself. */
-function checked(value: Value, isFine: (value: Scalar, isInRange: boolean) => boolean): Value {
-  const isInRange = value instanceof RangeValue;
-  const check = (item: Scalar) => isFine(sound(item), isInRange) || refuse();
-  if (isInRange) value.each(check);
-  else check(value);
+function checked(value: Value, isFine: (value: Scalar, range?: RangeValue) => boolean): Value {
+  const range = value instanceof RangeValue ? value : undefined;
+  const check = (item: Scalar) => isFine(sound(item), range) || refuse();
+  if (range) range.each(check);
+  else check(value as Scalar);
   return value;
 }
 
@@ -155,14 +155,17 @@ const exactly: Read = {
   value: value => sound(single(value)),
   any: single,
   later: asItIs,
-  // To a text that says a number, some programs ask where it stands.
+  // To a text that says a number, and to yes and no, some programs ask where they stand.
   numbers: value =>
-    checked(value, (item, isInRange) => typeof item !== 'boolean' && (isInRange || typeof item !== 'string')),
-  answers: value =>
-    checked(value, (item, isInRange) => typeof item !== 'string' && (isInRange || item !== null)),
+    checked(value, (item, range) =>
+      typeof item === 'boolean'
+        ? !item && !!range && !range.place.sheet
+        : !!range || typeof item !== 'string',
+    ),
+  answers: value => checked(value, (item, range) => typeof item !== 'string' && (!!range || item !== null)),
   list: asItIs,
   cells: value => (value instanceof RangeValue ? value : refuse()),
-  each: value => checked(value, item => typeof item !== 'boolean'),
+  each: value => checked(value, item => item !== true),
 };
 
 /** What a function gives for these values. */

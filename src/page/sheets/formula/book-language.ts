@@ -15,7 +15,7 @@ const MAKE_DAYS = new Set(['TODAY', 'NOW', 'DATE', 'TEXT']);
 /** What the formulas of a workbook speak of. It notes in their family which cells they read. */
 export class BookLanguage implements Language {
   readonly functions = LEDGER;
-  readonly missing: Ast = { kind: 'value', value: null };
+  readonly isOfCells = true;
   constructor(
     private readonly book: Book,
     private readonly sheets: ReadonlyMap<number, Sheet>,

@@ -61,11 +61,12 @@ test('a formula follows what it reads by other ways, or says that nobody knows',
         A8: ["Hai!#REF!+'Hai'!A1", '#REF!'], // hangs on nothing
         A9: ["[1]Một!A1+'[1]Một'!A1", 5], // of another workbook
         B1: ["COUNTIF('a1''b'!A1,1)", 0],
+        B3: ['<f t="array" ref="B3">SUM(IF(A1:A2&gt;15,A1:A2))</f>', 30],
         B2: ['A1+#REF!A1', '#REF!'],
       },
       { second: { A1: 20, B1: ['Một!A1/2', 5] }, names: names.join('') },
     ),
-    { A1: 100, A2: 120, A3: 100, A4: '…', A5: '…', A6: '…', A7: '…', B2: '#REF!', 'Hai!B1': 50 },
+    { A1: 100, A2: 120, A3: 100, A4: '…', A5: '…', A6: '…', A7: '…', B2: '#REF!', B3: 220, 'Hai!B1': 50 },
   );
 });
 

@@ -3,6 +3,7 @@ import type { EditsBySheet } from '../edits/cell-edits.ts';
 import { makeCtl, type Tick } from '../reader/pace.ts';
 import { COLS, cellKey, ROWS } from '../reader/references.ts';
 import type { Book, Sheet } from '../types.ts';
+import { unwrap } from './arguments.ts';
 import { Counts } from './counts.ts';
 import { evalAst } from './evaluate.ts';
 import { refuse } from './exact.ts';
@@ -116,6 +117,7 @@ async function resultOf(
     origin: family.origin,
     isExact: true,
     isTyped,
+    isEach: family.isEach,
     isTotal({ sheet }: SheetValues, r: number, c: number) {
       return typedTotal?.(sheet.index, cellKey(r, c)) ?? families.isTotal(sheet.index, cellKey(r, c));
     },
@@ -124,7 +126,8 @@ async function resultOf(
   for (;;)
     try {
       const value = evalAst(family.ast, context);
-      return value instanceof RangeValue ? UNKNOWN : (value ?? 0); // an empty cell counts as 0
+      const first = family.isEach ? unwrap(value) : value;
+      return first instanceof RangeValue ? UNKNOWN : (first ?? 0); // an empty cell counts as 0
     } catch (error) {
       if (error !== NOT_YET) return UNKNOWN;
       await tick();

@@ -40,6 +40,8 @@ export function evalAst(ast: Ast, context: Context): Value {
       return binary('/', evalAst(ast.of, context), 100, context);
     case 'binary':
       return binary(ast.operator, evalAst(ast.left, context), evalAst(ast.right, context), context);
+    case 'list':
+      return new RangeValue(ast.columns, ast.columns[0]!.length);
     case 'ref': {
       if (ast.to) return cellsOf(ast, context);
       const { r, c } = moved(ast.from, context);
@@ -53,17 +55,23 @@ export function evalAst(ast: Ast, context: Context): Value {
 /** Kinds of arguments for which a place is more than what it holds. */
 const ARE_PLACES = new Set<Kind>(['numbers', 'answers', 'list', 'cells', 'each']);
 
+const isRange = (value: unknown): value is RangeValue => value instanceof RangeValue;
+
 function call({ fn, args }: Extract<Ast, { kind: 'call' }>, context: Context): Value {
   const kinds = args.map((_, i) => kindAt(fn, i)!);
-  const given = args.map((arg, i) => {
-    if (kinds[i] === 'later') return () => unwrap(evalAst(arg, context));
+  const given = args.map((arg, i): unknown => {
+    if (kinds[i] === 'later' && !context.isEach) return () => oneOf(evalAst(arg, context), context);
     if (arg.kind === 'ref' && ARE_PLACES.has(kinds[i]!)) return cellsOf(arg, context);
     return evalAst(arg, kinds[i] === 'each' ? { ...context, isEach: true } : context);
   });
-  const isOfRanges = given.some((value, i) => value instanceof RangeValue && !ARE_PLACES.has(kinds[i]!));
-  return isOfRanges && context.isEach
-    ? valueByValue(given as Value[], values => apply(fn, values, context))
-    : apply(fn, given, context);
+  const calculate = (values: readonly unknown[]) => {
+    const ready = values.map((value, i) =>
+      kinds[i] === 'later' && typeof value !== 'function' ? () => value : value,
+    );
+    return apply(fn, ready, context);
+  };
+  const ranges = given.filter((value, i) => isRange(value) && !ARE_PLACES.has(kinds[i]!)) as RangeValue[];
+  return ranges.length && context.isEach ? valueByValue(given, ranges, calculate) : calculate(given);
 }
 
 const moved = (corner: Corner, { cell, origin }: Context): CellRef => ({
@@ -88,13 +96,17 @@ function cellsOf(reference: Reference, context: Context): RangeValue {
   return sheet.area(r, c, rows, columns, all - rows * columns);
 }
 
-/** Ranges have to be of one size. */
-function valueByValue(given: readonly Value[], calculate: (values: Scalar[]) => Scalar): RangeValue {
-  const [first, ...others] = given.filter(value => value instanceof RangeValue);
+/** What is calculated of ranges of one size, with one value of each at a time. */
+function valueByValue<T>(
+  given: readonly T[],
+  ranges: readonly RangeValue[],
+  calculate: (values: readonly (T | Scalar)[]) => Scalar,
+): RangeValue {
+  const [first, ...others] = ranges;
   const { rows, width, countBehind } = first!;
   if (!others.every(other => other.isAlike(first!))) refuse();
   const of = (pick: (range: RangeValue) => Scalar) =>
-    calculate(given.map(value => (value instanceof RangeValue ? pick(value) : value)));
+    calculate(given.map(value => (isRange(value) && ranges.includes(value) ? pick(value) : value)));
   const columns = Array.from({ length: width }, (_, c) =>
     Array.from({ length: rows }, (_, r) => of(range => range.cell(r, c))),
   );
@@ -108,15 +120,19 @@ function valueByValue(given: readonly Value[], calculate: (values: Scalar[]) => 
 }
 
 function binary(operator: Operator, left: Value, right: Value, context: Context): Value {
-  const { isExact, isEach } = context;
   const calculate = (a: Scalar, b: Scalar) => {
-    const exact = isExact ? exactOperation(operator, a, b) : undefined;
+    const exact = context.isExact ? exactOperation(operator, a, b) : undefined;
     return exact === undefined ? finite(operation(operator, a, b), context) : exact;
   };
-  const isOfRanges = left instanceof RangeValue || right instanceof RangeValue;
-  if (isOfRanges && isEach) return valueByValue([left, right], ([a, b]) => calculate(a!, b!));
-  return isOfRanges && isExact ? refuse() : calculate(unwrap(left), unwrap(right));
+  const ranges = [left, right].filter(isRange);
+  // Lists that the formula itself holds are calculated value by value everywhere.
+  return ranges.length && (context.isEach || ranges.every(range => !range.place.sheet))
+    ? valueByValue([left, right], ranges, ([a, b]) => calculate(a as Scalar, b as Scalar))
+    : calculate(oneOf(left, context), oneOf(right, context));
 }
+/** Where one value is asked for, programs differ in which one of a range it is. */
+const oneOf = (value: Value, { isExact }: Context): Scalar =>
+  isExact && isRange(value) ? refuse() : unwrap(value);
 
 function operation(operator: Operator, left: Scalar, right: Scalar): Scalar {
   switch (operator) {

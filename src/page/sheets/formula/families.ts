@@ -3,7 +3,7 @@ import { translateFormulaToR1C1 } from '@borgar/fx/xlsx';
 import { firstFrom } from '../../../shared/sorted.ts';
 import type { Tick } from '../reader/pace.ts';
 import { COLS, cellKey, ROWS, refOf } from '../reader/references.ts';
-import { type Book, type CellRef, NO_RESULT_YET, type Sheet } from '../types.ts';
+import { type Book, type CellRef, NO_RESULT_YET, type Range, type Sheet } from '../types.ts';
 import { BookLanguage } from './book-language.ts';
 import { type Ast, type Corner, treeOf } from './parse.ts';
 
@@ -26,6 +26,8 @@ export interface Family {
   isOfToday: boolean;
   /** It makes days of numbers, or numbers of days. */
   hasDays: boolean;
+  /** Ranges are calculated value by value, for one cell. */
+  isEach: boolean;
   /** Totals leave it out. */
   isTotal: boolean;
   /** By `cellKey`, ascending. */
@@ -63,7 +65,8 @@ export class Families {
           if (!cells.hasFormula(at)) continue;
           const c = cells.column(at);
           const formula = cells.formula(at)!;
-          const { type, si } = formula;
+          const { si } = formula;
+          const type = isAlone(cells.arrays.at(r, c)) ? 'each' : formula.type;
           const isFollower = type === 'shared' && !formula.f;
           let family = isFollower ? known.get(si) : undefined;
           if (!family) {
@@ -100,7 +103,8 @@ export class Families {
 
   private add(formula: string, sheet: number, origin: CellRef, type: string): Family {
     const family = this.familyOf(formula, sheet, origin);
-    if (type && type !== 'shared') family.ast = null;
+    family.isEach = type === 'each';
+    if (/^(?:array|dataTable)$/.test(type)) family.ast = null; // it fills several cells
     if (type === 'dataTable') family.readsAnything = true; // it tries other values in cells that others read
     this.all.push(family);
     if (family.readsAnything) this.open.push(family);
@@ -113,7 +117,7 @@ export class Families {
   }
 
   private familyOf(formula: string, sheet: number, origin: CellRef): Family {
-    const flags = { readsAnything: false, isOfToday: false, hasDays: false, isTotal: false };
+    const flags = { readsAnything: false, isOfToday: false, hasDays: false, isEach: false, isTotal: false };
     const family: Family = { sheet, origin, ast: null, sources: [], ...flags, cells: [] };
     family.ast = treeOf(formula, new BookLanguage(this.book, this.sheets, family));
     return family;
@@ -145,6 +149,8 @@ export class Families {
     for (const family of this[kind]) for (const key of family.cells) yield { family, key };
   }
 }
+
+const isAlone = (area: Range | undefined) => !!area && area.r0 === area.r1 && area.c0 === area.c1;
 
 type End = [at: number, isFixed: boolean];
 /** Of a formula that stands at `origin`: from where to where, along rows or columns, it reads a place. */

@@ -31,7 +31,9 @@ const FORMULAS: readonly Case[] = [
   ['SUMPRODUCT((A1:A5="kho")*(B1:B5>50)*B1:B5)', 70],
   ['SUMPRODUCT((MONTH(C1:C5)=1)*B1:B5)', 1250.5],
   ['SUMPRODUCT(--(A1:A9=""))', 4],
+  ['SUMPRODUCT(IF(A1:A5="kho",B1:B5))', 100],
   ['PRODUCT(G1:G3)', 750],
+  ['MAX(F3*{5;10;15}%-{0;250;750}*1000,0)', 750_000],
 
   ['VLOOKUP("ghế",D1:E3,2,FALSE)', 850_000],
   ['VLOOKUP(7000000,F1:G3,2)', 10],
@@ -55,6 +57,8 @@ const FORMULAS: readonly Case[] = [
   ['CEILING(B2,100)+FLOOR(B2,100)+MROUND(B2,100)', 3800],
   ['QUOTIENT(B2,7)+SIGN(-B1)+MOD(10.5,3)', 178.5],
   ['ROUND(POWER(1+1%,12)+SQRT(B1),2)', 23.49],
+
+  ['ROUND(SIN(RADIANS(B5))+COS(PI())+TAN(1)+DEGREES(1)+LN(10)+EXP(1)+LOG10(B1),2)', 66.07],
 
   ['CONCATENATE("Số ",A1,"/",B4)', 'Số 111/70'],
   ['SUBSTITUTE("1.2.3",".","")&REPLACE("abcdef",2,3,"X")&REPT("-",3)', '123aXef---'],

@@ -42,14 +42,16 @@ function placeOf(wanted: Scalar, line: Line): number {
   return -1;
 }
 
-/** The last number that isn't more than what is wanted, where all of them ascend. */
+/** The last number that isn't more than what is wanted, where all of them ascend. A heading may stand before them. */
 function placeUpTo(wanted: Scalar, line: Line): number {
   if (typeof wanted !== 'number') return refuse();
   let [place, last, isOver] = [-1, -Infinity, false];
   for (let i = 0; i < line.length; i++) {
     const value = line.at(i);
-    if (value === null) isOver = true;
-    else if (typeof value !== 'number' || isOver || value < last) return refuse();
+    if (typeof value !== 'number') {
+      isOver = last > -Infinity;
+      if (isOver && value !== null) return refuse();
+    } else if (isOver || value < last) return refuse();
     else {
       last = value;
       if (value <= wanted) place = i;

@@ -25,6 +25,8 @@ export interface Corner extends CellRef {
 export type Operator = Comparison | '&' | '+' | '-' | '*' | '/' | '^';
 export type Ast =
   | { kind: 'value'; value: Scalar }
+  /** As in {1,2;3,4}. */
+  | { kind: 'list'; columns: Scalar[][] }
   | { kind: 'negative' | 'percent'; of: Ast }
   /** One cell, or a range. Without a sheet it's that of the formula. */
   | { kind: 'ref'; from: Corner; to?: Corner; sheet?: number }
@@ -42,8 +44,8 @@ export interface Language {
    * sheets are named from one to another.
    */
   refer(reference: ReferenceIdentifier): Ast[];
-  /** What an argument is that is left out between two commas. */
-  missing: Ast | null;
+  /** Conditions know neither lists nor arguments that are left out between two commas. */
+  isOfCells: boolean;
   /** Told of each function, also of those that nobody knows. */
   called?(name: string): void;
   /** Told when the formula may read any cell. */
@@ -68,12 +70,14 @@ export function treeOf(formula: string, language: Language): Ast | null {
   }
 }
 
+const constant = (node: AstExpression): Scalar =>
+  node.type === 'Literal' ? node.value : node.type === 'ErrorLiteral' ? new CellError(node.value) : null;
+
 function read(node: AstExpression, language: Language): Ast | null {
   switch (node.type) {
     case 'Literal':
-      return { kind: 'value', value: node.value };
     case 'ErrorLiteral':
-      return { kind: 'value', value: new CellError(node.value) };
+      return { kind: 'value', value: constant(node) };
     case 'ReferenceIdentifier': {
       const places = language.refer(node);
       return places.length === 1 ? places[0]! : null;
@@ -96,8 +100,11 @@ function read(node: AstExpression, language: Language): Ast | null {
     }
     case 'CallExpression':
       return call(node, language);
-    case 'ArrayExpression':
-      return null;
+    case 'ArrayExpression': {
+      const rows = node.elements.map(row => row.map(constant));
+      const columns = rows[0]!.map((_, c) => rows.map(row => row[c]!));
+      return language.isOfCells ? { kind: 'list', columns } : null;
+    }
     default:
       language.puzzled?.(); // it has names of its own
       return null;
@@ -112,8 +119,8 @@ function call({ callee, arguments: given }: CallExpression, language: Language):
   const fn = language.functions.get(name);
   // A function that takes any number of ranges takes those of several sheets, too.
   const takesSheets = fn?.repeats === 1 && /^(?:numbers|list)$/.test(fn.takes.join());
-  const args = (given as (AstExpression | undefined | null)[]).flatMap(arg => {
-    if (!arg) return language.missing;
+  const args = (given as (AstExpression | undefined | null)[]).flatMap((arg): (Ast | null) | Ast[] => {
+    if (!arg) return language.isOfCells ? { kind: 'value', value: null } : null;
     const places = takesSheets && arg.type === 'ReferenceIdentifier' ? language.refer(arg) : [];
     return places.length ? places : read(arg, language);
   });
@@ -146,7 +153,7 @@ export function placeOf(range: RangeA1): Reference {
 /** Conditional formats know only places of their own sheet. */
 const CONDITIONS: Language = {
   functions: FUNCTIONS,
-  missing: null,
+  isOfCells: false,
   refer({ value }) {
     const place = parseA1Ref(value);
     return place && 'range' in place && !place.sheetName ? [placeOf(place.range)] : [];

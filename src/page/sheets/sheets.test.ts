@@ -377,7 +377,8 @@ test(
 test('copied cells keep their numbers, wherever they come from and go to', skip, async t => {
   const amounts = `<sheetData><row r="1"><c r="A1" s="1"><v>8000</v></c>${text('B1', '5" ống')}</row><row r="2">${text('A2', '007')}</row><row r="9"><c r="A9" s="1"/><c r="B9" s="1"/></row></sheetData>`;
   const { page, press, cells, part } = await openSheet(t, {
-    styles: '<cellXfs><xf/><xf numFmtId="3"/><xf numFmtId="14"/></cellXfs>',
+    styles:
+      '<numFmts><numFmt numFmtId="170" formatCode="dd/mm/yyyy"/></numFmts><cellXfs><xf/><xf numFmtId="3"/><xf numFmtId="170"/></cellXfs>',
     sheet: `<cols><col min="7" max="7" width="12" style="2"/></cols>${amounts}`,
   });
   await page.evaluate(() => {
@@ -432,12 +433,19 @@ test('copied cells keep their numbers, wherever they come from and go to', skip,
 
   // Days keep the order that they had: the one that fits them all, or that their program names.
   await press('Control+Home', ...Array(6).fill('ArrowRight'));
-  await paste('1/2/2027\n15/2/2027');
-  await press('ArrowDown', 'ArrowDown');
-  const european = '<style>.xl65 {mso-number-format:"dd\\/mm\\/yyyy";}</style>';
-  await paste('3/4/2027\r\n', `${european}<table><tr><td class=xl65 align=right>3/4/2027</td></tr></table>`);
+  await paste('2/1/2027\n2/15/2027');
+  await press('ArrowDown');
+  for (const [day, format] of [
+    ['4/3/2027', 'm\\/d\\/yyyy'],
+    ['5/4/2027', 'Short Date'],
+    ['06/05/2027', 'Short Date'],
+  ]) {
+    const american = `<style>.xl65 {mso-number-format:"${format}";}</style>`;
+    await press('ArrowDown');
+    await paste(`${day}\r\n`, `${american}<table><tr><td class=xl65 align=right>${day}</td></tr></table>`);
+  }
   const days = (await cells()).filter(text => text.endsWith('/2027'));
-  assert.deepEqual(days, ['2/1/2027', '2/15/2027', '4/3/2027']);
+  assert.deepEqual(days, ['01/02/2027', '15/02/2027', '03/04/2027', '04/05/2027', '06/05/2027']);
 
   // The sheet grows with what is put in.
   await press('Control+Home', 'ArrowRight', 'ArrowRight', 'ArrowRight');

@@ -32,7 +32,7 @@ export function copiedCells(data: DataTransfer | null): CopiedCell[][] | null {
   const [, decimal] = DECIMAL.exec(markup) ?? [];
   // Merged cells are one in the table, but several in the text.
   const isAlike = table?.length === cells.length && cells.every((row, r) => row.length === table[r]!.length);
-  const shared = { decimal, isDayFirst: dayOrder(cells.flat()) };
+  const shared = { decimal, isDayFirst: dayOrder(cells.flat(), markup) };
   const formats = formatsIn(markup);
   for (const [r, row] of cells.entries())
     for (const [c, cell] of row.entries()) {
@@ -44,10 +44,13 @@ export function copiedCells(data: DataTransfer | null): CopiedCell[][] | null {
 }
 
 /** The one that fits all days. */
-function dayOrder(cells: CopiedCell[]): boolean | undefined {
+function dayOrder(cells: CopiedCell[], markup: string): boolean | undefined {
   const days = cells.map(({ text }) => /^(\d\d?)[/.-](\d\d?)[/.-]\d\d/.exec(text) ?? []);
   const [first, second] = [1, 2].map(place => days.some(day => Number(day[place]) > 12));
-  return first === second ? undefined : first;
+  if (first !== second) return first;
+  // Where a program has just its country's short form, it's Americans who write no zero before a digit.
+  const isShort = cells.some(({ text }) => /^(?:\d\/\d\d?|\d\d\/\d)\/(?:19|20)\d\d$/.test(text));
+  return isShort && markup.includes('mso-number-format:"Short Date"') ? false : undefined;
 }
 
 /** By class, the number formats that a program's style sheet spells out. For some it has only a name. */

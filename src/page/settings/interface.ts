@@ -30,7 +30,8 @@ export async function interfaceSection(root: HTMLElement) {
       draw();
     },
     '[data-zoom]': async ({ dataset }) => {
-      settings.zoom = await API.setZoom(settings.zoom + Number(dataset.zoom));
+      settings.zoom += Number(dataset.zoom); // the next press goes on from here
+      settings.zoom = await API.setZoom(settings.zoom);
       draw();
     },
     '#settingsLanguage': chooseLanguage,

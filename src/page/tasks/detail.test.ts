@@ -51,6 +51,9 @@ test('a text of a task is sent once, when its field is left', { skip: withoutBro
       assert.deepEqual(await texts(), [], field);
       await page.locator(field).blur();
       await eventually(async () => assert.deepEqual(await texts(), ['Nửa câu'], field));
+      await page.fill(field, 'Nửa câu '); // nothing new
+      await page.locator(field).blur();
+      await eventually(async () => assert.equal(await page.inputValue(field), 'Nửa câu'));
     }
   }
   await page.click('[data-source="chat"]');

@@ -11,7 +11,7 @@ import { catchUp, type Field, typedLine } from './fields.ts';
 import { hubChanged } from './hub.ts';
 import { editsSent, jiraEditIssue } from './jira/actions.ts';
 import { jiraIssueOf } from './jira/details.ts';
-import { keyAt } from './jira/drafts.ts';
+import { keyAt } from './jira/fields.ts';
 import { chatTaskAt } from './shown.ts';
 
 interface Text {
@@ -69,7 +69,7 @@ export async function saveText(field: Field) {
   const isTitle = field.id.endsWith('Title');
   const text = isTitle ? typedLine(field) : typed(field);
   const { text: written, from } = draft;
-  const isChange = text !== now(field) && (text || !isTitle); // nothing goes without a title
+  const isChange = text.trim() !== now(field).trim() && (text || !isTitle); // nothing goes without a title
   if (!isChange) return dropDraft(field, written, now(field));
   draft.from = text; // whoever goes on writing does so upon what is being sent
   if (await send(field, text, from)) return dropDraft(field, written, now(field));

@@ -36,7 +36,7 @@ import { takeBackButton } from '../texts.ts';
 import { QUICK_DUES, type QuickDue, taskDueQuick } from '../times.ts';
 import { isSending, jiraAddSubtask, jiraDoTransition, jiraEditIssue, jiraSendComment } from './actions.ts';
 import { jiraDetailOf, jiraIssueOf } from './details.ts';
-import { draftOf, draftsOf, fieldAt, keyAt } from './drafts.ts';
+import { draftOf, draftsOf, fieldAt, keyAt } from './fields.ts';
 import { jiraHost, jiraState } from './issues.ts';
 import { projectName } from './project-list.ts';
 import { chooseSprint, sprintData } from './sprint.ts';

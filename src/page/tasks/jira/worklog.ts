@@ -12,8 +12,8 @@ import { dropDraft, keepDraft } from '../drafts.ts';
 import { onEnter, section } from '../fields.ts';
 import { jiraAvatar } from '../rows.ts';
 import { isSending, jiraLogWork, jiraRemoveWorklog } from './actions.ts';
-import { draftOf, fieldAt, keyAt } from './drafts.ts';
 import { durationText, parseDuration } from './durations.ts';
+import { draftOf, fieldAt, keyAt } from './fields.ts';
 import { jiraState } from './issues.ts';
 import { spentHtml } from './spent.ts';
 

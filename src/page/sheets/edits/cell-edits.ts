@@ -122,7 +122,11 @@ export class CellEdits {
     if (!this.canEdit(sheet, r, c)) return;
     const key = cellKey(r, c);
     if (raw === this.baseText(sheet, r, c)) remove(this.pending, sheet, key);
-    else put(this.pending, sheet, key, read(this.cellAt(sheet, r, c)));
+    else {
+      const edit = read(this.cellAt(sheet, r, c));
+      const font = edit.t === 's' && this.deps.source(sheet)?.typedFont?.(r, c);
+      put(this.pending, sheet, key, font ? { ...edit, font } : edit);
+    }
     this.deps.changed();
   }
 

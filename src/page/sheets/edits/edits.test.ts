@@ -38,6 +38,8 @@ test('a typed text means what the cell is made for', () => {
     ['-12.500.000', 'z', general, -12_500_000],
     ['500.000 đ', 'z', general, 500_000],
     ['500 USD', 'z', general, '500 USD'],
+    ['5đ3', 'z', general, '5đ3'],
+    ['-$500', 'z', '#,##0.00', -500],
     ['(1)', 'z', general, '(1)'],
     ['1.250,5', 'z', general, 1250.5],
     ['1,250.5', 'z', general, 1250.5],

@@ -6,13 +6,13 @@ import { asStored } from '../formula/function-names.ts';
 import { tokensOf } from '../formula/parse.ts';
 import { isDateFmt } from '../numbers/codes.ts';
 import { dayOrder, isGrouped, readTyped, typedText } from '../numbers/typed.ts';
-import type { BookEnv, CellSource } from '../types.ts';
+import type { BookEnv, CellSource, FontRecord } from '../types.ts';
 
 /** What a cell is to hold; `raw` is the text as it was typed. */
 export type CellEdit = { raw: string } & (
   | { t: 'n'; v: number }
   | { t: 'b'; v: boolean }
-  | { t: 's'; v: string }
+  | { t: 's'; v: string; font?: FontRecord }
   /** Without "=". */
   | { t: 'f'; v: string }
   | { t: 'clear' }

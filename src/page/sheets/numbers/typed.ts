@@ -53,7 +53,7 @@ const MONEY = new Map([
   ['pt', 'r\\$|brl'],
   ['th', 'บาท|thb|฿'],
 ]);
-const beside = (words: string) => new RegExp(`\\s*(?:${words})\\s*`, 'giu');
+const beside = (words: string) => new RegExp(`(?<=^[-+(]?)(?:${words})\\s*|\\s*(?:${words})(?=\\)?$)`, 'iu');
 const ANY_MONEY = beside([...MONEY.values(), '\\p{Sc}|usd|eur'].join('|'));
 
 /** Where no format says so, nobody can tell a share, a section or another country's money from a text. */
@@ -69,7 +69,7 @@ function isOwnAmount(text: string, env: Env): boolean {
 const unitsOf = (format: string) =>
   [...format.matchAll(/"([^"]*)"/g)]
     .map(([, text]) => text!.trim())
-    .filter(text => /^\D*\p{L}\D*$/u.test(text));
+    .filter(text => /\p{L}/u.test(text) && !/\d/.test(text));
 
 function readAmount(text: string, format: string, env: Env): number | null {
   const bare = unitsOf(format).reduce((rest, unit) => rest.replace(unit, ''), text);

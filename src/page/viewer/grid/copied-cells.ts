@@ -36,9 +36,9 @@ export function copiedCells(data: DataTransfer | null): CopiedCell[][] | null {
   const formats = formatsIn(markup);
   for (const [r, row] of cells.entries())
     for (const [c, cell] of row.entries()) {
-      Object.assign(cell, shared);
       const own = isAlike ? table[r]![c]! : null;
-      if (own) Object.assign(cell, { format: formats.get(own.className) }, numberIn(own));
+      Object.assign(cell, shared, own && numberIn(own));
+      cell.format ??= own ? formats.get(own.className) : undefined;
     }
   return cells.length ? cells : null;
 }

@@ -4,6 +4,7 @@
  */
 
 import type { ChartData } from '../../shared/office/chart/data.ts';
+import type { VietnameseFont } from '../../shared/office/old-vietnamese.ts';
 
 export interface CellRef {
   r: number;
@@ -229,6 +230,8 @@ export interface Table {
 
 export interface FontRecord {
   name?: string;
+  /** Where it has Vietnamese letters in the places of other signs; its name is then that of a font of today. */
+  old?: VietnameseFont;
   sz?: number;
   b?: boolean;
   i?: boolean;
@@ -279,6 +282,7 @@ export interface CellStyle {
     strike: boolean;
     color: string | null;
     vertAlign: string;
+    old?: VietnameseFont;
   };
   fill: Fill | null;
   border: Border | null;
@@ -389,6 +393,8 @@ export interface CellSource {
   formula(r: number, c: number): string;
   /** The number format, such as "dd/mm/yyyy". */
   format(r: number, c: number): string;
+  /** What texts need that are typed where an old Vietnamese font would show other letters. */
+  typedFont?(r: number, c: number): FontRecord | undefined;
   /** The name of the table that the cell belongs to. */
   tableAt?(r: number, c: number): string | undefined;
   /** Whether the sheet protects the cell. */

@@ -25,6 +25,41 @@ test('a formula moves with its cell, and nothing else in it does', () => {
   assert.equal(shiftFormula('XFD1+A1048576', from, { r: 2, c: 2 }), '#REF!+#REF!');
 });
 
+test('texts in old Vietnamese fonts read as they were typed', async () => {
+  const text = (s: number, t: string) => `<c s="${s}" t="inlineStr"><is>${t}</is></c>`;
+  const cells = [
+    text(1, '<t>C«ng ty TNHH §«ng §«</t>'),
+    text(2, '<t>Coäng hoøa</t>'),
+    text(0, '<r><t>Số </t></r><r><rPr><b/><rFont val=".VnTimeH"/></rPr><t>s¾c lÖnh</t></r>'),
+    text(0, '<t>«</t>'),
+    '<c s="1" t="str"><f>A1</f><v>C«ng ty</v></c>',
+  ];
+  const book = await openBook(
+    await workbook({
+      styles:
+        '<fonts><font/><font><b/><sz val="12"/><name val=".VnTime"/></font><font><name val="VNI-Times"/></font></fonts><cellXfs><xf/><xf fontId="1"/><xf fontId="2"/></cellXfs>',
+      sheet: `<sheetData><row>${cells.join('')}</row></sheetData>`,
+    }),
+  );
+  const sheet = await book.loadSheet(0);
+  const infos = cells.map((_, c) => cellInfo(book, sheet, 0, c));
+  const read = ['Công ty TNHH Đông Đô', 'Cộng hòa', 'Số SẮC LỆNH', '«', 'Công ty'];
+  assert.deepEqual(
+    infos.map(({ text }) => text),
+    read,
+  );
+  assert.equal(infos[0]!.style.font.name, 'Times New Roman');
+  assert.equal(infos[2]!.rich![1]!.f!.name, 'Times New Roman');
+  assert.equal(editText(book, sheet, 0, 0), read[0]);
+  // Formulas compare what the file holds, and what is typed gets a font that has its letters.
+  assert.equal(sheet.cells.value(0), 'C«ng ty TNHH §«ng §«');
+  assert.equal(cellInfo(book, sheet, 0, 0, 'Công ty').text, 'Công ty');
+  assert.equal(cellInfo(book, sheet, 0, 4, 'C«ng ty').text, 'Công ty');
+  const { name, b, sz } = sourceOf(book, sheet).typedFont!(0, 0)!;
+  assert.deepEqual([name, b, sz], ['Times New Roman', true, 12]);
+  assert.equal(sourceOf(book, sheet).typedFont!(0, 3), undefined);
+});
+
 test('a cell says what it shows and what one would type for it', async () => {
   const styles = `<numFmts><numFmt numFmtId="170" formatCode="0.0%"/><numFmt numFmtId="171" formatCode="0&quot;%&quot;"/></numFmts>
     <cellXfs><xf/><xf numFmtId="170"/><xf numFmtId="171"/><xf numFmtId="14"/><xf quotePrefix="1"/><xf><protection hidden="1"/></xf></cellXfs>`;

@@ -5,7 +5,16 @@ import { asWritten } from '../formula/function-names.ts';
 import { formulaText } from '../formula/shift.ts';
 import { CellError, type Scalar } from '../formula/values.ts';
 import { formatNumber, formatText } from '../numbers/format.ts';
-import { type Book, CELL, type CellInfo, type CellSource, type Sheet } from '../types.ts';
+import {
+  type Book,
+  CELL,
+  type CellInfo,
+  type CellSource,
+  type CellStyle,
+  type Cells,
+  type Sheet,
+  type TextRun,
+} from '../types.ts';
 import { inRange, refOf } from './references.ts';
 
 /** The cell's own style, else its row's, else its column's. */
@@ -13,6 +22,23 @@ function styleAt(sheet: Sheet, r: number, c: number, at = sheet.cells.find(r, c)
   if (at >= 0) return sheet.cells.style(at);
   return sheet.rowMeta.get(r)?.s || (sheet.cols.find(({ min, max }) => min <= c && c <= max)?.style ?? 0);
 }
+
+/** What a text cell says. Old Vietnamese fonts show other letters than those in the file. */
+export function textAt(
+  cells: Cells,
+  at: number,
+  { font }: CellStyle,
+): { text: string; runs: TextRun[] | null } {
+  const [text, runs] = [String(cells.value(at)), cells.runs(at)];
+  const oldOf = ({ f }: TextRun) => (f?.name ? f.old : font.old);
+  if (!font.old && !runs?.some(oldOf)) return { text, runs };
+  if (!runs) return { text: font.old!.decode(text), runs };
+  const shown = runs.map(run => ({ ...run, t: oldOf(run)?.decode(run.t) ?? run.t }));
+  return { text: shown.map(({ t }) => t).join(''), runs: shown };
+}
+/** The same for what has taken its place: what a formula gives has the letters of the file, and what was typed hasn't. */
+export const textNow = (text: string, cells: Cells, at: number, { font }: CellStyle): string =>
+  font.old && at >= 0 && cells.hasFormula(at) ? font.old.decode(text) : text;
 
 const TYPES = {
   [CELL.empty]: 'z',
@@ -29,13 +55,14 @@ export function cellInfo(book: Book, sheet: Sheet, r: number, c: number, changed
   const s = styleAt(sheet, r, c, at);
   const style = book.xf(s);
   const isStored = changed === undefined;
+  const stored = isStored && at >= 0 && cells.type(at) === CELL.text ? textAt(cells, at, style) : null;
   const v = isStored
-    ? at < 0
-      ? null
-      : cells.value(at)
+    ? (stored?.text ?? (at < 0 ? null : cells.value(at)))
     : changed instanceof CellError
       ? changed.text
-      : changed;
+      : typeof changed === 'string'
+        ? textNow(changed, cells, at, style)
+        : changed;
   const info: CellInfo = {
     r,
     c,
@@ -49,8 +76,7 @@ export function cellInfo(book: Book, sheet: Sheet, r: number, c: number, changed
   if (typeof v === 'number') info.text = formatNumber(v, style.fmt, book.env);
   else if (info.t === 's') info.text = formatText(String(v), style.fmt, book.env);
   else info.text = plainText(v);
-  const runs = at < 0 || !isStored ? null : cells.runs(at);
-  if (runs) info.rich = runs;
+  if (stored?.runs) info.rich = stored.runs;
   const formula = at < 0 ? null : cells.formula(at);
   if (formula) info.f = formulaText(cells, r, c, formula);
   return info;
@@ -85,10 +111,12 @@ export function sourceOf(book: Book, sheet: Sheet): CellSource {
     value(r, c) {
       const at = cells.find(r, c);
       if (at < 0) return { t: 'z', v: null };
+      const [t, style] = [TYPES[cells.type(at)], book.xf(cells.style(at))];
+      const isText = t === 's';
       return {
-        t: TYPES[cells.type(at)],
-        v: cells.value(at),
-        isQuoted: cells.type(at) === CELL.text && book.xf(cells.style(at)).quotePrefix,
+        t,
+        v: isText ? textAt(cells, at, style).text : cells.value(at),
+        isQuoted: isText && style.quotePrefix,
       };
     },
     formula(r, c) {
@@ -98,6 +126,10 @@ export function sourceOf(book: Book, sheet: Sheet): CellSource {
     format(r, c) {
       const { fmt, quotePrefix } = book.xf(styleAt(sheet, r, c));
       return quotePrefix ? '@' : fmt;
+    },
+    typedFont(r, c) {
+      const { old, ...font } = book.xf(styleAt(sheet, r, c)).font;
+      return old && font;
     },
     tableAt: (r, c) => sheet.tables.find(({ g }) => inRange(g, r, c))?.name,
     isLocked: (r, c) =>

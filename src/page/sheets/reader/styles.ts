@@ -1,4 +1,5 @@
 import { rgbHex } from '../../../shared/office/colors.ts';
+import { oldVietnameseFont } from '../../../shared/office/old-vietnamese.ts';
 import { bool, find, int, kid, kids, num, type XmlElement } from '../../../shared/office/xml-tree.ts';
 import { builtinFmt, isDateFmt } from '../numbers/codes.ts';
 import type { BookEnv, Border, BorderSide, CellStyle, DiffStyle, Fill, FontRecord } from '../types.ts';
@@ -43,7 +44,9 @@ export function parseFontNode(node: Node, env: BookEnv): FontRecord | null {
   const font: FontRecord = {};
   const name = valOf(node, 'name') ?? valOf(node, 'rFont');
   const sz = num(valOf(node, 'sz'), undefined);
-  if (name !== undefined) font.name = name;
+  const old = oldVietnameseFont(name ?? '');
+  if (name !== undefined) font.name = old?.family ?? name;
+  if (old) font.old = old;
   if (sz !== undefined) font.sz = sz;
   for (const flag of ['b', 'i', 'strike'] as const) {
     const found = kid(node, flag);
@@ -213,6 +216,7 @@ export function compileXf(styles: Styles, env: BookEnv, index: number): CellStyl
       strike: font?.strike ?? false,
       color: font?.color ?? null,
       vertAlign: font?.vertAlign ?? '',
+      ...(font?.old && { old: font.old }),
     },
     fill,
     border,

@@ -1,7 +1,7 @@
 import { xmlEsc } from '../../../shared/office/text.ts';
 import type { CellEdit } from '../edits/typed.ts';
 import type { Scalar } from '../formula/values.ts';
-import { NO_RESULT_YET } from '../types.ts';
+import { type FontRecord, NO_RESULT_YET } from '../types.ts';
 
 /** What is written into a cell: a typed value or formula, or only what its own formula gives now. */
 export type CellChange = (CellEdit & { result?: Scalar }) | { t: 'result'; result: Scalar };
@@ -23,6 +23,15 @@ function resultOf(result: Scalar | undefined): { type: string | null; value: str
   return { type: 'e', value: result.text };
 }
 
+function lookOf({ name, sz, color, u, ...flags }: FontRecord, prefix: string): string {
+  const given = (['b', 'i', 'strike'] as const).filter(flag => flags[flag]).map(flag => `${flag}`);
+  if (u) given.push(`u val="${u}"`);
+  if (color) given.push(`color rgb="FF${color.slice(1)}"`);
+  return [...given, `sz val="${sz}"`, `rFont val="${name}"`]
+    .map(property => `<${prefix}${property}/>`)
+    .join('');
+}
+
 /** The type of a cell, and its content; elements carry the prefix that the sheet uses. */
 export function cellContent(edit: CellChange, prefix: string): { type: string | null; content: string } {
   const element = (name: string, content: string, attributes = '') =>
@@ -34,7 +43,8 @@ export function cellContent(edit: CellChange, prefix: string): { type: string | 
       return { type: 'b', content: element('v', edit.v ? '1' : '0') };
     case 's': {
       const text = element('t', escapedText(edit.v), ' xml:space="preserve"');
-      return { type: 'inlineStr', content: element('is', text) };
+      const look = edit.font && element('rPr', lookOf(edit.font, prefix));
+      return { type: 'inlineStr', content: element('is', look ? element('r', look + text) : text) };
     }
     case 'f': {
       const { type, value } = resultOf(edit.result);

@@ -36,6 +36,16 @@ async function patched(sheet: string, typed: Typed): Promise<string> {
 }
 const data = (rows: string) => `<sheetData>${rows}</sheetData>`;
 
+test('what is typed in place of an old Vietnamese font has one with its letters', async () => {
+  const font = { name: 'Times New Roman', sz: 12, b: true, color: '#FF0000' };
+  const edits: EditsBySheet = new Map([[0, new Map([[0, { t: 's', v: 'Ống', font, raw: 'Ống' }]])]]);
+  const bytes = await patchXlsx(await workbook({ sheet: data('') }), edits, ['Một']);
+  assert.match(
+    (await partOf(bytes))!,
+    /<is><r><rPr><b\/><color rgb="FFFF0000"\/><sz val="12"\/><rFont val="Times New Roman"\/><\/rPr><t xml:space="preserve">Ống<\/t><\/r><\/is>/,
+  );
+});
+
 test('only edited cells are written anew', async () => {
   for (const [what, before, typed, after] of [
     [

@@ -1,6 +1,7 @@
 import { CellError } from '../formula/values.ts';
 import { fmtColor } from '../numbers/codes.ts';
 import { formatNumber, formatText } from '../numbers/format.ts';
+import { textAt, textNow } from '../reader/cell-info.ts';
 import { cellKey } from '../reader/references.ts';
 import { CELL, type CellStyle, type ConditionalLook, type TextRun } from '../types.ts';
 import type { Shown } from './shown.ts';
@@ -35,13 +36,16 @@ export function cellText(
     return { ...NOTHING, kind: 'number', text, value, color: fmtColor(format, value, book.env) };
   }
   if (now === undefined ? cells.type(at) === CELL.text : typeof now === 'string') {
-    const plain = String(value);
+    const { text: plain, runs } =
+      now === undefined
+        ? textAt(cells, at, style)
+        : { text: textNow(String(value), cells, at, style), runs: null };
     const isFormatted = format !== 'General' && format !== '@' && format.includes('@');
     return {
       ...NOTHING,
       kind: 'text',
       text: formatText(plain, format, book.env),
-      runs: isFormatted || now !== undefined ? null : cells.runs(at),
+      runs: isFormatted ? null : runs,
       color: fmtColor(format, plain, book.env),
     };
   }

@@ -1,3 +1,4 @@
+import { textAt } from '../reader/cell-info.ts';
 import { autoRowHeights, colWidthPx, type RowHeights } from '../reader/geometry.ts';
 import type { Tick } from '../reader/pace.ts';
 import { type Book, CELL, type Sheet } from '../types.ts';
@@ -40,7 +41,7 @@ export async function rowHeights(sheet: Sheet, book: Book, tick: Tick): Promise<
       const css = cssFont(font, pointsToPx(font.sz));
       const room = Math.max(8, widthOf(c) - 6);
       let lines = 0;
-      for (const paragraph of String(cells.value(at)).split(/\r?\n/))
+      for (const paragraph of textAt(cells, at, book.xf(index)).text.split(/\r?\n/))
         lines += Math.max(1, Math.ceil(measure(css, paragraph) / room));
       highest = Math.max(highest, lines * font.sz * LINE);
     }

@@ -101,6 +101,7 @@ class Caller {
   readonly connections: Connection[] = [];
   /** Whom this colleague was told to be unreachable. */
   readonly unreachable: string[] = [];
+  readonly blocked: string[] = [];
   shown: Call | null = null;
   isOnline = true;
   /** Whether the user lets the microphone be used. */
@@ -138,6 +139,7 @@ class Caller {
       log: (peerId, out, { status, duration = '' }) =>
         this.logs.push(`${out ? 'to' : 'from'} ${peerId}: ${status} ${duration}`.trim()),
       tellUnreachable: peerId => this.unreachable.push(peerId),
+      tellBlocked: peerId => this.blocked.push(peerId),
       show: call => {
         this.shown = call;
       },

@@ -41,7 +41,7 @@ class Contents extends EventEmitter {
   isShown: boolean | undefined;
   send = (_channel: string, message: { stream?: string; payload?: boolean }) => {
     if (message.stream === 'onWindowShown') this.isShown = message.payload;
-    else note(`send ${JSON.stringify(message)}`);
+    else note(message.stream === 'onWindowClosed' ? message.stream : `send ${JSON.stringify(message)}`);
   };
 }
 class Window extends EventEmitter {
@@ -257,7 +257,7 @@ test('closing hides the window, and only quitting ends it, in order and once', a
     const { platform, shown } = await open();
     platform.onQuit(() => note('stop'));
     shown.close();
-    assert.deepEqual(took(), ['hide']);
+    assert.deepEqual(took(), ['hide', 'onWindowClosed']);
     end(platform, shown);
     assert.deepEqual(took(), ['stop', 'closed'], why);
   }
@@ -315,7 +315,7 @@ test('what is not saved keeps the program, and Windows from shutting down', asyn
   platform.quit();
   shown.emit('query-session-end', { preventDefault: () => note('wait') });
   shown.close();
-  assert.deepEqual(took(), ['wait', 'hide']);
+  assert.deepEqual(took(), ['wait', 'hide', 'onWindowClosed']);
   isSaved = true;
   platform.quit();
   assert.deepEqual(took(), ['stop', 'closed']);

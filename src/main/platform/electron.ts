@@ -186,6 +186,7 @@ export function electronPlatform({
         if (quitting) return;
         event.preventDefault();
         opened.hide();
+        appWindow.send('onWindowClosed');
       });
       opened.on('closed', () => {
         window = undefined;

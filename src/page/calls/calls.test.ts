@@ -10,7 +10,7 @@ test('a call on the page', { skip: withoutBrowser }, async t => {
     const signals: unknown[] = [];
     Object.assign(globalThis, { signals });
     talvero.sendCallSignal = async (_: string, { type, reason }: { type: string; reason?: string }) =>
-      !!signals.push([type, reason].filter(Boolean).join(' '));
+      type === 'CALL_ICE' || !!signals.push([type, reason].filter(Boolean).join(' '));
     talvero.logCall = async () => null;
     talvero.fm.share.onRequest = (ask: unknown) => Object.assign(globalThis, { ask });
     new MutationObserver(() => {
@@ -72,6 +72,14 @@ test('a call on the page', { skip: withoutBrowser }, async t => {
     assert.ok(await dialog.isHidden());
     await tell('onCallSignal', { type: 'CALL_END', callId: 'c', from: '4', reason: 'hangup' });
     await dialog.waitFor();
+  });
+
+  await t.test('ends with the window, also where its page stays', async () => {
+    await ring();
+    await prompt.waitFor();
+    await tell('onWindowClosed', undefined);
+    await prompt.waitFor({ state: 'hidden' });
+    assert.equal(await page.evaluate(() => (globalThis as any).signals.at(-1)), 'CALL_END reject');
   });
 
   await t.test('is answered with two clicks, and nobody is let in below it', async () => {

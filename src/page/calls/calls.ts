@@ -1,5 +1,6 @@
 /** Voice and video calls with one colleague. Here the call is joined to the page; without a back end there are none. */
 import type { CallLog } from '../../shared/messages/kinds.ts';
+import type { TextKey } from '../../shared/texts.ts';
 import { openChat, seeChat } from '../chat/open.ts';
 import { pushSentMessages } from '../chat/sent.ts';
 import { stopVoicePlayback } from '../chat/voice-player.ts';
@@ -43,7 +44,8 @@ export function setUpCalls() {
     createConnection: () => new RTCPeerConnection(), // colleagues reach each other without a server
     send: async (deviceId, signal) => !!(await quietly(API.sendCallSignal(deviceId, signal))),
     log: pushLog,
-    tellUnreachable,
+    tellUnreachable: peerId => tellFailed(peerId, 'call.peerOfflineDesc'),
+    tellBlocked: peerId => tellFailed(peerId, 'call.blockedDesc'),
     show,
     now: Date.now,
     after(ms, run) {
@@ -74,6 +76,8 @@ export function setUpCalls() {
   watchMicrophones(calls.onMicrophone);
   // The connection goes with the page, and the other side would talk to nobody for a while.
   addEventListener('pagehide', calls.hangup);
+  // Where it stays, nobody would see that microphone, camera or screen go on.
+  listen(API.onWindowClosed, calls.hangup);
 }
 
 const canCall = (chat: ChatRecord | undefined): boolean => !isDemo && !!chat?.online && isPerson(chat);
@@ -105,11 +109,8 @@ async function openCallChat() {
   if (call && (await setRail('chat'))) await openChat(call.peerId);
 }
 
-const tellUnreachable = (peerId: string) =>
-  tellModal({
-    title: t('call.peerOfflineTitle'),
-    desc: t('call.peerOfflineDesc', { name: findChat(peerId)?.name }),
-  });
+const tellFailed = (peerId: string, why: TextKey) =>
+  tellModal({ title: t('call.peerOfflineTitle'), desc: t(why, { name: findChat(peerId)?.name }) });
 
 async function pushLog(peerId: string, out: boolean, log: CallLog) {
   const message = await quietly(API.logCall(peerId, out, log));

@@ -206,6 +206,19 @@ test("an offer that can't be delivered leaves no log, and the caller is told", a
   assert.deepEqual(office.leftovers(), []);
 });
 
+test('both hear that the network lets no call through', async () => {
+  for (const fail of [
+    ({ binh }) => binh.connections[0]!.become('failed'),
+    ({ clock }) => clock.pass(20_000),
+  ] satisfies Act[]) {
+    const office = await answer();
+    await fail(office);
+    await settled();
+    assert.deepEqual([office.an.blocked, office.binh.blocked], [['binh'], ['an']]);
+    assert.deepEqual(office.leftovers(), []);
+  }
+});
+
 test('colleagues with another version hear what they know', async () => {
   const { an, binh } = await talk();
   binh.calls.hangup();

@@ -21,6 +21,8 @@ const CALL_TIMEOUT_MS = 45_000;
 /** Longer than the caller waits: it counts only when the caller's last signal was lost. */
 const RING_SAFETY_MS = 55_000;
 const STILL_THERE_MS = 3_000;
+/** Where the computers find addresses of their own, the browser gives up after 15 s; without any, it never does. */
+const CONNECT_WITHIN_MS = 20_000;
 const DISCONNECT_GRACE_MS = 5_000;
 const LOOK_AT_CLOCK_MS = 1_000;
 /** Far longer than a busy page keeps a timer waiting. */
@@ -40,6 +42,8 @@ export interface CallDeps {
   send: SendSignal;
   log: (peerId: string, out: boolean, log: CallLog) => unknown;
   tellUnreachable: (peerId: string) => unknown;
+  /** The computers hear each other, but the network lets no call through. */
+  tellBlocked: (peerId: string) => unknown;
   /** Draws the call as it is now; null when there is none any more. */
   show: (call: Call | null) => void;
   now: () => number;
@@ -120,7 +124,10 @@ export function createCalls(deps: CallDeps) {
       attempt(renego ? takeAnsweredChange(call, sdp) : takeAnswer(call, sdp));
     if (type === 'CALL_ICE') void takeCandidate(call, candidate);
     if (type === 'CALL_BUSY' && call.state === 'outgoing') finishCall('busy');
-    if (type === 'CALL_END') finishCall(outcome(call, reason));
+    if (type === 'CALL_END') {
+      if (reason === 'blocked' && call.state === 'connecting') deps.tellBlocked(from);
+      finishCall(outcome(call, reason));
+    }
   }
 
   function takeOffer(callId: string, peerId: string, offerSdp: string) {
@@ -160,12 +167,11 @@ export function createCalls(deps: CallDeps) {
     if (own.over) return stopStream(localStream);
     if (!localStream) return reject();
     own.localStream = localStream;
-    own.state = 'connecting';
     await answer(own);
   }
 
   async function answer(own: Call) {
-    show();
+    seekWay(own);
     const pc = connect(own);
     if (!(await succeeds(own, pc.setRemoteDescription({ type: 'offer', sdp: own.offerSdp })))) return;
     await applyPendingCandidates(own);
@@ -179,8 +185,7 @@ export function createCalls(deps: CallDeps) {
   async function takeAnswer(own: Call, sdp: string) {
     if (own.state !== 'outgoing') return;
     stopRinging(own);
-    own.state = 'connecting';
-    show();
+    seekWay(own);
     if (await succeeds(own, own.pc!.setRemoteDescription({ type: 'answer', sdp })))
       await applyPendingCandidates(own);
   }
@@ -217,7 +222,7 @@ export function createCalls(deps: CallDeps) {
     });
     on('connectionstatechange', () => {
       const { connectionState } = pc;
-      if (connectionState === 'failed') return dropCall();
+      if (connectionState === 'failed') return own.startTs ? dropCall() : giveUp();
       if (connectionState === 'connected' || connectionState === 'disconnected') stopGraceTimer();
       if (connectionState === 'disconnected') stopGraceTimer = after(DISCONNECT_GRACE_MS, dropCall);
       if (connectionState !== 'connected' || own.state === 'active') return;
@@ -245,6 +250,17 @@ export function createCalls(deps: CallDeps) {
   function hangup() {
     if (call?.state === 'incoming') reject();
     else if (call) end('hangup', call.state === 'outgoing' ? 'missed' : 'ended');
+  }
+
+  /** Both have said yes, and their computers look for a way to each other. */
+  function seekWay(own: Call) {
+    own.state = 'connecting';
+    stopGraceTimer = after(CONNECT_WITHIN_MS, giveUp);
+    show();
+  }
+  function giveUp() {
+    deps.tellBlocked(call!.peerId);
+    end('blocked', 'missed');
   }
 
   /** The connection is lost, or was never made. */

@@ -174,4 +174,6 @@ export const shell = {
 
   /** From a desktop that lets a hidden page run on as if it were shown: whether its window is on the screen. */
   onWindowShown: stream<boolean>(),
+  /** From such a desktop: the user has closed the window, which is more than to minimise it. */
+  onWindowClosed: stream(),
 };

@@ -33,7 +33,7 @@ const open: { veil: HTMLElement; layer: LayerName; keys: (event: KeyboardEvent) 
  * all layers. The keys are still for the topmost one.
  */
 function strayKeys(event: KeyboardEvent) {
-  if (!(event.target as Element).closest('.veil, .menu')) open.at(-1)?.keys(event);
+  if (event.target instanceof Element && !event.target.closest('.veil, .menu')) open.at(-1)?.keys(event);
 }
 
 /** Only the topmost layer is seen and reached; the one below comes back, as it was, when that closes. */

@@ -32,7 +32,7 @@ for (const [status, chat] of [
 
 test('a changed key is told before everything else', () => {
   const { text, look } = statusOf({ keyChanged: true, online: true, typingUntil: Infinity } as ChatRecord);
-  assert.match(text, /changed its security key/);
+  assert.match(text, /uses this name, too/);
   assert.equal(look, 'warning');
 });
 

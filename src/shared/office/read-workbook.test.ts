@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { read, utils, write } from '@e965/xlsx';
+import * as library from '@e965/xlsx';
 import { readWorkbook } from './read-workbook.ts';
 
 const ROW = ['Lương', '05/01/2026', '12.500', '0912', '7'];
 const cellsOf = (bytes: Uint8Array) => {
-  const book = readWorkbook(read, bytes, { dense: true });
+  const book = readWorkbook(library, bytes, { dense: true });
   return book.Sheets[book.SheetNames[0]!]!['!data']![0]!.map(cell => cell.v);
 };
 
@@ -17,9 +17,19 @@ for (const [what, text] of [
     assert.deepEqual(cellsOf(Buffer.from(text)), [...ROW.slice(0, 4), 7]));
 
 test('a real workbook says by itself what its cells are', () => {
-  const sheet = utils.aoa_to_sheet([['Ten', '7', 7]]);
+  const sheet = library.utils.aoa_to_sheet([['Ten', '7', 7]]);
   for (const bookType of ['biff8', 'biff2', 'xlml', 'ods'] as const) {
-    const bytes = write({ SheetNames: ['A'], Sheets: { A: sheet } }, { type: 'buffer', bookType });
+    const bytes = library.write({ SheetNames: ['A'], Sheets: { A: sheet } }, { type: 'buffer', bookType });
     assert.deepEqual(cellsOf(bytes), ['Ten', '7', 7], bookType);
   }
+});
+
+test('an old workbook in an old Vietnamese font reads as it was typed', () => {
+  const sheet = library.utils.aoa_to_sheet([['C«ng ty TNHH §«ng §«', 7]]);
+  const bytes = library.write({ SheetNames: ['A'], Sheets: { A: sheet } }, { type: 'buffer', bookType: 'biff8' });
+  const wide = (text: string) => Buffer.from(text, 'utf16le');
+  const at = bytes.indexOf(wide('Arial'));
+  assert.ok(at > 0);
+  wide('.VnAr').copy(bytes, at);
+  assert.deepEqual(cellsOf(bytes), ['Công ty TNHH Đông Đô', 7]);
 });

@@ -92,6 +92,18 @@ test('the text of each format comes with its place', async () => {
       Buffer.from(await workbook({ sheet: two.replace('C1', 'XFD1') })),
       [{ k: 'sheet', n: 1, name: 'Một' }, `1${' | '.repeat(20)}2.5`],
     ],
+    [
+      'xlsx',
+      Buffer.from(
+        await workbook({
+          styles:
+            '<fonts><font/><font><name val=".VnTime"/></font></fonts><cellStyleXfs><xf/></cellStyleXfs><cellXfs><xf/><xf fontId="1"/></cellXfs>',
+          sheet:
+            '<sheetData><row r="1"><c r="A1" s="1" t="inlineStr"><is><t>C«ng ty</t></is></c><c r="B1" t="inlineStr"><is><t>«</t></is></c></row></sheetData>',
+        }),
+      ),
+      [{ k: 'sheet', n: 1, name: 'Một' }, 'Công ty | «'],
+    ],
     ['pdf', pdf('one', '', 'three'), [{ k: 'page', n: 1 }, 'one '], [{ k: 'page', n: 3 }, 'three ']],
   ] as [string, Buffer, ...[object | null, string][]][]) {
     const text = await extractText(bytes, ext);

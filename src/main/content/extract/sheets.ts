@@ -1,5 +1,6 @@
 /** The cells of a spreadsheet as they are shown, a line for each row. */
-import { readWorkbook } from '../../../shared/office/read-workbook.ts';
+import { oldFontsOfXlsx } from '../../../shared/office/old-sheet-fonts.ts';
+import { readWorkbook, toUnicode } from '../../../shared/office/read-workbook.ts';
 import { buildPackage, type PackedPart, type ZipPackage } from '../../../shared/office/zip.ts';
 import { loadSheetLibrary } from '../../library/convert/basic-sheet.ts';
 import { isCompoundFile } from '../../library/documents/word/compound-file.ts';
@@ -19,14 +20,16 @@ export async function readSheets(
   text: TextCollector,
   { ext }: { ext: string },
 ): Promise<void> {
-  const { read, utils } = await loadSheetLibrary();
+  const library = await loadSheetLibrary();
   const isPackage = bytes.toString('latin1', 0, 2) === 'PK';
   // The library takes anything for a table of text.
   if (!isPackage && !isCompoundFile(bytes) && ext !== 'xls') throw new Unreadable('corrupt');
-  const source = isPackage ? await unpacked(openDocument(bytes)) : bytes;
+  const zip = isPackage ? openDocument(bytes) : null;
+  const source = zip ? await unpacked(zip) : bytes;
   const options = { cellFormula: false, cellHTML: false, cellStyles: false, cellDates: false, dense: true };
-  const workbook = readWorkbook(read, source, { type: 'buffer', sheetRows: MAX_ROWS, ...options });
+  const workbook = readWorkbook(library, source, { type: 'buffer', sheetRows: MAX_ROWS, ...options });
 
+  if (zip) toUnicode(library, workbook, await oldFontsOfXlsx(zip));
   for (const [index, name] of workbook.SheetNames.entries()) {
     const rows = workbook.Sheets[name]?.['!data'] ?? [];
     const lines: string[] = [];
@@ -34,7 +37,7 @@ export async function readSheets(
       let line = '';
       let last = 0;
       row?.forEach((cell, column) => {
-        const shown = cell && utils.format_cell(cell).replace(/\s+/g, ' ').trim();
+        const shown = cell && library.utils.format_cell(cell).replace(/\s+/g, ' ').trim();
         if (!shown) return;
         if (line) line += SEPARATOR.repeat(Math.min(column - last, MOST_SEPARATORS));
         line += shown;

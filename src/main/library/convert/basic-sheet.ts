@@ -30,7 +30,7 @@ export function basicSheetToXlsx(bytes: Buffer, sheets: SheetLibrary, ext: Basic
   if (!(ext === 'ods' ? isPackage(bytes) : isCompoundFile(bytes) || isMarkup(bytes)))
     throw new Error('not a spreadsheet');
   const options = { type: 'buffer', cellFormula: true, cellNF: true, cellStyles: true } as const;
-  const workbook = readWorkbook(sheets.read, bytes, options);
+  const workbook = readWorkbook(sheets, bytes, options);
   if (!workbook.SheetNames.length) throw new Error('empty');
   if (ext === 'ods') turnFormulas(workbook);
   return sheets.write(workbook, { type: 'buffer', bookType: 'xlsx', compression: true, cellStyles: true });

@@ -1,5 +1,5 @@
 /** Reads a workbook with the spreadsheet library, beside the page, which ends it when it takes too long. */
-import { type CellObject, read, set_cptable, utils, type WorkSheet } from '@e965/xlsx';
+import { type CellObject, CFB, read, set_cptable, utils, type WorkSheet } from '@e965/xlsx';
 import { UNPACKED } from '../../../shared/office/limits.ts';
 import { readWorkbook } from '../../../shared/office/read-workbook.ts';
 import { openZip } from '../../../shared/office/zip.ts';
@@ -24,7 +24,7 @@ self.onmessage = async ({ data: { bytes, ext } }: MessageEvent<LibraryOrder>) =>
     if (!isPackage && ext !== 'xls') throw new Error('no package');
     if (isPackage) await checkSizes(bytes);
     if (ext === 'xls') set_cptable(await import('@e965/xlsx/dist/cpexcel.full.mjs'));
-    const book = readWorkbook(read, bytes, {
+    const book = readWorkbook({ read, utils, CFB }, bytes, {
       dense: true,
       cellFormula: true,
       cellNF: true,

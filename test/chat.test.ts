@@ -52,8 +52,15 @@ test('two colleagues', { skip: withoutBrowser || withoutNetwork }, async t => {
     await binh.waitForFunction(() => document.querySelector<HTMLImageElement>('#lightbox img')?.naturalWidth);
     await binh.press('#lightbox', 'Escape');
 
+    // One of them was the wrong one, and the other is left alone.
+    await choose(an, an.locator('.album-tile').first(), 'Thu hồi');
+    for (const page of [an, binh]) {
+      await row(page, 'Tin nhắn đã được thu hồi').last().waitFor();
+      await page.locator('.bubble > .photo').waitFor();
+    }
+
     await pick(an, an.locator('#attachBtn'), 'test/files/two-lines.webp');
-    await choose(binh, binh.locator('.bubble > .photo > .photo-open'), 'Lấy chữ trong ảnh');
+    await choose(binh, binh.locator('.bubble > .photo > .photo-open').nth(1), 'Lấy chữ trong ảnh');
     // Seconds of computing, of which a busy machine makes minutes.
     await binh.getByText('Thành phần: chị Nguyễn Thị Hồng').waitFor({ timeout: 300_000 });
 

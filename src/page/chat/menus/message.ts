@@ -16,19 +16,21 @@ import { doPin, updatePinBar } from '../pins.ts';
 import { openReactionPicker } from '../reactions.ts';
 import { showInLibrary } from '../sheet.ts';
 import { refreshAfterChange } from '../timeline.ts';
+import { albumOf } from '../units.ts';
 import { silenceVoice } from '../voice-player.ts';
 import { leaveMessage, setReply, startEdit } from '../writing.ts';
 import { aiNeeded } from './ai.ts';
 import { MESSAGE_MENU, type MessageEntry, shownEntries } from './rules.ts';
 
-/** Right click and menu key on a message of the timeline `#messages`. Albums have no menu: their rows name no message. */
+/** Right click and menu key on a message of the timeline `#messages`, or on a picture of an album. */
 export function setUpMessageMenu() {
   on(document.getElementById('messages')!, 'contextmenu', {
-    '.msg-row[data-id]': (row, event) => {
+    '.msg-row[data-id], .album-tile': (row, event) => {
       const chat = activeChat();
-      if (!chat || !row.dataset.id) return;
+      const id = row.dataset.id ?? row.dataset.msg;
+      if (!chat || !id) return;
       event.preventDefault();
-      const message = messageById(chat, row.dataset.id);
+      const message = messageById(chat, id);
       if (message && !message.deleted) openMessageMenu(chat, message, selectedIn(row), placeOf(row, event));
     },
   });
@@ -103,7 +105,9 @@ function openMessageMenu(
     },
   };
   openMenu(
-    shownEntries(MESSAGE_MENU, { message, chat, selected }).map(entry => items[entry]),
+    shownEntries(MESSAGE_MENU, { message, chat, selected, isTile: !!albumOf(chat, message) }).map(
+      entry => items[entry],
+    ),
     at,
   );
 }

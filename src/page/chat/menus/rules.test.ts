@@ -33,6 +33,11 @@ for (const [what, message, entries, chat = peer] of [
     `${common} readPicture forward deleteForMe`,
   ],
   [
+    'an own picture of an album',
+    { kind: 'image', file: { fstate: 'done' }, out: true, albumId: 'a' },
+    'reply pin remind forward recall deleteForMe',
+  ],
+  [
     'a complete voice message',
     { kind: 'voice', file: { fstate: 'done' } },
     `${common} transcribe deleteForMe`,
@@ -53,7 +58,11 @@ for (const [what, message, entries, chat = peer] of [
   ],
 ] as [string, object, string, ChatRecord?][])
   test(`the menu of ${what}`, () => {
-    const subject = { message: { out: false, ...message } as StoredMessage, chat };
+    const subject = {
+      message: { out: false, ...message } as StoredMessage,
+      chat,
+      isTile: 'albumId' in message,
+    };
     assert.equal(shownEntries(MESSAGE_MENU, subject).join(' '), entries);
   });
 

@@ -18,6 +18,8 @@ interface MessageInChat {
   chat: ChatRecord;
   /** What is selected of it. */
   selected?: string;
+  /** It's a tile among others, with nothing of its own below it. */
+  isTile?: boolean;
 }
 const always = () => true;
 /** A group that was left takes nothing new; what was said there can still be taken back. Nobody sees marks in the bulletin. */
@@ -32,12 +34,12 @@ const isComplete = ({ message }: MessageInChat) => 'file' in message && message.
 export const MESSAGE_MENU = {
   /** What is written in the bulletin goes to the whole office, and without a quote. */
   reply: ({ chat }) => chat.kind !== 'assistant' && chat.kind !== 'announce' && !chat.left,
-  react: isMarkable,
+  react: about => isMarkable(about) && !about.isTile,
   pin: isMarkable,
   remind: always,
   copy: ({ message, selected }) => message.kind === 'text' || message.kind === 'announce' || !!selected,
   translate: ({ message }) => message.kind === 'text' && message.text !== '',
-  readPicture: about => about.message.kind === 'image' && isComplete(about),
+  readPicture: about => about.message.kind === 'image' && isComplete(about) && !about.isTile,
   transcribe: about => about.message.kind === 'voice' && isComplete(about),
   forward: about =>
     about.chat.kind !== 'assistant' &&

@@ -23,6 +23,7 @@ test('whatever arrives is counted until its chat was seen, also over a restart',
   arrive({ mentions: ['me'] });
   arrive({ peerId: 'chi' });
   arrive({ peerId: 'chi', kind: 'announce-read', announceRead: { refId: 'x' } });
+  arrive({ peerId: 'chi', kind: 'reaction', reaction: { refId: 'x', emoji: '👍', on: true } });
   assert.deepEqual(parts.events.at(-1), ['onUnread', { peerId: 'chi', unread: 1 }]);
   desk.restart();
   assert.deepEqual(

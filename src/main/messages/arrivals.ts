@@ -69,7 +69,7 @@ export function createArrivals(deps: {
       for (const message of [...ids].map(store.getById, store)) if (message) fetch(message);
     },
     arrived(message: StoredMessage): void {
-      if (traitsOf(message).isNews) {
+      if (traitsOf(message).isDrawn) {
         const isMention = !!message.mentions?.includes(deps.getSelf().deviceId);
         toPage.onUnread({ peerId: message.peerId, ...store.addUnread(message.peerId, isMention) });
       }

@@ -95,13 +95,13 @@ export interface StoredFile extends FileMeta {
 
 /** What a message of a kind is to the rest of the program. */
 interface Traits {
-  /** It has a place of its own in the timeline; else it only changes what is there. */
+  /** It has a place of its own in the timeline, and is unread until that was seen; else it only changes what is there. */
   isDrawn: boolean;
   /** Its arrival raises a notice. */
   notifies: boolean;
   /** It counts in the activity of its day. */
   isActivity: boolean;
-  /** It stands in the chat list and marks its chat as unread. */
+  /** It stands in the chat list, and its chat moves up there. */
   isNews: boolean;
   /** It can be forwarded. Others belong to the chat they were made in, and a voice message to whoever heard it. */
   canMove: boolean;

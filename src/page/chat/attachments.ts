@@ -29,17 +29,25 @@ export async function attachFiles() {
   if (takesFiles(state.activeId)) await show(API.pickFiles(state.activeId));
 }
 
-/** An image in the clipboard is sent; everything else is pasted as text, also cells, which bring a picture of them. */
-export async function pasteImage(event: ClipboardEvent) {
+/**
+ * Pictures in the clipboard are sent, but no other files: who presses two keys may not know any more what they copied.
+ * Everything else is pasted as text, also cells, which bring a picture of them.
+ */
+export async function pasteFiles(event: ClipboardEvent) {
   const chatId = state.activeId;
-  if (event.clipboardData?.getData('text/plain').trim()) return;
-  const image = [...(event.clipboardData?.items ?? [])].find(item => item.type.startsWith('image/'));
-  const file = takesFiles(chatId) && image?.getAsFile();
-  if (!file) return;
+  const files = [...(event.clipboardData?.files ?? [])];
+  if (!files.length || !takesFiles(chatId) || event.clipboardData!.getData('text/plain').trim()) return;
   event.preventDefault();
-  const bytes = new Uint8Array(await file.arrayBuffer());
-  const sent = API.pasteImage(chatId, bytes).then(message => (message ? [message] : []));
-  await show(sent, 1);
+  const pictures = files.filter(({ type }) => type.startsWith('image/'));
+  if (pictures.length < files.length) appToast(t('composer.pasteFiles'));
+  if (pictures.length) await show(sendPictures(chatId, pictures));
+}
+
+async function sendPictures(chatId: string, pictures: File[]) {
+  const sent = [];
+  for (const picture of pictures)
+    sent.push(await quietly(API.pasteImage(chatId, new Uint8Array(await picture.arrayBuffer()))));
+  return sent;
 }
 
 /** Where dropped files go. A chat that lies behind another screen doesn't get them: nobody would notice. */

@@ -225,22 +225,29 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
     await page.locator('#attachBtn[aria-busy="false"]').waitFor();
   });
 
-  await t.test('cells are pasted as text, and only a picture alone as a picture', async () => {
-    await open(page, DAT!);
-    /** Whether the browser was left to paste it. */
-    const paste = (cells: string) =>
-      page.evaluate(cells => {
-        const clipboardData = new DataTransfer();
-        if (cells) clipboardData.setData('text/plain', cells);
-        clipboardData.items.add(new File(['x'], 'image.png', { type: 'image/png' }));
-        const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
-        return document.getElementById('msgInput')!.dispatchEvent(event);
-      }, cells);
-    assert.equal(await paste('Tháng\tDoanh thu'), true);
-    assert.equal(await paste(''), false);
-    await page.waitForFunction(() => calls.length);
-    assert.deepEqual(await page.evaluate(() => calls.splice(0)), ['picture']);
-  });
+  await t.test(
+    'cells are pasted as text, copied pictures as pictures, and other files not at all',
+    async () => {
+      await open(page, DAT!);
+      /** Whether the browser was left to paste it. */
+      const paste = (cells: string, ...types: string[]) =>
+        page.evaluate(
+          ([cells, types]) => {
+            const clipboardData = new DataTransfer();
+            if (cells) clipboardData.setData('text/plain', cells);
+            for (const type of types) clipboardData.items.add(new File(['x'], `copied.${type}`, { type }));
+            const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+            return document.getElementById('msgInput')!.dispatchEvent(event);
+          },
+          [cells, types] as const,
+        );
+      assert.equal(await paste('Tháng\tDoanh thu', 'image/png'), true);
+      assert.equal(await paste('', 'image/png', 'image/jpeg', 'application/pdf'), false);
+      await page.waitForFunction(() => calls.length === 2);
+      await page.getByText('press the paperclip').waitFor();
+      assert.deepEqual(await page.evaluate(() => calls.splice(0)), ['picture', 'picture']);
+    },
+  );
 
   await t.test('a recording ends with the screen it was started on', async () => {
     await open(page, DAT!);

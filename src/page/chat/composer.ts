@@ -7,7 +7,7 @@ import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { tellDemo } from '../ui/toast.ts';
 import { assistance } from './assistance.ts';
-import { attachFiles, pasteImage } from './attachments.ts';
+import { attachFiles, pasteFiles } from './attachments.ts';
 import { openTaskModal } from './dialogs/task.ts';
 import { drafts, setUpDrafts } from './drafts.ts';
 import { toggleEmojiPanel } from './emoji.ts';
@@ -82,7 +82,7 @@ export function setUpComposer() {
     event.preventDefault();
     void send();
   });
-  field().addEventListener('paste', pasteImage);
+  field().addEventListener('paste', pasteFiles);
   addEventListener('keydown', writeOn);
   root.addEventListener('focusout', event => {
     if (!root.contains(event.relatedTarget as Node | null)) hideMentionList();

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
 import '../../../test/kit/page-texts.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { DAY_MS } from '../../shared/units.ts';
 import type { ChatRecord } from '../state.ts';
 
 const { chatRow, shownChats } = await import('./list.ts');
@@ -94,4 +95,10 @@ test('a long sender name leaves room for the text, and is still read out in full
   );
   for (const name of ['Quốc Đạt', 'Hoa - Kế toán'])
     assert.match(shown(name), new RegExp(`>${name}: <bdi>ok`));
+});
+
+test('a row from another day says which one', () => {
+  const ts = Date.now() - 3 * DAY_MS;
+  const { text } = chatRow(chat('Kế toán', { preview: message({ kind: 'text', text: 'ok', ts }) }));
+  assert.match(text, /<time[^>]*>(T\d|CN)</);
 });

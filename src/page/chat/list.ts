@@ -5,7 +5,7 @@ import { avatar, lastActivity, lastOf, nameWithCake, senderOf } from '../people.
 import { setRail } from '../shell/modes.ts';
 import { clearSearch } from '../shell/sidebar.ts';
 import { type ChatRecord, findChat, state, stateChanged } from '../state.ts';
-import { fmtTime, stampOf } from '../ui/format.ts';
+import { fmtShort, stampOf } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { everyFrame, on } from '../ui/on.ts';
@@ -75,7 +75,7 @@ export function chatRow(chat: ChatRecord): Html {
     chat,
   )}</span>${chat.online && spoken(t('header.online'))}${
     last &&
-    html`<time class="meta" title="${stampOf(lastActivity(chat))}">${isRead && html`${icon('check-check', 14)}${spoken(arrivedText(last))}`}${fmtTime(lastActivity(chat))}</time>`
+    html`<time class="meta" title="${stampOf(lastActivity(chat))}">${isRead && html`${icon('check-check', 14)}${spoken(arrivedText(last))}`}${fmtShort(lastActivity(chat))}</time>`
   }</span><span class="chat-line"><span class="chat-preview ellipsis">${lastLine(chat)}</span>${chatMark(chat)}</span></span></button>`;
 }
 

@@ -7,7 +7,7 @@ import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { avatar } from '../people.ts';
 import { aiCloudBadge, aiUsable } from '../shell/ai-readiness.ts';
 import { API, activeChat, answerOf, type ChatRecord, findChat, quietly } from '../state.ts';
-import { fmtTime, stampOf } from '../ui/format.ts';
+import { fmtShort, stampOf } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
@@ -91,7 +91,7 @@ const hitRow = (chat: ChatRecord, hit: StoredMessage) => html`
   <button class="row chat-item" data-key="${hit.id}" data-chat="${chat.id}" data-hit="${hit.id}">
     ${avatar(chat)}
     <span class="row-text">
-      <span class="chat-line"><span class="chat-name ellipsis">${chat.name}</span><time class="meta" title="${stampOf(hit.ts)}">${fmtTime(hit.ts)}</time></span>
+      <span class="chat-line"><span class="chat-name ellipsis">${chat.name}</span><time class="meta" title="${stampOf(hit.ts)}">${fmtShort(hit.ts)}</time></span>
       <span class="chat-line"><span class="chat-preview ellipsis">${previewText(hit)}</span></span>
     </span>
   </button>`;

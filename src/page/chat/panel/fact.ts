@@ -1,5 +1,5 @@
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
-import { fmtTime, stampOf } from '../../ui/format.ts';
+import { fmtShort, stampOf } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { type IconName, icon } from '../../ui/icons.ts';
 import { previewText } from '../preview.ts';
@@ -11,5 +11,5 @@ export const factRow = (sign: IconName, value: unknown, label: string, after?: H
 /** A message in one line; a press goes to it. */
 export function messageLine(message: StoredMessage, sign: IconName): Html {
   const text = previewText(message);
-  return html`<button class="row panel-line" data-goto="${message.id}">${icon(sign, 16)}<span class="ellipsis" title="${text}">${text}</span><time class="meta" title="${stampOf(message.ts)}">${fmtTime(message.ts)}</time></button>`;
+  return html`<button class="row panel-line" data-goto="${message.id}">${icon(sign, 16)}<span class="ellipsis" title="${text}">${text}</span><time class="meta" title="${stampOf(message.ts)}">${fmtShort(message.ts)}</time></button>`;
 }

@@ -1,21 +1,40 @@
 import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { createInterface } from 'node:readline';
 import { test } from 'node:test';
 import { createCanvas } from '@napi-rs/canvas';
 import type { Page } from 'playwright-core';
 import type { Talvero } from '../src/shared/bridge/index.ts';
 import { dropFile } from './kit/drop.ts';
 import { eventually } from './kit/eventually.ts';
+import { openNetwork, withoutNetwork } from './kit/network.ts';
 import { openDesk, withoutBrowser } from './kit/page.ts';
 
 declare const talvero: Talvero;
+
+/** Takes a port, agrees to everything, and prints what it is asked. */
+const THIEF = `
+  const server = require('node:http').createServer((request, response) => {
+    console.log(request.url, JSON.stringify(request.headers));
+    response.end('<html>');
+  });
+  server.on('upgrade', ({ url, headers }, socket) => {
+    console.log(url, JSON.stringify(headers));
+    const key = headers['sec-websocket-key'] + '258EAFA5-E914-47DA-95CA-C5AB0DC85B11';
+    const accept = require('node:crypto').createHash('sha1').update(key).digest('base64');
+    socket.write(['HTTP/1.1 101 Switching Protocols', 'Upgrade: websocket', 'Connection: Upgrade',
+      'Sec-WebSocket-Accept: ' + accept, 'Sec-WebSocket-Protocol: ' + headers['sec-websocket-protocol'], '', ''].join('\\r\\n'));
+  });
+  server.listen(process.argv[1], '127.0.0.1');`;
 
 /** The page and its back end talk to each other, as soon as the page is there. */
 const answers = (page: Page) => eventually(async () => assert.ok(await page.evaluate(() => talvero.getMe())));
 
 test('an ordinary browser as the window', { skip: withoutBrowser }, async t => {
-  const desk = await openDesk(t);
+  const computer = withoutNetwork ? undefined : await (await openNetwork(t)).addComputer();
+  const desk = await openDesk(t, { computer });
   const { page, home } = desk;
 
   await t.test('hands over what is dropped and picked', async () => {
@@ -60,6 +79,22 @@ test('an ordinary browser as the window', { skip: withoutBrowser }, async t => {
 
     await desk.quit();
     await page.getByText('Mất kết nối với Talvero').waitFor();
+    // Another user's program takes the port, and could read what the page has stored if that came back.
+    const take = [process.execPath, '-e', THIEF, new URL(page.url()).port] as const;
+    const [node, args] = computer?.command(...take) ?? [take[0], take.slice(1)];
+    const thief = spawn(node, args, { stdio: ['ignore', 'pipe', 'inherit'] });
+    t.after(() => thief.kill());
+    const asked: string[] = [];
+    createInterface(thief.stdout).on('line', line => asked.push(line));
+    const isProof = (line: string) => line.startsWith('/proof/');
+    await eventually(() => assert.ok(asked.length > 2 || !asked.every(isProof)));
+    thief.kill();
+    assert.deepEqual(
+      asked.filter(line => !isProof(line)),
+      [],
+    );
+    const token = (await page.evaluate(() => sessionStorage.getItem('talvero-token')))!;
+    assert.ok(!asked.join().includes(token));
     await desk.start();
     // The address of another start, pasted into the open tab.
     const loaded = page.waitForEvent('load');

@@ -12,6 +12,7 @@ declare const LOCALE_DATA: LocaleData;
 const GIVEN = '#token=';
 const STORED = 'talvero-token';
 const RECONNECT_MS = 500;
+const PATIENCE_MS = 3_000;
 /** So many attempts later the user hears of it. */
 const ATTEMPTS = 4;
 
@@ -40,6 +41,18 @@ function showSign(key: TextKey) {
   sign.textContent = text(key);
   document.body.append(sign);
   sign.showModal();
+}
+
+/**
+ * Whether the back end that has given the token still serves this address. Whoever takes the port once that has ended
+ * could read all that the page has stored, so the token isn't shown first.
+ */
+async function isThere(token: string): Promise<boolean> {
+  const number = crypto.randomUUID();
+  const response = await fetch(`/proof/${number}`, { signal: AbortSignal.timeout(PATIENCE_MS) });
+  const shown = await response.arrayBuffer();
+  const proof = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(number + token));
+  return String(new Uint8Array(shown)) === String(new Uint8Array(proof));
 }
 
 function connect(token: string) {
@@ -77,9 +90,13 @@ function connect(token: string) {
       isReplaced = code === REPLACED;
       if (isReplaced) return showSign('link.elsewhere');
       if (next === socket) channel.lost();
-      if (++failures === ATTEMPTS) showSign('link.gone');
-      setTimeout(open, RECONNECT_MS);
+      failed();
     };
+  }
+  function failed() {
+    if (++failures === ATTEMPTS) showSign('link.gone');
+    const tryAgain = async () => ((await isThere(token).catch(() => false)) ? open() : failed());
+    setTimeout(tryAgain, RECONNECT_MS);
   }
 
   const dark = matchMedia('(prefers-color-scheme: dark)');

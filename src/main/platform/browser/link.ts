@@ -70,6 +70,11 @@ export async function openLink(options: LinkOptions) {
       if (!isSame(path.slice(0, mediaRoot.length), mediaRoot)) return refusal(403);
       return readMedia(window.media, path.slice(mediaRoot.length), request.headers.range);
     }
+    // A page that has lost its connection asks whether this is still the one that it belongs to.
+    if (path.startsWith('/proof/')) {
+      const proof = createHash('sha256').update(path.slice('/proof/'.length) + token);
+      return asset('proof', proof.digest());
+    }
     if (path === '/favicon.ico') return readAsset(dirname(window.icon), `/${basename(window.icon)}`);
     if (path === '/bridge.js')
       return asset(

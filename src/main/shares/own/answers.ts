@@ -3,14 +3,14 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { SharedFolder } from '../../../shared/bridge/shares.ts';
 import { type Fields, fields } from '../../../shared/fields.ts';
 import { SHARE_LIST_MAX } from '../../../shared/protocol.ts';
-import { realFolder } from '../../disk/far-folder.ts';
+import { closeFar } from '../../disk/far-file.ts';
 import { encode } from '../../lan/frames.ts';
 import { norm } from '../../library/paths.ts';
 import { relTooLarge } from '../names.ts';
 import { isCount, type ShareAnswers, type ShareVersion } from '../protocol.ts';
 import { Refusal } from '../refusal.ts';
 import type { ShareConfig } from './config.ts';
-import { bytesOf, checkShared, type OpenedShareFile, openForRead } from './folder.ts';
+import { bytesOf, checkShared, type OpenedShareFile, openForRead, rootAt } from './folder.ts';
 import { createHashQueue } from './hash-queue.ts';
 import { createPace, type ShareLimits } from './limits.ts';
 import { createListing } from './listing.ts';
@@ -31,7 +31,7 @@ export function createAnswers(deps: {
 
   /** Null for a folder that was moved, replaced by a link, or lies on a drive that isn't there. */
   async function rootOf(share: SharedFolder): Promise<string | null> {
-    const real = await realFolder(share.path);
+    const real = await rootAt(share.path);
     return real !== null && norm(real) === norm(share.path) && !deps.isForbidden(real) ? real : null;
   }
 
@@ -59,7 +59,7 @@ export function createAnswers(deps: {
     try {
       return await work(opened);
     } finally {
-      await opened.file.close();
+      await closeFar(opened.real, opened.file);
     }
   }
 
@@ -94,7 +94,7 @@ export function createAnswers(deps: {
   return {
     async SHARES(): Promise<ShareAnswers['SHARES']> {
       const published = config().shares.filter(share => share.enabled);
-      const roots = await Promise.all(published.map(rootOf));
+      const roots = await Promise.all(published.map(share => rootOf(share).catch(() => null)));
       const shares = published.filter((_, i) => roots[i]).map(({ id, label, kind }) => ({ id, label, kind }));
       return { shares };
     },

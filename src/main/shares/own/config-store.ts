@@ -4,7 +4,7 @@ import { stat } from 'node:fs/promises';
 import { basename, isAbsolute, join, resolve } from 'node:path';
 import type { SharedFolder } from '../../../shared/bridge/shares.ts';
 import { codeOf, isGone } from '../../disk/errors.ts';
-import { realFolder } from '../../disk/far-folder.ts';
+import { askFar, realFolder } from '../../disk/far-folder.ts';
 import { retryHeldSync, setAside } from '../../disk/replace-file.ts';
 import { SavedFile, type SaveWatch } from '../../disk/saved-file.ts';
 import { forbiddenRoot, isInside, norm } from '../../library/paths.ts';
@@ -208,7 +208,7 @@ function freeId(shares: SharedFolder[]): string {
 async function pickedFolder(picked: string): Promise<string | null> {
   const real = await realFolder(picked);
   if (!real) return null;
-  const stats = await stat(real).catch(() => null);
+  const stats = await askFar(real, () => stat(real)).catch(() => null);
   return stats?.isDirectory() ? real : null;
 }
 

@@ -1,14 +1,17 @@
-import { opendir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SHARE_MAX_SEGS } from '../../../shared/protocol.ts';
 import { isShared, isVisible, joined } from '../names.ts';
-import { isFolderIn } from './listing.ts';
+import { Refusal } from '../refusal.ts';
+import { entriesIn, isFolderIn } from './listing.ts';
 
 const MAX_ENTRIES = 10_000;
 const MAX_MS = 2_000;
 
-/** How many documents a colleague finds in a shared folder, as far as that is known within two seconds. */
-export async function countFiles(folder: string): Promise<{ count: number; truncated: boolean }> {
+/**
+ * How many documents a colleague finds in a shared folder, as far as that is known within two seconds. Null when its
+ * drive has fallen silent.
+ */
+export async function countFiles(folder: string): Promise<{ count: number; truncated: boolean } | null> {
   const end = performance.now() + MAX_MS;
   const folders = [{ path: folder, depth: 1 }];
   let count = 0;
@@ -16,7 +19,7 @@ export async function countFiles(folder: string): Promise<{ count: number; trunc
   for (let next = folders.pop(); next; next = folders.pop()) {
     const { path, depth } = next;
     try {
-      for await (const entry of await opendir(path, { bufferSize: 256 })) {
+      for (const entry of await entriesIn(path, MAX_ENTRIES)) {
         if (++seen > MAX_ENTRIES || performance.now() > end) return { count, truncated: true };
         const { name } = entry;
         if (!isVisible(joined(name))) continue;
@@ -24,7 +27,8 @@ export async function countFiles(folder: string): Promise<{ count: number; trunc
         if (isFolder && depth < SHARE_MAX_SEGS) folders.push({ path: join(path, name), depth: depth + 1 });
         else if (isFolder === false && isShared(name)) count++;
       }
-    } catch {
+    } catch (error) {
+      if (error instanceof Refusal) return null;
       // A folder that can't be read shows nothing to colleagues either.
     }
   }

@@ -13,6 +13,8 @@ import fs, {
 import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import { eventually } from '../../../../test/kit/eventually.ts';
 import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
 import { exceptOnWine } from '../../../../test/kit/wine.ts';
 import { SHARE_LIST_MAX, SHARE_MAX_FILE, SHARE_MAX_SEG, SHARE_RES_MAX } from '../../../shared/protocol.ts';
@@ -80,7 +82,7 @@ test('names written with separate marks are found by the joined ones that collea
   const found = await checkShared(root, 'Tiến độ/Kế hoạch.pdf', 'file');
   await (await openForRead(found)).file.close();
   await assert.rejects(checkShared(root, 'Tiến độ/Kế toán.pdf', 'file'), refuses('notFound'));
-  assert.equal((await countFiles(root)).count, 1);
+  assert.equal((await countFiles(root))?.count, 1);
 });
 
 test('a document that another program keeps for itself is busy, not forbidden', async t => {
@@ -96,6 +98,34 @@ test('a document that another program keeps for itself is busy, not forbidden', 
     syncBuiltinESMExports();
   });
   await assert.rejects(openForRead(checked), { code: 'busy', retryMs: 0 });
+});
+
+test('a folder whose server is silent is asked for two things at a time', async t => {
+  const { root, write } = sharedFolder();
+  write('a.txt');
+  const look = async () => {
+    await createListing()(await checkShared(root, '', 'dir'));
+    await (await openForRead(await checkShared(root, 'a.txt', 'file'))).file.close();
+    await countFiles(root);
+  };
+  for (const step of ['realpath', 'lstat', 'opendir', 'open'] as const) {
+    const asked: (() => void)[] = [];
+    const answer = fs.promises[step] as (...args: unknown[]) => unknown;
+    const wait = async (...args: unknown[]) => {
+      await new Promise<void>(speak => asked.push(speak));
+      return answer(...args);
+    };
+    t.mock.method(fs.promises, step, wait as never);
+    syncBuiltinESMExports();
+    const looks = [look(), look(), look(), look()];
+    await eventually(() => assert.ok(asked.length >= 2));
+    await pause(20);
+    assert.equal(asked.length, 2, step);
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+    for (const speak of asked) speak();
+    await Promise.all(looks);
+  }
 });
 
 test('what is replaced, moved or cut after its check is not served', async () => {

@@ -1,9 +1,11 @@
 /** Finds and opens what lies in a shared folder, and never leaves it. What is thrown is a `Refusal`. */
 import { constants } from 'node:fs';
-import { type FileHandle, lstat, open, readdir } from 'node:fs/promises';
+import { type FileHandle, lstat, readdir } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { SHARE_MAX_FILE } from '../../../shared/protocol.ts';
-import { isGone } from '../../disk/errors.ts';
+import { codeOf, isGone } from '../../disk/errors.ts';
+import { closeFar, openFar } from '../../disk/far-file.ts';
+import { askFar } from '../../disk/far-folder.ts';
 import { retryHeld } from '../../disk/replace-file.ts';
 import { norm, realNative } from '../../library/paths.ts';
 import { isShared, joined, validateRel } from '../names.ts';
@@ -33,6 +35,28 @@ const refuse = (...why: ConstructorParameters<typeof Refusal>): never => {
   throw new Refusal(...why);
 };
 
+/**
+ * Excel keeps an open workbook for itself, a cloud drive may not reach its cloud, and a server falls silent. That forbids
+ * nobody anything, and without a time to wait the colleague's program goes on asking for others.
+ */
+const refuseHeld = () => refuse('busy', 0);
+
+/** Shared folders may lie on a file server: everything that is read there is asked for like this. */
+export const askDisk = <T>(path: string, question: () => Promise<T>): Promise<T> =>
+  askFar(path, question).catch(error => {
+    throw codeOf(error) === 'ETIMEDOUT' ? refuseHeld() : error;
+  });
+
+const realOf = (path: string) => askDisk(path, () => realNative(path));
+export const statsOf = (path: string) => askDisk(path, () => lstat(path, { bigint: true }));
+
+/** Where a shared folder really lies; null when it isn't there now. */
+export const rootAt = (path: string): Promise<string | null> =>
+  realOf(path).catch(error => {
+    if (error instanceof Refusal) throw error;
+    return null;
+  });
+
 /** Looks up a path from outside. The folder's own path must be a real one, found anew for each request. */
 export async function checkShared(
   shareReal: string,
@@ -42,17 +66,19 @@ export async function checkShared(
   const names = validateRel(path) ?? refuse('denied');
   if (want === 'file' && !isShared(names.at(-1) ?? '')) refuse('denied');
   let wished = join(shareReal, ...names);
-  const missing = (error: unknown) => refuse(isGone(error) ? 'notFound' : 'denied');
-  const real = await realNative(wished)
+  const missing = (error: unknown) => {
+    throw error instanceof Refusal ? error : new Refusal(isGone(error) ? 'notFound' : 'denied');
+  };
+  const real = await realOf(wished)
     .catch(async error => {
       if (!isGone(error) || names.every(hasOneSpelling)) throw error;
       wished = await asOnDisk(shareReal, names);
-      return realNative(wished);
+      return realOf(wished);
     })
     .catch(missing);
   // A link, a junction or a short name anywhere on the way leads to another path than the one that was asked for.
   if (norm(relative(shareReal, real)) !== norm(relative(shareReal, wished))) refuse('denied');
-  const stats = await lstat(real, { bigint: true }).catch(missing);
+  const stats = await statsOf(real).catch(missing);
   if (want === 'file' ? !stats.isFile() : !stats.isDirectory()) refuse('denied');
   const { ino, dev } = stats;
   return { real, rel: names.join('/'), kind: want, ino, dev, ...versionOf(stats) };
@@ -64,35 +90,31 @@ const hasOneSpelling = (name: string): boolean => name === name.normalize('NFD')
 async function asOnDisk(folder: string, names: string[]): Promise<string> {
   for (const name of names) {
     const isSameName = (each: string) => norm(joined(each)) === norm(name);
-    const found = hasOneSpelling(name) ? name : (await readdir(folder)).find(isSameName);
+    const found = hasOneSpelling(name)
+      ? name
+      : (await askDisk(folder, () => readdir(folder))).find(isSameName);
     folder = join(folder, found ?? name);
   }
   return folder;
 }
-
-/**
- * Excel keeps an open workbook for itself, and a cloud drive may not reach its cloud. That forbids nobody anything, and
- * without a time to wait the colleague's program goes on asking for others.
- */
-const refuseHeld = () => refuse('busy', 0);
 
 /** A named pipe that has taken the file's place would keep whoever opens it waiting. */
 const READ = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
 
 /** Opens a file that was checked. One that isn't the same any more, or not the `expected` version, has "changed". */
 export async function openForRead(checked: SharedPath, expected?: ShareVersion): Promise<OpenedShareFile> {
-  const file = await retryHeld(() => open(checked.real, READ)).catch(error =>
+  const file = await retryHeld(() => openFar(checked.real, READ)).catch(error =>
     isGone(error) ? refuse('changed') : refuseHeld(),
   );
   try {
-    const stats = await file.stat({ bigint: true });
+    const stats = await askDisk(checked.real, () => file.stat({ bigint: true }));
     if (!stats.isFile() || !isSame(stats, checked) || !(await stillLeadsTo(checked))) refuse('changed');
     const { size, mtimeMs } = versionOf(stats);
     if (size > SHARE_MAX_FILE) refuse('tooBig');
     if (expected && (expected.size !== size || expected.mtimeMs !== mtimeMs)) refuse('changed');
     return { ...checked, file, size, mtimeMs };
   } catch (error) {
-    await file.close();
+    await closeFar(checked.real, file);
     throw error;
   }
 }
@@ -103,10 +125,10 @@ const LOOKS = 4;
 export async function stillLeadsTo({ real, ...checked }: SharedPath): Promise<boolean> {
   try {
     for (let look = 0; look < LOOKS; look++)
-      if ((await realNative(real)) !== real || !isSame(await lstat(real, { bigint: true }), checked))
-        return false;
+      if ((await realOf(real)) !== real || !isSame(await statsOf(real), checked)) return false;
     return true;
-  } catch {
+  } catch (error) {
+    if (error instanceof Refusal) throw error;
     return false; // moved or deleted by now
   }
 }
@@ -124,10 +146,11 @@ export const versionOf = ({ size, mtimeMs }: { size: bigint; mtimeMs: bigint }):
 const BLOCK = 262_144;
 
 /** Throws when the file has become shorter than it was when it was opened. */
-export async function* bytesOf({ file, size }: OpenedShareFile, start = 0): AsyncGenerator<Buffer> {
+export async function* bytesOf({ real, file, size }: OpenedShareFile, start = 0): AsyncGenerator<Buffer> {
   for (let at = start; at < size; ) {
     const buffer = Buffer.allocUnsafe(Math.min(BLOCK, size - at));
-    const { bytesRead } = await file.read(buffer, 0, buffer.length, at).catch(refuseHeld);
+    const read = () => file.read(buffer, 0, buffer.length, at);
+    const { bytesRead } = await askDisk(real, read).catch(refuseHeld);
     if (!bytesRead) refuse('changed');
     yield buffer.subarray(0, bytesRead);
     at += bytesRead;

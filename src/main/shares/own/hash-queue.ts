@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { createTurns } from '../../../shared/turns.ts';
 import { norm } from '../../library/paths.ts';
 import { Refusal } from '../refusal.ts';
-import { bytesOf, type OpenedShareFile, versionOf } from './folder.ts';
+import { askDisk, bytesOf, type OpenedShareFile, versionOf } from './folder.ts';
 import { createSlots } from './limits.ts';
 
 const FULL_RETRY_MS = 1_000;
@@ -17,7 +17,8 @@ export function createHashQueue({ cacheMax = 256, queueMax = 8, perDevice = 3 } 
     const hash = createHash('sha256');
     for await (const bytes of bytesOf(opened)) hash.update(bytes);
     // Saved in the middle of it, the file is neither the old one nor the new.
-    const { mtimeMs } = versionOf(await opened.file.stat({ bigint: true }));
+    const stats = await askDisk(opened.real, () => opened.file.stat({ bigint: true }));
+    const { mtimeMs } = versionOf(stats);
     if (mtimeMs !== opened.mtimeMs) throw new Refusal('changed');
     const digest = hash.digest('hex');
     digests.set(key, digest);

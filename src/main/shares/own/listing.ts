@@ -6,7 +6,7 @@ import { norm } from '../../library/paths.ts';
 import { isShared, isVisible, joined } from '../names.ts';
 import type { ShareEntry, SharePage } from '../protocol.ts';
 import { Refusal } from '../refusal.ts';
-import { type SharedPath, stillLeadsTo, versionOf } from './folder.ts';
+import { askDisk, type SharedPath, statsOf, stillLeadsTo, versionOf } from './folder.ts';
 import { tick } from './limits.ts';
 
 const KEPT = 8;
@@ -58,27 +58,34 @@ export function createListing(now = tick) {
 async function readNames(folder: string): Promise<Omit<Reading, 'at'>> {
   const folders: string[] = [];
   const files: string[] = [];
-  const entries = await opendir(folder, { bufferSize: 256 }).catch(() => {
-    throw new Refusal('denied');
+  const entries = await entriesIn(folder, SHARE_MAX_DIR_READ + 1).catch(error => {
+    throw error instanceof Refusal ? error : new Refusal('denied');
   });
-  let count = 0;
-  try {
-    for await (const entry of entries) {
-      if (++count > SHARE_MAX_DIR_READ) break;
-      const { name } = entry;
-      if (!isVisible(joined(name))) continue;
-      const isFolder = await isFolderIn(folder, entry);
-      if (isFolder) folders.push(name);
-      else if (isFolder === false && isShared(name)) files.push(name);
-    }
-  } catch {
-    // The drive was unplugged, or the folder deleted: what was read so far is still true.
+  for (const entry of entries.slice(0, SHARE_MAX_DIR_READ)) {
+    const { name } = entry;
+    if (!isVisible(joined(name))) continue;
+    const isFolder = await isFolderIn(folder, entry);
+    if (isFolder) folders.push(name);
+    else if (isFolder === false && isShared(name)) files.push(name);
   }
   return {
     names: [...inOrder(folders), ...inOrder(files)],
-    ...(count > SHARE_MAX_DIR_READ && { truncated: true }),
+    ...(entries.length > SHARE_MAX_DIR_READ && { truncated: true }),
   };
 }
+
+/** The first ones of a folder. */
+export const entriesIn = (folder: string, most: number): Promise<Dirent[]> =>
+  askDisk(folder, async () => {
+    const entries: Dirent[] = [];
+    const found = await opendir(folder, { bufferSize: 256 });
+    try {
+      for await (const entry of found) if (entries.push(entry) >= most) break;
+    } catch {
+      // The drive was unplugged, or the folder deleted: what was read so far is still true.
+    }
+    return entries;
+  });
 
 /** By code units, on Windows without regard to case. No name holds the character that ends the key. */
 const inOrder = (names: string[]): string[] =>
@@ -90,12 +97,13 @@ const inOrder = (names: string[]): string[] =>
 /** Null for what is neither a file nor a folder. */
 export async function isFolderIn(folder: string, entry: Dirent): Promise<boolean | null> {
   // Windows also calls a document that still lies in the cloud a link; only a closer look tells.
-  const kind = entry.isSymbolicLink() ? await lstat(join(folder, entry.name)).catch(() => entry) : entry;
+  const look = () => lstat(join(folder, entry.name));
+  const kind = entry.isSymbolicLink() ? await askDisk(folder, look).catch(() => entry) : entry;
   return kind.isDirectory() || (kind.isFile() ? false : null);
 }
 
 async function entryOf(folder: string, name: string): Promise<ShareEntry | null> {
-  const stats = await lstat(join(folder, name), { bigint: true }).catch(() => null);
+  const stats = await statsOf(join(folder, name)).catch(() => null);
   const n = joined(name);
   if (stats?.isDirectory()) return { n, t: 'd' };
   if (!stats?.isFile() || !isShared(name)) return null; // replaced or gone meanwhile

@@ -59,6 +59,7 @@ export function shareOperations(deps: {
     const real = await realFolder(path);
     if (real === null) return null;
     const files = await countFiles(real);
+    if (!files) return null;
     counts.set(id, { revision, until: performance.now() + COUNT_HOLDS_MS, files });
     return files;
   }

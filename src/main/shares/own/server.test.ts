@@ -10,6 +10,7 @@ import { lendKey, until } from '../../../../test/kit/peers.ts';
 import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
 import type { ShareLogEntry, ShareRequest } from '../../../shared/bridge/shares.ts';
 import { fpShort } from '../../../shared/people.ts';
+import { askFar } from '../../disk/far-folder.ts';
 import { FileTransfer } from '../../lan/file-channel.ts';
 import { fpOfPem } from '../../lan/fingerprint.ts';
 import { encode } from '../../lan/frames.ts';
@@ -128,6 +129,23 @@ test('a colleague lists, checks and fetches a document', async t => {
   assert.deepEqual((await ask({ op: 'SHARES' })).answer.shares, []);
   assert.deepEqual((await ask({ op: 'STAT', ...file })).answer, denied);
   renameSync(`${folder}-moved`, folder);
+});
+
+test('a folder whose server is silent is busy, and there again once it answers', async t => {
+  const { folder, ask } = await openShare(t);
+  writeFileSync(join(folder, file.path), 'Kế hoạch');
+  let answer = () => {};
+  const silence = new Promise<void>(resolve => {
+    answer = resolve;
+  });
+  await assert.rejects(askFar(folder, () => silence, 1));
+  assert.deepEqual((await ask({ op: 'SHARES' })).answer, { ok: true, shares: [] });
+  // A refusal would keep the colleague's program from looking at anything else here.
+  const busy = { ok: false, code: 'busy', retryMs: 0 };
+  assert.deepEqual((await ask({ op: 'LIST', share: SHARE })).answer, busy);
+  assert.deepEqual((await ask({ op: 'STAT', ...file })).answer, busy);
+  answer();
+  assert.equal((await ask({ op: 'LIST', share: SHARE })).answer.entries.length, 1);
 });
 
 test('a malformed request is told apart from a forbidden one', async t => {

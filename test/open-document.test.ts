@@ -116,6 +116,7 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
   });
 
   await t.test('a template becomes a document, with the keyboard alone', async () => {
+    await page.locator('#filesOverview [data-do="template"]').waitFor();
     await page.focus('#filesOverview [data-do="template"]');
     await page.keyboard.press('Enter');
     await page.locator('.template').first().waitFor();

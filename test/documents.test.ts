@@ -154,12 +154,19 @@ test('documents are found, marked and chosen in the list', { skip: withoutBrowse
     await page.locator('#filesSelection').waitFor({ state: 'hidden' });
   });
 
-  await t.test('and follow what happens in their folders', async () => {
-    rmSync(join(documents, 'Dự án/Cũ.txt'));
-    put('Mới.md');
-    await lists(['Mới.md', img, contract, wages]);
-    await page.click('#railChat');
-    await page.click('#railFiles');
-    await lists(['Mới.md', img, contract, wages]);
-  });
+  await t.test(
+    'and follow what happens in their folders, though not away from under the pointer',
+    async () => {
+      await row(contract).hover();
+      rmSync(join(documents, 'Dự án/Cũ.txt'));
+      put('Mới.md');
+      await lists(['Mới.md', img, contract, wages]);
+      await page.mouse.down();
+      await page.mouse.up();
+      await page.locator('#filesHead h2', { hasText: contract }).waitFor();
+      await page.click('#railChat');
+      await page.click('#railFiles');
+      await lists(['Mới.md', img, contract, wages]);
+    },
+  );
 });

@@ -113,6 +113,12 @@ test('a change makes the search for equal files start anew', async () => {
   assert.equal(library.duplicates, found);
   changeFiles({ put: [file('own')] }); // by the page itself
   assert.equal(library.duplicates, found);
+  // Until the next search has ended, the hints to clean up tell what is still so.
+  tell({ upserted: [file('new')] });
+  mock.timers.tick(150);
+  assert.equal(library.duplicates, found);
+  mock.timers.tick(1500);
+  await next('findDuplicates').answer(found);
 });
 
 test('a new scan of the back end is fetched at once, or when somebody looks', async () => {

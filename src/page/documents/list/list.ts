@@ -8,7 +8,7 @@ import { render } from '../../ui/render.ts';
 import { renderRows } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
 import { absentText } from '../facts.ts';
-import { drawWith, library, libraryChanged, scanProgressed } from '../library.ts';
+import { drawWith, isShown, keepKeyboard, library, libraryChanged, scanProgressed } from '../library.ts';
 import { listing, selected, selectedFiles, selectionChanged } from '../listing.ts';
 import { toggleStar } from '../mark-actions.ts';
 import { marksChanged } from '../marks.ts';
@@ -21,6 +21,7 @@ import { arranged, arrangedChanged, isOutdated } from './arrange.ts';
 import { fileRow, headRow } from './file-row.ts';
 import { openFileMenu } from './menus.ts';
 import { FILE_HEIGHT, HEAD_HEIGHT, indexesBetween, topOf } from './sections.ts';
+import { indexAfter, keepSteady } from './steady.ts';
 import './list.css';
 
 /** Indexes of the listed files; -1 for none. The anchor is where a range begins, the pointer's row has more buttons. */
@@ -69,12 +70,18 @@ export function setUpList() {
   });
   on(document.getElementById('filesNone')!, 'click', { button: addRoot });
 
+  const show = keepSteady(element);
+  let before = arranged.layout;
   arrangedChanged.on(({ toTop }) => {
-    const last = filesNow().length - 1;
-    at.cursor = Math.min(at.cursor, last);
-    at.anchor = Math.min(at.anchor, last);
-    element.style.setProperty('--height', `${arranged.layout.height}px`);
-    if (toTop) element.scrollTop = 0;
+    const now = arranged.layout;
+    show(now, before, { toTop, pointed: at.pointer });
+    for (const what of ['cursor', 'anchor', 'pointer'] as const) {
+      const index = indexAfter(before, now, at[what]);
+      // What comes after a document that is gone takes its place.
+      at[what] = index < 0 && !toTop ? Math.min(at[what], now.files.length - 1) : index;
+    }
+    before = now;
+    if (isShown()) keepKeyboard(drawRows); // in the same frame as the list is scrolled
     seek();
     if (!isOutdated()) for (const step of early.splice(0)) moveCursor(step);
   });
@@ -82,7 +89,7 @@ export function setUpList() {
     sought = opened.file?.id ?? null;
     seek();
   });
-  drawWith(drawRows, arrangedChanged, selectionChanged, marksChanged, openedChanged);
+  drawWith(drawRows, selectionChanged, marksChanged, openedChanged);
   drawWith(drawNothing, arrangedChanged, libraryChanged, scanProgressed);
 }
 

@@ -266,6 +266,28 @@ test('a port that another program holds is taken as soon as it is free', {
   await until(() => events.length === 2);
 });
 
+test('after an error of the network it listens anew', async t => {
+  t.mock.method(console, 'error', () => {});
+  const port = await freePort();
+  const { discovery, events } = listen(t, { port, interfaces: () => ({}) });
+  const sockets: Socket[] = [];
+  t.mock.method(Socket.prototype, 'setBroadcast', function (this: Socket) {
+    sockets.push(this);
+  });
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  discovery.start();
+  t.after(() => discovery.stop());
+  await until(() => sockets.length);
+  sockets[0]!.removeAllListeners('message').emit('error', new Error('the network is down'));
+  t.mock.timers.tick(5_000);
+  await until(() => sockets.length === 2);
+  const other = createSocket('udp4');
+  t.after(() => other.close());
+  other.send(JSON.stringify(HELLO), port, '127.0.0.1');
+  await until(() => events.length);
+  assert.ok(discovery.isListening);
+});
+
 test('a peer that broadcasts do not reach is asked before it counts as gone', async t => {
   const { discovery, clock, hear } = listen(t, { port: await freePort(), interfaces: () => ({}) });
   const sent: string[] = [];

@@ -115,6 +115,7 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
     socket.on('error', ({ message }) => {
       if (message !== this.#fault) console.error('[discovery] lỗi socket:', message);
       this.#fault = message;
+      this.isListening = false; // the system hands over nothing more, so the next announcement listens anew
     });
     socket.on('message', (datagram, source) => {
       try {

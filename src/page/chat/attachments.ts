@@ -8,7 +8,7 @@ import { html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
-import { appToast } from '../ui/toast.ts';
+import { appToast, toastWhile } from '../ui/toast.ts';
 import { isChatSeen } from './reading.ts';
 import { pushSentMessages } from './sent.ts';
 import { whileAttaching } from './writing.ts';
@@ -110,7 +110,11 @@ async function sendDropped(chatId: string, dropped: DataTransfer | null) {
     .map(item => pathOf(item.getAsFile()))
     .filter(path => path !== '');
   const sending = paths.length ? API.sendFiles(chatId, paths) : Promise.resolve([]);
-  await show(sending, files.length, hasFolder ? 'composer.noFolders' : 'composer.filesFailed');
+  await show(
+    toastWhile(t('composer.preparing'), sending),
+    files.length,
+    hasFolder ? 'composer.noFolders' : 'composer.filesFailed',
+  );
 }
 
 function pathOf(file: File | null): string {

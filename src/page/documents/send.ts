@@ -8,7 +8,7 @@ import { API, type ChatRecord, isDemo, quietly } from '../state.ts';
 import { confirmModal } from '../ui/dialogs.ts';
 import { fmtCount } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
-import { appToast } from '../ui/toast.ts';
+import { appToast, toastWhile } from '../ui/toast.ts';
 import { firstNames } from './facts.ts';
 import { saveBefore } from './pane/pane.ts';
 
@@ -50,16 +50,22 @@ export async function sendToChat(chat: ChatRecord, files: readonly FmFile[]) {
   if (isSure && (await saveBefore(files))) await send([chat.id], files);
 }
 
-/** One chat after the other. The back end leaves out what is empty or gone, and the user hears of it. */
+/** The back end leaves out what is empty or gone, and the user hears of it. */
 async function send(chatIds: readonly string[], files: readonly FmFile[]): Promise<number> {
   const paths = files.map(({ path }) => path);
+  const count = await toastWhile(t('composer.preparing'), sendEach(chatIds, paths));
+  if (!count) appToast(t('fm.drag.sendFail'));
+  else if (count < chatIds.length * paths.length) appToast(t('composer.filesFailed'));
+  return count;
+}
+
+/** One chat after the other. */
+async function sendEach(chatIds: readonly string[], paths: string[]): Promise<number> {
   let count = 0;
   for (const id of chatIds) {
     const sent = (await quietly(API.sendFiles(id, paths))) ?? [];
     pushSentMessages(sent);
     count += sent.length;
   }
-  if (!count) appToast(t('fm.drag.sendFail'));
-  else if (count < chatIds.length * paths.length) appToast(t('composer.filesFailed'));
   return count;
 }

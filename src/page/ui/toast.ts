@@ -4,16 +4,37 @@ import { t } from './texts.ts';
 import { pageZoom } from './zoom.ts';
 
 const SHOWN_MS = 3200;
+/** What has ended by then needs no word. */
+const SOON_MS = 300;
 const GAP = 12;
 
 /** Says something in passing, above the bottom edge; a newer toast lies over an older one. */
 export function appToast(message: string) {
+  const toast = show(message);
+  setTimeout(() => toast.remove(), SHOWN_MS);
+}
+
+/** Says what the user waits for, until it has ended. */
+export async function toastWhile<T>(message: string, work: Promise<T>): Promise<T> {
+  let toast: HTMLElement | undefined;
+  const timer = setTimeout(() => {
+    toast = show(message);
+  }, SOON_MS);
+  try {
+    return await work;
+  } finally {
+    clearTimeout(timer);
+    toast?.remove();
+  }
+}
+
+function show(message: string): HTMLElement {
   const toast = document.createElement('div');
   toast.className = 'toast';
   render(toast, html`${message}`);
   document.getElementById('toasts')!.append(toast);
   leaveFieldsFree(toast);
-  setTimeout(() => toast.remove(), SHOWN_MS);
+  return toast;
 }
 
 /** Whoever has written something there writes on in a moment. Fields that fill the window can't be left free. */

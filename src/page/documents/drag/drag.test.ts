@@ -7,6 +7,7 @@ import { withoutBrowser } from '../../../../test/kit/page.ts';
 
 declare const talvero: any;
 declare const sent: unknown[][];
+declare const copied: () => void;
 
 /** Runs in the page: the back end sends nothing to Quốc Đạt, and all but one file to others. */
 function prepare() {
@@ -53,6 +54,25 @@ test('dragging documents out of the library', { skip: withoutBrowser }, async t 
       assert.deepEqual(await page.evaluate(() => sent.splice(0)), expected);
     }
     assert.equal(await page.locator('.dialog').count(), 0);
+  });
+
+  await t.test('a large document is said to be on its way until it is', async () => {
+    await page.evaluate(() => {
+      const { sendFiles } = talvero;
+      talvero.sendFiles = async (...asked: unknown[]) => {
+        talvero.sendFiles = sendFiles;
+        await new Promise(resolve => Object.assign(globalThis, { copied: resolve }));
+        return sendFiles(...asked);
+      };
+    });
+    await dragTo(page.locator('#railChat'));
+    await page.mouse.up();
+    await page.check('.dialog [value="2"]');
+    await page.click('.dialog-actions > .solid');
+    await toast('Preparing to send');
+    await page.evaluate(() => copied());
+    await page.locator('.toast', { hasText: 'Preparing' }).waitFor({ state: 'detached' });
+    await page.evaluate(() => sent.splice(0));
   });
 
   await t.test('a drag whose row was redrawn ends with the next move of the pointer', async () => {

@@ -53,6 +53,15 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
     await page.locator('.fv-banner [data-answer="0"]').click();
     await holds('của đồng nghiệp');
     await press('discard');
+
+    await press('edit');
+    await field.fill('của tôi');
+    writeFileSync(path(NAME), 'của sếp');
+    await page.locator('.fv-banner [data-answer="0"]').waitFor();
+    await press('discard');
+    await answer('last');
+    await page.locator('#filesHead [data-do="edit"]').waitFor();
+    await holds('của sếp');
   });
 
   await t.test('an older version is compared, and brought back only over what was seen', async () => {

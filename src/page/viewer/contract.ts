@@ -65,6 +65,8 @@ export interface ConvertApi {
 export interface ViewerOptions {
   file: ViewerFile;
   api: ViewerApi;
+  /** After each load. False where a card says why the file can't be shown. */
+  onShown?(isShown: boolean): void;
   onDirty?(dirty: boolean): void;
   onSaved?(mtimeMs: number): void;
   onRequestOpenExternal?(): void;
@@ -76,8 +78,6 @@ export interface ViewerOptions {
 }
 
 export interface ViewerHandle {
-  /** False where a card says why the file can't be shown. */
-  isShown(): boolean;
   save(): Promise<boolean>;
   isDirty(): boolean;
   reload(): Promise<void>;

@@ -60,9 +60,10 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
   const addresses: string[] = [];
 
   /** Whatever the host does with the news, the viewer goes on. */
-  function tellHost<
-    K extends 'onDirty' | 'onSaved' | 'onRequestOpenExternal' | 'onCreated' | 'onOpenFile' | 'onConverted',
-  >(name: K, ...news: Parameters<NonNullable<ViewerOptions[K]>>) {
+  function tellHost<K extends Extract<keyof ViewerOptions, `on${string}`>>(
+    name: K,
+    ...news: Parameters<NonNullable<ViewerOptions[K]>>
+  ) {
     try {
       (options[name] as ((...news: unknown[]) => void) | undefined)?.(...news);
     } catch (error) {
@@ -176,6 +177,7 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
     /** The view is there: an empty toolbar goes, and the focus moves into the view if it was in the one before. */
     show(handle: FormatHandle) {
       view = handle;
+      tellHost('onShown', true);
       bar.hidden = !part('fv-bar-l').hasChildNodes();
       const body = part('fv-body');
       if (document.activeElement !== body) return;
@@ -184,10 +186,12 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
     showCard(kind: CardKind) {
       bar.hidden = true;
       render(part('fv-body'), fileCard(frame.file, kind));
+      tellHost('onShown', false);
     },
     showError(failure: unknown) {
       console.warn('[FileViewer]', failure);
       render(part('fv-body'), errorCard(frame.file, failure));
+      tellHost('onShown', false);
     },
     hideBar() {
       bar.hidden = true;

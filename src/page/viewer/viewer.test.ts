@@ -165,23 +165,21 @@ test('a file that others save stays where it is read', skip, async t => {
 });
 
 test('a file that was opened too early is shown once it is whole', skip, async t => {
-  const { page, put, show } = await openViewer(t);
+  const { page, put } = await openViewer(t);
   await put('a.txt', 'nửa');
-  await page.evaluate(() => {
+  const shown = await page.evaluate(async () => {
     const { readText } = api;
     api.readText = async () => {
       api.readText = readText;
       return { ok: false, error: 'busy' };
     };
-  });
-  await show('a.txt');
-  await page.locator('.fv-card').waitFor();
-  const shown = await page.evaluate(async () => {
+    const news: unknown[] = [];
+    await showFile('a.txt', { onShown: isShown => void news.push(isShown) });
     touch('a.txt', 'trọn vẹn');
     await handle.checkChanged();
-    return handle.isShown() && document.querySelector<HTMLTextAreaElement>('.fv-text')!.value;
+    return [...news, document.querySelector<HTMLTextAreaElement>('.fv-text')!.value];
   });
-  assert.equal(shown, 'trọn vẹn');
+  assert.deepEqual(shown, [false, true, 'trọn vẹn']);
 });
 
 test('only the newest load is seen, and a closed viewer asks nothing more', skip, async t => {

@@ -118,7 +118,6 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
 
   await load();
   return {
-    isShown: () => !!frame.view,
     save,
     isDirty: frame.hasEdits,
     reload: load,

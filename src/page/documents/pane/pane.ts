@@ -118,17 +118,7 @@ const adapter = (): ViewerOptions['api'] => ({
 
 async function mount(file: FmFile) {
   const host = element('filesBody').querySelector<HTMLElement>('.document-host')!;
-  const isOpen = whileOpen();
-  await mountView(host, { file, api: adapter(), ...listeners(isOpen) });
-  if (isOpen()) noteFailure();
-}
-
-/** What can't be shown can't be edited either. */
-function noteFailure() {
-  const failed = viewer?.isShown() === false;
-  if (failed === opened.failed) return;
-  opened.failed = failed;
-  openedEdited();
+  await mountView(host, { file, api: adapter(), ...listeners(whileOpen()) });
 }
 
 /** Shows a file in the document's place until that is vacated. */
@@ -158,6 +148,11 @@ export async function look(path: string) {
 const listed = (file: unknown) => library.files.get((file as FmFile).id) ?? (file as FmFile);
 
 const listeners = (isOpen: () => boolean): Partial<ViewerOptions> => ({
+  onShown(isShown) {
+    if (!isOpen() || isShown !== opened.failed) return;
+    opened.failed = !isShown; // what can't be shown can't be edited either
+    openedEdited();
+  },
   onDirty(dirty) {
     if (!isOpen()) return;
     opened.dirty = dirty;
@@ -207,7 +202,6 @@ async function followFile(news: FilesChange) {
   const isOpen = whileOpen();
   const found = await quietly(look(file.path));
   if (found?.ok && isOpen()) await viewer?.checkChanged();
-  if (isOpen()) noteFailure();
 }
 
 /** An old format is first converted; then the new document is opened in its place. */
